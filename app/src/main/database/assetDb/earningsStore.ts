@@ -1,0 +1,94 @@
+import { info } from '../../logger.ts';
+import type { BalanceValue, EarningsSyncState, RawEarningsTransaction } from '../../scraper/records.ts';
+import { getEarliestRawAssetCreationDate } from './assetsStore.ts';
+import { getDatabase } from './connection.ts';
+import { createEarningsTransactionKey, getTransactionSaleDate } from './helpers.ts';
+import { inTransaction } from './transaction.ts';
+
+// A changed record is pending again for the normaliser. SQLite takes every right-hand side from the row as it was.
+const SAVE_TRANSACTION = `
+  INSERT INTO earnings (agency_id, transaction_key, sale_date, raw_json, first_seen_at, last_seen_at)
+  VALUES (@agencyId, @transactionKey, @saleDate, @rawJson, @now, @now)
+  ON CONFLICT (agency_id, transaction_key) DO UPDATE SET
+    normalization_version = CASE
+      WHEN raw_json = excluded.raw_json AND sale_date IS excluded.sale_date THEN normalization_version
+    END,
+    sale_date = excluded.sale_date,
+    raw_json = excluded.raw_json,
+    last_seen_at = excluded.last_seen_at`;
+
+const SAVE_BALANCE = `
+  INSERT INTO balance_snapshots (agency_id, amount, currency_code, label, raw_json, scraped_at)
+  VALUES (@agencyId, @amount, @currencyCode, @label, @rawJson, @now)`;
+
+export function getEarningsSyncState(agencyId: string): EarningsSyncState {
+  const db = getDatabase();
+  db.prepare(`
+    INSERT INTO earnings_sync_state (agency_id, initial_import_complete) VALUES (?, 0)
+    ON CONFLICT DO NOTHING`).run(agencyId);
+  const state = db.prepare<[string], { initial_import_complete: number; last_earnings_sync: string | null }>(`
+    SELECT initial_import_complete, last_earnings_sync FROM earnings_sync_state WHERE agency_id = ?`).get(agencyId)!;
+  const latestSaleDate = db
+    .prepare<[string], string | null>('SELECT MAX(sale_date) FROM earnings WHERE agency_id = ?')
+    .pluck()
+    .get(agencyId)!;
+  const initialImportComplete = state.initial_import_complete === 1;
+  return {
+    initialImportComplete,
+    earliestAssetCreationDate: initialImportComplete ? null : getEarliestRawAssetCreationDate(db, agencyId),
+    latestSaleDate,
+    lastEarningsSync: state.last_earnings_sync,
+  };
+}
+
+export function saveEarnings(agencyId: string, transactions: readonly RawEarningsTransaction[]): void {
+  if (!Array.isArray(transactions) || transactions.length === 0) return;
+  const db = getDatabase();
+  const save = db.prepare(SAVE_TRANSACTION);
+  const now = new Date().toISOString();
+  inTransaction(db, () => {
+    for (const transaction of transactions) {
+      save.run({
+        agencyId,
+        transactionKey: createEarningsTransactionKey(transaction),
+        saleDate: getTransactionSaleDate(transaction),
+        rawJson: JSON.stringify(transaction),
+        now,
+      });
+    }
+  });
+  info(`[database] Saved ${transactions.length} raw ${agencyId} earnings transactions.`);
+}
+
+export function saveBalanceSnapshot(agencyId: string, balance: BalanceValue | null | undefined): void {
+  if (balance === null || balance === undefined) return;
+  getDatabase().prepare(SAVE_BALANCE).run({
+    agencyId,
+    ...readBalance(balance),
+    rawJson: JSON.stringify(balance),
+    now: new Date().toISOString(),
+  });
+}
+
+export function markInitialEarningsImportComplete(agencyId: string): void {
+  getDatabase().prepare('UPDATE earnings_sync_state SET initial_import_complete = 1 WHERE agency_id = ?').run(agencyId);
+  info(`[database] ${agencyId} initial earnings import complete.`);
+}
+
+export function markEarningsSyncComplete(agencyId: string): void {
+  getDatabase()
+    .prepare('UPDATE earnings_sync_state SET last_earnings_sync = ? WHERE agency_id = ?')
+    .run(new Date().toISOString(), agencyId);
+}
+
+function readBalance(balance: BalanceValue) {
+  if (typeof balance === 'object') {
+    return {
+      amount: balance.amount ?? null,
+      currencyCode: balance.currencyCode ?? balance.currency_code ?? null,
+      label: balance.label ?? null,
+    };
+  }
+  const amount = typeof balance === 'number' && Number.isFinite(balance) ? balance : null;
+  return { amount, currencyCode: null, label: String(balance) };
+}

@@ -1,0 +1,98 @@
+import type { Database } from 'better-sqlite3';
+import { getColumnNames } from './rawSchema.ts';
+
+const CREATE_SUBMISSIONS = `
+  CREATE TABLE IF NOT EXISTS agency_submissions (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    agency_id TEXT NOT NULL,
+    source_id TEXT NOT NULL,
+    contribution_id TEXT,
+    istock_id TEXT,
+    batch_id TEXT,
+    batch_name TEXT,
+    file_name TEXT,
+    status TEXT NOT NULL,
+    previous_status TEXT,
+    status_changed_at TEXT,
+    api_status TEXT,
+    submittable INTEGER,
+    revision_requested INTEGER,
+    title TEXT,
+    caption TEXT,
+    keywords_json TEXT,
+    media_type TEXT,
+    submitted_at TEXT,
+    published_at TEXT,
+    created_at_source TEXT,
+    updated_at_source TEXT,
+    raw_json TEXT NOT NULL,
+    first_seen_at TEXT NOT NULL,
+    last_seen_at TEXT NOT NULL,
+    UNIQUE (agency_id, source_id)
+  )`;
+
+const ADDED_COLUMNS = [
+  ['submission_type', 'TEXT'],
+  ['specific_type', 'TEXT'],
+  ['mime_type', 'TEXT'],
+  ['media_kind', 'TEXT'],
+  ['clip_length', 'TEXT'],
+  ['frame_rate', 'TEXT'],
+  ['frame_size', 'TEXT'],
+  ['media_format', 'TEXT'],
+  ['compression', 'TEXT'],
+  ['scan_method', 'TEXT'],
+  ['shot_speed', 'TEXT'],
+  ['has_audio', 'INTEGER'],
+  ['errors_json', 'TEXT'],
+  ['review_status', 'TEXT'],
+  ['reviewed_at', 'TEXT'],
+] as const;
+
+const HAS_OLD_MEDIA_TYPE = `
+  media_kind IN ('video', 'photo', 'editorial_photo', 'illustration', 'vector')
+  AND (media_type IS NULL OR media_type NOT IN ('image', 'video', 'audio'))`;
+
+// The last index is empty on an up-to-date database, so that looking for old rows at a start reads none.
+const CREATE_INDEXES = `
+  CREATE INDEX IF NOT EXISTS idx_submissions_status ON agency_submissions (agency_id, status);
+  CREATE INDEX IF NOT EXISTS idx_submissions_batch ON agency_submissions (agency_id, batch_id);
+  CREATE INDEX IF NOT EXISTS idx_submissions_contribution ON agency_submissions (agency_id, contribution_id);
+  CREATE INDEX IF NOT EXISTS idx_submissions_old_media_type ON agency_submissions (id) WHERE ${HAS_OLD_MEDIA_TYPE};`;
+
+const UPDATE_OLD_MEDIA_TYPES = `
+  UPDATE agency_submissions
+  SET media_type = CASE media_kind WHEN 'video' THEN 'video' ELSE 'image' END
+  WHERE ${HAS_OLD_MEDIA_TYPE}`;
+
+const CREATE_RUN_TABLES = `
+  CREATE TABLE IF NOT EXISTS agency_run_state (
+    agency_id TEXT NOT NULL,
+    key TEXT NOT NULL,
+    value TEXT,
+    updated_at TEXT NOT NULL,
+    PRIMARY KEY (agency_id, key)
+  );
+  CREATE TABLE IF NOT EXISTS agency_submission_batches (
+    agency_id TEXT NOT NULL,
+    batch_id TEXT NOT NULL,
+    name TEXT,
+    created_at_source TEXT,
+    updated_at_source TEXT,
+    counts_json TEXT,
+    fingerprint TEXT NOT NULL,
+    last_fetched_at TEXT NOT NULL,
+    PRIMARY KEY (agency_id, batch_id)
+  );`;
+
+/** Creates or completes the submission tables; safe at every start. */
+export function createSubmissionTables(db: Database): void {
+  db.exec(CREATE_SUBMISSIONS);
+  const existing = getColumnNames(db, 'agency_submissions');
+  for (const [column, type] of ADDED_COLUMNS) {
+    if (!existing.has(column)) db.exec(`ALTER TABLE agency_submissions ADD COLUMN ${column} ${type}`);
+  }
+  db.exec(CREATE_INDEXES);
+  db.exec(UPDATE_OLD_MEDIA_TYPES);
+  db.exec(CREATE_RUN_TABLES);
+}

@@ -1,0 +1,353 @@
+import type { Database } from 'better-sqlite3';
+import type { MediaType } from '../../scraper/records.ts';
+import { toColumnValue } from './helpers.ts';
+import { inTransaction } from './transaction.ts';
+
+export { createSubmissionTables } from './submissionsSchema.ts';
+
+type Flag = 0 | 1;
+type Text = string | number | null;
+
+/** One uploaded item in any review state, as the readers' submission models give it. */
+export interface NormalizedSubmission {
+  /** The item's key at the agency; it may change while `contributionId` stays. */
+  sourceId: string;
+  status: string;
+  contributionId?: Text;
+  istockId?: Text;
+  batchId?: Text;
+  batchName?: Text;
+  fileName?: Text;
+  apiStatus?: Text;
+  submittable?: Flag | null;
+  revisionRequested?: Flag | null;
+  title?: Text;
+  caption?: Text;
+  mediaType?: MediaType | null;
+  submissionType?: Text;
+  specificType?: Text;
+  mimeType?: Text;
+  mediaKind?: Text;
+  clipLength?: Text;
+  frameRate?: Text;
+  frameSize?: Text;
+  mediaFormat?: Text;
+  compression?: Text;
+  scanMethod?: Text;
+  shotSpeed?: Text;
+  hasAudio?: Flag | null;
+  submittedAt?: Text;
+  publishedAt?: Text;
+  createdAtSource?: Text;
+  updatedAtSource?: Text;
+  reviewStatus?: Text;
+  reviewedAt?: Text;
+  keywords?: readonly string[] | null;
+  validationErrors?: object | null;
+  raw?: object | null;
+}
+
+/** `updated` is the sum of `statusChanged` and `unchanged`. */
+export interface SubmissionSaveCounts {
+  inserted: number;
+  updated: number;
+  statusChanged: number;
+  unchanged: number;
+}
+
+export interface SubmissionBatch {
+  batchId: string;
+  name?: string | null;
+  createdAtSource?: string | null;
+  updatedAtSource?: string | null;
+  counts?: object | null;
+  fingerprint: string;
+}
+
+export interface SubmissionRow {
+  id: number;
+  agency_id: string;
+  source_id: string;
+  contribution_id: string | null;
+  istock_id: string | null;
+  batch_id: string | null;
+  batch_name: string | null;
+  file_name: string | null;
+  status: string;
+  previous_status: string | null;
+  status_changed_at: string | null;
+  api_status: string | null;
+  submittable: Flag | null;
+  revision_requested: Flag | null;
+  title: string | null;
+  caption: string | null;
+  keywords_json: string | null;
+  media_type: string | null;
+  submitted_at: string | null;
+  published_at: string | null;
+  created_at_source: string | null;
+  updated_at_source: string | null;
+  raw_json: string;
+  first_seen_at: string;
+  last_seen_at: string;
+  submission_type: string | null;
+  specific_type: string | null;
+  mime_type: string | null;
+  media_kind: string | null;
+  clip_length: string | null;
+  frame_rate: string | null;
+  frame_size: string | null;
+  media_format: string | null;
+  compression: string | null;
+  scan_method: string | null;
+  shot_speed: string | null;
+  has_audio: Flag | null;
+  errors_json: string | null;
+  review_status: string | null;
+  reviewed_at: string | null;
+}
+
+/** The columns that take a field of the record as it is. */
+const DATA_COLUMNS = [
+  'contribution_id', 'istock_id', 'batch_id', 'batch_name', 'file_name', 'api_status', 'submittable',
+  'revision_requested', 'title', 'caption', 'media_type', 'submission_type', 'specific_type', 'mime_type',
+  'media_kind', 'clip_length', 'frame_rate', 'frame_size', 'media_format', 'compression', 'scan_method', 'shot_speed',
+  'has_audio', 'submitted_at', 'published_at', 'created_at_source', 'updated_at_source', 'review_status', 'reviewed_at',
+] as const;
+
+const DATA_FIELDS = DATA_COLUMNS.map(column => ({
+  column,
+  field: column.replace(/_(\w)/g, (_, letter: string) => letter.toUpperCase()) as keyof NormalizedSubmission,
+}));
+
+const INSERT_SUBMISSION = `
+  INSERT INTO agency_submissions (
+    agency_id, source_id, ${DATA_COLUMNS.join(', ')}, status, status_changed_at,
+    keywords_json, errors_json, raw_json, first_seen_at, last_seen_at
+  ) VALUES (
+    @agencyId, @sourceId, ${DATA_COLUMNS.map(column => `@${column}`).join(', ')}, @status, @now,
+    @keywordsJson, @errorsJson, @rawJson, @now, @now
+  )`;
+
+const UPDATE_SUBMISSION = `
+  UPDATE agency_submissions SET
+    source_id = @sourceId,
+    ${DATA_COLUMNS.map(column => `${column} = @${column}`).join(', ')},
+    status = @status,
+    previous_status = CASE WHEN status = @status THEN previous_status ELSE status END,
+    status_changed_at = CASE WHEN status = @status THEN status_changed_at ELSE @now END,
+    keywords_json = @keywordsJson,
+    errors_json = @errorsJson,
+    raw_json = @rawJson,
+    last_seen_at = @now
+  WHERE id = @id`;
+
+const MARK_MISSING = `
+  UPDATE agency_submissions SET previous_status = status, status = @goneStatus, status_changed_at = @now
+  WHERE agency_id = @agencyId
+    AND status IN (SELECT value FROM json_each(@statuses))
+    AND (@mediaTypes IS NULL OR media_type IN (SELECT value FROM json_each(@mediaTypes)))
+    AND last_seen_at < @seenBefore`;
+
+const UNSEEN_IN_BATCHES = `
+  agency_id = @agencyId
+  AND batch_id IN (SELECT value FROM json_each(@batchIds))
+  AND last_seen_at < @seenBefore
+  AND status <> @goneStatus`;
+
+const COUNT_KEPT_IN_BATCHES = `
+  SELECT COUNT(*) FROM agency_submissions
+  WHERE ${UNSEEN_IN_BATCHES} AND status IN (SELECT value FROM json_each(@keepStatuses))`;
+
+const MARK_MISSING_IN_BATCHES = `
+  UPDATE agency_submissions SET previous_status = status, status = @goneStatus, status_changed_at = @now
+  WHERE ${UNSEEN_IN_BATCHES} AND status NOT IN (SELECT value FROM json_each(@keepStatuses))`;
+
+const SAVE_BATCH = `
+  INSERT INTO agency_submission_batches (
+    agency_id, batch_id, name, created_at_source, updated_at_source, counts_json, fingerprint, last_fetched_at
+  ) VALUES (@agencyId, @batchId, @name, @createdAtSource, @updatedAtSource, @countsJson, @fingerprint, @now)
+  ON CONFLICT (agency_id, batch_id) DO UPDATE SET
+    name = excluded.name,
+    created_at_source = excluded.created_at_source,
+    updated_at_source = excluded.updated_at_source,
+    counts_json = excluded.counts_json,
+    fingerprint = excluded.fingerprint,
+    last_fetched_at = excluded.last_fetched_at`;
+
+const SET_RUN_STATE = `
+  INSERT INTO agency_run_state (agency_id, key, value, updated_at) VALUES (?, ?, ?, ?)
+  ON CONFLICT (agency_id, key) DO UPDATE SET value = excluded.value, updated_at = excluded.updated_at`;
+
+export function saveSubmissions(
+  db: Database,
+  agencyId: string,
+  submissions: readonly NormalizedSubmission[],
+  now = new Date().toISOString(),
+): SubmissionSaveCounts {
+  const findStored = prepareFindStored(db, agencyId);
+  const insert = db.prepare(INSERT_SUBMISSION);
+  const update = db.prepare(UPDATE_SUBMISSION);
+  return inTransaction(db, () => {
+    const counts: SubmissionSaveCounts = { inserted: 0, updated: 0, statusChanged: 0, unchanged: 0 };
+    for (const submission of submissions) {
+      const values = { agencyId, now, ...toRowValues(submission) };
+      const stored = findStored(submission);
+      if (!stored) {
+        insert.run(values);
+        counts.inserted += 1;
+      } else {
+        update.run({ ...values, id: stored.id });
+        counts.updated += 1;
+        counts[stored.status === submission.status ? 'unchanged' : 'statusChanged'] += 1;
+      }
+    }
+    return counts;
+  });
+}
+
+/** Moves the rows that a complete reading of the agency's lists no longer met, and returns their number. */
+export function markMissingSubmissions(
+  db: Database,
+  agencyId: string,
+  missing: {
+    statuses: readonly string[];
+    /** Every media type when absent. */
+    mediaTypes?: readonly string[] | null;
+    seenBefore: string;
+    goneStatus: string;
+  },
+  now = new Date().toISOString(),
+): number {
+  const { statuses, mediaTypes = null, seenBefore, goneStatus } = missing;
+  return db.prepare(MARK_MISSING).run({
+    agencyId,
+    statuses: JSON.stringify(statuses),
+    mediaTypes: mediaTypes && JSON.stringify(mediaTypes),
+    seenBefore,
+    goneStatus,
+    now,
+  }).changes;
+}
+
+/** As `markMissingSubmissions`, for the items of whole batches; rows in a status to keep are only counted. */
+export function markMissingInBatches(
+  db: Database,
+  agencyId: string,
+  missing: {
+    batchIds: readonly string[];
+    seenBefore: string;
+    goneStatus: string;
+    keepStatuses?: readonly string[];
+  },
+  now = new Date().toISOString(),
+): { moved: number; kept: number } {
+  const { batchIds, seenBefore, goneStatus, keepStatuses = [] } = missing;
+  const values = {
+    agencyId,
+    batchIds: JSON.stringify(batchIds),
+    seenBefore,
+    goneStatus,
+    keepStatuses: JSON.stringify(keepStatuses),
+  };
+  const kept = db.prepare<[object], number>(COUNT_KEPT_IN_BATCHES).pluck().get(values)!;
+  const moved = db.prepare(MARK_MISSING_IN_BATCHES).run({ ...values, now }).changes;
+  return { moved, kept };
+}
+
+/** To be called after a batch's items were saved, so that a run that stops between the two reads the batch again. */
+export function saveBatchFingerprints(
+  db: Database,
+  agencyId: string,
+  batches: readonly SubmissionBatch[],
+  now = new Date().toISOString(),
+): void {
+  const save = db.prepare(SAVE_BATCH);
+  for (const batch of batches) {
+    save.run({
+      agencyId,
+      batchId: toColumnValue(batch.batchId),
+      name: toColumnValue(batch.name),
+      createdAtSource: toColumnValue(batch.createdAtSource),
+      updatedAtSource: toColumnValue(batch.updatedAtSource),
+      countsJson: batch.counts ? JSON.stringify(batch.counts) : null,
+      fingerprint: batch.fingerprint,
+      now,
+    });
+  }
+}
+
+export function getStoredBatchFingerprints(db: Database, agencyId: string): Map<string, string> {
+  const fingerprints = db.prepare<[string], [string, string]>(`
+    SELECT batch_id, fingerprint FROM agency_submission_batches WHERE agency_id = ?`);
+  return new Map(fingerprints.raw().all(agencyId));
+}
+
+export function getEarliestBatchDate(db: Database, agencyId: string): string | null {
+  const earliest = db.prepare<[string], string | null>(`
+    SELECT MIN(created_at_source) FROM agency_submission_batches WHERE agency_id = ?`);
+  return earliest.pluck().get(agencyId) ?? null;
+}
+
+/** Keeps a small value between runs, as text; null removes it. */
+export function setRunState(
+  db: Database,
+  agencyId: string,
+  key: string,
+  value: unknown,
+  now = new Date().toISOString(),
+): void {
+  if (value === null || value === undefined) {
+    db.prepare('DELETE FROM agency_run_state WHERE agency_id = ? AND key = ?').run(agencyId, key);
+  } else {
+    db.prepare(SET_RUN_STATE).run(agencyId, key, String(value), now);
+  }
+}
+
+export function getRunState(db: Database, agencyId: string, key: string): string | null {
+  const value = db.prepare<[string, string], string | null>(`
+    SELECT value FROM agency_run_state WHERE agency_id = ? AND key = ?`);
+  return value.pluck().get(agencyId, key) ?? null;
+}
+
+export function getSubmissionStatusCounts(db: Database, agencyId: string): Record<string, number> {
+  const counts = db.prepare<[string], [string, number]>(`
+    SELECT status, COUNT(*) FROM agency_submissions WHERE agency_id = ? GROUP BY status`);
+  return Object.fromEntries(counts.raw().all(agencyId));
+}
+
+/** The agency's rows in one status, the newest status change first. */
+export function getSubmissionsByStatus(db: Database, agencyId: string, status: string): SubmissionRow[] {
+  return db
+    .prepare<[string, string], SubmissionRow>(`
+      SELECT * FROM agency_submissions WHERE agency_id = ? AND status = ?
+      ORDER BY status_changed_at DESC, id DESC`)
+    .all(agencyId, status);
+}
+
+/** Finds the row of an upload: by the id that never changes, or else by the key that the agency may replace. */
+function prepareFindStored(db: Database, agencyId: string) {
+  type Stored = { id: number; status: string };
+  const find = (column: string) =>
+    db.prepare<[string, unknown], Stored>(
+      `SELECT id, status FROM agency_submissions WHERE agency_id = ? AND ${column} = ?`,
+    );
+  const byContributionId = find('contribution_id');
+  const bySourceId = find('source_id');
+  return ({ contributionId, sourceId }: NormalizedSubmission) =>
+    (contributionId ? byContributionId.get(agencyId, toColumnValue(contributionId)) : undefined) ??
+    bySourceId.get(agencyId, toColumnValue(sourceId));
+}
+
+function toRowValues(submission: NormalizedSubmission): Record<string, unknown> {
+  const values: Record<string, unknown> = {
+    // An empty key or status becomes NULL, which the table refuses.
+    sourceId: toColumnValue(submission.sourceId || null),
+    status: submission.status || null,
+    keywordsJson: JSON.stringify(submission.keywords ?? []),
+    errorsJson: JSON.stringify(submission.validationErrors ?? {}),
+    rawJson: JSON.stringify(submission.raw ?? {}),
+  };
+  for (const { column, field } of DATA_FIELDS) values[column] = toColumnValue(submission[field]);
+  return values;
+}

@@ -1,0 +1,55 @@
+import type { Database } from 'better-sqlite3';
+
+/** An item or sale row; a sale has no `source_id`. */
+export interface MatchRow {
+  agency_id?: string | null;
+  asset_id?: string | number | null;
+  source_id?: string | number | null;
+  original_filename?: string | null;
+}
+
+/** Turns an original file name into the form in which names are compared; empty or null when there is none. */
+export type NameRule = (filename: string | null | undefined) => string | null | undefined;
+
+export function itemId(row: MatchRow): string | null {
+  return String(row.asset_id ?? row.source_id ?? '').trim() || null;
+}
+
+/**
+ * The names that some agency has for more than one item. No agency lists a file twice, so that such a name ("1.jpg")
+ * identifies no file, at any agency.
+ */
+export function findRepeatedNames(items: Iterable<MatchRow>, nameKeyOf: NameRule): Set<string> {
+  const firstIds = new Map<string, string>();
+  const repeated = new Set<string>();
+  for (const item of items) {
+    const name = nameKeyOf(item.original_filename);
+    const id = itemId(item);
+    if (!name || !id || !item.agency_id) continue;
+    const nameAtAgency = `${item.agency_id}:${name}`;
+    const firstId = firstIds.get(nameAtAgency);
+    if (firstId === undefined) firstIds.set(nameAtAgency, id);
+    else if (firstId !== id) repeated.add(name);
+  }
+  return repeated;
+}
+
+export function loadRepeatedNames(db: Database, nameKeyOf: NameRule): Set<string> {
+  const items = db.prepare<[], MatchRow>(`
+    SELECT agency_id, source_id, asset_id, original_filename FROM assets WHERE TRIM(original_filename) <> ''`);
+  return findRepeatedNames(items.iterate(), nameKeyOf);
+}
+
+/** Rows with the same key are the same file, at whatever agency; a row without a name has no key. */
+export function createMatchKey(
+  repeated: ReadonlySet<string>,
+  nameKeyOf: NameRule,
+): (row: MatchRow) => string | null {
+  return function matchKey(row) {
+    const name = nameKeyOf(row.original_filename);
+    if (!name) return null;
+    if (!row.agency_id || !repeated.has(name)) return name;
+    const id = itemId(row);
+    return id ? `item:${row.agency_id}:${id.toLowerCase()}` : `name:${row.agency_id}:${name}`;
+  };
+}

@@ -1,0 +1,56 @@
+import type { Database } from 'better-sqlite3';
+import { getColumnNames } from '../../assetDb/rawSchema.ts';
+import { inTransaction } from '../../assetDb/transaction.ts';
+
+/** Raise it when the rules change: every row written by older rules is then normalised again. */
+export const ASSET_NORMALIZATION_VERSION = 1;
+
+const COLUMNS = {
+  asset_id: 'TEXT',
+  original_filename: 'TEXT',
+  asset_type: 'TEXT',
+  title: 'TEXT',
+  keywords: 'TEXT',
+  thumbnail_url: 'TEXT',
+  public_url: 'TEXT',
+  upload_date: 'TEXT',
+  upload_timestamp: 'TEXT',
+  width_px: 'INTEGER',
+  height_px: 'INTEGER',
+  duration_seconds: 'REAL',
+  fps: 'REAL',
+  file_size_bytes: 'INTEGER',
+  views: 'INTEGER',
+  status: 'TEXT',
+  is_exclusive: 'INTEGER',
+  is_editorial: 'INTEGER',
+  has_model_release: 'INTEGER',
+  has_people: 'INTEGER',
+  has_property_release: 'INTEGER',
+  is_gen_tech: 'INTEGER',
+  is_gen_tech_property_release: 'INTEGER',
+  content_tier: 'INTEGER',
+  content_tiers: 'TEXT',
+  price_amount: 'REAL',
+  price_currency: 'TEXT',
+  price_text: 'TEXT',
+  normalization_version: 'INTEGER',
+};
+
+const CREATE_INDEXES = `
+  CREATE INDEX IF NOT EXISTS idx_assets_normalization_version ON assets (normalization_version);
+  CREATE INDEX IF NOT EXISTS idx_assets_agency_asset_id ON assets (agency_id, asset_id);
+  CREATE INDEX IF NOT EXISTS idx_assets_original_filename ON assets (original_filename);
+  CREATE INDEX IF NOT EXISTS idx_assets_upload_timestamp ON assets (upload_timestamp);
+  CREATE INDEX IF NOT EXISTS idx_assets_upload_day ON assets (COALESCE(upload_date, SUBSTR(upload_timestamp, 1, 10)));`;
+
+/** Adds what the typed columns need and is not there yet. */
+export function migrateAssetNormalization(db: Database): { version: number; addedColumns: string[] } {
+  return inTransaction(db, () => {
+    const present = getColumnNames(db, 'assets');
+    const missing = Object.entries(COLUMNS).filter(([name]) => !present.has(name));
+    for (const [name, type] of missing) db.exec(`ALTER TABLE assets ADD COLUMN ${name} ${type}`);
+    db.exec(CREATE_INDEXES);
+    return { version: ASSET_NORMALIZATION_VERSION, addedColumns: missing.map(([name]) => name) };
+  });
+}

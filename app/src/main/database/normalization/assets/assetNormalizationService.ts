@@ -1,0 +1,91 @@
+import type { Database } from 'better-sqlite3';
+import { inTransaction } from '../../assetDb/transaction.ts';
+import { pendingSlices, storeSlice } from '../slices.ts';
+import { ASSET_NORMALIZATION_VERSION } from './assetNormalizationMigration.ts';
+import {
+  getAssetsById,
+  getAssetsNeedingNormalization,
+  updateNormalizedAsset,
+  type StoredAssetRow,
+} from './assetNormalizationRepository.ts';
+import { normalizeAsset } from './assetNormalizer.ts';
+
+export interface AssetNormalizationOptions {
+  /** Null for every agency. */
+  agencyId?: string | null;
+  logger?: NormalizationLogger;
+}
+
+export interface NormalizationLogger {
+  log(text: string): void;
+  error(text: string): void;
+}
+
+export interface AssetNormalizationResult {
+  requestedAgency: string | null;
+  version: number;
+  found: number;
+  normalized: number;
+  failed: number;
+  failures: Array<{ id: number; agency_id: string; source_id: string; message: string }>;
+}
+
+/** Normalises every pending row, each in a transaction of its own, before it returns. */
+export function normalizePendingAssets(
+  db: Database,
+  { agencyId = null, logger = console }: AssetNormalizationOptions = {},
+): AssetNormalizationResult {
+  const result = createResult(agencyId);
+  for (const row of getAssetsNeedingNormalization(db, ASSET_NORMALIZATION_VERSION, agencyId)) {
+    result.found += 1;
+    try {
+      const asset = normalizeAsset(row);
+      inTransaction(db, () => updateNormalizedAsset(db, row.id, asset));
+      result.normalized += 1;
+    } catch (error) {
+      recordFailure(result, logger, row, error);
+    }
+  }
+  logger.log(summarize(result));
+  return result;
+}
+
+/** The same for the running application, which stays usable while thousands of new items are normalised. */
+export async function normalizePendingAssetsInSlices(
+  db: Database,
+  { agencyId = null, logger = console }: AssetNormalizationOptions = {},
+): Promise<AssetNormalizationResult> {
+  const result = createResult(agencyId);
+  for await (const ids of pendingSlices(db, 'assets', ASSET_NORMALIZATION_VERSION)) {
+    const rows = getAssetsById(db, ids, agencyId);
+    const refused = storeSlice(db, rows, row => updateNormalizedAsset(db, row.id, normalizeAsset(row)));
+    result.found += rows.length;
+    result.normalized += rows.length - refused.length;
+    for (const { row, error } of refused) recordFailure(result, logger, row, error);
+  }
+  logger.log(summarize(result));
+  return result;
+}
+
+function createResult(requestedAgency: string | null): AssetNormalizationResult {
+  return { requestedAgency, version: ASSET_NORMALIZATION_VERSION, found: 0, normalized: 0, failed: 0, failures: [] };
+}
+
+function recordFailure(
+  result: AssetNormalizationResult,
+  logger: NormalizationLogger,
+  { id, agency_id, source_id }: StoredAssetRow,
+  error: unknown,
+): void {
+  const message = error instanceof Error ? error.message : String(error);
+  result.failed += 1;
+  result.failures.push({ id, agency_id, source_id, message });
+  logger.error(`[database] Asset normalization failed for ${agency_id}:${source_id ?? id}: ${message}`);
+}
+
+function summarize({ requestedAgency, found, normalized, failed }: AssetNormalizationResult): string {
+  const forAgency = requestedAgency ? ` for ${requestedAgency}` : '';
+  return found === 0
+    ? `[database] Asset normalization: no pending assets${forAgency}.`
+    : `[database] Asset normalization complete${forAgency}: ${normalized} normalized, ${failed} failed.`;
+}

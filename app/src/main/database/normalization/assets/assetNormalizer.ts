@@ -1,0 +1,108 @@
+import type { MediaType } from '../../../scraper/records.ts';
+import { ASSET_NORMALIZATION_VERSION } from './assetNormalizationMigration.ts';
+import { getUploadDate, getUploadTimestamp } from './normalizer/dates.ts';
+import { arrayToJsonText, parseRawJson, toInteger, toNullableBoolean } from './normalizer/generalHelpers.ts';
+import { getAssetId, getKeywords, getOriginalFilename, getTitle } from './normalizer/identity.ts';
+import {
+  collectFileSizes,
+  getDimensions,
+  getDurationSeconds,
+  getFileSizeBytes,
+  getFps,
+  getViews,
+} from './normalizer/measurements.ts';
+import { getAssetTypeFromFilename, normalizeAgencyMediaType } from './normalizer/mediaType.ts';
+import { getPublicUrl, getStatus, getThumbnailUrl } from './normalizer/presence.ts';
+import { getPond5Price, type Price } from './normalizer/price.ts';
+import {
+  getAdobeReleaseFlags,
+  getHasPeople,
+  getIsEditorial,
+  getIsExclusive,
+  getPond5ReleaseFlags,
+  getReleaseFlags,
+  type Flag,
+} from './normalizer/rights.ts';
+
+export { collectFileSizes, getAdobeReleaseFlags, getAssetTypeFromFilename, getFileSizeBytes, getPond5ReleaseFlags };
+
+/** One stored item, as far as the rules read it. */
+export interface AssetRow {
+  id?: number;
+  agency_id: string;
+  source_id?: string;
+  raw_json: unknown;
+}
+
+/** The typed columns of an item; null where its agency does not tell. */
+export interface NormalizedAsset extends Price {
+  asset_id: string | null;
+  original_filename: string | null;
+  asset_type: MediaType | null;
+  title: string | null;
+  keywords: string | null;
+  thumbnail_url: string | null;
+  public_url: string | null;
+  upload_date: string | null;
+  upload_timestamp: string | null;
+  width_px: number | null;
+  height_px: number | null;
+  duration_seconds: number | null;
+  fps: number | null;
+  file_size_bytes: number | null;
+  views: number | null;
+  status: string | null;
+  is_exclusive: Flag;
+  is_editorial: Flag;
+  has_model_release: Flag;
+  has_people: Flag;
+  has_property_release: Flag;
+  is_gen_tech: Flag;
+  is_gen_tech_property_release: Flag;
+  content_tier: number | null;
+  content_tiers: string | null;
+  normalization_version: number;
+}
+
+const NO_PRICE: Price = { price_amount: null, price_currency: null, price_text: null };
+
+export function normalizeAsset(row: AssetRow | null | undefined): NormalizedAsset {
+  if (!row) throw new Error('normalizeAsset requires an asset database row.');
+  if (!row.agency_id) throw new Error(`Asset row ${row.id ?? 'unknown'} has no agency_id.`);
+
+  const agencyId = row.agency_id;
+  const raw = parseRawJson(row.raw_json);
+  const filename = getOriginalFilename(agencyId, raw);
+  const releases = getReleaseFlags(agencyId, raw);
+  const isAdobe = agencyId === 'adobe';
+  const isShutterstock = agencyId === 'shutterstock';
+
+  return {
+    asset_id: getAssetId(row, raw),
+    original_filename: filename,
+    asset_type: getAssetTypeFromFilename(filename) ?? normalizeAgencyMediaType(agencyId, raw),
+    title: getTitle(agencyId, raw),
+    keywords: getKeywords(raw),
+    thumbnail_url: getThumbnailUrl(agencyId, raw),
+    public_url: getPublicUrl(agencyId, raw),
+    upload_date: getUploadDate(agencyId, raw),
+    upload_timestamp: getUploadTimestamp(agencyId, raw),
+    ...getDimensions(agencyId, raw),
+    duration_seconds: getDurationSeconds(agencyId, raw),
+    fps: getFps(agencyId, raw),
+    file_size_bytes: getFileSizeBytes(agencyId, raw),
+    views: getViews(agencyId, raw),
+    status: getStatus(agencyId, raw),
+    is_exclusive: getIsExclusive(agencyId, raw),
+    is_editorial: getIsEditorial(agencyId, raw),
+    has_model_release: releases.has_model_release,
+    has_people: getHasPeople(agencyId, raw),
+    has_property_release: releases.has_property_release,
+    is_gen_tech: isAdobe ? toNullableBoolean(raw.isGenTech) : null,
+    is_gen_tech_property_release: isAdobe ? toNullableBoolean(raw.isGenTechPropertyRelease) : null,
+    content_tier: isShutterstock ? toInteger(raw.contentTier) : null,
+    content_tiers: isShutterstock && Array.isArray(raw.contentTiers) ? arrayToJsonText(raw.contentTiers) : null,
+    ...(agencyId === 'pond5' ? getPond5Price(raw) : NO_PRICE),
+    normalization_version: ASSET_NORMALIZATION_VERSION,
+  };
+}

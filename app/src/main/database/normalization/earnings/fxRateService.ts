@@ -1,0 +1,78 @@
+import type { Database } from 'better-sqlite3';
+import type { NormalizedEarnings } from './earningsNormalizer.ts';
+import {
+  fetchFrankfurterRateToUsd,
+  FxRateRefusedError,
+  type FxProvider,
+  type FxRateAnswer,
+} from './frankfurterFxProvider.ts';
+import { getExactFxRate, getNearestPreviousFxRate, upsertFxRate } from './fxRateRepository.ts';
+
+export interface ConversionOptions {
+  provider?: FxProvider | null;
+  /** How old an earlier rate may be that stands in when the provider fails. */
+  maxCachedAgeDays?: number;
+}
+
+const MAX_UNANSWERED_REQUESTS = 3;
+
+class FxServiceSilentError extends Error {}
+
+/** Fills the two dollar fields. A record without an amount has none; without a rate it fails, to be converted later. */
+export async function addUsdConversion(
+  db: Database,
+  record: NormalizedEarnings,
+  options: ConversionOptions = {},
+): Promise<void> {
+  const { earnings_amount_original: amount, currency_original: currencyCode, sale_date: date } = record;
+  if (amount === null || currencyCode === null) return;
+  const rate = await resolveFxRateToUsd(db, { currencyCode, date }, options);
+  record.fx_rate_to_usd = rate;
+  record.earnings_usd = amount * rate;
+}
+
+/** The rate of the day from the cache, else from the provider, else the nearest earlier one that is not too old. */
+export async function resolveFxRateToUsd(
+  db: Database,
+  { currencyCode, date }: { currencyCode: string; date: string | null },
+  { provider, maxCachedAgeDays = 7 }: ConversionOptions = {},
+): Promise<number> {
+  if (currencyCode === 'USD') return 1;
+  if (!date) throw new Error(`No ${currencyCode}/USD rate without a sale date.`);
+  const cached = getExactFxRate(db, date, currencyCode);
+  if (cached) return cached.rate_to_usd;
+
+  let answer: FxRateAnswer;
+  try {
+    answer = await (provider ?? fetchFrankfurterRateToUsd)({ currencyCode, date });
+  } catch (error) {
+    // With the service given up, a row waits for its own day's rate instead of taking a neighbour's for good.
+    const earlier =
+      error instanceof FxServiceSilentError ? null : getNearestPreviousFxRate(db, date, currencyCode, maxCachedAgeDays);
+    if (earlier) return earlier.rate_to_usd;
+    throw new Error(`No ${currencyCode}/USD rate for ${date}: ${(error as Error).message}`, { cause: error });
+  }
+  upsertFxRate(db, { rateDate: date, currencyCode, rateToUsd: answer.rateToUsd, source: answer.source });
+  return answer.rateToUsd;
+}
+
+/** A provider for one run: it asks for each day and currency once, and gives up a service that stays silent. */
+export function limitFxRequests(provider: FxProvider = fetchFrankfurterRateToUsd): FxProvider {
+  const failures = new Map<string, unknown>();
+  let unansweredInARow = 0;
+
+  return async request => {
+    if (unansweredInARow >= MAX_UNANSWERED_REQUESTS) throw new FxServiceSilentError('the rate service does not answer');
+    const key = `${request.currencyCode} ${request.date}`;
+    if (failures.has(key)) throw failures.get(key);
+    try {
+      const answer = await provider(request);
+      unansweredInARow = 0;
+      return answer;
+    } catch (error) {
+      unansweredInARow = error instanceof FxRateRefusedError ? 0 : unansweredInARow + 1;
+      failures.set(key, error);
+      throw error;
+    }
+  };
+}

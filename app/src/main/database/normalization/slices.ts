@@ -1,0 +1,76 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import type { Database } from 'better-sqlite3';
+import { inTransaction } from '../assetDb/transaction.ts';
+
+const FIRST_SLICE_ROWS = 100;
+const MOST_SLICE_ROWS = 500;
+/** What a slice should take. Pages wait that long for an answer, and longer when SQLite writes its journal back. */
+const SLICE_MS = 15;
+
+/**
+ * Ids of the rows that were never normalised, or by older rules, in ascending order and a slice at a time. Between two
+ * slices other work gets its turn. No row comes twice: one that fails is left for the next run.
+ */
+export async function* pendingSlices(
+  db: Database,
+  table: 'assets' | 'earnings',
+  currentVersion: number,
+): AsyncGenerator<number[]> {
+  const idsOfVersion = db
+    .prepare<[number | null, number, number], number>(`
+      SELECT id FROM ${table} WHERE normalization_version IS ? AND id > ? ORDER BY id LIMIT ?`)
+    .pluck();
+  // One search of the index for each version: asking for "NULL or older" at once would read the whole table.
+  const pendingVersions = [null, ...getOlderVersions(db, table, currentVersion)];
+  let lastId = 0;
+  let limit = FIRST_SLICE_ROWS;
+  while (true) {
+    const startedAt = performance.now();
+    const ids = pendingVersions
+      .flatMap(version => idsOfVersion.all(version, lastId, limit))
+      .sort((a, b) => a - b)
+      .slice(0, limit);
+    if (ids.length === 0) return;
+    yield ids;
+    lastId = ids.at(-1)!;
+    limit = fitToTime(limit, performance.now() - startedAt);
+    await nextTurn();
+  }
+}
+
+/**
+ * Stores the rows of a slice in one transaction and returns those that were refused. When nothing can be stored (a full
+ * disk, a locked file) the error is thrown: every slice after it would wait and fail in the same way.
+ */
+export function storeSlice<Row>(
+  db: Database,
+  rows: Row[],
+  store: (row: Row) => void,
+): Array<{ row: Row; error: unknown }> {
+  const refused: Array<{ row: Row; error: unknown }> = [];
+  inTransaction(db, () => {
+    for (const row of rows) {
+      try {
+        store(row);
+      } catch (error) {
+        // A refused row leaves nothing behind, but after a full disk SQLite has undone the rows before it as well.
+        if (!db.inTransaction) throw error;
+        refused.push({ row, error });
+      }
+    }
+  });
+  return refused;
+}
+
+/** The slice size that the last pace allows; it at most doubles, as the next rows may be heavier. */
+function fitToTime(limit: number, elapsedMs: number): number {
+  const fitting = Math.floor((limit * SLICE_MS) / Math.max(elapsedMs, 1));
+  return Math.max(1, Math.min(fitting, limit * 2, MOST_SLICE_ROWS));
+}
+
+function getOlderVersions(db: Database, table: string, currentVersion: number): number[] {
+  return db
+    .prepare<[number], number>(`SELECT DISTINCT normalization_version FROM ${table} WHERE normalization_version < ?`)
+    .pluck()
+    .all(currentVersion);
+}

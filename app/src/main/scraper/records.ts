@@ -1,0 +1,94 @@
+import type { Database } from 'better-sqlite3';
+
+/**
+ * What the agency readers hand to the refresh run and the store.
+ * Records are kept whole; named fields are those that the run or the store reads itself.
+ */
+
+export type AgencyId = 'adobe' | 'depositphotos' | 'dreamstime' | 'getty' | 'pond5' | 'shutterstock';
+
+export type MediaType = 'image' | 'video' | 'audio';
+
+/** One portfolio item; its id is the first present of `sourceId`, `source_id` and `id`. */
+export interface RawAssetRecord {
+  sourceId?: string | number | null;
+  [field: string]: unknown;
+}
+
+/** One sale, payout or adjustment. */
+export interface RawEarningsTransaction {
+  [field: string]: unknown;
+}
+
+export interface AccountSummary {
+  contributorId?: string | number | null;
+  contributorName?: string | null;
+  publicProfileUrl?: string | null;
+  portfolioText?: string | null;
+  lifetimeDownloads?: string | number | null;
+  lifetimeEarnings?: string | number | null;
+  availableEarnings?: string | number | null;
+  lifetimeItemPageViews?: string | number | null;
+  lifetimeArtistPageViews?: string | number | null;
+  /** UTC ISO 8601 time of the reading. */
+  scrapedAt?: string;
+  [field: string]: unknown;
+}
+
+export interface PortfolioSnapshot {
+  total?: number | null;
+  photos?: number | null;
+  videos?: number | null;
+  vectors?: number | null;
+  illustrations?: number | null;
+  scrapedAt?: string;
+  [field: string]: unknown;
+}
+
+export type BalanceValue =
+  | { amount?: number | null; currencyCode?: string | null; currency_code?: string | null; label?: string | null }
+  | number
+  | string;
+
+export interface EarningsReadResult {
+  transactions: RawEarningsTransaction[];
+  /** Null when the reader does not read the balance. */
+  availableEarnings?: BalanceValue | null;
+  /** True only when every requested range was read. */
+  initialImportComplete: boolean;
+  /** Payout categories that belong to no portfolio item. */
+  syntheticAssets?: RawAssetRecord[];
+  [field: string]: unknown;
+}
+
+/** What the store tells a reader about the items that it already holds. */
+export interface AssetSyncState {
+  knownAssetIds: Set<string>;
+  initialImportComplete: boolean;
+  lastAssetSync: string | null;
+}
+
+/** What the store tells a reader about the sales that it already holds. */
+export interface EarningsSyncState {
+  initialImportComplete: boolean;
+  /** The earliest upload date among the stored items, as the item's record holds it; only before the first complete import. */
+  earliestAssetCreationDate: string | number | null;
+  latestSaleDate: string | null;
+  lastEarningsSync: string | null;
+}
+
+export interface SubmissionSyncResult {
+  warnings: string[];
+  /** Open rows that left the agency's open lists. */
+  gone?: number;
+  /** Items found online again. */
+  resolvedAssets?: RawAssetRecord[];
+  [field: string]: unknown;
+}
+
+/** What every status sync is given by the run; agencies add their own. */
+export interface SubmissionSyncContext {
+  db: Database;
+  agencyId: AgencyId;
+  log: (text: string) => void;
+}
