@@ -1,0 +1,63 @@
+import { EventEmitter } from 'node:events';
+import { error as logError, warn } from '../main/logger.ts';
+import { findBrowser } from './browserPath.ts';
+import { type BrowserProcess, acquireBrowser, endAllBrowsers, setDebuggingOrder } from './browserProcess.ts';
+import { takeInstanceLock } from './instanceLock.ts';
+import { prepareFirstWindow } from './nativeWindow.ts';
+import { setPagesFolder } from './ownPages.ts';
+import { removeLeftoverPrints } from './printing.ts';
+import { getPlaceholder } from './profiles.ts';
+import { followTargets } from './targets.ts';
+import type { ApplicationEvents, ApplicationOptions } from './types.ts';
+import { getUserDataFolder } from './userData.ts';
+import { onAllWindowsClosed } from './windows.ts';
+
+const events = new EventEmitter<ApplicationEvents>();
+let ownBrowser: BrowserProcess | null = null;
+let quitting: Promise<never> | null = null;
+
+export const application = {
+  /** False: another instance works on the data folder and has been told of this launch. */
+  requestSingleInstance(): boolean {
+    return takeInstanceLock(getUserDataFolder(), () => {
+      if (!quitting) events.emit('second-launch');
+    });
+  },
+
+  /**
+   * Starts the browser of the application's own windows and resolves when it is ready. It takes a while and none of this
+   * process's time, so begin it early and wait for it late.
+   */
+  async start(options: ApplicationOptions): Promise<void> {
+    setPagesFolder(options.pagesFolder);
+    setDebuggingOrder(options.sessions);
+    onAllWindowsClosed(() => events.emit('all-windows-closed'));
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, () => void application.quit());
+    const opensWindow = await prepareFirstWindow(getPlaceholder(findBrowser(), ''));
+    ownBrowser = await acquireBrowser('', opensWindow);
+    void ownBrowser.connection.closed.then(quitWithoutBrowser);
+    await followTargets(ownBrowser);
+    removeLeftoverPrints().catch(error => warn('[printing]', error));
+  },
+
+  on<E extends keyof ApplicationEvents>(event: E, listener: (...args: ApplicationEvents[E]) => void): void {
+    // The emitter's own types can't follow an event name that is a type variable.
+    (events as EventEmitter).on(event, listener);
+  },
+
+  /** Ends every window and browser, then this process. The first call decides on the exit code. */
+  quit(exitCode = 0): Promise<void> {
+    return quitting ??= endAllBrowsers().then(() => process.exit(exitCode));
+  },
+
+  getVersions(): { runtime: string; engine: string } {
+    return { runtime: process.versions.node, engine: ownBrowser?.version ?? '' };
+  },
+};
+
+/** A lost browser has taken all windows with it: the application would go on unseen, and keep the next start from its data. */
+function quitWithoutBrowser(): void {
+  if (ownBrowser?.wasAskedToEnd()) return;
+  logError('The browser that shows the windows has ended unexpectedly.');
+  void application.quit(1);
+}

@@ -1,0 +1,241 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { realpathSync } from 'node:fs';
+import { connect } from 'node:net';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { findBrowser } from './browserPath.ts';
+import { readDevelopmentArgument } from './commandLine.ts';
+import { type DevtoolsConnection, connectToBrowser } from './devtools.ts';
+import { getPlaceholder, getProfileFolder, prepareProfile } from './profiles.ts';
+
+const START_TIMEOUT_MS = 30_000;
+const END_TIMEOUT_MS = 5000;
+const HAND_OVER_TIMEOUT_MS = 10_000;
+// A check, a sign-in and a reading run follow each other: they share one process.
+const IDLE_END_MS = 5000;
+
+export const QUIET_FLAGS = [
+  '--no-first-run', '--no-default-browser-check', '--disable-background-networking', '--disable-component-update',
+  '--disable-sync', '--hide-crash-restore-bubble',
+];
+const FULL_SPEED_WHILE_HIDDEN_FLAGS = [
+  '--disable-backgrounding-occluded-windows', '--disable-renderer-backgrounding',
+  '--disable-background-timer-throttling',
+];
+
+/** The running browser of one session: its own process on its own profile folder. */
+export interface BrowserProcess {
+  readonly session: string;
+  readonly connection: DevtoolsConnection;
+  readonly version: string;
+  readonly userAgent: string;
+  /**
+   * The address of the empty page that new windows open with. Being a file it runs in the process that the application's
+   * own pages run in, which therefore load sooner.
+   */
+  readonly placeholder: string;
+  /** The address in the window that the browser has opened while it started. */
+  readonly firstWindow: string | null;
+  /** Opens a window without tabs and address bar. */
+  openAppWindow(url: string): Promise<void>;
+  /** False for one that ended by itself: it crashed, or something killed it. */
+  wasAskedToEnd(): boolean;
+  end(): Promise<void>;
+}
+
+interface SessionUse {
+  browser: Promise<BrowserProcess> | null;
+  users: number;
+  idleTimer: NodeJS.Timeout | undefined;
+  /** The next start waits for it: two processes can't have one profile folder. */
+  ended: Promise<void>;
+}
+
+const uses = new Map<string, SessionUse>();
+let sessionsWithPorts: string[] = [];
+
+/** In a development run the own session listens on the port that was asked for, and these on the ones after it. */
+export function setDebuggingOrder(sessions: string[]): void {
+  sessionsWithPorts = ['', ...sessions];
+}
+
+/**
+ * The session's browser, started when needed, with `withWindow` together with its first window, which saves time.
+ * Every use ends with `releaseBrowser`.
+ */
+export async function acquireBrowser(session: string, withWindow = false): Promise<BrowserProcess> {
+  const use = getUse(session);
+  use.users += 1;
+  clearTimeout(use.idleTimer);
+  try {
+    return await (use.browser ??= start(session, use, withWindow));
+  } catch (error) {
+    releaseBrowser(session);
+    throw error;
+  }
+}
+
+export function releaseBrowser(session: string): void {
+  const use = getUse(session);
+  use.users -= 1;
+  if (use.users === 0) use.idleTimer = setTimeout(() => void endBrowser(session), IDLE_END_MS).unref();
+}
+
+/** Runs the action while nothing uses the session's profile folder. False: windows are open, nothing was done. */
+export async function runWithoutBrowser(session: string, action: (profileFolder: string) => Promise<void>): Promise<boolean> {
+  const use = getUse(session);
+  if (use.users > 0) return false;
+  const done = endBrowser(session).then(() => action(getProfileFolder(findBrowser(), session)));
+  use.ended = done.catch(() => {});
+  await done;
+  return true;
+}
+
+export async function endAllBrowsers(): Promise<void> {
+  await Promise.all([...uses.keys()].map(endBrowser));
+}
+
+function getUse(session: string): SessionUse {
+  let use = uses.get(session);
+  if (!use) uses.set(session, use = { browser: null, users: 0, idleTimer: undefined, ended: Promise.resolve() });
+  return use;
+}
+
+function endBrowser(session: string): Promise<void> {
+  const use = getUse(session);
+  clearTimeout(use.idleTimer);
+  const browser = use.browser;
+  use.browser = null;
+  if (browser) use.ended = browser.then(running => running.end(), () => {});
+  return use.ended;
+}
+
+function start(session: string, use: SessionUse, withWindow: boolean): Promise<BrowserProcess> {
+  const forget = (): void => {
+    if (use.browser === starting) use.browser = null;
+  };
+  const starting = use.ended.then(() => startBrowser(session, withWindow));
+  starting.then(browser => browser.connection.closed.then(forget), forget);
+  return starting;
+}
+
+async function startBrowser(session: string, withWindow: boolean): Promise<BrowserProcess> {
+  const program = findBrowser();
+  const profileFolder = getProfileFolder(program, session);
+  await prepareProfile(profileFolder, session);
+  const placeholder = getPlaceholder(program, session);
+  const firstWindow = withWindow ? `${placeholder}?first` : null;
+  const flags = [`--user-data-dir=${profileFolder}`, '--class=Brindlemark', ...QUIET_FLAGS, ...getSystemFlags()];
+  const child = spawn(
+    program,
+    [...flags, ...FULL_SPEED_WHILE_HIDDEN_FLAGS, ...getPortFlags(session), ...getFirstWindowFlags(firstWindow), '--remote-debugging-pipe'],
+    { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] },
+  );
+  const readComplaint = keepLastLine(child);
+  const connection = connectToBrowser(child);
+  let wasAskedToEnd = false;
+  const end = (): Promise<void> => {
+    wasAskedToEnd = true;
+    return endProcess(child, connection);
+  };
+  try {
+    const { product, userAgent } = await connection.send('Browser.getVersion', {}, START_TIMEOUT_MS);
+    // Sites put no files on this computer; the application's own pages may, and the browser asks where.
+    if (session !== '') await connection.send('Browser.setDownloadBehavior', { behavior: 'deny' });
+    return {
+      session,
+      connection,
+      version: product.split('/')[1],
+      userAgent,
+      placeholder,
+      firstWindow,
+      openAppWindow: url => openAppWindow(connection, program, profileFolder, [...flags, `--app=${url}`]),
+      wasAskedToEnd: () => wasAskedToEnd,
+      end,
+    };
+  } catch {
+    await end();
+    throw new Error(`The browser could not be started (${program}). ${readComplaint()}`.trim());
+  }
+}
+
+export function getSystemFlags(): string[] {
+  const isRoot = process.getuid?.() === 0;
+  return [
+    // Its sandbox refuses to run as root, as in containers.
+    ...(isRoot ? ['--no-sandbox', '--test-type'] : []),
+    // Wayland lets no program place its windows.
+    ...(process.platform === 'linux' && process.env.DISPLAY ? ['--ozone-platform=x11'] : []),
+  ];
+}
+
+function getFirstWindowFlags(url: string | null): string[] {
+  // Without the second flag the browser would end with its last window; when to end it is the application's decision.
+  return url === null ? ['--no-startup-window'] : [`--app=${url}`, '--keep-alive-for-test'];
+}
+
+function getPortFlags(session: string): string[] {
+  const firstPort = Number(readDevelopmentArgument('remote-debugging-port'));
+  const index = sessionsWithPorts.indexOf(session);
+  return firstPort > 0 && index !== -1 ? [`--remote-debugging-port=${firstPort + index}`] : [];
+}
+
+function keepLastLine(child: ChildProcess): () => string {
+  let lastLine = '';
+  child.stderr!.setEncoding('utf8').on('data', (text: string) => {
+    lastLine = text.trim().split('\n').at(-1) || lastLine;
+  });
+  child.on('error', error => { lastLine = error.message; });
+  return () => lastLine;
+}
+
+/** A killed browser loses its newest cookies, so it is killed only when it doesn't answer. */
+export async function endProcess(child: ChildProcess, connection: DevtoolsConnection): Promise<void> {
+  const hasEnded = (): boolean => child.exitCode !== null || child.signalCode !== null || child.pid === undefined;
+  const exited = new Promise<void>(resolve => {
+    if (hasEnded()) resolve();
+    else child.once('exit', () => resolve());
+  });
+  connection.send('Browser.close').catch(() => {});
+  await Promise.race([exited, sleep(END_TIMEOUT_MS, undefined, { ref: false })]);
+  if (!hasEnded()) child.kill('SIGKILL');
+  await exited;
+}
+
+/** A second start hands its command line over to the running browser. Handing it over ourselves saves that start. */
+async function openAppWindow(
+  running: DevtoolsConnection, program: string, profileFolder: string, flags: string[],
+): Promise<void> {
+  if (await handOver(join(profileFolder, 'SingletonSocket'), [program, ...flags]) || running.isClosed) return;
+  // Should the running browser end at this moment, the second start becomes a browser itself. Nobody would end that one:
+  // with the pipe it ends with this process.
+  const launcher = spawn(program, [...flags, '--remote-debugging-pipe'], { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] });
+  void running.closed.then(() => launcher.kill());
+  await new Promise<void>((resolve, reject) => {
+    launcher.once('error', reject);
+    launcher.once('spawn', resolve);
+  });
+}
+
+function handOver(socketFile: string, commandLine: string[]): Promise<boolean> {
+  return new Promise(resolve => {
+    if (process.platform === 'win32') return resolve(false);
+    let path: string;
+    try {
+      path = realpathSync(socketFile);
+    } catch {
+      return resolve(false);
+    }
+    const socket = connect(path);
+    const finish = (isTaken: boolean): void => {
+      socket.destroy();
+      resolve(isTaken);
+    };
+    // The browser has the request and is only busy. A second start would end it, taking it for one that hangs.
+    socket.setTimeout(HAND_OVER_TIMEOUT_MS, () => finish(true));
+    socket.on('error', () => finish(false));
+    socket.on('close', () => finish(false));
+    socket.on('data', answer => finish(answer.toString().startsWith('ACK')));
+    socket.end(['START', process.cwd(), ...commandLine].join('\0'));
+  });
+}

@@ -1,0 +1,133 @@
+import assert from 'node:assert/strict';
+import { spawnSync } from 'node:child_process';
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, before, describe, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { startVirtualDisplay } from '../../../scripts/system.ts';
+import { endAllBrowsers } from './browserProcess.ts';
+import { findDisplayMatching } from './displays.ts';
+import {
+  type AppWindow, application, copyText, createWindow, getPrimaryDisplay, notificationsSupported, showNotification,
+  showSaveDialog,
+} from './index.ts';
+import { setUserDataFolder } from './userData.ts';
+import { connectToDisplay } from './x11Connection.ts';
+
+const KEYS = { escape: 9, control: 37, s: 39, v: 55, alt: 64 };
+const QUERY_EXTENSION = 98;
+const FAKE_INPUT = 2;
+const PRESS = 2;
+const RELEASE = 3;
+
+/** Types on the display's real keyboard, as the user does. */
+async function createKeyboard(display: string): Promise<(...keys: (keyof typeof KEYS)[]) => void> {
+  const connection = (await connectToDisplay(display))!;
+  const name = Buffer.from('XTEST');
+  const extension = await connection.ask(QUERY_EXTENSION, 0, Buffer.concat([Buffer.from([name.length, 0, 0, 0]), name]));
+  const opcode = extension[9]!;
+  const send = (event: number, key: keyof typeof KEYS): void => {
+    const body = Buffer.alloc(32);
+    body.set([event, KEYS[key]]);
+    connection.tell(opcode, FAKE_INPUT, body);
+  };
+  return (...keys) => {
+    for (const key of keys) send(PRESS, key);
+    for (const key of keys.reverse()) send(RELEASE, key);
+  };
+}
+
+const canShowWindows = process.platform === 'linux' && ['Xvfb', 'openbox'].every(program => {
+  return spawnSync(program, ['-help']).error === undefined;
+});
+
+// A display of its own: the windows of other tests would take the keyboard away.
+describe('services of the desktop', { skip: !canShowWindows && 'needs Xvfb and openbox', timeout: 120_000 }, () => {
+  const home = mkdtempSync(join(tmpdir(), 'brindlemark-desktop-'));
+  const pagesFolder = join(home, 'pages');
+  let display: Awaited<ReturnType<typeof startVirtualDisplay>>;
+  let press: Awaited<ReturnType<typeof createKeyboard>>;
+  let window: AppWindow;
+
+  before(async () => {
+    display = await startVirtualDisplay();
+    Object.assign(process.env, { DISPLAY: display.name, HOME: home, LC_ALL: 'C' });
+    press = await createKeyboard(display.name);
+    setUserDataFolder(join(home, 'data'));
+    mkdirSync(pagesFolder);
+    writeFileSync(join(pagesFolder, 'index.html'), '<textarea></textarea>');
+    await application.start({ pagesFolder, sessions: [] });
+    assert.equal(notificationsSupported(), false);
+    window = createWindow({ bridge: '', show: false });
+    await window.loadFile(join(pagesFolder, 'index.html'));
+    await window.show();
+  });
+
+  after(async () => {
+    await endAllBrowsers();
+    display.stop();
+    rmSync(home, { recursive: true, force: true, maxRetries: 10 });
+  });
+
+  /** Answers a dialog as soon as it has the keyboard. Keys pressed earlier would keep it in the window. */
+  async function answerDialog<T>(dialog: Promise<T>, ...keys: (keyof typeof KEYS)[]): Promise<T> {
+    let isOpen = true;
+    dialog.finally(() => { isOpen = false; });
+    while (isOpen) {
+      if (!await window.runScript('document.hasFocus()')) press(...keys);
+      await sleep(200);
+    }
+    return dialog;
+  }
+
+  test('the save dialog answers the chosen path, or null when it is cancelled, and leaves no file', async () => {
+    assert.equal(await answerDialog(showSaveDialog(window, { defaultName: 'sales.pdf' }), 'escape'), null);
+    const path = await answerDialog(showSaveDialog(window, { defaultName: 'sales "2026".csv' }), 'alt', 's');
+    assert.match(path!, /sales .2026.\.csv$/);
+    assert.deepEqual(readdirSync(join(path!, '..')), []);
+  });
+
+  test('a copied text can be pasted, whichever window has the keyboard', async () => {
+    const text = 'a "quoted" ü\n</script>';
+    await copyText(text);
+    await window.runScript('document.querySelector("textarea").focus()');
+    const readPasted = () => window.runScript<string>('document.querySelector("textarea").value');
+    for (let tries = 0; tries < 20 && await readPasted() === ''; tries += 1) {
+      press('control', 'v');
+      await sleep(100);
+    }
+    assert.equal(await readPasted(), text);
+  });
+
+  test('a notification is shown, and a click on it is heard once', async () => {
+    let clicks = 0;
+    assert.equal(await showNotification({ title: 'New sales', body: '3 files', onClick: () => { clicks += 1; } }), true);
+    await window.runScript('for (let i = 0; i < 2; i += 1) notification1.dispatchEvent(new Event("click"))');
+    for (let tries = 0; tries < 50 && clicks === 0; tries += 1) await sleep(20);
+    assert.equal(clicks, 1);
+  });
+
+  test('full screen covers the whole display and outlasts hiding', async () => {
+    await window.setFullScreen(true);
+    await window.hide();
+    await window.show();
+    const readSize = () => window.runScript<number[]>('[innerWidth, innerHeight]');
+    for (let tries = 0; tries < 50 && (await readSize())[1] !== 1000; tries += 1) await sleep(50);
+    assert.deepEqual(await readSize(), [1600, 1000]);
+    assert.equal(window.isFullScreen(), true);
+  });
+
+  test('the display is known', async () => {
+    assert.deepEqual((await getPrimaryDisplay()).bounds, { x: 0, y: 0, width: 1600, height: 1000 });
+  });
+});
+
+test('bounds belong to the display that shows most of them, or else to the nearest', () => {
+  const [left, right] = [0, 1000].map(x => {
+    const bounds = { x, y: 0, width: 1000, height: 800 };
+    return { bounds, workArea: bounds, isPrimary: x === 0 };
+  });
+  const find = (x: number, y: number) => findDisplayMatching([left!, right!], { x, y, width: 300, height: 200 });
+  assert.deepEqual([find(800, 0), find(900, 0), find(2500, 900), find(-900, -900)], [left, right, right, left]);
+});

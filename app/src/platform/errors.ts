@@ -1,0 +1,23 @@
+import { redactUrl } from '../main/logger.ts';
+
+/** A page that could not be loaded. `code` is the browser's own name of the reason: "ERR_NAME_NOT_RESOLVED". */
+export class LoadError extends Error {
+  override readonly name = 'LoadError';
+  readonly code: string;
+  readonly url: string;
+
+  constructor(code: string, url: string) {
+    super(`${code} loading '${redactUrl(url)}'`);
+    this.code = code;
+    this.url = redactUrl(url);
+  }
+}
+
+/** What a script threw in the page, with the page's own name, message and stack. */
+export class ScriptError extends Error {
+  constructor(name: string, message: string, stack: string) {
+    super(message);
+    this.name = name;
+    this.stack = stack;
+  }
+}

@@ -1,0 +1,17 @@
+export { application } from './application.ts';
+export { copyText } from './clipboard.ts';
+export { getDesktopFolder } from './desktopFolder.ts';
+export { showSaveDialog } from './dialogs.ts';
+export { getDisplayMatching, getDisplays, getPrimaryDisplay } from './displays.ts';
+export { LoadError, ScriptError } from './errors.ts';
+export { handleMessage, handleRequest } from './messages.ts';
+export { isOnline } from './network.ts';
+export { notificationsSupported, showNotification } from './notifications.ts';
+export { openExternal, openPath, showInFolder, startDetached } from './opening.ts';
+export { isOwnPage } from './ownPages.ts';
+export { printToPdf } from './printing.ts';
+export { handleScheme } from './schemes.ts';
+export { secretStorage } from './secretStorage.ts';
+export { clearSession } from './sessions.ts';
+export type * from './types.ts';
+export { createWindow, getWindows } from './windows.ts';

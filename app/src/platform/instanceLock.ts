@@ -1,0 +1,44 @@
+import { mkdirSync, watchFile, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import Database from 'better-sqlite3';
+
+const CALL_CHECK_MS = 250;
+// Two starts at the same moment can disturb each other for an instant on Windows.
+const LOCK_TIMEOUT_MS = 100;
+// An instance that is ending itself takes about as long, and must not swallow the launch that follows it.
+const LONGEST_END_MS = 2000;
+
+// Referenced for as long as the process lives: a forgotten database is closed, and its lock with it.
+const heldLocks: Database.Database[] = [];
+
+/**
+ * Makes this process the only instance that works on the data folder. False: another one does, and has been told of
+ * this launch. The operating system itself frees the lock when the process ends, however it ends.
+ */
+export function takeInstanceLock(folder: string, onSecondLaunch: () => void): boolean {
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  // Its time of change is the message. Unlike a socket it needs no clearing up and no time to be delivered.
+  const callFile = join(folder, 'instance.call');
+  const lockFile = join(folder, 'instance.lock');
+  const isFree = lock(lockFile, LOCK_TIMEOUT_MS);
+  writeFileSync(callFile, String(process.pid));
+  if (!isFree && !lock(lockFile, LONGEST_END_MS)) return false;
+  watchFile(callFile, { persistent: false, interval: CALL_CHECK_MS }, (current, previous) => {
+    if (current.mtimeMs > previous.mtimeMs) onSecondLaunch();
+  });
+  return true;
+}
+
+function lock(file: string, timeout: number): boolean {
+  const database = new Database(file, { timeout });
+  try {
+    // Of several processes exactly one gets this lock; with BEGIN EXCLUSIVE all of them can fail.
+    database.exec('BEGIN IMMEDIATE');
+  } catch (error) {
+    database.close();
+    if ((error as { code?: string }).code === 'SQLITE_BUSY') return false;
+    throw error;
+  }
+  heldLocks.push(database);
+  return true;
+}

@@ -1,0 +1,80 @@
+import assert from 'node:assert/strict';
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, readdirSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+
+const folder = mkdtempSync(join(tmpdir(), 'brindlemark-killed-'));
+const page = join(folder, 'index.html');
+writeFileSync(page, 'Own page');
+after(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
+
+const APPLICATION = `
+  import { application, createWindow } from '${import.meta.resolve('./index.ts')}';
+  if (!application.requestSingleInstance()) throw new Error('Another instance runs');
+  const started = application.start({ pagesFolder: ${JSON.stringify(folder)}, sessions: [] });
+  console.log('starting');
+  await started;
+  await Promise.all([
+    createWindow({ bridge: '' }).loadFile(${JSON.stringify(page)}),
+    createWindow({ session: 'persist:site', background: true }).load('data:text/html,site'),
+  ]);
+  console.log('running');
+`;
+
+async function launch(moment: 'starting' | 'running'): Promise<ChildProcess> {
+  const options = ['--import', 'tsx', '--input-type=module', '--eval', APPLICATION, '--', `--user-data-dir=${folder}`];
+  const child = spawn(process.execPath, options, { stdio: ['ignore', 'pipe', 'inherit'] });
+  await new Promise<void>((resolve, reject) => {
+    child.stdout!.on('data', text => { if (String(text).includes(moment)) resolve(); });
+    child.once('exit', () => reject(new Error(`Ended before it was ${moment}`)));
+  });
+  return child;
+}
+
+function listProcesses(): string[] {
+  return readdirSync('/proc').filter(name => /^\d+$/.test(name)).flatMap(pid => {
+    try {
+      const commandLine = readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ');
+      return commandLine.includes(folder) ? [commandLine.slice(0, 200)] : [];
+    } catch {
+      return [];
+    }
+  });
+}
+
+async function waitForEnd(): Promise<void> {
+  const end = Date.now() + 10_000;
+  while (listProcesses().length > 0 && Date.now() < end) await sleep(50);
+  assert.deepEqual(listProcesses(), []);
+}
+
+test('killed at any moment, the application leaves nothing and starts again', { skip: process.platform !== 'linux' }, async () => {
+  for (const moment of ['starting', 'running'] as const) {
+    const application = await launch(moment);
+    if (moment === 'starting') await sleep(150);
+    application.kill('SIGKILL');
+  }
+  const halfPrinted = join(folder, 'browser', 'print-1');
+  mkdirSync(halfPrinted);
+  // This one meets what the killed ones have left, and ends as asked.
+  const application = await launch('running');
+  assert.equal(existsSync(halfPrinted), false);
+  application.kill('SIGTERM');
+  assert.deepEqual(await once(application, 'exit'), [0, null]);
+  await waitForEnd();
+
+  (await launch('running')).kill('SIGKILL');
+  await waitForEnd();
+});
+
+test('without the browser of its windows the application ends, and says so', { skip: process.platform !== 'linux' }, async () => {
+  const application = await launch('running');
+  const [, browser] = /-(\d+)$/.exec(readlinkSync(join(folder, 'browser', 'application', 'SingletonLock')))!;
+  process.kill(Number(browser), 'SIGKILL');
+  assert.deepEqual(await once(application, 'exit'), [1, null]);
+  await waitForEnd();
+});

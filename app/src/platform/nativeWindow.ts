@@ -1,0 +1,193 @@
+import type { BrowserProcess } from './browserProcess.ts';
+import { type Target, openTarget, takeFirstTarget } from './targets.ts';
+import type { Bounds, Size, WindowOptions } from './types.ts';
+import { catchNewWindow, introduceWindow } from './unseenWindows.ts';
+import { type X11, controlWindows } from './x11.ts';
+import { type X11Connection, connectToDisplay } from './x11Connection.ts';
+
+// The browser opens a window at once; without this one there is another reason than time.
+const CATCH_TIMEOUT_MS = 3000;
+const START_TIMEOUT_MS = 15_000;
+
+export interface WindowState {
+  bounds: Bounds;
+  isMinimized: boolean;
+  isFullScreen: boolean;
+}
+
+/** The window around a page. It is hidden until `show`, and its page goes on as if it were visible. */
+export interface NativeWindow {
+  show(takesFocus: boolean): Promise<void>;
+  hide(): Promise<void>;
+  focus(): Promise<void>;
+  restore(): Promise<void>;
+  setFullScreen(isFullScreen: boolean): Promise<void>;
+  setBounds(bounds: Partial<Bounds>): Promise<void>;
+  setMinimumSize(size: Size): Promise<void>;
+  readState(): Promise<WindowState>;
+}
+
+export interface OpeningWindow {
+  target: Target;
+  native: Promise<NativeWindow>;
+}
+
+interface Desktop {
+  display: X11Connection;
+  windows: X11;
+}
+
+type BrowserWindowState = 'normal' | 'minimized' | 'fullscreen';
+
+// Whoever opens next in the same browser waits: until it has a page, a window's title doesn't tell which one it is.
+const lastOpenings = new WeakMap<BrowserProcess, Promise<unknown>>();
+const caughtWindows = new Set<number>();
+let lastNumber = 0;
+let catchingFirst: Promise<number | null> | null = null;
+let desktop: Promise<Desktop | null> | undefined;
+
+/**
+ * Connects with the display ahead of the first window. True: that window may open while the browser starts, since it
+ * will be taken out of sight until it is used.
+ */
+export async function prepareFirstWindow(placeholder: string): Promise<boolean> {
+  const x11 = await (desktop ??= openDesktop());
+  if (x11) catchingFirst = catchWindow(x11, placeholder, START_TIMEOUT_MS);
+  return x11 !== null;
+}
+
+/** Resolves as soon as the page is there, which can be made ready while its window is still being hidden. */
+export function openNativeWindow(browser: BrowserProcess, options: WindowOptions): Promise<OpeningWindow> {
+  const opening = (lastOpenings.get(browser) ?? Promise.resolve()).then(() => open(browser, options));
+  lastOpenings.set(browser, opening.then(({ native }) => native).catch(() => {}));
+  return opening;
+}
+
+async function open(browser: BrowserProcess, options: WindowOptions): Promise<OpeningWindow> {
+  const x11 = await (desktop ??= openDesktop());
+  const first = await takeFirstTarget(browser);
+  if (first) return { target: first, native: takeControl(browser, first, x11, catchingFirst, options) };
+  const url = `${browser.placeholder}?${++lastNumber}`;
+  const catching = x11 && catchWindow(x11, browser.placeholder, CATCH_TIMEOUT_MS);
+  const target = await openTarget(browser, url, () => openPage(browser, url, options.background === true && !x11));
+  return { target, native: takeControl(browser, target, x11, catching, options) };
+}
+
+async function takeControl(
+  browser: BrowserProcess, target: Target, x11: Desktop | null, catching: Promise<number | null> | null, options: WindowOptions,
+): Promise<NativeWindow> {
+  const { windowId } = await browser.connection.send<{ windowId: number }>('Browser.getWindowForTarget', { targetId: target.id });
+  const xWindow = await catching;
+  if (!x11 || !xWindow) {
+    const native = controlThroughBrowser(browser, target, windowId);
+    await native.hide();
+    return native;
+  }
+  caughtWindows.add(xWindow);
+  void target.page.closed.then(() => caughtWindows.delete(xWindow));
+  await x11.windows.hide(xWindow);
+  introduceWindow(x11.display, xWindow);
+  return controlThroughDisplay(browser, target, windowId, x11.windows, xWindow, options);
+}
+
+function catchWindow({ display }: Desktop, placeholder: string, timeoutMs: number): Promise<number | null> {
+  // The browser's own name for a window until its page has a title.
+  const title = placeholder.replace('file://', '_');
+  return catchNewWindow(display, title, caughtWindows, timeoutMs).catch(() => null);
+}
+
+/** Null where windows are not shown through an X server: macOS, Windows, Wayland alone. */
+async function openDesktop(): Promise<Desktop | null> {
+  const name = process.env.DISPLAY;
+  const display = process.platform === 'linux' && name ? await connectToDisplay(name) : null;
+  return display && { display, windows: controlWindows(display) };
+}
+
+async function openPage(browser: BrowserProcess, url: string, isMinimized: boolean): Promise<void> {
+  if (!isMinimized) return browser.openAppWindow(url);
+  await browser.connection.send('Target.createTarget', { url, newWindow: true, background: true, windowState: 'minimized' });
+}
+
+function controlThroughDisplay(
+  browser: BrowserProcess, target: Target, windowId: number, windows: X11, xWindow: number, options: WindowOptions,
+): NativeWindow {
+  const plain = controlThroughBrowser(browser, target, windowId);
+  const toDevicePixels = async ({ width, height }: Size): Promise<Size> => {
+    const { screenInfos } = await target.page.send('Emulation.getScreenInfos');
+    const scale = (screenInfos[0]?.devicePixelRatio as number | undefined) ?? 1;
+    return { width: Math.round(width * scale), height: Math.round(height * scale) };
+  };
+  let isShown = false;
+  let isFullScreen = false;
+
+  return {
+    ...plain,
+    show: async takesFocus => {
+      if (!isShown) {
+        await windows.setState(xWindow, 'alwaysOnTop', options.alwaysOnTop === true);
+        await windows.setState(xWindow, 'skipTaskbar', options.skipTaskbar === true);
+        if (options.frame === false) await windows.removeFrame(xWindow);
+        if (options.maximizable === false) await windows.forbidMaximizing(xWindow);
+        if (options.resizable === false) {
+          const size = await toDevicePixels((await plain.readState()).bounds);
+          await windows.setSizeLimits(xWindow, { minimum: size, maximum: size });
+        }
+      }
+      isShown = true;
+      await windows.show(xWindow, takesFocus);
+      // A window that appears in full screen stays empty in some versions of the browser.
+      if (isFullScreen) await windows.setState(xWindow, 'fullScreen', true);
+    },
+    hide: async () => {
+      isShown = false;
+      await windows.hide(xWindow);
+    },
+    focus: () => windows.activate(xWindow),
+    restore: () => windows.show(xWindow),
+    setFullScreen: async wanted => {
+      isFullScreen = wanted;
+      if (isShown) await windows.setState(xWindow, 'fullScreen', wanted);
+    },
+    setMinimumSize: async size => {
+      if (options.resizable !== false) await windows.setSizeLimits(xWindow, { minimum: await toDevicePixels(size) });
+    },
+    readState: async () => {
+      const state = await plain.readState();
+      if (isShown) isFullScreen = await windows.hasState(xWindow, 'fullScreen');
+      return { ...state, isFullScreen, isMinimized: state.isMinimized && !isFullScreen };
+    },
+  };
+}
+
+/** What every system offers: a hidden window is a minimised one, and its frame is the system's own. */
+function controlThroughBrowser(browser: BrowserProcess, target: Target, windowId: number): NativeWindow {
+  const setState = async (windowState: BrowserWindowState): Promise<void> => {
+    await browser.connection.send('Browser.setWindowBounds', { windowId, bounds: { windowState } });
+  };
+  const focus = async (): Promise<void> => {
+    await browser.connection.send('Target.activateTarget', { targetId: target.id });
+  };
+  return {
+    show: async takesFocus => {
+      await setState('normal');
+      if (takesFocus) await focus();
+    },
+    hide: () => setState('minimized'),
+    focus,
+    restore: () => setState('normal'),
+    setFullScreen: isFullScreen => setState(isFullScreen ? 'fullscreen' : 'normal'),
+    setBounds: async ({ x, y, width, height }) => {
+      const bounds = { left: x, top: y, width, height };
+      await browser.connection.send('Browser.setWindowBounds', { windowId, bounds });
+    },
+    setMinimumSize: async () => {},
+    readState: async () => {
+      const { bounds } = await browser.connection.send('Browser.getWindowBounds', { windowId });
+      return {
+        bounds: { x: bounds.left, y: bounds.top, width: bounds.width, height: bounds.height },
+        isMinimized: bounds.windowState === 'minimized',
+        isFullScreen: bounds.windowState === 'fullscreen',
+      };
+    },
+  };
+}

@@ -1,0 +1,50 @@
+import { sep } from 'node:path';
+import { fileURLToPath, pathToFileURL } from 'node:url';
+import type { DevtoolsSession } from './devtools.ts';
+import { answerScheme, getSchemePatterns } from './schemes.ts';
+import type { MessageSender } from './types.ts';
+
+let pagesFolder: string | null = null;
+
+export function setPagesFolder(folder: string): void {
+  pagesFolder = folder;
+}
+
+/** The start that the addresses of all own page files have. */
+export function getPagesAddress(): string {
+  if (pagesFolder === null) throw new Error('The application has not been started: its pages folder is unknown');
+  return pathToFileURL(pagesFolder + sep).href;
+}
+
+export function isOwnPageAddress(url: string): boolean {
+  try {
+    // The path as the browser reads it: without "..", however that is written.
+    return pathToFileURL(fileURLToPath(url)).href.startsWith(getPagesAddress());
+  } catch {
+    return false;
+  }
+}
+
+/** Whether the sender is one of the application's own page files itself, and not a frame in it. */
+export function isOwnPage({ frame }: MessageSender): boolean {
+  return frame.isMain && isOwnPageAddress(frame.url);
+}
+
+/** Keeps a window on the page that the application loads in it, and answers the schemes of `handleScheme`. */
+export async function guardOwnPage(page: DevtoolsSession, getWantedUrl: () => string): Promise<void> {
+  page.on('Fetch.requestPaused', ({ requestId, request }) => {
+    // The page may have gone before its answer.
+    answerRequest(page, requestId, request.url, getWantedUrl()).catch(() => {});
+  });
+  await page.send('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }, ...getSchemePatterns()] });
+}
+
+async function answerRequest(page: DevtoolsSession, requestId: string, url: string, wantedUrl: string): Promise<void> {
+  if (await answerScheme(page, requestId, url)) return;
+  if (stripQuery(url) === stripQuery(wantedUrl)) await page.send('Fetch.continueRequest', { requestId });
+  else await page.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+}
+
+function stripQuery(url: string): string {
+  return url.split(/[?#]/, 1)[0]!;
+}

@@ -1,0 +1,132 @@
+import type { DevtoolsSession } from './devtools.ts';
+import { LoadError } from './errors.ts';
+import type { Target } from './targets.ts';
+import type { LoadFailure } from './types.ts';
+
+export interface PageLoading {
+  load(url: string, timeoutMs: number): Promise<void>;
+  stop(): Promise<void>;
+  getUrl(): string;
+  /** The address that was asked for last. */
+  getWantedUrl(): string;
+  isLoading(): boolean;
+}
+
+interface LoadingListener {
+  finished(): void;
+  failed(failure: LoadFailure): void;
+  painted(): void;
+}
+
+interface Frame {
+  id: string;
+  parentId?: string;
+  loaderId: string;
+  url: string;
+  urlFragment?: string;
+  /** The address that could not be loaded, when the document is the browser's error page. */
+  unreachableUrl?: string;
+}
+
+interface LoadAttempt {
+  url: string;
+  /** Whether the browser has taken the new document; until then the old one may still tell that it has loaded. */
+  isAccepted: boolean;
+  end(error?: Error): void;
+}
+
+/** Follows what the page loads, whoever asked for it. The placeholder, which new windows show, doesn't count. */
+export function followLoading({ id: mainFrameId, page }: Target, placeholder: string, listener: LoadingListener): PageLoading {
+  let current = { documentId: '', url: '', isPage: false, isLoaded: false };
+  let isLoading = false;
+  let attempt: LoadAttempt | null = null;
+  let wantedUrl = '';
+
+  page.on('Page.frameStartedLoading', ({ frameId }) => {
+    if (frameId === mainFrameId) isLoading = true;
+  });
+  page.on('Page.frameStoppedLoading', ({ frameId }) => {
+    if (frameId === mainFrameId) isLoading = false;
+  });
+  page.on('Page.frameNavigated', ({ frame }: { frame: Frame }) => {
+    const isMainFrame = frame.id === mainFrameId;
+    if (isMainFrame) {
+      // The browser's own error page is none: its address would pass for the one that could not be loaded.
+      const isPage = !frame.unreachableUrl && !frame.url.startsWith(placeholder);
+      const url = isPage ? frame.url + (frame.urlFragment ?? '') : '';
+      current = { documentId: frame.loaderId, url, isPage, isLoaded: false };
+    }
+    // The end of our own attempt tells its failure, with the reason.
+    if (frame.unreachableUrl && !(isMainFrame && attempt)) {
+      tellFailure(new LoadError('ERR_FAILED', frame.unreachableUrl), isMainFrame);
+    }
+  });
+  page.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+    if (frameId === mainFrameId) current.url = url;
+  });
+  page.on('Page.loadEventFired', () => {
+    current.isLoaded = true;
+    if (!current.isPage) return;
+    if (!attempt) listener.finished();
+    else if (attempt.isAccepted) attempt.end();
+  });
+  page.on('Page.lifecycleEvent', ({ frameId, loaderId, name }) => {
+    const isCurrentPage = frameId === mainFrameId && loaderId === current.documentId && current.isPage;
+    if (name === 'firstPaint' && isCurrentPage) listener.painted();
+  });
+  page.on('Inspector.targetCrashed', () => attempt?.end(new Error('Page.navigate: page crashed')));
+  void page.closed.then(() => attempt?.end(new Error('Page.navigate: page closed')));
+
+  function tellFailure(error: LoadError, isMainFrame: boolean): void {
+    listener.failed({ url: error.url, code: error.code, description: error.message, isMainFrame });
+  }
+
+  function load(url: string, timeoutMs: number): Promise<void> {
+    attempt?.end(new LoadError('ERR_ABORTED', attempt.url));
+    return new Promise<void>((resolve, reject) => {
+      const timer = setTimeout(() => {
+        own.end(new LoadError('ERR_TIMED_OUT', url));
+        stopLoading(page).catch(() => {});
+      }, timeoutMs);
+      const own: LoadAttempt = {
+        url,
+        isAccepted: false,
+        end: error => {
+          if (attempt !== own) return;
+          attempt = null;
+          clearTimeout(timer);
+          if (error instanceof LoadError) tellFailure(error, true);
+          else if (!error) listener.finished();
+          if (error) reject(error);
+          else resolve();
+        },
+      };
+      attempt = own;
+      wantedUrl = url;
+      navigate(own).catch(own.end);
+    });
+  }
+
+  async function navigate(own: LoadAttempt): Promise<void> {
+    const { errorText, loaderId } = await page.send('Page.navigate', { url: own.url }, 0);
+    own.isAccepted = true;
+    if (errorText) own.end(new LoadError(errorText.replace('net::', ''), own.url));
+    // Without a new document only the fragment has changed.
+    else if (!loaderId || (loaderId === current.documentId && current.isLoaded)) own.end();
+  }
+
+  return {
+    load,
+    stop: async () => {
+      await stopLoading(page);
+      attempt?.end(new LoadError('ERR_ABORTED', attempt.url));
+    },
+    getUrl: () => current.url,
+    getWantedUrl: () => wantedUrl,
+    isLoading: () => isLoading || attempt !== null,
+  };
+}
+
+function stopLoading(page: DevtoolsSession): Promise<void> {
+  return page.send('Page.stopLoading');
+}

@@ -1,0 +1,38 @@
+import type { DevtoolsSession } from './devtools.ts';
+import { ScriptError } from './errors.ts';
+
+interface RemoteValue {
+  type: string;
+  className?: string;
+  value?: unknown;
+  unserializableValue?: string;
+  description?: string;
+}
+
+interface Preview {
+  preview?: { properties: { name: string; value?: string }[] };
+}
+
+/** Runs one expression in the page, waits for its promise and copies the value out. */
+export async function runScript<T>(page: DevtoolsSession, expression: string, userGesture: boolean): Promise<T> {
+  const { result, exceptionDetails } = await page.send(
+    'Runtime.evaluate',
+    { expression, userGesture, awaitPromise: true, returnByValue: true },
+    0,
+  );
+  if (exceptionDetails) throw toScriptError(exceptionDetails.exception, exceptionDetails.text);
+  return readValue(result) as T;
+}
+
+function readValue({ type, value, unserializableValue }: RemoteValue): unknown {
+  if (unserializableValue === undefined) return value;
+  return type === 'bigint' ? BigInt(unserializableValue.slice(0, -1)) : Number(unserializableValue);
+}
+
+/** The browser describes an error by its stack text, which starts with name and message. */
+function toScriptError(thrown: (RemoteValue & Preview) | undefined, text: string): ScriptError {
+  const stack = thrown?.description ?? String(thrown?.value ?? text);
+  const headline = stack.split(/\n\s+at /, 1)[0]!;
+  const [, name, message] = /^([\w$]*Error|[\w$]*Exception): ([^]*)$/.exec(headline) ?? [];
+  return new ScriptError(name ?? thrown?.className ?? 'Error', message ?? headline, stack);
+}

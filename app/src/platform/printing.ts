@@ -1,0 +1,104 @@
+import { spawn } from 'node:child_process';
+import { readdirSync } from 'node:fs';
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { pathToFileURL } from 'node:url';
+import { findBrowser } from './browserPath.ts';
+import { QUIET_FLAGS, endProcess, getSystemFlags } from './browserProcess.ts';
+import { type DevtoolsConnection, type DevtoolsSession, connectToBrowser } from './devtools.ts';
+import { getProfileFolder } from './profiles.ts';
+import type { PrintOptions } from './types.ts';
+
+const LOAD_TIMEOUT_MS = 60_000;
+const FOLDER_PREFIX = 'print-';
+const PAPER_INCHES = { A4: { paperWidth: 8.27, paperHeight: 11.69 } };
+
+/**
+ * The document on paper. Its own page rule (size, margins) comes before the options. Nothing in it runs, and it loads
+ * nothing: pictures and fonts have to be part of it.
+ */
+export async function printToPdf(html: string, options: PrintOptions = {}): Promise<Buffer> {
+  const program = findBrowser();
+  const parentFolder = getParentFolder(program);
+  await mkdir(parentFolder, { recursive: true, mode: 0o700 });
+  const folder = await mkdtemp(join(parentFolder, FOLDER_PREFIX));
+  try {
+    // A file, so that the length of the document doesn't matter.
+    const documentFile = join(folder, 'document.html');
+    await writeFile(documentFile, html);
+    return await runHeadlessBrowser(program, join(folder, 'profile'), async browser => {
+      const page = await openPage(browser);
+      await load(page, pathToFileURL(documentFile).href, options);
+      return print(page, options);
+    });
+  } finally {
+    await rm(folder, { recursive: true, force: true, maxRetries: 10 });
+  }
+}
+
+/** Removes the documents that were being printed when an earlier run was ended. */
+export async function removeLeftoverPrints(): Promise<void> {
+  const parentFolder = getParentFolder(findBrowser());
+  const leftovers = readdirSync(parentFolder).filter(name => name.startsWith(FOLDER_PREFIX));
+  await Promise.all(leftovers.map(name => rm(join(parentFolder, name), { recursive: true, force: true, maxRetries: 10 })));
+}
+
+function getParentFolder(program: string): string {
+  return dirname(getProfileFolder(program, ''));
+}
+
+/** Only a browser without windows prints to a file. */
+async function runHeadlessBrowser<T>(
+  program: string, profileFolder: string, action: (browser: DevtoolsConnection) => Promise<T>,
+): Promise<T> {
+  const flags = ['--headless', `--user-data-dir=${profileFolder}`, '--remote-debugging-pipe', ...QUIET_FLAGS, ...getSystemFlags()];
+  const child = spawn(program, flags, { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] });
+  const browser = connectToBrowser(child);
+  try {
+    return await action(browser);
+  } finally {
+    await endProcess(child, browser);
+  }
+}
+
+async function openPage(browser: DevtoolsConnection): Promise<DevtoolsSession> {
+  const { targetId } = await browser.send('Target.createTarget', { url: 'about:blank' });
+  const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
+  return browser.getSession(sessionId);
+}
+
+async function load(page: DevtoolsSession, url: string, { viewport }: PrintOptions): Promise<void> {
+  if (viewport) {
+    await page.send('Emulation.setDeviceMetricsOverride', { ...viewport, deviceScaleFactor: 1, mobile: false });
+  }
+  await page.send('Emulation.setScriptExecutionDisabled', { value: true });
+  page.on('Fetch.requestPaused', ({ requestId, request }) => {
+    const answer = request.url === url
+      ? page.send('Fetch.continueRequest', { requestId })
+      : page.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' });
+    answer.catch(() => {});
+  });
+  await page.send('Fetch.enable');
+  await page.send('Page.enable');
+  const loaded = new Promise<void>(resolve => { page.on('Page.loadEventFired', () => resolve()); });
+  const { errorText } = await page.send('Page.navigate', { url });
+  if (errorText) throw new Error(`The document to print could not be loaded: ${errorText}`);
+  await Promise.race([loaded, failWithout(page)]);
+  await page.send('Runtime.evaluate', { expression: 'document.fonts.ready.then(() => {})', awaitPromise: true });
+}
+
+async function failWithout(page: DevtoolsSession): Promise<never> {
+  await Promise.race([page.closed, sleep(LOAD_TIMEOUT_MS, undefined, { ref: false })]);
+  throw new Error('The document to print did not finish loading.');
+}
+
+async function print(page: DevtoolsSession, options: PrintOptions): Promise<Buffer> {
+  const { data } = await page.send('Page.printToPDF', {
+    landscape: options.landscape ?? false,
+    printBackground: options.printBackground ?? false,
+    preferCSSPageSize: true,
+    ...PAPER_INCHES[options.paper ?? 'A4'],
+  });
+  return Buffer.from(data, 'base64');
+}

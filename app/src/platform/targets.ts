@@ -1,0 +1,121 @@
+import type { BrowserProcess } from './browserProcess.ts';
+import type { DevtoolsSession } from './devtools.ts';
+
+const OPEN_TIMEOUT_MS = 30_000;
+
+/** A page of the browser. It is halted before its first script until `start` lets it go on. */
+export interface Target {
+  id: string;
+  page: DevtoolsSession;
+  start(): Promise<void>;
+}
+
+interface AttachedTarget {
+  sessionId: string;
+  targetInfo: { targetId: string; url: string; openerId?: string };
+}
+
+interface BrowserTargets {
+  expected: Map<string, (target: Target) => void>;
+  first: Promise<Target> | null;
+  /** Pages whose own new windows may stay, each with the windows that were opened so. */
+  popups: Map<string, Set<string>>;
+}
+
+const targetsOfBrowsers = new WeakMap<BrowserProcess, Promise<BrowserTargets>>();
+
+/** Runs `open`, which must make the browser open a page with this address, and resolves with that page. */
+export async function openTarget(browser: BrowserProcess, url: string, open: () => Promise<unknown>): Promise<Target> {
+  const { expected } = await followTargets(browser);
+  return expectTarget(browser, expected, url, open);
+}
+
+/** The page of the window that the browser has opened while it started, for the first who asks. */
+export async function takeFirstTarget(browser: BrowserProcess): Promise<Target | null> {
+  const targets = await followTargets(browser);
+  const { first } = targets;
+  targets.first = null;
+  return first;
+}
+
+/** A page without a window, for a moment's work. The browser attaches it only when asked to. */
+export function openHiddenTarget(browser: BrowserProcess, url: string): Promise<Target> {
+  return openTarget(browser, url, async () => {
+    const { targetId } = await browser.connection.send('Target.createTarget', { url, hidden: true });
+    await browser.connection.send('Target.attachToTarget', { targetId, flatten: true });
+  });
+}
+
+/** Lets the page open windows of its own. They close with it. */
+export async function allowPopups(browser: BrowserProcess, target: Target): Promise<void> {
+  const { popups } = await followTargets(browser);
+  const opened = new Set<string>();
+  popups.set(target.id, opened);
+  void target.page.closed.then(() => {
+    popups.delete(target.id);
+    for (const targetId of opened) closeTarget(browser, targetId);
+  });
+}
+
+/** Asks for it only: the page's `closed` tells when it has gone. */
+export function closeTarget(browser: BrowserProcess, targetId: string): void {
+  browser.connection.send('Target.closeTarget', { targetId }).catch(() => {});
+}
+
+/** Must have begun before a page is to be met. */
+export function followTargets(browser: BrowserProcess): Promise<BrowserTargets> {
+  let following = targetsOfBrowsers.get(browser);
+  if (!following) targetsOfBrowsers.set(browser, following = startFollowing(browser));
+  return following;
+}
+
+async function startFollowing(browser: BrowserProcess): Promise<BrowserTargets> {
+  const targets: BrowserTargets = { expected: new Map(), first: null, popups: new Map() };
+  if (browser.firstWindow) {
+    targets.first = expectTarget(browser, targets.expected, browser.firstWindow, async () => {});
+    // Whoever takes it gets the failure.
+    targets.first.catch(() => {});
+  }
+  browser.connection.on('Target.attachedToTarget', (attached: AttachedTarget) => meetTarget(browser, targets, attached));
+  await browser.connection.send('Target.setAutoAttach', {
+    autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: 'page' }],
+  });
+  return targets;
+}
+
+async function expectTarget(
+  browser: BrowserProcess, expected: BrowserTargets['expected'], url: string, open: () => Promise<unknown>,
+): Promise<Target> {
+  let timer: NodeJS.Timeout | undefined;
+  try {
+    return await new Promise<Target>((resolve, reject) => {
+      expected.set(url, resolve);
+      timer = setTimeout(() => reject(new Error('The browser opened no window in time')), OPEN_TIMEOUT_MS);
+      browser.connection.closed.then(() => reject(new Error('The browser closed before it opened the window')));
+      open().catch(reject);
+    });
+  } finally {
+    clearTimeout(timer);
+    expected.delete(url);
+  }
+}
+
+function meetTarget(browser: BrowserProcess, { expected, popups }: BrowserTargets, attached: AttachedTarget): void {
+  const { targetId, url, openerId } = attached.targetInfo;
+  const page = browser.connection.getSession(attached.sessionId);
+  const start = (): Promise<void> => page.send('Runtime.runIfWaitingForDebugger');
+  const takeTarget = expected.get(url);
+  if (takeTarget) return takeTarget({ id: targetId, page, start });
+
+  const siblings = popups.get(openerId ?? '');
+  if (siblings) {
+    siblings.add(targetId);
+    popups.set(targetId, siblings);
+  } else if (!url.startsWith('devtools:')) {
+    // Opened by a page that may not, or by one of the browser's own keys and menus.
+    closeTarget(browser, targetId);
+  }
+  // It may have gone again meanwhile.
+  start().catch(() => {});
+}
+

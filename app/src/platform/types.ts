@@ -1,0 +1,181 @@
+/** What the rest of the application knows of the desktop: windows, sessions, messages and system services. */
+
+export interface Size {
+  width: number;
+  height: number;
+}
+
+export interface Bounds extends Size {
+  x: number;
+  y: number;
+}
+
+export interface Display {
+  bounds: Bounds;
+  /** The display without task bars and docks. */
+  workArea: Bounds;
+  isPrimary: boolean;
+}
+
+export interface WindowOptions {
+  /**
+   * The browser session. Windows of one session share cookies and storage, which last between starts.
+   * Absent: the application's own session, for its own pages.
+   */
+  session?: string;
+  /**
+   * The script that runs before an application page and publishes its bridge. Only windows with a bridge can send
+   * messages; they show the application's own page files and nothing else.
+   */
+  bridge?: string;
+  /** False: the window is made hidden and shown by `show`. Default true. */
+  show?: boolean;
+  /** A hidden worker: never shown, in no task bar, and no reason to keep the application running. */
+  background?: boolean;
+  bounds?: Partial<Bounds>;
+  minimumSize?: Size;
+  frame?: boolean;
+  resizable?: boolean;
+  /** False: without a maximise button, where the system lets a program take it away. */
+  maximizable?: boolean;
+  alwaysOnTop?: boolean;
+  skipTaskbar?: boolean;
+  /** The native title. Pages cannot change it. */
+  title?: string;
+  /** What happens when a page asks for another window. Default "deny". */
+  popups?: 'deny' | 'allow';
+}
+
+export interface LoadFailure {
+  url: string;
+  /** As the browser names it: "ERR_NAME_NOT_RESOLVED", "ERR_TIMED_OUT". */
+  code: string;
+  description: string;
+  isMainFrame: boolean;
+}
+
+export interface WindowEvents {
+  closed: [];
+  /** The window's first page has painted. */
+  'ready-to-show': [];
+  'load-finished': [];
+  'load-failed': [failure: LoadFailure];
+  /** The page's process crashed or was killed. */
+  'page-gone': [reason: string];
+  moved: [];
+  'left-full-screen': [];
+}
+
+export interface SessionResponse {
+  status: number;
+  /** The address after redirects. */
+  url: string;
+  headers: Record<string, string>;
+  body: Buffer;
+}
+
+/**
+ * One native window with one page. It can be used as soon as it is made: commands wait until the window exists.
+ * Questions about its state answer at once. Commands to a window that has gone reject with its name.
+ */
+export interface AppWindow {
+  readonly id: number;
+  readonly session: string;
+  isDestroyed(): boolean;
+  isVisible(): boolean;
+  isMinimized(): boolean;
+  isFullScreen(): boolean;
+  getBounds(): Bounds;
+  /** The address of the page in the window, after redirects; empty when it could not be loaded. */
+  getUrl(): string;
+  isLoading(): boolean;
+
+  /**
+   * Resolves when the page has loaded; rejects with a `LoadError` (the browser's code and the redacted address),
+   * after 90 seconds with ERR_TIMED_OUT.
+   */
+  load(url: string, options?: { timeoutMs?: number }): Promise<void>;
+  /** Loads one of the application's own page files. */
+  loadFile(path: string): Promise<void>;
+  stopLoading(): Promise<void>;
+  /**
+   * Runs one expression in the page and waits for its promise; the value is copied out as plain data. A throw in the
+   * page rejects with a `ScriptError`.
+   */
+  runScript<T = unknown>(expression: string, userGesture?: boolean): Promise<T>;
+  /** Makes a GET with the session's cookies, without loading anything in the window. */
+  fetch(url: string, options?: { headers?: Record<string, string>; timeoutMs?: number }): Promise<SessionResponse>;
+  /** The page as a single-file web archive. */
+  saveArchive(): Promise<string>;
+
+  getUserAgent(): Promise<string>;
+  /** Takes effect from the next load. */
+  setUserAgent(userAgent: string): Promise<void>;
+
+  show(): Promise<void>;
+  /** Shows the window without taking the focus. */
+  showInactive(): Promise<void>;
+  hide(): Promise<void>;
+  /** Brings the window to the front and gives it the keyboard. */
+  focus(): Promise<void>;
+  restore(): Promise<void>;
+  setFullScreen(fullScreen: boolean): Promise<void>;
+  setBounds(bounds: Partial<Bounds>): Promise<void>;
+  setMinimumSize(size: Size): Promise<void>;
+  setTitle(title: string): Promise<void>;
+  /** Closes the window and resolves when it has gone; does nothing when it already has. */
+  close(): Promise<void>;
+
+  /** Pushes a message to the page's bridge. Dropped when the window has gone or its page is not loaded. */
+  send(channel: string, ...payload: unknown[]): void;
+  /** Returns the function that removes the listener. */
+  on<E extends keyof WindowEvents>(event: E, listener: (...args: WindowEvents[E]) => void): () => void;
+}
+
+/** Who sent a message, as the browser reports it and not as the page says. */
+export interface MessageSender {
+  window: AppWindow;
+  frame: { isMain: boolean; url: string };
+}
+
+/** The bridge script's own end of the message channel: the free variable `port` of that script. */
+export interface BridgePort {
+  request(channel: string, ...args: unknown[]): Promise<unknown>;
+  send(channel: string, ...args: unknown[]): void;
+  subscribe(channel: string, listener: (...payload: unknown[]) => void): () => void;
+}
+
+export interface SchemeResponse {
+  status: number;
+  headers: Record<string, string>;
+  body: Buffer;
+}
+
+export interface ApplicationEvents {
+  /** Another launch with the same data folder, which has ended itself. */
+  'second-launch': [];
+  /** The user asked for the application again, for example in the macOS dock. */
+  activate: [];
+  /** No window is left but hidden workers. */
+  'all-windows-closed': [];
+}
+
+export interface ApplicationOptions {
+  /** The folder of the application's own pages; application windows show files in it and nothing else. */
+  pagesFolder: string;
+  /** Sessions in the order in which a development run gives them their debugging ports. */
+  sessions: string[];
+}
+
+export interface SaveDialogOptions {
+  defaultName: string;
+  filters?: { name: string; extensions: string[] }[];
+}
+
+export interface PrintOptions {
+  landscape?: boolean;
+  paper?: 'A4';
+  printBackground?: boolean;
+  /** The width of the page that lays the document out, in pixels. */
+  viewport?: Size;
+}

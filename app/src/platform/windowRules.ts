@@ -1,0 +1,85 @@
+import type { DevtoolsSession } from './devtools.ts';
+import { isPackaged } from './runMode.ts';
+import type { WindowOptions } from './types.ts';
+
+// Scripts in a world of their own: the page neither sees them nor can it change them.
+const WORLD = 'window-rules';
+const TOGGLE_FULL_SCREEN = 'toggleFullScreen';
+
+// They open ordinary browser windows and the browser's own pages, print or save the page, or close the window.
+const BROWSER_KEYS = [
+  'F1', 'F7', ...'notpswuhjd'.split('').map(key => `Ctrl+${key}`),
+  ...'notpswbmad'.split('').map(key => `Ctrl+Shift+${key}`), 'Ctrl+Shift+delete',
+];
+const DEVELOPER_KEYS = ['F12', 'Ctrl+Shift+i', 'Ctrl+Shift+j', 'Ctrl+Shift+c'];
+const RELOAD_KEYS = ['F5', 'Ctrl+F5', 'Shift+F5', 'Ctrl+r', 'Ctrl+Shift+r'];
+
+/** Keeps the browser's own keys, menus and page titles out of a window that the user sees. */
+export async function applyWindowRules(page: DevtoolsSession, options: WindowOptions, toggleFullScreen: () => void): Promise<void> {
+  const isOwnPage = options.bridge !== undefined;
+  page.on('Runtime.bindingCalled', ({ name }) => {
+    if (name === TOGGLE_FULL_SCREEN && options.resizable !== false) toggleFullScreen();
+  });
+  const rules = {
+    blockedKeys: [...BROWSER_KEYS, ...(isPackaged ? [...DEVELOPER_KEYS, ...(isOwnPage ? RELOAD_KEYS : [])] : [])],
+    hasContextMenu: !isOwnPage,
+    opensWindows: options.popups === 'allow',
+  };
+  await Promise.all([
+    isOwnPage && page.send('Runtime.addBinding', { name: TOGGLE_FULL_SCREEN, executionContextName: WORLD }),
+    addScript(page, `(${RULES_SCRIPT})(${JSON.stringify(rules)})`),
+    options.title !== undefined && keepTitle(page, options.title),
+  ]);
+}
+
+/** The native title follows the title of the document. This one stays whatever the page does. */
+export async function keepTitle(page: DevtoolsSession, title: string): Promise<void> {
+  await addScript(page, `(${TITLE_SCRIPT})(${JSON.stringify(title)})`);
+}
+
+async function addScript(page: DevtoolsSession, source: string): Promise<void> {
+  await page.send('Page.addScriptToEvaluateOnNewDocument', { source, worldName: WORLD, runImmediately: true });
+}
+
+const RULES_SCRIPT = `rules => {
+  addEventListener('keydown', event => {
+    if (event.key === 'F11') {
+      event.preventDefault();
+      if (!event.repeat) globalThis.${TOGGLE_FULL_SCREEN}?.('');
+      return;
+    }
+    const modifiers = (event.ctrlKey || event.metaKey ? 'Ctrl+' : '') + (event.shiftKey ? 'Shift+' : '');
+    const key = /^F\\d+$/.test(event.key) ? event.key : event.key.toLowerCase();
+    if (!event.altKey && rules.blockedKeys.includes(modifiers + key)) event.preventDefault();
+  }, true);
+
+  if (!rules.hasContextMenu) addEventListener('contextmenu', event => event.preventDefault(), true);
+
+  const refuseNewWindow = event => {
+    const link = event.composedPath().find(node => node.matches?.('a[href], area[href]'));
+    const wantsWindow = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey
+      || !['', '_self', '_top', '_parent'].includes(link?.target ?? '');
+    if (link && wantsWindow) event.preventDefault();
+  };
+  if (!rules.opensWindows) {
+    addEventListener('click', refuseNewWindow, true);
+    addEventListener('auxclick', refuseNewWindow, true);
+  }
+}`;
+
+const TITLE_SCRIPT = `title => {
+  const isFirst = globalThis.wantedTitle === undefined;
+  globalThis.wantedTitle = title;
+  const keep = () => {
+    if (document.head && document.title !== globalThis.wantedTitle) document.title = globalThis.wantedTitle;
+  };
+  keep();
+  if (!isFirst || window !== window.top) return;
+  const observer = new MutationObserver(keep);
+  observer.observe(document, { childList: true, subtree: true });
+  addEventListener('DOMContentLoaded', () => {
+    observer.disconnect();
+    observer.observe(document.head, { childList: true, subtree: true, characterData: true });
+    keep();
+  });
+}`;

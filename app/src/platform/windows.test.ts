@@ -1,0 +1,190 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { type IncomingMessage, type ServerResponse, createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { pathToFileURL } from 'node:url';
+import { application } from './application.ts';
+import { endAllBrowsers } from './browserProcess.ts';
+import type { LoadError } from './errors.ts';
+import { handleMessage, handleRequest } from './messages.ts';
+import { isOwnPage } from './ownPages.ts';
+import { handleScheme } from './schemes.ts';
+import { clearSession } from './sessions.ts';
+import type { AppWindow, WindowOptions } from './types.ts';
+import { setUserDataFolder } from './userData.ts';
+import { createWindow } from './windows.ts';
+
+const BRIDGE = 'window.api = { request: port.request, send: port.send, subscribe: port.subscribe };';
+const PICTURE = '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>';
+
+const folder = mkdtempSync(join(tmpdir(), 'brindlemark-windows-'));
+const pagesFolder = join(folder, 'pages');
+const page = join(pagesFolder, 'index.html');
+mkdirSync(pagesFolder);
+writeFileSync(page, `<title>The page's own title</title><img src="test-picture://any"><a href="other.html" target="_blank">Other</a>`);
+writeFileSync(join(pagesFolder, 'other.html'), 'Other');
+setUserDataFolder(join(folder, 'data'));
+
+const site = createServer(answer).listen(0, '127.0.0.1');
+const siteUrl = await new Promise<string>(resolve => {
+  site.once('listening', () => resolve(`http://site.localhost:${(site.address() as AddressInfo).port}`));
+});
+
+handleScheme('test-picture', async () => ({
+  status: 200, headers: { 'content-type': 'image/svg+xml' }, body: Buffer.from(PICTURE),
+}));
+await application.start({ pagesFolder, sessions: [] });
+
+after(async () => {
+  await endAllBrowsers();
+  site.closeAllConnections();
+  site.close();
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+});
+
+function answer(request: IncomingMessage, response: ServerResponse): void {
+  if (request.url === '/silent') return;
+  if (request.url === '/moved') return void response.writeHead(302, { location: '/', 'set-cookie': 'moved=1' }).end();
+  if (request.url === '/sign-in') response.setHeader('set-cookie', 'user=jo');
+  response.setHeader('content-type', 'text/html');
+  response.end(`<title>Site</title><pre>${request.headers.accept}|${request.headers.cookie ?? 'no cookies'}</pre>`);
+}
+
+async function withWindow(options: WindowOptions, use: (window: AppWindow) => Promise<void>): Promise<void> {
+  const window = createWindow(options);
+  try {
+    await use(window);
+  } finally {
+    await window.close();
+  }
+  assert.equal(window.isDestroyed(), true);
+}
+
+test('an own page has its bridge, its pictures and the title of the window', async () => {
+  handleRequest('test:echo', (_sender, ...values) => values);
+  handleRequest('test:fail', () => { throw new Error('Nothing there.'); });
+  const told: unknown[] = [];
+  handleMessage('test:tell', (sender, ...values) => told.push(sender.frame, ...values));
+
+  await withWindow({ bridge: BRIDGE, show: false, title: 'Brindlemark' }, async window => {
+    await window.loadFile(page);
+    assert.deepEqual(await window.runScript('api.request("test:echo", 1, undefined, { a: [null] })'), [1, null, { a: [null] }]);
+    assert.equal(await window.runScript('api.request("test:echo", "ü".repeat(2e6)).then(([text]) => text.length)'), 2e6);
+    await assert.rejects(window.runScript('api.request("test:fail")'), { message: 'Nothing there.' });
+
+    await window.runScript('api.send("test:tell", "hello"); api.subscribe("test:news", (...news) => { window.news = news; })');
+    window.send('test:news', 'first', undefined);
+    assert.deepEqual(told, [{ isMain: true, url: pathToFileURL(page).href }, 'hello']);
+    assert.equal(await window.runScript('news.length + news[0] + news[1]'), '2firstundefined');
+    assert.deepEqual(await window.runScript('[document.title, document.images[0].naturalWidth]'), ['Brindlemark', 9]);
+  });
+});
+
+test('an own window stays on its page, and nothing but this page reaches the application', async () => {
+  await withWindow({ bridge: BRIDGE, show: false }, async window => {
+    await window.loadFile(page);
+    await window.runScript(`location.href = ${JSON.stringify(siteUrl)}`);
+    await window.runScript('document.links[0].click(); void window.open("other.html")', true);
+    const inFrame = await window.runScript(`new Promise(resolve => {
+      addEventListener('message', event => resolve(event.data));
+      const frame = document.body.appendChild(document.createElement('iframe'));
+      frame.srcdoc = '<script>parent.postMessage([typeof api, typeof brindlemarkPort], "*")</script>';
+    })`);
+    assert.deepEqual(inFrame, ['undefined', 'undefined']);
+    assert.equal(window.getUrl(), pathToFileURL(page).href);
+    await assert.rejects(window.load(siteUrl), /only its own pages/);
+
+    const own = pathToFileURL(page).href;
+    for (const [isMain, url, isAnswered] of [
+      [true, own, true],
+      [true, `${own}?a#b`, true],
+      [false, own, false],
+      [true, siteUrl, false],
+      [true, pathToFileURL(join(folder, 'other.html')).href, false],
+      [true, own.replace('index.html', '%2e%2e/other.html'), false],
+    ] as const) {
+      assert.equal(isOwnPage({ window, frame: { isMain, url } }), isAnswered, url);
+    }
+  });
+});
+
+test('a hidden worker draws frames, and no dialog halts it', async () => {
+  await withWindow({ session: 'persist:site', background: true }, async window => {
+    await window.load(siteUrl);
+    const frames = await window.runScript<number>(`new Promise(resolve => {
+      alert('Halt');
+      let frames = 0;
+      const draw = () => { frames += 1; requestAnimationFrame(draw); };
+      draw();
+      new IntersectionObserver(() => setTimeout(() => resolve(frames), 300)).observe(document.body);
+    })`);
+    assert.ok(frames > 3, `${frames} frames`);
+    assert.equal(window.isVisible(), false);
+  });
+});
+
+test('every wait for a page ends, with its reason', async () => {
+  await withWindow({ session: 'persist:site', background: true }, async window => {
+    const failures: string[] = [];
+    window.on('load-failed', ({ code }) => failures.push(code));
+    await assert.rejects(window.load('http://127.0.0.1:9/secret?token=1'), (error: LoadError) => {
+      return error.code === 'ERR_UNSAFE_PORT' && !error.message.includes('token');
+    });
+    await assert.rejects(window.load(`${siteUrl}/silent`, { timeoutMs: 200 }), { code: 'ERR_TIMED_OUT' });
+    await window.load(siteUrl);
+    assert.deepEqual(failures, ['ERR_UNSAFE_PORT', 'ERR_TIMED_OUT']);
+    await assert.rejects(window.runScript('new Promise(() => { location.reload(); })'));
+    await assert.rejects(window.runScript('null.x'), { name: 'TypeError', message: /^Cannot read prop/ });
+
+    const gone = new Promise(resolve => window.on('page-gone', resolve));
+    await assert.rejects(window.load('chrome://crash'));
+    await gone;
+    await assert.rejects(window.runScript('1'), /page crashed/);
+    await window.load(siteUrl);
+
+    const loading = assert.rejects(window.load(`${siteUrl}/silent`), /closed/);
+    await window.close();
+    await loading;
+    await assert.rejects(window.runScript('1'), /runScript: window closed/);
+  });
+});
+
+test('a session outlives its browser until it is cleared', async () => {
+  const readCookies = async (): Promise<string> => {
+    let text = '';
+    await withWindow({ session: 'persist:kept', background: true }, async window => {
+      const { body, url, status } = await window.fetch(`${siteUrl}/moved`, { headers: { Accept: 'text/test' } });
+      assert.deepEqual([status, url, window.getUrl()], [200, `${siteUrl}/`, '']);
+      text = /text\/test\|(.*)<\/pre>/.exec(body.toString())![1]!;
+    });
+    return text;
+  };
+  await withWindow({ session: 'persist:kept', background: true }, window => window.load(`${siteUrl}/sign-in`));
+  await endAllBrowsers();
+  assert.match(await readCookies(), /user=jo/);
+  await withWindow({ session: 'persist:kept', background: true }, async window => {
+    await window.load(siteUrl);
+    await window.runScript('localStorage.setItem("kept", "yes")');
+    await clearSession('persist:kept');
+    assert.deepEqual(await window.runScript('[document.cookie, localStorage.length]'), ['', 0]);
+  });
+  await clearSession('persist:kept');
+  assert.equal(await readCookies(), 'moved=1');
+});
+
+test('windows that a page may open close with it', async () => {
+  const openPopup = `(window.popup = window.open(${JSON.stringify(siteUrl)}, '', 'width=300,height=300')) !== null`;
+  for (const popups of ['allow', 'deny'] as const) {
+    await withWindow({ session: 'persist:site', title: 'Sign in', popups }, async window => {
+      await window.load(siteUrl);
+      await window.runScript(openPopup, true);
+      await sleep(500);
+      assert.equal(await window.runScript('Boolean(window.popup) && !popup.closed'), popups === 'allow');
+      assert.equal(await window.runScript('document.title'), 'Sign in');
+    });
+  }
+});

@@ -1,0 +1,292 @@
+import { EventEmitter } from 'node:events';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { pathToFileURL } from 'node:url';
+import { type BrowserProcess, acquireBrowser, releaseBrowser } from './browserProcess.ts';
+import type { DevtoolsSession } from './devtools.ts';
+import { findPrimaryDisplay, readDisplays } from './displays.ts';
+import { type MessagePort, connectBridge } from './messages.ts';
+import { type NativeWindow, type OpeningWindow, type WindowState, openNativeWindow } from './nativeWindow.ts';
+import { guardOwnPage, isOwnPageAddress } from './ownPages.ts';
+import { type PageLoading, followLoading } from './pageLoading.ts';
+import { runScript } from './pageScripts.ts';
+import { fetchInSession } from './sessionFetch.ts';
+import { allowPopups, closeTarget } from './targets.ts';
+import type { AppWindow, Bounds, Size, WindowEvents, WindowOptions } from './types.ts';
+import { applyWindowRules, keepTitle } from './windowRules.ts';
+
+const LOAD_TIMEOUT_MS = 90_000;
+const CLOSE_TIMEOUT_MS = 5000;
+const SETTLE_TIMEOUT_MS = 1000;
+const STATE_CHECK_MS = 1000;
+// A site that answers slowly: an empty window shows that something is going on.
+const LONGEST_UNSEEN_MS = 1000;
+const DEFAULT_SIZE: Size = { width: 1280, height: 860 };
+
+interface OpenWindow {
+  browser: BrowserProcess;
+  native: NativeWindow;
+  targetId: string;
+  page: DevtoolsSession;
+  loading: PageLoading;
+  port: MessagePort | null;
+}
+
+/** Each with whether it keeps the application running. */
+const windows = new Map<AppWindow, boolean>();
+const lifecycle = new EventEmitter<{ 'all-closed': [] }>();
+let lastId = 0;
+
+export function getWindows(): AppWindow[] {
+  return [...windows.keys()];
+}
+
+/** Calls the listener whenever a window has closed and no other is left but hidden workers. */
+export function onAllWindowsClosed(listener: () => void): void {
+  lifecycle.on('all-closed', listener);
+}
+
+export function createWindow(options: WindowOptions): AppWindow {
+  const session = options.session ?? '';
+  const isOwn = options.bridge !== undefined;
+  const events = new EventEmitter<WindowEvents>();
+  let state: WindowState = { bounds: { x: 0, y: 0, ...DEFAULT_SIZE, ...options.bounds }, isMinimized: false, isFullScreen: false };
+  let isVisible = options.show !== false && !options.background;
+  let isDestroyed = false;
+  let isChanging = false;
+  let isPainted = false;
+  let userAgent: string | null = null;
+  let current: OpenWindow | null = null;
+
+  const window: AppWindow = {
+    id: ++lastId,
+    session,
+    isDestroyed: () => isDestroyed,
+    isVisible: () => isVisible && !isDestroyed,
+    isMinimized: () => state.isMinimized,
+    isFullScreen: () => state.isFullScreen,
+    getBounds: () => ({ ...state.bounds }),
+    getUrl: () => current?.loading.getUrl() ?? '',
+    isLoading: () => !isDestroyed && (current === null || current.loading.isLoading()),
+
+    load,
+    loadFile: path => load(pathToFileURL(path).href),
+    stopLoading: () => command('stopLoading', ({ loading }) => loading.stop()),
+    runScript: (expression, userGesture = false) => {
+      return command('runScript', ({ page }) => runScript(page, expression, userGesture));
+    },
+    fetch: (url, request) => command('fetch', ({ browser }) => fetchInSession(browser, url, { ...request, userAgent })),
+    saveArchive: () => command('saveArchive', async ({ page }) => (await page.send('Page.captureSnapshot')).data),
+
+    getUserAgent: () => command('getUserAgent', async ({ browser }) => userAgent ?? browser.userAgent),
+    setUserAgent: wanted => command('setUserAgent', async ({ browser, page }) => {
+      // To name the browser's own one again would take away what else the browser tells about itself.
+      userAgent = wanted === browser.userAgent ? null : wanted;
+      await page.send('Emulation.setUserAgentOverride', { userAgent: userAgent ?? '' });
+    }),
+
+    show: () => show(true),
+    showInactive: () => show(false),
+    hide: () => {
+      isVisible = false;
+      return command('hide', async ({ native, page }) => {
+        await native.hide();
+        await emulateFocus(page, true);
+      });
+    },
+    focus: () => command('focus', ({ native }) => native.focus()),
+    restore: () => change('restore', native => native.restore(), ({ isMinimized }) => !isMinimized),
+    setFullScreen: wanted => {
+      return change('setFullScreen', native => native.setFullScreen(wanted), ({ isFullScreen }) => isFullScreen === wanted);
+    },
+    setBounds: wanted => change('setBounds', native => native.setBounds(wanted)),
+    setMinimumSize: size => change('setMinimumSize', native => native.setMinimumSize(size)),
+    setTitle: title => command('setTitle', ({ page }) => keepTitle(page, title)),
+    close,
+
+    send: (channel, ...payload) => current?.port?.push(channel, payload),
+    on: (event, listener) => {
+      // The emitter's own types can't follow an event name that is a type variable.
+      const untyped: EventEmitter = events;
+      untyped.on(event, listener);
+      return () => { untyped.off(event, listener); };
+    },
+  };
+
+  windows.set(window, !options.background);
+  const opening = open();
+  const gone = opening.then(({ page }) => page.closed, () => {}).then(forget);
+  return window;
+
+  async function open(): Promise<OpenWindow> {
+    const browser = await acquireBrowser(session);
+    try {
+      current = await prepare(browser, await openNativeWindow(browser, options));
+      void current.page.closed.then(() => releaseBrowser(session));
+    } catch (error) {
+      releaseBrowser(session);
+      throw error;
+    }
+    if (isVisible) showWhenPainted(current);
+    void watchState(current);
+    return current;
+  }
+
+  /** Everything that must stand before the first script of a page. */
+  async function prepare(browser: BrowserProcess, opening: OpeningWindow): Promise<OpenWindow> {
+    const { target } = opening;
+    const { page } = target;
+    const loading = followLoading(target, browser.placeholder, {
+      finished: () => events.emit('load-finished'),
+      failed: failure => events.emit('load-failed', failure),
+      painted: () => {
+        if (!isPainted) events.emit('ready-to-show');
+        isPainted = true;
+      },
+    });
+    page.on('Inspector.targetCrashed', () => events.emit('page-gone', 'crashed'));
+    if (options.popups === 'allow') await allowPopups(browser, target);
+    const [native, port] = await Promise.all([
+      opening.native,
+      options.bridge === undefined ? null : connectBridge(target, window, options.bridge),
+      isOwn ? guardOwnPage(page, () => loading.getWantedUrl() || browser.placeholder) : answerDialogs(page),
+      !options.background && applyWindowRules(page, options, toggleFullScreen),
+      page.send('Page.enable'),
+      page.send('Page.setLifecycleEventsEnabled', { enabled: true }),
+      page.send('Inspector.enable'),
+      emulateFocus(page, !isVisible),
+      target.start(),
+    ]);
+    state.bounds = await findPlace(browser, options);
+    await native.setBounds(state.bounds);
+    if (options.minimumSize) await native.setMinimumSize(options.minimumSize);
+    return { browser, native, targetId: target.id, page, loading, port };
+  }
+
+  async function command<T>(name: string, run: (opened: OpenWindow) => Promise<T>): Promise<T> {
+    const opened = await opening;
+    if (isDestroyed) throw new Error(`${name}: window closed`);
+    return run(opened);
+  }
+
+  async function load(url: string, { timeoutMs = LOAD_TIMEOUT_MS } = {}): Promise<void> {
+    if (isOwn && !isOwnPageAddress(url)) throw new Error('The application\'s own windows show only its own pages');
+    await command('load', async ({ page, loading }) => {
+      const isFirst = loading.getWantedUrl() === '';
+      await loading.load(url, timeoutMs);
+      // Else "back" would lead to the empty page that the window was opened with.
+      if (isFirst) await page.send('Page.resetNavigationHistory');
+    });
+  }
+
+  async function show(takesFocus: boolean): Promise<void> {
+    isVisible = true;
+    await command('show', async ({ native, page }) => {
+      await emulateFocus(page, false);
+      await native.show(takesFocus);
+    });
+  }
+
+  function showWhenPainted({ page }: OpenWindow): void {
+    const appear = (): void => {
+      clearTimeout(timer);
+      stopListening();
+      // It may have been hidden or closed meanwhile.
+      if (isVisible && !page.isClosed) show(true).catch(() => {});
+    };
+    const timer = setTimeout(appear, LONGEST_UNSEEN_MS);
+    const stopListening = window.on('ready-to-show', appear);
+  }
+
+  function toggleFullScreen(): void {
+    window.setFullScreen(!state.isFullScreen).catch(() => {});
+  }
+
+  /** The window system carries changes out in its own time: waits until the window is as wanted. */
+  async function change(
+    name: string, run: (native: NativeWindow) => Promise<void>, isDone: (state: WindowState) => boolean = () => true,
+  ): Promise<void> {
+    await command(name, async ({ native }) => {
+      isChanging = true;
+      try {
+        await run(native);
+        const end = Date.now() + SETTLE_TIMEOUT_MS;
+        let next = await native.readState();
+        while (!isDone(next) && Date.now() < end) {
+          await sleep(20);
+          next = await native.readState();
+        }
+        updateState(next);
+      } finally {
+        isChanging = false;
+      }
+    });
+  }
+
+  /** The browser tells nobody that the user has moved a window or left full screen. */
+  async function watchState({ native }: OpenWindow): Promise<void> {
+    while (!isDestroyed) {
+      await sleep(STATE_CHECK_MS, undefined, { ref: false });
+      if (!isVisible || isChanging) continue;
+      const next = await native.readState().catch(() => null);
+      if (next && !isChanging) updateState(next);
+    }
+  }
+
+  function updateState(next: WindowState): void {
+    const previous = state;
+    // Some systems put minimised windows aside.
+    state = next.isMinimized ? { ...next, bounds: previous.bounds } : next;
+    const isMoved = previous.bounds.x !== state.bounds.x || previous.bounds.y !== state.bounds.y;
+    if (previous.isFullScreen && !state.isFullScreen) events.emit('left-full-screen');
+    else if (isMoved && !state.isFullScreen) events.emit('moved');
+  }
+
+  async function close(): Promise<void> {
+    const opened = await opening.catch(() => null);
+    if (!opened || isDestroyed) return;
+    const { browser, targetId, page } = opened;
+    const isGone = (): Promise<boolean> => {
+      return Promise.race([gone.then(() => true), sleep(CLOSE_TIMEOUT_MS, false, { ref: false })]);
+    };
+    closeTarget(browser, targetId);
+    if (await isGone()) return;
+    // A page whose script never ends may not hear that it is to close.
+    page.send('Page.crash').catch(() => {});
+    closeTarget(browser, targetId);
+    if (await isGone()) return;
+    // The browser itself no longer answers.
+    await browser.end();
+    await gone;
+  }
+
+  function forget(): void {
+    isDestroyed = true;
+    current = null;
+    windows.delete(window);
+    events.emit('closed');
+    if (![...windows.values()].includes(true)) lifecycle.emit('all-closed');
+  }
+}
+
+/** In the middle of the main display, unless a place is wanted. */
+async function findPlace(browser: BrowserProcess, options: WindowOptions): Promise<Bounds> {
+  const { x, y, ...size } = { ...DEFAULT_SIZE, ...options.bounds };
+  if (x !== undefined && y !== undefined) return { x, y, ...size };
+  const { workArea } = findPrimaryDisplay(await readDisplays(browser));
+  return {
+    x: x ?? Math.round(workArea.x + Math.max(workArea.width - size.width, 0) / 2),
+    y: y ?? Math.round(workArea.y + Math.max(workArea.height - size.height, 0) / 2),
+    ...size,
+  };
+}
+
+/** Nobody sees the dialogs of a site, and each would halt its page for good. */
+async function answerDialogs(page: DevtoolsSession): Promise<void> {
+  page.on('Page.javascriptDialogOpening', ({ type }) => {
+    page.send('Page.handleJavaScriptDialog', { accept: type === 'alert' || type === 'beforeunload' }).catch(() => {});
+  });
+}
+
+async function emulateFocus(page: DevtoolsSession, isOn: boolean): Promise<void> {
+  await page.send('Emulation.setFocusEmulationEnabled', { enabled: isOn });
+}

@@ -1,0 +1,89 @@
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import { findBrowser } from '../app/src/platform/browserPath.ts';
+
+/** A program that a task needs on Linux, and the Debian package that brings it. */
+type Program = readonly [command: string, debianPackage: string];
+
+const VIRTUAL_DISPLAY: Program[] = [['Xvfb', 'xvfb'], ['openbox', 'openbox']];
+const KEY_RING: Program[] = [['dbus-run-session', 'dbus'], ['gnome-keyring-daemon', 'gnome-keyring']];
+
+export function requireBrowser(): void {
+  try {
+    findBrowser();
+  } catch (error) {
+    if (process.platform !== 'linux' || !installDebianPackages(['chromium'])) stop((error as Error).message);
+    findBrowser();
+  }
+}
+
+export function requireVirtualDisplay(): void {
+  requirePrograms(VIRTUAL_DISPLAY);
+}
+
+export function requireKeyRing(): void {
+  requirePrograms(KEY_RING);
+}
+
+/** What a program needs in its environment to show its windows. Without a display it gets one that nobody sees. */
+export async function useDisplay(): Promise<NodeJS.ProcessEnv> {
+  if (process.platform !== 'linux' || process.env.DISPLAY || process.env.WAYLAND_DISPLAY) return {};
+  requirePrograms(VIRTUAL_DISPLAY);
+  const { name } = await startVirtualDisplay();
+  console.log(`This computer has no display: Brindlemark runs on the virtual display ${name}.`);
+  return { DISPLAY: name };
+}
+
+/** Starts a display that nobody sees, with a window manager, and returns its name and how to end both. */
+export async function startVirtualDisplay(): Promise<{ name: string; stop: () => void }> {
+  const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1600x1000x24', '-nolisten', 'tcp'], {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
+  });
+  const name = await readDisplayName(server);
+  const windowManager = spawn('openbox', [], { stdio: 'ignore', env: { ...process.env, DISPLAY: name } });
+  const stopBoth = () => {
+    windowManager.kill();
+    server.kill();
+  };
+  process.once('exit', stopBoth);
+  return { name, stop: stopBoth };
+}
+
+function readDisplayName(server: ChildProcess): Promise<string> {
+  return new Promise((resolve, reject) => {
+    server.once('error', reject);
+    server.once('exit', code => reject(new Error(`The virtual display ended with code ${code}.`)));
+    (server.stdio[3] as NodeJS.ReadableStream).once('data', (data: Buffer) => resolve(`:${data.toString().trim()}`));
+  });
+}
+
+function requirePrograms(programs: Program[]): void {
+  const missing = programs.filter(([command]) => !isOnPath(command)).map(([, debianPackage]) => debianPackage);
+  if (missing.length > 0 && !installDebianPackages(missing)) {
+    stop(`Please install these packages first: ${missing.join(' ')}`);
+  }
+}
+
+function isOnPath(command: string): boolean {
+  return (process.env.PATH ?? '').split(delimiter).some(folder => existsSync(join(folder, command)));
+}
+
+/** Installs packages where that is possible without asking for a password. */
+function installDebianPackages(packages: string[]): boolean {
+  if (!isOnPath('apt-get')) return false;
+  const asRoot = process.getuid?.() === 0 ? [] : ['sudo', '-n'];
+  if (asRoot.length > 0 && spawnSync('sudo', ['-n', 'true']).status !== 0) return false;
+  console.log(`Installing ${packages.join(', ')}…`);
+  const run = (...command: string[]) => {
+    const [program, ...options] = [...asRoot, ...command];
+    return spawnSync(program!, options, { stdio: ['ignore', 'ignore', 'inherit'] }).status === 0;
+  };
+  run('apt-get', 'update', '-qq');
+  return run('env', 'DEBIAN_FRONTEND=noninteractive', 'apt-get', 'install', '-y', '-qq', '--no-install-recommends', ...packages);
+}
+
+function stop(message: string): never {
+  console.error(message);
+  process.exit(1);
+}
