@@ -1,0 +1,56 @@
+import { createWindow } from '../../platform/index.ts';
+import type { AppWindow, WindowOptions } from '../../platform/types.ts';
+import type { AgencyConfig } from '../../shared/agencies.ts';
+import { debug, info } from '../logger.ts';
+import { limitScripts, type ScrapeWindow } from '../scraper/scrapeWindow.ts';
+import { guardScripts } from './guardedScripts.ts';
+
+/** Whether the address is one that only a signed-in session reaches. */
+export function isAuthenticatedPage(agency: AgencyConfig, address: string): boolean {
+  if (!URL.canParse(address)) return false;
+  const { hostname, pathname } = new URL(address);
+  if (hostname !== agency.authenticatedHost) return false;
+  if (agency.authenticatedPath === undefined) return true;
+  return agency.authenticatedPathMode === 'exact'
+    ? pathname === agency.authenticatedPath
+    : pathname.endsWith(agency.authenticatedPath);
+}
+
+/** Opens a window on the agency's session, ready for its first load. */
+export async function createAgencyWindow(agency: AgencyConfig, options: WindowOptions): Promise<AppWindow> {
+  const window = createWindow({ ...options, session: agency.partition });
+  try {
+    await configureAgencyUserAgent(window, agency);
+    return window;
+  } catch (error) {
+    await window.close();
+    throw error;
+  }
+}
+
+export async function configureAgencyUserAgent(window: AppWindow, agency: AgencyConfig): Promise<void> {
+  if (!agency.useStandardUserAgent) {
+    info(`[${agency.id}] Standard user agent not enabled.`);
+    return;
+  }
+  const original = await window.getUserAgent();
+  const standard = toStandardUserAgent(original);
+  debug(`[${agency.id}] User agent before:`, original);
+  debug(`[${agency.id}] User agent after:`, standard);
+  await window.setUserAgent(standard);
+}
+
+/** Takes out what an ordinary browser does not send. */
+export function toStandardUserAgent(userAgent: string): string {
+  return userAgent.replace(/\s+pallorin\/[\d.]+/gi, '').trim();
+}
+
+export function createSessionCheckWindow(agency: AgencyConfig): Promise<AppWindow> {
+  return createAgencyWindow(agency, { background: true });
+}
+
+/** The window in which a run reads the agency. The caller closes it. */
+export async function createScrapeWindow(agency: AgencyConfig): Promise<ScrapeWindow> {
+  const window = await createAgencyWindow(agency, { background: true });
+  return guardScripts(limitScripts(window, agency.name), agency.id);
+}

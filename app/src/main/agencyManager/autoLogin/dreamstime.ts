@@ -1,0 +1,47 @@
+import { type PageTools, toFormScript, toInvalidScript } from './pageTools.ts';
+import type { Driver, FormAnswer } from './runner.ts';
+
+export const dreamstime: Driver = {
+  buildFormScript: (username, password) => toFormScript(takeStep, { shownBy: 'layoutBox' }, username, password),
+  invalidScript: toInvalidScript(
+    /incorrect|invalid|wrong|doesn.t match|not recognized|no account|does not match/i, '#loginfrm #pass',
+  ),
+  submitsBeforeCheck: 1,
+  settleMs: 6000,
+};
+
+/**
+ * The button does nothing before the site's own sign-in script has loaded, and that loads when the form first gets the
+ * focus, which a hidden window never has.
+ */
+function takeStep(page: PageTools, username: string, password: string): FormAnswer {
+  const challenge = 'iframe[src*="recaptcha" i][src*="bframe" i], iframe[src*="hcaptcha" i], '
+    + 'iframe[src*="captcha-delivery" i]';
+  if (page.hasLargeFrame(challenge)) return 'challenge';
+
+  const passwordField = page.findShown('#loginfrm #pass');
+  const usernameField = page.findShown('#loginfrm #uname');
+  if (!passwordField || !usernameField) return page.asksForCode() ? 'challenge' : 'unknown';
+  if (passwordField.dataset.vtFilled) return 'waiting';
+  if (!isReady(usernameField.dataset)) return 'opening';
+
+  page.fillBoth(usernameField, username, passwordField, password);
+  const submit = page.findShown('#loginfrm #loginbtn');
+  submit?.click();
+  return submit ? 'password' : 'unknown';
+
+  function isReady(marks: DOMStringMap): boolean {
+    const now = Date.now();
+    if (!marks.vtFocusAt) {
+      marks.vtFocusAt = String(now);
+      usernameField!.dispatchEvent(new FocusEvent('focusin', { bubbles: true }));
+      return false;
+    }
+    const isScriptLoaded = (performance.getEntriesByType('resource') as PerformanceResourceTiming[])
+      .some(({ name, responseEnd }) => name.includes('/pages/auth/login/login.js') && responseEnd > 0);
+    // Without the script it tries anyway after a while.
+    if (!isScriptLoaded) return now - Number(marks.vtFocusAt) >= 8000;
+    marks.vtReadyAt ??= String(now);
+    return now - Number(marks.vtReadyAt) >= 300;
+  }
+}

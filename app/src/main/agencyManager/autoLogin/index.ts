@@ -1,0 +1,41 @@
+import { clearSession } from '../../../platform/index.ts';
+import type { AgencyId, CredentialSaveResult, SessionResult } from '../../../shared/agencies.ts';
+import { getAgency } from '../../agencies.ts';
+import { type Credentials, getCredentials, saveCredentials } from '../credentialStore.ts';
+import { depositphotos } from './depositphotos.ts';
+import { dreamstime } from './dreamstime.ts';
+import { getty } from './getty.ts';
+import { pond5 } from './pond5.ts';
+import { type AutoLoginResult, type Driver, attemptAutoLogin as runDriver } from './runner.ts';
+import { shutterstock } from './shutterstock.ts';
+
+export const DRIVERS: { [Id in AgencyId]?: Driver } = { getty, shutterstock, pond5, depositphotos, dreamstime };
+
+export const AUTO_LOGIN_AGENCIES: ReadonlySet<AgencyId> = new Set(Object.keys(DRIVERS) as AgencyId[]);
+
+export async function attemptAutoLogin(agencyId: AgencyId, credentials: Credentials): Promise<AutoLoginResult> {
+  const driver = DRIVERS[agencyId];
+  if (!driver) return { status: 'error', message: 'Automatic login is not supported for this agency yet.' };
+  return runDriver(agencyId, credentials, driver);
+}
+
+export async function autoLoginWithStored(agencyId: AgencyId): Promise<AutoLoginResult> {
+  const credentials = await getCredentials(agencyId);
+  return credentials ? attemptAutoLogin(agencyId, credentials) : { status: 'noCredentials' };
+}
+
+/** Saves the details only after a sign-in: with them, or by the user when the site asks for more. */
+export async function verifyAndStoreCredentials(
+  agencyId: AgencyId, username: string, password: string, signInByHand: () => Promise<SessionResult>,
+): Promise<CredentialSaveResult> {
+  // In a session that is still signed in any details would pass.
+  await clearSession(getAgency(agencyId).partition);
+  const attempt = await attemptAutoLogin(agencyId, { username, password });
+  if (attempt.status === 'error') return { success: false, status: 'error', message: attempt.message };
+  if (attempt.status === 'invalid') return { success: false, status: 'invalid' };
+
+  const isVerified = attempt.status === 'ok';
+  if (!isVerified && !(await signInByHand()).success) return { success: false, status: 'cancelled' };
+  await saveCredentials(agencyId, username, password);
+  return { success: true, status: isVerified ? 'verified' : 'verifiedWithUser' };
+}

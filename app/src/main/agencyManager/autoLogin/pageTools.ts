@@ -1,0 +1,101 @@
+import type { FormAnswer } from './runner.ts';
+
+export interface PageOptions {
+  /** How the site hides what is not in use: out of the layout, or only out of the offset tree. */
+  shownBy: 'layoutBox' | 'offsetParent';
+  /** Texts of the site's own, besides the usual ones, with which it asks for a second sign-in step. */
+  codeTexts?: string[];
+}
+
+export type PageTools = ReturnType<typeof createPageTools>;
+
+/** A step of the sign-in, carried out in the page. */
+type FormScript = (page: PageTools, username: string, password: string) => FormAnswer;
+
+/**
+ * The text that runs the step in the page. The functions travel as text: they may use the page and their arguments,
+ * and nothing else from around them.
+ */
+export function toFormScript(step: FormScript, options: PageOptions, username: string, password: string): string {
+  // Some compilers mark the functions in their output with `__name`.
+  return `(() => {
+    'use strict';
+    const __name = target => target;
+    const page = (${createPageTools})(${JSON.stringify(options)});
+    return (${step})(page, ${JSON.stringify(username)}, ${JSON.stringify(password)});
+  })()`;
+}
+
+/** The text that tells whether the page says that the details are wrong while their form is still there. */
+export function toInvalidScript(texts: RegExp, formField: string): string {
+  return `${texts}.test(document.body?.innerText ?? '') && document.querySelector(${JSON.stringify(formField)}) !== null`;
+}
+
+/** Runs in the page. */
+function createPageTools({ shownBy, codeTexts = [] }: PageOptions) {
+  function isShown(element: HTMLElement): boolean {
+    const isLaidOut = shownBy === 'offsetParent' ? element.offsetParent !== null : element.getClientRects().length > 0;
+    return isLaidOut && !(element as HTMLInputElement).disabled;
+  }
+
+  function findAllShown<E extends HTMLElement = HTMLElement>(selector: string, scope: ParentNode = document): E[] {
+    return [...scope.querySelectorAll<E>(selector)].filter(isShown);
+  }
+
+  function findShownByText(selector: string, text: RegExp, scope?: ParentNode): HTMLElement | undefined {
+    return findAllShown(selector, scope).find(element => text.test((element.textContent ?? '').trim()));
+  }
+
+  function fill(field: HTMLInputElement, value: string): void {
+    field.focus();
+    // The page's framework may have put a setter of its own on the field.
+    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')!.set!.call(field, value);
+    field.dispatchEvent(new Event('input', { bubbles: true }));
+    field.dispatchEvent(new Event('change', { bubbles: true }));
+  }
+
+  return {
+    findShown: <E extends HTMLElement = HTMLInputElement>(selector: string, scope?: ParentNode): E | undefined => {
+      return findAllShown<E>(selector, scope)[0];
+    },
+
+    findShownByText,
+
+    /** A challenge that the user can see. Ordinary pages hold small invisible ones. */
+    hasLargeFrame: (selector: string): boolean => {
+      return [...document.querySelectorAll(selector)].some(frame => {
+        const { width, height } = frame.getBoundingClientRect();
+        return width > 50 && height > 50;
+      });
+    },
+
+    asksForCode: (): boolean => {
+      const text = (document.body?.innerText ?? '').toLowerCase();
+      const usual = ['verification code', 'two-step', '2-step', 'authenticator', 'one-time', 'enter the code'];
+      return [...usual, ...codeTexts].some(part => text.includes(part));
+    },
+
+    fill,
+
+    /** Marks the form, so that later polls leave it alone. */
+    fillBoth: (usernameField: HTMLInputElement, username: string, passwordField: HTMLInputElement, password: string): void => {
+      passwordField.dataset.vtFilled = '1';
+      fill(usernameField, username);
+      fill(passwordField, password);
+    },
+
+    /** Presses the control that brings up the sign-in form, but only once on a page. */
+    openOnce: (text: RegExp): boolean => {
+      const control = findShownByText('button, a', text);
+      if (!control || document.body.dataset.vtOpened) return false;
+      document.body.dataset.vtOpened = '1';
+      control.click();
+      return true;
+    },
+
+    pressEnter: (field: HTMLInputElement): void => {
+      const enter = { key: 'Enter', code: 'Enter', keyCode: 13, bubbles: true };
+      field.dispatchEvent(new KeyboardEvent('keydown', enter));
+    },
+  };
+}

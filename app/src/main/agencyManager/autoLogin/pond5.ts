@@ -1,0 +1,41 @@
+import { type PageTools, toFormScript, toInvalidScript } from './pageTools.ts';
+import type { Driver, FormAnswer } from './runner.ts';
+
+export const pond5: Driver = {
+  buildFormScript: (username, password) => {
+    return toFormScript(takeStep, { shownBy: 'layoutBox', codeTexts: ['verify it'] }, username, password);
+  },
+  invalidScript: toInvalidScript(
+    /incorrect|invalid|wrong|doesn.t match|not recognized|unable to log in|no account|try again|does not match/i,
+    'input[type=password]',
+  ),
+  submitsBeforeCheck: 1,
+  // A successful sign-in leaves its dialog standing for long.
+  settleMs: 12_000,
+};
+
+/** The sign-in is a dialog over the site's pages, and its fields are in no form. */
+function takeStep(page: PageTools, username: string, password: string): FormAnswer {
+  const challenge = 'iframe[src*="captcha-delivery" i], iframe[src*="datadome" i], '
+    + 'iframe[src*="recaptcha" i][src*="bframe" i]';
+  if (page.hasLargeFrame(challenge)) return 'challenge';
+
+  const passwordField = page.findShown('input[type=password]');
+  const usernameField = page.findShown(
+    '#inputLoginModalLogin, input[type=email], input[autocomplete=username], input[type=text]:not([id*=search i])',
+  );
+  if (passwordField && usernameField) {
+    if (passwordField.dataset.vtFilled) return 'waiting';
+    page.fillBoth(usernameField, username, passwordField, password);
+    const dialog = passwordField.closest('.LoginModal, #loginSignupLightbox, form, [role=dialog]') ?? document;
+    // The dialog's tabs have a "Log In" too.
+    const submit = dialog.querySelector<HTMLElement>('.LoginModal-mainButton')
+      ?? page.findShownByText('button:not([class*=switchTab i], [class*=switchTab i] *)', /^log in$/i, dialog);
+    if (submit) submit.click();
+    else page.pressEnter(passwordField);
+    return 'password';
+  }
+
+  if (page.asksForCode()) return 'challenge';
+  return page.openOnce(/^log in$/i) ? 'opening' : 'unknown';
+}

@@ -1,0 +1,146 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+
+import type { AppWindow } from '../../../platform/types.ts';
+import type { AgencyConfig, AgencyId } from '../../../shared/agencies.ts';
+import { getAgency } from '../../agencies.ts';
+import { getAgencyDomains } from '../../agencyDomains.ts';
+import { debug } from '../../logger.ts';
+import { limitScripts, type ScrapeWindow } from '../../scraper/scrapeWindow.ts';
+import { createAgencyWindow, isAuthenticatedPage } from '../agencyWindows.ts';
+import type { Credentials } from '../credentialStore.ts';
+
+/** What a form script found in the page, and what it did there. */
+export type FormAnswer =
+  /** Something that only the user can answer. */
+  | 'challenge'
+  /** It sent the user name, or the password. */
+  | 'username' | 'password'
+  /** The form on this page has been sent before. */
+  | 'waiting'
+  /** It did something that makes the form appear or work. */
+  | 'opening'
+  | 'unknown';
+
+/** How the runner signs in to one agency. */
+export interface Driver {
+  /** The page script of every poll: it takes the next step that the page offers and returns a `FormAnswer`. */
+  buildFormScript(username: string, password: string): string;
+  /** The page script that tells whether the page rejects the details. */
+  invalidScript: string;
+  /** How many forms must have been sent before a page that still shows one is judged. Default 2. */
+  submitsBeforeCheck?: number;
+  /** How long the site may take to answer the last of them. Default 3000. */
+  settleMs?: number;
+}
+
+export type AutoLoginResult =
+  /** `needsUser`: the site asks for more than the details can answer, or decides nothing. */
+  | { status: 'ok' | 'invalid' | 'needsUser' | 'noCredentials' }
+  | { status: 'error'; message: string };
+
+const STEP_TIMEOUT_MS = 20_000;
+const POLL_MS = 500;
+/** How long a signed-in page must hold: sites redirect slowly. */
+const STABLE_MS = 2000;
+
+const MARK_FORMS_AS_SENT = `document.querySelectorAll('input').forEach(field => { field.dataset.vtFilled = '1'; })`;
+
+const TIMING = { stepTimeoutMs: STEP_TIMEOUT_MS, pollMs: POLL_MS, stableMs: STABLE_MS };
+
+/** Signs in with these details in a hidden window. Never rejects. */
+export async function attemptAutoLogin(
+  agencyId: AgencyId, credentials: Credentials, driver: Driver, timing = TIMING,
+): Promise<AutoLoginResult> {
+  let window: AppWindow | undefined;
+  try {
+    const agency = getAgency(agencyId);
+    window = await createAgencyWindow(agency, { background: true });
+    await window.load(agency.loginUrl);
+    return await signIn(limitScripts(window, agency.name, timing.stepTimeoutMs), agency, credentials, driver, timing);
+  } catch (error) {
+    const { message } = error as Error;
+    debug(`[${agencyId}] Auto login failed:`, message);
+    return { status: 'error', message };
+  } finally {
+    await window?.close();
+  }
+}
+
+async function signIn(
+  window: ScrapeWindow, agency: AgencyConfig, { username, password }: Credentials, driver: Driver, timing: typeof TIMING,
+): Promise<AutoLoginResult> {
+  const { submitsBeforeCheck = 2, settleMs = 3000 } = driver;
+  const formScript = driver.buildFormScript(username, password);
+  const startedAt = Date.now();
+  const traceAddress = createTrace(agency.id, startedAt);
+  const traceStep = createTrace(agency.id, startedAt);
+  let submits = 0;
+  let lastSubmitAt = 0;
+  let hasFollowedLanding = false;
+  let signedInSince: number | null = null;
+
+  for (; Date.now() - startedAt < 3 * timing.stepTimeoutMs; await sleep(timing.pollMs)) {
+    if (window.isDestroyed()) return { status: 'error', message: 'Login window closed.' };
+    const address = window.getUrl();
+    traceAddress('at', address);
+    if (address === '') throw new Error(`${agency.name}: the page after the sign-in form could not be loaded`);
+    if (isAuthenticatedPage(agency, address)) {
+      signedInSince ??= Date.now();
+      if (Date.now() - signedInSince >= timing.stableMs) return { status: 'ok' };
+      continue;
+    }
+    signedInSince = null;
+    if (hasStrayed(address)) {
+      await window.load(agency.checkUrl).catch(() => {});
+      continue;
+    }
+
+    // A form that comes back may not have been ready the first time. Sending the details ever again locks the account.
+    const nextStep = submits > submitsBeforeCheck ? `(${MARK_FORMS_AS_SENT}, ${formScript})` : formScript;
+    const answer = await window.runScript<FormAnswer>(onlyOnOwnPage(agency.id, nextStep)).catch(ignoreLeftPage);
+    traceStep(`step=${answer}`, address);
+    if (answer === 'challenge') return { status: 'needsUser' };
+    if (answer === 'username' || answer === 'password') {
+      submits += 1;
+      lastSubmitAt = Date.now();
+    } else if (submits >= submitsBeforeCheck && Date.now() - lastSubmitAt > settleMs) {
+      const isInvalid = await window.runScript<boolean>(driver.invalidScript).catch(() => false);
+      return { status: isInvalid ? 'invalid' : 'needsUser' };
+    }
+  }
+  return { status: 'needsUser' };
+
+  /** Whether the site ended beside the signed-in page. Before a form was sent, its landing page counts only once. */
+  function hasStrayed(address: string): boolean {
+    const { hostname, pathname } = new URL(address);
+    if (agency.redirectErrorPaths?.includes(pathname) && (!hasFollowedLanding || submits > 0)) {
+      hasFollowedLanding = true;
+      return true;
+    }
+    return agency.redirectHosts?.includes(hostname) ?? false;
+  }
+}
+
+/** The details go only into secure pages of the agency's own. Checked in the page, which can change at any moment. */
+function onlyOnOwnPage(agencyId: AgencyId, script: string): string {
+  const domains = JSON.stringify(getAgencyDomains(agencyId));
+  const isOwnPage = `isSecureContext && ${domains}.some(domain => ('.' + location.hostname).endsWith('.' + domain))`;
+  return `${isOwnPage} ? ${script} : 'unknown'`;
+}
+
+/** The site may go on to its next page while the script runs. */
+function ignoreLeftPage(error: Error): FormAnswer {
+  if (/navigated|context/i.test(error.message)) return 'unknown';
+  throw error;
+}
+
+/** Prints where the attempt stands whenever that has changed. Only paths: the rest of an address can hold secrets. */
+function createTrace(agencyId: AgencyId, startedAt: number): (event: string, address: string) => void {
+  let lastLine = '';
+  return (event, address) => {
+    const line = `${event} ${URL.canParse(address) ? new URL(address).pathname : '?'}`;
+    if (line === lastLine) return;
+    lastLine = line;
+    debug(`[${agencyId}] Auto login:`, line, `(+${Math.floor((Date.now() - startedAt) / 1000)}s)`);
+  };
+}

@@ -1,0 +1,35 @@
+import { type PageTools, toFormScript, toInvalidScript } from './pageTools.ts';
+import type { Driver, FormAnswer } from './runner.ts';
+
+export const shutterstock: Driver = {
+  buildFormScript: (username, password) => {
+    return toFormScript(takeStep, { shownBy: 'offsetParent', codeTexts: ['verify it'] }, username, password);
+  },
+  invalidScript: toInvalidScript(
+    /incorrect|invalid|wrong|doesn.t match|not recognized|unable to (log|sign) in|no account|try again/i,
+    'input[type=password]',
+  ),
+  submitsBeforeCheck: 1,
+  // A successful sign-in leaves its form standing for long.
+  settleMs: 12_000,
+};
+
+function takeStep(page: PageTools, username: string, password: string): FormAnswer {
+  const challenge = 'iframe[src*="captcha-delivery" i], iframe[src*="datadome" i], '
+    + 'iframe[src*="recaptcha" i][src*="bframe" i]';
+  if (page.hasLargeFrame(challenge)) return 'challenge';
+
+  const passwordField = page.findShown('input[type=password]');
+  const usernameField = page.findShown(
+    'input[type=email], input[autocomplete=username], input[name*=user i], input[name*=email i], '
+    + 'input[id*=user i], input[id*=email i], input[type=text]',
+  );
+  if (!passwordField || !usernameField) return page.asksForCode() ? 'challenge' : 'unknown';
+  if (passwordField.dataset.vtFilled) return 'waiting';
+
+  page.fillBoth(usernameField, username, passwordField, password);
+  const form = passwordField.form ?? usernameField.form ?? document;
+  const submit = form.querySelector<HTMLElement>('button[type=submit], input[type=submit]');
+  (submit ?? page.findShownByText('button', /log in|sign in/i))?.click();
+  return 'password';
+}

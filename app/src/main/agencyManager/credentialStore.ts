@@ -1,0 +1,70 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+
+import { secretStorage } from '../../platform/secretStorage.ts';
+import { getUserDataFolder } from '../../platform/userData.ts';
+import type { AgencyId, CredentialStatus } from '../../shared/agencies.ts';
+import { replaceFile } from '../files.ts';
+
+export interface Credentials {
+  username: string;
+  password: string;
+}
+
+type StoredEntries = Record<string, Partial<Credentials> | null | undefined>;
+
+const OWNER_ONLY = 0o600;
+
+export function isEncryptionAvailable(): Promise<boolean> {
+  return secretStorage.isAvailable();
+}
+
+export async function saveCredentials(agencyId: AgencyId, username: string, password: string): Promise<void> {
+  if (!(await isEncryptionAvailable())) throw new Error('Secure storage is not available on this computer.');
+  if (!username.trim() || !password) throw new Error('Username and password are required.');
+  const encrypted = await secretStorage.encrypt(password);
+  // Read after the last wait, so that two saves at once keep each other's entries.
+  const entries = readEntries();
+  entries[agencyId] = { username: username.trim(), password: encrypted.toString('base64') };
+  writeEntries(entries);
+}
+
+/** For the main process only. Null: nothing is saved, or it cannot be decrypted. */
+export async function getCredentials(agencyId: AgencyId): Promise<Credentials | null> {
+  const { username, password } = readEntries()[agencyId] ?? {};
+  if (!username || !password) return null;
+  try {
+    return { username, password: await secretStorage.decrypt(Buffer.from(password, 'base64')) };
+  } catch {
+    return null;
+  }
+}
+
+export function getCredentialSummary(agencyId: AgencyId): Omit<CredentialStatus, 'supported'> {
+  const { username, password } = readEntries()[agencyId] ?? {};
+  return { hasCredentials: Boolean(username && password), username: username ?? '' };
+}
+
+export function deleteCredentials(agencyId: AgencyId): void {
+  const entries = readEntries();
+  if (!Object.hasOwn(entries, agencyId)) return;
+  delete entries[agencyId];
+  writeEntries(entries);
+}
+
+function getFilePath(): string {
+  return join(getUserDataFolder(), 'agency-credentials.json');
+}
+
+function readEntries(): StoredEntries {
+  try {
+    const entries: unknown = JSON.parse(readFileSync(getFilePath(), 'utf8'));
+    return typeof entries === 'object' && entries !== null && !Array.isArray(entries) ? (entries as StoredEntries) : {};
+  } catch {
+    return {};
+  }
+}
+
+function writeEntries(entries: StoredEntries): void {
+  replaceFile(getFilePath(), JSON.stringify(entries), OWNER_ONLY);
+}

@@ -1,0 +1,17 @@
+import type { AgencyId, AgencyTable, RuntimeState, ScrapeResult } from '../../shared/agencies.ts';
+import { getAgencies } from '../agencies.ts';
+import { getRuntimeState } from '../agencyState.ts';
+import { scrapeAgencyUnlocked } from './refreshRun.ts';
+import { runAgencyTask } from './taskQueue.ts';
+
+export { loginAgency, logoutAgency } from './login.ts';
+export { checkAgencySession } from './sessionCheck.ts';
+
+export function getAgencyStates(): { agencies: AgencyTable; runtimeState: RuntimeState } {
+  return { agencies: getAgencies(), runtimeState: getRuntimeState() };
+}
+
+/** Refreshes the agency as soon as nothing else uses its session. */
+export function scrapeAgency(agencyId: AgencyId): Promise<ScrapeResult> {
+  return runAgencyTask(agencyId, 'earnings', () => scrapeAgencyUnlocked(agencyId));
+}

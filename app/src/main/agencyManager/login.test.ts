@@ -1,0 +1,38 @@
+import assert from 'node:assert/strict';
+import { mock, test } from 'node:test';
+
+import type { AppWindow } from '../../platform/types.ts';
+import { getAgency } from '../agencies.ts';
+import { waitForSuccessfulLogin } from './login.ts';
+
+const pond5 = getAgency('pond5');
+const SIGNED_IN = 'https://www.pond5.com/es/my-recent-sales';
+const SIGN_IN_PAGE = 'https://www.pond5.com/';
+const STRAY = 'https://www.pond5.com/null';
+const TIMING = { intervalMs: 1, stableMs: 0, timeoutMs: 60_000 };
+
+/** A window that stands on the next of the addresses at every look, and stays on the last. */
+function visit(addresses: string[]) {
+  const loads: string[] = [];
+  const window: Partial<AppWindow> = {
+    isDestroyed: () => false,
+    getUrl: () => (addresses.length > 1 ? addresses.shift()! : addresses[0]!),
+    load: async url => void loads.push(url),
+    on: () => () => {},
+  };
+  return { window: window as AppWindow, loads, left: addresses };
+}
+
+test('only a signed-in page that stays counts, and a sign-in that strays is led back once', async () => {
+  mock.method(console, 'log', () => {});
+  const { window, loads, left } = visit([STRAY, STRAY, SIGNED_IN, SIGN_IN_PAGE, SIGNED_IN, SIGNED_IN, 'not looked at']);
+  await waitForSuccessfulLogin(window, pond5, TIMING);
+  assert.deepEqual(loads, [pond5.checkUrl]);
+  assert.deepEqual(left, ['not looked at']);
+});
+
+test('a user who does nothing ends the sign-in', async () => {
+  const { window } = visit([SIGN_IN_PAGE]);
+  const message = 'Login for Pond 5 timed out after 2 minutes.';
+  await assert.rejects(waitForSuccessfulLogin(window, pond5, { ...TIMING, timeoutMs: 20 }), { message });
+});

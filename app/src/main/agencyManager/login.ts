@@ -1,0 +1,138 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+
+import { clearSession } from '../../platform/index.ts';
+import type { AppWindow } from '../../platform/types.ts';
+import type { AgencyConfig, AgencyId, SessionResult } from '../../shared/agencies.ts';
+import { getAgency } from '../agencies.ts';
+import { getAgencyState, updateAgencyState } from '../agencyState.ts';
+import { debug, error as logError, info, redactUrl } from '../logger.ts';
+import { t } from '../translations.ts';
+import { createAgencyWindow, isAuthenticatedPage } from './agencyWindows.ts';
+import { autoLoginWithStored } from './autoLogin/index.ts';
+import { deleteCredentials } from './credentialStore.ts';
+
+export const LOGIN_CHECK_INTERVAL_MS = 500;
+/** Sites redirect slowly after a sign-in: a signed-in page counts when it has stayed this long. */
+export const LOGIN_SUCCESS_STABLE_MS = 2000;
+export const LOGIN_TIMEOUT_MS = 120_000;
+
+/** The window was there, but the user closed it or let the time run out. */
+class LoginNotCompletedError extends Error {}
+
+const TIMING = { intervalMs: LOGIN_CHECK_INTERVAL_MS, stableMs: LOGIN_SUCCESS_STABLE_MS, timeoutMs: LOGIN_TIMEOUT_MS };
+
+/** Signs in with the saved details, else lets the user do it in a window. */
+export async function loginAgency(
+  agencyId: AgencyId, preserveEnabledOnFailure = false, { skipStored = false }: { skipStored?: boolean } = {},
+): Promise<SessionResult> {
+  const agency = getAgency(agencyId);
+  const wasEnabled = getAgencyState(agencyId).enabled;
+  try {
+    const isSignedIn = !skipStored && (await autoLoginWithStored(agencyId)).status === 'ok';
+    if (!isSignedIn) await loginByHand(agency);
+  } catch (error) {
+    logError(`[${agencyId}] Login failed:`, (error as Error).message);
+    const text = error instanceof LoginNotCompletedError ? 'credentials.result.cancelled' : 'login.failedMessage';
+    return {
+      success: false,
+      sessionValid: false,
+      message: t(text, { agency: agency.name }),
+      state: updateAgencyState(agencyId, { enabled: preserveEnabledOnFailure && wasEnabled, status: 'loggedOut' }),
+      error: (error as Error).message,
+    };
+  }
+  info(`[${agencyId}] Login successful.`);
+  return { success: true, sessionValid: true, state: updateAgencyState(agencyId, { enabled: true, status: 'loggedIn' }) };
+}
+
+/** Forgets everything that the agency's site has stored, and the saved details. */
+export async function logoutAgency(agencyId: AgencyId): Promise<SessionResult> {
+  const agency = getAgency(agencyId);
+  await clearSession(agency.partition);
+  deleteCredentials(agencyId);
+  const state = updateAgencyState(agencyId, { enabled: false, status: 'loggedOut' });
+  return { success: true, message: t('logout.completedMessage', { agency: agency.name }), state };
+}
+
+export function createLoginWindow(agency: AgencyConfig): Promise<AppWindow> {
+  return createAgencyWindow(agency, {
+    bounds: { width: 1200, height: 850 },
+    minimumSize: { width: 900, height: 650 },
+    maximizable: false,
+    title: t('login.oneTimeTitle', { agency: agency.name }),
+    // Signing in through another service needs them.
+    popups: 'allow',
+  });
+}
+
+async function loginByHand(agency: AgencyConfig): Promise<void> {
+  const window = await createLoginWindow(agency);
+  try {
+    await window.load(agency.loginUrl);
+    await waitForSuccessfulLogin(window, agency);
+  } finally {
+    await window.close();
+  }
+}
+
+/** Resolves when the window has stayed on a signed-in page; rejects when the user closes it or the time is up. */
+export async function waitForSuccessfulLogin(window: AppWindow, agency: AgencyConfig, timing = TIMING): Promise<void> {
+  const end = new AbortController();
+  const closed = new Promise<never>((_, reject) => {
+    const cancel = () => reject(new LoginNotCompletedError(`Login for ${agency.name} was cancelled before login completed.`));
+    end.signal.addEventListener('abort', window.on('closed', cancel));
+  });
+  const timeout = sleep(timing.timeoutMs, undefined, { signal: end.signal }).then(() => {
+    throw new LoginNotCompletedError(`Login for ${agency.name} timed out after 2 minutes.`);
+  });
+  try {
+    await Promise.race([watchForLogin(window, agency, timing, end.signal), closed, timeout]);
+  } finally {
+    end.abort();
+  }
+}
+
+async function watchForLogin(
+  window: AppWindow, agency: AgencyConfig, { intervalMs, stableMs }: typeof TIMING, signal: AbortSignal,
+): Promise<void> {
+  let hasRecovered = false;
+  let signedInSince: number | null = null;
+  for (;;) {
+    await sleep(intervalMs, undefined, { signal });
+    if (window.isDestroyed()) {
+      throw new LoginNotCompletedError(`Login window for ${agency.name} was closed before login completed.`);
+    }
+    const address = window.getUrl();
+    if (await redirectIfNeeded(window, agency, address, hasRecovered)) {
+      hasRecovered = true;
+      signedInSince = null;
+    } else if (!isAuthenticatedPage(agency, address)) {
+      signedInSince = null;
+    } else if (signedInSince === null) {
+      signedInSince = Date.now();
+      info(`[${agency.id}] Authenticated page detected. Waiting for stability:`, redactUrl(address));
+    } else if (Date.now() - signedInSince >= stableMs) {
+      info(`[${agency.id}] Login successful:`, redactUrl(address));
+      return;
+    }
+  }
+}
+
+/** Some sites end a successful sign-in beside the signed-in page. Resolves to whether the check page was loaded instead. */
+export async function redirectIfNeeded(
+  window: AppWindow, agency: AgencyConfig, address: string, hasRecovered: boolean,
+): Promise<boolean> {
+  if (hasRecovered) return false;
+  try {
+    const { hostname, pathname } = new URL(address);
+    const isStray = agency.redirectHosts?.includes(hostname)
+      || (hostname === agency.authenticatedHost && agency.redirectErrorPaths?.includes(pathname));
+    if (!isStray) return false;
+    debug(`[${agency.id}] Redirecting from:`, redactUrl(address));
+    await window.load(agency.checkUrl);
+    return true;
+  } catch (error) {
+    debug(`[${agency.id}] Redirect recovery failed:`, (error as Error).message);
+    return false;
+  }
+}

@@ -1,0 +1,100 @@
+import { getWindows } from '../../platform/index.ts';
+import type { AgencyId, AgencyProgress } from '../../shared/agencies.ts';
+import { push } from '../ipc/channel.ts';
+
+/** A step of a run and its share of the bar, in any unit. */
+export type Stage = readonly [name: string, weight: number];
+
+export type ProgressSender = (agencyId: AgencyId, progress: AgencyProgress | null) => void;
+
+type ProgressOptions = { stages: readonly Stage[] } | { assets: boolean; statuses?: boolean };
+
+export interface ProgressReporter {
+  /** Says which stage the run is in and, where it can tell, how far. A stage that the run does not have is ignored. */
+  (stage: string, current?: number | null, total?: number | null): void;
+  /** Takes out a stage that turned out not to apply; those after it share its part of the bar. */
+  drop(stage: string): void;
+  /** The stages with their shares in percent. */
+  stages(): Stage[];
+}
+
+const PLANS = {
+  full: [
+    ['session', 3], ['summary', 3], ['portfolio', 4], ['assets', 62], ['statuses', 8], ['earnings', 15],
+    ['finishing', 5],
+  ],
+  earningsOnly: [['session', 8], ['summary', 8], ['statuses', 14], ['earnings', 60], ['finishing', 10]],
+} satisfies Record<string, Stage[]>;
+
+export function createProgressReporter(
+  agencyId: AgencyId, options: ProgressOptions, send: ProgressSender = sendToEveryWindow,
+): ProgressReporter {
+  let stages = scaleTo(100, 'stages' in options ? options.stages : choosePlan(options));
+  let highest = 0;
+  let reached = -1;
+
+  function report(stage: string, current?: number | null, total?: number | null): void {
+    const position = findStage(stage);
+    if (position === -1) return;
+    reached = Math.max(reached, position);
+    const count = toFiniteNumber(current);
+    const goal = toFiniteNumber(total);
+    const isMeasured = count !== null && goal !== null && goal > 0;
+    const fraction = isMeasured ? Math.min(Math.max(count / goal, 0), 1) : 0;
+    const percent = sumWeights(stages.slice(0, position)) + stages[position]![1] * fraction;
+    highest = Math.max(highest, Math.round(percent));
+    send(agencyId, { stage, current: count, total: isMeasured ? goal : null, percent: highest });
+  }
+
+  function drop(stage: string): void {
+    const position = findStage(stage);
+    if (position <= reached) return;
+    const before = stages.slice(0, position);
+    stages = [...before, ...scaleTo(100 - sumWeights(before), stages.slice(position + 1))];
+  }
+
+  function findStage(stage: string): number {
+    return stages.findIndex(([name]) => name === stage);
+  }
+
+  return Object.assign(report, { drop, stages: () => [...stages] });
+}
+
+/** Ends the agency's bar. */
+export function clearAgencyProgress(agencyId: AgencyId, send: ProgressSender = sendToEveryWindow): void {
+  send(agencyId, null);
+}
+
+export function getGettyStages(
+  { profileLogin, earnings, statusOnly = false }: { profileLogin: boolean; earnings: boolean; statusOnly?: boolean },
+): Stage[] {
+  if (statusOnly) return [['session', 4], ['batches', 40], ['processing', 5], ['finishing', 5]];
+  return [
+    ...(profileLogin ? [['summary', 5] as const] : []),
+    ['portfolio', 3], ['assets', 20], ['session', 4], ['batches', 40], ['processing', 5],
+    ...(earnings ? [['earnings', 10] as const] : []),
+    ['reconcile', 8], ['finishing', 5],
+  ];
+}
+
+export function sendToEveryWindow(agencyId: AgencyId, progress: AgencyProgress | null): void {
+  for (const window of getWindows()) push(window, 'agency:progress', { agencyId, progress });
+}
+
+function choosePlan({ assets, statuses = false }: { assets: boolean; statuses?: boolean }): Stage[] {
+  const plan: Stage[] = assets ? PLANS.full : PLANS.earningsOnly;
+  return plan.filter(([name]) => statuses || name !== 'statuses');
+}
+
+function scaleTo(share: number, stages: readonly Stage[]): Stage[] {
+  const sum = sumWeights(stages);
+  return stages.map(([name, weight]) => [name, sum > 0 ? (weight * share) / sum : weight]);
+}
+
+function sumWeights(stages: readonly Stage[]): number {
+  return stages.reduce((sum, [, weight]) => sum + weight, 0);
+}
+
+function toFiniteNumber(value: unknown): number | null {
+  return typeof value === 'number' && Number.isFinite(value) ? value : null;
+}

@@ -1,0 +1,245 @@
+import assert from 'node:assert/strict';
+import { beforeEach, mock, test } from 'node:test';
+
+import type { AgencyId, AgencyProgress, ScrapeSuccess } from '../../shared/agencies.ts';
+import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
+import type { AssetSyncState, RawAssetRecord } from '../scraper/records.ts';
+import type { ScrapeWindow } from '../scraper/scrapeWindow.ts';
+
+const db = openTestDatabase();
+// The saved state is read from the data folder as soon as the module loads.
+const { scrapeAgencyUnlocked } = await import('./refreshRun.ts');
+const { createDefaultAgencyState, getAgencyState, updateAgencyState } = await import('../agencyState.ts');
+
+type Surroundings = NonNullable<Parameters<typeof scrapeAgencyUnlocked>[1]>;
+
+const OLD_SCAN = '2020-01-01T12:00:00.000Z';
+const sale = { id: 7, saleDate: '2026-03-05', commissionAmount: 1.5, currencyCode: 'USD' };
+
+let progress: (AgencyProgress | null)[];
+let openedWindows: number;
+let openWindows: number;
+let recordedSubmissions: unknown[];
+
+beforeEach(() => {
+  for (const method of ['log', 'warn', 'error'] as const) mock.method(console, method, () => {});
+  progress = [];
+  openedWindows = 0;
+  openWindows = 0;
+  recordedSubmissions = [];
+  for (const table of [
+    'assets', 'earnings', 'agency_sync_state', 'earnings_sync_state', 'balance_snapshots', 'portfolio_snapshots',
+  ]) db.exec(`DELETE FROM ${table}`);
+});
+
+/** A reader with two items and one sale, and whatever differs. */
+function createReader(changes: Record<string, unknown> = {}) {
+  return {
+    getAccountSummary: async () => ({ availableEarnings: '12.50' }),
+    getPortfolio: async () => ({ total: 2 }),
+    getAssetDetails: async (_window: unknown, _agency: unknown, _state: unknown, options: any): Promise<RawAssetRecord[]> => {
+      options.onProgress(1, null);
+      return [{ id: 1 }, { id: 2 }];
+    },
+    getEarnings: async () => ({ transactions: [sale], availableEarnings: 3, initialImportComplete: true }),
+    createAdobeReader: () => 'lists',
+    syncAdobeSubmissions: async () => ({ warnings: [], gone: 0 }),
+    recordOnlineSubmissions: (_db: unknown, agencyId: AgencyId, items: RawAssetRecord[]) => {
+      assert.equal(readAssetIds(agencyId).includes(String(items[0]!.id)), false, 'a submission comes before its item');
+      recordedSubmissions.push(...items.map(item => item.id));
+    },
+    ...changes,
+  };
+}
+
+async function refresh(agencyId: AgencyId, reader: object, changes: Partial<Surroundings> = {}) {
+  return scrapeAgencyUnlocked(agencyId, {
+    checkAgencySession: async () => ({ success: true, state: getAgencyState(agencyId) }),
+    createScrapeWindow: async () => {
+      openedWindows += 1;
+      openWindows += 1;
+      const window: Partial<ScrapeWindow> = { isDestroyed: () => false, close: async () => { openWindows -= 1; } };
+      return window as ScrapeWindow;
+    },
+    getScraper: async () => reader as never,
+    scrapeGettyUnlocked: async () => assert.fail('not Getty Images'),
+    sendProgress: (_agencyId, step) => progress.push(step),
+    ...changes,
+  });
+}
+
+function connect(agencyId: AgencyId, lastUpdate: string | null = null): void {
+  updateAgencyState(agencyId, { ...createDefaultAgencyState(), enabled: true, lastUpdate });
+}
+
+/** As after a first build whose last scan was on that day. */
+function connectBuilt(agencyId: AgencyId, lastScan: string): void {
+  connect(agencyId, lastScan);
+  db.prepare('INSERT INTO agency_sync_state (agency_id, initial_import_complete, last_asset_sync) VALUES (?, 1, ?)')
+    .run(agencyId, lastScan);
+}
+
+function readAssetIds(agencyId: AgencyId): string[] {
+  const sourceIds = db.prepare<[string], string>('SELECT source_id FROM assets WHERE agency_id = ? ORDER BY id');
+  return sourceIds.pluck().all(agencyId);
+}
+
+function countNormalized(table: string): unknown {
+  return db.prepare(`SELECT COUNT(*) FROM ${table} WHERE normalization_version IS NOT NULL`).pluck().get();
+}
+
+test('a first build reads everything; the next refresh of the day leaves the online items out', async () => {
+  connect('adobe');
+  const first = (await refresh('adobe', createReader())) as ScrapeSuccess;
+  assert.equal(first.success, true);
+  assert.equal(first.notificationBaselineOnly, true);
+  assert.equal(first.data!.portfolioSkipped, false);
+  assert.equal(first.state.lastUpdate, first.state.lastSync);
+  assert.deepEqual(readAssetIds('adobe'), ['1', '2']);
+  assert.deepEqual(recordedSubmissions, [1, 2]);
+  assert.deepEqual([countNormalized('assets'), countNormalized('earnings')], [2, 1]);
+  assert.deepEqual(progress.map(step => step && `${step.stage} ${step.percent}`), [
+    'session 0', 'summary 3', 'portfolio 6', 'assets 10', 'assets 41', 'statuses 72', 'earnings 80', 'finishing 95', null,
+  ]);
+
+  progress = [];
+  const scan = mock.fn(async () => []);
+  const second = (await refresh('adobe', createReader({ getPortfolio: scan, getAssetDetails: scan }))) as ScrapeSuccess;
+  assert.equal(scan.mock.callCount(), 0);
+  assert.equal(second.notificationBaselineOnly, false);
+  assert.deepEqual([second.data!.portfolio, second.data!.assetDetails, second.data!.portfolioSkipped], [null, [], true]);
+  const stages = progress.map(step => step?.stage);
+  assert.deepEqual(stages, ['session', 'summary', 'statuses', 'earnings', 'finishing', undefined]);
+  assert.equal(openWindows, 0);
+});
+
+test('a failed status check costs a later refresh its completeness and a first build its success', async () => {
+  const reader = createReader({ createAdobeReader: () => { throw new TypeError('Adobe Stock lists: changed'); } });
+  connect('adobe');
+  const firstBuild = await refresh('adobe', reader);
+  assert.deepEqual(firstBuild, {
+    success: false,
+    message: 'Adobe Stock lists: changed',
+    error: { name: 'TypeError', message: 'Adobe Stock lists: changed' },
+    state: getAgencyState('adobe'),
+  });
+  assert.equal(getAgencyState('adobe').lastUpdate, null);
+  assert.equal(openWindows, 0);
+
+  connect('adobe', OLD_SCAN);
+  const later = (await refresh('adobe', reader)) as ScrapeSuccess;
+  assert.equal(later.partial, true);
+  assert.deepEqual(later.error, { name: 'TypeError', message: 'Adobe Stock lists: changed', stage: 'status-sync' });
+  assert.match(later.message!, /Adobe Stock/);
+  assert.notEqual(later.state.lastUpdate, OLD_SCAN);
+  assert.equal(countNormalized('earnings'), 1);
+});
+
+test('items that left the open lists are looked for at once', async () => {
+  connectBuilt('adobe', new Date().toISOString());
+  const syncAdobeSubmissions = async () => ({ warnings: [], gone: 2 });
+  const found = (await refresh('adobe', createReader({ syncAdobeSubmissions }))) as ScrapeSuccess;
+  assert.equal(found.data!.portfolioSkipped, false);
+  assert.deepEqual(readAssetIds('adobe'), ['1', '2']);
+
+  const getPortfolio = async () => { throw new Error('Adobe Stock counts: changed'); };
+  const failed = (await refresh('adobe', createReader({ syncAdobeSubmissions, getPortfolio }))) as ScrapeSuccess;
+  assert.equal(failed.error?.stage, 'online-scan');
+});
+
+test('items that a reader found online again are saved without a scan', async () => {
+  connectBuilt('pond5', new Date().toISOString());
+  const { syncAdobeSubmissions: _, ...reader } = createReader({
+    createPond5Reader: () => 'lists',
+    syncPond5Submissions: async () => ({ warnings: ['slow'], gone: 3, resolvedAssets: [{ id: 9 }] }),
+  });
+  const result = (await refresh('pond5', reader)) as ScrapeSuccess;
+  assert.equal(result.data!.portfolioSkipped, true);
+  assert.deepEqual(readAssetIds('pond5'), ['9']);
+});
+
+test('a scan that fails half-way keeps its batches only during the first import', async () => {
+  let fails = true;
+  const { syncAdobeSubmissions: _, ...reader } = createReader({
+    createReader: () => 'lists',
+    syncSubmissions: async () => ({ warnings: [], gone: 0 }),
+    getAssetDetails: async (_window: unknown, _agency: unknown, { knownAssetIds }: AssetSyncState, options: any) => {
+      const first = knownAssetIds.size + 1;
+      options.onProgress(1, 2);
+      await options.onBatch([{ id: first }]);
+      if (fails) throw new Error('Depositphotos online list: changed');
+      await options.onBatch([{ id: first + 1 }]);
+      return [];
+    },
+  });
+  connect('depositphotos');
+  await refresh('depositphotos', reader);
+  assert.deepEqual(readAssetIds('depositphotos'), ['1']);
+  assert.equal(progress.at(-2)?.percent, 41);
+
+  db.exec(`UPDATE agency_sync_state SET initial_import_complete = 1, last_asset_sync = '${OLD_SCAN}'`);
+  assert.equal((await refresh('depositphotos', reader)).message, 'Depositphotos online list: changed');
+  assert.deepEqual(readAssetIds('depositphotos'), ['1']);
+  assert.deepEqual(recordedSubmissions, [1]);
+
+  fails = false;
+  assert.equal((await refresh('depositphotos', reader)).success, true);
+  assert.deepEqual(readAssetIds('depositphotos'), ['1', '2', '3']);
+  assert.deepEqual(recordedSubmissions, [1, 2, 3]);
+});
+
+test('a portfolio of which nothing could be read is a failure, an empty one is not', async () => {
+  connect('adobe');
+  const getAssetDetails = async () => [];
+  const unread = await refresh('adobe', createReader({ getAssetDetails }));
+  assert.equal(unread.message, 'Adobe Stock portfolio scan: none of 2 items could be read');
+  const empty = await refresh('adobe', createReader({ getAssetDetails, getPortfolio: async () => ({ total: 0 }) }));
+  assert.equal(empty.success, true);
+});
+
+test('Shutterstock saves its payout items, and the balance of the summary when the sales have none', async () => {
+  connect('shutterstock');
+  const { syncAdobeSubmissions: _, recordOnlineSubmissions: recordCatalogSubmissions, ...reader } = createReader({
+    syncShutterstockSubmissions: async () => ({ warnings: [] }),
+    getEarnings: async () => (
+      { transactions: [], initialImportComplete: false, syntheticAssets: [{ id: '__bonus__' }] }
+    ),
+  });
+  await refresh('shutterstock', { ...reader, recordCatalogSubmissions });
+  assert.deepEqual(readAssetIds('shutterstock'), ['1', '2', '__bonus__']);
+  assert.deepEqual(db.prepare('SELECT label FROM balance_snapshots').pluck().all(), ['12.50']);
+  const { initial_import_complete, last_earnings_sync } = db
+    .prepare<[], Record<string, unknown>>('SELECT * FROM earnings_sync_state').get()!;
+  assert.equal(initial_import_complete, 0);
+  assert.ok(last_earnings_sync);
+});
+
+test('a refresh that cannot start says why, opens no window and ends the bar', async () => {
+  updateAgencyState('adobe', { enabled: false });
+  const disconnected = await refresh('adobe', createReader());
+  assert.equal(disconnected.message, 'Please log in to Adobe Stock before updating.');
+  assert.deepEqual(progress, [null]);
+
+  connect('adobe');
+  const state = getAgencyState('adobe');
+  const checkAgencySession = async () => ({ success: false, sessionValid: false, message: 'Session lost', state });
+  const signedOut = await refresh('adobe', createReader(), { checkAgencySession });
+  assert.deepEqual(signedOut, { success: false, message: 'Session lost', state });
+  assert.equal(progress.at(-1), null);
+  assert.equal(openedWindows, 0);
+});
+
+test('Getty Images is handed to its own run', async () => {
+  connect('getty');
+  const own = { success: false as const, message: 'own run', state: getAgencyState('getty') };
+  assert.equal(await refresh('getty', {}, { scrapeGettyUnlocked: async () => own }), own);
+  assert.deepEqual(progress, [null]);
+});
+
+test('an agency without a reader fails with its name, and its window is closed', async () => {
+  connect('pond5');
+  const { getScraper } = await import('../scraper/index.ts');
+  const result = await refresh('pond5', {}, { getScraper: () => getScraper('unknown' as AgencyId) as never });
+  assert.equal(result.message, 'No scraper configured for agency: unknown');
+  assert.equal(openWindows, 0);
+});

@@ -1,0 +1,183 @@
+import { hasAgencyDatabase } from '../../shared/agencyDatabase.ts';
+import type {
+  AgencyConfig, AgencyId, RefreshError, ScrapeFailure, ScrapeResult, ScrapeSuccess,
+} from '../../shared/agencies.ts';
+import { getAgency } from '../agencies.ts';
+import { getAgencyState, updateAgencyState } from '../agencyState.ts';
+import {
+  getAssetSyncState, getDatabase, getEarningsSyncState, markEarningsSyncComplete, markInitialEarningsImportComplete,
+  saveAccountSummarySnapshot, saveAssets, saveBalanceSnapshot, saveEarnings,
+} from '../database/assetDatabase.ts';
+import { normalizePendingAssetsInSlices } from '../database/normalization/assets/index.ts';
+import { normalizePendingEarnings } from '../database/normalization/earnings/index.ts';
+import { debug, error as logError, info } from '../logger.ts';
+import { getScraper } from '../scraper/index.ts';
+import type { Readers } from '../scraper/readers.ts';
+import type { AccountSummary, AssetSyncState, EarningsReadResult } from '../scraper/records.ts';
+import type { ScrapeWindow } from '../scraper/scrapeWindow.ts';
+import { t } from '../translations.ts';
+import { createScrapeWindow } from './agencyWindows.ts';
+import { scrapeGettyUnlocked } from './gettyRun.ts';
+import { type OnlineScan, scanOnlineItems } from './onlineScan.ts';
+import { clearAgencyProgress, createProgressReporter, type ProgressReporter, sendToEveryWindow } from './progress.ts';
+import { shouldRefreshPortfolioAssets } from './scanSchedule.ts';
+import { checkAgencySession } from './sessionCheck.ts';
+import { syncStatuses } from './statusSync.ts';
+
+/** Getty Images has a run of its own. */
+type RunAgencyId = Exclude<AgencyId, 'getty'>;
+
+/** What every step of one run works with. */
+export interface RefreshRun {
+  agency: AgencyConfig;
+  reader: Readers[RunAgencyId];
+  scrapeWindow: ScrapeWindow;
+  /** The stored items as they were when the run began. */
+  assetState: AssetSyncState;
+  isFirstBuild: boolean;
+  isScanDue: boolean;
+  report: ProgressReporter;
+}
+
+/** What a run needs of the world outside the database. */
+const surroundings = {
+  checkAgencySession,
+  createScrapeWindow,
+  getScraper: getScraper as (agencyId: RunAgencyId) => Promise<Readers[RunAgencyId]>,
+  scrapeGettyUnlocked,
+  sendProgress: sendToEveryWindow,
+};
+
+/** Brings one agency's data up to date. Call it as a task of the agency's queue. */
+export async function scrapeAgencyUnlocked(agencyId: AgencyId, outside = surroundings): Promise<ScrapeResult> {
+  try {
+    return await scrapeAgencyRun(agencyId, outside);
+  } finally {
+    clearAgencyProgress(agencyId, outside.sendProgress);
+  }
+}
+
+export async function scrapeAgencyRun(agencyId: AgencyId, outside = surroundings): Promise<ScrapeResult> {
+  const agency = getAgency(agencyId);
+  const state = getAgencyState(agencyId);
+  if (!state.enabled) return { success: false, message: t('scraper.loginRequired', { agency: agency.name }), state };
+  if (agencyId === 'getty') return outside.scrapeGettyUnlocked({ now: new Date() });
+
+  const assetState = getAssetSyncState(agencyId);
+  const isScanDue = shouldRefreshPortfolioAssets(assetState);
+  const report = createProgressReporter(agencyId, { assets: isScanDue, statuses: true }, outside.sendProgress);
+  report('session');
+  info(`[${agencyId}] Portfolio asset refresh: ${isScanDue ? 'due' : 'already completed today; earnings only'}`);
+  const session = await outside.checkAgencySession(agencyId);
+  if (!session.success) return { success: false, message: session.message ?? '', state: getAgencyState(agencyId) };
+
+  const scrapeWindow = await outside.createScrapeWindow(agency);
+  try {
+    const reader = await outside.getScraper(agencyId);
+    const isFirstBuild = !hasAgencyDatabase(state);
+    return await readAgency({ agency, reader, scrapeWindow, assetState, isFirstBuild, isScanDue, report });
+  } catch (error) {
+    logError(`[${agencyId}] Scrape failed:`, error);
+    return describeFailure(agencyId, error);
+  } finally {
+    await closeWindow(agencyId, scrapeWindow);
+  }
+}
+
+async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
+  const { agency, reader, scrapeWindow, assetState, report } = run;
+  const { id: agencyId, name } = agency;
+  const problems: RefreshError[] = [];
+
+  report('summary');
+  const accountSummary = await reader.getAccountSummary(scrapeWindow, agency);
+  saveAccountSummarySnapshot(agencyId, accountSummary);
+  info(`[${agencyId}] Known database assets:`, assetState.knownAssetIds.size);
+  info(`[${agencyId}] Initial import complete:`, assetState.initialImportComplete);
+
+  let scan: OnlineScan | null = null;
+  // No page may load between the summary and the scan: Pond5 counts on the page that the summary leaves behind.
+  if (run.isScanDue) scan = await scanOnlineItems(run);
+  else info(`[${agencyId}] Online items are scanned once a day: skipped until the next local calendar day.`);
+
+  report('statuses');
+  const leftOpenLists = await tolerate('status-sync', () => syncStatuses(run, accountSummary));
+  if (!run.isScanDue && leftOpenLists) {
+    debug(`[${agencyId}] ${leftOpenLists} item(s) left the open lists: scanning online items now.`);
+    scan = await tolerate('online-scan', () => scanOnlineItems(run));
+  }
+
+  const { earnings, isFirstImport } = await readSales(run, accountSummary);
+
+  report('finishing');
+  await normalizePendingAssetsInSlices(getDatabase(), { agencyId });
+  await normalizePendingEarnings(getDatabase(), { agencyId });
+
+  const completedAt = new Date().toISOString();
+  const state = updateAgencyState(agencyId, { lastUpdate: completedAt, lastSync: completedAt });
+  const [problem] = problems;
+  return {
+    success: true,
+    agencyId,
+    notificationBaselineOnly: !assetState.initialImportComplete || isFirstImport,
+    ...(problem && { partial: true, message: t('scraper.portfolioReadProblem', { agency: name }), error: problem }),
+    data: {
+      accountSummary,
+      portfolio: scan?.portfolio ?? null,
+      assetDetails: scan?.assetDetails ?? [],
+      portfolioSkipped: scan === null,
+      earnings,
+    },
+    state,
+  };
+
+  /** Goes on to the sales when the step fails; but a first build is done only when every step of it succeeded. */
+  async function tolerate<Result>(stage: string, step: () => Promise<Result>): Promise<Result | null> {
+    try {
+      return await step();
+    } catch (error) {
+      if (run.isFirstBuild) throw error;
+      logError(`[${agencyId}] ${stage} failed; the update goes on with the sales:`, error);
+      problems.push({ ...describeError(error), stage });
+      return null;
+    }
+  }
+}
+
+async function readSales(
+  { agency, reader, scrapeWindow, report }: RefreshRun, accountSummary: AccountSummary,
+): Promise<{ earnings: EarningsReadResult; isFirstImport: boolean }> {
+  const { id: agencyId } = agency;
+  const earningsState = getEarningsSyncState(agencyId);
+  const isFirstImport = !earningsState.initialImportComplete;
+  info(`[${agencyId}] Initial earnings import complete:`, earningsState.initialImportComplete);
+  info(`[${agencyId}] Latest stored sale:`, earningsState.latestSaleDate);
+
+  report('earnings');
+  const onProgress = report.bind(null, 'earnings');
+  const earnings = await reader.getEarnings(scrapeWindow, agency, earningsState, { onProgress });
+
+  saveAssets(agencyId, earnings.syntheticAssets ?? []);
+  saveEarnings(agencyId, earnings.transactions);
+  const summaryBalance = agencyId === 'shutterstock' ? accountSummary.availableEarnings : null;
+  saveBalanceSnapshot(agencyId, earnings.availableEarnings ?? summaryBalance);
+  if (isFirstImport && earnings.initialImportComplete === true) markInitialEarningsImportComplete(agencyId);
+  markEarningsSyncComplete(agencyId);
+  return { earnings, isFirstImport };
+}
+
+function describeFailure(agencyId: AgencyId, error: unknown): ScrapeFailure {
+  const described = describeError(error);
+  return { success: false, message: described.message, error: described, state: getAgencyState(agencyId) };
+}
+
+function describeError(error: unknown): RefreshError {
+  const { name, message } = error instanceof Error ? error : new Error(String(error));
+  return { name, message };
+}
+
+/** What was read counts, even when the window cannot be closed. */
+async function closeWindow(agencyId: AgencyId, window: ScrapeWindow): Promise<void> {
+  if (window.isDestroyed()) return;
+  await window.close().catch(error => logError(`[${agencyId}] Could not close the reading window:`, error));
+}

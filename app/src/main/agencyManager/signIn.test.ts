@@ -1,0 +1,230 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, describe, mock, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+
+import { startSites } from '../../../../tests/sites/index.ts';
+import { redirect } from '../../../../tests/sites/site.ts';
+import { endAllBrowsers } from '../../platform/browserProcess.ts';
+import { getWindows } from '../../platform/index.ts';
+import { setUserDataFolder } from '../../platform/userData.ts';
+import type { AgencyId, SessionResult } from '../../shared/agencies.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'brindlemark-sign-in-'));
+const sites = await startSites();
+// Both are read when the modules load.
+setUserDataFolder(folder);
+process.env.BRINDLEMARK_ADDRESSES = sites.addressesFile;
+const { getAgency } = await import('../agencies.ts');
+const { getAgencyState } = await import('../agencyState.ts');
+const { createScrapeWindow } = await import('./agencyWindows.ts');
+const { DRIVERS, verifyAndStoreCredentials } = await import('./autoLogin/index.ts');
+const { attemptAutoLogin } = await import('./autoLogin/runner.ts');
+const { getCredentialSummary } = await import('./credentialStore.ts');
+const { loginAgency, logoutAgency } = await import('./login.ts');
+const { checkAgencySession } = await import('./sessionCheck.ts');
+
+const output: string[] = [];
+for (const method of ['log', 'warn', 'error'] as const) {
+  mock.method(console, method, (...values: unknown[]) => void output.push(values.join(' ')));
+}
+
+after(async () => {
+  await endAllBrowsers();
+  await sites.stop();
+  rmSync(folder, { recursive: true });
+});
+
+const TIMING = { stepTimeoutMs: 20_000, pollMs: 100, stableMs: 300 };
+const IN_ORDER = { concurrency: 1 };
+
+function attempt(agencyId: AgencyId, password = sites[agencyId].account.password, changes: { settleMs?: number } = {}) {
+  const driver = { ...DRIVERS[agencyId]!, ...changes };
+  return attemptAutoLogin(agencyId, { ...sites[agencyId].account, password }, driver, TIMING);
+}
+
+/** How many forms were sent since the last call. */
+function countSentForms(agencyId: AgencyId): number {
+  return sites[agencyId].requests.splice(0).filter(({ method }) => method === 'POST').length;
+}
+
+function testDriver(agencyId: AgencyId): void {
+  const site = sites[agencyId];
+
+  test('takes right details and refuses wrong ones', async () => {
+    assert.deepEqual(await attempt(agencyId, 'wrong', { settleMs: 4000 }), { status: 'invalid' });
+    assert.ok(countSentForms(agencyId) <= 3, 'wrong details are not sent again and again');
+    assert.deepEqual(await attempt(agencyId), { status: 'ok' });
+  });
+
+  test('stops at a challenge before it fills a field, and when the site asks for a code', async () => {
+    site.expireSessions();
+    countSentForms(agencyId);
+    const { loginUrl } = getAgency(agencyId);
+    const window = await createScrapeWindow(getAgency(agencyId));
+    const takeStep = () => window.runScript(DRIVERS[agencyId]!.buildFormScript(site.account.username, site.account.password));
+    site.asksFor = 'challenge';
+    await window.load(loginUrl);
+    assert.equal(await takeStep(), 'challenge');
+    assert.equal(countSentForms(agencyId), 0);
+    await window.close();
+
+    site.asksFor = 'code';
+    assert.deepEqual(await attempt(agencyId), { status: 'needsUser' });
+    site.asksFor = 'nothing';
+  });
+}
+
+// Each agency has a browser of its own, so they can go side by side; all at once would stall a small computer.
+describe('signing in', { concurrency: 2 }, () => {
+  describe('shutterstock', IN_ORDER, () => testDriver('shutterstock'));
+  describe('dreamstime', IN_ORDER, () => testDriver('dreamstime'));
+
+  describe('getty', IN_ORDER, () => {
+    testDriver('getty');
+
+    test('details go to no other site, and a sign-in that breaks off is an error', async () => {
+      const { getty, adobe } = sites;
+      const contributor = getty.hosts.contributor!;
+      const signInPage = contributor['/sign-in']!;
+      contributor['/sign-in'] = () => redirect(`${adobe.getOrigin('account')}/sign-in`);
+      const timing = { ...TIMING, stepTimeoutMs: 2000 };
+      assert.deepEqual(await attemptAutoLogin('getty', getty.account, DRIVERS.getty!, timing), { status: 'needsUser' });
+      assert.ok(!adobe.requests.some(({ form }) => form.get('username') === getty.account.username));
+
+      contributor['/sign-in'] = signInPage;
+      getty.trouble = { kind: 'drop', path: '/password' };
+      const message = 'Getty Images: the page after the sign-in form could not be loaded';
+      assert.deepEqual(await attempt('getty'), { status: 'error', message });
+      getty.trouble = null;
+    });
+  });
+
+  describe('pond5', IN_ORDER, () => {
+    testDriver('pond5');
+
+    test('saved details renew an expired session; signing out forgets both', async () => {
+      const { account } = sites.pond5;
+      await logoutAgency('pond5');
+      const notAsked = () => assert.fail('the user is not needed');
+      assert.deepEqual(
+        await verifyAndStoreCredentials('pond5', account.username, account.password, notAsked),
+        { success: true, status: 'verified' },
+      );
+      sites.pond5.expireSessions();
+      const renewed = await checkAgencySession('pond5');
+      assert.deepEqual(renewed, { success: true, sessionValid: true, state: getAgencyState('pond5') });
+      assert.deepEqual([renewed.state.enabled, renewed.state.status], [true, 'loggedIn']);
+
+      sites.pond5.trouble = { kind: 'drop' };
+      const unknown = await checkAgencySession('pond5');
+      sites.pond5.trouble = null;
+      assert.deepEqual([unknown.success, unknown.state.status], [false, 'error']);
+      assert.match(unknown.error!, /ERR_EMPTY_RESPONSE/);
+      assert.match((await checkAgencySession('pond5')).message!, /Pond 5 appears to be active/);
+
+      await logoutAgency('pond5');
+      assert.deepEqual(getCredentialSummary('pond5'), { hasCredentials: false, username: '' });
+      assert.deepEqual([getAgencyState('pond5').enabled, getAgencyState('pond5').status], [false, 'loggedOut']);
+      sites.pond5.requests.length = 0;
+      const window = await createScrapeWindow(getAgency('pond5'));
+      await window.load(getAgency('pond5').checkUrl);
+      assert.equal(sites.pond5.requests[0]!.headers.cookie, undefined);
+      await window.close();
+    });
+  });
+
+  describe('depositphotos', IN_ORDER, () => {
+    testDriver('depositphotos');
+
+    test('a session that is still signed in needs no details', async () => {
+      assert.deepEqual(await attempt('depositphotos'), { status: 'ok' });
+      countSentForms('depositphotos');
+      assert.deepEqual(await attempt('depositphotos'), { status: 'ok' });
+      assert.equal(countSentForms('depositphotos'), 0);
+    });
+
+    test('new details are tried without the old session; when they need the user, only a sign-in saves them', async () => {
+      const { account } = sites.depositphotos;
+      sites.depositphotos.asksFor = 'challenge';
+      const verify = (success: boolean) => {
+        const byHand = async (): Promise<SessionResult> => ({ success, state: getAgencyState('depositphotos') });
+        return verifyAndStoreCredentials('depositphotos', account.username, account.password, byHand);
+      };
+      assert.deepEqual(await verify(false), { success: false, status: 'cancelled' });
+      assert.equal(getCredentialSummary('depositphotos').hasCredentials, false);
+      assert.deepEqual(await verify(true), { success: true, status: 'verifiedWithUser' });
+      assert.equal(getCredentialSummary('depositphotos').hasCredentials, true);
+    });
+  });
+
+  describe('adobe', IN_ORDER, () => {
+    test('the user signs in in a window that closes by itself, or closes it', async () => {
+      const { account } = sites.adobe;
+      const signingIn = loginAgency('adobe');
+      const window = await findLoginWindow('adobe');
+      await window.runScript(`(() => {
+        const form = document.forms[0];
+        form.username.value = ${JSON.stringify(account.username)};
+        form.password.value = ${JSON.stringify(account.password)};
+        form.submit();
+      })()`);
+      assert.deepEqual(await signingIn, { success: true, sessionValid: true, state: getAgencyState('adobe') });
+      assert.equal(window.isDestroyed(), true);
+      assert.equal(getAgencyState('adobe').enabled, true);
+
+      sites.adobe.expireSessions();
+      const cancelled = loginAgency('adobe', true);
+      await (await findLoginWindow('adobe')).close();
+      const { success, message, error, state } = await cancelled;
+      assert.deepEqual([success, state.enabled, state.status], [false, true, 'loggedOut']);
+      assert.equal(message, 'Login was not completed. Nothing was saved.');
+      assert.equal(error, 'Login for Adobe Stock was cancelled before login completed.');
+    });
+
+    test('a script that fails in the page says where', async () => {
+      const window = await createScrapeWindow(getAgency('adobe'));
+      await window.load(getAgency('adobe').loginUrl);
+      assert.equal(await window.runScript('Promise.resolve(document.forms.length) // how many'), 1);
+      await assert.rejects(window.runScript(`(function collect() { throw new RangeError('no rows'); })()`), error => {
+        assert.ok(error instanceof Error);
+        assert.deepEqual([error.name, error.message], ['RangeError', 'no rows']);
+        assert.match(error.stack!, /Browser-side stack:[^]*at collect[^]*Scraper call site:[^]*signIn\.test/);
+        return true;
+      });
+      await assert.rejects(window.runScript(`(() => { throw 'plain'; })()`), { name: 'Error', message: 'plain', browserStack: '' });
+      await assert.rejects(window.runScript('let a = 1; a'), { name: 'SyntaxError' });
+      await window.close();
+    });
+  });
+});
+
+test('no password and no session stands in a log or, readable, in a file', async () => {
+  await endAllBrowsers();
+  const { addressesFile: _, stop: __, ...agencySites } = sites;
+  const secrets = Object.values(agencySites).flatMap(({ account, requests }) => {
+    const sessions = requests.flatMap(({ headers }) => /session=([\w-]+)/.exec(headers.cookie as string)?.[1] ?? []);
+    const inForm = new URLSearchParams([['', account.password]]).toString().slice(1);
+    return [account.password, inForm, ...new Set(sessions)];
+  });
+  assert.ok(secrets.length > 12);
+  const files = readdirSync(folder, { recursive: true, encoding: 'utf8' })
+    .map(name => join(folder, name))
+    .filter(path => statSync(path, { throwIfNoEntry: false })?.isFile())
+    .map(path => ({ path, bytes: readFileSync(path) }));
+  for (const secret of secrets) {
+    assert.ok(!output.join('\n').includes(secret));
+    const found = files.filter(({ bytes }) => bytes.includes(secret) || bytes.includes(secret, 0, 'utf16le'));
+    assert.deepEqual(found.map(({ path }) => path), []);
+  }
+});
+
+async function findLoginWindow(agencyId: AgencyId) {
+  for (const end = Date.now() + 60_000; Date.now() < end; await sleep(50)) {
+    const window = getWindows().find(({ session }) => session === `persist:${agencyId}`);
+    if (window?.getUrl().endsWith('/sign-in') && !window.isLoading()) return window;
+  }
+  throw new Error(`No sign-in window of ${agencyId} has opened`);
+}

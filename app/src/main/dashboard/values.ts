@@ -1,0 +1,18 @@
+import { parseJson, toRecord } from '../database/assetDb/helpers.ts';
+import { parseMoney } from '../database/normalization/earnings/earningsNormalizer.ts';
+
+export function numberValue(value: unknown): number {
+  const number = Number(value);
+  return Number.isFinite(number) ? number : 0;
+}
+
+/** Reads "$3,350.35" and "3.350,35 €" as 3350.35, and a text without an amount as 0. */
+export function parseMoneyValue(value: unknown): number {
+  const hasDecimalComma = typeof value === 'string' && /,\d{1,2}\D*$/.test(value);
+  return parseMoney(hasDecimalComma ? value.replaceAll('.', '').replace(',', '.') : value) ?? 0;
+}
+
+/** The record that a JSON text holds; an empty one when it holds none. */
+export function parseRawJson(text: unknown): Record<string, unknown> {
+  return toRecord(parseJson(text));
+}

@@ -1,0 +1,62 @@
+import type { AgencyConfig, AgencyId, AgencyState, AgencyTable } from '../shared/agencies.ts';
+import { type AgencyValues, type DashboardAgency, type DashboardData, isAgencyOnline } from '../shared/dashboard.ts';
+import { productName } from './appInfo.ts';
+import { createNoValues } from './dashboard/totals.ts';
+import type { DashboardRepository } from './dashboardRepository.ts';
+
+/** As the state file holds it: older versions wrote other fields. */
+type RuntimeRecord = Partial<AgencyState> & { lastSyncAt?: string | null };
+
+interface DashboardSources {
+  repository: DashboardRepository;
+  getAgencies(): AgencyTable;
+  getRuntimeState(): Partial<Record<AgencyId, RuntimeRecord>>;
+}
+
+export function createDashboardService({ repository, getAgencies, getRuntimeState }: DashboardSources) {
+  if (!repository) throw new Error('Dashboard repository is required.');
+
+  /** The reads follow each other without a wait, so that all of them see the same sales. */
+  async function getDashboardData(): Promise<DashboardData> {
+    const { currency, ...totals } = repository.getTotals();
+    const earningsTrend = repository.getEarningsTrend();
+    const latestSales = repository.getLatestSales(5);
+    const portfolioPulse = repository.getPortfolioPulse();
+    const agencyValues = repository.getAgencyValues();
+
+    const runtimeState = getRuntimeState();
+    const agencies = Object.values(getAgencies()).map(agency =>
+      describeAgency(agency, runtimeState[agency.id], agencyValues.get(agency.id)));
+    const onlineIds = new Set<string>(agencies.filter(isAgencyOnline).map(({ id }) => id));
+    return {
+      appName: getPackageName(),
+      currency,
+      totals,
+      earningsTrend: earningsTrend.filter(({ agency }) => onlineIds.has(agency)),
+      latestSales,
+      portfolioPulse,
+      agencies,
+    };
+  }
+
+  return { getDashboardData };
+}
+
+export function getPackageName(): string {
+  return productName;
+}
+
+function describeAgency(
+  { id, name }: AgencyConfig, state: RuntimeRecord = {}, values: AgencyValues = createNoValues(),
+): DashboardAgency {
+  const lastUpdate = state.lastUpdate ?? state.lastSyncAt ?? state.lastSync ?? null;
+  return {
+    id,
+    name,
+    enabled: state.enabled ?? false,
+    status: state.status ?? 'unknown',
+    lastUpdate,
+    lastSync: lastUpdate,
+    values,
+  };
+}

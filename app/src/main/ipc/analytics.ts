@@ -1,0 +1,15 @@
+import type { DashboardSale } from '../../shared/dashboard.ts';
+import type { Services } from '../services.ts';
+import { handleRead } from './channel.ts';
+
+export function registerAnalyticsHandlers({ dashboard, thumbnailCache }: Services): void {
+  handleRead('dashboard:get-data', async () => {
+    const data = await dashboard.getDashboardData();
+    return { ...data, latestSales: await Promise.all(data.latestSales.map(useCachedThumbnail)) };
+  });
+
+  async function useCachedThumbnail(sale: DashboardSale): Promise<DashboardSale> {
+    const { originalFilename, thumbnail } = sale;
+    return { ...sale, thumbnail: (await thumbnailCache.resolveThumbnail(originalFilename, thumbnail)) ?? thumbnail };
+  }
+}

@@ -1,0 +1,63 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { pathToFileURL } from 'node:url';
+
+import type { AppWindow, MessageSender } from '../../platform/types.ts';
+import { shellPage, startupPage, updatePage } from '../paths.ts';
+import { requireAgencyId, requirePlainObject, requireRecordId, requireTrackerId } from './arguments.ts';
+import { findSenderFault, requireMainWindowSender, requireUpdatePage } from './senderRules.ts';
+
+const shellAddress = `${pathToFileURL(shellPage)}#goals`;
+const startupAddress = String(pathToFileURL(startupPage));
+
+const mainWindow = createWindow();
+
+function createWindow(isDestroyed = false): AppWindow {
+  return { isDestroyed: () => isDestroyed, getUrl: () => shellAddress } as Partial<AppWindow> as AppWindow;
+}
+
+function sender(url: string, isMain = true, window = mainWindow): MessageSender {
+  return { window, frame: { isMain, url } };
+}
+
+for (const [who, event, fault] of [
+  ['the shell page of the main window', sender(shellAddress), null],
+  ['a frame without an address', sender(''), null],
+  ['another window with the shell page', sender(shellAddress, true, createWindow()), 'Invalid sender'],
+  ['a frame in the page', sender(shellAddress, false), 'Subframe sender is not allowed'],
+  ['a web page', sender('https://example.com/index.html'), 'Invalid document origin'],
+  ['another local document', sender(startupAddress), 'Unexpected document origin'],
+] as const) {
+  test(`as the main window, ${who} is ${fault ? `refused: ${fault}` : 'heard'}`, () =>
+    assert.equal(findSenderFault(event, mainWindow), fault));
+}
+
+test('without a main window nobody passes for it', () => {
+  const closed = createWindow(true);
+  assert.equal(findSenderFault(sender(shellAddress, true, closed), closed), 'Invalid sender');
+  assert.throws(() => requireMainWindowSender(sender(shellAddress), 'copy text'), { message: 'Invalid sender for copy text.' });
+});
+
+test('updates are offered to the page for them alone', () => {
+  const updateAddress = String(pathToFileURL(updatePage));
+  requireUpdatePage(sender(`${updateAddress}?again`));
+  for (const event of [sender(shellAddress), sender(updateAddress, false), sender('https://example.com/updates/index.html')]) {
+    assert.throws(() => requireUpdatePage(event), { message: 'Invalid update request.' });
+  }
+});
+
+test('arguments pass as they are or are refused', () => {
+  const refusals: [check: (value: any) => unknown, refused: unknown[], message: string][] = [
+    [value => requirePlainObject(value, 'Refresh options'), [null, [], 'text', undefined], 'Refresh options must be an object.'],
+    [requireAgencyId, ['unknown', 7, ['adobe'], 'constructor'], 'Unknown agency.'],
+    [value => requireRecordId(value, 'Goal ID'), [0, -1, 1.5, 2 ** 53, '3'], 'Goal ID must be a positive integer.'],
+    [requireTrackerId, ['', 'x'.repeat(81), 7], 'Tracker ID must be a non-empty string of at most 80 characters.'],
+  ];
+  for (const [check, refused, message] of refusals) {
+    for (const value of refused) assert.throws(() => check(value), { message }, String(value));
+  }
+  assert.deepEqual(requirePlainObject({}, 'Options'), {});
+  assert.equal(requireAgencyId('getty'), 'getty');
+  assert.equal(requireRecordId(Number.MAX_SAFE_INTEGER), Number.MAX_SAFE_INTEGER);
+  assert.equal(requireTrackerId('x'.repeat(80)), 'x'.repeat(80));
+});

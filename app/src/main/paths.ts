@@ -1,0 +1,14 @@
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+/** The folder of the built application, in which this code runs. */
+const applicationFolder = dirname(fileURLToPath(import.meta.url));
+
+export const bridgeFile = join(applicationFolder, 'bridge.js');
+export const updateBridgeFile = join(applicationFolder, 'updateBridge.js');
+
+export const pagesFolder = join(applicationFolder, 'renderer');
+export const shellPage = join(pagesFolder, 'index.html');
+export const startupPage = join(pagesFolder, 'startup.html');
+export const widgetPage = join(pagesFolder, 'widget.html');
+export const updatePage = join(pagesFolder, 'updates', 'index.html');

@@ -1,0 +1,51 @@
+import type { AgencyId, ScrapeResult, ScrapeSuccess } from '../shared/agencies.ts';
+import { scrapeAgency } from './agencyManager/index.ts';
+import { error as logError } from './logger.ts';
+import type { Services } from './services.ts';
+
+/** Refreshes the agency and tells everything that depends on its data. */
+export async function refreshAgency(
+  agencyId: AgencyId, services: Services, scrape = scrapeAgency,
+): Promise<ScrapeResult> {
+  const { supportDiagnostics, desktopWidget } = services;
+  let result: ScrapeResult;
+  try {
+    result = await scrape(agencyId);
+  } catch (error) {
+    const { name, message } = error instanceof Error ? error : new Error(String(error));
+    supportDiagnostics.recordAgencyRefreshFailure(agencyId, { error: { name, message } });
+    desktopWidget.notifyDataChanged();
+    throw error;
+  }
+
+  if (!result.success || result.partial) supportDiagnostics.recordAgencyRefreshFailure(agencyId, result);
+  if (result.success) clearDerivedData(services);
+  desktopWidget.notifyDataChanged();
+  if (result.success) await notify(result, services);
+  return result;
+}
+
+/** A refresh also changes rows that are already stored, which the read models would not notice by themselves. */
+function clearDerivedData(services: Services): void {
+  const { hotSales, soldItems, portfolio, uploadStats, portfolioHealth, salesStats } = services;
+  for (const readModel of [hotSales, soldItems, portfolio, uploadStats, portfolioHealth, salesStats]) {
+    readModel.invalidate();
+  }
+}
+
+/** The data is saved: a notification that fails is no reason to report the refresh as failed. */
+async function notify(
+  { agencyId, notificationBaselineOnly, partial, error: problem }: ScrapeSuccess, { notifications }: Services,
+): Promise<void> {
+  try {
+    await notifications.evaluateAfterScrape(agencyId, { baselineOnly: notificationBaselineOnly });
+  } catch (error) {
+    logError(`[notifications] Evaluation failed after ${agencyId} scrape:`, error);
+  }
+  if (!partial) return;
+  try {
+    await notifications.reportAgencyProblem(agencyId, problem?.stage);
+  } catch (error) {
+    logError(`[notifications] Could not record the ${agencyId} problem:`, error);
+  }
+}

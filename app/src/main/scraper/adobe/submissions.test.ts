@@ -1,0 +1,127 @@
+import assert from 'node:assert/strict';
+import { beforeEach, mock, test } from 'node:test';
+
+import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
+import type { RawAssetRecord } from '../records.ts';
+import { createAdobeReader, recordOnlineSubmissions, syncAdobeSubmissions } from './submissions.ts';
+import { LIST_SOURCE, compareOpenCounts, normalizeRecord } from './submissionStatus.ts';
+import { createTestClock, createTestPage } from './testPage.ts';
+
+type Lists = Partial<Record<'new' | 'review' | 'reminder' | 'rejected', RawAssetRecord[]>>;
+
+const db = openTestDatabase();
+const clock = createTestClock();
+
+beforeEach(() => {
+  for (const method of ['log', 'warn'] as const) mock.method(console, method, () => {});
+  db.exec('DELETE FROM agency_submissions');
+});
+
+function createLists(lists: Lists) {
+  return createTestPage(({ pathname, searchParams }) => {
+    const status = Object.values(LIST_SOURCE).find(({ path }) => path === pathname)!.key;
+    const items = lists[status] ?? [];
+    const start = (Number(searchParams.get('page')) - 1) * 100;
+    return { reduxState: {
+      content: items.slice(start, start + 100),
+      contentMeta: { contentTotal: items.length, contentPages: Math.ceil(items.length / 100) },
+      view: { pagination: { status } },
+    } };
+  });
+}
+
+async function sync(lists: Lists, page = createLists(lists)) {
+  await clock.sleep(60_000);
+  const result = await syncAdobeSubmissions({
+    db, reader: createAdobeReader(page, clock), knownAssetIds: new Set(), agencyId: 'adobe', log: () => {}, clock,
+  });
+  return { ...result, rejectedPages: page.loads.filter(({ pathname }) => pathname === '/uploads/rejected').length };
+}
+
+function createItems(first: number, length: number, state = 'state_uploaded'): RawAssetRecord[] {
+  return Array.from({ length }, (_, index) => ({ id: first - index, state_label: state }));
+}
+
+/** Each row's status and the one before. */
+function readStatuses(): Record<string, unknown[]> {
+  const rows = db.prepare<[], [string, ...unknown[]]>('SELECT source_id, status, previous_status FROM agency_submissions');
+  return Object.fromEntries(rows.raw().all().map(([id, ...statuses]) => [id, statuses]));
+}
+
+test('items follow their lists, and what left the open ones is rejected or gone', async () => {
+  const [moved, refused, left] = createItems(3, 3);
+  assert.deepEqual((await sync({ new: [moved!, refused!, left!] })).warnings, []);
+
+  const { gone, warnings } = await sync({ review: [moved!], rejected: [{ ...refused, state_label: 'state_refused' }] });
+  assert.deepEqual([gone, warnings], [1, []]);
+  assert.deepEqual(readStatuses(), {
+    3: ['in_review', 'not_submitted'], 2: ['rejected', 'not_submitted'], 1: ['gone', 'not_submitted'],
+  });
+
+  recordOnlineSubmissions(db, 'adobe', [{ id: 1 }, { title: 'without an id' }]);
+  assert.deepEqual(readStatuses()[1], ['online', 'gone']);
+});
+
+test('the rejected list is read to its end once, then only down to what is stored', async () => {
+  const rejected = createItems(1000, 350, 'state_refused');
+  assert.equal((await sync({ rejected })).rejectedPages, 4);
+  assert.equal((await sync({ rejected: [...createItems(1001, 1, 'state_refused'), ...rejected] })).rejectedPages, 2);
+});
+
+test('a list that is longer than the reader goes moves nothing to gone, and says so', async () => {
+  await sync({ review: createItems(5, 1) });
+  const { gone, warnings } = await sync({ new: createItems(50_000, 20_001) });
+  assert.equal(gone, 0);
+  assert.match(warnings[0]!, /^Adobe new: only 20000 of 20001 items were read/);
+  assert.deepEqual(readStatuses()[5], ['in_review', null]);
+});
+
+test('a list that cannot be read saves nothing and names itself', async () => {
+  await sync({ new: createItems(5, 1) });
+  const lists = createLists({ review: createItems(6, 1) });
+  const runScript = <T>(script: string): Promise<T> => {
+    return lists.getUrl().includes('/uploads/reminder') ? Promise.reject(new Error('changed')) : lists.runScript<T>(script);
+  };
+  await assert.rejects(
+    sync({}, { ...lists, runScript }),
+    /^Error: Could not load reminder list page 1 after 4 attempts. Last error: Adobe reminder list data did not become available.$/,
+  );
+  assert.deepEqual(readStatuses(), { 5: ['not_submitted', null] });
+});
+
+test('an empty page of a list that has items is not ready', async () => {
+  const page = createTestPage(() => ({ reduxState: {
+    content: [], contentMeta: { contentTotal: 3, contentPages: 1 }, view: { pagination: { status: 'new' } },
+  } }));
+  await assert.rejects(sync({}, page), /new list data did not become available/);
+});
+
+test('states that are not known are stored and reported once', async () => {
+  const { warnings } = await sync({ new: createItems(2, 2, 'state_new_idea') });
+  assert.deepEqual(warnings, [
+    'Adobe new: 0 items stored, the list says 2.',
+    'Adobe: some items have a state this app does not recognise. They are stored as unknown.',
+  ]);
+  assert.deepEqual(compareOpenCounts({ in_review: 2 }, { review: 2, reminder: 1 }), [
+    'Adobe reminder: 0 items stored, the list says 1.',
+  ]);
+});
+
+test('a record becomes a submission', () => {
+  const record = {
+    id: 7, state_label: ' state_Refused ', media_type_id: 4, originalName: ' clip.mov ', title: '',
+    keywords: ['sea', { name: 'sky' }, { keyword: 'sun' }, {}], videoDurationInMs: 12_345, width: 3840, height: 2160,
+    creationDate: Date.UTC(2026, 2, 5), moderationHistory: { cause: 3, causeLabel: 'Focus' },
+  };
+  assert.deepEqual(normalizeRecord(record, 'rejected'), {
+    sourceId: '7', contributionId: null, fileName: 'clip.mov', status: 'rejected', apiStatus: 'state_Refused', title: null,
+    keywords: ['sea', 'sky', 'sun'], mediaType: 'video', mediaKind: 'video', clipLength: '12.35', frameSize: '3840x2160',
+    createdAtSource: '2026-03-05T00:00:00.000Z',
+    validationErrors: { moderation: { cause: 3, causeLabel: 'Focus', statusLabel: null, stateOldLabel: null } },
+    raw: record,
+  });
+  assert.equal(normalizeRecord(record, 'review').status, 'in_review');
+  const picture = normalizeRecord({ id: 8, contentType: 1, isIllustrative: true, status: 'state_remind_to_complete' }, 'new');
+  assert.deepEqual([picture.status, picture.mediaKind, picture.mediaType], ['needs_action', 'illustration', 'image']);
+  assert.throws(() => normalizeRecord({ id: ' ' }, 'new'), { message: 'Adobe record without id.' });
+});

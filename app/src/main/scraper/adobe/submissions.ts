@@ -1,0 +1,176 @@
+import type { Database } from 'better-sqlite3';
+
+import { addresses } from '../../addresses.ts';
+import {
+  type NormalizedSubmission, type SubmissionSaveCounts, getSubmissionStatusCounts, markMissingSubmissions, saveSubmissions,
+} from '../../database/assetDb/submissionsStore.ts';
+import { type Clock, systemClock } from '../clock.ts';
+import type { AgencyId, RawAssetRecord, SubmissionSyncContext, SubmissionSyncResult } from '../records.ts';
+import { getPauseMs } from '../requestKit.ts';
+import type { ScrapePage } from '../scrapeWindow.ts';
+import { loadPageWithRetry, waitForState } from './page.ts';
+import {
+  type ListMeta, type ListPagination, type ListSource, type ListTotals, LIST_SOURCE, OPEN_SOURCES, OPEN_STATUSES, PAGE_SIZE,
+  SUBMISSION_STATUS, buildListUrl, compareOpenCounts, normalizeRecord, readListMeta,
+} from './submissionStatus.ts';
+
+export const PAGE_PAUSE_MIN_MS = 2000;
+export const PAGE_PAUSE_MAX_MS = 5000;
+const MAX_PAGES = 200;
+/** How far the rejected list is searched for items that left the open lists. */
+const LOOKUP_PAGES = 10;
+const STATE_LOOKS = 20;
+
+const READ_LIST = `state => ({
+  content: state.content ?? null,
+  meta: state.contentMeta ?? null,
+  pagination: state.view?.pagination ?? null,
+})`;
+
+const REJECTED_IDS = 'SELECT source_id FROM agency_submissions WHERE agency_id = ? AND status = ?';
+
+const UNSEEN_OPEN_IDS = `
+  SELECT source_id FROM agency_submissions
+  WHERE agency_id = ? AND status IN (SELECT value FROM json_each(?)) AND last_seen_at < ?`;
+
+interface ListPage {
+  content: RawAssetRecord[] | null;
+  meta: ListMeta | null;
+  pagination: ListPagination | null;
+}
+
+interface ListReading {
+  records: RawAssetRecord[];
+  total: number;
+  /** False: more pages follow than are read. */
+  isComplete: boolean;
+}
+
+interface ListOptions {
+  /** Whether the list need not be read beyond this page. */
+  stopWhen?: (records: RawAssetRecord[]) => boolean;
+  maxPages?: number;
+}
+
+export interface StatusListReader {
+  readList(source: ListSource, options?: ListOptions): Promise<ListReading>;
+}
+
+interface SyncContext extends SubmissionSyncContext {
+  reader: StatusListReader;
+  /** The stored portfolio items: one that left the open lists needs no search. */
+  knownAssetIds: Set<string>;
+  clock?: Clock;
+}
+
+export function createAdobeReader(scrapeWindow: ScrapePage, options: Partial<Clock> = {}): StatusListReader {
+  const clock = { ...systemClock, ...options };
+
+  async function readList(source: ListSource, { stopWhen, maxPages = MAX_PAGES }: ListOptions = {}): Promise<ListReading> {
+    const records: RawAssetRecord[] = [];
+    for (let page = 1; ; page += 1) {
+      if (page > 1) await clock.sleep(getPauseMs(clock.random, PAGE_PAUSE_MIN_MS, PAGE_PAUSE_MAX_MS));
+      const { content, meta, pagination } = await readPage(source, page);
+      const { total, pages } = readListMeta(meta, pagination, source);
+      records.push(...content!);
+      const isComplete = content!.length < PAGE_SIZE || page >= pages;
+      if (isComplete || page >= maxPages || stopWhen?.(content!)) return { records, total, isComplete };
+    }
+  }
+
+  function readPage(source: ListSource, page: number): Promise<ListPage> {
+    // The page can still show the list that was loaded before, or a list whose items are yet to come.
+    const isShown = ({ content, meta, pagination }: ListPage): boolean =>
+      Array.isArray(content) && meta !== null && pagination?.status === source.key
+      && (content.length > 0 || page > 1 || !(Number(meta.contentTotal) > 0));
+
+    async function waitForList(window: ScrapePage): Promise<ListPage> {
+      const list = await waitForState(window, READ_LIST, isShown, STATE_LOOKS, clock);
+      if (!list) throw new Error(`Adobe ${source.key} list data did not become available.`);
+      return list;
+    }
+
+    return loadPageWithRetry(scrapeWindow, buildListUrl(addresses.agencies.adobe.contributor, source, page), waitForList, {
+      label: `${source.key} list page ${page}`, postLoadDelayMilliseconds: 750, postReadyDelayMilliseconds: 500, clock,
+    });
+  }
+
+  return { readList };
+}
+
+/** Brings the stored submissions in line with the site's lists. Saves nothing before all lists are read. */
+export async function syncAdobeSubmissions({
+  db, reader, knownAssetIds, agencyId, log, clock = systemClock,
+}: SyncContext): Promise<SubmissionSyncResult> {
+  const getTime = (): string => new Date(clock.now()).toISOString();
+  const startedAt = getTime();
+  const totals: ListTotals = {};
+  const warnings: string[] = [];
+  const submissions: NormalizedSubmission[] = [];
+  let areOpenListsComplete = true;
+
+  for (const source of OPEN_SOURCES) {
+    const { records, total, isComplete } = await reader.readList(source);
+    totals[source.key] = total;
+    log(`[adobe] ${source.key} list: ${records.length} item(s).`);
+    submissions.push(...records.map(record => normalizeRecord(record, source.key)));
+    if (isComplete) continue;
+    areOpenListsComplete = false;
+    warnings.push(`Adobe ${source.key}: only ${records.length} of ${total} items were read; no item counts as gone.`);
+  }
+
+  const rejected = await readRejectedList(db, agencyId, reader);
+  totals.rejected = rejected.total;
+  log(`[adobe] rejected list: ${rejected.records.length} of ${rejected.total} item(s) read.`);
+  submissions.push(...rejected.records.map(record => normalizeRecord(record, 'rejected')));
+  const saved = saveSubmissions(db, agencyId, submissions, getTime());
+
+  const unseenIds = db.prepare<unknown[], string>(UNSEEN_OPEN_IDS).pluck()
+    .all(agencyId, JSON.stringify(OPEN_STATUSES), startedAt)
+    .filter(id => !knownAssetIds.has(id));
+  if (unseenIds.length > 0) {
+    const found = await findRejected(reader, new Set(unseenIds));
+    log(`[adobe] ${found.length} of ${unseenIds.length} item(s) that left the open lists were found as rejected.`);
+    addCounts(saved, saveSubmissions(db, agencyId, found, getTime()));
+  }
+  const gone = areOpenListsComplete
+    ? markMissingSubmissions(db, agencyId, {
+      statuses: OPEN_STATUSES, seenBefore: startedAt, goneStatus: SUBMISSION_STATUS.GONE,
+    }, getTime())
+    : 0;
+
+  warnings.push(...compareOpenCounts(getSubmissionStatusCounts(db, agencyId), totals));
+  if (submissions.some(({ status }) => status === SUBMISSION_STATUS.UNKNOWN)) {
+    warnings.push('Adobe: some items have a state this app does not recognise. They are stored as unknown.');
+  }
+  log(`[adobe] Status sync: ${saved.inserted} new, ${saved.statusChanged} changed, ${gone} gone.`);
+  return { saved, gone, warnings, totals };
+}
+
+/** Every published item is a submission too. */
+export function recordOnlineSubmissions(
+  db: Database, agencyId: AgencyId, onlineAssets: RawAssetRecord[] | null = [],
+): SubmissionSaveCounts {
+  // One without an id has no row here; saving the items themselves is what fails.
+  const identified = (onlineAssets ?? []).filter(({ id }) => String(id ?? '').trim() !== '');
+  return saveSubmissions(db, agencyId, identified.map(record => normalizeRecord(record, 'portfolio')));
+}
+
+/** This list grows for ever: once it is stored, only its new part is read. */
+function readRejectedList(db: Database, agencyId: AgencyId, reader: StatusListReader): Promise<ListReading> {
+  const storedIds = new Set(
+    db.prepare<unknown[], string>(REJECTED_IDS).pluck().all(agencyId, SUBMISSION_STATUS.REJECTED),
+  );
+  const isStored = ({ id }: RawAssetRecord): boolean => storedIds.has(String(id));
+  return reader.readList(LIST_SOURCE.REJECTED, storedIds.size > 0 ? { stopWhen: records => records.every(isStored) } : {});
+}
+
+async function findRejected(reader: StatusListReader, ids: Set<string>): Promise<NormalizedSubmission[]> {
+  const { records } = await reader.readList(LIST_SOURCE.REJECTED, { maxPages: LOOKUP_PAGES });
+  return records.filter(({ id }) => ids.has(String(id))).map(record => normalizeRecord(record, 'rejected'));
+}
+
+function addCounts(counts: SubmissionSaveCounts, more: SubmissionSaveCounts): void {
+  counts.inserted += more.inserted;
+  counts.statusChanged += more.statusChanged;
+}

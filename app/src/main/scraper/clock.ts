@@ -1,0 +1,10 @@
+import { wait } from './pageLoading.ts';
+
+/** Time and chance, as the readers use them. A test brings its own. */
+export interface Clock {
+  now(): number;
+  sleep(ms: number): Promise<void>;
+  random(): number;
+}
+
+export const systemClock: Clock = { now: Date.now, sleep: wait, random: Math.random };

@@ -1,0 +1,64 @@
+/** What one request from inside an agency's page came to. */
+export interface PageFetchResult<Body = unknown> {
+  /** 0 when no answer arrived. */
+  status: number;
+  retryAfter: string | null;
+  /** Null when empty, `{ __unparsable: true }` when it is no JSON. */
+  body: Body | { __unparsable: true } | null;
+  /** Only with status 0. */
+  networkError?: string;
+}
+
+// The pauses vary, as a visitor's do.
+export const PAUSE_MIN_MS = 1000;
+export const PAUSE_MAX_MS = 2000;
+/** The waits before the second and the third attempt; there is no fourth. */
+export const RETRY_DELAYS_MS = [5000, 15_000];
+export const MAX_RETRY_AFTER_MS = 60_000;
+
+const REQUEST_TIMEOUT_MS = 90_000;
+
+const FETCH_JSON = `async path => {
+  try {
+    const response = await fetch(path, {
+      credentials: 'include',
+      headers: { Accept: 'application/json' },
+      signal: AbortSignal.timeout(${REQUEST_TIMEOUT_MS}),
+    });
+    const text = await response.text();
+    let body = null;
+    try {
+      if (text) body = JSON.parse(text);
+    } catch {
+      body = { __unparsable: true };
+    }
+    return { status: response.status, retryAfter: response.headers.get('Retry-After'), body };
+  } catch (error) {
+    return { status: 0, retryAfter: null, body: null, networkError: String(error?.message || error) };
+  }
+}`;
+
+/**
+ * The page script for one GET of a path on the page's own site, with its cookies, as the site's own pages make it.
+ * Its value is a `PageFetchResult`.
+ */
+export function buildFetchScript(path: string): string {
+  return `(${FETCH_JSON})(${JSON.stringify(path)})`;
+}
+
+export function getPauseMs(random: () => number = Math.random, min = PAUSE_MIN_MS, max = PAUSE_MAX_MS): number {
+  return Math.round(min + random() * (max - min));
+}
+
+export function isRetryableStatus(status: number): boolean {
+  return status === 429 || (status >= 500 && status <= 599);
+}
+
+/** How long to wait after the failed attempt (counted from 0), or null when it was the last. */
+export function getRetryDelayMs(attempt: number, retryAfter: string | number | null = null): number | null {
+  const ownDelay = RETRY_DELAYS_MS[attempt];
+  if (ownDelay === undefined) return null;
+  const seconds = retryAfter === null || retryAfter === '' ? Number.NaN : Number(retryAfter);
+  const isUsable = Number.isFinite(seconds) && seconds >= 0;
+  return isUsable ? Math.min(seconds * 1000, MAX_RETRY_AFTER_MS) : ownDelay;
+}

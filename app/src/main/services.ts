@@ -1,0 +1,80 @@
+import type { Database } from 'better-sqlite3';
+
+import { getPrimaryDisplay } from '../platform/index.ts';
+import type { AgencyId } from '../shared/agencies.ts';
+import type { WidgetTexts } from '../shared/application.ts';
+import type { DashboardGoalCard } from '../shared/goals.ts';
+import { getAgencies } from './agencies.ts';
+import { getRuntimeState } from './agencyState.ts';
+import { createDashboardRepository } from './dashboardRepository.ts';
+import { createDashboardService } from './dashboardService.ts';
+import { createDesktopWidget } from './desktopWidget.ts';
+import { push } from './ipc/channel.ts';
+import { createSupportDiagnostics } from './support/diagnostics.ts';
+import { createThumbnailCache } from './thumbnailCache/index.ts';
+import { getLanguage, t } from './translations.ts';
+import { createWidgetWindow, getMainWindow } from './windows.ts';
+
+const widgetTextKeys = [
+  'todayEarnings', 'weekEarnings', 'monthEarnings', 'today', 'week', 'month', 'downloadsCount', 'agency', 'earnings',
+  'downloads', 'updatedJustNow', 'allAgencies', 'previousPeriod', 'nextPeriod', 'summaryLabel',
+];
+
+export type Services = ReturnType<typeof createServices>;
+
+/**
+ * Makes every service once, over the one connection. The order matters: later ones use earlier ones and the tables
+ * that these create. A service whose feature is still to come stands here as the least that answers.
+ */
+export function createServices(db: Database) {
+  const supportDiagnostics = createSupportDiagnostics();
+  const thumbnailCache = createThumbnailCache(db);
+  const rankTracking = {
+    startRankTrackingScheduler(): void {},
+    setTrackerRunCompleteHandler(_handler: (trackerId: string) => Promise<unknown>): void {},
+  };
+  const dashboard = createDashboardService({ repository: createDashboardRepository(db), getAgencies, getRuntimeState });
+  const desktopWidget = createDesktopWidget({
+    createWindow: createWidgetWindow,
+    getWorkArea: async () => (await getPrimaryDisplay()).workArea,
+    getData: () => dashboard.getDashboardData(),
+    getTranslations: getWidgetTexts,
+    onShown: keepMainWindowInFront,
+    onVisibilityChanged: settings => push(getMainWindow(), 'desktop-widget:visibility-changed', settings),
+  });
+  const sales = {};
+  const soldItems = { invalidate(): void {} };
+  const portfolio = { invalidate(): void {} };
+  const uploadStats = { invalidate(): void {} };
+  const portfolioHealth = { invalidate(): void {} };
+  const salesStats = { invalidate(): void {} };
+  const keywordAnalysis = {};
+  const hotSales = { invalidate(): void {} };
+  const collections = {};
+  const goals = { dashboardGoals: (): DashboardGoalCard[] => [] };
+  const notifications = {
+    async evaluateAfterScrape(_agencyId: AgencyId, _options: { baselineOnly: boolean }): Promise<void> {},
+    async evaluateAfterRankTrackingRun(_trackerId: string): Promise<void> {},
+    reportAgencyProblem(_agencyId: AgencyId, _step?: string): void {},
+  };
+  rankTracking.setTrackerRunCompleteHandler(trackerId => notifications.evaluateAfterRankTrackingRun(trackerId));
+
+  return {
+    db, supportDiagnostics, thumbnailCache, rankTracking, dashboard, desktopWidget, sales, soldItems, portfolio,
+    uploadStats, portfolioHealth, salesStats, keywordAnalysis, hotSales, collections, goals, notifications,
+  };
+}
+
+function getWidgetTexts(): WidgetTexts {
+  return {
+    language: getLanguage(),
+    strings: Object.fromEntries(widgetTextKeys.map(key => [key, t(`widget.${key}`)])),
+  };
+}
+
+function keepMainWindowInFront(): void {
+  setImmediate(() => {
+    const window = getMainWindow();
+    if (window?.isVisible() && !window.isMinimized()) window.focus().catch(() => {});
+  });
+}

@@ -1,0 +1,48 @@
+import { application, createWindow, getPrimaryDisplay, getWindows } from '../platform/index.ts';
+import { getLanguageStore } from './languageStore.ts';
+import { error as logError } from './logger.ts';
+import { getSection } from './translations.ts';
+import { placeInCenter } from './windows.ts';
+
+const SIZE = { width: 560, height: 280 };
+
+/** Tells the user why the application did not start, and ends it with a failure code. */
+export async function reportStartFailure(error: unknown, browserReady: Promise<void>): Promise<void> {
+  logError('Failed to start application:', error);
+  try {
+    await browserReady;
+    await showFailure(error instanceof Error ? error.message : String(error));
+  } catch {
+    // Without a browser the line above is all that can be shown.
+  }
+  await application.quit(1);
+}
+
+async function showFailure(reason: string): Promise<void> {
+  const texts = getSection('app', getLanguageStore().read());
+  const unfinished = getWindows();
+  const { workArea } = await getPrimaryDisplay();
+  const window = createWindow({ bounds: placeInCenter(workArea, SIZE), title: String(texts.title) });
+  const closed = new Promise<void>(resolve => window.on('closed', resolve));
+  await window.load(`data:text/html;charset=utf-8,${encodeURIComponent(renderFailure(texts, reason))}`);
+  await Promise.all(unfinished.map(other => other.close()));
+  await closed;
+}
+
+function renderFailure(texts: Record<string, unknown>, reason: string): string {
+  return `<!doctype html>
+    <title>${escapeHtml(texts.title)}</title>
+    <style>
+      :root { color-scheme: light dark; font: 15px/1.5 system-ui, sans-serif; }
+      body { margin: 28px 32px; }
+      h1 { font-size: 20px; margin: 0 0 12px; }
+      pre { font: 13px/1.5 ui-monospace, monospace; white-space: pre-wrap; overflow-wrap: anywhere; }
+    </style>
+    <h1>${escapeHtml(texts.startFailed)}</h1>
+    <pre>${escapeHtml(reason)}</pre>
+    <p>${escapeHtml(texts.startFailedHint)}</p>`;
+}
+
+function escapeHtml(text: unknown): string {
+  return String(text).replace(/[&<>"]/g, character => `&#${character.charCodeAt(0)};`);
+}

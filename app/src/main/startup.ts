@@ -1,0 +1,134 @@
+import { application, getPrimaryDisplay } from '../platform/index.ts';
+import type { AppWindow, Bounds, LoadFailure, MessageSender } from '../platform/types.ts';
+import { getDatabase } from './database/assetDatabase.ts';
+import { handleMessage, push } from './ipc/channel.ts';
+import { isMainWindowPage } from './ipc/senderRules.ts';
+import { registerIpcHandlers } from './ipc.ts';
+import { getLanguageStore } from './languageStore.ts';
+import { error as logError, redactUrl } from './logger.ts';
+import { createServices, type Services } from './services.ts';
+import { createStartupGate } from './startupGate.ts';
+import { loadLanguage } from './translations.ts';
+import { getUpdates } from './updates/controller.ts';
+import { createMainWindow, createStartupWindow, getMainWindow } from './windows.ts';
+
+const LONGEST_PAINT_MS = 3000;
+
+const gate = createStartupGate(() => run(openMainWindow));
+
+/** Until the main window exists, closing the last window (an update offer) does not end the application. */
+let openingApplication = true;
+let welcomeWindow: AppWindow | null = null;
+let updates: ReturnType<typeof getUpdates> | null = null;
+let services: Services;
+
+/** Opens the database and makes the services while the browser starts, then the windows. */
+export async function startApplication(browserReady: Promise<void>): Promise<void> {
+  // One failure that nobody waited for must not take every window and running refresh with it.
+  process.on('unhandledRejection', reason => logError('[application] Unhandled failure:', reason));
+  loadLanguage(getLanguageStore().read());
+  services = createServices(getDatabase());
+  services.thumbnailCache.installThumbnailProtocol();
+  listenToStartupMessages();
+  application.on('activate', () => run(showMainWindow));
+  application.on('second-launch', () => run(showMainWindow));
+  application.on('all-windows-closed', () => {
+    if (!openingApplication) run(() => application.quit());
+  });
+
+  updates = getUpdates();
+  // The update server answers while the browser starts.
+  const [{ blocked }] = await Promise.all([updates.runStartupCheck(), browserReady]);
+  if (blocked) return;
+
+  registerIpcHandlers(services);
+  const { workArea } = await getPrimaryDisplay();
+  welcomeWindow = createStartupWindow(workArea);
+  welcomeWindow.on('load-finished', sendStartupProgress);
+  gate.start();
+  await waitUntilShown(welcomeWindow);
+  createManagedMainWindow(workArea);
+  updates.startDailyCheck(version => push(getMainWindow(), 'app:update-available', version));
+  services.rankTracking.startRankTrackingScheduler();
+  openingApplication = false;
+}
+
+/** The main window has a lot to load: beside it the welcome window would show noticeably later. */
+function waitUntilShown(window: AppWindow): Promise<void> {
+  return new Promise(resolve => {
+    window.on('ready-to-show', () => window.show().then(resolve, resolve));
+    setTimeout(resolve, LONGEST_PAINT_MS);
+  });
+}
+
+function listenToStartupMessages(): void {
+  const listen = (channel: Parameters<typeof handleMessage>[0], listener: (argument: unknown) => void): void =>
+    handleMessage(channel, (event: MessageSender, argument) => {
+      if (isMainWindowPage(event)) listener(argument);
+    });
+
+  listen('app:startup-request-start', id => {
+    if (typeof id === 'string') gate.startRead(id);
+  });
+  listen('app:startup-request-finish', id => {
+    if (typeof id === 'string') gate.finishRead(id);
+  });
+  listen('app:startup-preload-finished', () => gate.finishPreload());
+  listen('app:startup-page-loaded', page => {
+    if (gate.reportPage(page)) sendStartupProgress();
+  });
+}
+
+function sendStartupProgress(): void {
+  push(welcomeWindow, 'app:startup-progress', gate.getLoadedPages());
+}
+
+async function openMainWindow(): Promise<void> {
+  const welcomeClosed = welcomeWindow?.close();
+  welcomeWindow = null;
+  // Before the main window shows: on macOS the widget would else be drawn into its full-screen space.
+  services.desktopWidget.restore();
+  const mainWindow = getMainWindow();
+  await Promise.all([welcomeClosed, mainWindow && bringForward(mainWindow)]);
+}
+
+/** Answers a second launch and a click on the dock icon. */
+async function showMainWindow(): Promise<void> {
+  if (!gate.isOpen()) {
+    if (updates?.focusWindow()) return;
+    await welcomeWindow?.show();
+    await welcomeWindow?.focus();
+    return;
+  }
+  if (!getMainWindow()) {
+    const { workArea } = await getPrimaryDisplay();
+    if (!getMainWindow()) {
+      services.desktopWidget.restore();
+      createManagedMainWindow(workArea);
+    }
+  }
+  await bringForward(getMainWindow()!);
+}
+
+async function bringForward(window: AppWindow): Promise<void> {
+  if (window.isMinimized()) await window.restore();
+  await window.show();
+  if (!window.isFullScreen()) await window.setFullScreen(true);
+  await window.focus();
+}
+
+function createManagedMainWindow(workArea: Bounds): void {
+  const window = createMainWindow(workArea);
+  window.on('closed', () => services.desktopWidget.closeWindow());
+  window.on('load-failed', ({ isMainFrame, url, code, description }: LoadFailure) => {
+    if (!isMainFrame) return;
+    logError(`[startup] Main window failed to load ${redactUrl(url)} (${code}): ${description}`);
+    gate.open();
+  });
+  window.on('page-gone', () => gate.open());
+}
+
+/** A window can close while it is being shown; that ends the step and nothing else. */
+function run(step: () => Promise<void>): void {
+  step().catch(error => logError('[startup]', error));
+}

@@ -1,0 +1,18 @@
+import { posix } from 'node:path';
+
+/** What a file cannot be named on one of the three systems. */
+const FORBIDDEN_CHARACTERS = /[\u0000-\u001f\u007f<>:"/\\|?*]/g;
+
+/** The name under which items of different agencies are recognised as one file; empty when there is none. */
+export function normalizeOriginalFilename(value: unknown): string {
+  return takeLastSegment(value).normalize('NFKC').toLocaleLowerCase('en-US');
+}
+
+/** The name of the file that holds the picture; empty when there is none. */
+export function safeCacheFilename(value: unknown): string {
+  return takeLastSegment(value).normalize('NFC').replace(FORBIDDEN_CHARACTERS, '_').replace(/^\.+$/, '_');
+}
+
+function takeLastSegment(value: unknown): string {
+  return posix.basename(String(value ?? '').trim().replaceAll('\\', '/'));
+}

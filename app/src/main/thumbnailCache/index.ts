@@ -1,0 +1,134 @@
+import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Database } from 'better-sqlite3';
+
+import { handleScheme } from '../../platform/index.ts';
+import type { SchemeResponse } from '../../platform/types.ts';
+import { getUserDataFolder } from '../../platform/userData.ts';
+import { warn } from '../logger.ts';
+import { downloadThumbnail } from './download.ts';
+import { normalizeOriginalFilename, safeCacheFilename } from './filenames.ts';
+import { detectImageMime } from './imageType.ts';
+
+const THUMBNAIL_SCHEME = 'pallorin-thumbnail';
+
+const FIND_REPEATED_NAME = `
+  SELECT 1 FROM assets
+  WHERE original_filename = ?
+  GROUP BY agency_id
+  HAVING COUNT(DISTINCT COALESCE(asset_id, source_id)) > 1
+  LIMIT 1`;
+
+interface Picture {
+  bytes: Buffer;
+  type: string;
+}
+
+/** Keeps one picture for each original file name, so that every agency's record of the file shares it. */
+export function createThumbnailCache(db: Database, cacheDirectory = join(getUserDataFolder(), 'thumbnails')) {
+  const findRepeatedName = db.prepare<[string]>(FIND_REPEATED_NAME);
+  const inFlight = new Map<string, Promise<string | null>>();
+
+  /** Has to run before the first window opens. */
+  function installThumbnailProtocol(): void {
+    handleScheme(THUMBNAIL_SCHEME, answerThumbnailRequest);
+  }
+
+  /** The local address of the item's picture, which is downloaded when it is missing; null when there is none. */
+  async function resolveThumbnail(
+    originalFilename: string | null | undefined, remoteUrl: string | null | undefined,
+  ): Promise<string | null> {
+    const key = getKey(originalFilename);
+    if (!key) return null;
+    if (await readCachedThumbnail(key)) return toAddress(key);
+    if (!remoteUrl) return null;
+
+    let download = inFlight.get(key);
+    if (!download) {
+      download = fillCache(key, remoteUrl).finally(() => inFlight.delete(key));
+      inFlight.set(key, download);
+    }
+    return download;
+  }
+
+  /** As `resolveThumbnail`, without a download. */
+  async function findCachedThumbnail(originalFilename: string | null | undefined): Promise<string | null> {
+    const key = getKey(originalFilename);
+    return key && (await readCachedThumbnail(key)) ? toAddress(key) : null;
+  }
+
+  /** A name that one agency has for two items ("1.jpg") would show one's picture for the other: it has no key. */
+  function getKey(originalFilename: string | null | undefined): string | null {
+    if (!originalFilename || findRepeatedName.get(originalFilename)) return null;
+    return normalizeOriginalFilename(originalFilename);
+  }
+
+  async function answerThumbnailRequest(url: string): Promise<SchemeResponse> {
+    const key = readKey(url);
+    if (key === null) return { status: 400, headers: {}, body: Buffer.from('Bad request') };
+    const picture = await readCachedThumbnail(key);
+    if (!picture) return { status: 404, headers: {}, body: Buffer.from('Not found') };
+    return {
+      status: 200,
+      headers: {
+        'Content-Type': picture.type,
+        'Cache-Control': 'public, max-age=31536000, immutable',
+        'X-Content-Type-Options': 'nosniff',
+      },
+      body: picture.bytes,
+    };
+  }
+
+  async function readCachedThumbnail(key: string): Promise<Picture | null> {
+    const filename = safeCacheFilename(key);
+    if (!filename) return null;
+    try {
+      const bytes = await readFile(join(cacheDirectory, filename));
+      const type = detectImageMime(bytes);
+      return type ? { bytes, type } : null;
+    } catch (error) {
+      const { code, message } = error as NodeJS.ErrnoException;
+      if (code !== 'ENOENT') warn('[thumbnail-cache] Could not read cached thumbnail:', message);
+      return null;
+    }
+  }
+
+  async function fillCache(key: string, remoteUrl: string): Promise<string | null> {
+    const bytes = await downloadThumbnail(remoteUrl);
+    if (!bytes) return null;
+    try {
+      await mkdir(cacheDirectory, { recursive: true });
+      await replaceFile(join(cacheDirectory, safeCacheFilename(key)), bytes);
+      return toAddress(key);
+    } catch (error) {
+      warn('[thumbnail-cache] Could not store thumbnail:', (error as Error).message);
+      return null;
+    }
+  }
+
+  return { installThumbnailProtocol, answerThumbnailRequest, resolveThumbnail, findCachedThumbnail };
+}
+
+function toAddress(key: string): string {
+  return `${THUMBNAIL_SCHEME}://cache/${encodeURIComponent(key)}`;
+}
+
+function readKey(address: string): string | null {
+  try {
+    return decodeURIComponent(new URL(address).pathname.slice(1));
+  } catch {
+    return null;
+  }
+}
+
+/** Readers see the old file or the new one, never a part of it. */
+async function replaceFile(path: string, bytes: Buffer): Promise<void> {
+  const temporaryPath = `${path}.${process.pid}.${Date.now()}.tmp`;
+  try {
+    await writeFile(temporaryPath, bytes, { flag: 'wx' });
+    await rename(temporaryPath, path);
+  } catch (error) {
+    await rm(temporaryPath, { force: true });
+    throw error;
+  }
+}

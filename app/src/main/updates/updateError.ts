@@ -1,0 +1,14 @@
+export type UpdateErrorCode =
+  | 'not-configured' | 'insecure-url' | 'network' | 'invalid-manifest' | 'bad-signature' | 'invalid-version'
+  | 'bad-download' | 'cancelled';
+
+/** The code chooses what the user reads; the message is for the log. */
+export class UpdateError extends Error {
+  override name = 'UpdateError';
+  readonly code: UpdateErrorCode;
+
+  constructor(code: UpdateErrorCode, message: string = code) {
+    super(message);
+    this.code = code;
+  }
+}

@@ -1,0 +1,29 @@
+/** An element with its properties and content. Texts stay texts, whatever they hold. */
+export function createElement<Tag extends keyof HTMLElementTagNameMap>(
+  tag: Tag, properties: Partial<HTMLElementTagNameMap[Tag]> = {}, ...content: (Node | string)[]
+): HTMLElementTagNameMap[Tag] {
+  const element = Object.assign(document.createElement(tag), properties);
+  element.append(...content);
+  return element;
+}
+
+/** An element of a vector drawing. */
+export function createSvgElement<Tag extends keyof SVGElementTagNameMap>(
+  tag: Tag, attributes: Record<string, string | number> = {}, ...content: (Node | string)[]
+): SVGElementTagNameMap[Tag] {
+  const element = document.createElementNS('http://www.w3.org/2000/svg', tag);
+  for (const [name, value] of Object.entries(attributes)) element.setAttribute(name, String(value));
+  element.append(...content);
+  return element;
+}
+
+/** One of the masks of icons.css, in the colour of the text beside it. */
+export function createIcon(name: string): HTMLElement {
+  return createElement('span', { className: `icon icon-${name}`, ariaHidden: 'true' });
+}
+
+/** Shows a button as chosen or not, for the eye and for assistive technology. */
+export function markPressed(button: HTMLElement, pressed: boolean): void {
+  button.classList.toggle('active', pressed);
+  button.ariaPressed = String(pressed);
+}

@@ -1,0 +1,55 @@
+import type { AgencyId, AgencyProgress } from '../../../../shared/agencies.ts';
+import { createElement } from '../../elements.ts';
+import { appState } from '../../shell/state.ts';
+import { t } from '../../shell/translations.ts';
+import { findAgencyRow } from './agencyRows.ts';
+
+const COUNTED_STAGES = new Set(['assets', 'earnings', 'batches']);
+
+let listening = false;
+
+export function createProgressView(agencyId: AgencyId, hasDatabase: boolean): HTMLElement {
+  const title = t(`agencies.progress.${hasDatabase ? 'refreshing' : 'building'}`);
+  const view = createElement('div', { className: 'agency-progress' },
+    createElement('span', { className: 'agency-progress-title' }, title),
+    createElement('div', { className: 'progress', role: 'progressbar', ariaLabel: title, ariaValueMin: '0', ariaValueMax: '100' },
+      createElement('div', { className: 'progress-fill' })),
+    createElement('span', { className: 'agency-progress-percent' }),
+    createElement('span', { className: 'agency-progress-text', ariaLive: 'polite' }));
+  applyProgress(view, appState.agencyProgress[agencyId]);
+  return view;
+}
+
+export function applyProgress(view: HTMLElement, progress?: AgencyProgress): void {
+  const percent = progress?.percent ?? 0;
+  const track = view.querySelector('.progress')!;
+  track.classList.toggle('is-waiting', !progress);
+  track.ariaValueNow = String(percent);
+  view.querySelector<HTMLElement>('.progress-fill')!.style.width = `${percent}%`;
+  view.querySelector('.agency-progress-percent')!.textContent = progress ? `${percent}%` : '';
+  view.querySelector('.agency-progress-text')!.textContent = describeProgress(progress);
+}
+
+export function describeProgress(progress?: AgencyProgress): string {
+  if (!progress) return t('agencies.progress.starting');
+  const { stage, current, total } = progress;
+  const key = `agencies.progress.${stage}`;
+  const counts = { current: (current ?? 0).toLocaleString(), total: (total ?? 0).toLocaleString() };
+  if (total && COUNTED_STAGES.has(stage)) return t(`${key}Count`, counts);
+  return stage === 'assets' && current ? t(`${key}Found`, counts) : t(key);
+}
+
+/** A push only moves the bar that is on screen. */
+export function startProgressListener(): void {
+  if (listening || !window.api.onAgencyProgress) return;
+  listening = true;
+  window.api.onAgencyProgress(({ agencyId, progress }) => {
+    if (!progress) {
+      delete appState.agencyProgress[agencyId];
+      return;
+    }
+    appState.agencyProgress[agencyId] = progress;
+    const view = findAgencyRow(agencyId)?.querySelector<HTMLElement>('.agency-progress');
+    if (view) applyProgress(view, progress);
+  });
+}

@@ -1,0 +1,137 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { type PageOptions, agencyState, openShell } from '../../../../../../tests/support/page.ts';
+import { getAgencies } from '../../../../main/agencies.ts';
+import { readLocaleFile } from '../../../../main/translations.ts';
+import type { AgencyState } from '../../../../shared/agencies.ts';
+
+const CONNECTED = agencyState({ lastUpdate: null });
+const SIGNED_OUT = agencyState({ enabled: false, status: 'loggedOut', lastUpdate: null });
+const NO_LOGIN = { hasCredentials: false, username: '', supported: true };
+
+async function openAgenciesPage(answers: PageOptions['answers'] = {}, runtimeState: Record<string, AgencyState> = {}) {
+  const opened = await openShell({
+    answers: {
+      getAppState: () => ({
+        productName: '', language: 'en', translations: readLocaleFile('en'), agencies: getAgencies(), runtimeState,
+      }),
+      getAgencyCredentialStatus: () => NO_LOGIN,
+      ...answers,
+    },
+  });
+  await opened.page.click('.sidebar-item[data-page="agencies"]');
+  const row = (agencyId: string) => opened.page.locator(`.agency-row[data-agency="${agencyId}"]`);
+  const sent = (...members: string[]) => opened.calls.filter(({ member }) => members.includes(member)).map(({ member, args }) => [member, ...args]);
+  return { ...opened, row, sent };
+}
+
+test('typing goes on while the page draws itself anew', async () => {
+  let finish = (_result: unknown) => {};
+  const { page, row } = await openAgenciesPage(
+    { scrapeAgency: () => new Promise(resolve => { finish = resolve; }) }, { adobe: agencyState(), getty: SIGNED_OUT });
+  await row('getty').getByPlaceholder('Username or email').click();
+  await page.keyboard.type('mra');
+  await page.keyboard.press('ArrowLeft');
+  await page.keyboard.press('ArrowLeft');
+  await page.evaluate(() => { void window.appActions.scrapeAgency('adobe'); });
+  await page.keyboard.type('a');
+  finish({ success: true, state: agencyState() });
+  await page.waitForFunction(() => !window.appActions.isAgencyScraping('adobe'));
+  await page.keyboard.type('i');
+
+  // An Update-all run disables every field for a while.
+  await page.evaluate(() => {
+    window.appActions.beginAgencyBatchUpdate();
+    window.appActions.endAgencyBatchUpdate();
+  });
+  await page.keyboard.type('l');
+  assert.equal(await row('getty').locator('[name="username"]').inputValue(), 'mailra');
+});
+
+test('Login sends what was typed, else uses the saved login or the agency\'s own window', async () => {
+  const { page, row, sent } = await openAgenciesPage({
+    getAgencyCredentialStatus: agencyId => (agencyId === 'getty' ? { hasCredentials: true, username: 'saved', supported: true } : NO_LOGIN),
+    loginAgency: () => ({ success: true, state: CONNECTED }),
+    saveAgencyCredentials: () => ({ success: true, status: 'verified', state: CONNECTED }),
+  });
+  await row('getty').getByPlaceholder('••••••••').waitFor();
+  for (const [agencyId, username, password, request] of [
+    ['pond5', '  ', 'secret', null],
+    ['pond5', 'mara', '', null],
+    ['pond5', ' mara', ' secret ', ['saveAgencyCredentials', 'pond5', ' mara', ' secret ']],
+    ['getty', 'mara', '', ['loginAgency', 'getty']],
+    ['dreamstime', '', '', ['loginAgency', 'dreamstime']],
+  ] as const) {
+    const before = sent('loginAgency', 'saveAgencyCredentials').length;
+    await row(agencyId).locator('[name="username"]').fill(username);
+    await row(agencyId).locator('[name="password"]').fill(password);
+    await row(agencyId).locator('[name="password"]').press('Enter');
+    if (request) await row(agencyId).getByRole('button', { name: 'Logout' }).waitFor();
+    else await page.getByText('Enter a username and password.').waitFor();
+    assert.deepEqual(sent('loginAgency', 'saveAgencyCredentials').slice(before), request ? [request] : []);
+  }
+  assert.equal(await row('getty').locator('[name="username"]').inputValue(), 'saved');
+  await row('adobe').getByRole('button', { name: 'Login' }).click();
+  await row('adobe').getByRole('button', { name: 'Logout' }).waitFor();
+  assert.deepEqual(sent('loginAgency').at(-1), ['loginAgency', 'adobe']);
+});
+
+test('a rejected login keeps the user name and the place, a good one leads to the first update', async () => {
+  const results = [{ success: false, status: 'invalid' }, { success: true, status: 'verified', state: CONNECTED }];
+  const { page, row } = await openAgenciesPage({ saveAgencyCredentials: () => results.shift() });
+  await row('pond5').locator('[name="username"]').fill('mara');
+  await row('pond5').locator('[name="password"]').fill('wrong');
+  await page.keyboard.press('Enter');
+  await page.getByText('The agency rejected this username or password. Nothing was saved.').waitFor();
+  await page.waitForFunction(() => (document.activeElement as HTMLInputElement).name === 'password');
+  await page.keyboard.type('right');
+  await page.keyboard.press('Enter');
+  await page.waitForFunction(() => document.activeElement?.textContent === 'Update');
+  assert.deepEqual(
+    await row('pond5').locator('input').evaluateAll(inputs => (inputs as HTMLInputElement[]).map(input => [input.value, input.readOnly, input.disabled])),
+    [['mara', true, false], ['', false, true]],
+  );
+});
+
+test('signing out forgets the login, also when the request fails', async () => {
+  let savedLogin = { hasCredentials: true, username: 'mara', supported: true };
+  const { page, row } = await openAgenciesPage({
+    getAgencyCredentialStatus: () => savedLogin,
+    logoutAgency: () => {
+      savedLogin = NO_LOGIN;
+      throw new Error('no answer');
+    },
+  }, { pond5: CONNECTED });
+  const username = row('pond5').locator('[name="username"]');
+  await page.waitForFunction(() => document.querySelector<HTMLInputElement>('[data-agency="pond5"] [name="username"]')!.value === 'mara');
+  await row('pond5').getByRole('button', { name: 'Logout' }).click();
+  await page.getByText('The operation failed unexpectedly.').waitFor();
+  assert.equal(await username.inputValue(), '');
+  assert.ok(await row('pond5').getByRole('button', { name: 'Logout' }).isEnabled());
+});
+
+test('a first build shows how far it is and, when it fails, that it is still to do', async () => {
+  let finish = (_result: unknown) => {};
+  const { row, push, sent } = await openAgenciesPage(
+    { scrapeAgency: () => new Promise(resolve => { finish = resolve; }) }, { adobe: CONNECTED });
+  await row('adobe').getByRole('button', { name: 'Update' }).click();
+  const bar = row('adobe').getByRole('progressbar', { name: 'Building database' });
+  await row('adobe').getByText('Working…').waitFor();
+  assert.match((await bar.getAttribute('class'))!, /is-waiting/);
+
+  for (const [progress, text] of [
+    [{ stage: 'session', current: null, total: null, percent: 0 }, 'Reading account'],
+    [{ stage: 'assets', current: 12, total: null, percent: 9 }, 'Reading portfolio files: 12 new'],
+    [{ stage: 'assets', current: 1240, total: 2795, percent: 37 }, 'Reading portfolio files: 1,240 of 2,795'],
+    [{ stage: 'statuses', current: 3, total: 4, percent: 75 }, 'Checking pending items'],
+    [{ stage: 'earnings', current: null, total: 9, percent: 80 }, 'Reading sales: page 0 of 9'],
+  ] as const) {
+    await push('onAgencyProgress', { agencyId: 'adobe', progress });
+    assert.equal(await row('adobe').locator('.agency-progress-text').innerText(), text);
+    assert.equal(await bar.getAttribute('aria-valuenow'), String(progress.percent));
+  }
+  await push('onAgencyProgress', { agencyId: 'adobe', progress: null });
+  finish({ success: false, message: 'Site changed.', state: CONNECTED });
+  await row('adobe').getByText('Build database').waitFor();
+  assert.deepEqual(sent('scrapeAgency'), [['scrapeAgency', 'adobe', {}]]);
+});

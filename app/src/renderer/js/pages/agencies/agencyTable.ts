@@ -1,0 +1,130 @@
+import type { AgencyConfig, AgencyId, AgencyState } from '../../../../shared/agencies.ts';
+import { createElement } from '../../elements.ts';
+import { broadcastAgencyState } from '../../shell/agencyActions.ts';
+import { agencyDatabase } from '../../shell/agencyDatabase.ts';
+import { getElement } from '../../shell/components.ts';
+import { type AgencyAction, appState, busyActions } from '../../shell/state.ts';
+import { showMessage } from '../../shell/toasts.ts';
+import { formatDateTime, getStatusClass, t, translateStatus } from '../../shell/translations.ts';
+import { createProgressView, startProgressListener } from './agencyProgress.ts';
+import { findAgencyRow, replaceRow, restoreFocus } from './agencyRows.ts';
+import { createCredentialInputs, createCredentialSpacer, loginWithInputs, logoutAndForget } from './agencySignIn.ts';
+
+/** What a sign-in, a sign-out or the saving of a login answers. */
+export interface ActionResult {
+  success?: boolean;
+  message?: string;
+  state?: AgencyState;
+}
+
+/** What the sign-in button says while it is at work. */
+const WORKING_LABELS: Partial<Record<AgencyAction, string>> = { login: 'login.waiting', logout: 'logout.working' };
+
+/**
+ * Draws the rows of the agencies page from the shell's state. A row that would look the same stays as it is, so that
+ * one agency's progress never disturbs what the user is doing in another's row.
+ */
+export function renderAgencyTable(): void {
+  startProgressListener();
+  const list = getElement('agency-list');
+  if (!list) return;
+  for (const agency of Object.values(appState.agencies)) {
+    const row = createAgencyRow(agency.id, agency, appState.runtimeState[agency.id]);
+    const shown = findAgencyRow(agency.id);
+    if (!shown) list.append(row);
+    else if (!shown.isEqualNode(row)) replaceRow(shown, row);
+  }
+  restoreFocus();
+}
+
+export function createAgencyRow(agencyId: AgencyId, agency: AgencyConfig, state: Partial<AgencyState> = {}): HTMLElement {
+  const busy = busyActions.has(agencyId) || appState.agencyBatchUpdateActive;
+  const signedIn = state.enabled === true;
+  const status = state.status ?? 'unknown';
+  const row = createElement('div', { className: 'agency-row', role: 'group', ariaLabel: agency.name },
+    createElement('h2', { className: 'agency-name' }, agency.name),
+    createElement('span', { className: `status ${getStatusClass(status)}` }, translateStatus(status)),
+    createElement('div', { className: 'agency-actions' },
+      ...(agency.autoLogin ? createCredentialInputs(agencyId, busy, signedIn) : createCredentialSpacer()),
+      createSignInButton(agency, busy, signedIn),
+      createUpdateButton(agencyId, busy, state)),
+    createUpdateCell(agencyId, state));
+  row.dataset.agency = agencyId;
+  return row;
+}
+
+export function createActionButton(label: string, disabled: boolean, onClick: () => void): HTMLButtonElement {
+  const button = createElement('button', { type: 'button', className: 'button', disabled }, label);
+  button.addEventListener('click', onClick);
+  return button;
+}
+
+/** Runs a sign-in or sign-out while the agency is marked busy with it. */
+export async function runAgencyAction(
+  agencyId: AgencyId, actionName: Exclude<AgencyAction, 'scrape'>, operation: () => Promise<ActionResult>,
+): Promise<void> {
+  busyActions.set(agencyId, actionName);
+  renderAgencyTable();
+  try {
+    applyActionResult(agencyId, await operation());
+  } catch (error) {
+    console.error(`Agency action failed (${agencyId}/${actionName}):`, error);
+    showMessage(t('message.operationFailed'), 'error');
+  } finally {
+    busyActions.delete(agencyId);
+    renderAgencyTable();
+  }
+}
+
+export function applyActionResult(agencyId: AgencyId, { success, message, state }: ActionResult): void {
+  if (state) appState.runtimeState[agencyId] = state;
+  if (message) showMessage(message, success ? 'success' : 'error');
+  broadcastAgencyState(agencyId);
+}
+
+function createSignInButton({ id, autoLogin }: AgencyConfig, busy: boolean, signedIn: boolean): HTMLButtonElement {
+  const workingLabel = WORKING_LABELS[busyActions.get(id) ?? 'scrape'];
+  const button = createActionButton(t(workingLabel ?? (signedIn ? 'common.logout' : 'common.login')), busy, () => {
+    if (signedIn) void runAgencyAction(id, 'logout', () => logoutAndForget(id));
+    else void runAgencyAction(id, 'login', () => (autoLogin ? loginWithInputs(id) : window.api.loginAgency(id)));
+  });
+  button.name = signedIn ? 'logout' : 'login';
+  button.classList.toggle('button--primary', !signedIn);
+  if (workingLabel) button.ariaBusy = 'true';
+  return button;
+}
+
+function createUpdateButton(agencyId: AgencyId, busy: boolean, state: Partial<AgencyState>): HTMLButtonElement {
+  const updating = busyActions.get(agencyId) === 'scrape';
+  const button = createActionButton(t(updating ? 'scraper.scraping' : 'scraper.scrape'), busy || !state.enabled, () => {
+    if (!window.appActions?.scrapeAgency) {
+      console.error('[renderer] Shared scrape action is not available.');
+      return;
+    }
+    window.appActions.scrapeAgency(agencyId, { fromAgenciesPage: true }).catch(error => {
+      console.error(`[renderer] Scrape failed for ${agencyId}:`, error);
+    });
+  });
+  button.name = 'update';
+  // The next step of a newly connected agency.
+  button.classList.toggle('button--primary', state.enabled === true && !agencyDatabase.hasDatabase(state));
+  return button;
+}
+
+function createUpdateCell(agencyId: AgencyId, state: Partial<AgencyState>): HTMLElement {
+  const lastUpdate = agencyDatabase.lastUpdateOf(state);
+  const cell = createElement('div', { className: 'agency-update' });
+  if (busyActions.get(agencyId) === 'scrape') {
+    cell.append(createProgressView(agencyId, lastUpdate !== null));
+  } else if (lastUpdate === null) {
+    const hint = t('agencies.buildDatabaseHint');
+    cell.append(createElement('strong', { title: hint }, t('agencies.buildDatabase')));
+    if (state.enabled) cell.append(createElement('span', { className: 'field-help' }, hint));
+  } else {
+    cell.append(
+      createElement('span', { className: 'field-help' }, t('dashboard.lastUpdate')),
+      createElement('span', {}, formatDateTime(lastUpdate)),
+    );
+  }
+  return cell;
+}

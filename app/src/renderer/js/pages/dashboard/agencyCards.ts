@@ -1,0 +1,81 @@
+import type { AgencyId } from '../../../../shared/agencies.ts';
+import type { DashboardAgency } from '../../../../shared/dashboard.ts';
+import { createElement, createIcon } from '../../elements.ts';
+import { agencyDatabase } from '../../shell/agencyDatabase.ts';
+import { getElement } from '../../shell/components.ts';
+import { findAgencyRow } from '../agencies/agencyRows.ts';
+import { agencyCurrency, dateTime, relativeCompact } from './formatting.ts';
+import { dashboardState, getDashboardOnlineAgencies } from './state.ts';
+
+const HIGHLIGHT_MS = 2600;
+
+export function bindAgencies(): void {
+  getElement('dashboard-update-all')!.addEventListener('click', () => {
+    window.agencyRefresh.updateAll('manual').catch(error => console.error('[dashboard] Update of all agencies failed:', error));
+  });
+}
+
+export function renderAgencies(): void {
+  const online = getDashboardOnlineAgencies();
+  getElement('dashboard-agency-area')!.hidden = online.length === 0;
+  getElement('dashboard-agencies')!.replaceChildren(...online.map(createAgencyCard));
+
+  const batchRuns = window.appActions.isAgencyBatchUpdating();
+  const button = getElement<HTMLButtonElement>('dashboard-update-all')!;
+  const icon = createIcon('refresh');
+  icon.classList.toggle('is-turning', batchRuns);
+  button.disabled = batchRuns || online.length === 0 || online.some(({ id }) => window.appActions.isAgencyScraping(id));
+  button.replaceChildren(icon, window.t(`dashboard.agencies.${batchRuns ? 'updatingAll' : 'updateAll'}`));
+}
+
+function createAgencyCard(agency: DashboardAgency): HTMLElement {
+  const lastUpdate = agencyDatabase.lastUpdateOf(agency);
+  const onlineLabel = window.t('dashboard.agencies.online');
+  const updatedLabel = lastUpdate
+    ? `${window.t('dashboard.agencies.lastUpdate')}: ${dateTime(lastUpdate)}`
+    : window.t('dashboard.agencies.neverUpdated');
+  return createElement('li', { className: 'dashboard-agency' },
+    createElement('span', { className: 'dashboard-agency-online', role: 'img', title: onlineLabel, ariaLabel: onlineLabel }),
+    createElement('span', { className: 'dashboard-agency-name', title: agency.name }, agency.name),
+    createElement('strong', {}, agencyCurrency(agency.values[dashboardState.selectedMetric])),
+    createUpdateButton(agency),
+    createElement('span', { className: 'dashboard-agency-age', title: updatedLabel }, relativeCompact(lastUpdate)));
+}
+
+function createUpdateButton(agency: DashboardAgency): HTMLButtonElement {
+  const { id, name } = agency;
+  if (window.appActions.isAgencyScraping(id)) {
+    const button = createIconButton('refresh', `${window.t('dashboard.agencies.updating')} ${name}`);
+    button.disabled = true;
+    button.firstElementChild!.classList.add('is-turning');
+    return button;
+  }
+  if (!agencyDatabase.hasDatabase(agency)) {
+    const button = createIconButton('database', `${name}: ${window.t('dashboard.agencies.buildDatabase')}`);
+    button.classList.add('dashboard-agency-build');
+    button.addEventListener('click', () => openAgencyBuild(id));
+    return button;
+  }
+  const button = createIconButton('refresh', `${window.t('dashboard.agencies.update')} ${name}`);
+  button.disabled = window.appActions.isAgencyBatchUpdating();
+  button.addEventListener('click', () => {
+    // The shell has told the user; its events bring the new state.
+    window.appActions.scrapeAgency(id).catch(error => console.error(`[dashboard] Scrape failed for ${id}:`, error));
+  });
+  return button;
+}
+
+function createIconButton(icon: string, label: string): HTMLButtonElement {
+  return createElement('button', {
+    type: 'button', className: 'button button--small button--icon button--ghost', title: label, ariaLabel: label,
+  }, createIcon(icon));
+}
+
+/** The first build takes long and shows its progress on the agencies page, so it starts there. */
+function openAgencyBuild(agencyId: AgencyId): void {
+  window.appRouter.showPage('agencies');
+  const row = findAgencyRow(agencyId);
+  row?.scrollIntoView({ behavior: 'smooth', block: 'center' });
+  row?.classList.add('agency-row-highlight');
+  setTimeout(() => row?.classList.remove('agency-row-highlight'), HIGHLIGHT_MS);
+}

@@ -1,0 +1,123 @@
+import type { DashboardGoalCard } from '../../../../shared/goals.ts';
+import { createElement, createSvgElement } from '../../elements.ts';
+import { getElement } from '../../shell/components.ts';
+import { getLocale } from './formatting.ts';
+
+interface Line {
+  text: string;
+  title: string;
+}
+
+interface GoalTexts {
+  ringTitle: string;
+  targetLabel: string;
+  target: string;
+  details: Line[];
+}
+
+let loading = false;
+
+export async function refreshDashboardGoals(): Promise<void> {
+  if (loading) return;
+  loading = true;
+  try {
+    renderGoal((await window.api.getDashboardGoals())[0]);
+  } catch (error) {
+    console.warn('[dashboard] Could not load selected goals:', error);
+  } finally {
+    loading = false;
+  }
+}
+
+function renderGoal(goal: DashboardGoalCard | undefined): void {
+  const heading = getElement('dashboard-goal-title')!;
+  heading.textContent = heading.title = [window.t('goals.dashboardTitle'), goal?.name.trim()].filter(Boolean).join(' - ');
+  getElement('dashboard-goal')!.hidden = !goal;
+  getElement('dashboard-goal-content')!.replaceChildren(...(goal ? createGoal(goal) : []));
+}
+
+function createGoal(goal: DashboardGoalCard): HTMLElement[] {
+  const texts = goal.mode === 'uploads' ? describeUploadPlan(goal) : describeOutcome(goal);
+  const missed = Math.max(goal.completedPlanMonths - goal.metPlanMonths, 0);
+  const months = `${plain(goal.metPlanMonths)} ${window.t('goals.met')} · ${plain(missed)} ${window.t('goals.missed')}`;
+  return [
+    createElement('div', { className: 'dashboard-goal-progress' },
+      createRing(goal, texts.ringTitle),
+      createElement('dl', {},
+        createFact(texts.targetLabel, createElement('strong', {}, texts.target)),
+        createFact(window.t('goals.completedPlanMonths'), months),
+        createFact(window.t('dashboard.month'), createPaceBadge(goal)))),
+    createElement('div', { className: 'dashboard-goal-details' },
+      ...texts.details.map(({ text, title }) => createElement('p', { title }, text))),
+  ];
+}
+
+function describeUploadPlan({ actual, mainTarget, additionalMonthlyEarnings }: DashboardGoalCard): GoalTexts {
+  const earningsLabel = window.t('goals.additionalMonthlyEarnings');
+  const earnings = additionalMonthlyEarnings === null ? '—' : `${money(additionalMonthlyEarnings)}/mo`;
+  return {
+    ringTitle: `Share of planned uploads completed: ${plain(actual)} of ${plain(mainTarget)} files.`,
+    targetLabel: window.t('goals.totalUploadsPlanned'),
+    target: `${plain(mainTarget)} ${window.t('goals.files')}`,
+    details: [{ text: `${earningsLabel}: ${earnings}`, title: earningsLabel }],
+  };
+}
+
+function describeOutcome({ metric, actual, mainTarget, averageMonthlyMetric }: DashboardGoalCard): GoalTexts {
+  const average = averageMonthlyMetric ?? 0;
+  const lastMonth = window.t('goals.lastMonth');
+  if (metric === 'downloads') {
+    return {
+      ringTitle: `Last month's downloads as a share of the target: ${plain(actual)} of ${plain(mainTarget)}.`,
+      targetLabel: window.t('goals.monthlyDownloadsTarget'),
+      target: `${plain(mainTarget)} / ${window.t('goals.monthShort')}`,
+      details: [
+        { text: `Prev mo: ${plain(actual)}`, title: lastMonth },
+        { text: `Avg mo DL: ${plain(average)}/mo`, title: window.t('goals.averageMonthlyDownloads') },
+      ],
+    };
+  }
+  return {
+    ringTitle: `Last month's earnings as a share of the target: ${money(actual)} of ${money(mainTarget)}.`,
+    targetLabel: window.t('goals.monthlyEarningsTarget'),
+    target: `${money(mainTarget)}/mo`,
+    details: [
+      { text: `Last mo: ${money(actual)}`, title: lastMonth },
+      { text: `Avg mo: ${money(average)}/mo`, title: window.t('goals.averageMonthlyEarnings') },
+    ],
+  };
+}
+
+function createRing({ name, progressPercent }: DashboardGoalCard, title: string): HTMLElement {
+  const progress = Math.round(progressPercent ?? 0);
+  const circle = { cx: 50, cy: 50, r: 44, pathLength: 100 };
+  return createElement('div', { className: 'dashboard-goal-ring', role: 'img', ariaLabel: `${name}: ${progress}%` },
+    createSvgElement('svg', { viewBox: '0 0 100 100', 'aria-hidden': 'true' },
+      createSvgElement('circle', circle),
+      createSvgElement('circle', { ...circle, 'stroke-dasharray': `${progress} 100` })),
+    createElement('strong', { title }, progressPercent === null ? '—' : `${progress}%`));
+}
+
+function createPaceBadge({ paceOnTrack, paceTarget, paceUploaded }: DashboardGoalCard): HTMLElement {
+  const [look, key] = paceOnTrack === null
+    ? ['', 'noUploadPace']
+    : paceOnTrack ? ['badge--success', 'onTrack'] : ['badge--danger', 'dashboardBehindPace'];
+  const status = window.t(`goals.${key}`);
+  const text = paceTarget > 0
+    ? window.t('goals.dashboardPaceProgress', { status, uploaded: plain(paceUploaded), target: plain(paceTarget) })
+    : status;
+  return createElement('span', { className: `badge ${look}` }, text);
+}
+
+function createFact(label: string, value: Node | string): HTMLElement {
+  return createElement('div', {}, createElement('dt', {}, label), createElement('dd', {}, value));
+}
+
+function plain(value: number): string {
+  return value.toLocaleString(getLocale().replace(/^en$/, 'en-GB'));
+}
+
+/** Without decimals for whole amounts. */
+function money(value: number): string {
+  return value.toLocaleString(getLocale(), { style: 'currency', currency: 'USD', minimumFractionDigits: 0, maximumFractionDigits: 2 });
+}

@@ -1,0 +1,102 @@
+import { agencyDatabase } from '../../shell/agencyDatabase.ts';
+import { getElement } from '../../shell/components.ts';
+import { getLocale } from './formatting.ts';
+import { getDashboardOnlineAgencies } from './state.ts';
+
+const HERO_SLOGANS = [
+  ['dashboard.hero.titleLine1', 'dashboard.hero.titleLine2'],
+  ...Array.from({ length: 24 }, (_, index) => [`dashboard.hero.slogan${index + 2}Line1`, `dashboard.hero.slogan${index + 2}Line2`]),
+] as [string, string][];
+
+const ROTATION_MS = 60_000;
+const FADE_MS = 220;
+
+let sloganIndex = Math.floor(Math.random() * HERO_SLOGANS.length);
+
+export function startHeroSloganRotation(): void {
+  renderHeroSlogan();
+  // Fitting changes the observed size: done in the next frame, it can't answer itself within one.
+  new ResizeObserver(() => requestAnimationFrame(fitHeroSlogan)).observe(findSlogan().parentElement!);
+  setInterval(() => {
+    sloganIndex = (sloganIndex + 1) % HERO_SLOGANS.length;
+    if (matchMedia('(prefers-reduced-motion: reduce)').matches) return renderHeroSlogan();
+    findSlogan().classList.add('is-changing');
+    setTimeout(renderHeroSlogan, FADE_MS);
+  }, ROTATION_MS);
+}
+
+export function renderHero(): void {
+  renderHeroSlogan();
+  renderDate();
+  renderConnected();
+  renderLastUpdate();
+}
+
+/** The part of its base size, in steps of 5 per cent, at which the widest slogan fits in. */
+export function chooseSloganScale(width: number, widestSlogan: number): number {
+  const needed = Math.min((width * 0.96) / widestSlogan, 1);
+  return Math.max(Math.floor(needed * 20) * 5, 35) / 100;
+}
+
+function renderHeroSlogan(): void {
+  const slogan = findSlogan();
+  HERO_SLOGANS[sloganIndex]!.forEach((key, index) => {
+    const part = slogan.children[index] as HTMLElement;
+    // The shell's next translation then finds this slogan, not the first one.
+    part.dataset.i18n = key;
+    part.textContent = window.t(key);
+  });
+  slogan.classList.remove('is-changing');
+  fitHeroSlogan();
+}
+
+/** One size for all slogans of the language, or the heading would jump with every change. */
+function fitHeroSlogan(): void {
+  const slogan = findSlogan();
+  slogan.style.removeProperty('--slogan-scale');
+  const measure = document.createElement('canvas').getContext('2d');
+  if (!slogan.clientWidth || !measure) return;
+  const { fontWeight, fontSize, fontFamily } = getComputedStyle(slogan);
+  measure.font = `${fontWeight} ${fontSize} ${fontFamily}`;
+  const widths = HERO_SLOGANS.map(keys => measure.measureText(keys.map(key => window.t(key)).join(' ')).width);
+  slogan.style.setProperty('--slogan-scale', String(chooseSloganScale(slogan.clientWidth, Math.max(...widths))));
+}
+
+function renderDate(): void {
+  const now = new Date();
+  const date = getElement<HTMLTimeElement>('dashboard-date')!;
+  date.dateTime = now.toISOString();
+  date.textContent = now.toLocaleDateString(getLocale().replace(/^en$/, 'en-GB'), {
+    weekday: 'short', day: 'numeric', month: 'short', year: 'numeric',
+  });
+}
+
+function renderConnected(): void {
+  const count = getDashboardOnlineAgencies().length;
+  const label = window.t(`dashboard.hero.${count === 1 ? 'agencyConnected' : 'agenciesConnected'}`);
+  getElement('dashboard-connected')!.textContent = `${count} ${label}`;
+}
+
+function renderLastUpdate(): void {
+  const times = getDashboardOnlineAgencies().map(agency => Date.parse(agencyDatabase.lastUpdateOf(agency) ?? ''));
+  const latest = Math.max(...times.filter(time => !Number.isNaN(time)));
+  const element = getElement<HTMLTimeElement>('dashboard-last-updated')!;
+  if (Number.isFinite(latest)) {
+    element.dateTime = new Date(latest).toISOString();
+    element.textContent = describeUpdate(new Date(latest));
+  } else {
+    element.removeAttribute('datetime');
+    element.textContent = '—';
+  }
+}
+
+function describeUpdate(time: Date): string {
+  if (time.toDateString() !== new Date().toDateString()) {
+    return time.toLocaleString(getLocale(), { dateStyle: 'medium', timeStyle: 'short' });
+  }
+  return `${window.t('dashboard.hero.todayAt')} ${time.toLocaleTimeString(getLocale(), { hour: '2-digit', minute: '2-digit' })}`;
+}
+
+function findSlogan(): HTMLElement {
+  return getElement('dashboard-slogan')!;
+}

@@ -1,0 +1,204 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { type PageOptions, agencyState, openShell } from '../../../../../../tests/support/page.ts';
+import { getAgencies } from '../../../../main/agencies.ts';
+import { readLocaleFile } from '../../../../main/translations.ts';
+import type { Language } from '../../../../shared/application.ts';
+import type { DashboardAgency, DashboardData, DashboardSale } from '../../../../shared/dashboard.ts';
+import type { DashboardGoalCard } from '../../../../shared/goals.ts';
+
+const NO_VALUES = { today: 0, week: 0, month: 0, balance: 0, todayDownloads: 0, weekDownloads: 0, monthDownloads: 0 };
+const today = new Date().toLocaleDateString('sv');
+
+function agency(id: DashboardAgency['id'], changes: Partial<DashboardAgency> = {}): DashboardAgency {
+  const lastUpdate = new Date().toISOString();
+  return { id, name: getAgencies()[id].name, enabled: true, status: 'loggedIn', lastUpdate, lastSync: lastUpdate, values: NO_VALUES, ...changes };
+}
+
+function sale(changes: Partial<DashboardSale>): DashboardSale {
+  return {
+    id: 1, title: 'Fog', agency: 'adobe', amount: 0.33, soldAt: '2026-03-04T05:06:07+09:00', thumbnail: null, originalFilename: null,
+    mediaType: 'image', isSyntheticPayout: false, ...changes,
+  };
+}
+
+const DATA: DashboardData = {
+  appName: 'Brindlemark',
+  currency: 'USD',
+  totals: { today: 3.5, week: -2, month: 1234.5, balance: 99 },
+  earningsTrend: [{ date: today, agency: 'adobe', amount: 120 }, { date: today, agency: 'pond5', amount: 30 }],
+  latestSales: [
+    sale({ title: '<b>Fog</b>', thumbnail: 'data:image/png;base64,broken' }),
+    sale({ title: '', agency: 'pond5', mediaType: ' Footage', soldAt: '2026-03-04' }),
+  ],
+  portfolioPulse: { activeAssets: 0, salesThisMonth: 0, uploadsThisMonth: 0 },
+  agencies: [
+    agency('adobe', { status: 'error', values: { ...NO_VALUES, month: 1234.5, balance: 99 } }),
+    agency('pond5', { lastUpdate: 'never', lastSync: 'never' }),
+    agency('getty', { enabled: false }),
+    agency('dreamstime', { status: 'loggedOut' }),
+  ],
+};
+
+async function openDashboard(answers: PageOptions['answers'] = {}, language: Language = 'en') {
+  const opened = await openShell({
+    answers: {
+      getAppState: () => ({
+        productName: '', language, translations: readLocaleFile(language), agencies: getAgencies(),
+        runtimeState: { adobe: agencyState(), pond5: agencyState({ lastUpdate: null }) },
+      }),
+      getDashboardData: () => DATA,
+      getDashboardGoals: () => [],
+      ...answers,
+    },
+  });
+  const { page, calls } = opened;
+  await page.waitForFunction(() => document.querySelector('#dashboard-date')!.textContent !== '');
+  return {
+    ...opened,
+    reads: () => calls.filter(({ member }) => member === 'getDashboardData').length,
+    readTexts: async (selector: string) => (await page.locator(selector).allInnerTexts()).map(text => text.replace(/\s+/g, ' ').trim()),
+  };
+}
+
+test('the page shows totals, connected agencies, the trend and the latest sales', async () => {
+  const { page, reads, readTexts } = await openDashboard();
+  assert.deepEqual(await readTexts('.kpi'), ['Today $3.50', 'This week -$2.00', 'This month $1,234.50', 'Balance $99.00']);
+  assert.deepEqual(await readTexts('.dashboard-agency'), ['Adobe Stock $1,234.50 now', 'Pond 5 $0.00 —']);
+  assert.deepEqual(await readTexts('#dashboard-connected'), ['2 agencies connected']);
+  assert.deepEqual(await page.locator('.dashboard-trend-grid text').allTextContents(), ['$200.00', '$150.00', '$100.00', '$50.00', '$0.00']);
+  assert.deepEqual(await readTexts('#dashboard-sales li'), [
+    '< <b>Fog</b> $0.33 adobe • 3/4/26, 5:06 AM', 'P Untitled asset $0.33 pond5 • 3/4/26, 12:00 AM',
+  ]);
+  assert.equal(await page.locator('#dashboard-sales').getByRole('img', { name: 'Video' }).count(), 1);
+
+  await page.click('.kpi[value="balance"]');
+  assert.deepEqual(await readTexts('.dashboard-agency strong'), ['$99.00', '$0.00']);
+  assert.equal(reads(), 1);
+});
+
+test('without an agency the page leads to the first one', async () => {
+  const { page, readTexts } = await openDashboard({
+    getDashboardData: () => ({ ...DATA, agencies: [], earningsTrend: [], latestSales: [] }),
+  }, 'de');
+  assert.deepEqual(await readTexts('#dashboard-connected'), ['0 Agenturen verbunden']);
+  assert.ok(await page.locator('#dashboard-agency-area').isHidden());
+  assert.ok(await page.getByText('Keine neuen Verkäufe.').isVisible());
+  await page.locator('.dashboard-trend', { hasText: 'Melde dich bei einer Agentur an' }).getByRole('button', { name: 'Agenturen' }).click();
+  await page.waitForSelector('#page-agencies.active');
+});
+
+test('the trend is chosen and read by pointer and by keyboard', async () => {
+  const { page, readTexts } = await openDashboard();
+  const tooltip = page.locator('#dashboard-trend-tooltip');
+  await page.click('[value="sevenDays"]');
+  await page.click('[value="lines"]');
+  await page.locator('[data-column="6"]').hover();
+  assert.match((await readTexts('#dashboard-trend-tooltip'))[0]!, /Adobe Stock \$120\.00 Pond 5 \$30\.00 Total \$150\.00$/);
+  await page.mouse.move(0, 0);
+  assert.ok(await tooltip.isHidden());
+
+  await page.keyboard.press('Tab');
+  assert.match((await readTexts('#dashboard-trend-tooltip'))[0]!, /Total \$150\.00$/);
+  await page.keyboard.press('ArrowLeft');
+  assert.match((await readTexts('#dashboard-trend-tooltip'))[0]!, /Total \$0\.00$/);
+
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Space');
+  assert.ok(await page.getByText('Select at least one agency.').isVisible());
+  await page.keyboard.press('Space');
+  assert.deepEqual(await page.locator('.dashboard-trend-grid text').first().textContent(), '$50.00');
+});
+
+test('a refresh shows on its card, and is read in after a read that it overtook', async () => {
+  const answers: (() => void)[] = [];
+  let finishRefresh = (_result: unknown) => {};
+  let waits = false;
+  const { page, calls, reads } = await openDashboard({
+    getDashboardData: () => (waits ? new Promise(resolve => answers.push(() => resolve(DATA))) : DATA),
+    scrapeAgency: () => new Promise(resolve => { finishRefresh = resolve; }),
+  });
+  await page.getByRole('button', { name: 'Update Adobe Stock' }).click();
+  const working = page.getByRole('button', { name: 'Updating… Adobe Stock' });
+  assert.ok(await working.isDisabled());
+  assert.ok(await page.getByRole('button', { name: 'Update all' }).isDisabled());
+
+  waits = true;
+  await page.evaluate(() => {
+    window.appPageLoadTimer.invalidateData();
+    window.appRouter.showPage('goals');
+    window.appRouter.showPage('dashboard');
+  });
+  finishRefresh({ success: true, state: agencyState() });
+  await page.getByRole('button', { name: 'Update Adobe Stock' }).waitFor();
+  assert.equal(reads(), 2);
+  answers.shift()!();
+  while (answers.length === 0) await page.waitForTimeout(10);
+  answers.shift()!();
+  await page.waitForFunction(() => !window.appPageLoadTimer.shouldRefresh('dashboard'));
+  assert.equal(reads(), 3);
+  assert.deepEqual(calls.find(({ member }) => member === 'scrapeAgency')!.args, ['adobe', {}]);
+});
+
+test('an agency without a database is built on the agencies page, also while others update', async () => {
+  const { page } = await openDashboard();
+  await page.evaluate(() => { window.appActions.beginAgencyBatchUpdate(); });
+  assert.ok(await page.getByRole('button', { name: 'Updating all…' }).isDisabled());
+  assert.ok(await page.getByRole('button', { name: 'Update Adobe Stock' }).isDisabled());
+  await page.getByRole('button', { name: 'Pond 5: Build database on the Agencies page' }).click();
+  await page.waitForSelector('#page-agencies.active .agency-row-highlight[data-agency="pond5"]');
+});
+
+test('a failed read leaves the page as it is and says so', async () => {
+  let fails = false;
+  const { page, readTexts } = await openDashboard({
+    getDashboardData: () => {
+      if (fails) throw new Error('database is locked');
+      return DATA;
+    },
+  });
+  fails = true;
+  await page.evaluate(() => {
+    window.appPageLoadTimer.invalidateData();
+    window.appRouter.showPage('goals');
+    window.appRouter.showPage('dashboard');
+  });
+  await page.getByRole('alert').getByText('The operation failed unexpectedly.').waitFor();
+  assert.equal((await readTexts('.kpi'))[0], 'Today $3.50');
+});
+
+test('the chosen goal shows its progress, target and pace', async () => {
+  const plan: DashboardGoalCard = {
+    id: 1, name: ' Winter ', mode: 'uploads', metric: 'earnings', actual: 1318, mainTarget: 2400, progressPercent: 54.9,
+    remainingPercent: 45.1, averageMonthlyMetric: null, additionalMonthlyEarnings: null, paceTarget: 50, paceUploaded: 8,
+    paceOnTrack: false, completedPlanMonths: 6, metPlanMonths: 5, dashboardVisible: true,
+  };
+  const outcome: DashboardGoalCard = {
+    ...plan, name: ' ', mode: 'outcome', actual: 12.5, mainTarget: 250, progressPercent: null, averageMonthlyMetric: 20,
+    paceTarget: 0, paceOnTrack: null, completedPlanMonths: 1, metPlanMonths: 2,
+  };
+  const goals = [plan];
+  const { page, readTexts } = await openDashboard({ getDashboardGoals: () => goals });
+  const showNext = async (...next: DashboardGoalCard[]) => {
+    goals.splice(0, 1, ...next);
+    await page.evaluate(() => void window.dispatchEvent(new CustomEvent('app:goals-dashboard-changed')));
+  };
+  await page.getByRole('heading', { name: 'Goals - Winter' }).waitFor();
+  assert.deepEqual(await readTexts('#dashboard-goal-content'), [
+    '55% Total uploads planned 2,400 files Completed plan months 5 Met · 1 Missed This month Behind pace · 8 of 50 uploads '
+    + 'Additional monthly earnings: —',
+  ]);
+  await showNext(outcome);
+  await page.getByRole('heading', { name: 'Goals', exact: true }).and(page.locator('#dashboard-goal-title')).waitFor();
+  assert.deepEqual(await readTexts('#dashboard-goal-content'), [
+    '— Monthly earnings target $250/mo Completed plan months 2 Met · 0 Missed This month No monthly upload pace '
+    + 'Last mo: $12.5 Avg mo: $20/mo',
+  ]);
+  await showNext({ ...outcome, name: 'Sales', metric: 'downloads', actual: 30, mainTarget: 40, progressPercent: 75 });
+  await page.getByRole('img', { name: 'Sales: 75%' }).waitFor();
+  assert.match((await readTexts('#dashboard-goal-content'))[0]!, /^75% Monthly downloads target 40 \/ month .* Prev mo: 30 Avg mo DL: 20\/mo$/);
+  await showNext();
+  await page.locator('#dashboard-goal').waitFor({ state: 'hidden' });
+});

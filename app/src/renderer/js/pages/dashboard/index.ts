@@ -1,0 +1,43 @@
+import { definePage } from '../definePage.ts';
+import { bindAgencies, renderAgencies } from './agencyCards.ts';
+import { refreshDashboardGoals } from './goalCard.ts';
+import { renderHero, startHeroSloganRotation } from './hero.ts';
+import { bindKpis, renderKpis } from './kpis.ts';
+import { renderSales } from './latestSales.ts';
+import { dashboardState } from './state.ts';
+import { bindTrend, resetTrend } from './trend.ts';
+
+const page = definePage({
+  name: 'dashboard',
+  bind() {
+    startHeroSloganRotation();
+    bindKpis();
+    bindTrend();
+    bindAgencies();
+    window.addEventListener('app:agency-state-changed', handleAgencyStateChanged);
+    window.addEventListener('app:agency-batch-state-changed', renderAgencies);
+    window.addEventListener('app:goals-dashboard-changed', refreshDashboardGoals);
+  },
+  load: () => window.api.getDashboardData(),
+  draw(data) {
+    dashboardState.data = data;
+    renderHero();
+    renderKpis();
+    void refreshDashboardGoals();
+    resetTrend();
+    renderSales();
+    renderAgencies();
+  },
+  showFailure: () => window.showMessage(window.t('message.operationFailed'), 'error'),
+  // Colours come from the style sheets.
+  redrawOn: ['lang'],
+});
+
+/** Shows at once what the shell knows of an agency; what a refresh has brought in is read after it. */
+function handleAgencyStateChanged({ detail: { agencyId, phase, state } }: WindowEventMap['app:agency-state-changed']): void {
+  const agency = dashboardState.data?.agencies.find(({ id }) => id === agencyId);
+  if (agency) Object.assign(agency, state);
+  renderAgencies();
+  resetTrend();
+  if (phase === 'finished') void page.refresh();
+}

@@ -1,0 +1,42 @@
+import type { DashboardSale } from '../../../../shared/dashboard.ts';
+import { createElement, createIcon } from '../../elements.ts';
+import { getElement } from '../../shell/components.ts';
+import { currency, dateTime } from './formatting.ts';
+import { dashboardState } from './state.ts';
+
+const SHOWN_SALES = 5;
+const VIDEO_TYPES = ['video', 'footage', 'film', 'clip'];
+
+export function renderSales(): void {
+  const sales = dashboardState.data?.latestSales.slice(0, SHOWN_SALES) ?? [];
+  getElement('dashboard-no-sales')!.hidden = sales.length > 0;
+  getElement('dashboard-sales')!.replaceChildren(...sales.map(createSaleItem));
+}
+
+function createSaleItem(sale: DashboardSale): HTMLElement {
+  const title = sale.title || window.t('dashboard.untitledAsset');
+  return createElement('li', {},
+    createPicture(sale),
+    createElement('p', { className: 'dashboard-sale-title', title }, title),
+    createElement('strong', { className: 'is-up' }, currency(sale.amount)),
+    createElement('p', { className: 'dashboard-sale-meta' },
+      createSaleMediaBadge(sale.mediaType), `${sale.agency.toLowerCase() || '—'} • ${dateTime(sale.soldAt)}`));
+}
+
+/** Agencies refuse some of their pictures to other pages: the file's first letter takes their place. */
+function createPicture({ thumbnail, title, agency }: DashboardSale): HTMLElement {
+  const letter = [...(title.trim() || agency.trim() || '?')][0]!.toUpperCase();
+  const box = createElement('span', { className: 'dashboard-sale-picture', ariaHidden: 'true' }, letter);
+  if (!thumbnail) return box;
+  const picture = createElement('img', { src: thumbnail, alt: '' });
+  picture.addEventListener('error', () => box.replaceChildren(letter), { once: true });
+  box.replaceChildren(picture);
+  return box;
+}
+
+function createSaleMediaBadge(mediaType: string | null): HTMLElement {
+  const kind = VIDEO_TYPES.includes(mediaType?.trim().toLowerCase() ?? '') ? 'video' : 'image';
+  const icon = createIcon(kind);
+  const label = window.t(`dashboard.media.${kind}`);
+  return Object.assign(icon, { role: 'img', ariaHidden: null, ariaLabel: label, title: label });
+}

@@ -1,0 +1,84 @@
+import type { AgencyId } from '../../../../shared/agencies.ts';
+import type { DashboardAgency } from '../../../../shared/dashboard.ts';
+import { createElement, markPressed } from '../../elements.ts';
+import { getElement } from '../../shell/components.ts';
+import { TREND_CHART_TYPES, TREND_RANGES, dashboardState, getDashboardOnlineAgencies } from './state.ts';
+import { bindTrendChart, drawTrend, hideTrendTooltip } from './trendChart.ts';
+import { layOutTrend } from './trendLayout.ts';
+import { buildTrendData } from './trendModel.ts';
+
+export function bindTrend(): void {
+  bindChoice('dashboard-trend-ranges', TREND_RANGES, range => { dashboardState.trendRange = range; });
+  bindChoice('dashboard-trend-types', TREND_CHART_TYPES, type => { dashboardState.trendChartType = type; });
+  getElement('dashboard-open-agencies')!.addEventListener('click', () => window.appRouter.showPage('agencies'));
+  bindTrendChart();
+}
+
+/** Every online agency is drawn again, whatever the user had switched off. */
+export function resetTrend(): void {
+  dashboardState.trendAgencies = new Set(getDashboardOnlineAgencies().map(({ id }) => id));
+  renderTrend();
+}
+
+function renderTrend(): void {
+  const { data, trendAgencies, trendChartType, trendRange } = dashboardState;
+  const online = getDashboardOnlineAgencies();
+  renderTrendControls(online);
+  const agencies = online.filter(({ id }) => trendAgencies.has(id));
+  const buckets = buildTrendData(data?.earningsTrend ?? [], agencies, trendRange);
+  const message = explainEmptyTrend(online.length, agencies.length, buckets.some(({ total }) => total > 0));
+
+  getElement('dashboard-trend-empty')!.hidden = message === null;
+  getElement('dashboard-trend-wrap')!.hidden = message !== null;
+  getElement('dashboard-open-agencies')!.hidden = online.length > 0;
+  if (message === null) {
+    drawTrend(layOutTrend(trendChartType, agencies, buckets));
+  } else {
+    hideTrendTooltip();
+    getElement('dashboard-trend-message')!.textContent = window.t(message);
+  }
+}
+
+function explainEmptyTrend(onlineCount: number, chosenCount: number, hasEarnings: boolean): string | null {
+  if (onlineCount === 0) return 'dashboard.trend.loginAgency';
+  if (chosenCount === 0) return 'dashboard.trend.selectAgency';
+  return hasEarnings ? null : 'dashboard.trend.noDataPeriod';
+}
+
+function renderTrendControls(online: DashboardAgency[]): void {
+  for (const button of findButtons('dashboard-trend-ranges')) markPressed(button, button.value === dashboardState.trendRange);
+  for (const button of findButtons('dashboard-trend-types')) markPressed(button, button.value === dashboardState.trendChartType);
+
+  const list = getElement('dashboard-trend-agencies')!;
+  const toggles = findButtons(list.id);
+  // The toggle that has just been pressed keeps the keyboard.
+  const isCurrent = toggles.length === online.length && online.every(({ id }, index) => toggles[index]!.value === id);
+  if (!isCurrent) list.replaceChildren(...online.map(createAgencyToggle));
+  for (const toggle of findButtons(list.id)) markPressed(toggle, dashboardState.trendAgencies.has(toggle.value as AgencyId));
+}
+
+function createAgencyToggle({ id, name }: DashboardAgency): HTMLButtonElement {
+  const toggle = createElement('button', { type: 'button', value: id, className: 'dashboard-trend-agency-toggle' }, name);
+  toggle.dataset.agency = id;
+  toggle.addEventListener('click', () => {
+    const { trendAgencies } = dashboardState;
+    if (!trendAgencies.delete(id)) trendAgencies.add(id);
+    renderTrend();
+  });
+  return toggle;
+}
+
+function bindChoice<Value extends string>(groupId: string, values: readonly Value[], choose: (value: Value) => void): void {
+  for (const button of findButtons(groupId)) {
+    button.addEventListener('click', () => {
+      const value = values.find(known => known === button.value);
+      if (!value) return;
+      choose(value);
+      renderTrend();
+    });
+  }
+}
+
+function findButtons(groupId: string): HTMLButtonElement[] {
+  return [...getElement(groupId)!.querySelectorAll('button')];
+}

@@ -1,0 +1,78 @@
+import type { AgencyRefreshFailure, AppInfo } from '../../../../shared/application.ts';
+import { getElement } from '../../shell/components.ts';
+import { copyFromButton } from './copying.ts';
+
+export const MISSING = '—';
+
+let applicationInfo: Partial<AppInfo> = {};
+
+export async function loadApplicationInfo(): Promise<void> {
+  try {
+    applicationInfo = await window.api.getAppInfo();
+    for (const id of ['settings-app-version', 'sidebar-app-version']) {
+      const label = getElement(id);
+      if (label) label.textContent = `v${applicationInfo.version || MISSING}`;
+    }
+  } catch (error) {
+    console.warn('[settings] Could not load application information:', error);
+  }
+}
+
+export function bindDiagnosticsCopy(): void {
+  const button = getElement<HTMLButtonElement>('settings-copy-diagnostics');
+  button?.addEventListener('click', () => copyFromButton(button, 'settings.copyDiagnostics', describeApplication()));
+}
+
+export function describeApplication(): string {
+  const { name, version, platform, architecture, runtime, engine } = applicationInfo;
+  const root = document.documentElement;
+  return joinRows([
+    [label('diagnosticApp'), name || 'Brindlemark'],
+    [label('version'), version || MISSING],
+    [label('diagnosticSystem'), `${platform || navigator.platform || MISSING} (${architecture || MISSING})`],
+    ['Node.js', runtime || MISSING],
+    ['Chromium', engine || MISSING],
+    [label('diagnosticLanguage'), root.lang || 'en'],
+    [label('diagnosticTheme'), root.getAttribute('color-theme') || 'light'],
+  ]);
+}
+
+export function describeRefreshFailure(failure: AgencyRefreshFailure | null): string {
+  const title = `--- ${label('recentAgencyRefreshError')} ---`;
+  if (!failure) return `${title}\n${label('noRecentAgencyRefreshError')}`;
+
+  const { kind, status, endpoint, attempts, expected, found } = failure;
+  const details: [name: string, value: string | number | null][] = [
+    ['diagnosticKind', kind],
+    ['diagnosticStatus', status && `HTTP ${status}`],
+    ['diagnosticEndpoint', endpoint],
+    ['diagnosticAttempts', attempts],
+    ['diagnosticExpected', expected],
+    ['diagnosticFound', found],
+  ];
+  const rows = joinRows([
+    [label('diagnosticAgency'), failure.agency || MISSING],
+    [label('diagnosticTime'), formatTime(failure.occurredAt)],
+    [label('diagnosticStage'), failure.stage || MISSING],
+    [label('diagnosticError'), `${failure.name || 'Error'}: ${failure.message || MISSING}`],
+    ...details.filter(([, value]) => value).map(([name, value]): Row => [label(name), String(value)]),
+  ]);
+  return `${title}\n${rows}`;
+}
+
+export function label(name: string): string {
+  return window.appTranslate(`settings.${name}`);
+}
+
+type Row = [label: string, value: string];
+
+function joinRows(rows: Row[]): string {
+  return rows.map(([name, value]) => `${name}: ${value}`).join('\n');
+}
+
+function formatTime(text: string): string {
+  const time = new Date(text);
+  if (Number.isNaN(time.getTime())) return text || MISSING;
+  const language = document.documentElement.lang || undefined;
+  return new Intl.DateTimeFormat(language, { dateStyle: 'medium', timeStyle: 'short' }).format(time);
+}

@@ -1,0 +1,7 @@
+// The globals come first. The pages' scripts follow them here: at load they only register listeners.
+import './shell/publish.ts';
+import './pages/dashboard/index.ts';
+import './pages/help-support/index.ts';
+import { initialise } from './shell/initialise.ts';
+
+document.addEventListener('DOMContentLoaded', () => void initialise());

@@ -1,0 +1,142 @@
+import type { AgencyId, AgencyState, ScrapeResult } from '../../../shared/agencies.ts';
+import { renderAgencyTable } from '../pages/agencies/agencyTable.ts';
+import { agencyDatabase } from './agencyDatabase.ts';
+import { syncAgencyDropdowns } from './agencyFilters.ts';
+import { type AgencyPhase, announce } from './events.ts';
+import { appState, busyActions } from './state.ts';
+import { showMessage } from './toasts.ts';
+import { t } from './translations.ts';
+
+export interface RefreshOptions {
+  /** Only the agency's own row may start the first build of its database. */
+  fromAgenciesPage?: boolean;
+  /** The call belongs to the Update-all run that holds the agencies. */
+  batchUpdate?: boolean;
+  [option: string]: unknown;
+}
+
+export interface OfflineResult {
+  success: false;
+  offline: true;
+  message: string;
+}
+
+export const appActions = {
+  scrapeAgency: scrapeAgencyShared,
+  beginAgencyBatchUpdate(): boolean {
+    if (appState.agencyBatchUpdateActive || busyActions.size > 0) return false;
+    setAgencyBatchUpdateActive(true);
+    return true;
+  },
+  endAgencyBatchUpdate(): void {
+    if (appState.agencyBatchUpdateActive) setAgencyBatchUpdateActive(false);
+  },
+  isAgencyBatchUpdating: (): boolean => appState.agencyBatchUpdateActive,
+  isAgencyScraping: (agencyId: AgencyId): boolean => busyActions.get(agencyId) === 'scrape',
+  getAgencyState: (agencyId: AgencyId): Partial<AgencyState> => appState.runtimeState[agencyId] ?? {},
+};
+
+export function broadcastAgencyState(agencyId: AgencyId, phase: AgencyPhase = 'updated'): void {
+  syncAgencyDropdowns(true);
+  announce('app:agency-state-changed', {
+    agencyId,
+    phase,
+    scraping: appActions.isAgencyScraping(agencyId),
+    state: { ...appActions.getAgencyState(agencyId) },
+  });
+}
+
+/**
+ * The only way by which a page refreshes an agency. Answers null when another action or the first-build rule refuses it;
+ * nothing up to the busy mark waits, so that of two requests only one passes.
+ */
+async function scrapeAgencyShared(
+  agencyId: AgencyId, options: RefreshOptions = {},
+): Promise<ScrapeResult | OfflineResult | null> {
+  if (!agencyId) throw new Error('scrapeAgencyShared requires an agencyId.');
+  if (navigator.onLine === false) {
+    const message = t('settings.refreshOffline');
+    showMessage(message, 'error');
+    return { success: false, offline: true, message };
+  }
+  if (!window.api?.scrapeAgency) throw new Error('The bridge request scrapeAgency is missing.');
+
+  const { fromAgenciesPage, ...request } = options;
+  if (isRefused(agencyId, fromAgenciesPage === true, request.batchUpdate === true)) return null;
+
+  busyActions.set(agencyId, 'scrape');
+  delete appState.agencyProgress[agencyId];
+  renderAgencyTable();
+  broadcastAgencyState(agencyId, 'started');
+  try {
+    const result = await window.api.scrapeAgency(agencyId, request);
+    await applyResult(agencyId, result);
+    return result;
+  } catch (error) {
+    console.error(`[renderer] Scrape failed for ${agencyId}:`, error);
+    await reloadApplicationState('[renderer] Could not refresh state after failed scrape:');
+    showMessage(t('message.operationFailed'), 'error');
+    broadcastAgencyState(agencyId, 'failed');
+    throw error;
+  } finally {
+    busyActions.delete(agencyId);
+    renderAgencyTable();
+    broadcastAgencyState(agencyId, 'finished');
+  }
+}
+
+function isRefused(agencyId: AgencyId, fromAgenciesPage: boolean, batchUpdate: boolean): boolean {
+  if (!fromAgenciesPage && !agencyDatabase.hasDatabase(appState.runtimeState[agencyId])) {
+    showMessage(t('agencies.buildFromAgenciesPage'), 'error');
+    return true;
+  }
+  if (appState.agencyBatchUpdateActive && !batchUpdate) {
+    console.info(`[renderer] ${agencyId} update ignored while an agency batch is active.`);
+    return true;
+  }
+  if (busyActions.has(agencyId)) {
+    console.info(`[renderer] ${agencyId} is already busy with ${busyActions.get(agencyId)}.`);
+    return true;
+  }
+  return false;
+}
+
+async function applyResult(agencyId: AgencyId, result: ScrapeResult): Promise<void> {
+  if (result.state) mergeAgencyState(agencyId, result.state);
+  await reloadApplicationState(`[renderer] Could not refresh application state after ${agencyId} scrape:`);
+  if (result.success !== false) {
+    mergeAgencyState(agencyId, {
+      lastUpdate: result.state?.lastUpdate ?? new Date().toISOString(),
+      lastSync: result.state?.lastSync ?? appState.runtimeState[agencyId]?.lastSync ?? 'success',
+    });
+  }
+  if (result.message) showMessage(result.message, result.success === false || result.partial ? 'error' : 'success');
+  renderAgencyTable();
+  broadcastAgencyState(agencyId, 'completed');
+  announce('app:data-invalidated', { reason: 'scrape', agencyId });
+}
+
+function mergeAgencyState(agencyId: AgencyId, changes: Partial<AgencyState>): void {
+  appState.runtimeState[agencyId] = { ...appState.runtimeState[agencyId], ...changes } as AgencyState;
+}
+
+async function reloadApplicationState(failureText: string): Promise<void> {
+  try {
+    await refreshApplicationState();
+  } catch (error) {
+    console.error(failureText, error);
+  }
+}
+
+async function refreshApplicationState(): Promise<void> {
+  const state = await window.api.getAppState();
+  if (state.runtimeState) appState.runtimeState = state.runtimeState;
+  if (state.agencies) appState.agencies = state.agencies;
+  renderAgencyTable();
+}
+
+function setAgencyBatchUpdateActive(active: boolean): void {
+  appState.agencyBatchUpdateActive = active;
+  renderAgencyTable();
+  announce('app:agency-batch-state-changed', { active });
+}

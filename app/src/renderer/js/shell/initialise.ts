@@ -1,0 +1,49 @@
+import { renderAgencyTable } from '../pages/agencies/agencyTable.ts';
+import { initializeAgencyDropdownVisibility } from './agencyFilters.ts';
+import { loadAllPages } from './components.ts';
+import { announce } from './events.ts';
+import { STARTUP_DATA_PAGES, rendererStartedAt } from './pageLoadTimer.ts';
+import { bindLanguageSwitcher, bindUpdateCheck, initialiseSidebar, initialiseTheme } from './preferences.ts';
+import { activePage } from './router.ts';
+import { appState, loadApplicationState } from './state.ts';
+import { showMessage } from './toasts.ts';
+import { getTranslationValue, translateInterface } from './translations.ts';
+
+/** Starts the shell, then every page. The pages' first reads are on their way before the welcome window may close. */
+export async function initialise(): Promise<void> {
+  try {
+    await loadAllPages();
+    window.appPageLoadTimer.displaySummary();
+    window.appSettings?.initializeDesktopWidget?.();
+    await loadApplicationState();
+    translateInterface();
+    bindControls();
+    translateInterface();
+    renderAgencyTable();
+    startPages();
+    const readyAfter = performance.now() - rendererStartedAt;
+    console.debug(`[page-load] Application shell ready in ${readyAfter.toFixed(1)} ms; startup page data preload started.`);
+  } catch (error) {
+    // The start-up gate must not wait for reads that will never come.
+    window.api?.finishStartupPreload?.();
+    console.error('Application initialisation failed:', error);
+    const text = getTranslationValue('message.initialisationFailed');
+    showMessage(typeof text === 'string' ? text : 'The application interface could not be initialised.', 'error');
+  }
+}
+
+function bindControls(): void {
+  bindUpdateCheck();
+  initialiseTheme();
+  initialiseSidebar();
+  bindLanguageSwitcher();
+  initializeAgencyDropdownVisibility();
+}
+
+function startPages(): void {
+  if (window.appRouter?.initialize) window.appRouter.initialize();
+  else console.warn('[page-load] Pages were loaded, but routing was not started: the router is missing.');
+  announce('app:ready', { language: appState.currentLanguage, activePage: activePage() });
+  for (const page of STARTUP_DATA_PAGES) announce('app:page-changed', { page });
+  window.api.finishStartupPreload?.();
+}

@@ -1,0 +1,30 @@
+import { agencyDatabase } from './agencyDatabase.ts';
+import { agencyTimestamp } from './agencyTimestamp.ts';
+import { appActions } from './agencyActions.ts';
+import { agencyRefresh } from './agencyRefresh.ts';
+import { appSettings } from './appSettings.ts';
+import { chartSmoothing } from './chartSmoothing.ts';
+import { createPageLoadTimer } from './pageLoadTimer.ts';
+import { appRouter } from './router.ts';
+import { toastModel } from './toastModel.ts';
+import { showMessage } from './toasts.ts';
+import { t } from './translations.ts';
+
+const appPageLoadTimer = createPageLoadTimer();
+window.addEventListener('app:data-invalidated', () => appPageLoadTimer.invalidateData());
+
+// Pages reach the running shell through these alone, and import plain functions; the types are in globals.d.ts.
+Object.assign(window, {
+  appRouter,
+  appSettings,
+  chartSmoothing,
+  agencyTimestamp,
+  agencyDatabase,
+  toastModel,
+  appPageLoadTimer,
+  appTranslate: t,
+  t,
+  showMessage,
+  appActions,
+  agencyRefresh,
+});

@@ -1,0 +1,49 @@
+import type { PageName } from './components.ts';
+import { announce } from './events.ts';
+
+export const DEFAULT_PAGE: PageName = 'dashboard';
+
+let lastDispatchedPage: string | null = null;
+
+export const appRouter = {
+  /** Binds the sidebar and the address, then shows the page that the address names. */
+  initialize(): void {
+    for (const entry of findNavigationEntries()) entry.addEventListener('click', () => showPage(entry.dataset.page!));
+    window.addEventListener('hashchange', () => showPage(activePage(), { updateHash: false }));
+    showPage(activePage(), { updateHash: false });
+  },
+  showPage,
+};
+
+/** The page that the address names, whether there is one of that name or not. */
+export function activePage(): string {
+  return location.hash.slice(1).trim() || DEFAULT_PAGE;
+}
+
+function showPage(page: string, { updateHash = true } = {}): void {
+  const sections = [...document.querySelectorAll<HTMLElement>('.page[data-page]')];
+  const target = sections.some(section => section.dataset.page === page) ? page : DEFAULT_PAGE;
+  for (const section of sections) {
+    const shown = section.dataset.page === target;
+    section.classList.toggle('active', shown);
+    section.hidden = !shown;
+  }
+  for (const entry of findNavigationEntries()) {
+    const current = entry.dataset.page === target;
+    entry.classList.toggle('active', current);
+    if (current) entry.setAttribute('aria-current', 'page');
+    else entry.removeAttribute('aria-current');
+  }
+  if (updateHash && location.hash !== `#${target}`) location.hash = target;
+  if (target === lastDispatchedPage) return;
+  lastDispatchedPage = target;
+  // Out of sight with its page, an open dialog would still block the window.
+  for (const dialog of document.querySelectorAll<HTMLDialogElement>('.page:not(.active) dialog[open]')) dialog.close();
+  // The pages share one scrolling area: a new page starts at its top.
+  document.querySelector('.main-content')?.scrollTo(0, 0);
+  announce('app:page-changed', { page: target });
+}
+
+function findNavigationEntries(): NodeListOf<HTMLElement> {
+  return document.querySelectorAll<HTMLElement>('.sidebar-item[data-page]');
+}

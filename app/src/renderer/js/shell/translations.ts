@@ -1,0 +1,82 @@
+import type { AgencyStatus } from '../../../shared/agencies.ts';
+import type { Dictionary } from '../../../shared/application.ts';
+import { getElement } from './components.ts';
+import { appState } from './state.ts';
+
+const DATE_LOCALES: Record<string, string> = { en: 'en-GB', es: 'es-EC', nl: 'nl-NL', de: 'de-DE' };
+
+const STATUS_CLASSES: Record<AgencyStatus, string> = {
+  loggedIn: 'status-logged-in',
+  loggedOut: 'status-logged-out',
+  checking: 'status-checking',
+  error: 'status-error',
+};
+
+export function t(key: string, variables: Record<string, unknown> = {}): string {
+  const text = getTranslationValue(key);
+  if (typeof text !== 'string') {
+    console.warn(`Missing renderer translation: ${key}`);
+    return key;
+  }
+  return Object.entries(variables).reduce((filled, [name, value]) => filled.replaceAll(`{${name}}`, () => String(value)), text);
+}
+
+export function getTranslationValue(key: string): string | Dictionary | undefined {
+  return key.split('.').reduce<string | Dictionary | undefined>(
+    (section, part) => (typeof section === 'object' && Object.hasOwn(section, part) ? section[part] : undefined),
+    appState.translations,
+  );
+}
+
+/**
+ * Fills the static texts of the document from their keys. It sets the document's language every time, and pages that
+ * draw texts from code take that as the signal to draw again.
+ */
+export function translateInterface(): void {
+  document.documentElement.lang = appState.currentLanguage;
+  forEachMarked('data-i18n', (element, text) => { element.textContent = text; });
+  forEachMarked('data-i18n-placeholder', (element, text) => element.setAttribute('placeholder', text));
+  forEachMarked('data-i18n-title', showTitle);
+  forEachMarked('data-i18n-aria-label', (element, text) => element.setAttribute('aria-label', text));
+  const selector = getElement<HTMLSelectElement>('language-select');
+  if (selector) selector.value = appState.currentLanguage;
+}
+
+export function translateStatus(status: string): string {
+  return t(`session.${isKnownStatus(status) ? status : 'unknown'}`);
+}
+
+export function getStatusClass(status: string): string {
+  return isKnownStatus(status) ? STATUS_CLASSES[status] : 'status-unknown';
+}
+
+export function getDateLocale(): string {
+  return DATE_LOCALES[appState.currentLanguage] ?? 'en-GB';
+}
+
+export function formatDateTime(isoDate: string | null | undefined): string {
+  if (!isoDate) return '—';
+  const instant = new Date(isoDate);
+  if (Number.isNaN(instant.getTime())) return isoDate;
+  return new Intl.DateTimeFormat(getDateLocale(), { dateStyle: 'medium', timeStyle: 'short' }).format(instant);
+}
+
+function forEachMarked(attribute: string, apply: (element: Element, text: string) => void): void {
+  for (const element of document.querySelectorAll(`[${attribute}]`)) apply(element, t(element.getAttribute(attribute)!));
+}
+
+/** The collapsed sidebar draws its own tooltips; the browser's would stand beside them. */
+function showTitle(element: Element, label: string): void {
+  if (element.classList.contains('sidebar-item')) {
+    element.setAttribute('data-sidebar-tooltip', label);
+    element.setAttribute('aria-label', label);
+    element.removeAttribute('title');
+    return;
+  }
+  element.setAttribute('title', label);
+  if (element.hasAttribute('aria-label')) element.setAttribute('aria-label', label);
+}
+
+function isKnownStatus(status: string): status is AgencyStatus {
+  return Object.hasOwn(STATUS_CLASSES, status);
+}

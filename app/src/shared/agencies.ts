@@ -1,0 +1,125 @@
+import type {
+  AccountSummary, AgencyId, EarningsReadResult, PortfolioSnapshot, RawAssetRecord,
+} from '../main/scraper/records.ts';
+
+export type { AgencyId };
+
+/** What one agency is and where its sites are. */
+export interface AgencyConfig {
+  id: AgencyId;
+  name: string;
+  /** The agency's persistent browser session, which all of its windows share. */
+  partition: string;
+  loginUrl: string;
+  /** The page that tells whether the session is signed in. */
+  checkUrl: string;
+  authenticatedHost: string;
+  /** Absent: the host alone decides. */
+  authenticatedPath?: string;
+  /** Absent: the page's path must end with `authenticatedPath`, so that a language before it still counts. */
+  authenticatedPathMode?: 'exact';
+  /** Paths on `authenticatedHost` on which a successful sign-in can end; it is then sent to `checkUrl`. */
+  redirectErrorPaths?: string[];
+  /** Hosts that a sign-in passes through; it is then sent to `checkUrl`. */
+  redirectHosts?: string[];
+  useStandardUserAgent?: boolean;
+  autoLogin?: boolean;
+  /** Take the place of the reader's own addresses. */
+  portfolioUrl?: string;
+  earningsUrl?: string;
+}
+
+export type AgencyTable = Record<AgencyId, AgencyConfig>;
+
+export type AgencyStatus = 'loggedOut' | 'loggedIn' | 'checking' | 'error';
+
+export interface AgencyState {
+  /** The user has connected the agency. */
+  enabled: boolean;
+  status: AgencyStatus;
+  records: number;
+  /** When the last complete refresh finished, UTC ISO 8601. */
+  lastUpdate: string | null;
+  /** The same time under its older name, or "never". */
+  lastSync: string;
+  /** The report of the last failed Getty Images run. */
+  lastError?: unknown;
+}
+
+export type RuntimeState = Record<AgencyId, AgencyState>;
+
+export interface AgencyProgress {
+  stage: string;
+  current: number | null;
+  total: number | null;
+  /** A whole number that never falls during a run. */
+  percent: number;
+}
+
+/** The outcome of a session check, a sign-in or a sign-out. */
+export interface SessionResult {
+  success: boolean;
+  sessionValid?: boolean;
+  message?: string;
+  state: AgencyState;
+  error?: string;
+}
+
+export interface CredentialStatus {
+  hasCredentials: boolean;
+  username: string;
+  /** Whether the agency has automatic sign-in. */
+  supported: boolean;
+}
+
+export interface CredentialSaveResult {
+  success: boolean;
+  status: 'verified' | 'verifiedWithUser' | 'invalid' | 'cancelled' | 'error' | 'noEncryption';
+  message?: string;
+  state?: AgencyState;
+}
+
+export interface RefreshError {
+  name: string;
+  message: string;
+  stage?: string;
+  kind?: string | null;
+  status?: number | null;
+  endpoint?: string | null;
+  expected?: string | null;
+  found?: string | null;
+  attempts?: number | null;
+}
+
+export interface ScrapeFailure {
+  success: false;
+  message: string;
+  state: AgencyState;
+  /** Absent when the run could not start. */
+  error?: RefreshError;
+  errorReport?: unknown;
+}
+
+export interface ScrapeSuccess {
+  success: true;
+  agencyId: AgencyId;
+  /** The first import only sets the baselines of the notification rules. */
+  notificationBaselineOnly: boolean;
+  /** Sales were read, but the portfolio or the status of open items was not; `message` and `error` say why. */
+  partial?: boolean;
+  message?: string;
+  error?: RefreshError;
+  /** Everything that was read. Pages get the outcome without it: a first import can hold a million sales. */
+  data?: {
+    accountSummary: AccountSummary;
+    portfolio: PortfolioSnapshot | null;
+    assetDetails: RawAssetRecord[];
+    earnings: EarningsReadResult;
+    [field: string]: unknown;
+  };
+  state: AgencyState;
+  [field: string]: unknown;
+}
+
+/** The outcome of one refresh of one agency. */
+export type ScrapeResult = ScrapeFailure | ScrapeSuccess;

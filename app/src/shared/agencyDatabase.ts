@@ -1,0 +1,19 @@
+interface RefreshTimes {
+  lastUpdate?: string | null;
+  /** Written by older versions. */
+  lastSyncAt?: string | null;
+  lastSync?: string | null;
+}
+
+const ISO_DATE = /^\d{4}-\d{2}-\d{2}/;
+
+/** When the agency's last complete refresh finished, as its record holds it; null before the first one. */
+export function getLastUpdate(record?: RefreshTimes | null): string | null {
+  const time = record?.lastUpdate ?? record?.lastSyncAt ?? record?.lastSync ?? '';
+  return ISO_DATE.test(time) && !Number.isNaN(Date.parse(time)) ? time : null;
+}
+
+/** Whether one refresh has read everything. Until then the next one is the agency's first build. */
+export function hasAgencyDatabase(record?: RefreshTimes | null): boolean {
+  return getLastUpdate(record) !== null;
+}

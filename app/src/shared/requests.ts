@@ -1,0 +1,154 @@
+import type {
+  AgencyId, AgencyProgress, CredentialSaveResult, CredentialStatus, ScrapeResult, SessionResult,
+} from './agencies.ts';
+import type {
+  AgencyRefreshFailure, AppInfo, DesktopWidgetSettings, Dictionary, InitialAppState, Language, LanguageChange,
+  LicenseKey, StartupPage, SupportReply, SupportReport, ThemeName, UpdateCheckResult, WidgetTexts,
+} from './application.ts';
+import type { DashboardData } from './dashboard.ts';
+import type { DashboardGoalCard } from './goals.ts';
+import type { UpdatePushes, UpdateRequests } from './updates.ts';
+
+/**
+ * Everything that passes between the pages and the main process: the one place from which the bridge, the handlers
+ * and the pages are typed. Rows with `unknown` get their records with the feature that answers them.
+ */
+
+type Query = Record<string, unknown>;
+
+interface Exported {
+  canceled: boolean;
+}
+
+interface ApplicationRequests {
+  'app:get-state': () => InitialAppState;
+  'app:get-info': () => AppInfo;
+  'app:get-startup-strings': (language: string) => Dictionary;
+  'app:set-language': (language: Language) => LanguageChange;
+  'app:check-for-updates': () => { status: UpdateCheckResult };
+  'app:copy-text': (text: string) => boolean;
+  'app:open-license-source': (key: LicenseKey) => boolean;
+  'app:load-page': (name: string) => string;
+  'support:send': (report: SupportReport) => SupportReply;
+  'support:get-recent-agency-refresh-error': () => AgencyRefreshFailure | null;
+}
+
+interface WidgetRequests {
+  'desktop-widget:get-settings': () => DesktopWidgetSettings;
+  'desktop-widget:set-visible': (visible: boolean) => DesktopWidgetSettings;
+  'desktop-widget:get-data': () => DashboardData;
+  'desktop-widget:get-theme': () => ThemeName;
+  'desktop-widget:get-translations': () => WidgetTexts;
+}
+
+interface AgencyRequests {
+  'agency:login': (agencyId: AgencyId) => SessionResult;
+  'agency:save-credentials': (agencyId: AgencyId, username: string, password: string) => CredentialSaveResult;
+  'agency:credential-status': (agencyId: AgencyId) => CredentialStatus;
+  'agency:clear-credentials': (agencyId: AgencyId) => { success: true };
+  'agency:logout': (agencyId: AgencyId) => SessionResult;
+  'agency:check-session': (agencyId: AgencyId) => SessionResult;
+  'agency:scrape': (agencyId: AgencyId, options: Query) => ScrapeResult;
+}
+
+interface SalesRequests {
+  'dashboard:get-data': () => DashboardData;
+  'sales:get-analytics': (filters?: Query) => unknown;
+  'sales2:get-assets': (query?: Query) => unknown;
+  'sales2:get-asset-details': (query: Query) => unknown;
+  'sales2:export-history': (payload: Query) => Exported;
+  'sales2:open-agency-asset': (address: string) => boolean;
+  'sales-stats:get': (query?: Query) => unknown;
+  'sales-stats:export-unattributed': (query: Query) => Exported & { rows?: number; format?: string };
+  'sales-stats:get-map': () => string;
+  'hot-sales:get-overview': (query?: Query) => unknown;
+}
+
+interface PortfolioRequests {
+  'portfolio:get-overview': () => unknown;
+  'portfolio:get-distributions': (agencyId?: AgencyId | 'all') => unknown;
+  'portfolio:search-assets': (query: Query) => unknown;
+  'portfolio:get-asset-details': (query: { key: string }) => unknown;
+  'portfolio:export': (options: { agencyId: AgencyId; format: 'csv' }) => Exported;
+  'portfolio:export-all': () => Exported;
+  'uploads:get-stats': (query?: Query) => unknown;
+  'sales-health:get': (query?: Query) => unknown;
+  'sales-health:export-pdf': (chart: { title: string; svg: string; width: number; height: number }) => Exported;
+}
+
+interface KeywordRequests {
+  'keywords:get-analysis': (query?: Query) => unknown;
+  'keywords:get-details': (query: Query) => unknown;
+  'keywords:get-seasonality': (query: Query) => unknown;
+  'keywords:get-themes': () => unknown;
+  'keywords:get-theme-examples': (themeId: number) => unknown;
+  'keywords:calculate-themes': () => unknown;
+  'keywords:export': (query: Query) => Exported;
+  'rank-tracking:get-overview': () => unknown;
+  'rank-tracking:resolve-asset': (query: { value: string; agencies?: AgencyId[] }) => unknown;
+  'rank-tracking:create': (settings: Query) => unknown;
+  'rank-tracking:get-details': (trackerId: string) => unknown;
+  'rank-tracking:update-schedule': (trackerId: string, schedule: { frequency: string; time?: string }) => unknown;
+  'rank-tracking:update-options': (trackerId: string, options: { pageDepth: number }) => unknown;
+  'rank-tracking:delete': (trackerId: string) => boolean;
+  'rank-tracking:run': (trackerId: string) => unknown;
+  'rank-tracking:get-queue': () => Partial<Record<AgencyId, { kind: string }>>;
+}
+
+interface PlanningRequests {
+  'goals:get-overview': () => unknown;
+  'goals:get-dashboard': () => DashboardGoalCard[];
+  'goals:set-dashboard-visible': (goalId: number, visible: boolean) => boolean;
+  'goals:create': (settings: Query) => number;
+  'goals:update': (goalId: number, settings: Query) => number;
+  'goals:delete': (goalId: number) => boolean;
+  'collections:list': () => unknown;
+  'collections:get': (collectionId: number) => unknown;
+  'collections:search-assets': (query: Query) => unknown;
+  'collections:create': (settings: Query) => unknown;
+  'collections:update': (collectionId: number, settings: Query) => unknown;
+  'collections:delete': (collectionId: number) => { deleted: boolean };
+}
+
+interface NotificationRequests {
+  'notifications:get-settings': () => unknown;
+  'notifications:save-settings': (settings: Query) => unknown;
+  'notifications:list': (options?: { limit?: number }) => { unread: number; items: unknown[] };
+  'notifications:mark-read': (id?: string | null) => { unread: number; items: unknown[] };
+  'notifications:clear': () => boolean;
+  'notifications:test': () => {
+    stored: boolean; nativeSupported: boolean; nativeEnabled: boolean; nativeAttempted: boolean;
+  };
+}
+
+/** Requests of the pages: each gets one reply or fails. */
+export interface Requests extends
+  ApplicationRequests, WidgetRequests, AgencyRequests, SalesRequests, PortfolioRequests, KeywordRequests,
+  PlanningRequests, NotificationRequests, UpdateRequests {}
+
+/** Messages of the pages that nobody answers. */
+export interface Messages {
+  'app:startup-request-start': [readId: string];
+  'app:startup-request-finish': [readId: string];
+  'app:startup-preload-finished': [];
+  'app:startup-page-loaded': [page: StartupPage];
+  'desktop-widget:set-theme': [theme: ThemeName];
+}
+
+/** Messages of the main process to the pages. */
+export interface Pushes extends UpdatePushes {
+  'app:startup-progress': [pages: StartupPage[]];
+  'app:update-available': [version: string];
+  'desktop-widget:data-changed': [];
+  'desktop-widget:theme-changed': [theme: ThemeName];
+  'desktop-widget:translations-changed': [texts: WidgetTexts];
+  'desktop-widget:visibility-changed': [settings: DesktopWidgetSettings];
+  /** `progress` is null when the run is over. */
+  'agency:progress': [message: { agencyId: AgencyId; progress: AgencyProgress | null }];
+  'notifications:changed': [];
+  /** The page that the clicked notification leads to. */
+  'notifications:navigate': [route: string];
+}
+
+export type RequestName = keyof Requests;
+export type Reply<Name extends RequestName> = ReturnType<Requests[Name]>;

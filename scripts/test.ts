@@ -1,0 +1,46 @@
+import { spawnSync } from 'node:child_process';
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { availableParallelism, tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { build } from './build.mjs';
+import { requireBrowser, requireKeyRing, requireVirtualDisplay, startVirtualDisplay } from './system.ts';
+
+const TEST_FOLDERS = ['app', 'tests'];
+
+const chosen = process.argv.slice(2);
+const files = chosen.length > 0 ? chosen : TEST_FOLDERS.flatMap(findTests);
+
+run(process.execPath, ['node_modules/typescript/bin/tsc', '-p', '.'], process.env);
+requireBrowser();
+await build();
+
+const env: NodeJS.ProcessEnv = { ...process.env };
+delete env.WAYLAND_DISPLAY;
+const command = [process.execPath, '--import', 'tsx', '--test', `--test-concurrency=${Math.max(2, availableParallelism() - 1)}`, ...files];
+
+if (process.platform === 'linux') {
+  requireVirtualDisplay();
+  requireKeyRing();
+  env.DISPLAY = (await startVirtualDisplay()).name;
+  // A key ring of the tests' own: the developer's stays untouched.
+  const home = mkdtempSync(join(tmpdir(), 'brindlemark-keyring-'));
+  process.once('exit', () => rmSync(home, { recursive: true, force: true }));
+  env.XDG_DATA_HOME = home;
+  const unlock = 'printf test | gnome-keyring-daemon --unlock --components=secrets >/dev/null 2>&1; exec "$@"';
+  run('dbus-run-session', ['--', 'sh', '-c', unlock, 'sh', ...command], env);
+} else {
+  run(command[0]!, command.slice(1), env);
+}
+process.exit(0);
+
+function findTests(folder: string): string[] {
+  return readdirSync(folder, { recursive: true, encoding: 'utf8' })
+    .filter(file => file.endsWith('.test.ts'))
+    .map(file => join(folder, file))
+    .sort();
+}
+
+function run(program: string, options: string[], environment: NodeJS.ProcessEnv): void {
+  const { status } = spawnSync(program, options, { stdio: 'inherit', env: environment });
+  if (status !== 0) process.exit(status ?? 1);
+}

@@ -1,0 +1,82 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import type { Page } from 'playwright-core';
+
+import { launchApplication } from './support/launch.ts';
+
+const MINIMUM_WELCOME_MS = 5000;
+
+const dataFolder = mkdtempSync(join(tmpdir(), 'brindlemark-application-'));
+after(() => rmSync(dataFolder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 }));
+
+async function waitForFullScreen(page: Page): Promise<void> {
+  await page.waitForFunction(() => innerHeight === screen.height && innerWidth === screen.width, null, { timeout: 30_000 });
+}
+
+test('the welcome window gives way to the main window, and the language lasts', async t => {
+  const userDataFolder = join(dataFolder, 'language');
+  const launchedAt = Date.now();
+  const first = await launchApplication({ userDataFolder });
+  t.after(first.end);
+
+  const isWelcomeOpen = async () => (await first.listWindows()).some(({ url }) => url.endsWith('startup.html'));
+  await first.waitFor('the welcome window', isWelcomeOpen);
+  await first.waitFor('the end of the welcome window', async () => !(await isWelcomeOpen()));
+  assert.ok(Date.now() - launchedAt > MINIMUM_WELCOME_MS);
+  const main = await first.getPage('renderer/index.html');
+  await waitForFullScreen(main);
+
+  for (const [name, message] of [
+    ['../../main.js', /Invalid page requested: \.\.\/\.\.\/main\.js/],
+    ['x'.repeat(201), /Page name must be a string of at most 200 characters\./],
+  ] as const) {
+    await assert.rejects(main.evaluate(page => window.api.loadPage(page), name), message);
+  }
+  await assert.rejects(main.evaluate(() => window.api.copyText('é'.repeat(500_001))), /Text must be a string of at most 1 MB\./);
+  await assert.rejects(main.evaluate(() => window.api.setLanguage('EN' as never)), /Unsupported language\./);
+  assert.equal(await main.evaluate(async () => (await window.api.setLanguage('de')).language), 'de');
+
+  const second = await launchApplication({ userDataFolder });
+  assert.equal(await second.ended, 0, 'a second launch leaves the work to the first');
+  await first.end();
+
+  const next = await launchApplication({ userDataFolder });
+  t.after(next.end);
+  const state = await (await next.getPage('renderer/index.html')).evaluate(() => window.api.getAppState());
+  assert.equal(state.language, 'de');
+  assert.deepEqual(Object.keys(state.agencies), Object.keys(state.runtimeState));
+});
+
+test('closing the main window ends the application', async t => {
+  const application = await launchApplication();
+  t.after(application.end);
+  const main = await application.getPage('renderer/index.html');
+  await waitForFullScreen(main);
+  await main.close();
+  assert.equal(await application.ended, 0);
+});
+
+test('a start that fails says what and where, and ends with a failure code', async t => {
+  const userDataFolder = join(dataFolder, 'broken');
+  const database = join(userDataFolder, 'data', 'pallorin.sqlite');
+  mkdirSync(join(userDataFolder, 'data'), { recursive: true });
+  writeFileSync(database, 'no database at all, but a text of some length');
+
+  const application = await launchApplication({ userDataFolder });
+  t.after(application.end);
+  const report = await application.getPage('data:text/html;');
+  assert.ok((await report.innerText('body')).includes(database));
+  await report.close();
+  assert.equal(await application.ended, 1);
+  assert.match(application.getOutput(), /Failed to start application:/);
+});
+
+test('without a browser the reason is on standard error', async t => {
+  const application = await launchApplication({ env: { BRINDLEMARK_BROWSER: '/nowhere/browser' } });
+  t.after(application.end);
+  assert.equal(await application.ended, 1);
+  assert.match(application.getOutput(), /Failed to start application:.*\/nowhere\/browser/s);
+});

@@ -1,0 +1,132 @@
+import { randomUUID } from 'node:crypto';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { type IncomingMessage, type ServerResponse, createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
+
+import type { AgencyId } from '../../app/src/shared/agencies.ts';
+import { createAdobe } from './adobe.ts';
+import { type Contributor, createContributor } from './contributor.ts';
+import { createDepositphotos } from './depositphotos.ts';
+import { createDreamstime } from './dreamstime.ts';
+import { createGetty } from './getty.ts';
+import { answerPicture } from './pictures.ts';
+import { createPond5 } from './pond5.ts';
+import { createShutterstock } from './shutterstock.ts';
+import { CODE_FORM, type Hosts, type Site, type SiteAnswer, page, redirect, WRONG_DETAILS } from './site.ts';
+
+const creators: Record<AgencyId, (site: Site) => Hosts> = {
+  adobe: createAdobe,
+  pond5: createPond5,
+  depositphotos: createDepositphotos,
+  shutterstock: createShutterstock,
+  dreamstime: createDreamstime,
+  getty: createGetty,
+};
+
+const agencyIds = Object.keys(creators) as AgencyId[];
+
+interface RunningSite {
+  site: Site;
+  sessions: Set<string>;
+}
+
+export interface Sites extends Record<AgencyId, Site> {
+  /** For the environment variable `BRINDLEMARK_ADDRESSES`: the application then uses these sites. */
+  addressesFile: string;
+  stop(): Promise<void>;
+}
+
+/** Serves a small invented site for each agency, all on this computer. */
+export async function startSites(port = 0, contributor = createContributor()): Promise<Sites> {
+  const running = new Map<string, RunningSite>();
+  const server = createServer((request, response) => void answer(request, response));
+  server.listen(port, '127.0.0.1');
+  await once(server, 'listening');
+  const usedPort = (server.address() as AddressInfo).port;
+  for (const id of agencyIds) running.set(id, createSite(id, usedPort, contributor));
+
+  const folder = mkdtempSync(join(tmpdir(), 'brindlemark-sites-'));
+  const addressesFile = join(folder, 'addresses.json');
+  writeFileSync(addressesFile, JSON.stringify({ agencies: Object.fromEntries(agencyIds.map(id => [id, listOrigins(id)])) }));
+
+  async function answer(message: IncomingMessage, response: ServerResponse): Promise<void> {
+    const url = new URL(message.url!, `http://${message.headers.host}`);
+    const picture = answerPicture(url.pathname);
+    if (picture) return void response.writeHead(200, picture.headers).end(picture.body);
+    const [hostName, agencyId] = url.hostname.split('.');
+    const { site, sessions } = running.get(agencyId!) ?? {};
+    const host = Object.keys(site?.hosts ?? {}).find(name => name.toLowerCase() === hostName);
+    if (!site || !sessions || !host) return void response.writeHead(404).end();
+
+    const session = /session=([\w-]+)/.exec(message.headers.cookie ?? '')?.[1];
+    const request = {
+      method: message.method!,
+      host,
+      path: url.pathname,
+      query: url.searchParams,
+      form: new URLSearchParams(await text(message)),
+      headers: message.headers,
+      isSignedIn: session !== undefined && (sessions.has(session) || site.acceptsOldSessions),
+    };
+    site.requests.push(request);
+    const { trouble } = site;
+    if (trouble && (trouble.path ?? request.path) === request.path) {
+      if (trouble.kind === 'drop') response.destroy();
+      if (trouble.kind === 'nonsense') response.end('%!&"§ 0x1F {');
+      return;
+    }
+    const route = site.hosts[host]![request.method === 'GET' ? request.path : `${request.method} ${request.path}`];
+    const { status = 200, headers, body } = await (route ? route(request) : notFound(request.path));
+    response.writeHead(status, headers).end(body);
+  }
+
+  function listOrigins(id: AgencyId): Record<string, string> {
+    const { site } = running.get(id)!;
+    return Object.fromEntries(Object.keys(site.hosts).map(host => [host, site.getOrigin(host)]));
+  }
+
+  async function stop(): Promise<void> {
+    rmSync(folder, { recursive: true });
+    server.close();
+    server.closeAllConnections();
+  }
+
+  const sites = Object.fromEntries(agencyIds.map(id => [id, running.get(id)!.site])) as Record<AgencyId, Site>;
+  return { ...sites, addressesFile, stop };
+}
+
+function createSite(id: AgencyId, port: number, contributor: Contributor): RunningSite {
+  const sessions = new Set<string>();
+  const site: Site = {
+    hosts: {},
+    contributor,
+    account: { username: `ada@${id}.example`, password: `"Open\\Sesame" for ${id}` },
+    asksFor: 'nothing',
+    trouble: null,
+    acceptsOldSessions: false,
+    requests: [],
+    expireSessions: () => sessions.clear(),
+    getOrigin: host => `http://${host.toLowerCase()}.${id}.localhost:${port}`,
+    openSession: () => {
+      const session = randomUUID();
+      sessions.add(session);
+      return { 'set-cookie': `session=${session}; Domain=${id}.localhost; Path=/; HttpOnly` };
+    },
+    accepts: (username, password) => username === site.account.username && password === site.account.password,
+    signIn: (username, password, form, target) => {
+      if (!site.accepts(username, password)) return page('Sign in', WRONG_DETAILS + form);
+      return site.asksFor === 'code' ? page('One more step', CODE_FORM) : redirect(target, site.openSession());
+    },
+  };
+  site.hosts = creators[id](site);
+  return { site, sessions };
+}
+
+function notFound(path: string): SiteAnswer {
+  // Every site shows its challenge in a frame like this.
+  return path.startsWith('/captcha-delivery/') ? page('Are you human?') : { ...page('Not found'), status: 404 };
+}

@@ -1,0 +1,80 @@
+import type { Contributor } from './contributor.ts';
+
+/** One agency's stand-in site: what its pages can ask of it, and what a test can make it do. */
+
+export interface SiteRequest {
+  method: string;
+  /** The name of the host among the application's addresses: "contributor". */
+  host: string;
+  path: string;
+  query: URLSearchParams;
+  form: URLSearchParams;
+  headers: NodeJS.Dict<string | string[]>;
+  isSignedIn: boolean;
+}
+
+export interface SiteAnswer {
+  status?: number;
+  headers?: Record<string, string>;
+  body?: string | Buffer;
+}
+
+export type Route = (request: SiteRequest) => SiteAnswer | Promise<SiteAnswer>;
+
+/** The routes of each host, by path: "/login" answers a GET, "POST /login" a sent form. */
+export type Hosts = Record<string, Record<string, Route>>;
+
+export interface Trouble {
+  kind: 'hang' | 'drop' | 'nonsense';
+  /** Absent: the whole site. */
+  path?: string;
+}
+
+export interface Site {
+  /** Whose account it shows. A test lets time pass by putting in the same contributor with a later `now`. */
+  contributor: Contributor;
+  /** A test can put other routes in place. */
+  hosts: Hosts;
+  /** The only details that the site accepts. */
+  account: { username: string; password: string };
+  /** What the site asks of the user besides them. */
+  asksFor: 'nothing' | 'challenge' | 'code';
+  trouble: Trouble | null;
+  /** Whoever signed in to an earlier run of the site is still signed in. */
+  acceptsOldSessions: boolean;
+  /** All that the site was asked, oldest first. */
+  requests: SiteRequest[];
+  expireSessions(): void;
+
+  /** The origin of one of its hosts. */
+  getOrigin(host: string): string;
+  /** The cookie of a new signed-in session. */
+  openSession(): Record<string, string>;
+  accepts(username: string | null, password: string | null): boolean;
+  /** Answers sent details: the page again when they are wrong, else `target`, signed in. */
+  signIn(username: string | null, password: string | null, form: string, target: string): SiteAnswer;
+}
+
+/** Sends visitors without a session to the sign-in page. */
+export function forMembers(signInPage: string, route: Route): Route {
+  return request => (request.isSignedIn ? route(request) : redirect(signInPage));
+}
+
+export function redirect(address: string, headers: Record<string, string> = {}): SiteAnswer {
+  return { status: 302, headers: { location: address, ...headers } };
+}
+
+export function page(title: string, content = ''): SiteAnswer {
+  return {
+    headers: { 'content-type': 'text/html; charset=utf-8' },
+    body: `<!doctype html><html lang="en"><title>${title}</title><body><h1>${title}</h1>${content}</body></html>`,
+  };
+}
+
+export function json(data: unknown): SiteAnswer {
+  return { headers: { 'content-type': 'application/json' }, body: JSON.stringify(data) };
+}
+
+export const WRONG_DETAILS = '<p role="alert">Incorrect user name or password.</p>';
+export const CHALLENGE = '<iframe src="/captcha-delivery/puzzle" width="300" height="200"></iframe>';
+export const CODE_FORM = '<p>We sent you a verification code.</p><input name="digits" inputmode="numeric">';

@@ -1,0 +1,117 @@
+import { readFile } from 'node:fs/promises';
+import { after } from 'node:test';
+import { type Browser, type Page, chromium } from 'playwright-core';
+import { getAgencies } from '../../app/src/main/agencies.ts';
+import { getStartupStrings, readLocaleFile } from '../../app/src/main/translations.ts';
+import { findBrowser } from '../../app/src/platform/browserPath.ts';
+import type { AgencyState } from '../../app/src/shared/agencies.ts';
+import type { Api } from '../../app/src/shared/api.ts';
+import type { Language } from '../../app/src/shared/application.ts';
+import type { UpdateApi } from '../../app/src/shared/updates.ts';
+
+type Members = Api & UpdateApi;
+type Answers = { [Member in keyof Members]?: (...args: any[]) => unknown };
+
+export interface PageOptions {
+  file?: 'index.html' | 'startup.html' | 'widget.html' | 'updates/index.html';
+  /** What the main process answers; a failure thrown here reaches the page. The rest answers as after a fresh install. */
+  answers?: Answers;
+  /** Members that `api` lacks. */
+  missing?: (keyof Api)[];
+  storage?: Record<string, string>;
+}
+
+export interface OpenedPage {
+  page: Page;
+  /** What the page asked and told the main process, in order. */
+  calls: { member: string; args: any[] }[];
+  /** What the page wrote to the developer log, failures that nothing caught included. */
+  log: string[];
+  /** Calls back what subscribed with this member. */
+  push(member: keyof Members, ...payload: unknown[]): Promise<void>;
+  /** The events of the shell so far, with their details. */
+  readEvents(): Promise<[name: string, detail: any][]>;
+}
+
+const renderer = new URL('../../dist/renderer/', import.meta.url);
+let browser: Promise<Browser> | undefined;
+
+after(async () => (await browser)?.close());
+
+/** Opens a built page of the application in a real browser, with a stand-in for the main process. */
+export async function openPage(options: PageOptions = {}): Promise<OpenedPage> {
+  browser ??= chromium.launch({ executablePath: findBrowser() });
+  const context = await (await browser).newContext({ viewport: { width: 1440, height: 900 } });
+  // A computer that runs all tests at once takes its time.
+  context.setDefaultTimeout(60_000);
+  const page = await context.newPage();
+  const answers: Answers = { ...freshInstall, ...options.answers };
+  const calls: OpenedPage['calls'] = [];
+  const log: string[] = [];
+  page.on('console', message => log.push(message.text()));
+  page.on('pageerror', error => log.push(String(error)));
+
+  await page.exposeFunction('answerRequest', (member: keyof Members, args: unknown[]) => {
+    calls.push({ member, args });
+    return answers[member]?.(...args);
+  });
+  await page.addInitScript(installApi, { missing: options.missing ?? [], storage: options.storage ?? {} });
+  await page.goto(new URL(options.file ?? 'index.html', renderer).href);
+  return {
+    page,
+    calls,
+    log,
+    push: (member, ...payload) => page.evaluate(
+      ([name, values]) => (window as any).subscribers[name]?.forEach((callback: any) => callback(...values)),
+      [member, payload] as const,
+    ),
+    readEvents: () => page.evaluate(() => (window as any).events),
+  };
+}
+
+/** Opens the main window's page and waits until the shell has started. */
+export async function openShell(options: PageOptions = {}): Promise<OpenedPage> {
+  const opened = await openPage(options);
+  await opened.page.waitForFunction(() => (window as any).events.some(([name]: [string]) => name === 'app:ready'));
+  return opened;
+}
+
+export function agencyState(changes: Partial<AgencyState> = {}): AgencyState {
+  return { enabled: true, status: 'loggedIn', records: 0, lastUpdate: '2026-01-02T03:04:05.678Z', lastSync: 'never', ...changes };
+}
+
+const freshInstall: Answers = {
+  loadPage: (name: string) => readFile(new URL(name, renderer), 'utf8'),
+  getAppState: () => ({
+    productName: 'Brindlemark', language: 'en', translations: readLocaleFile('en'), agencies: getAgencies(), runtimeState: {},
+  }),
+  getAppInfo: () => ({
+    name: 'Brindlemark', version: '1.2.3', platform: 'linux', architecture: 'x64', runtime: '20.1.0', engine: '156.0.1',
+  }),
+  setLanguage: (language: Language) => ({ language, translations: readLocaleFile(language) }),
+  getStartupStrings,
+  getDesktopWidgetSettings: () => ({ visible: false }),
+};
+
+/** Runs in the page. */
+function installApi({ missing, storage }: { missing: string[]; storage: Record<string, string> }): void {
+  const page = window as any;
+  // The test runner's compiler marks function names with this helper, also inside functions that run in the page.
+  page.__name = (target: unknown) => target;
+  page.subscribers = {};
+  page.api = page.updateApi = new Proxy({}, {
+    get: (_target, member) => {
+      if (typeof member !== 'string' || missing.includes(member)) return undefined;
+      if (/^on[A-Z]/.test(member)) return (callback: unknown) => (page.subscribers[member] ??= []).push(callback);
+      return (...args: unknown[]) => page.answerRequest(member, args);
+    },
+  });
+  if (!sessionStorage.isFilled) Object.assign(localStorage, storage);
+  sessionStorage.isFilled = 'yes';
+
+  page.events = [];
+  const names = ['ready', 'page-changed', 'data-invalidated', 'agency-state-changed', 'agency-batch-state-changed'];
+  for (const name of names) {
+    window.addEventListener(`app:${name}`, event => page.events.push([`app:${name}`, (event as CustomEvent).detail]));
+  }
+}
