@@ -112,9 +112,14 @@ describe('services of the desktop', { skip: !canShowWindows && 'needs Xvfb and o
     await window.setFullScreen(true);
     await window.hide();
     await window.show();
-    const readSize = () => window.runScript<number[]>('[innerWidth, innerHeight]');
-    for (let tries = 0; tries < 50 && (await readSize())[1] !== 1000; tries += 1) await sleep(50);
-    assert.deepEqual(await readSize(), [1600, 1000]);
+    // On its way back a window passes through other sizes: the right one must last.
+    let readsAtFullSize = 0;
+    for (let tries = 0; tries < 100 && readsAtFullSize < 5; tries += 1) {
+      const size = await window.runScript<string>('`${innerWidth}x${innerHeight}`');
+      readsAtFullSize = size === '1600x1000' ? readsAtFullSize + 1 : 0;
+      await sleep(50);
+    }
+    assert.equal(readsAtFullSize, 5);
     assert.equal(window.isFullScreen(), true);
   });
 
