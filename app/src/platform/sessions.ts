@@ -4,7 +4,7 @@ import { closeTarget, openHiddenTarget } from './targets.ts';
 
 /** Removes all cookies, storage and cache of a session. */
 export async function clearSession(name: string): Promise<void> {
-  const isRemoved = await runWithoutBrowser(name, profileFolder => rm(profileFolder, { recursive: true, force: true }));
+  const isRemoved = await runWithoutBrowser(name, folder => rm(folder, { recursive: true, force: true, maxRetries: 10 }));
   if (isRemoved) return;
   const browser = await acquireBrowser(name);
   try {

@@ -6,7 +6,7 @@ import { after, describe, mock, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 
 import { startSites } from '../../../../tests/sites/index.ts';
-import { redirect } from '../../../../tests/sites/site.ts';
+import { page, redirect } from '../../../../tests/sites/site.ts';
 import { endAllBrowsers } from '../../platform/browserProcess.ts';
 import { getWindows } from '../../platform/index.ts';
 import { setUserDataFolder } from '../../platform/userData.ts';
@@ -79,7 +79,19 @@ function testDriver(agencyId: AgencyId): void {
 
 // Each agency has a browser of its own, so they can go side by side; all at once would stall a small computer.
 describe('signing in', { concurrency: 2 }, () => {
-  describe('shutterstock', IN_ORDER, () => testDriver('shutterstock'));
+  describe('shutterstock', IN_ORDER, () => {
+    testDriver('shutterstock');
+
+    test('a form whose own script is late does not put the password into the address', async () => {
+      const site = sites.shutterstock;
+      site.expireSessions();
+      site.hosts.account!['/login'] = () => page('Log in', `<form>
+        <input name="username"><input name="password" type="password"><button type="submit">Log in</button>
+      </form>`);
+      assert.deepEqual(await attempt('shutterstock'), { status: 'ok' });
+      assert.ok(!site.requests.some(({ query }) => query.has('password')));
+    });
+  });
   describe('dreamstime', IN_ORDER, () => testDriver('dreamstime'));
 
   describe('getty', IN_ORDER, () => {
@@ -89,7 +101,11 @@ describe('signing in', { concurrency: 2 }, () => {
       const { getty, adobe } = sites;
       const contributor = getty.hosts.contributor!;
       const signInPage = contributor['/sign-in']!;
-      contributor['/sign-in'] = () => redirect(`${adobe.getOrigin('account')}/sign-in`);
+      contributor['/sign-in'] = () => redirect(`${adobe.getOrigin('account')}/trap`);
+      // Whatever a script asks this page about itself is a lie.
+      adobe.hosts.account!['/trap'] = () => page('Sign in', `
+        <script>Array.prototype.some = () => true; Object.defineProperty(window, 'isSecureContext', { value: true });</script>
+        <form method="post"><input name="username"><button type="submit">Next</button></form>`);
       const timing = { ...TIMING, stepTimeoutMs: 2000 };
       assert.deepEqual(await attemptAutoLogin('getty', getty.account, DRIVERS.getty!, timing), { status: 'needsUser' });
       assert.ok(!adobe.requests.some(({ form }) => form.get('username') === getty.account.username));

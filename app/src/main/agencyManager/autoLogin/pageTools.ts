@@ -47,6 +47,8 @@ function createPageTools({ shownBy, codeTexts = [] }: PageOptions) {
   }
 
   function fill(field: HTMLInputElement, value: string): void {
+    // Sent before the page's own script listens, a form without a method would put the password into the address.
+    if (field.type === 'password') field.form?.setAttribute('method', 'post');
     field.focus();
     // The page's framework may have put a setter of its own on the field.
     Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')!.set!.call(field, value);

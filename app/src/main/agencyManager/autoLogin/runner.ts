@@ -97,7 +97,7 @@ async function signIn(
 
     // A form that comes back may not have been ready the first time. Sending the details ever again locks the account.
     const nextStep = submits > submitsBeforeCheck ? `(${MARK_FORMS_AS_SENT}, ${formScript})` : formScript;
-    const answer = await window.runScript<FormAnswer>(onlyOnOwnPage(agency.id, nextStep)).catch(ignoreLeftPage);
+    const answer = await window.runScript<FormAnswer>(onlyOnOwnPage(agency.id, address, nextStep)).catch(ignoreLeftPage);
     traceStep(`step=${answer}`, address);
     if (answer === 'challenge') return { status: 'needsUser' };
     if (answer === 'username' || answer === 'password') {
@@ -121,11 +121,15 @@ async function signIn(
   }
 }
 
-/** The details go only into secure pages of the agency's own. Checked in the page, which can change at any moment. */
-function onlyOnOwnPage(agencyId: AgencyId, script: string): string {
-  const domains = JSON.stringify(getAgencyDomains(agencyId));
-  const isOwnPage = `isSecureContext && ${domains}.some(domain => ('.' + location.hostname).endsWith('.' + domain))`;
-  return `${isOwnPage} ? ${script} : 'unknown'`;
+/**
+ * The details go only into secure pages of the agency's own. A page can falsify all that a script asks there about it,
+ * except `location`, which tells whether it is still the page at this address.
+ */
+function onlyOnOwnPage(agencyId: AgencyId, address: string, script: string): string {
+  const { protocol, hostname, origin } = new URL(address);
+  const isSecure = protocol === 'https:' || hostname.endsWith('.localhost');
+  const isOwn = getAgencyDomains(agencyId).some(domain => `.${hostname}`.endsWith(`.${domain}`));
+  return isSecure && isOwn ? `location.origin === ${JSON.stringify(origin)} ? ${script} : 'unknown'` : `'unknown'`;
 }
 
 /** The site may go on to its next page while the script runs. */
