@@ -28,10 +28,9 @@ export async function scanOnlineItems(run: RefreshRun): Promise<OnlineScan> {
   // A first import reads the whole portfolio, so its size is known even where the reader cannot tell.
   const onProgress = (current: number | null, total: number | null): void =>
     report('assets', current, total ?? (isFirstImport ? portfolio.total : null));
-  const options = { log: debug, onProgress, onBatch: isFirstImport ? saveItems : holdBack };
-  const assetDetails = readsInBatches(run)
-    ? await reader.getAssetDetails(scrapeWindow, agency, assetState, options)
-    : await reader.getAssetDetails(scrapeWindow, agency, assetState, { onProgress });
+  const assetDetails = await reader.getAssetDetails(scrapeWindow, agency, assetState, {
+    log: debug, onProgress, onBatch: isFirstImport ? saveItems : holdBack,
+  });
   saveItems([...heldBack, ...assetDetails]);
 
   if (isFirstImport) {
@@ -52,8 +51,4 @@ export async function scanOnlineItems(run: RefreshRun): Promise<OnlineScan> {
     saveAssets(agency.id, items);
     savedItems += items.length;
   }
-}
-
-function readsInBatches({ agency }: RefreshRun): boolean {
-  return agency.id === 'depositphotos' || agency.id === 'dreamstime';
 }

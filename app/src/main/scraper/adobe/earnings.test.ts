@@ -3,8 +3,9 @@ import { beforeEach, mock, test } from 'node:test';
 
 import { getAgency } from '../../agencies.ts';
 import type { EarningsReadResult, RawEarningsTransaction } from '../records.ts';
+import { createTestClock } from '../testClock.ts';
 import { getEarnings } from './earnings.ts';
-import { createTestClock, createTestPage } from './testPage.ts';
+import { createTestPage } from './testPage.ts';
 
 beforeEach(() => {
   for (const method of ['log', 'warn'] as const) mock.method(console, method, () => {});
@@ -45,6 +46,16 @@ test('sales of all pages come once and newest first, with the balance, even when
   assert.deepEqual(onlyPage.transactions, [recent]);
   const noSales = await read({ view: { pagination: { total: 0 } } });
   assert.deepEqual(noSales.transactions, []);
+});
+
+test('a sale that comes in while the pages are read moves the others on, and none is lost', async () => {
+  const sales = [4, 3, 2, 1].map(day => createSale(day, `2026-03-0${day}`));
+  const { transactions } = await read(
+    createSalesPage(1, 2, 4, sales.slice(0, 2)),
+    createSalesPage(2, 3, 5, sales.slice(1, 3)),
+    createSalesPage(3, 3, 5, sales.slice(3)),
+  );
+  assert.deepEqual(transactions, sales);
 });
 
 const sale = createSale(1, '2026-03-01');

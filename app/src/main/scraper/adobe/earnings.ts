@@ -74,17 +74,21 @@ async function loadCompleteEarningsRange(
   const firstPage = await loadEarningsPage(scrapeWindow, agency, range);
   const transactions = getTransactions(firstPage);
   const signatures = new Set([createPageSignature(transactions)]);
-  const totalPages = Math.max(1, Number(firstPage.pagination?.pages ?? 1));
-  const expectedTransactions = Number(firstPage.pagination?.total ?? transactions.length);
+  let totalPages = Math.max(1, Number(firstPage.pagination?.pages ?? 1));
+  let expectedTransactions = Number(firstPage.pagination?.total ?? transactions.length);
   info(`[adobe] Range ${startDate} → ${endDate}: ${expectedTransactions} transactions across ${totalPages} page(s)`);
   onPage(1, totalPages);
 
   for (let page = 2; page <= totalPages; page += 1) {
-    const pageTransactions = getTransactions(await loadEarningsPage(scrapeWindow, agency, range, page));
+    const nextPage = await loadEarningsPage(scrapeWindow, agency, range, page);
+    const pageTransactions = getTransactions(nextPage);
     const signature = createPageSignature(pageTransactions);
     if (signatures.has(signature)) throw new Error(`Adobe returned duplicate transaction data for earnings page ${page}.`);
     signatures.add(signature);
     transactions.push(...pageTransactions);
+    // A sale that comes in meanwhile moves the older ones down: one is met twice, and the site counts one more.
+    totalPages = Math.max(totalPages, Number(nextPage.pagination?.pages ?? 1));
+    expectedTransactions = Math.max(expectedTransactions, Number(nextPage.pagination?.total ?? 0));
     onPage(page, totalPages);
   }
   if (transactions.length !== expectedTransactions) {

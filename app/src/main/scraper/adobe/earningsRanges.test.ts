@@ -32,6 +32,10 @@ for (const [reason, state, startDate] of [
   ['first item as a date', { earliestAssetCreationDate: '2026-02-10' }, '2026-01-11'],
   ['newest sale', { initialImportComplete: true, latestSaleDate: '2026-03-01T22:15:00.000Z', lastEarningsSync }, '2026-02-22'],
   ['newest sale, however old', { initialImportComplete: true, latestSaleDate: '2024-03-02' }, '2024-02-24'],
+  [
+    'last read, when a sale is dated later',
+    { initialImportComplete: true, latestSaleDate: '2026-05-03', lastEarningsSync }, '2026-02-25',
+  ],
   ['last read, when nothing has sold', { initialImportComplete: true, latestSaleDate: null, lastEarningsSync }, '2026-02-25'],
 ] as const) {
   test(`sales are read from before the ${reason}`, () => {

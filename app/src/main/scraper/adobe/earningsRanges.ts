@@ -20,8 +20,9 @@ export function planRanges(syncState: Partial<EarningsSyncState>, today: string)
     if (!earliestDate) return null;
     return createHistoricalWindows(addDays(earliestDate, -initialImportMarginDays), today);
   }
-  // An account can be read completely and have sold nothing yet.
-  const latestDate = normalizeSaleDate(syncState.latestSaleDate) ?? normalizeSaleDate(syncState.lastEarningsSync);
+  // The last read counts when nothing has sold yet, and when a payment's ambiguous date was taken for a later day.
+  const [latestDate] = [syncState.latestSaleDate, syncState.lastEarningsSync]
+    .map(normalizeSaleDate).filter(date => date !== null).sort();
   if (!latestDate) throw new Error('Adobe earnings synchronization is marked complete but no stored sale exists.');
   return [{ startDate: addDays(latestDate, -incrementalOverlapDays), endDate: today }];
 }

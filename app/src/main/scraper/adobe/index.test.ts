@@ -119,6 +119,8 @@ test('a changed page and a session that ends half-way name their step, and the n
     assert.equal(countSales.get(), storedSales);
     return result.message;
   };
+  // The store has noted this computer's time, not the contributor's.
+  db.prepare('UPDATE earnings_sync_state SET last_earnings_sync = ?').run(new Date(site.contributor.now).toISOString());
   site.contributor = createContributor({ now: site.contributor.now + 12 * DAY_MS });
 
   site.trouble = { kind: 'nonsense', path: '/insights/sales-earnings' };

@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
+import { createTestClock } from '../testClock.ts';
 import {
   buildOtherPayments, loadOtherPaymentsRange, normalizePaymentType, readAmount, readCurrency, readDate,
 } from './otherPayments.ts';
-import { createTestClock, createTestPage } from './testPage.ts';
+import { createTestPage } from './testPage.ts';
 
 beforeEach(() => {
   for (const method of ['log', 'warn'] as const) mock.method(console, method, () => {});

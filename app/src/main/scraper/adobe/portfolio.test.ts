@@ -2,10 +2,11 @@ import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
 import { getAgency } from '../../agencies.ts';
+import { createTestClock } from '../testClock.ts';
 import { buildAccountSummary } from './accountSummary.ts';
 import { getAssetDetails } from './portfolio.ts';
 import { getPortfolio } from './portfolioCounts.ts';
-import { type TestPage, createTestClock, createTestPage } from './testPage.ts';
+import { type TestPage, createTestPage } from './testPage.ts';
 
 beforeEach(() => {
   for (const method of ['log', 'warn'] as const) mock.method(console, method, () => {});

@@ -3,9 +3,10 @@ import { beforeEach, mock, test } from 'node:test';
 
 import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
 import type { RawAssetRecord } from '../records.ts';
+import { createTestClock } from '../testClock.ts';
 import { createAdobeReader, recordOnlineSubmissions, syncAdobeSubmissions } from './submissions.ts';
 import { LIST_SOURCE, compareOpenCounts, normalizeRecord } from './submissionStatus.ts';
-import { createTestClock, createTestPage } from './testPage.ts';
+import { createTestPage } from './testPage.ts';
 
 type Lists = Partial<Record<'new' | 'review' | 'reminder' | 'rejected', RawAssetRecord[]>>;
 

@@ -1,6 +1,5 @@
 import { runInNewContext } from 'node:vm';
 
-import type { Clock } from '../clock.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 
 export interface TestPage extends ScrapePage {
@@ -25,19 +24,4 @@ export function createTestPage(getContext: (url: URL) => unknown): TestPage {
     runScript: async script => JSON.parse(JSON.stringify(await runInNewContext(script, { __react_context__: context }))),
   };
   return page as TestPage;
-}
-
-/** A clock that stands still until something sleeps, and notes the pauses. */
-export function createTestClock(start = Date.parse('2026-03-05T10:00Z')): Clock & { pauses: number[] } {
-  const pauses: number[] = [];
-  let time = start;
-  return {
-    pauses,
-    now: () => time,
-    sleep: async ms => {
-      pauses.push(ms);
-      time += ms;
-    },
-    random: () => 0,
-  };
 }
