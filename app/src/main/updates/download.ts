@@ -1,6 +1,6 @@
 import { createHash, type Hash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
-import { mkdir, open, readdir, rename, rm } from 'node:fs/promises';
+import { mkdir, open, readdir, realpath, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import type { UpdateArtifact } from './manifest.ts';
@@ -72,7 +72,9 @@ async function isUnchanged(path: string, artifact: UpdateArtifact): Promise<bool
 }
 
 async function deleteDownloads(directory: string, runningFile: string | undefined): Promise<void> {
-  const paths = (await readdir(directory)).filter(name => name.startsWith(FILE_PREFIX)).map(name => join(directory, name));
+  // The running program is named without symbolic links.
+  const folder = await realpath(directory);
+  const paths = (await readdir(folder)).filter(name => name.startsWith(FILE_PREFIX)).map(name => join(folder, name));
   // Were the download to fail, the user would be left without the program.
   const unused = paths.filter(path => path !== runningFile);
   await Promise.all(unused.map(path => rm(path, { recursive: true, force: true })));

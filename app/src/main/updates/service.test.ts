@@ -1,5 +1,8 @@
 import assert from 'node:assert/strict';
-import { appendFileSync, chmodSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync, chmodSync, existsSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync, statSync, symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import type { RequestListener } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -127,9 +130,11 @@ for (const [fault, code, createAnswer] of faults) {
 }
 
 test('a download ends when it is cancelled or nothing more arrives, and never deletes the running program', async t => {
-  const { server, service, directory } = await setUp(t);
-  const runningFile = join(directory, 'Brindlemark-1.0.0-linux-x64.AppImage');
+  const { server, service, directory: folder } = await setUp(t);
+  const runningFile = join(realpathSync(folder), 'Brindlemark-1.0.0-linux-x64.AppImage');
   writeFileSync(runningFile, 'running');
+  const directory = join(createFolder(t), 'link');
+  symlinkSync(folder, directory, 'junction');
   const { size, sha256 } = createInstaller(1);
   server.routes['/installer'] = (_request, response) => void response.write('the first bytes');
   const download = (signal: AbortSignal, silenceMs?: number) => downloadArtifact({
