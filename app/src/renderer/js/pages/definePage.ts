@@ -69,10 +69,14 @@ export function definePage<Data, Query = undefined>(definition: PageDefinition<D
       return;
     }
     loading = true;
-    definition.showLoading?.(true);
-    while (await readOnce());
-    loading = false;
-    definition.showLoading?.(false);
+    try {
+      definition.showLoading?.(true);
+      while (await readOnce());
+    } finally {
+      // Whatever fails in the page's own functions, its next read must be possible.
+      loading = false;
+      definition.showLoading?.(false);
+    }
   }
 
   /** Answers whether another read must follow at once. */

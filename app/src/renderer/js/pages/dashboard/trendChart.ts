@@ -58,7 +58,7 @@ export function hideTrendTooltip(): void {
 function drawTrendGrid({ grid }: TrendScene): SVGElement {
   return createSvgElement('g', { class: 'dashboard-trend-grid' }, ...grid.flatMap(({ value, y }) => [
     createSvgElement('line', { class: 'chart-grid', x1: PLOT.left, x2: PLOT.right, y1: y, y2: y }),
-    createLabel({ x: PLOT.left - 10, y: y + 4 }, 'end', currency(value)),
+    createLabel({ x: PLOT.left - 10, y }, 'end', currency(value)),
   ]));
 }
 
