@@ -27,3 +27,21 @@ export function markPressed(button: HTMLElement, pressed: boolean): void {
   button.classList.toggle('active', pressed);
   button.ariaPressed = String(pressed);
 }
+
+/** The control that was disabled under the user's hands. */
+let leftControl: Element | null = null;
+
+/** A disabled control loses the keyboard for good, so it gets it back here unless the user has moved on. */
+export function setDisabled(control: HTMLButtonElement | HTMLInputElement | HTMLSelectElement, disabled: boolean): void {
+  if (disabled && control === document.activeElement) leftControl = control;
+  control.disabled = disabled;
+  if (disabled || control !== leftControl) return;
+  leftControl = null;
+  if (document.activeElement === document.body) control.focus({ preventScroll: true });
+}
+
+/** The browser scrolls smoothly also for users who have asked for less motion. */
+export function scrollToElement(element: Element, block: ScrollLogicalPosition): void {
+  const calm = matchMedia('(prefers-reduced-motion: reduce)').matches;
+  element.scrollIntoView({ behavior: calm ? 'instant' : 'smooth', block });
+}

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { type PageOptions, agencyState, openPage, openShell } from '../../../../tests/support/page.ts';
 import { getAgencies } from '../../main/agencies.ts';
 import { readLocaleFile } from '../../main/translations.ts';
@@ -123,7 +124,8 @@ test('the widget switch follows the main process', async () => {
   const { page, push } = await openShell({
     answers: {
       getDesktopWidgetSettings: () => ({ visible: true }),
-      setDesktopWidgetVisible: visible => {
+      setDesktopWidgetVisible: async visible => {
+        await sleep(100);
         if (fails) throw new Error('Could not save desktop widget preference.');
         return { visible };
       },
@@ -139,8 +141,9 @@ test('the widget switch follows the main process', async () => {
   await push('onDesktopWidgetVisibilityChanged', { visible: false });
   await expectState('Widget disabled.', false);
   fails = true;
-  await toggle.click();
+  await toggle.press('Space');
   await expectState('Could not update widget settings.', false);
+  assert.ok(await toggle.evaluate(control => control === document.activeElement), 'the keyboard is still on the switch');
 });
 
 test('an update check tells its result', async () => {

@@ -1,4 +1,5 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
+import { setDisabled } from '../elements.ts';
 import { agencyDatabase } from './agencyDatabase.ts';
 import { t } from './translations.ts';
 
@@ -195,10 +196,10 @@ function saveSetting(key: string, value: string): void {
 function syncControls(): void {
   for (const select of findFrequencySelects()) {
     select.value = getFrequency();
-    select.disabled = running;
+    setDisabled(select, running);
   }
   for (const button of findUpdateButtons()) {
-    button.disabled = running;
+    setDisabled(button, running);
     button.ariaBusy = String(running);
     button.textContent = t(running ? 'settings.updatingAll' : 'settings.updateAllNow');
   }

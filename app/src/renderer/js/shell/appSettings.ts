@@ -1,4 +1,5 @@
 import type { DesktopWidgetSettings } from '../../../shared/application.ts';
+import { setDisabled } from '../elements.ts';
 import { getElement } from './components.ts';
 import { getTranslationValue } from './translations.ts';
 
@@ -15,7 +16,7 @@ function initializeDesktopWidget(): void {
 
   toggle.addEventListener('change', async () => {
     const visible = toggle.checked;
-    toggle.disabled = true;
+    setDisabled(toggle, true);
     try {
       showSettings(await window.api.setDesktopWidgetVisible(visible));
     } catch (error) {
@@ -23,7 +24,7 @@ function initializeDesktopWidget(): void {
       toggle.checked = !visible;
       showStatus('settings.desktopWidgetUpdateFailed');
     } finally {
-      toggle.disabled = false;
+      setDisabled(toggle, false);
     }
   });
   // The widget can also be hidden from its own window.

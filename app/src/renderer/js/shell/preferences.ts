@@ -1,5 +1,5 @@
 import type { Language, UpdateCheckResult } from '../../../shared/application.ts';
-import { markPressed } from '../elements.ts';
+import { markPressed, setDisabled } from '../elements.ts';
 import { renderAgencyTable } from '../pages/agencies/agencyTable.ts';
 import {
   DEFAULT_THEME, SIDEBAR_STORAGE_KEY, THEME_STORAGE_KEY, findShell, isThemeName, showSidebarState, showTheme,
@@ -79,7 +79,7 @@ export function bindUpdateCheck(): void {
   window.api.onUpdateAvailable?.(version => showMessage(t('updates.availableNotice', { version }), 'info'));
   const button = getElement<HTMLButtonElement>('settings-check-updates');
   button?.addEventListener('click', async () => {
-    button.disabled = true;
+    setDisabled(button, true);
     try {
       const message = UPDATE_CHECK_MESSAGES[(await window.api.checkForUpdates()).status];
       if (message) showMessage(t(message[0]), message[1]);
@@ -87,7 +87,7 @@ export function bindUpdateCheck(): void {
       console.error('[settings] Update check failed:', error);
       showMessage(t('updates.checkFailed'), 'error');
     } finally {
-      button.disabled = false;
+      setDisabled(button, false);
     }
   });
 }

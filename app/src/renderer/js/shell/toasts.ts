@@ -17,6 +17,7 @@ const ICONS: Record<ToastType, string> = {
 
 const toasts: ToastEntry[] = [];
 let lastId = 0;
+let region: HTMLElement | undefined;
 
 export function showMessage(message: unknown, type: string = 'info'): void {
   const text = String(message ?? '').trim();
@@ -25,7 +26,7 @@ export function showMessage(message: unknown, type: string = 'info'): void {
     return;
   }
   const kind = toastModel.normalizeType(type);
-  const region = findToastRegion();
+  region ??= createRegion();
   const { reuse, remove } = toastModel.place(toasts, { text, type: kind });
   const repeated = toasts.find(toast => toast.id === reuse);
   if (repeated) {
@@ -65,20 +66,26 @@ function playRepeatAnimation(element: HTMLElement): void {
   element.classList.add('is-repeated');
 }
 
-function findToastRegion(): HTMLElement {
-  const existing = document.getElementById('app-toasts');
-  if (existing) return existing;
-  const region = document.createElement('div');
-  region.id = region.className = 'app-toasts';
-  region.popover = 'manual';
-  document.body.append(region);
-  return region;
+function createRegion(): HTMLElement {
+  const element = document.createElement('div');
+  element.id = element.className = 'app-toasts';
+  element.popover = 'manual';
+  return element;
 }
 
-/** An open dialog covers everything that has not come up after it. */
-function bringToFront(region: HTMLElement): void {
-  if (region.matches(':popover-open')) region.hidePopover();
-  region.showPopover();
+/**
+ * An open dialog covers everything that has not come up after it, and what is outside it can be neither pressed nor
+ * heard. So the toasts are its guests until it closes.
+ */
+function bringToFront(element: HTMLElement): void {
+  const dialog = [...document.querySelectorAll('dialog:modal')].at(-1);
+  const host = dialog ?? document.body;
+  if (element.parentElement !== host) {
+    host.append(element);
+    dialog?.addEventListener('close', () => bringToFront(element), { once: true });
+  }
+  if (element.matches(':popover-open')) element.hidePopover();
+  element.showPopover();
 }
 
 function createToastElement(text: string, type: ToastType): HTMLElement {

@@ -1,6 +1,6 @@
 import type { AgencyId } from '../../../../shared/agencies.ts';
 import type { DashboardAgency } from '../../../../shared/dashboard.ts';
-import { createElement, createIcon } from '../../elements.ts';
+import { createElement, createIcon, scrollToElement, setDisabled } from '../../elements.ts';
 import { agencyDatabase } from '../../shell/agencyDatabase.ts';
 import { getElement } from '../../shell/components.ts';
 import { findAgencyRow } from '../agencies/agencyRows.ts';
@@ -24,7 +24,7 @@ export function renderAgencies(): void {
   const button = getElement<HTMLButtonElement>('dashboard-update-all')!;
   const icon = createIcon('refresh');
   icon.classList.toggle('is-turning', batchRuns);
-  button.disabled = batchRuns || online.length === 0 || online.some(({ id }) => window.appActions.isAgencyScraping(id));
+  setDisabled(button, batchRuns || online.length === 0 || online.some(({ id }) => window.appActions.isAgencyScraping(id)));
   button.replaceChildren(icon, window.t(`dashboard.agencies.${batchRuns ? 'updatingAll' : 'updateAll'}`));
 }
 
@@ -75,7 +75,9 @@ function createIconButton(icon: string, label: string): HTMLButtonElement {
 function openAgencyBuild(agencyId: AgencyId): void {
   window.appRouter.showPage('agencies');
   const row = findAgencyRow(agencyId);
-  row?.scrollIntoView({ behavior: 'smooth', block: 'center' });
-  row?.classList.add('agency-row-highlight');
-  setTimeout(() => row?.classList.remove('agency-row-highlight'), HIGHLIGHT_MS);
+  if (!row) return;
+  scrollToElement(row, 'center');
+  row.querySelector<HTMLElement>('[name="update"]')?.focus({ preventScroll: true });
+  row.classList.add('agency-row-highlight');
+  setTimeout(() => row.classList.remove('agency-row-highlight'), HIGHLIGHT_MS);
 }

@@ -1,3 +1,5 @@
+import { setDisabled } from '../../elements.ts';
+
 const FEEDBACK_MS = 1600;
 
 /** Copies the text and says so on the button, which then gets its own label back. */
@@ -8,10 +10,10 @@ export async function copyFromButton(button: HTMLButtonElement, labelKey: string
     return;
   }
   showLabel(button, 'settings.copied');
-  button.disabled = true;
+  setDisabled(button, true);
   setTimeout(() => {
     showLabel(button, labelKey);
-    button.disabled = false;
+    setDisabled(button, false);
   }, FEEDBACK_MS);
 }
 

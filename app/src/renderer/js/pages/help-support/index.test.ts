@@ -106,6 +106,8 @@ test('the answer to an earlier message leaves alone what is written meanwhile', 
   await page.fill('#support-message', 'A new wish');
   answer({ success: true });
   await page.getByText('Thank you.').waitFor();
+  // An open dialog must not keep its user from the message.
+  await page.click('.app-toast-close');
   assert.equal(await page.locator('dialog[open]').count(), 1);
   assert.deepEqual([await page.inputValue('#support-subject'), await page.inputValue('#support-message')], ['', 'A new wish']);
 
@@ -123,6 +125,7 @@ test('the links beside the version open their section of the settings, and a lic
   assert.deepEqual(
     await page.locator('#settings-about details[open]').evaluateAll(sections => sections.map(({ id }) => id)), ['settings-privacy'],
   );
+  assert.equal(await page.evaluate(() => document.activeElement!.textContent), 'Privacy policy');
   await page.click('#settings-licenses summary');
   for (const link of await page.locator('[data-license-source]').all()) await link.click();
   assert.deepEqual(argumentsOf(opened, 'openLicenseSource'), ['runtime', 'engine', 'transformers', 'onnx', 'sharp', 'model']);

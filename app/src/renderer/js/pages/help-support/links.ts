@@ -1,4 +1,5 @@
 import type { LicenseKey } from '../../../../shared/application.ts';
+import { scrollToElement } from '../../elements.ts';
 
 export function bindSettingsSectionLinks(): void {
   for (const link of document.querySelectorAll<HTMLElement>('[data-settings-section]')) {
@@ -22,6 +23,9 @@ export function bindLicenseLinks(): void {
 
 function openSection(id: string): void {
   const section = document.getElementById(id);
+  if (!section) return;
   if (section instanceof HTMLDetailsElement) section.open = true;
-  section?.scrollIntoView({ behavior: 'smooth', block: 'start' });
+  scrollToElement(section, 'start');
+  // Who reads by keyboard or ear arrives there too.
+  section.querySelector('summary')?.focus({ preventScroll: true });
 }

@@ -1,4 +1,5 @@
 import type { AgencyRefreshFailure, SupportReply, SupportReport } from '../../../../shared/application.ts';
+import { setDisabled } from '../../elements.ts';
 import { getElement } from '../../shell/components.ts';
 import { copyFromButton, showLabel } from './copying.ts';
 import { describeApplication, describeRefreshFailure, label, MISSING } from './diagnostics.ts';
@@ -87,7 +88,7 @@ function connect({ dialog, type, subject, message, copyButton, sendButton, diagn
 }
 
 function showSending(button: HTMLButtonElement, sending: boolean): void {
-  button.disabled = sending;
+  setDisabled(button, sending);
   button.ariaBusy = String(sending);
   showLabel(button, sending ? 'settings.sending' : 'settings.sendMessage');
 }
