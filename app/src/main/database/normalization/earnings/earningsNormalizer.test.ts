@@ -46,7 +46,7 @@ test('each agency\'s sale record fills the same columns', () => {
 
   const getty = {
     transactionId: 'g-1', transactionType: 'sale', saleDate: '2025-03-01', assetType: 'Film', license: 'RF',
-    productType: 'Premium Access', currencyCode: 'USD',
+    productType: 'Premium Access', currencyCode: 'EUR',
     sourceRow: {
       'Asset Number': 123, 'Gross Royalty in USD': '1,234.56', 'Sale Region': ' us sales',
       'Sales Territory': 'Americas', 'Rights Usage': 'Web',

@@ -18,7 +18,19 @@ export type FxProvider = (request: FxRateRequest) => Promise<FxRateAnswer>;
 /** The service is there and answered, but has no rate for this request. */
 export class FxRateRefusedError extends Error {}
 
+/** The service wants fewer requests: after a pause it answers again. */
+export class FxServiceBusyError extends Error {
+  pauseMs: number;
+
+  constructor(message: string, pauseMs: number) {
+    super(message);
+    this.pauseMs = pauseMs;
+  }
+}
+
 const REQUEST_TIMEOUT_MS = 15_000;
+const USUAL_PAUSE_MS = 30_000;
+const LONGEST_PAUSE_MS = 60_000;
 
 /** Asks the exchange-rate service what one unit of the currency was worth in US dollars on that day. */
 export async function fetchFrankfurterRateToUsd(
@@ -50,6 +62,10 @@ export async function fetchFrankfurterRateToUsd(
 async function describeRefusal(response: Response): Promise<Error> {
   const body = (await response.json().catch(() => null)) as { message?: unknown } | null;
   const text = `FX request failed (${response.status})${body?.message ? `: ${body.message}` : ''}`;
+  if (response.status === 429) {
+    const pauseMs = Number(response.headers.get('retry-after')) * 1000 || USUAL_PAUSE_MS;
+    if (pauseMs <= LONGEST_PAUSE_MS) return new FxServiceBusyError(text, pauseMs);
+  }
   // An overloaded or broken service has not answered the question; asking on would only hold up the refresh.
   const isServiceTrouble = response.status === 429 || response.status >= 500;
   return isServiceTrouble ? new Error(text) : new FxRateRefusedError(text);

@@ -1,8 +1,10 @@
 import type { Database } from 'better-sqlite3';
+import { systemClock } from '../../../scraper/clock.ts';
 import type { NormalizedEarnings } from './earningsNormalizer.ts';
 import {
   fetchFrankfurterRateToUsd,
   FxRateRefusedError,
+  FxServiceBusyError,
   type FxProvider,
   type FxRateAnswer,
 } from './frankfurterFxProvider.ts';
@@ -15,8 +17,10 @@ export interface ConversionOptions {
 }
 
 const MAX_UNANSWERED_REQUESTS = 3;
+/** Ten years of days take minutes. A slow service must not hold up a refresh for hours: the next one asks on. */
+const MAX_ASKING_MS = 30 * 60 * 1000;
 
-class FxServiceSilentError extends Error {}
+class FxServiceGivenUpError extends Error {}
 
 /** Fills the two dollar fields. A record without an amount has none; without a rate it fails, to be converted later. */
 export async function addUsdConversion(
@@ -47,8 +51,8 @@ export async function resolveFxRateToUsd(
     answer = await (provider ?? fetchFrankfurterRateToUsd)({ currencyCode, date });
   } catch (error) {
     // With the service given up, a row waits for its own day's rate instead of taking a neighbour's for good.
-    const earlier =
-      error instanceof FxServiceSilentError ? null : getNearestPreviousFxRate(db, date, currencyCode, maxCachedAgeDays);
+    const isGivenUp = error instanceof FxServiceGivenUpError;
+    const earlier = isGivenUp ? null : getNearestPreviousFxRate(db, date, currencyCode, maxCachedAgeDays);
     if (earlier) return earlier.rate_to_usd;
     throw new Error(`No ${currencyCode}/USD rate for ${date}: ${(error as Error).message}`, { cause: error });
   }
@@ -56,13 +60,16 @@ export async function resolveFxRateToUsd(
   return answer.rateToUsd;
 }
 
-/** A provider for one run: it asks for each day and currency once, and gives up a service that stays silent. */
-export function limitFxRequests(provider: FxProvider = fetchFrankfurterRateToUsd): FxProvider {
+/** A provider for one run: it asks for each day and currency once, at the service's pace, and gives up a silent one. */
+export function limitFxRequests(provider: FxProvider = fetchFrankfurterRateToUsd, clock = systemClock): FxProvider {
   const failures = new Map<string, unknown>();
+  const deadline = clock.now() + MAX_ASKING_MS;
   let unansweredInARow = 0;
 
-  return async request => {
-    if (unansweredInARow >= MAX_UNANSWERED_REQUESTS) throw new FxServiceSilentError('the rate service does not answer');
+  return async function ask(request) {
+    if (unansweredInARow >= MAX_UNANSWERED_REQUESTS || clock.now() >= deadline) {
+      throw new FxServiceGivenUpError('the rate service does not answer in time');
+    }
     const key = `${request.currencyCode} ${request.date}`;
     if (failures.has(key)) throw failures.get(key);
     try {
@@ -71,6 +78,10 @@ export function limitFxRequests(provider: FxProvider = fetchFrankfurterRateToUsd
       return answer;
     } catch (error) {
       unansweredInARow = error instanceof FxRateRefusedError ? 0 : unansweredInARow + 1;
+      if (error instanceof FxServiceBusyError && unansweredInARow < MAX_UNANSWERED_REQUESTS) {
+        await clock.sleep(error.pauseMs);
+        return ask(request);
+      }
       failures.set(key, error);
       throw error;
     }

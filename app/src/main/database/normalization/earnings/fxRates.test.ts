@@ -3,10 +3,11 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { test, type TestContext } from 'node:test';
 import BetterSqlite from 'better-sqlite3';
+import { createTestClock } from '../../../scraper/testClock.ts';
 import { applySchema } from '../../assetDb/connection.ts';
 import { fetchFrankfurterRateToUsd } from './frankfurterFxProvider.ts';
 import { getExactFxRate, getNearestPreviousFxRate, upsertFxRate } from './fxRateRepository.ts';
-import { resolveFxRateToUsd } from './fxRateService.ts';
+import { limitFxRequests, resolveFxRateToUsd } from './fxRateService.ts';
 
 const EURO_DAY = { currencyCode: 'EUR', date: '2025-03-09' };
 
@@ -63,6 +64,20 @@ test('a service that never answers ends the request', async t => {
   const { serviceAddress } = await startService(t, 200, null);
   const request = fetchFrankfurterRateToUsd(EURO_DAY, { serviceAddress, timeoutMs: 50 });
   await assert.rejects(request, { name: 'TimeoutError' });
+});
+
+test('a busy service is asked again after a pause, and a slow one for half an hour', async t => {
+  const busy = await startService(t, 429, '{}');
+  const ready = await startService(t, 200, '{"rate":1.1}');
+  const clock = createTestClock();
+  const ask = limitFxRequests(
+    request => fetchFrankfurterRateToUsd(request, clock.pauses.length < 2 ? busy : ready),
+    clock,
+  );
+  assert.equal((await ask(EURO_DAY)).rateToUsd, 1.1);
+  assert.deepEqual(clock.pauses, [30_000, 30_000]);
+  await clock.sleep(30 * 60_000);
+  await assert.rejects(ask(EURO_DAY), /does not answer in time/);
 });
 
 test('an earlier rate counts for a week', () => {

@@ -12,7 +12,6 @@ const CURRENCY_KEYS: KeysByAgency = {
   adobe: ['currencyCode', 'commission.currency_code'],
   depositphotos: ['currencyCode'],
   dreamstime: ['currencyCode'],
-  getty: ['currencyCode', 'sourceRow.Currency'],
   pond5: ['currencyCode'],
   shutterstock: ['currencyCode'],
 };
@@ -23,6 +22,8 @@ export function getOriginalEarningsAmount(agencyId: string, raw: RawRecord): num
 }
 
 export function getOriginalCurrency(agencyId: string, raw: RawRecord): string | null {
+  // The royalty is stated in US dollars, whatever currency the row names: it must not be converted once more.
+  if (agencyId === 'getty') return 'USD';
   const code = normalizeCurrencyCode(readFirst(raw, CURRENCY_KEYS[agencyId]));
   // Pond5's statement names no currency: the sign in the payout is all there is.
   return agencyId === 'pond5' ? (code ?? currencyFromMoneyText(raw.your_payout)) : code;
