@@ -86,10 +86,12 @@ function sendStartupProgress(): void {
 async function openMainWindow(): Promise<void> {
   const welcomeClosed = welcomeWindow?.close();
   welcomeWindow = null;
+  const mainWindow = getMainWindow();
+  // The user may have closed it in the task bar. The hidden widget alone would keep the application running.
+  if (!mainWindow) return welcomeClosed;
   // Before the main window shows: on macOS the widget would else be drawn into its full-screen space.
   services.desktopWidget.restore();
-  const mainWindow = getMainWindow();
-  await Promise.all([welcomeClosed, mainWindow && bringForward(mainWindow)]);
+  await Promise.all([welcomeClosed, bringForward(mainWindow)]);
 }
 
 /** Answers a second launch and a click on the dock icon. */
@@ -119,7 +121,10 @@ async function bringForward(window: AppWindow): Promise<void> {
 
 function createManagedMainWindow(workArea: Bounds): void {
   const window = createMainWindow(workArea);
-  window.on('closed', () => services.desktopWidget.closeWindow());
+  window.on('closed', () => {
+    services.desktopWidget.closeWindow();
+    gate.open();
+  });
   window.on('load-failed', ({ isMainFrame, url, code, description }: LoadFailure) => {
     if (!isMainFrame) return;
     logError(`[startup] Main window failed to load ${redactUrl(url)} (${code}): ${description}`);

@@ -32,7 +32,7 @@ export const application = {
     setPagesFolder(options.pagesFolder);
     setDebuggingOrder(options.sessions);
     onAllWindowsClosed(() => events.emit('all-windows-closed'));
-    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, () => void application.quit());
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void application.quit());
     const opensWindow = await prepareFirstWindow(getPlaceholder(findBrowser(), ''));
     ownBrowser = await acquireBrowser('', opensWindow);
     void ownBrowser.connection.closed.then(quitWithoutBrowser);

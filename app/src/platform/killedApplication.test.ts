@@ -63,8 +63,12 @@ test('killed at any moment, the application leaves nothing and starts again', { 
   // This one meets what the killed ones have left, and ends as asked.
   const application = await launch('running');
   assert.equal(existsSync(halfPrinted), false);
-  application.kill('SIGTERM');
-  assert.deepEqual(await once(application, 'exit'), [0, null]);
+  const ended = once(application, 'exit');
+  application.kill('SIGINT');
+  // A terminal tells both the application and the script that started it, which passes it on.
+  await sleep(20);
+  application.kill('SIGINT');
+  assert.deepEqual(await ended, [0, null]);
   await waitForEnd();
 
   (await launch('running')).kill('SIGKILL');

@@ -1,7 +1,8 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { type X11Connection, numbers } from './x11Connection.ts';
+import { getProperty, internAtom, isMapped, readNumbers } from './x11Properties.ts';
 
-const OPCODES = { changeAttributes: 2, getAttributes: 3, configure: 12, queryTree: 15, internAtom: 16, getProperty: 20 };
+const OPCODES = { changeAttributes: 2, configure: 12, queryTree: 15 };
 const WINDOW_NAME = 39;
 const MANAGED_WINDOWS = '_NET_CLIENT_LIST';
 const X_POSITION = 1;
@@ -28,7 +29,7 @@ export async function catchNewWindow(
     if (window !== null) {
       setOverrideRedirect(display, window, true);
       display.tell(OPCODES.configure, 0, numbers(window, X_POSITION, OUT_OF_SIGHT));
-      while (!await isMapped(display, window) && Date.now() < end) await sleep(SEARCH_PAUSE_MS);
+      while (await isMapped(display, window) === false && Date.now() < end) await sleep(SEARCH_PAUSE_MS);
       return window;
     }
     // This process was busy for too long, and the window has appeared.
@@ -46,30 +47,17 @@ export function introduceWindow(display: X11Connection, window: number): void {
 /** Before it appears, a window is a child of the root window; afterwards most window managers wrap it in a frame. */
 async function listUnmanagedWindows(display: X11Connection): Promise<number[]> {
   const tree = await display.ask(OPCODES.queryTree, 0, numbers(display.root));
-  return readNumbers(tree, tree.readUInt16LE(16));
+  return readNumbers(tree.subarray(32, 32 + tree.readUInt16LE(16) * 4));
 }
 
 async function listManagedWindows(display: X11Connection): Promise<number[]> {
-  const name = Buffer.concat([Buffer.from([MANAGED_WINDOWS.length, 0, 0, 0]), Buffer.from(MANAGED_WINDOWS)]);
-  const atom = (await display.ask(OPCODES.internAtom, 0, name)).readUInt32LE(8);
-  const list = await display.ask(OPCODES.getProperty, 0, numbers(display.root, atom, 0, 0, 0xffff));
-  return readNumbers(list, list.readUInt32LE(16));
+  return readNumbers(await getProperty(display, display.root, await internAtom(display, MANAGED_WINDOWS)));
 }
 
-async function readTitle(display: X11Connection, window: number): Promise<string | null> {
-  const reply = await display.ask(OPCODES.getProperty, 0, numbers(window, WINDOW_NAME, 0, 0, 256)).catch(() => null);
-  return reply && reply.toString('latin1', 32, 32 + reply.readUInt32LE(16));
-}
-
-async function isMapped(display: X11Connection, window: number): Promise<boolean> {
-  const reply = await display.ask(OPCODES.getAttributes, 0, numbers(window)).catch(() => null);
-  return reply === null || reply[26] !== 0;
+async function readTitle(display: X11Connection, window: number): Promise<string> {
+  return (await getProperty(display, window, WINDOW_NAME)).toString('latin1');
 }
 
 function setOverrideRedirect(display: X11Connection, window: number, isOn: boolean): void {
   display.tell(OPCODES.changeAttributes, 0, numbers(window, OVERRIDE_REDIRECT, isOn ? 1 : 0));
-}
-
-function readNumbers(reply: Buffer, count: number): number[] {
-  return Array.from({ length: count }, (_, index) => reply.readUInt32LE(32 + index * 4));
 }

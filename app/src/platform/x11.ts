@@ -1,13 +1,11 @@
 import type { Size } from './types.ts';
 import { type X11Connection, numbers } from './x11Connection.ts';
+import { getProperty, internAtom, isMapped, readNumbers } from './x11Properties.ts';
 
 const OPCODES = {
-  getWindowAttributes: 3,
   mapWindow: 8,
   unmapWindow: 10,
-  internAtom: 16,
   changeProperty: 18,
-  getProperty: 20,
   sendEvent: 25,
   getInputFocus: 43,
 };
@@ -120,7 +118,7 @@ export function controlWindows(connection: X11Connection): X11 {
 
     async hide(window) {
       // Remembered but visible: a new window with the number of one that was closed while hidden.
-      if (statesOfHidden.has(window) && !await isMapped(window)) return;
+      if (statesOfHidden.has(window) && !await isMapped(connection, window)) return;
       const known = await Promise.all(Object.values(STATES).map(getAtom));
       const states = await getNumbers(window, '_NET_WM_STATE');
       statesOfHidden.set(window, new Set(states.filter(state => known.includes(state))));
@@ -136,11 +134,6 @@ export function controlWindows(connection: X11Connection): X11 {
       await finish();
     },
   };
-
-  async function isMapped(window: number): Promise<boolean> {
-    const attributes = await connection.ask(OPCODES.getWindowAttributes, 0, numbers(window)).catch(() => null);
-    return attributes !== null && attributes[26] !== 0;
-  }
 
   async function changeState(window: number, state: number, isOn: boolean): Promise<void> {
     await sendMessage(window, '_NET_WM_STATE', [isOn ? SET_STATE.on : SET_STATE.off, state, 0, 1]);
@@ -159,25 +152,14 @@ export function controlWindows(connection: X11Connection): X11 {
   function getAtom(name: string): Promise<number> {
     let atom = atoms.get(name);
     if (!atom) {
-      const length = Buffer.from([name.length, 0, 0, 0]);
-      atom = connection.ask(OPCODES.internAtom, 0, Buffer.concat([length, Buffer.from(name)])).then(reply => reply.readUInt32LE(8));
+      atom = internAtom(connection, name);
       atoms.set(name, atom);
     }
     return atom;
   }
 
   async function getNumbers(window: number, name: string): Promise<number[]> {
-    return readNumbers(await getProperty(window, name));
-  }
-
-  /** Empty when the window has no such property or has gone. */
-  async function getProperty(window: number, name: string): Promise<Buffer> {
-    const wholeLength = 0xffff;
-    const body = numbers(window, await getAtom(name), 0, 0, wholeLength);
-    const reply = await connection.ask(OPCODES.getProperty, 0, body).catch(() => null);
-    if (!reply) return Buffer.alloc(0);
-    const unitBytes = reply[1]! / 8;
-    return reply.subarray(32, 32 + reply.readUInt32LE(16) * unitBytes);
+    return readNumbers(await getProperty(connection, window, await getAtom(name)));
   }
 
   async function setNumbers(window: number, name: string, type: string, values: number[]): Promise<void> {
@@ -190,8 +172,4 @@ export function controlWindows(connection: X11Connection): X11 {
   async function finish(): Promise<void> {
     await connection.ask(OPCODES.getInputFocus, 0, Buffer.alloc(0));
   }
-}
-
-function readNumbers(bytes: Buffer): number[] {
-  return Array.from({ length: Math.floor(bytes.length / 4) }, (_, index) => bytes.readUInt32LE(index * 4));
 }
