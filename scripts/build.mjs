@@ -1,5 +1,5 @@
 // Builds the application into a folder that runs without its sources.
-import { cpSync, existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build as bundle } from 'esbuild';
@@ -13,8 +13,17 @@ const PAGE_SCRIPTS = ['appearance', 'shell', 'startup', 'widget', 'update'];
 
 export async function build({ outputFolder = join(root, 'dist'), packaged = false } = {}) {
   // Built aside and put in place at the end: a failed build leaves the last one usable.
-  const finishedFolder = outputFolder;
-  outputFolder = `${finishedFolder}.new-${process.pid}`;
+  const newFolder = `${outputFolder}.new-${process.pid}`;
+  try {
+    await buildInto(newFolder, packaged);
+    rmSync(outputFolder, { recursive: true, force: true });
+    renameSync(newFolder, outputFolder);
+  } finally {
+    rmSync(newFolder, { recursive: true, force: true });
+  }
+}
+
+async function buildInto(folder, packaged) {
   const shared = {
     bundle: true,
     minify: packaged,
@@ -25,8 +34,8 @@ export async function build({ outputFolder = join(root, 'dist'), packaged = fals
   await Promise.all([
     bundle({
       ...shared,
-      entryPoints: existing([join(app, 'main.ts')]),
-      outdir: outputFolder,
+      entryPoints: [join(app, 'main.ts')],
+      outdir: folder,
       platform: 'node',
       format: 'esm',
       target: 'node20',
@@ -37,24 +46,22 @@ export async function build({ outputFolder = join(root, 'dist'), packaged = fals
     bundle({
       ...shared,
       sourcemap: false,
-      entryPoints: existing([join(app, 'bridge.ts'), join(app, 'updateBridge.ts')]),
-      outdir: outputFolder,
+      entryPoints: [join(app, 'bridge.ts'), join(app, 'updateBridge.ts')],
+      outdir: folder,
       format: 'iife',
       target: 'chrome120',
     }),
     bundle({
       ...shared,
-      entryPoints: existing(PAGE_SCRIPTS.map(name => join(pages, 'js', `${name}.ts`))),
-      outdir: join(outputFolder, 'renderer', 'js'),
+      entryPoints: PAGE_SCRIPTS.map(name => join(pages, 'js', `${name}.ts`)),
+      outdir: join(folder, 'renderer', 'js'),
       format: 'iife',
       target: 'chrome120',
     }),
   ]);
-  cpSync(pages, join(outputFolder, 'renderer'), { recursive: true, filter: path => !/\.(ts|map)$/.test(path) });
-  embedLogo(join(outputFolder, 'renderer'));
-  if (existsSync(join(root, 'build'))) cpSync(join(root, 'build'), join(outputFolder, 'build'), { recursive: true });
-  rmSync(finishedFolder, { recursive: true, force: true });
-  renameSync(outputFolder, finishedFolder);
+  cpSync(pages, join(folder, 'renderer'), { recursive: true, filter: path => !/\.(ts|map)$/.test(path) });
+  embedLogo(join(folder, 'renderer'));
+  cpSync(join(root, 'build'), join(folder, 'build'), { recursive: true });
 }
 
 /** Chart exports draw the sidebar's logo on a canvas, which a picture from a file would make unreadable. */
@@ -65,10 +72,6 @@ function embedLogo(folder) {
     path => `data:image/png;base64,${readFileSync(join(folder, path), 'base64')}`,
   );
   writeFileSync(shellPage, html);
-}
-
-function existing(files) {
-  return files.filter(file => existsSync(file));
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) await build();

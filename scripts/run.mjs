@@ -1,15 +1,17 @@
-// Runs one of the project's tasks (start, test, package, bench) on a machine that may have nothing but Node.js:
+// Runs one of the project's tasks (start, demo, test, bench, package) on a machine that may have nothing but Node.js:
 // installs the npm packages first when they are missing or out of date.
 import { spawnSync } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 process.chdir(root);
 
-if (Number(process.versions.node.split('.')[0]) < 20) {
-  console.error(`Brindlemark needs Node.js 20 or newer; this is ${process.version}.`);
+const [major, minor] = process.versions.node.split('.').map(Number);
+if (major < 20 || (major === 20 && minor < 15)) {
+  console.error(`Brindlemark needs Node.js 20.15 or newer; this is ${process.version}.`);
   process.exit(1);
 }
 installPackages();
@@ -21,10 +23,10 @@ register();
 await import(`./${task}.ts`);
 
 function installPackages() {
-  if (hasWantedPackages()) return;
+  if (hasWantedPackages() && canOpenDatabases()) return;
   console.log('Installing the npm packages…');
   const windows = process.platform === 'win32';
-  const { status } = spawnSync(windows ? 'npm.cmd' : 'npm', ['ci', '--no-audit', '--no-fund'], { stdio: 'inherit', shell: windows });
+  const { status } = spawnSync(windows ? 'npm.cmd' : 'npm', ['ci', '--include=dev', '--no-audit', '--no-fund'], { stdio: 'inherit', shell: windows });
   if (status !== 0) {
     console.error('The npm packages could not be installed; the lines above say why.');
     process.exit(1);
@@ -38,6 +40,17 @@ function hasWantedPackages() {
   const installed = readPackages(installedList);
   return Object.entries(readPackages(join(root, 'package-lock.json')))
     .every(([folder, { version, optional }]) => folder === '' || (installed[folder] ? installed[folder].version === version : optional));
+}
+
+/** Not after a change of Node.js: that package is compiled for one of its major versions. */
+function canOpenDatabases() {
+  try {
+    const Database = createRequire(import.meta.url)('better-sqlite3');
+    new Database(':memory:').close();
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 function readPackages(lockFile) {

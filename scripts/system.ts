@@ -13,8 +13,8 @@ export function requireBrowser(): void {
   try {
     findBrowser();
   } catch (error) {
-    if (process.platform !== 'linux' || !installDebianPackages(['chromium'])) stop((error as Error).message);
-    findBrowser();
+    const isChosen = Boolean(process.env.BRINDLEMARK_BROWSER);
+    if (isChosen || process.platform !== 'linux' || !installDebianPackages(['chromium'])) stop((error as Error).message);
   }
 }
 
@@ -83,7 +83,7 @@ function installDebianPackages(packages: string[]): boolean {
   return run('env', 'DEBIAN_FRONTEND=noninteractive', 'apt-get', 'install', '-y', '-qq', '--no-install-recommends', ...packages);
 }
 
-function stop(message: string): never {
+export function stop(message: string): never {
   console.error(message);
   process.exit(1);
 }
