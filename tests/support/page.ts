@@ -55,7 +55,13 @@ export async function openPage(options: PageOptions = {}): Promise<OpenedPage> {
     calls.push({ member, args });
     return answers[member]?.(...args);
   });
-  await page.addInitScript(installApi, { missing: options.missing ?? [], storage: options.storage ?? {} });
+  if (options.storage) {
+    // The pages share their storage with every other file. On a busy computer a page's own first look at it can come too
+    // early and find nothing.
+    await page.goto(new URL('js/appearance.js', renderer).href);
+    await page.evaluate(storage => { Object.assign(localStorage, storage); }, options.storage);
+  }
+  await page.addInitScript(installApi, options.missing ?? []);
   await page.goto(new URL(options.file ?? 'index.html', renderer).href);
   return {
     page,
@@ -94,7 +100,7 @@ const freshInstall: Answers = {
 };
 
 /** Runs in the page. */
-function installApi({ missing, storage }: { missing: string[]; storage: Record<string, string> }): void {
+function installApi(missing: string[]): void {
   const page = window as any;
   // The test runner's compiler marks function names with this helper, also inside functions that run in the page.
   page.__name = (target: unknown) => target;
@@ -106,8 +112,6 @@ function installApi({ missing, storage }: { missing: string[]; storage: Record<s
       return (...args: unknown[]) => page.answerRequest(member, args);
     },
   });
-  if (!sessionStorage.isFilled) Object.assign(localStorage, storage);
-  sessionStorage.isFilled = 'yes';
 
   page.events = [];
   const names = ['ready', 'page-changed', 'data-invalidated', 'agency-state-changed', 'agency-batch-state-changed'];

@@ -101,7 +101,7 @@ test('theme, sidebar and language are kept, and in force before the first paint'
   // Without the shell's own script, what is left is what the first paint shows.
   await page.route('**/shell.js', route => route.abort());
   let firstLook: unknown[] = [];
-  // The browser may still be storing what was chosen a moment ago.
+  // On a busy computer a reloaded page can look too early and find its storage empty.
   for (let reloads = 0; reloads < 5 && firstLook[0] !== 'dracula'; reloads += 1) {
     await page.reload();
     firstLook = await readLook();
