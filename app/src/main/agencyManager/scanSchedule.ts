@@ -1,11 +1,10 @@
+import { formatLocalDate } from '../calendar.ts';
 import type { AssetSyncState } from '../scraper/records.ts';
 
 /** The day on this computer's calendar, as YYYY-MM-DD; null when the value is no date. */
 export function localCalendarDateKey(value: Date | string | number | null = new Date()): string | null {
   const date = new Date(value ?? Number.NaN);
-  if (Number.isNaN(date.getTime())) return null;
-  const twoDigits = (part: number): string => String(part).padStart(2, '0');
-  return `${date.getFullYear()}-${twoDigits(date.getMonth() + 1)}-${twoDigits(date.getDate())}`;
+  return Number.isNaN(date.getTime()) ? null : formatLocalDate(date);
 }
 
 /** Online items are scanned once a day, and at every refresh until the first scan has reached its end. */

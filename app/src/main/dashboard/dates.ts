@@ -1,3 +1,5 @@
+import { formatLocalDate } from '../calendar.ts';
+
 /** Local calendar days, YYYY-MM-DD. */
 export interface DateBoundaries {
   today: string;
@@ -23,9 +25,4 @@ export function addDays(date: Date, days: number): Date {
   const moved = new Date(date);
   moved.setDate(moved.getDate() + days);
   return moved;
-}
-
-export function formatLocalDate(date: Date): string {
-  const [month, day] = [date.getMonth() + 1, date.getDate()].map(part => String(part).padStart(2, '0'));
-  return `${date.getFullYear()}-${month}-${day}`;
 }

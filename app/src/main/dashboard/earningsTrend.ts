@@ -1,6 +1,7 @@
 import type { EarningsTrendRow } from '../../shared/dashboard.ts';
 import type { DashboardContext } from './context.ts';
-import { formatLocalDate, getDateBoundaries } from './dates.ts';
+import { formatLocalDate } from '../calendar.ts';
+import { getDateBoundaries } from './dates.ts';
 import { IS_SALE } from './sales.ts';
 
 const MONTHS = 12;

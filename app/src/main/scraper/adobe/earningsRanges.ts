@@ -1,4 +1,4 @@
-import { localCalendarDateKey } from '../../agencyManager/scanSchedule.ts';
+import { formatLocalDate } from '../../calendar.ts';
 import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
 import type { EarningsSyncState } from '../records.ts';
 
@@ -60,7 +60,7 @@ function addDays(text: string, days: number): string {
 }
 
 export function getLocalDate(now: number): string {
-  return localCalendarDateKey(now)!;
+  return formatLocalDate(new Date(now));
 }
 
 function normalizeAssetCreationDate(value: unknown): string | null {
