@@ -46,8 +46,7 @@ export async function scanOnlineItems(run: RefreshRun): Promise<OnlineScan> {
   /** Every item is a submission first; the item table holds only published ones. */
   function saveItems(items: RawAssetRecord[]): void {
     if (items.length === 0) return;
-    if ('recordCatalogSubmissions' in reader) reader.recordCatalogSubmissions(getDatabase(), agency.id, items);
-    else reader.recordOnlineSubmissions(getDatabase(), agency.id, items);
+    reader.recordSubmissions(getDatabase(), agency.id, items);
     saveAssets(agency.id, items);
     savedItems += items.length;
   }

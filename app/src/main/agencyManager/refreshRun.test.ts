@@ -42,9 +42,8 @@ function createReader(changes: Record<string, unknown> = {}) {
       return [{ id: 1 }, { id: 2 }];
     },
     getEarnings: async () => ({ transactions: [sale], availableEarnings: 3, initialImportComplete: true }),
-    createAdobeReader: () => 'lists',
-    syncAdobeSubmissions: async () => ({ warnings: [], gone: 0 }),
-    recordOnlineSubmissions: (_db: unknown, agencyId: AgencyId, items: RawAssetRecord[]) => {
+    syncSubmissions: async () => ({ warnings: [], gone: 0 }),
+    recordSubmissions: (_db: unknown, agencyId: AgencyId, items: RawAssetRecord[]) => {
       assert.equal(readAssetIds(agencyId).includes(String(items[0]!.id)), false, 'a submission comes before its item');
       recordedSubmissions.push(...items.map(item => item.id));
     },
@@ -114,7 +113,7 @@ test('a first build reads everything; the next refresh of the day leaves the onl
 });
 
 test('a failed status check costs a later refresh its completeness and a first build its success', async () => {
-  const reader = createReader({ createAdobeReader: () => { throw new TypeError('Adobe Stock lists: changed'); } });
+  const reader = createReader({ syncSubmissions: () => { throw new TypeError('Adobe Stock lists: changed'); } });
   connect('adobe');
   const firstBuild = await refresh('adobe', reader);
   assert.deepEqual(firstBuild, {
@@ -137,21 +136,20 @@ test('a failed status check costs a later refresh its completeness and a first b
 
 test('items that left the open lists are looked for at once', async () => {
   connectBuilt('adobe', new Date().toISOString());
-  const syncAdobeSubmissions = async () => ({ warnings: [], gone: 2 });
-  const found = (await refresh('adobe', createReader({ syncAdobeSubmissions }))) as ScrapeSuccess;
+  const syncSubmissions = async () => ({ warnings: [], gone: 2 });
+  const found = (await refresh('adobe', createReader({ syncSubmissions }))) as ScrapeSuccess;
   assert.equal(found.data!.portfolioSkipped, false);
   assert.deepEqual(readAssetIds('adobe'), ['1', '2']);
 
   const getPortfolio = async () => { throw new Error('Adobe Stock counts: changed'); };
-  const failed = (await refresh('adobe', createReader({ syncAdobeSubmissions, getPortfolio }))) as ScrapeSuccess;
+  const failed = (await refresh('adobe', createReader({ syncSubmissions, getPortfolio }))) as ScrapeSuccess;
   assert.equal(failed.error?.stage, 'online-scan');
 });
 
 test('items that a reader found online again are saved without a scan', async () => {
   connectBuilt('pond5', new Date().toISOString());
-  const { syncAdobeSubmissions: _, ...reader } = createReader({
-    createPond5Reader: () => 'lists',
-    syncPond5Submissions: async () => ({ warnings: ['slow'], gone: 3, resolvedAssets: [{ id: 9 }] }),
+  const reader = createReader({
+    syncSubmissions: async () => ({ warnings: ['slow'], gone: 3, resolvedAssets: [{ id: 9 }] }),
   });
   const result = (await refresh('pond5', reader)) as ScrapeSuccess;
   assert.equal(result.data!.portfolioSkipped, true);
@@ -160,9 +158,7 @@ test('items that a reader found online again are saved without a scan', async ()
 
 test('a scan that fails half-way keeps its batches only during the first import', async () => {
   let fails = true;
-  const { syncAdobeSubmissions: _, ...reader } = createReader({
-    createReader: () => 'lists',
-    syncSubmissions: async () => ({ warnings: [], gone: 0 }),
+  const reader = createReader({
     getAssetDetails: async (_window: unknown, _agency: unknown, { knownAssetIds }: AssetSyncState, options: any) => {
       const first = knownAssetIds.size + 1;
       options.onProgress(1, 2);
@@ -199,13 +195,12 @@ test('a portfolio of which nothing could be read is a failure, an empty one is n
 
 test('Shutterstock saves its payout items, and the balance of the summary when the sales have none', async () => {
   connect('shutterstock');
-  const { syncAdobeSubmissions: _, recordOnlineSubmissions: recordCatalogSubmissions, ...reader } = createReader({
-    syncShutterstockSubmissions: async () => ({ warnings: [] }),
+  const reader = createReader({
     getEarnings: async () => (
       { transactions: [], initialImportComplete: false, syntheticAssets: [{ id: '__bonus__' }] }
     ),
   });
-  await refresh('shutterstock', { ...reader, recordCatalogSubmissions });
+  await refresh('shutterstock', reader);
   assert.deepEqual(readAssetIds('shutterstock'), ['1', '2', '__bonus__']);
   assert.deepEqual(db.prepare('SELECT label FROM balance_snapshots').pluck().all(), ['12.50']);
   const { initial_import_complete, last_earnings_sync } = db

@@ -12,7 +12,7 @@ import { normalizePendingAssetsInSlices } from '../database/normalization/assets
 import { normalizePendingEarnings } from '../database/normalization/earnings/index.ts';
 import { debug, error as logError, info } from '../logger.ts';
 import { getScraper } from '../scraper/index.ts';
-import type { Readers } from '../scraper/readers.ts';
+import type { AgencyReader } from '../scraper/readers.ts';
 import type { AccountSummary, AssetSyncState, EarningsReadResult } from '../scraper/records.ts';
 import type { ScrapeWindow } from '../scraper/scrapeWindow.ts';
 import { t } from '../translations.ts';
@@ -24,13 +24,10 @@ import { shouldRefreshPortfolioAssets } from './scanSchedule.ts';
 import { checkAgencySession } from './sessionCheck.ts';
 import { syncStatuses } from './statusSync.ts';
 
-/** Getty Images has a run of its own. */
-type RunAgencyId = Exclude<AgencyId, 'getty'>;
-
 /** What every step of one run works with. */
 export interface RefreshRun {
   agency: AgencyConfig;
-  reader: Readers[RunAgencyId];
+  reader: AgencyReader;
   scrapeWindow: ScrapeWindow;
   /** The stored items as they were when the run began. */
   assetState: AssetSyncState;
@@ -43,7 +40,7 @@ export interface RefreshRun {
 const surroundings = {
   checkAgencySession,
   createScrapeWindow,
-  getScraper: getScraper as (agencyId: RunAgencyId) => Promise<Readers[RunAgencyId]>,
+  getScraper,
   scrapeGettyUnlocked,
   sendProgress: sendToEveryWindow,
 };

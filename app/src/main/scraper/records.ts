@@ -1,5 +1,9 @@
 import type { Database } from 'better-sqlite3';
 
+import type { AgencyConfig } from '../../shared/agencies.ts';
+import type { Clock } from './clock.ts';
+import type { ScrapeWindow } from './scrapeWindow.ts';
+
 /**
  * What the agency readers hand to the refresh run and the store.
  * Records are kept whole; named fields are those that the run or the store reads itself.
@@ -61,6 +65,25 @@ export interface EarningsReadResult {
   [field: string]: unknown;
 }
 
+/** Calendar days as YYYY-MM-DD, which compare as texts; both belong to the range. */
+export interface DateRange {
+  startDate: string;
+  endDate: string;
+}
+
+/** The sales of some days, a month or a year, read to the end while a first import goes on. */
+export interface SalesStretch extends DateRange {
+  transactions: RawEarningsTransaction[];
+  /** Payout categories that belong to no portfolio item. */
+  syntheticAssets?: RawAssetRecord[];
+}
+
+/** A stretch that an unfinished first import has saved. */
+export interface ReadStretch extends DateRange {
+  /** UTC ISO 8601 time at which its reading began: sales of that day and later may be missing. */
+  readAt: string;
+}
+
 /** What the store tells a reader about the items that it already holds. */
 export interface AssetSyncState {
   knownAssetIds: Set<string>;
@@ -75,6 +98,8 @@ export interface EarningsSyncState {
   earliestAssetCreationDate: string | number | null;
   latestSaleDate: string | null;
   lastEarningsSync: string | null;
+  /** What an interrupted first import has already saved; empty once the first import is complete. */
+  readStretches: ReadStretch[];
 }
 
 export interface SubmissionSyncResult {
@@ -86,9 +111,16 @@ export interface SubmissionSyncResult {
   [field: string]: unknown;
 }
 
-/** What every status sync is given by the run; agencies add their own. */
+/** What the run gives every status sync. */
 export interface SubmissionSyncContext {
   db: Database;
   agencyId: AgencyId;
+  agency: AgencyConfig;
+  scrapeWindow: ScrapeWindow;
+  /** The stored portfolio items: one that left the open lists needs no search. */
+  knownAssetIds: ReadonlySet<string>;
+  /** As this run has read it. */
+  accountSummary: AccountSummary;
   log: (text: string) => void;
+  clock?: Clock;
 }

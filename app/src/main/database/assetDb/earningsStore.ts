@@ -38,6 +38,7 @@ export function getEarningsSyncState(agencyId: string): EarningsSyncState {
     earliestAssetCreationDate: initialImportComplete ? null : getEarliestRawAssetCreationDate(db, agencyId),
     latestSaleDate,
     lastEarningsSync: state.last_earnings_sync,
+    readStretches: [],
   };
 }
 

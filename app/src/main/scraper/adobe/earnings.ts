@@ -3,9 +3,11 @@ import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
 import { debug, info, redactUrl } from '../../logger.ts';
 import { systemClock } from '../clock.ts';
 import type { EarningsReadOptions } from '../readers.ts';
-import type { BalanceValue, EarningsReadResult, EarningsSyncState, RawEarningsTransaction } from '../records.ts';
+import type {
+  BalanceValue, DateRange, EarningsReadResult, EarningsSyncState, RawEarningsTransaction,
+} from '../records.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
-import { type DateRange, getLocalDate, planRanges } from './earningsRanges.ts';
+import { getLocalDate, planRanges } from './earningsRanges.ts';
 import { loadOtherPaymentsRange } from './otherPayments.ts';
 import { loadPage, readState, type StateAnswer } from './page.ts';
 

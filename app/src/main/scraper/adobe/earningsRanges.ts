@@ -1,12 +1,6 @@
 import { formatLocalDate } from '../../calendar.ts';
 import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
-import type { EarningsSyncState } from '../records.ts';
-
-/** Calendar days as YYYY-MM-DD, which compare as texts; both belong to the range. */
-export interface DateRange {
-  startDate: string;
-  endDate: string;
-}
+import type { DateRange, EarningsSyncState } from '../records.ts';
 
 /** Sales can carry an earlier date than the item's own record. */
 const initialImportMarginDays = 30;

@@ -7,7 +7,7 @@ import { startSites } from '../../../../../tests/sites/index.ts';
 import { redirect } from '../../../../../tests/sites/site.ts';
 import type { ScrapeResult } from '../../../shared/agencies.ts';
 import type { Clock } from '../clock.ts';
-import type { AdobeReader } from '../readers.ts';
+import type { AgencyReader } from '../readers.ts';
 
 const DAY_MS = 24 * 60 * 60 * 1000;
 const SPEED = 20;
@@ -48,13 +48,13 @@ function createClock(): Clock {
 
 function refresh(): Promise<ScrapeResult> {
   const clock = createClock();
-  const reader: AdobeReader = {
+  const reader: AgencyReader = {
     ...adobe,
     getAccountSummary: (window, agency) => adobe.getAccountSummary(window, agency, clock),
     getPortfolio: (window, agency) => adobe.getPortfolio(window, agency, clock),
     getAssetDetails: (window, agency, state) => adobe.getAssetDetails(window, agency, state, { clock }),
     getEarnings: (window, agency, state) => adobe.getEarnings(window, agency, state, { clock }),
-    createAdobeReader: window => adobe.createAdobeReader(window, clock),
+    syncSubmissions: context => adobe.syncSubmissions({ ...context, clock }),
   };
   site.requests.length = 0;
   return scrapeAgencyRun('adobe', {

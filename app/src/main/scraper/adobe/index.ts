@@ -2,4 +2,4 @@ export { getAccountSummary } from './accountSummary.ts';
 export { getEarnings } from './earnings.ts';
 export { getAssetDetails } from './portfolio.ts';
 export { getPortfolio } from './portfolioCounts.ts';
-export { createAdobeReader, recordOnlineSubmissions, syncAdobeSubmissions } from './submissions.ts';
+export { recordOnlineSubmissions as recordSubmissions, syncAdobeSubmissions as syncSubmissions } from './submissions.ts';

@@ -2,9 +2,8 @@ import { addresses } from '../../addresses.ts';
 import { info, warn } from '../../logger.ts';
 import { type Clock, systemClock } from '../clock.ts';
 import { pollPage } from '../pageLoading.ts';
-import type { RawEarningsTransaction } from '../records.ts';
+import type { DateRange, RawEarningsTransaction } from '../records.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
-import type { DateRange } from './earningsRanges.ts';
 import { loadPage, requireSameHost } from './page.ts';
 
 const STEP = 'other payments';

@@ -4,7 +4,7 @@ import { beforeEach, mock, test } from 'node:test';
 import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
 import type { RawAssetRecord } from '../records.ts';
 import { createTestClock } from '../testClock.ts';
-import { createAdobeReader, recordOnlineSubmissions, syncAdobeSubmissions } from './submissions.ts';
+import { recordOnlineSubmissions, syncAdobeSubmissions } from './submissions.ts';
 import { LIST_SOURCE, compareOpenCounts, normalizeRecord } from './submissionStatus.ts';
 import { createTestPage } from './testPage.ts';
 
@@ -34,7 +34,7 @@ function createLists(lists: Lists) {
 async function sync(lists: Lists, page = createLists(lists)) {
   await clock.sleep(60_000);
   const result = await syncAdobeSubmissions({
-    db, reader: createAdobeReader(page, clock), knownAssetIds: new Set(), agencyId: 'adobe', log: () => {}, clock,
+    db, scrapeWindow: page, knownAssetIds: new Set(), agencyId: 'adobe', log: () => {}, clock,
   });
   return { ...result, rejectedPages: page.loads.filter(({ pathname }) => pathname === '/uploads/rejected').length };
 }

@@ -56,12 +56,9 @@ export interface StatusListReader {
   readList(source: ListSource, options?: ListOptions): Promise<ListReading>;
 }
 
-interface SyncContext extends SubmissionSyncContext {
-  reader: StatusListReader;
-  /** The stored portfolio items: one that left the open lists needs no search. */
-  knownAssetIds: Set<string>;
-  clock?: Clock;
-}
+type SyncContext = Pick<SubmissionSyncContext, 'db' | 'agencyId' | 'knownAssetIds' | 'log' | 'clock'> & {
+  scrapeWindow: ScrapePage;
+};
 
 export function createAdobeReader(scrapeWindow: ScrapePage, options: Partial<Clock> = {}): StatusListReader {
   const clock = { ...systemClock, ...options };
@@ -100,8 +97,9 @@ export function createAdobeReader(scrapeWindow: ScrapePage, options: Partial<Clo
 
 /** Brings the stored submissions in line with the site's lists. Saves nothing before all lists are read. */
 export async function syncAdobeSubmissions({
-  db, reader, knownAssetIds, agencyId, log, clock = systemClock,
+  db, scrapeWindow, knownAssetIds, agencyId, log, clock = systemClock,
 }: SyncContext): Promise<SubmissionSyncResult> {
+  const reader = createAdobeReader(scrapeWindow, clock);
   const getTime = (): string => new Date(clock.now()).toISOString();
   const startedAt = getTime();
   const totals: ListTotals = {};

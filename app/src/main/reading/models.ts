@@ -1,0 +1,19 @@
+import type { Database } from 'better-sqlite3';
+
+import { createDashboardRepository } from '../dashboardRepository.ts';
+
+/** Every read model, each made once over one read-only connection. A method reads and computes without a wait. */
+export function createReadModels(db: Database) {
+  return {
+    dashboard: createDashboardRepository(db),
+  };
+}
+
+export type ReadModels = ReturnType<typeof createReadModels>;
+
+type Answered<Method> = Method extends (...args: infer Args) => infer Answer ? (...args: Args) => Promise<Answer> : never;
+
+/** The read models as the rest of the program sees them: the same methods, answered by the reading thread. */
+export type Reading = {
+  [Model in keyof ReadModels]: { [Method in keyof ReadModels[Model]]: Answered<ReadModels[Model][Method]> };
+};
