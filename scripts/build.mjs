@@ -61,6 +61,7 @@ async function buildInto(folder, packaged) {
   ]);
   cpSync(pages, join(folder, 'renderer'), { recursive: true, filter: path => !/\.(ts|map)$/.test(path) });
   embedLogo(join(folder, 'renderer'));
+  copyFont(join(folder, 'renderer', 'fonts'));
   cpSync(join(root, 'build'), join(folder, 'build'), { recursive: true });
 }
 
@@ -72,6 +73,13 @@ function embedLogo(folder) {
     path => `data:image/png;base64,${readFileSync(join(folder, path), 'base64')}`,
   );
   writeFileSync(shellPage, html);
+}
+
+/** The part with the Latin letters, which the interface's languages need. Its licence goes with it. */
+function copyFont(folder) {
+  const font = join(root, 'node_modules', '@fontsource-variable', 'inter');
+  cpSync(join(font, 'files', 'inter-latin-wght-normal.woff2'), join(folder, 'inter.woff2'));
+  cpSync(join(font, 'LICENSE'), join(folder, 'inter-license.txt'));
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) await build();
