@@ -35,11 +35,14 @@ test('a change reaches every holder and the file, which holds all agencies', () 
 });
 
 test('a saved state fills in over the defaults; agencies without a row vanish', () => {
-  writeFileSync(stateFile, JSON.stringify({ adobe: { enabled: true, note: 'kept' }, closed: { enabled: true } }));
+  writeFileSync(stateFile, JSON.stringify({
+    adobe: { enabled: true, note: 'kept' }, closed: { enabled: true }, getty: { enabled: true, status: 'checking' },
+  }));
   const state = createInitialRuntimeState();
   assert.deepEqual(Object.keys(state), agencyIds);
   assert.deepEqual(state.adobe, { ...createDefaultAgencyState(), enabled: true, note: 'kept' });
   assert.deepEqual(state.pond5, createDefaultAgencyState());
+  assert.equal(state.getty.status, 'loggedIn', 'a check that was cut off says nothing against the session');
 });
 
 test('a broken file gives the defaults and says so', () => {

@@ -30,7 +30,8 @@ export function createDefaultAgencyState(): AgencyState {
 
 export function createInitialRuntimeState(): RuntimeState {
   const saved = loadSavedState();
-  const entries = Object.keys(getAgencies()).map(id => [id, { ...createDefaultAgencyState(), ...asObject(saved[id]) }]);
+  const entries = Object.keys(getAgencies())
+    .map(id => [id, endCheck({ ...createDefaultAgencyState(), ...asObject(saved[id]) })]);
   return Object.fromEntries(entries) as RuntimeState;
 }
 
@@ -61,6 +62,11 @@ export function saveState(state: RuntimeState): void {
     removeTemporaryFile(temporaryPath);
     logError('Failed to save agency state:', error);
   }
+}
+
+/** The application ended in the middle of a session check, which will not go on. */
+function endCheck(state: AgencyState): AgencyState {
+  return state.status === 'checking' ? { ...state, status: state.enabled ? 'loggedIn' : 'loggedOut' } : state;
 }
 
 function removeTemporaryFile(path: string): void {

@@ -112,6 +112,18 @@ test('an own window stays on its page, and nothing but this page reaches the app
   });
 });
 
+test('in a window that is shown, the user answers the questions of a site', async () => {
+  await withWindow({ session: 'persist:question' }, async window => {
+    const shown = new Promise<void>(resolve => { window.on('ready-to-show', resolve); });
+    await window.load(siteUrl);
+    await shown;
+    await window.runScript(`void setTimeout(() => { document.title = 'answered ' + confirm('Stay signed in?'); })`);
+    await sleep(200);
+    const title = await Promise.race([window.runScript<string>('document.title'), sleep(500, 'waits for the user')]);
+    assert.equal(title, 'waits for the user');
+  });
+});
+
 test('a hidden worker draws frames, and no dialog halts it', async () => {
   await withWindow({ session: 'persist:site', background: true }, async window => {
     await window.load(siteUrl);

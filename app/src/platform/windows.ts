@@ -148,7 +148,7 @@ export function createWindow(options: WindowOptions): AppWindow {
     const [native, port] = await Promise.all([
       opening.native,
       options.bridge === undefined ? null : connectBridge(target, window, options.bridge),
-      isOwn ? guardOwnPage(page, () => loading.getWantedUrl() || browser.placeholder) : answerDialogs(page),
+      isOwn ? guardOwnPage(page, () => loading.getWantedUrl() || browser.placeholder) : answerDialogs(page, window),
       !options.background && applyWindowRules(page, options, toggleFullScreen),
       page.send('Page.enable'),
       page.send('Page.setLifecycleEventsEnabled', { enabled: true }),
@@ -280,9 +280,10 @@ async function findPlace(browser: BrowserProcess, options: WindowOptions): Promi
   };
 }
 
-/** Nobody sees the dialogs of a site, and each would halt its page for good. */
-async function answerDialogs(page: DevtoolsSession): Promise<void> {
-  page.on('Page.javascriptDialogOpening', ({ type }) => {
+/** Each dialog halts its page for good where nobody sees it. In a window that is shown, the user answers. */
+async function answerDialogs(page: DevtoolsSession, window: AppWindow): Promise<void> {
+  page.on('Page.javascriptDialogOpening', ({ type, hasBrowserHandler }) => {
+    if (window.isVisible() && hasBrowserHandler) return;
     page.send('Page.handleJavaScriptDialog', { accept: type === 'alert' || type === 'beforeunload' }).catch(() => {});
   });
 }

@@ -6,7 +6,9 @@ import { after, beforeEach, test } from 'node:test';
 
 import { secretStorage } from '../../platform/secretStorage.ts';
 import { setUserDataFolder } from '../../platform/userData.ts';
-import { deleteCredentials, getCredentialSummary, getCredentials, saveCredentials } from './credentialStore.ts';
+import {
+  areCredentialsRefused, deleteCredentials, getCredentialSummary, getCredentials, markCredentialsRefused, saveCredentials,
+} from './credentialStore.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'brindlemark-credentials-'));
 const file = join(folder, 'agency-credentials.json');
@@ -27,6 +29,11 @@ test('details come back as they were typed, and the file does not show the passw
   assert.doesNotMatch(Buffer.from(read().getty.password, 'base64').toString('latin1'), /hush/);
   if (process.platform !== 'win32') assert.equal(statSync(file).mode & 0o777, 0o600);
   assert.deepEqual(readdirSync(folder), ['agency-credentials.json']);
+
+  markCredentialsRefused('pond5');
+  assert.deepEqual([areCredentialsRefused('pond5'), areCredentialsRefused('getty')], [true, false]);
+  await saveCredentials('pond5', 'ada', 'new');
+  assert.equal(areCredentialsRefused('pond5'), false);
 });
 
 test('deleting and refused saves leave everything else in the file alone', { skip }, async () => {

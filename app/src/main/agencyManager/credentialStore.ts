@@ -11,7 +11,12 @@ export interface Credentials {
   password: string;
 }
 
-type StoredEntries = Record<string, Partial<Credentials> | null | undefined>;
+interface StoredEntry extends Partial<Credentials> {
+  /** The agency has refused these details. Sent again and again, they would lock the account. */
+  refused?: true;
+}
+
+type StoredEntries = Record<string, StoredEntry | null | undefined>;
 
 const OWNER_ONLY = 0o600;
 
@@ -43,6 +48,19 @@ export async function getCredentials(agencyId: AgencyId): Promise<Credentials | 
 export function getCredentialSummary(agencyId: AgencyId): Omit<CredentialStatus, 'supported'> {
   const { username, password } = readEntries()[agencyId] ?? {};
   return { hasCredentials: Boolean(username && password), username: username ?? '' };
+}
+
+/** Until other details are saved. */
+export function markCredentialsRefused(agencyId: AgencyId): void {
+  const entries = readEntries();
+  const entry = entries[agencyId];
+  if (!entry) return;
+  entry.refused = true;
+  writeEntries(entries);
+}
+
+export function areCredentialsRefused(agencyId: AgencyId): boolean {
+  return readEntries()[agencyId]?.refused === true;
 }
 
 export function deleteCredentials(agencyId: AgencyId): void {

@@ -1,15 +1,16 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 
-import { clearSession } from '../../platform/index.ts';
+import { clearSession, getWindows } from '../../platform/index.ts';
 import type { AppWindow } from '../../platform/types.ts';
 import type { AgencyConfig, AgencyId, SessionResult } from '../../shared/agencies.ts';
 import { getAgency } from '../agencies.ts';
-import { getAgencyState, updateAgencyState } from '../agencyState.ts';
+import { getAgencyState } from '../agencyState.ts';
 import { debug, error as logError, info, redactUrl } from '../logger.ts';
 import { t } from '../translations.ts';
 import { createAgencyWindow, isAuthenticatedPage } from './agencyWindows.ts';
 import { autoLoginWithStored } from './autoLogin/index.ts';
 import { deleteCredentials } from './credentialStore.ts';
+import { beginSessionWork, noteSignOut } from './sessionState.ts';
 
 export const LOGIN_CHECK_INTERVAL_MS = 500;
 /** Sites redirect slowly after a sign-in: a signed-in page counts when it has stayed this long. */
@@ -26,10 +27,12 @@ export async function loginAgency(
   agencyId: AgencyId, preserveEnabledOnFailure = false, { skipStored = false }: { skipStored?: boolean } = {},
 ): Promise<SessionResult> {
   const agency = getAgency(agencyId);
+  const session = beginSessionWork(agencyId);
   const wasEnabled = getAgencyState(agencyId).enabled;
   try {
     const isSignedIn = !skipStored && (await autoLoginWithStored(agencyId)).status === 'ok';
-    if (!isSignedIn) await loginByHand(agency);
+    if (!isSignedIn && !session.isSignedOut()) await loginByHand(agency);
+    if (session.isSignedOut()) throw new LoginNotCompletedError(`${agency.name} was signed out meanwhile.`);
   } catch (error) {
     logError(`[${agencyId}] Login failed:`, (error as Error).message);
     const text = error instanceof LoginNotCompletedError ? 'credentials.result.cancelled' : 'login.failedMessage';
@@ -37,21 +40,25 @@ export async function loginAgency(
       success: false,
       sessionValid: false,
       message: t(text, { agency: agency.name }),
-      state: updateAgencyState(agencyId, { enabled: preserveEnabledOnFailure && wasEnabled, status: 'loggedOut' }),
+      state: session.update({ enabled: preserveEnabledOnFailure && wasEnabled, status: 'loggedOut' }),
       error: (error as Error).message,
     };
   }
   info(`[${agencyId}] Login successful.`);
-  return { success: true, sessionValid: true, state: updateAgencyState(agencyId, { enabled: true, status: 'loggedIn' }) };
+  return { success: true, sessionValid: true, state: session.update({ enabled: true, status: 'loggedIn' }) };
 }
 
-/** Forgets everything that the agency's site has stored, and the saved details. */
+/**
+ * Forgets the saved details and everything that the agency's site has stored. A refresh that is using the session ends:
+ * a page of the site that went on could sign itself in again.
+ */
 export async function logoutAgency(agencyId: AgencyId): Promise<SessionResult> {
-  const agency = getAgency(agencyId);
-  await clearSession(agency.partition);
+  const { name, partition } = getAgency(agencyId);
+  const state = noteSignOut(agencyId);
   deleteCredentials(agencyId);
-  const state = updateAgencyState(agencyId, { enabled: false, status: 'loggedOut' });
-  return { success: true, message: t('logout.completedMessage', { agency: agency.name }), state };
+  await Promise.all(getWindows().filter(({ session }) => session === partition).map(window => window.close()));
+  await clearSession(partition);
+  return { success: true, message: t('logout.completedMessage', { agency: name }), state };
 }
 
 export function createLoginWindow(agency: AgencyConfig): Promise<AppWindow> {

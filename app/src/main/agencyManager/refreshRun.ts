@@ -66,7 +66,15 @@ export async function scrapeAgencyRun(agencyId: AgencyId, outside = surroundings
   report('session');
   info(`[${agencyId}] Portfolio asset refresh: ${isScanDue ? 'due' : 'already completed today; earnings only'}`);
   const session = await outside.checkAgencySession(agencyId);
-  if (!session.success) return { success: false, message: session.message ?? '', state: getAgencyState(agencyId) };
+  if (!session.success) {
+    const { message = '', error } = session;
+    return {
+      success: false,
+      message,
+      ...(error && { error: { name: 'Error', message: error, stage: 'session' } }),
+      state: getAgencyState(agencyId),
+    };
+  }
 
   const scrapeWindow = await outside.createScrapeWindow(agency);
   try {

@@ -20,9 +20,9 @@ process.env.BRINDLEMARK_ADDRESSES = sites.addressesFile;
 const { getAgency } = await import('../agencies.ts');
 const { getAgencyState } = await import('../agencyState.ts');
 const { createScrapeWindow } = await import('./agencyWindows.ts');
-const { DRIVERS, verifyAndStoreCredentials } = await import('./autoLogin/index.ts');
+const { DRIVERS, autoLoginWithStored, verifyAndStoreCredentials } = await import('./autoLogin/index.ts');
 const { attemptAutoLogin } = await import('./autoLogin/runner.ts');
-const { getCredentialSummary } = await import('./credentialStore.ts');
+const { getCredentialSummary, saveCredentials } = await import('./credentialStore.ts');
 const { loginAgency, logoutAgency } = await import('./login.ts');
 const { checkAgencySession } = await import('./sessionCheck.ts');
 
@@ -141,7 +141,12 @@ describe('signing in', { concurrency: 2 }, () => {
       assert.match(unknown.error!, /ERR_EMPTY_RESPONSE/);
       assert.match((await checkAgencySession('pond5')).message!, /Pond 5 appears to be active/);
 
+      const reading = await createScrapeWindow(getAgency('pond5'));
+      await reading.load(getAgency('pond5').checkUrl);
+      const checking = checkAgencySession('pond5');
       await logoutAgency('pond5');
+      assert.equal(reading.isDestroyed(), true, 'a running refresh could sign itself in again');
+      assert.equal((await checking).success, false);
       assert.deepEqual(getCredentialSummary('pond5'), { hasCredentials: false, username: '' });
       assert.deepEqual([getAgencyState('pond5').enabled, getAgencyState('pond5').status], [false, 'loggedOut']);
       sites.pond5.requests.length = 0;
@@ -160,6 +165,24 @@ describe('signing in', { concurrency: 2 }, () => {
       countSentForms('depositphotos');
       assert.deepEqual(await attempt('depositphotos'), { status: 'ok' });
       assert.equal(countSentForms('depositphotos'), 0);
+    });
+
+    test('a password that the site has refused is sent no more', async () => {
+      const { depositphotos } = sites;
+      const { username, password } = depositphotos.account;
+      await saveCredentials('depositphotos', username, password);
+      depositphotos.account.password = 'changed at the site';
+      await logInUnseen();
+      assert.ok(countSentForms('depositphotos') > 0);
+      await logInUnseen();
+      assert.equal(countSentForms('depositphotos'), 0);
+      depositphotos.account.password = password;
+      await logoutAgency('depositphotos');
+
+      async function logInUnseen(): Promise<void> {
+        depositphotos.expireSessions();
+        assert.deepEqual(await autoLoginWithStored('depositphotos'), { status: 'invalid' });
+      }
     });
 
     test('new details are tried without the old session; when they need the user, only a sign-in saves them', async () => {

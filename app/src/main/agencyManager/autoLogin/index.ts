@@ -1,7 +1,9 @@
 import { clearSession } from '../../../platform/index.ts';
 import type { AgencyId, CredentialSaveResult, SessionResult } from '../../../shared/agencies.ts';
 import { getAgency } from '../../agencies.ts';
-import { type Credentials, getCredentials, saveCredentials } from '../credentialStore.ts';
+import {
+  type Credentials, areCredentialsRefused, getCredentials, markCredentialsRefused, saveCredentials,
+} from '../credentialStore.ts';
 import { depositphotos } from './depositphotos.ts';
 import { dreamstime } from './dreamstime.ts';
 import { getty } from './getty.ts';
@@ -20,8 +22,12 @@ export async function attemptAutoLogin(agencyId: AgencyId, credentials: Credenti
 }
 
 export async function autoLoginWithStored(agencyId: AgencyId): Promise<AutoLoginResult> {
+  if (areCredentialsRefused(agencyId)) return { status: 'invalid' };
   const credentials = await getCredentials(agencyId);
-  return credentials ? attemptAutoLogin(agencyId, credentials) : { status: 'noCredentials' };
+  if (!credentials) return { status: 'noCredentials' };
+  const result = await attemptAutoLogin(agencyId, credentials);
+  if (result.status === 'invalid') markCredentialsRefused(agencyId);
+  return result;
 }
 
 /** Saves the details only after a sign-in: with them, or by the user when the site asks for more. */

@@ -21,6 +21,9 @@ export interface OfflineResult {
   message: string;
 }
 
+/** Takes away what was last said of an agency: it may not hold after the next attempt. */
+const messageRemovers = new Map<AgencyId, () => void>();
+
 export const appActions = {
   scrapeAgency: scrapeAgencyShared,
   beginAgencyBatchUpdate(): boolean {
@@ -35,6 +38,17 @@ export const appActions = {
   isAgencyScraping: (agencyId: AgencyId): boolean => busyActions.get(agencyId) === 'scrape',
   getAgencyState: (agencyId: AgencyId): Partial<AgencyState> => appState.runtimeState[agencyId] ?? {},
 };
+
+/** Shows how an attempt at the agency ended, in place of what the one before has left. */
+export function showAgencyMessage(agencyId: AgencyId, text: string, type: 'success' | 'error'): void {
+  removeAgencyMessage(agencyId);
+  messageRemovers.set(agencyId, showMessage(text, type));
+}
+
+export function removeAgencyMessage(agencyId: AgencyId): void {
+  messageRemovers.get(agencyId)?.();
+  messageRemovers.delete(agencyId);
+}
 
 export function broadcastAgencyState(agencyId: AgencyId, phase: AgencyPhase = 'updated'): void {
   syncAgencyDropdowns(true);
@@ -56,7 +70,7 @@ async function scrapeAgencyShared(
   if (!agencyId) throw new Error('scrapeAgencyShared requires an agencyId.');
   if (navigator.onLine === false) {
     const message = t('settings.refreshOffline');
-    showMessage(message, 'error');
+    window.addEventListener('online', showMessage(message, 'error'), { once: true });
     return { success: false, offline: true, message };
   }
   if (!window.api?.scrapeAgency) throw new Error('The bridge request scrapeAgency is missing.');
@@ -65,6 +79,7 @@ async function scrapeAgencyShared(
   if (isRefused(agencyId, fromAgenciesPage === true, request.batchUpdate === true)) return null;
 
   busyActions.set(agencyId, 'scrape');
+  removeAgencyMessage(agencyId);
   delete appState.agencyProgress[agencyId];
   renderAgencyTable();
   broadcastAgencyState(agencyId, 'started');
@@ -75,7 +90,7 @@ async function scrapeAgencyShared(
   } catch (error) {
     console.error(`[renderer] Scrape failed for ${agencyId}:`, error);
     await reloadApplicationState('[renderer] Could not refresh state after failed scrape:');
-    showMessage(t('message.operationFailed'), 'error');
+    showAgencyMessage(agencyId, t('message.operationFailed'), 'error');
     broadcastAgencyState(agencyId, 'failed');
     throw error;
   } finally {
@@ -110,7 +125,9 @@ async function applyResult(agencyId: AgencyId, result: ScrapeResult): Promise<vo
       lastSync: result.state?.lastSync ?? appState.runtimeState[agencyId]?.lastSync ?? 'success',
     });
   }
-  if (result.message) showMessage(result.message, result.success === false || result.partial ? 'error' : 'success');
+  if (result.message) {
+    showAgencyMessage(agencyId, result.message, result.success === false || result.partial ? 'error' : 'success');
+  }
   renderAgencyTable();
   broadcastAgencyState(agencyId, 'completed');
   announce('app:data-invalidated', { reason: 'scrape', agencyId });

@@ -49,6 +49,7 @@ window.addEventListener('app:ready', start, { once: true });
 function start(): void {
   for (const select of findFrequencySelects()) select.addEventListener('change', () => setFrequency(select.value));
   for (const button of findUpdateButtons()) button.addEventListener('click', () => void updateUnattended('manual'));
+  window.addEventListener('online', forgetOfflineStatus);
   syncControls();
   new MutationObserver(() => {
     syncControls();
@@ -203,6 +204,11 @@ function syncControls(): void {
     button.ariaBusy = String(running);
     button.textContent = t(running ? 'settings.updatingAll' : 'settings.updateAllNow');
   }
+}
+
+/** With the connection back, the line that asked for it goes. */
+function forgetOfflineStatus(): void {
+  if (status.texts[0]?.[0] === 'settings.refreshOffline') showStatus('neutral');
 }
 
 function showStatus(tone: Status['tone'], ...texts: StatusText[]): void {

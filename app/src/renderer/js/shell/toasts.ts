@@ -19,11 +19,12 @@ const toasts: ToastEntry[] = [];
 let lastId = 0;
 let region: HTMLElement | undefined;
 
-export function showMessage(message: unknown, type: string = 'info'): void {
+/** Shows the message for a while. The returned function takes it away sooner, when it has stopped being true. */
+export function showMessage(message: unknown, type: string = 'info'): () => void {
   const text = String(message ?? '').trim();
   if (!text || !document.body) {
     console.info(`[${type}]`, message);
-    return;
+    return () => {};
   }
   const kind = toastModel.normalizeType(type);
   region ??= createRegion();
@@ -33,7 +34,7 @@ export function showMessage(message: unknown, type: string = 'info'): void {
     bringToFront(region);
     waitForRemoval(repeated);
     playRepeatAnimation(repeated.element);
-    return;
+    return () => removeToast(repeated);
   }
   for (const toast of toasts.filter(({ id }) => remove.includes(id))) removeToast(toast);
 
@@ -45,6 +46,7 @@ export function showMessage(message: unknown, type: string = 'info'): void {
   region.append(toast.element);
   bringToFront(region);
   waitForRemoval(toast);
+  return () => removeToast(toast);
 }
 
 function waitForRemoval(toast: ToastEntry): void {

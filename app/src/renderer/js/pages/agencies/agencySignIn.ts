@@ -1,6 +1,6 @@
 import type { AgencyId, CredentialStatus } from '../../../../shared/agencies.ts';
 import { createElement } from '../../elements.ts';
-import { showMessage } from '../../shell/toasts.ts';
+import { showAgencyMessage } from '../../shell/agencyActions.ts';
 import { t } from '../../shell/translations.ts';
 import { findAgencyRow } from './agencyRows.ts';
 import type { ActionResult } from './agencyTable.ts';
@@ -45,7 +45,7 @@ export async function loginWithInputs(agencyId: AgencyId): Promise<ActionResult>
   if (!username || !state.password) {
     const savedLogin = getSavedLogin(agencyId);
     if (!savedLogin && (username || state.password)) {
-      showMessage(t('credentials.missing'), 'error');
+      showAgencyMessage(agencyId, t('credentials.missing'), 'error');
       return {};
     }
     const result = await window.api.loginAgency(agencyId);
@@ -55,8 +55,10 @@ export async function loginWithInputs(agencyId: AgencyId): Promise<ActionResult>
   }
   const result = await window.api.saveAgencyCredentials(agencyId, state.username, state.password);
   state.password = '';
+  // The message asks to leave both fields empty.
+  if (result.status === 'noEncryption') state.username = '';
   if (result.success) state.savedLogin = { hasCredentials: true, username };
-  else showMessage(t(`credentials.result.${result.status}`), 'error');
+  else showAgencyMessage(agencyId, t(`credentials.result.${result.status}`), 'error');
   return result;
 }
 

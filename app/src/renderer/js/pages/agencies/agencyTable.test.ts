@@ -93,6 +93,35 @@ test('a rejected login keeps the user name and the place, a good one leads to th
   );
 });
 
+test('without a secure storage the way leads over the agency\'s own page', async () => {
+  const { page, row, sent } = await openAgenciesPage({
+    saveAgencyCredentials: () => ({ success: false, status: 'noEncryption' }),
+    loginAgency: () => ({ success: true, state: CONNECTED }),
+  });
+  await row('pond5').locator('[name="username"]').fill('mara');
+  await row('pond5').locator('[name="password"]').fill('secret');
+  await page.keyboard.press('Enter');
+  const advice = page.getByText('Leave both fields empty and press Login');
+  await advice.waitFor();
+  assert.deepEqual(await row('pond5').locator('input').evaluateAll(inputs => inputs.map(input => (input as HTMLInputElement).value)), ['', '']);
+
+  await row('pond5').getByRole('button', { name: 'Login' }).click();
+  await row('pond5').getByRole('button', { name: 'Logout' }).waitFor();
+  assert.deepEqual(sent('loginAgency'), [['loginAgency', 'pond5']]);
+  assert.equal(await advice.count(), 0, 'a new attempt takes the old message away');
+});
+
+test('only what comes next stands out', async () => {
+  const main = (opened: Awaited<ReturnType<typeof openAgenciesPage>>) =>
+    opened.page.locator('#agency-list .button--primary').evaluateAll(buttons => buttons.map(button => (button as HTMLButtonElement).name));
+  const fresh = await openAgenciesPage({}, { adobe: SIGNED_OUT, pond5: SIGNED_OUT });
+  assert.deepEqual(new Set(await main(fresh)), new Set(['login']));
+  assert.equal(await fresh.page.getByText('Build database').count(), 0);
+  const connected = await openAgenciesPage({}, { adobe: CONNECTED, pond5: SIGNED_OUT });
+  assert.deepEqual(await main(connected), ['update']);
+  assert.equal(await connected.page.locator('#agency-list').getByText('Build database', { exact: true }).count(), 1);
+});
+
 test('signing out forgets the login, also when the request fails', async () => {
   let savedLogin = { hasCredentials: true, username: 'mara', supported: true };
   const { page, row } = await openAgenciesPage({

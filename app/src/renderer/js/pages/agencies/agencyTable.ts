@@ -1,10 +1,9 @@
 import type { AgencyConfig, AgencyId, AgencyState } from '../../../../shared/agencies.ts';
 import { createElement } from '../../elements.ts';
-import { broadcastAgencyState } from '../../shell/agencyActions.ts';
+import { broadcastAgencyState, removeAgencyMessage, showAgencyMessage } from '../../shell/agencyActions.ts';
 import { agencyDatabase } from '../../shell/agencyDatabase.ts';
 import { getElement } from '../../shell/components.ts';
 import { type AgencyAction, appState, busyActions } from '../../shell/state.ts';
-import { showMessage } from '../../shell/toasts.ts';
 import { formatDateTime, getStatusClass, t, translateStatus } from '../../shell/translations.ts';
 import { createProgressView, startProgressListener } from './agencyProgress.ts';
 import { findAgencyRow, replaceRow, restoreFocus } from './agencyRows.ts';
@@ -64,12 +63,13 @@ export async function runAgencyAction(
   agencyId: AgencyId, actionName: Exclude<AgencyAction, 'scrape'>, operation: () => Promise<ActionResult>,
 ): Promise<void> {
   busyActions.set(agencyId, actionName);
+  removeAgencyMessage(agencyId);
   renderAgencyTable();
   try {
     applyActionResult(agencyId, await operation());
   } catch (error) {
     console.error(`Agency action failed (${agencyId}/${actionName}):`, error);
-    showMessage(t('message.operationFailed'), 'error');
+    showAgencyMessage(agencyId, t('message.operationFailed'), 'error');
   } finally {
     busyActions.delete(agencyId);
     renderAgencyTable();
@@ -78,7 +78,7 @@ export async function runAgencyAction(
 
 export function applyActionResult(agencyId: AgencyId, { success, message, state }: ActionResult): void {
   if (state) appState.runtimeState[agencyId] = state;
-  if (message) showMessage(message, success ? 'success' : 'error');
+  if (message) showAgencyMessage(agencyId, message, success ? 'success' : 'error');
   broadcastAgencyState(agencyId);
 }
 
@@ -89,7 +89,9 @@ function createSignInButton({ id, autoLogin }: AgencyConfig, busy: boolean, sign
     else void runAgencyAction(id, 'login', () => (autoLogin ? loginWithInputs(id) : window.api.loginAgency(id)));
   });
   button.name = signedIn ? 'logout' : 'login';
-  button.classList.toggle('button--primary', !signedIn);
+  // The first step of a new user; who has connected an agency knows the way.
+  const isFirst = !Object.values(appState.runtimeState).some(state => state.enabled);
+  button.classList.toggle('button--primary', !signedIn && isFirst);
   if (workingLabel) button.ariaBusy = 'true';
   return button;
 }
@@ -117,9 +119,13 @@ function createUpdateCell(agencyId: AgencyId, state: Partial<AgencyState>): HTML
   if (busyActions.get(agencyId) === 'scrape') {
     cell.append(createProgressView(agencyId, lastUpdate !== null));
   } else if (lastUpdate === null) {
+    // Without a sign-in there is nothing to build yet.
+    if (!state.enabled) return cell;
     const hint = t('agencies.buildDatabaseHint');
-    cell.append(createElement('strong', { title: hint }, t('agencies.buildDatabase')));
-    if (state.enabled) cell.append(createElement('span', { className: 'field-help' }, hint));
+    cell.append(
+      createElement('strong', { title: hint }, t('agencies.buildDatabase')),
+      createElement('span', { className: 'field-help' }, hint),
+    );
   } else {
     cell.append(
       createElement('span', { className: 'field-help' }, t('dashboard.lastUpdate')),
