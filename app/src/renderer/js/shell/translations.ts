@@ -1,9 +1,8 @@
 import type { AgencyStatus } from '../../../shared/agencies.ts';
 import type { Dictionary } from '../../../shared/application.ts';
+import { formatDate, getPageLocale } from '../formats.ts';
 import { getElement } from './components.ts';
 import { appState } from './state.ts';
-
-const DATE_LOCALES: Record<string, string> = { en: 'en-GB', es: 'es-EC', nl: 'nl-NL', de: 'de-DE' };
 
 const STATUS_CLASSES: Record<AgencyStatus, string> = {
   loggedIn: 'status-logged-in',
@@ -51,14 +50,11 @@ export function getStatusClass(status: string): string {
 }
 
 export function getDateLocale(): string {
-  return DATE_LOCALES[appState.currentLanguage] ?? 'en-GB';
+  return getPageLocale(appState.currentLanguage);
 }
 
 export function formatDateTime(isoDate: string | null | undefined): string {
-  if (!isoDate) return '—';
-  const instant = new Date(isoDate);
-  if (Number.isNaN(instant.getTime())) return isoDate;
-  return new Intl.DateTimeFormat(getDateLocale(), { dateStyle: 'medium', timeStyle: 'short' }).format(instant);
+  return formatDate(isoDate, 'dateTime', getDateLocale());
 }
 
 function forEachMarked(attribute: string, apply: (element: Element, text: string) => void): void {

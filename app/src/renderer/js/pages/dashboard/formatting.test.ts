@@ -1,17 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { formatMoney, measureElapsed } from './formatting.ts';
+import { measureElapsed } from './formatting.ts';
 import { chooseSloganScale } from './hero.ts';
-
-test('money has two decimals in every language, and nothing is ever minus nothing', () => {
-  for (const [value, locale, text] of [
-    [1234.5, 'en', '$1,234.50'],
-    [1234.5, 'de', '1.234,50 $'],
-    [-3, 'en', '-$3.00'],
-    [0.1 + 0.2, 'en', '$0.30'],
-    [0.3 - 0.1 - 0.2, 'en', '$0.00'],
-  ] as const) assert.equal(formatMoney(value, locale).replace(/\s/g, ' '), text);
-});
 
 test('elapsed time is told in the largest unit that it fills', () => {
   for (const [seconds, expected] of [

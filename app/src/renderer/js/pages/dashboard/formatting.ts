@@ -1,3 +1,4 @@
+import { NO_VALUE, formatMoney } from '../../formats.ts';
 import { agencyTimestamp } from '../../shell/agencyTimestamp.ts';
 import { dashboardState } from './state.ts';
 
@@ -11,28 +12,22 @@ export function getLocale(): string {
 
 /** Money as the page shows it: in the user's language and the data's currency. */
 export function currency(value: number): string {
-  return formatMoney(value, getLocale(), dashboardState.data?.currency);
+  return formatMoney(value, { locale: getLocale(), currency: dashboardState.data?.currency });
 }
 
 /** The narrow agency cards use the shortest form in every language. */
 export function agencyCurrency(value: number): string {
-  return formatMoney(value, 'en-US', dashboardState.data?.currency);
-}
-
-export function formatMoney(value: number, locale: string, code = 'USD'): string {
-  // A sum of floating-point amounts can end just below zero; nobody lost "-$0.00".
-  const amount = Math.abs(value) < 0.005 ? 0 : value;
-  return amount.toLocaleString(locale, { style: 'currency', currency: code, minimumFractionDigits: 2, maximumFractionDigits: 2 });
+  return formatMoney(value, { locale: 'en-US', currency: dashboardState.data?.currency });
 }
 
 export function dateTime(value: string | null): string {
-  return value ? agencyTimestamp.format(value, getLocale(), { dateStyle: 'short', timeStyle: 'short' }) : '—';
+  return value ? agencyTimestamp.format(value, getLocale(), { dateStyle: 'short', timeStyle: 'short' }) : NO_VALUE;
 }
 
 export function relativeCompact(value: string | null): string {
   if (!value) return window.t('dashboard.agencies.neverShort');
   const time = Date.parse(value);
-  if (Number.isNaN(time)) return '—';
+  if (Number.isNaN(time)) return NO_VALUE;
   const elapsed = measureElapsed(Date.now() - time);
   return elapsed
     ? `${elapsed.count}${window.t(`dashboard.agencies.${elapsed.unit}`)}`

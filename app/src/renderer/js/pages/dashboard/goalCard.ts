@@ -1,5 +1,6 @@
 import type { DashboardGoalCard } from '../../../../shared/goals.ts';
 import { createElement, createSvgElement } from '../../elements.ts';
+import { formatMoney } from '../../formats.ts';
 import { getElement } from '../../shell/components.ts';
 import { getLocale } from './formatting.ts';
 
@@ -119,5 +120,5 @@ function plain(value: number): string {
 
 /** Without decimals for whole amounts. */
 function money(value: number): string {
-  return value.toLocaleString(getLocale(), { style: 'currency', currency: 'USD', minimumFractionDigits: 0, maximumFractionDigits: 2 });
+  return formatMoney(value, { locale: getLocale(), decimals: [0, 2] });
 }

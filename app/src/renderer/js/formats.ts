@@ -1,0 +1,103 @@
+/** What stands in the place of a value that there isn't. */
+export const NO_VALUE = '—';
+
+const LOCALES: Record<string, string> = { en: 'en-GB', es: 'es-EC', nl: 'nl-NL', de: 'de-DE' };
+
+/** How dates are written, with the 5th of March 2026 in English. */
+const DATE_FORMS = {
+  /** 5 Mar 2026 */
+  date: { dateStyle: 'medium' },
+  /** 5 Mar 2026, 14:30 */
+  dateTime: { dateStyle: 'medium', timeStyle: 'short' },
+  /** 5 Mar 26 */
+  shortDate: { day: 'numeric', month: 'short', year: '2-digit' },
+  /** 5 Mar */
+  day: { day: 'numeric', month: 'short' },
+  /** Mar 2026 */
+  month: { month: 'short', year: 'numeric' },
+  /** Mar 26 */
+  shortMonth: { month: 'short', year: '2-digit' },
+} satisfies Record<string, Intl.DateTimeFormatOptions>;
+
+export type DateForm = keyof typeof DATE_FORMS;
+
+/** So many decimals, or from the least that is always shown to the most. */
+export type Decimals = number | readonly [least: number, most: number];
+
+export interface MoneyOptions {
+  decimals?: Decimals;
+  currency?: string;
+  locale?: string;
+}
+
+/** Making a formatter takes fifty times as long as using it, and a table has thousands of cells. */
+const numberFormats = new Map<string, Intl.NumberFormat>();
+const dateFormats = new Map<string, Intl.DateTimeFormat>();
+
+/** The regional form of a language in which the pages write numbers and dates: by default, of the interface's. */
+export function getPageLocale(language = document.documentElement.lang): string {
+  return LOCALES[language.toLowerCase().split('-')[0]!] ?? 'en-GB';
+}
+
+export function formatNumber(value: number | null | undefined, decimals: Decimals = 0): string {
+  return format(value, getPageLocale(), decimals);
+}
+
+/** US dollars with two decimals, unless the options say otherwise. */
+export function formatMoney(value: number | null | undefined, options: MoneyOptions = {}): string {
+  const { decimals = 2, currency = 'USD', locale = getPageLocale() } = options;
+  return format(value, locale, decimals, currency);
+}
+
+export function formatPercent(value: number | null | undefined, decimals: Decimals = 0): string {
+  return value == null ? NO_VALUE : `${formatNumber(value, decimals)}%`;
+}
+
+/** By how many percent something has changed, with its sign: "+12.3%". */
+export function formatChange(value: number | null | undefined): string {
+  if (value == null || !Number.isFinite(value)) return NO_VALUE;
+  return `${value > 0 ? '+' : ''}${formatPercent(value, 1)}`;
+}
+
+/**
+ * A calendar day, month or year ("2026-03-05", "2026-03") is that one in every time zone; any other value is an instant
+ * and shown in this computer's. What can't be read as a date is shown as it is.
+ */
+export function formatDate(value: string | number | null | undefined, form: DateForm = 'date', locale = getPageLocale()): string {
+  return formatTime(value, DATE_FORMS[form], locale);
+}
+
+/** The name of a month, counted from 0 for January. */
+export function formatMonthName(month: number, length: 'short' | 'long' = 'short'): string {
+  return formatTime(`2024-${String(month + 1).padStart(2, '0')}`, { month: length }, getPageLocale());
+}
+
+function format(value: number | null | undefined, locale: string, decimals: Decimals, currency?: string): string {
+  if (value == null) return NO_VALUE;
+  const [least, most] = typeof decimals === 'number' ? [decimals, decimals] : decimals;
+  const formatter = remember(numberFormats, `${locale} ${least} ${most} ${currency}`, () => new Intl.NumberFormat(locale, {
+    ...(currency && { style: 'currency', currency }),
+    minimumFractionDigits: least,
+    maximumFractionDigits: most,
+    // A sum of floating-point amounts can end just below zero; nobody lost "-$0.00".
+    signDisplay: 'negative',
+  }));
+  return formatter.format(Number.isFinite(value) ? value : 0);
+}
+
+function formatTime(value: string | number | null | undefined, form: Intl.DateTimeFormatOptions, locale: string): string {
+  if (value == null || value === '') return NO_VALUE;
+  const time = new Date(value);
+  if (Number.isNaN(time.getTime())) return String(value);
+  const isCalendarDate = /^\d{4}(-\d\d){0,2}$/.test(String(value));
+  // The clock on the wall, written as UTC: a kept formatter would go on in the zone that the computer has left.
+  const written = isCalendarDate ? time.getTime() : time.getTime() - time.getTimezoneOffset() * 60_000;
+  const key = `${locale} ${JSON.stringify(form)}`;
+  return remember(dateFormats, key, () => new Intl.DateTimeFormat(locale, { ...form, timeZone: 'UTC' })).format(written);
+}
+
+function remember<Value>(known: Map<string, Value>, key: string, create: () => Value): Value {
+  const value = known.get(key) ?? create();
+  known.set(key, value);
+  return value;
+}
