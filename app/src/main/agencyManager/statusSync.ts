@@ -1,4 +1,4 @@
-import { getDatabase, saveAssets } from '../database/assetDatabase.ts';
+import { getDatabase } from '../database/assetDatabase.ts';
 import { debug, warn } from '../logger.ts';
 import type { AccountSummary } from '../scraper/records.ts';
 import type { RefreshRun } from './refreshRun.ts';
@@ -12,8 +12,6 @@ export async function syncStatuses(
     db: getDatabase(), agencyId, agency, scrapeWindow, knownAssetIds: assetState.knownAssetIds, accountSummary, log: debug,
   });
   for (const warning of warnings) warn(`[${agencyId}] ${warning}`);
-  // Some agencies' readers look for such items themselves and return those that came online.
-  if (!resolvedAssets) return gone;
-  saveAssets(agencyId, resolvedAssets);
-  return 0;
+  // Some agencies' readers look for such items online themselves.
+  return resolvedAssets ? 0 : gone;
 }

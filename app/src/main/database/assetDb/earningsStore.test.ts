@@ -59,6 +59,7 @@ test('the sync state tells where the next reading starts', () => {
     earliestAssetCreationDate: 1600000000,
     latestSaleDate: '2024-06-01T00:00:00.000Z',
     lastEarningsSync: null,
+    readStretches: [],
   });
   markInitialEarningsImportComplete('getty');
   markEarningsSyncComplete('getty');

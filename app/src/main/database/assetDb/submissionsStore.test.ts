@@ -1,19 +1,20 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import BetterSqlite, { type Database } from 'better-sqlite3';
+import { getRunState, setRunState } from './runState.ts';
+import {
+  getEarliestBatchDate,
+  getStoredBatchFingerprints,
+  markMissingInBatches,
+  saveBatchFingerprints,
+} from './submissionBatches.ts';
 import {
   createSubmissionTables,
-  getEarliestBatchDate,
-  getRunState,
-  getStoredBatchFingerprints,
   getSubmissionsByStatus,
   getSubmissionStatusCounts,
-  markMissingInBatches,
   markMissingSubmissions,
   type NormalizedSubmission,
-  saveBatchFingerprints,
   saveSubmissions,
-  setRunState,
   type SubmissionRow,
 } from './submissionsStore.ts';
 

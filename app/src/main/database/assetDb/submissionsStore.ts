@@ -55,15 +55,6 @@ export interface SubmissionSaveCounts {
   unchanged: number;
 }
 
-export interface SubmissionBatch {
-  batchId: string;
-  name?: string | null;
-  createdAtSource?: string | null;
-  updatedAtSource?: string | null;
-  counts?: object | null;
-  fingerprint: string;
-}
-
 export interface SubmissionRow {
   id: number;
   agency_id: string;
@@ -149,35 +140,11 @@ const MARK_MISSING = `
     AND (@mediaTypes IS NULL OR media_type IN (SELECT value FROM json_each(@mediaTypes)))
     AND last_seen_at < @seenBefore`;
 
-const UNSEEN_IN_BATCHES = `
-  agency_id = @agencyId
-  AND batch_id IN (SELECT value FROM json_each(@batchIds))
-  AND last_seen_at < @seenBefore
-  AND status <> @goneStatus`;
-
-const COUNT_KEPT_IN_BATCHES = `
-  SELECT COUNT(*) FROM agency_submissions
-  WHERE ${UNSEEN_IN_BATCHES} AND status IN (SELECT value FROM json_each(@keepStatuses))`;
-
-const MARK_MISSING_IN_BATCHES = `
-  UPDATE agency_submissions SET previous_status = status, status = @goneStatus, status_changed_at = @now
-  WHERE ${UNSEEN_IN_BATCHES} AND status NOT IN (SELECT value FROM json_each(@keepStatuses))`;
-
-const SAVE_BATCH = `
-  INSERT INTO agency_submission_batches (
-    agency_id, batch_id, name, created_at_source, updated_at_source, counts_json, fingerprint, last_fetched_at
-  ) VALUES (@agencyId, @batchId, @name, @createdAtSource, @updatedAtSource, @countsJson, @fingerprint, @now)
-  ON CONFLICT (agency_id, batch_id) DO UPDATE SET
-    name = excluded.name,
-    created_at_source = excluded.created_at_source,
-    updated_at_source = excluded.updated_at_source,
-    counts_json = excluded.counts_json,
-    fingerprint = excluded.fingerprint,
-    last_fetched_at = excluded.last_fetched_at`;
-
-const SET_RUN_STATE = `
-  INSERT INTO agency_run_state (agency_id, key, value, updated_at) VALUES (?, ?, ?, ?)
-  ON CONFLICT (agency_id, key) DO UPDATE SET value = excluded.value, updated_at = excluded.updated_at`;
+const SELECT_IDS = `
+  SELECT source_id FROM agency_submissions
+  WHERE agency_id = @agencyId
+    AND status IN (SELECT value FROM json_each(@statuses))
+    AND (@seenBefore IS NULL OR last_seen_at < @seenBefore)`;
 
 export function saveSubmissions(
   db: Database,
@@ -230,84 +197,11 @@ export function markMissingSubmissions(
   }).changes;
 }
 
-/** As `markMissingSubmissions`, for the items of whole batches; rows in a status to keep are only counted. */
-export function markMissingInBatches(
-  db: Database,
-  agencyId: string,
-  missing: {
-    batchIds: readonly string[];
-    seenBefore: string;
-    goneStatus: string;
-    keepStatuses?: readonly string[];
-  },
-  now = new Date().toISOString(),
-): { moved: number; kept: number } {
-  const { batchIds, seenBefore, goneStatus, keepStatuses = [] } = missing;
-  const values = {
-    agencyId,
-    batchIds: JSON.stringify(batchIds),
-    seenBefore,
-    goneStatus,
-    keepStatuses: JSON.stringify(keepStatuses),
-  };
-  const kept = db.prepare<[object], number>(COUNT_KEPT_IN_BATCHES).pluck().get(values)!;
-  const moved = db.prepare(MARK_MISSING_IN_BATCHES).run({ ...values, now }).changes;
-  return { moved, kept };
-}
-
-/** To be called after a batch's items were saved, so that a run that stops between the two reads the batch again. */
-export function saveBatchFingerprints(
-  db: Database,
-  agencyId: string,
-  batches: readonly SubmissionBatch[],
-  now = new Date().toISOString(),
-): void {
-  const save = db.prepare(SAVE_BATCH);
-  for (const batch of batches) {
-    save.run({
-      agencyId,
-      batchId: toColumnValue(batch.batchId),
-      name: toColumnValue(batch.name),
-      createdAtSource: toColumnValue(batch.createdAtSource),
-      updatedAtSource: toColumnValue(batch.updatedAtSource),
-      countsJson: batch.counts ? JSON.stringify(batch.counts) : null,
-      fingerprint: batch.fingerprint,
-      now,
-    });
-  }
-}
-
-export function getStoredBatchFingerprints(db: Database, agencyId: string): Map<string, string> {
-  const fingerprints = db.prepare<[string], [string, string]>(`
-    SELECT batch_id, fingerprint FROM agency_submission_batches WHERE agency_id = ?`);
-  return new Map(fingerprints.raw().all(agencyId));
-}
-
-export function getEarliestBatchDate(db: Database, agencyId: string): string | null {
-  const earliest = db.prepare<[string], string | null>(`
-    SELECT MIN(created_at_source) FROM agency_submission_batches WHERE agency_id = ?`);
-  return earliest.pluck().get(agencyId) ?? null;
-}
-
-/** Keeps a small value between runs, as text; null removes it. */
-export function setRunState(
-  db: Database,
-  agencyId: string,
-  key: string,
-  value: unknown,
-  now = new Date().toISOString(),
-): void {
-  if (value === null || value === undefined) {
-    db.prepare('DELETE FROM agency_run_state WHERE agency_id = ? AND key = ?').run(agencyId, key);
-  } else {
-    db.prepare(SET_RUN_STATE).run(agencyId, key, String(value), now);
-  }
-}
-
-export function getRunState(db: Database, agencyId: string, key: string): string | null {
-  const value = db.prepare<[string, string], string | null>(`
-    SELECT value FROM agency_run_state WHERE agency_id = ? AND key = ?`);
-  return value.pluck().get(agencyId, key) ?? null;
+/** The items in one of the statuses, or only those that nobody has met since a time. */
+export function getSubmissionIds(
+  db: Database, agencyId: string, { statuses, seenBefore = null }: { statuses: readonly string[]; seenBefore?: string | null },
+): string[] {
+  return db.prepare<[object], string>(SELECT_IDS).pluck().all({ agencyId, statuses: JSON.stringify(statuses), seenBefore });
 }
 
 export function getSubmissionStatusCounts(db: Database, agencyId: string): Record<string, number> {

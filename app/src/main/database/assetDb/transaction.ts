@@ -1,7 +1,11 @@
 import type { Database } from 'better-sqlite3';
 
-/** Runs the work as one immediate transaction: all of it is stored, or nothing. The work must not wait for anything. */
+/**
+ * Runs the work as one immediate transaction: all of it is stored, or nothing. The work must not wait for anything.
+ * Inside another transaction it belongs to that one.
+ */
 export function inTransaction<Result>(db: Database, work: () => Result): Result {
+  if (db.inTransaction) return work();
   db.exec('BEGIN IMMEDIATE');
   try {
     const result = work();

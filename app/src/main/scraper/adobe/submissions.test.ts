@@ -100,8 +100,8 @@ test('an empty page of a list that has items is not ready', async () => {
 test('states that are not known are stored and reported once', async () => {
   const { warnings } = await sync({ new: createItems(2, 2, 'state_new_idea') });
   assert.deepEqual(warnings, [
-    'Adobe new: 0 items stored, the list says 2.',
     'Adobe: some items have a state this app does not recognise. They are stored as unknown.',
+    'Adobe new: 0 items stored, the list says 2.',
   ]);
   assert.deepEqual(compareOpenCounts({ in_review: 2 }, { review: 2, reminder: 1 }), [
     'Adobe reminder: 0 items stored, the list says 1.',

@@ -2,12 +2,13 @@ import type { Database } from 'better-sqlite3';
 
 import { addresses } from '../../addresses.ts';
 import {
-  type NormalizedSubmission, type SubmissionSaveCounts, getSubmissionStatusCounts, markMissingSubmissions, saveSubmissions,
+  type NormalizedSubmission, type SubmissionSaveCounts, getSubmissionIds, getSubmissionStatusCounts, saveSubmissions,
 } from '../../database/assetDb/submissionsStore.ts';
 import { type Clock, systemClock } from '../clock.ts';
 import type { AgencyId, RawAssetRecord, SubmissionSyncContext, SubmissionSyncResult } from '../records.ts';
 import { getPauseMs } from '../requestKit.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
+import { type FoundItems, type StatusLists, syncStatusLists } from '../statusSync.ts';
 import { loadPageWithRetry, waitForState } from './page.ts';
 import {
   type ListMeta, type ListPagination, type ListSource, type ListTotals, LIST_SOURCE, OPEN_SOURCES, OPEN_STATUSES, PAGE_SIZE,
@@ -26,12 +27,6 @@ const READ_LIST = `state => ({
   meta: state.contentMeta ?? null,
   pagination: state.view?.pagination ?? null,
 })`;
-
-const REJECTED_IDS = 'SELECT source_id FROM agency_submissions WHERE agency_id = ? AND status = ?';
-
-const UNSEEN_OPEN_IDS = `
-  SELECT source_id FROM agency_submissions
-  WHERE agency_id = ? AND status IN (SELECT value FROM json_each(?)) AND last_seen_at < ?`;
 
 interface ListPage {
   content: RawAssetRecord[] | null;
@@ -95,54 +90,41 @@ export function createAdobeReader(scrapeWindow: ScrapePage, options: Partial<Clo
   return { readList };
 }
 
-/** Brings the stored submissions in line with the site's lists. Saves nothing before all lists are read. */
-export async function syncAdobeSubmissions({
-  db, scrapeWindow, knownAssetIds, agencyId, log, clock = systemClock,
-}: SyncContext): Promise<SubmissionSyncResult> {
+/** Brings the stored submissions in line with the site's lists. */
+export async function syncAdobeSubmissions(context: SyncContext): Promise<SubmissionSyncResult> {
+  const { db, scrapeWindow, agencyId, log, clock = systemClock } = context;
   const reader = createAdobeReader(scrapeWindow, clock);
-  const getTime = (): string => new Date(clock.now()).toISOString();
-  const startedAt = getTime();
   const totals: ListTotals = {};
-  const warnings: string[] = [];
-  const submissions: NormalizedSubmission[] = [];
-  let areOpenListsComplete = true;
 
-  for (const source of OPEN_SOURCES) {
-    const { records, total, isComplete } = await reader.readList(source);
-    totals[source.key] = total;
-    log(`[adobe] ${source.key} list: ${records.length} item(s).`);
-    submissions.push(...records.map(record => normalizeRecord(record, source.key)));
-    if (isComplete) continue;
-    areOpenListsComplete = false;
-    warnings.push(`Adobe ${source.key}: only ${records.length} of ${total} items were read; no item counts as gone.`);
+  async function readLists(): Promise<StatusLists> {
+    const lists: StatusLists = { submissions: [], isComplete: true, warnings: [] };
+    for (const source of OPEN_SOURCES) {
+      const { records, total, isComplete } = await reader.readList(source);
+      totals[source.key] = total;
+      log(`[adobe] ${source.key} list: ${records.length} item(s).`);
+      lists.submissions.push(...records.map(record => normalizeRecord(record, source.key)));
+      if (isComplete) continue;
+      lists.isComplete = false;
+      lists.warnings.push(`Adobe ${source.key}: only ${records.length} of ${total} items were read; no item counts as gone.`);
+    }
+    const rejected = await readRejectedList(db, agencyId, reader);
+    totals.rejected = rejected.total;
+    log(`[adobe] rejected list: ${rejected.records.length} of ${rejected.total} item(s) read.`);
+    lists.submissions.push(...rejected.records.map(record => normalizeRecord(record, 'rejected')));
+    return lists;
   }
 
-  const rejected = await readRejectedList(db, agencyId, reader);
-  totals.rejected = rejected.total;
-  log(`[adobe] rejected list: ${rejected.records.length} of ${rejected.total} item(s) read.`);
-  submissions.push(...rejected.records.map(record => normalizeRecord(record, 'rejected')));
-  const saved = saveSubmissions(db, agencyId, submissions, getTime());
-
-  const unseenIds = db.prepare<unknown[], string>(UNSEEN_OPEN_IDS).pluck()
-    .all(agencyId, JSON.stringify(OPEN_STATUSES), startedAt)
-    .filter(id => !knownAssetIds.has(id));
-  if (unseenIds.length > 0) {
-    const found = await findRejected(reader, new Set(unseenIds));
-    log(`[adobe] ${found.length} of ${unseenIds.length} item(s) that left the open lists were found as rejected.`);
-    addCounts(saved, saveSubmissions(db, agencyId, found, getTime()));
+  async function findMissing(sourceIds: string[]): Promise<FoundItems> {
+    const submissions = await findRejected(reader, new Set(sourceIds));
+    log(`[adobe] ${submissions.length} of ${sourceIds.length} item(s) that left the open lists were found as rejected.`);
+    return { submissions };
   }
-  const gone = areOpenListsComplete
-    ? markMissingSubmissions(db, agencyId, {
-      statuses: OPEN_STATUSES, seenBefore: startedAt, goneStatus: SUBMISSION_STATUS.GONE,
-    }, getTime())
-    : 0;
 
-  warnings.push(...compareOpenCounts(getSubmissionStatusCounts(db, agencyId), totals));
-  if (submissions.some(({ status }) => status === SUBMISSION_STATUS.UNKNOWN)) {
-    warnings.push('Adobe: some items have a state this app does not recognise. They are stored as unknown.');
-  }
-  log(`[adobe] Status sync: ${saved.inserted} new, ${saved.statusChanged} changed, ${gone} gone.`);
-  return { saved, gone, warnings, totals };
+  const result = await syncStatusLists(context, {
+    siteName: 'Adobe', openStatuses: OPEN_STATUSES, readLists, findMissing,
+  });
+  const differences = compareOpenCounts(getSubmissionStatusCounts(db, agencyId), totals);
+  return { ...result, warnings: [...result.warnings, ...differences], totals };
 }
 
 /** Every published item is a submission too. */
@@ -156,9 +138,7 @@ export function recordOnlineSubmissions(
 
 /** This list grows for ever: once it is stored, only its new part is read. */
 function readRejectedList(db: Database, agencyId: AgencyId, reader: StatusListReader): Promise<ListReading> {
-  const storedIds = new Set(
-    db.prepare<unknown[], string>(REJECTED_IDS).pluck().all(agencyId, SUBMISSION_STATUS.REJECTED),
-  );
+  const storedIds = new Set(getSubmissionIds(db, agencyId, { statuses: [SUBMISSION_STATUS.REJECTED] }));
   const isStored = ({ id }: RawAssetRecord): boolean => storedIds.has(String(id));
   return reader.readList(LIST_SOURCE.REJECTED, storedIds.size > 0 ? { stopWhen: records => records.every(isStored) } : {});
 }
@@ -166,9 +146,4 @@ function readRejectedList(db: Database, agencyId: AgencyId, reader: StatusListRe
 async function findRejected(reader: StatusListReader, ids: Set<string>): Promise<NormalizedSubmission[]> {
   const { records } = await reader.readList(LIST_SOURCE.REJECTED, { maxPages: LOOKUP_PAGES });
   return records.filter(({ id }) => ids.has(String(id))).map(record => normalizeRecord(record, 'rejected'));
-}
-
-function addCounts(counts: SubmissionSaveCounts, more: SubmissionSaveCounts): void {
-  counts.inserted += more.inserted;
-  counts.statusChanged += more.statusChanged;
 }

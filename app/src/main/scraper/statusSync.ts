@@ -1,0 +1,90 @@
+import { saveAssets } from '../database/assetDb/assetsStore.ts';
+import {
+  type NormalizedSubmission, type SubmissionSaveCounts, getSubmissionIds, markMissingSubmissions, saveSubmissions,
+} from '../database/assetDb/submissionsStore.ts';
+import { inTransaction } from '../database/assetDb/transaction.ts';
+import { systemClock } from './clock.ts';
+import type { RawAssetRecord, SubmissionSyncContext, SubmissionSyncResult } from './records.ts';
+
+/** Two statuses that every agency has beside its own. */
+const GONE = 'gone';
+const UNKNOWN = 'unknown';
+
+/** What the site's lists of items that are not online yet hold. */
+export interface StatusLists {
+  submissions: NormalizedSubmission[];
+  /** False when a list goes on beyond what was read, or an item on it could not be read: then none counts as gone. */
+  isComplete: boolean;
+  warnings: string[];
+}
+
+/** Those of the looked-up items that the site still has, with their new status. */
+export interface FoundItems {
+  submissions: NormalizedSubmission[];
+  /** The portfolio items among them. */
+  assets?: RawAssetRecord[];
+  /** False when the search had to end early: then the others don't count as gone. */
+  isComplete?: boolean;
+}
+
+/** What one agency adds to the sync. */
+export interface StatusSource {
+  /** As warnings call the site. */
+  siteName: string;
+  /** The statuses of lists that are read to their end: an item that is not met there any more has left them. */
+  openStatuses: readonly string[];
+  /** Reads every list; nothing is saved before it has returned. */
+  readLists(): Promise<StatusLists>;
+  /** Looks elsewhere on the site for items that left the lists and are not in the portfolio. */
+  findMissing?(sourceIds: string[]): Promise<FoundItems>;
+  /** Whether `findMissing` looks among the online items, so that the run needs no scan for those that left. */
+  findsOnlineItems?: boolean;
+}
+
+type SyncContext = Pick<SubmissionSyncContext, 'db' | 'agencyId' | 'knownAssetIds' | 'log' | 'clock'>;
+
+export interface StatusSyncResult extends SubmissionSyncResult {
+  saved: SubmissionSaveCounts;
+  gone: number;
+}
+
+/** Brings the stored submissions in line with the site's lists of items that are not online yet. */
+export async function syncStatusLists(
+  { db, agencyId, knownAssetIds, log, clock = systemClock }: SyncContext, source: StatusSource,
+): Promise<StatusSyncResult> {
+  const { siteName, openStatuses, findsOnlineItems = false } = source;
+  // One time for the whole sync: with a clock that is set back meanwhile, what was just seen would pass for missing.
+  const now = new Date(clock.now()).toISOString();
+  const unseen = { statuses: openStatuses, seenBefore: now };
+
+  const { submissions, isComplete, warnings } = await source.readLists();
+  const saved = saveSubmissions(db, agencyId, submissions, now);
+
+  let found: FoundItems = { submissions: [] };
+  let gone = 0;
+  if (isComplete) {
+    const missingIds = getSubmissionIds(db, agencyId, unseen).filter(id => !knownAssetIds.has(id));
+    if (missingIds.length > 0 && source.findMissing) found = await source.findMissing(missingIds);
+    inTransaction(db, () => {
+      addCounts(saved, saveSubmissions(db, agencyId, found.submissions, now));
+      // An item that is online in one of the two tables only would never be looked for again.
+      saveAssets(agencyId, found.assets ?? []);
+    });
+    if (found.isComplete ?? true) gone = markMissingSubmissions(db, agencyId, { ...unseen, goneStatus: GONE }, now);
+  }
+  log(`[${agencyId}] Status sync: ${saved.inserted} new, ${saved.statusChanged} changed, ${gone} gone.`);
+
+  const hasUnknown = submissions.some(({ status }) => status === UNKNOWN);
+  return {
+    saved,
+    gone,
+    warnings: hasUnknown
+      ? [...warnings, `${siteName}: some items have a state this app does not recognise. They are stored as unknown.`]
+      : warnings,
+    ...(findsOnlineItems && { resolvedAssets: found.assets ?? [] }),
+  };
+}
+
+function addCounts(counts: SubmissionSaveCounts, more: SubmissionSaveCounts): void {
+  for (const key of Object.keys(counts) as (keyof SubmissionSaveCounts)[]) counts[key] += more[key];
+}
