@@ -19,6 +19,8 @@ export interface PageOptions {
   /** Members that `api` lacks. */
   missing?: (keyof Api)[];
   storage?: Record<string, string>;
+  /** When the page is opened; from then on the test can let its time pass. */
+  openedAt?: Date;
 }
 
 export interface OpenedPage {
@@ -61,6 +63,7 @@ export async function openPage(options: PageOptions = {}): Promise<OpenedPage> {
     await page.goto(new URL('js/appearance.js', renderer).href);
     await page.evaluate(storage => { Object.assign(localStorage, storage); }, options.storage);
   }
+  if (options.openedAt) await page.clock.install({ time: options.openedAt });
   await page.addInitScript(installApi, options.missing ?? []);
   await page.goto(new URL(options.file ?? 'index.html', renderer).href);
   return {

@@ -1,3 +1,10 @@
+/** An element that is always there; a page that lacks it has a fault, and the message says which. */
+export function findElement<Kind extends Element = HTMLElement>(id: string): Kind {
+  const element = document.getElementById(id);
+  if (!element) throw new Error(`There is no element #${id}.`);
+  return element as Element as Kind;
+}
+
 /** An element with its properties and content. Texts stay texts, whatever they hold. */
 export function createElement<Tag extends keyof HTMLElementTagNameMap>(
   tag: Tag, properties: Partial<HTMLElementTagNameMap[Tag]> = {}, ...content: (Node | string)[]

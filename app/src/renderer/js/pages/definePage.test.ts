@@ -10,16 +10,17 @@ const { outputFiles } = await build({
 });
 
 /** The shell with a page whose reads the test answers; `seen` lists what the page did. */
-async function openTestPage() {
-  const { page } = await openShell();
-  await page.evaluate(`${outputFiles[0]!.text}; window.definePage = pageModule.definePage`);
-  await page.evaluate(() => {
+async function openTestPage(define: 'definePage' | 'definePart' = 'definePage') {
+  const { page } = await openShell({ openedAt: new Date(2026, 2, 4, 23, 58) });
+  await page.evaluate(`${outputFiles[0]!.text}; Object.assign(window, pageModule)`);
+  await page.evaluate(define => {
     const test = window as any;
     Object.assign(test, { seen: [], reads: [], media: 'all' });
-    test.testPage = test.definePage({
+    test.testPage = test[define]({
       name: 'goals',
+      area: 'page-goals',
       bind: () => test.seen.push('bind'),
-      readQuery: () => ({ media: test.media }),
+      readQuery: () => test.media && { media: test.media },
       load: ({ media }: any) => new Promise((resolve, reject) => {
         test.seen.push(`read ${media}`);
         test.reads.push({ resolve, reject });
@@ -27,45 +28,62 @@ async function openTestPage() {
       draw: (data: string) => test.seen.push(`draw ${data}`),
       showFailure: (error: Error) => test.seen.push(error.message),
     });
-  });
+  }, define);
   return {
-    show: () => page.evaluate(() => {
+    page,
+    show: (name = 'goals') => page.evaluate(name => {
       window.appRouter.showPage('dashboard');
-      window.appRouter.showPage('goals');
-    }),
-    answer: (data: string, media?: string) => page.evaluate(([answer, chosen]) => {
-      const test = window as any;
-      test.media = chosen ?? test.media;
-      test.reads.shift().resolve(answer);
-    }, [data, media]),
+      window.appRouter.showPage(name);
+    }, name),
+    answer: (data: string) => page.evaluate(answer => (window as any).reads.shift().resolve(answer), data),
     fail: () => page.evaluate(() => (window as any).reads.shift().reject(new Error('no answer'))),
+    choose: (media: string | null) => page.evaluate(media => { (window as any).media = media; }, media),
     refresh: () => page.evaluate(() => { void (window as any).testPage.refresh(); }),
     invalidate: () => page.evaluate(() => void window.dispatchEvent(new CustomEvent('app:data-invalidated'))),
-    changeLanguage: () => page.evaluate(() => { document.documentElement.lang = 'de'; }),
+    changeLanguage: () => page.evaluate(() => { document.documentElement.lang += '-x'; }),
     takeSeen: () => page.evaluate(() => (window as any).seen.splice(0)),
+    isBusy: () => page.locator('#page-goals[aria-busy="true"]').count().then(count => count > 0),
   };
 }
 
-test('a page reads data that is due and else draws what it holds', async () => {
+test('a page that is shown draws what it holds, and reads what is due', async () => {
   const page = await openTestPage();
   await page.show();
   await page.show();
+  assert.equal(await page.isBusy(), true);
   await page.answer('first');
   assert.deepEqual(await page.takeSeen(), ['bind', 'read all', 'draw first']);
+  assert.equal(await page.isBusy(), false);
   await page.show();
-  await page.changeLanguage();
-  assert.deepEqual(await page.takeSeen(), ['draw first', 'draw first']);
+  assert.deepEqual(await page.takeSeen(), ['draw first']);
   await page.invalidate();
   await page.show();
   await page.fail();
   await page.show();
-  assert.deepEqual(await page.takeSeen(), ['read all', 'no answer', 'read all']);
+  assert.deepEqual(await page.takeSeen(), ['draw first', 'read all', 'no answer', 'draw first', 'read all']);
+});
+
+test('only the shown page follows the language, and reads when a new day begins', async () => {
+  const page = await openTestPage();
+  await page.show();
+  await page.answer('today');
+  await page.changeLanguage();
+  assert.deepEqual(await page.takeSeen(), ['bind', 'read all', 'draw today', 'draw today']);
+  await page.page.clock.runFor('03:00');
+  await page.answer('tomorrow');
+  assert.deepEqual(await page.takeSeen(), ['read all', 'draw tomorrow']);
+
+  await page.show('sales');
+  await page.changeLanguage();
+  await page.page.clock.runFor('24:00:00');
+  assert.deepEqual(await page.takeSeen(), []);
 });
 
 test('an answer that a newer choice or an agency update has overtaken is read anew', async () => {
   const page = await openTestPage();
   await page.show();
-  await page.answer('all media', 'video');
+  await page.choose('video');
+  await page.answer('all media');
   await page.answer('videos');
   assert.deepEqual(await page.takeSeen(), ['bind', 'read all', 'read video', 'draw videos']);
 
@@ -76,17 +94,33 @@ test('an answer that a newer choice or an agency update has overtaken is read an
   await page.answer('old');
   await page.answer('new');
   await page.show();
-  assert.deepEqual(await page.takeSeen(), ['read video', 'draw old', 'read video', 'draw new', 'draw new']);
+  assert.deepEqual(await page.takeSeen(), [
+    'draw videos', 'read video', 'draw videos', 'draw old', 'read video', 'draw new', 'draw new',
+  ]);
 });
 
-test('reads asked for during a read become one more after it, whatever came of the first', async () => {
+test('a choice that is still incomplete reads nothing and leaves the last one its answer', async () => {
   const page = await openTestPage();
   await page.show();
+  await page.choose(null);
   await page.refresh();
+  await page.answer('all media');
   await page.refresh();
-  await page.fail();
-  await page.refresh();
-  await page.answer('old');
-  await page.answer('new');
-  assert.deepEqual(await page.takeSeen(), ['bind', 'read all', 'read all', 'draw old', 'read all', 'draw new']);
+  assert.deepEqual(await page.takeSeen(), ['bind', 'read all', 'draw all media']);
+  assert.equal(await page.isBusy(), false);
+});
+
+test('reads that a part is asked for during a read become one more after it, whatever came of the first', async () => {
+  const part = await openTestPage('definePart');
+  await part.show();
+  await part.refresh();
+  await part.refresh();
+  await part.refresh();
+  await part.fail();
+  await part.refresh();
+  await part.answer('old');
+  await part.answer('new');
+  assert.deepEqual(await part.takeSeen(), ['read all', 'read all', 'draw old', 'read all', 'draw new']);
+  await part.show();
+  assert.deepEqual(await part.takeSeen(), ['draw new']);
 });

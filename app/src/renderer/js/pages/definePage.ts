@@ -1,116 +1,89 @@
 import type { PageName } from '../shell/components.ts';
+import { type Reading, type ReadingDefinition, createReading } from './reading.ts';
 
-export interface PageDefinition<Data, Query> {
+interface FollowedPage {
   name: PageName;
-  /** What the data is timed under: a page that reads its parts separately has a definition for each, as `sales:assets`. */
-  dataKey?: string;
-  /** Called once, when the page's elements are there: connects the controls. */
-  bind?(page: Page<Data>): void;
-  /** What the controls ask for, as plain data, and nothing else that changes. */
-  readQuery?(): Query;
-  /** Sends its request before it waits for anything, or the start-up does not wait for the page. */
-  load(query: Query): Promise<Data>;
-  draw(data: Data): void;
-  showLoading?(loading: boolean): void;
-  /** What was drawn before stays on the page. */
-  showFailure?(error: unknown): void;
   /** What else changes the drawing: by default the interface language and the theme. */
   redrawOn?: ('lang' | 'color-theme')[];
 }
 
-export interface Page<Data> {
-  /** Reads again for the controls as they are now; asked for during a read, once more after it. */
-  refresh(): Promise<void>;
-  /** Draws the held data again without a read. */
-  redraw(): void;
-  getData(): Data | null;
+export interface PartDefinition<Data, Query> extends FollowedPage, ReadingDefinition<Data, Query> {}
+
+export interface PageDefinition<Data, Query> extends Omit<PartDefinition<Data, Query>, 'area'> {
+  /** By default the whole page: a page that reads its parts separately names each part's own element. */
+  area?: string;
+  /** What the data is timed under: a page that reads its parts separately has a definition for each, as `sales:assets`. */
+  dataKey?: string;
+  /** Whether a page that is shown reads again: by default when its data is old or an agency has brought new sales. */
+  isDue?(): boolean;
+  /** Called once, when the page's elements are there: connects the controls. */
+  bind?(page: Page<Data>): void;
 }
 
+export type Page<Data> = Omit<Reading<Data>, 'isRunning'>;
+
 /**
- * A page of the main window that shows data. When it is announced it reads data that is due, else it draws what it holds.
- * One read runs at a time; an answer that the controls have overtaken is dropped and read anew.
+ * A page of the main window that shows data. When it is shown it draws what it holds, and reads when that is due; it reads
+ * too when a new day begins while it is shown. During a read, elements of the class data-area in it are paled.
  *
  *     definePage({
  *       name: 'hot-sales',
- *       bind: page => findMediaFilter().addEventListener('change', page.refresh),
- *       readQuery: () => ({ media: findMediaFilter().value }),
+ *       bind: page => bindFilters(findElement('hot-filters'), page.refresh),
+ *       readQuery: () => ({ media: findElement<HTMLSelectElement>('hot-media').value }),
  *       load: query => window.api.getHotSalesOverview(query),
  *       draw: overview => drawMonths(layOutMonths(overview)),
  *       showFailure: () => showNotice(window.t('hotSales.loadError')),
  *     });
  */
 export function definePage<Data, Query = undefined>(definition: PageDefinition<Data, Query>): Page<Data> {
-  const { name, dataKey = name, load, draw, redrawOn = ['lang', 'color-theme'] } = definition;
-  const page: Page<Data> = { refresh, redraw, getData: () => held?.data ?? null };
-  let held: { data: Data } | null = null;
-  let bound = false;
-  let loading = false;
-  let announcedWhileLoading = false;
-  let askedWhileLoading = false;
+  const { name, dataKey = name, isDue = () => window.appPageLoadTimer.shouldRefresh(dataKey) } = definition;
+  let isBound = false;
+  let isShownAgain = false;
 
-  function start(): void {
-    if (!document.getElementById(`page-${name}`)?.firstElementChild) return;
-    if (!bound) {
-      bound = true;
-      definition.bind?.(page);
-    }
-    if (loading) announcedWhileLoading = true;
-    else if (window.appPageLoadTimer.shouldRefresh(dataKey)) void refresh();
-    else redraw();
-  }
-
-  function redraw(): void {
-    if (held) draw(held.data);
-  }
-
-  async function refresh(): Promise<void> {
-    if (loading) {
-      askedWhileLoading = true;
-      return;
-    }
-    loading = true;
-    try {
-      definition.showLoading?.(true);
-      while (await readOnce());
-    } finally {
-      // Whatever fails in the page's own functions, its next read must be possible.
-      loading = false;
-      definition.showLoading?.(false);
-    }
-  }
-
-  /** Answers whether another read must follow at once. */
-  async function readOnce(): Promise<boolean> {
-    const timer = window.appPageLoadTimer;
-    const query = definition.readQuery?.() as Query;
-    const sent = JSON.stringify(query);
-    const isOvertaken = () => JSON.stringify(definition.readQuery?.()) !== sent;
-    const token = timer.startDataLoad(dataKey);
-    announcedWhileLoading = askedWhileLoading = false;
-    try {
-      const data = await load(query);
-      if (isOvertaken()) return true;
-      timer.dataReceived(token);
-      held = { data };
-      draw(data);
-      timer.dataRendered(token);
-      // Shown after an agency's refresh, the page must not stay with an answer from before it.
-      return askedWhileLoading || (announcedWhileLoading && timer.shouldRefresh(dataKey));
-    } catch (error) {
-      timer.dataFailed(token, error);
-      console.error(`[${name}] Could not load:`, error);
-      if (askedWhileLoading || isOvertaken()) return true;
-      definition.showFailure?.(error);
-      return false;
-    }
-  }
-
-  window.addEventListener('app:ready', ({ detail }) => {
-    if (detail.activePage === name) start();
+  const reading = createReading({ ...definition, area: definition.area ?? `page-${name}` }, {
+    dataKey,
+    // Shown after an agency's refresh, the page must not stay with an answer from before it.
+    isOutdated: () => isShownAgain && isDue(),
   });
-  window.addEventListener('app:page-changed', ({ detail }) => {
-    if (detail.page === name) start();
+
+  followPage(definition, reading.redraw, () => {
+    if (!isBound) {
+      isBound = true;
+      definition.bind?.(reading);
+    }
+    reading.redraw();
+    isShownAgain = reading.isRunning();
+    if (!isShownAgain && isDue()) void reading.refresh();
   });
-  new MutationObserver(redraw).observe(document.documentElement, { attributes: true, attributeFilter: redrawOn });
-  return page;
+  window.addEventListener('app:day-changed', () => {
+    if (isShown(name)) void reading.refresh();
+  });
+  return reading;
+}
+
+/** A part of a page that reads for itself, when its page or its own controls ask for it. */
+export function definePart<Data, Query = undefined>(definition: PartDefinition<Data, Query>): Page<Data> {
+  const reading = createReading(definition);
+  followPage(definition, reading.redraw, reading.redraw);
+  return reading;
+}
+
+/** Calls `show` when the page is shown or is to read its first data ahead; out of sight, nothing is drawn anew. */
+function followPage({ name, redrawOn = ['lang', 'color-theme'] }: FollowedPage, redraw: () => void, show: () => void): void {
+  const showWhenLoaded = (announced: string) => {
+    if (announced === name && findPage(name)?.firstElementChild) show();
+  };
+  window.addEventListener('app:ready', ({ detail }) => showWhenLoaded(detail.activePage));
+  window.addEventListener('app:page-changed', ({ detail }) => showWhenLoaded(detail.page));
+  new MutationObserver(() => {
+    if (isShown(name)) redraw();
+  }).observe(document.documentElement, { attributes: true, attributeFilter: redrawOn });
+}
+
+function isShown(name: PageName): boolean {
+  return findPage(name)?.classList.contains('active') ?? false;
+}
+
+function findPage(name: PageName): HTMLElement | null {
+  return document.getElementById(`page-${name}`);
 }

@@ -8,6 +8,8 @@ export interface AppEvents {
   /** A page is shown, or is to read its first data ahead. */
   'app:page-changed': { page: string };
   'app:data-invalidated': { reason: 'scrape'; agencyId: AgencyId };
+  /** Midnight has passed on this computer. */
+  'app:day-changed': null;
   'app:agency-state-changed': {
     agencyId: AgencyId; phase: AgencyPhase; scraping: boolean; state: Partial<AgencyState>;
   };

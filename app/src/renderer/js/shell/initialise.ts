@@ -2,6 +2,7 @@ import { renderAgencyTable } from '../pages/agencies/agencyTable.ts';
 import { initializeAgencyDropdownVisibility } from './agencyFilters.ts';
 import { loadAllPages } from './components.ts';
 import { announce } from './events.ts';
+import { watchLocalDay } from './localDay.ts';
 import { STARTUP_DATA_PAGES, rendererStartedAt } from './pageLoadTimer.ts';
 import { bindLanguageSwitcher, bindUpdateCheck, initialiseSidebar, initialiseTheme } from './preferences.ts';
 import { activePage } from './router.ts';
@@ -38,6 +39,7 @@ function bindControls(): void {
   initialiseSidebar();
   bindLanguageSwitcher();
   initializeAgencyDropdownVisibility();
+  watchLocalDay();
 }
 
 function startPages(): void {

@@ -11,9 +11,11 @@ import { showMessage } from './toasts.ts';
 import { t } from './translations.ts';
 
 const appPageLoadTimer = createPageLoadTimer();
-window.addEventListener('app:data-invalidated', () => appPageLoadTimer.invalidateData());
+for (const event of ['app:data-invalidated', 'app:day-changed'] as const) {
+  window.addEventListener(event, () => appPageLoadTimer.invalidateData());
+}
 
-// Pages reach the running shell through these alone, and import plain functions; the types are in globals.d.ts.
+// Pages reach the shell through these alone and import nothing of it; the types are in globals.d.ts.
 Object.assign(window, {
   appRouter,
   appSettings,

@@ -1,8 +1,6 @@
 import type { AgencyId } from '../../../../shared/agencies.ts';
 import type { DashboardAgency } from '../../../../shared/dashboard.ts';
-import { createElement, createIcon, scrollToElement, setDisabled } from '../../elements.ts';
-import { agencyDatabase } from '../../shell/agencyDatabase.ts';
-import { getElement } from '../../shell/components.ts';
+import { createElement, createIcon, findElement, scrollToElement, setDisabled } from '../../elements.ts';
 import { findAgencyRow } from '../agencies/agencyRows.ts';
 import { agencyCurrency, dateTime, relativeCompact } from './formatting.ts';
 import { dashboardState, getDashboardOnlineAgencies } from './state.ts';
@@ -10,18 +8,18 @@ import { dashboardState, getDashboardOnlineAgencies } from './state.ts';
 const HIGHLIGHT_MS = 2600;
 
 export function bindAgencies(): void {
-  getElement('dashboard-update-all')!.addEventListener('click', () => {
+  findElement('dashboard-update-all').addEventListener('click', () => {
     window.agencyRefresh.updateAll('manual').catch(error => console.error('[dashboard] Update of all agencies failed:', error));
   });
 }
 
 export function renderAgencies(): void {
   const online = getDashboardOnlineAgencies();
-  getElement('dashboard-agency-area')!.hidden = online.length === 0;
-  getElement('dashboard-agencies')!.replaceChildren(...online.map(createAgencyCard));
+  findElement('dashboard-agency-area').hidden = online.length === 0;
+  findElement('dashboard-agencies').replaceChildren(...online.map(createAgencyCard));
 
   const batchRuns = window.appActions.isAgencyBatchUpdating();
-  const button = getElement<HTMLButtonElement>('dashboard-update-all')!;
+  const button = findElement<HTMLButtonElement>('dashboard-update-all');
   const icon = createIcon('refresh');
   icon.classList.toggle('is-turning', batchRuns);
   setDisabled(button, batchRuns || online.length === 0 || online.some(({ id }) => window.appActions.isAgencyScraping(id)));
@@ -29,7 +27,7 @@ export function renderAgencies(): void {
 }
 
 function createAgencyCard(agency: DashboardAgency): HTMLElement {
-  const lastUpdate = agencyDatabase.lastUpdateOf(agency);
+  const lastUpdate = window.agencyDatabase.lastUpdateOf(agency);
   const onlineLabel = window.t('dashboard.agencies.online');
   const updatedLabel = lastUpdate
     ? `${window.t('dashboard.agencies.lastUpdate')}: ${dateTime(lastUpdate)}`
@@ -50,7 +48,7 @@ function createUpdateButton(agency: DashboardAgency): HTMLButtonElement {
     button.firstElementChild!.classList.add('is-turning');
     return button;
   }
-  if (!agencyDatabase.hasDatabase(agency)) {
+  if (!window.agencyDatabase.hasDatabase(agency)) {
     const button = createIconButton('database', `${name}: ${window.t('dashboard.agencies.buildDatabase')}`);
     button.classList.add('dashboard-agency-build');
     button.addEventListener('click', () => openAgencyBuild(id));

@@ -1,7 +1,7 @@
 import type { DashboardGoalCard } from '../../../../shared/goals.ts';
-import { createElement, createSvgElement } from '../../elements.ts';
+import { createElement, createSvgElement, findElement } from '../../elements.ts';
 import { formatMoney } from '../../formats.ts';
-import { getElement } from '../../shell/components.ts';
+import { definePart } from '../definePage.ts';
 import { getLocale } from './formatting.ts';
 
 interface Line {
@@ -16,25 +16,19 @@ interface GoalTexts {
   details: Line[];
 }
 
-let loading = false;
-
-export async function refreshDashboardGoals(): Promise<void> {
-  if (loading) return;
-  loading = true;
-  try {
-    renderGoal((await window.api.getDashboardGoals())[0]);
-  } catch (error) {
-    console.warn('[dashboard] Could not load selected goals:', error);
-  } finally {
-    loading = false;
-  }
-}
+export const goalCard = definePart({
+  name: 'dashboard',
+  area: 'dashboard-goal',
+  load: () => window.api.getDashboardGoals(),
+  draw: ([goal]) => renderGoal(goal),
+  redrawOn: ['lang'],
+});
 
 function renderGoal(goal: DashboardGoalCard | undefined): void {
-  const heading = getElement('dashboard-goal-title')!;
+  const heading = findElement('dashboard-goal-title');
   heading.textContent = heading.title = [window.t('goals.dashboardTitle'), goal?.name.trim()].filter(Boolean).join(' - ');
-  getElement('dashboard-goal')!.hidden = !goal;
-  getElement('dashboard-goal-content')!.replaceChildren(...(goal ? createGoal(goal) : []));
+  findElement('dashboard-goal').hidden = !goal;
+  findElement('dashboard-goal-content').replaceChildren(...(goal ? createGoal(goal) : []));
 }
 
 function createGoal(goal: DashboardGoalCard): HTMLElement[] {

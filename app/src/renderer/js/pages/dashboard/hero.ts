@@ -1,5 +1,4 @@
-import { agencyDatabase } from '../../shell/agencyDatabase.ts';
-import { getElement } from '../../shell/components.ts';
+import { findElement } from '../../elements.ts';
 import { getLocale } from './formatting.ts';
 import { getDashboardOnlineAgencies } from './state.ts';
 
@@ -64,7 +63,7 @@ function fitHeroSlogan(): void {
 
 function renderDate(): void {
   const now = new Date();
-  const date = getElement<HTMLTimeElement>('dashboard-date')!;
+  const date = findElement<HTMLTimeElement>('dashboard-date');
   date.dateTime = now.toISOString();
   date.textContent = now.toLocaleDateString(getLocale().replace(/^en$/, 'en-GB'), {
     weekday: 'short', day: 'numeric', month: 'short', year: 'numeric',
@@ -74,13 +73,13 @@ function renderDate(): void {
 function renderConnected(): void {
   const count = getDashboardOnlineAgencies().length;
   const label = window.t(`dashboard.hero.${count === 1 ? 'agencyConnected' : 'agenciesConnected'}`);
-  getElement('dashboard-connected')!.textContent = `${count} ${label}`;
+  findElement('dashboard-connected').textContent = `${count} ${label}`;
 }
 
 function renderLastUpdate(): void {
-  const times = getDashboardOnlineAgencies().map(agency => Date.parse(agencyDatabase.lastUpdateOf(agency) ?? ''));
+  const times = getDashboardOnlineAgencies().map(agency => Date.parse(window.agencyDatabase.lastUpdateOf(agency) ?? ''));
   const latest = Math.max(...times.filter(time => !Number.isNaN(time)));
-  const element = getElement<HTMLTimeElement>('dashboard-last-updated')!;
+  const element = findElement<HTMLTimeElement>('dashboard-last-updated');
   if (Number.isFinite(latest)) {
     element.dateTime = new Date(latest).toISOString();
     element.textContent = describeUpdate(new Date(latest));
@@ -98,5 +97,5 @@ function describeUpdate(time: Date): string {
 }
 
 function findSlogan(): HTMLElement {
-  return getElement('dashboard-slogan')!;
+  return findElement('dashboard-slogan');
 }

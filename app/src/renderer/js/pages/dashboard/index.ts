@@ -1,6 +1,6 @@
 import { definePage } from '../definePage.ts';
 import { bindAgencies, renderAgencies } from './agencyCards.ts';
-import { refreshDashboardGoals } from './goalCard.ts';
+import { goalCard } from './goalCard.ts';
 import { renderHero, startHeroSloganRotation } from './hero.ts';
 import { bindKpis, renderKpis } from './kpis.ts';
 import { renderSales } from './latestSales.ts';
@@ -16,14 +16,16 @@ const page = definePage({
     bindAgencies();
     window.addEventListener('app:agency-state-changed', handleAgencyStateChanged);
     window.addEventListener('app:agency-batch-state-changed', renderAgencies);
-    window.addEventListener('app:goals-dashboard-changed', refreshDashboardGoals);
+    window.addEventListener('app:goals-dashboard-changed', goalCard.refresh);
   },
-  load: () => window.api.getDashboardData(),
+  load() {
+    void goalCard.refresh();
+    return window.api.getDashboardData();
+  },
   draw(data) {
     dashboardState.data = data;
     renderHero();
     renderKpis();
-    void refreshDashboardGoals();
     resetTrend();
     renderSales();
     renderAgencies();

@@ -1,6 +1,5 @@
 import type { DashboardSale } from '../../../../shared/dashboard.ts';
-import { createElement, createIcon } from '../../elements.ts';
-import { getElement } from '../../shell/components.ts';
+import { createElement, createIcon, findElement } from '../../elements.ts';
 import { currency, dateTime } from './formatting.ts';
 import { dashboardState } from './state.ts';
 
@@ -9,8 +8,8 @@ const VIDEO_TYPES = ['video', 'footage', 'film', 'clip'];
 
 export function renderSales(): void {
   const sales = dashboardState.data?.latestSales.slice(0, SHOWN_SALES) ?? [];
-  getElement('dashboard-no-sales')!.hidden = sales.length > 0;
-  getElement('dashboard-sales')!.replaceChildren(...sales.map(createSaleItem));
+  findElement('dashboard-no-sales').hidden = sales.length > 0;
+  findElement('dashboard-sales').replaceChildren(...sales.map(createSaleItem));
 }
 
 function createSaleItem(sale: DashboardSale): HTMLElement {

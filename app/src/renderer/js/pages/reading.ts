@@ -1,0 +1,98 @@
+import { findElement } from '../elements.ts';
+
+export interface ReadingDefinition<Data, Query> {
+  /** The id of what the answer fills: it is marked as busy while a read runs. */
+  area: string;
+  /** What the controls ask for, as plain data, and nothing else that changes; null while that can't be read yet. */
+  readQuery?(): Query | null;
+  /** Sends its request before it waits for anything, or the start-up does not wait for the page. */
+  load(query: Query): Promise<Data>;
+  draw(data: Data): void;
+  /** What the page shows of a read beside its paled area: a disabled button, a text. */
+  showLoading?(loading: boolean): void;
+  /** What was drawn before stays on the page. */
+  showFailure?(error: unknown): void;
+}
+
+export interface Reading<Data> {
+  /** Reads again for the controls as they are now; asked for during a read, once more after it. Ends with the last one. */
+  refresh(): Promise<void>;
+  /** Draws the held data again without a read. */
+  redraw(): void;
+  getData(): Data | null;
+  isRunning(): boolean;
+}
+
+export interface ReadingOptions {
+  /** What the page-data timer keeps the reads under. */
+  dataKey?: string;
+  /** Whether an answer is old already when it arrives. */
+  isOutdated?(): boolean;
+}
+
+/** One read at a time. An answer that the controls have overtaken is dropped and read anew. */
+export function createReading<Data, Query>(
+  definition: ReadingDefinition<Data, Query>, { dataKey, isOutdated = () => false }: ReadingOptions = {},
+): Reading<Data> {
+  let held: { data: Data } | null = null;
+  let isRunning = false;
+  let isAskedAgain = false;
+  let run = Promise.resolve();
+
+  function refresh(): Promise<void> {
+    if (isRunning) isAskedAgain = true;
+    else if (definition.readQuery?.() !== null) run = readAll();
+    return run;
+  }
+
+  async function readAll(): Promise<void> {
+    const area = findElement(definition.area);
+    isRunning = true;
+    try {
+      area.ariaBusy = 'true';
+      definition.showLoading?.(true);
+      while (await readOnce());
+    } finally {
+      // Whatever fails in the page's own functions, its next read must be possible.
+      isRunning = false;
+      area.ariaBusy = null;
+      definition.showLoading?.(false);
+    }
+  }
+
+  /** Answers whether another read must follow at once. */
+  async function readOnce(): Promise<boolean> {
+    const query = definition.readQuery?.() as Query;
+    if (query === null) return false;
+    const sent = JSON.stringify(query);
+    const isOvertaken = () => {
+      const current = definition.readQuery?.();
+      return current !== null && JSON.stringify(current) !== sent;
+    };
+    const timer = window.appPageLoadTimer;
+    const token = dataKey === undefined ? null : timer.startDataLoad(dataKey);
+    isAskedAgain = false;
+    try {
+      const data = await definition.load(query);
+      if (isOvertaken()) return true;
+      timer.dataReceived(token);
+      held = { data };
+      definition.draw(data);
+      timer.dataRendered(token);
+      return isAskedAgain || isOutdated();
+    } catch (error) {
+      timer.dataFailed(token, error);
+      console.error(`[${dataKey ?? definition.area}] Could not load:`, error);
+      if (isAskedAgain || isOvertaken()) return true;
+      definition.showFailure?.(error);
+      return false;
+    }
+  }
+
+  return {
+    refresh,
+    redraw: () => { if (held) definition.draw(held.data); },
+    getData: () => held?.data ?? null,
+    isRunning: () => isRunning,
+  };
+}
