@@ -34,7 +34,7 @@ async function buildInto(folder, packaged) {
   await Promise.all([
     bundle({
       ...shared,
-      entryPoints: [join(app, 'main.ts')],
+      entryPoints: { main: join(app, 'main.ts'), readingThread: join(app, 'src', 'main', 'reading', 'thread.ts') },
       outdir: folder,
       platform: 'node',
       format: 'esm',

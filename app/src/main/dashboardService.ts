@@ -2,13 +2,13 @@ import type { AgencyConfig, AgencyId, AgencyState, AgencyTable } from '../shared
 import { type AgencyValues, type DashboardAgency, type DashboardData, isAgencyOnline } from '../shared/dashboard.ts';
 import { productName } from './appInfo.ts';
 import { createNoValues } from './dashboard/totals.ts';
-import type { DashboardRepository } from './dashboardRepository.ts';
+import type { DashboardFigures } from './dashboardRepository.ts';
 
 /** As the state file holds it: older versions wrote other fields. */
 type RuntimeRecord = Partial<AgencyState> & { lastSyncAt?: string | null };
 
 interface DashboardSources {
-  repository: DashboardRepository;
+  repository: { getFigures(): DashboardFigures | Promise<DashboardFigures> };
   getAgencies(): AgencyTable;
   getRuntimeState(): Partial<Record<AgencyId, RuntimeRecord>>;
 }
@@ -16,14 +16,9 @@ interface DashboardSources {
 export function createDashboardService({ repository, getAgencies, getRuntimeState }: DashboardSources) {
   if (!repository) throw new Error('Dashboard repository is required.');
 
-  /** The reads follow each other without a wait, so that all of them see the same sales. */
   async function getDashboardData(): Promise<DashboardData> {
-    const { currency, ...totals } = repository.getTotals();
-    const earningsTrend = repository.getEarningsTrend();
-    const latestSales = repository.getLatestSales(5);
-    const portfolioPulse = repository.getPortfolioPulse();
-    const agencyValues = repository.getAgencyValues();
-
+    const { totals: { currency, ...totals }, agencyValues, earningsTrend, latestSales, portfolioPulse } =
+      await repository.getFigures();
     const runtimeState = getRuntimeState();
     const agencies = Object.values(getAgencies()).map(agency =>
       describeAgency(agency, runtimeState[agency.id], agencyValues.get(agency.id)));

@@ -7,6 +7,8 @@ const applicationFolder = dirname(fileURLToPath(import.meta.url));
 export const bridgeFile = join(applicationFolder, 'bridge.js');
 export const updateBridgeFile = join(applicationFolder, 'updateBridge.js');
 
+export const readingThreadFile = join(applicationFolder, 'readingThread.js');
+
 export const pagesFolder = join(applicationFolder, 'renderer');
 export const shellPage = join(pagesFolder, 'index.html');
 export const startupPage = join(pagesFolder, 'startup.html');

@@ -20,8 +20,7 @@ function createServices(failing = ''): Services {
   return new Proxy({}, { get: (_, service) => createService(String(service)) }) as Services;
 }
 
-const readModels = ['hotSales', 'soldItems', 'portfolio', 'uploadStats', 'portfolioHealth', 'salesStats'];
-const cleared = readModels.map(name => [`${name}.invalidate`]);
+const cleared = ['readingThread.forgetAnswers'];
 const widgetTold = ['desktopWidget.notifyDataChanged'];
 const success = { success: true, agencyId: 'adobe', notificationBaselineOnly: false } as ScrapeResult;
 const problem = { name: 'Error', message: '', stage: 'status-sync' };
@@ -31,9 +30,9 @@ const failure = { success: false, message: 'Adobe Stock sales: changed' } as Scr
 const evaluated = ['notifications.evaluateAfterScrape', 'adobe', { baselineOnly: false }];
 
 for (const [outcome, result, expected] of [
-  ['complete', success, [...cleared, widgetTold, evaluated]],
+  ['complete', success, [cleared, widgetTold, evaluated]],
   ['partial', partial, [
-    ['supportDiagnostics.recordAgencyRefreshFailure', 'adobe', partial], ...cleared, widgetTold, evaluated,
+    ['supportDiagnostics.recordAgencyRefreshFailure', 'adobe', partial], cleared, widgetTold, evaluated,
     ['notifications.reportAgencyProblem', 'adobe', 'status-sync'],
   ]],
   ['failed', failure, [['supportDiagnostics.recordAgencyRefreshFailure', 'adobe', failure], widgetTold]],

@@ -7,7 +7,7 @@ import type { Services } from './services.ts';
 export async function refreshAgency(
   agencyId: AgencyId, services: Services, scrape = scrapeAgency,
 ): Promise<ScrapeResult> {
-  const { supportDiagnostics, desktopWidget } = services;
+  const { supportDiagnostics, readingThread, desktopWidget } = services;
   let result: ScrapeResult;
   try {
     result = await scrape(agencyId);
@@ -19,18 +19,11 @@ export async function refreshAgency(
   }
 
   if (!result.success || result.partial) supportDiagnostics.recordAgencyRefreshFailure(agencyId, result);
-  if (result.success) clearDerivedData(services);
+  // It also changed rows that were stored before, which the read models would not notice by themselves.
+  if (result.success) readingThread.forgetAnswers();
   desktopWidget.notifyDataChanged();
   if (result.success) await notify(result, services);
   return result;
-}
-
-/** A refresh also changes rows that are already stored, which the read models would not notice by themselves. */
-function clearDerivedData(services: Services): void {
-  const { hotSales, soldItems, portfolio, uploadStats, portfolioHealth, salesStats } = services;
-  for (const readModel of [hotSales, soldItems, portfolio, uploadStats, portfolioHealth, salesStats]) {
-    readModel.invalidate();
-  }
 }
 
 /** The data is saved: a notification that fails is no reason to report the refresh as failed. */

@@ -6,10 +6,10 @@ import type { WidgetTexts } from '../shared/application.ts';
 import type { DashboardGoalCard } from '../shared/goals.ts';
 import { getAgencies } from './agencies.ts';
 import { getRuntimeState } from './agencyState.ts';
-import { createDashboardRepository } from './dashboardRepository.ts';
 import { createDashboardService } from './dashboardService.ts';
 import { createDesktopWidget } from './desktopWidget.ts';
 import { push } from './ipc/channel.ts';
+import { createReadingThread } from './reading/client.ts';
 import { createSupportDiagnostics } from './support/diagnostics.ts';
 import { createThumbnailCache } from './thumbnailCache/index.ts';
 import { getLanguage, t } from './translations.ts';
@@ -33,7 +33,9 @@ export function createServices(db: Database) {
     startRankTrackingScheduler(): void {},
     setTrackerRunCompleteHandler(_handler: (trackerId: string) => Promise<unknown>): void {},
   };
-  const dashboard = createDashboardService({ repository: createDashboardRepository(db), getAgencies, getRuntimeState });
+  const readingThread = createReadingThread(db.name);
+  const { reading } = readingThread;
+  const dashboard = createDashboardService({ repository: reading.dashboard, getAgencies, getRuntimeState });
   const desktopWidget = createDesktopWidget({
     createWindow: createWidgetWindow,
     getWorkArea: async () => (await getPrimaryDisplay()).workArea,
@@ -42,14 +44,6 @@ export function createServices(db: Database) {
     onShown: keepMainWindowInFront,
     onVisibilityChanged: settings => push(getMainWindow(), 'desktop-widget:visibility-changed', settings),
   });
-  const sales = {};
-  const soldItems = { invalidate(): void {} };
-  const portfolio = { invalidate(): void {} };
-  const uploadStats = { invalidate(): void {} };
-  const portfolioHealth = { invalidate(): void {} };
-  const salesStats = { invalidate(): void {} };
-  const keywordAnalysis = {};
-  const hotSales = { invalidate(): void {} };
   const collections = {};
   const goals = { dashboardGoals: (): DashboardGoalCard[] => [] };
   const notifications = {
@@ -60,8 +54,8 @@ export function createServices(db: Database) {
   rankTracking.setTrackerRunCompleteHandler(trackerId => notifications.evaluateAfterRankTrackingRun(trackerId));
 
   return {
-    db, supportDiagnostics, thumbnailCache, rankTracking, dashboard, desktopWidget, sales, soldItems, portfolio,
-    uploadStats, portfolioHealth, salesStats, keywordAnalysis, hotSales, collections, goals, notifications,
+    db, supportDiagnostics, thumbnailCache, rankTracking, reading, readingThread, dashboard, desktopWidget, collections,
+    goals, notifications,
   };
 }
 

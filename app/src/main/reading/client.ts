@@ -1,0 +1,86 @@
+import { Worker } from 'node:worker_threads';
+
+import { readingThreadFile } from '../paths.ts';
+import { ENDING, type ForgetOrder, type Problem, type Question, READING, type Reply, type ThreadData } from './messages.ts';
+import type { Reading } from './models.ts';
+
+interface Call {
+  question: Question;
+  resolve(answer: unknown): void;
+  reject(error: Error): void;
+}
+
+const LONGEST_END_MS = 1000;
+
+/**
+ * Has the database read by a thread, so that a long read never keeps this process from its other work. The thread starts
+ * with the first question, and again with the next one should it ever end by itself.
+ */
+export function createReadingThread(database: string, script: string | URL = readingThreadFile) {
+  const calls = new Map<number, Call>();
+  let thread: Worker | null = null;
+  let lastId = 0;
+
+  const reading = new Proxy({}, {
+    get: (_, model: string) => new Proxy({}, {
+      get: (_, method: string) => (...args: unknown[]) => ask({ id: lastId += 1, model, method, args }),
+    }),
+  }) as Reading;
+
+  async function ask(question: Question): Promise<unknown> {
+    thread ??= start();
+    thread.postMessage(question);
+    // An idle thread does not keep the process alive, a call does.
+    thread.ref();
+    return new Promise((resolve, reject) => calls.set(question.id, { question, resolve, reject }));
+  }
+
+  function start(): Worker {
+    const marks = new Int32Array(new SharedArrayBuffer(2 * Int32Array.BYTES_PER_ELEMENT));
+    const leave = (): void => endReading(marks);
+    const started = new Worker(script, { workerData: { database, marks } satisfies ThreadData });
+    let failure: unknown;
+    started.on('message', (reply: Reply) => {
+      const call = calls.get(reply.id)!;
+      calls.delete(reply.id);
+      if (calls.size === 0) started.unref();
+      if ('problem' in reply) call.reject(createError(reply.problem));
+      else call.resolve(reply.answer);
+    });
+    started.on('error', error => { failure = error; });
+    started.on('exit', () => {
+      process.off('exit', leave);
+      thread = null;
+      for (const { question: { model, method }, reject } of calls.values()) {
+        reject(new Error(`The reading thread ended before it answered ${model}.${method}.`, { cause: failure }));
+      }
+      calls.clear();
+    });
+    process.on('exit', leave);
+    return started;
+  }
+
+  return {
+    reading,
+    /** After a change of stored rows: whatever is asked from now on is answered with the new ones. */
+    forgetAnswers(): void {
+      thread?.postMessage('forget' satisfies ForgetOrder);
+    },
+    async end(): Promise<void> {
+      await thread?.terminate();
+    },
+  };
+}
+
+/**
+ * A process that ends waits for its threads, and nothing can interrupt a statement that SQLite is working on. The next
+ * start would not wait for that.
+ */
+function endReading(marks: Int32Array): void {
+  Atomics.store(marks, ENDING, 1);
+  if (Atomics.wait(marks, READING, 1, LONGEST_END_MS) === 'timed-out') process.kill(process.pid, 'SIGKILL');
+}
+
+function createError({ name, message, code }: Problem): Error {
+  return Object.assign(new Error(message), { name }, code === undefined ? {} : { code });
+}

@@ -1,0 +1,29 @@
+/** What the thread is given when it starts. */
+export interface ThreadData {
+  database: string;
+  /** Shared with the main process, which can't ask the thread anything when it ends. */
+  marks: Int32Array;
+}
+
+export interface Question {
+  id: number;
+  model: string;
+  method: string;
+  args: unknown[];
+}
+
+/** The models forget what they keep. It has no answer: whatever is asked after it sees the new data. */
+export type ForgetOrder = 'forget';
+
+export type Reply = { id: number; answer: unknown } | { id: number; problem: Problem };
+
+/** An error as it can be sent. */
+export interface Problem {
+  name: string;
+  message: string;
+  code?: string;
+}
+
+/** Places in `marks`: 1 while the thread reads, and 1 when it may not begin another read. */
+export const READING = 0;
+export const ENDING = 1;
