@@ -1,3 +1,4 @@
+import { installControls } from '../controls/install.ts';
 import { renderAgencyTable } from '../pages/agencies/agencyTable.ts';
 import { initializeAgencyDropdownVisibility } from './agencyFilters.ts';
 import { loadAllPages } from './components.ts';
@@ -38,6 +39,7 @@ function bindControls(): void {
   initialiseTheme();
   initialiseSidebar();
   bindLanguageSwitcher();
+  installControls();
   initializeAgencyDropdownVisibility();
   watchLocalDay();
 }

@@ -37,6 +37,10 @@ export function translateInterface(): void {
   forEachMarked('data-i18n-placeholder', (element, text) => element.setAttribute('placeholder', text));
   forEachMarked('data-i18n-title', showTitle);
   forEachMarked('data-i18n-aria-label', (element, text) => element.setAttribute('aria-label', text));
+  forEachMarked('data-i18n-tip', (element, text) => {
+    element.setAttribute('data-tip', text);
+    element.setAttribute('aria-label', text);
+  });
   const selector = getElement<HTMLSelectElement>('language-select');
   if (selector) selector.value = appState.currentLanguage;
 }

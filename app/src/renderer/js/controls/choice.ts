@@ -1,0 +1,47 @@
+import { moveFocus } from './rovingKeys.ts';
+
+/**
+ * A row of buttons with values of which one is chosen: segments, tabs, measures. The Tab key reaches the chosen one, the
+ * arrow keys choose its neighbours.
+ */
+export function bindChoice<Value extends string>(row: HTMLElement, onChoose: (value: Value) => void): void {
+  row.addEventListener('click', ({ target }) => {
+    const button = (target as Element).closest<HTMLButtonElement>('button[value]');
+    if (!button || isChosen(button)) return;
+    setChoice(row, button.value);
+    onChoose(button.value as Value);
+  });
+  row.addEventListener('keydown', event => {
+    if ((event.target as Element).matches('button[value]')) moveFocus(event, findButtons(row))?.click();
+  });
+  setChoice(row, getChoice(row));
+}
+
+export function getChoice<Value extends string>(row: HTMLElement): Value {
+  return findButtons(row).find(isChosen)?.value as Value;
+}
+
+/** Shows a value as chosen and tells nobody. A page that draws the buttons anew calls it after that. */
+export function setChoice(row: HTMLElement, value: string): void {
+  const buttons = findButtons(row);
+  for (const button of buttons) {
+    const chosen = button.value === value;
+    button.classList.toggle('active', chosen);
+    button.setAttribute(getStateName(button), String(chosen));
+    button.tabIndex = chosen ? 0 : -1;
+  }
+  // Without a choice the keyboard still needs a way in.
+  if (buttons[0] && !buttons.some(isChosen)) buttons[0].tabIndex = 0;
+}
+
+function findButtons(row: HTMLElement): HTMLButtonElement[] {
+  return [...row.querySelectorAll<HTMLButtonElement>('button[value]')];
+}
+
+function isChosen(button: HTMLButtonElement): boolean {
+  return button.classList.contains('active') || button.getAttribute(getStateName(button)) === 'true';
+}
+
+function getStateName(button: HTMLButtonElement): string {
+  return button.getAttribute('role') === 'tab' ? 'aria-selected' : 'aria-pressed';
+}

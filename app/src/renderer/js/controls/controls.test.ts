@@ -1,0 +1,224 @@
+import assert from 'node:assert/strict';
+import { fileURLToPath } from 'node:url';
+import { test } from 'node:test';
+import { build } from 'esbuild';
+import { agencyState, openShell } from '../../../../../tests/support/page.ts';
+import { getAgencies } from '../../../main/agencies.ts';
+import { readLocaleFile } from '../../../main/translations.ts';
+
+const modules = ['agencyLists', 'choice', 'dialogs', 'filters', 'pager', 'picture', 'searchField', 'table'];
+const { outputFiles } = await build({
+  stdin: {
+    contents: modules.map(name => `export * from './${name}.ts';`).join('\n'),
+    resolveDir: fileURLToPath(new URL('.', import.meta.url)),
+  },
+  bundle: true, write: false, format: 'iife', globalName: 'controls',
+});
+
+/** The shell with a page of these controls. What the script binds can call `note`; `takeSeen` answers what was noted. */
+async function openControls(markup: string, script: string) {
+  const { page } = await openShell({
+    answers: {
+      loadPage: () => markup,
+      getAppState: () => ({
+        productName: '', language: 'en', translations: readLocaleFile('en'), agencies: getAgencies(),
+        runtimeState: { adobe: agencyState(), getty: agencyState() },
+      }),
+    },
+  });
+  await page.evaluate(`${outputFiles[0]!.text}
+    document.querySelectorAll('.page:not(.active)').forEach(section => section.replaceChildren());
+    window.seen = [];
+    const note = (...values) => seen.push(values.map(String).join(' '));
+    const $ = id => document.getElementById(id);
+    ${script}`);
+  return { page, takeSeen: () => page.evaluate(() => (window as any).seen.splice(0)) };
+}
+
+test('a row of buttons is one stop for the keyboard, and its arrow keys choose', async () => {
+  const { page, takeSeen } = await openControls(`
+    <div class="tabs" id="tabs" role="tablist">
+      <button role="tab" value="a" class="active">A</button><button role="tab" value="b" disabled>B</button>
+      <button role="tab" value="c">C</button><button role="tab" value="d" hidden>D</button>
+    </div><button>next</button>`, `controls.bindChoice($('tabs'), value => note(value, controls.getChoice($('tabs'))));`);
+  await page.getByRole('tab', { name: 'A' }).focus();
+  for (const key of ['ArrowRight', 'ArrowRight', 'End', 'Home', 'Enter']) await page.keyboard.press(key);
+  assert.deepEqual(await takeSeen(), ['c c', 'a a', 'c c', 'a a']);
+  await page.keyboard.press('Tab');
+  assert.equal(await page.evaluate(() => document.activeElement!.textContent), 'next');
+  await page.getByRole('tab', { name: 'C' }).click();
+  assert.deepEqual(await page.getByRole('tab', { selected: true }).allInnerTexts(), ['C']);
+});
+
+test('a menu is walked through by keyboard, and Escape closes it without its dialog', async () => {
+  const { page, takeSeen } = await openControls(`
+    <dialog class="dialog" id="dialog"><p class="dialog-body">text</p><div class="menu-anchor">
+      <button type="button">Export</button>
+      <div class="menu" hidden><button type="button">CSV</button><button type="button">PDF</button></div>
+    </div></dialog>`, `
+    document.querySelector('.menu').addEventListener('click', event => note(event.target.textContent));
+    $('dialog').showModal();`);
+  const opener = page.getByRole('button', { name: 'Export' });
+  const readState = async () => [await opener.getAttribute('aria-expanded'), await page.locator('.menu').isVisible()];
+  assert.deepEqual(await readState(), ['false', false]);
+  await opener.click();
+  assert.deepEqual(await readState(), ['true', true]);
+  await page.getByText('text').click();
+  assert.deepEqual(await readState(), ['false', false]);
+
+  await opener.focus();
+  for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
+  assert.deepEqual([await takeSeen(), await readState()], [['PDF'], ['false', false]]);
+  for (const key of ['Enter', 'Escape']) await page.keyboard.press(key);
+  assert.deepEqual(await readState(), ['false', false]);
+  assert.ok(await opener.evaluate(button => button === document.activeElement), 'the keyboard is back on the button');
+  await page.keyboard.press('Escape');
+  await page.locator('#dialog').waitFor({ state: 'hidden' });
+});
+
+test('a dialog closes by a press beside it, not by a text marked up to there', async () => {
+  const { page } = await openControls(`<dialog class="dialog" id="dialog"><input autofocus><button data-close>Cancel</button></dialog>`, '');
+  const dialog = page.locator('#dialog');
+  const open = () => dialog.evaluate((element: HTMLDialogElement) => element.showModal());
+  await open();
+  assert.ok(await dialog.getByRole('textbox').evaluate(field => field === document.activeElement));
+  await dialog.getByRole('textbox').hover();
+  await page.mouse.down();
+  await page.mouse.move(5, 5);
+  await page.mouse.up();
+  assert.ok(await dialog.isVisible());
+  await page.mouse.click(5, 5);
+  assert.ok(await dialog.isHidden());
+  await open();
+  await dialog.getByRole('button', { name: 'Cancel' }).click();
+  assert.ok(await dialog.isHidden());
+});
+
+test('a question is answered by its button alone', async () => {
+  const { page, takeSeen } = await openControls('', `
+    window.ask = () => void controls.askToConfirm('Delete it?', 'Delete').then(answer => note(answer));`);
+  for (const [answer, act] of [
+    [true, () => page.getByRole('button', { name: 'Delete' }).click()],
+    [false, () => page.keyboard.press('Enter')],
+    [false, () => page.keyboard.press('Escape')],
+  ] as const) {
+    await page.evaluate(() => (window as any).ask());
+    await act();
+    await page.locator('[role="alertdialog"]').waitFor({ state: 'detached' });
+    assert.deepEqual(await takeSeen(), [String(answer)]);
+  }
+});
+
+test('filters tell of complete choices, not of a year that is being typed', async () => {
+  const { page, takeSeen } = await openControls(`
+    <div class="filters" id="bar"><div class="filter-group">
+      <label class="filter">Period<select id="period"><option value="all">All time</option><option value="custom">Custom</option></select></label>
+      <span class="filter" id="days"><span class="filter-dates"><input type="date" id="from"></span></span>
+      <label class="filter">Agency<select id="agency" data-agencies><option value="all">All agencies</option></select></label>
+    </div><input type="search" id="search"></div>`,
+  `controls.bindFilters($('bar'), () => note($('period').value, controls.readDay($('from'))));`);
+  assert.ok(await page.locator('#days').isHidden());
+  await page.selectOption('#period', 'custom');
+  await page.locator('#from').focus();
+  await page.keyboard.type('06012025');
+  assert.deepEqual(await takeSeen(), ['custom null', 'custom 2025-06-01']);
+  await page.locator('#from').focus();
+  await page.keyboard.type('06011889');
+  await page.fill('#search', 'fog');
+  await page.keyboard.press('Enter');
+  assert.deepEqual(await takeSeen(), ['custom null']);
+  assert.equal(await page.locator('#from').getAttribute('aria-invalid'), 'true');
+
+  const readColour = () => page.locator('#agency').evaluate(list => getComputedStyle(list).color);
+  const [plain] = [await readColour(), await page.selectOption('#agency', 'getty')];
+  assert.notEqual(await readColour(), plain, 'a list that leaves something out stands out');
+});
+
+test('lists offer the agencies that can be read, and keep the choice when a page offers its own', async () => {
+  const { page } = await openControls(
+    '<select id="list" data-agencies><option value="all">All agencies</option></select>',
+    `$('list').value = 'getty'; window.offer = list => controls.offerAgencies($('list'), list);`);
+  const readList = () => page.locator('#list').evaluate((list: HTMLSelectElement) =>
+    [list.value, ...[...list.options].filter(option => !option.disabled).map(option => option.text)]);
+  assert.deepEqual(await readList(), ['getty', 'All agencies', 'Adobe Stock', 'Getty / iStock']);
+  await page.evaluate(() => (window as any).offer([{ id: 'getty', name: 'Getty' }, { id: 'pond5', name: 'Pond5' }]));
+  assert.deepEqual(await readList(), ['getty', 'All agencies', 'Getty']);
+  await page.evaluate(() => (window as any).offer([{ id: 'adobe', name: 'Adobe' }]));
+  assert.deepEqual(await readList(), ['all', 'All agencies', 'Adobe']);
+});
+
+test('a search field searches once for each text', async () => {
+  const { page, takeSeen } = await openControls('<input type="search" id="slow"><input type="search" id="quick">', `
+    controls.bindSearch($('slow'), () => note('slow', controls.getSearch($('slow'))));
+    controls.bindSearch($('quick'), () => note('quick', controls.getSearch($('quick'))), { typingPauseMs: 50 });`);
+  await page.locator('#slow').pressSequentially(' fog ');
+  assert.deepEqual(await takeSeen(), []);
+  await page.keyboard.press('Enter');
+  await page.locator('#quick').pressSequentially('sea');
+  await page.waitForFunction(() => (window as any).seen.length > 1);
+  await page.keyboard.press('Tab');
+  assert.deepEqual(await takeSeen(), ['slow fog', 'quick sea']);
+});
+
+test('a pager goes on from the last press and stays within the pages', async () => {
+  const { page, takeSeen } = await openControls(`
+    <nav class="pagination" id="pager"><button name="previous">‹</button><output></output><input type="number"><button name="next">›</button></nav>`, `
+    controls.bindPager($('pager'), page => note(page));
+    window.show = page => controls.showPager($('pager'), { page, pages: 4, label: 'Page ' + page });
+    show(1);`);
+  const next = page.getByRole('button', { name: '›' });
+  assert.ok(await page.getByRole('button', { name: '‹' }).isDisabled());
+  await next.click();
+  await next.click();
+  await page.evaluate(() => (window as any).show(3));
+  await page.fill('#pager input', '99');
+  await page.keyboard.press('Enter');
+  await page.evaluate(() => (window as any).show(4));
+  assert.deepEqual([await takeSeen(), await next.isDisabled()], [['2', '3', '4'], true]);
+});
+
+test('a table is sorted by its headings, which keep the keyboard, and its rows open', async () => {
+  const { page, takeSeen } = await openControls('<div class="data-table-frame" id="frame"></div>', `
+    window.draw = sorting => controls.drawTable($('frame'), {
+      columns: [
+        { name: 'word', heading: 'Word', createContent: row => row[0] },
+        { name: 'sold', heading: 'Sold', isNumber: true, createContent: row => String(row[1]) },
+      ],
+      rows: [['fog', 2], ['<b>sea</b>', 1]],
+      sorting,
+      onSort: sorting => { note(sorting.column, sorting.direction); draw(sorting); },
+      onOpen: row => note(row[0]),
+    });
+    draw({ column: 'word', direction: 'asc' });`);
+  await page.getByRole('button', { name: 'Sold' }).focus();
+  for (const key of ['Enter', 'Enter', 'Shift+Tab', 'Enter']) await page.keyboard.press(key);
+  assert.deepEqual(await takeSeen(), ['sold desc', 'sold asc', 'word asc']);
+  assert.deepEqual(await page.locator('th[aria-sort="ascending"]').allTextContents(), ['Word↑']);
+  await page.getByRole('row', { name: '<b>sea</b> 1' }).press('Enter');
+  await page.getByRole('rowheader', { name: 'fog' }).click();
+  assert.deepEqual(await takeSeen(), ['<b>sea</b>', 'fog']);
+});
+
+test('a text explains its element to the pointer and to the keyboard', async () => {
+  const { page } = await openControls(`
+    <span class="help" tabindex="0" role="img" data-i18n-tip="nav.goals">?</span>
+    <p data-tip="November&#10;Earnings: US$12&#10;<b>so far</b>">bar</p>`, '');
+  const tip = page.getByRole('tooltip');
+  await page.getByRole('img', { name: 'Goals' }).focus();
+  await page.keyboard.press('Shift+Tab');
+  await page.keyboard.press('Tab');
+  assert.equal(await tip.innerText(), 'Goals');
+  await page.keyboard.press('Escape');
+  assert.ok(await tip.isHidden());
+  await page.getByText('bar').hover();
+  assert.deepEqual(await tip.locator('> *').allTextContents(), ['November', 'EarningsUS$12', '<b>so far</b>']);
+  await page.mouse.move(0, 0);
+  assert.ok(await tip.isHidden());
+});
+
+test('a picture that an agency refuses leaves a text', async () => {
+  const { page } = await openControls('<div id="box"></div>', `
+    $('box').append(controls.createPicture('data:image/png;base64,broken', 'No preview'), controls.createPicture(null, 'None'));`);
+  await page.getByText('No preview').waitFor();
+  assert.deepEqual(await page.locator('#box .picture-missing').allInnerTexts(), ['No preview', 'None']);
+});

@@ -1,0 +1,45 @@
+const EARLIEST_DAY = Date.UTC(1990, 0, 1);
+
+/**
+ * Calls back when the user has changed a list, day or number in the bar. The cell with the days of an own period is shown
+ * while the list before it has the value `custom`. Search fields have a module of their own.
+ */
+export function bindFilters(bar: HTMLElement, onChange: () => void): void {
+  bar.addEventListener('change', event => {
+    const target = event.target as HTMLElement;
+    showOwnPeriods(bar);
+    if (isImpossibleDay(target) || target.matches('[type="search"]')) return;
+    target.ariaInvalid = null;
+    onChange();
+  });
+  // Only now the year is typed to its end.
+  bar.addEventListener('focusout', ({ target }) => {
+    if (!isImpossibleDay(target)) return;
+    target.ariaInvalid = 'true';
+    onChange();
+  });
+  showOwnPeriods(bar);
+}
+
+/** Brings the cells for days in step with lists that the page has set itself. */
+export function showOwnPeriods(bar: HTMLElement): void {
+  for (const days of bar.querySelectorAll('.filter-dates')) {
+    const cell = days.closest<HTMLElement>('.filter')!;
+    const list = cell.previousElementSibling?.querySelector('select');
+    if (list?.querySelector('option[value="custom"]')) cell.hidden = list.value !== 'custom';
+  }
+}
+
+/**
+ * The chosen day as YYYY-MM-DD. While a year is being typed the field already names days of the years 2, 20 and 202; one
+ * before 1990 or more than a year ahead is no day.
+ */
+export function readDay(field: HTMLInputElement, now = new Date()): string | null {
+  const day = field.valueAsNumber;
+  const latestDay = Date.UTC(now.getFullYear() + 1, now.getMonth(), now.getDate());
+  return day >= EARLIEST_DAY && day <= latestDay ? field.value : null;
+}
+
+function isImpossibleDay(target: EventTarget | null): target is HTMLInputElement {
+  return target instanceof HTMLInputElement && target.type === 'date' && target.value !== '' && readDay(target) === null;
+}

@@ -1,0 +1,12 @@
+import { fillAgencyLists } from './agencyLists.ts';
+import { installDialogs } from './dialogs.ts';
+import { installMenus } from './menus.ts';
+import { installTips } from './tips.ts';
+
+/** The controls that need nothing of a page but their markup. */
+export function installControls(): void {
+  fillAgencyLists();
+  installMenus();
+  installDialogs();
+  installTips();
+}

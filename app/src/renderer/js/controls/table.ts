@@ -1,0 +1,83 @@
+import { createElement } from '../elements.ts';
+
+export interface Column<Row> {
+  /** What it is sorted by. */
+  name: string;
+  heading: string;
+  /** Stands right, and is sorted from the greatest first. */
+  isNumber?: boolean;
+  /** Other classes of its cells: is-sum, is-up, has-meter, is-fixed. */
+  look?: string;
+  createContent(row: Row): Node | string;
+}
+
+export interface Sorting {
+  column: string;
+  direction: 'asc' | 'desc';
+}
+
+export interface TableDefinition<Row> {
+  /** The first one names the row. */
+  columns: Column<Row>[];
+  rows: Row[];
+  /** How the rows are sorted. With `onSort` the headings are buttons that ask for another order. */
+  sorting?: Sorting;
+  onSort?(sorting: Sorting): void;
+  /** What a press on a row or Enter opens. */
+  onOpen?(row: Row): void;
+}
+
+const SIGNS = { asc: '↑', desc: '↓', none: '⇅' };
+const ORDERS = { asc: 'ascending', desc: 'descending' } as const;
+
+/** Draws a table into its data-table-frame. The heading that the keyboard is on keeps it. */
+export function drawTable<Row>(frame: HTMLElement, definition: TableDefinition<Row>): void {
+  const { columns, rows, onOpen } = definition;
+  const focused = frame.contains(document.activeElement)
+    ? document.activeElement!.closest<HTMLElement>('[data-column]')?.dataset.column
+    : undefined;
+  const table = frame.querySelector('table') ?? createElement('table', { className: 'data-table' });
+  table.replaceChildren(
+    createElement('thead', {}, createElement('tr', {}, ...columns.map(column => createHeading(column, definition, frame)))),
+    createElement('tbody', {}, ...rows.map(row => createRow(row, columns, onOpen))));
+  if (!table.parentElement) frame.replaceChildren(table);
+  if (focused) frame.querySelector<HTMLElement>(`[data-column="${focused}"] > button`)?.focus({ preventScroll: true });
+}
+
+function createHeading<Row>(column: Column<Row>, { sorting, onSort }: TableDefinition<Row>, frame: HTMLElement): HTMLElement {
+  const { name, heading, isNumber } = column;
+  const cell = createElement('th', { scope: 'col', className: getLook(column) });
+  cell.dataset.column = name;
+  const direction = sorting?.column === name ? sorting.direction : null;
+  if (direction) cell.ariaSort = ORDERS[direction];
+  if (!onSort) {
+    cell.append(heading);
+    return cell;
+  }
+  const sign = createElement('span', { ariaHidden: 'true' }, SIGNS[direction ?? 'none']);
+  const button = createElement('button', { type: 'button' }, heading, sign);
+  button.addEventListener('click', () => {
+    frame.scrollTop = 0;
+    const first = isNumber ? 'desc' : 'asc';
+    onSort({ column: name, direction: direction ? (direction === 'asc' ? 'desc' : 'asc') : first });
+  });
+  cell.append(button);
+  return cell;
+}
+
+function createRow<Row>(row: Row, columns: Column<Row>[], onOpen?: (row: Row) => void): HTMLElement {
+  const element = createElement('tr', {}, ...columns.map((column, index) => index === 0
+    ? createElement('th', { scope: 'row', className: getLook(column) }, column.createContent(row))
+    : createElement('td', { className: getLook(column) }, column.createContent(row))));
+  if (!onOpen) return element;
+  element.tabIndex = 0;
+  element.addEventListener('click', () => onOpen(row));
+  element.addEventListener('keydown', event => {
+    if (event.key === 'Enter' && event.target === element) onOpen(row);
+  });
+  return element;
+}
+
+function getLook<Row>({ isNumber, look = '' }: Column<Row>): string {
+  return `${isNumber ? 'is-number ' : ''}${look}`.trim();
+}
