@@ -1,5 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { after } from 'node:test';
+import { fileURLToPath } from 'node:url';
+import { build } from 'esbuild';
 import { type Browser, type Page, chromium } from 'playwright-core';
 import { getAgencies } from '../../app/src/main/agencies.ts';
 import { getStartupStrings, readLocaleFile } from '../../app/src/main/translations.ts';
@@ -83,6 +85,15 @@ export async function openShell(options: PageOptions = {}): Promise<OpenedPage> 
   const opened = await openPage(options);
   await opened.page.waitForFunction(() => (window as any).events.some(([name]: [string]) => name === 'app:ready'));
   return opened;
+}
+
+/** Gives an open page the exports of modules beside the test, as properties of its window. */
+export async function importIntoPage(page: Page, test: string, ...modules: string[]): Promise<void> {
+  const { outputFiles } = await build({
+    stdin: { contents: modules.map(name => `export * from './${name}';`).join(''), resolveDir: fileURLToPath(new URL('.', test)) },
+    bundle: true, write: false, format: 'iife', globalName: 'modules', loader: { '.woff2': 'dataurl' },
+  });
+  await page.evaluate(`${outputFiles[0]!.text}; Object.assign(window, modules)`);
 }
 
 export function agencyState(changes: Partial<AgencyState> = {}): AgencyState {

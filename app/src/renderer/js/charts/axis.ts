@@ -1,0 +1,25 @@
+/** The next value of the row that the factors begin: 1, 2 and 5 give 1, 2, 5, 10, 20, 50 and so on. */
+export function roundUp(value: number, factors: readonly number[]): number {
+  const magnitude = 10 ** Math.floor(Math.log10(value));
+  const factor = factors.find(step => value / magnitude <= step) ?? 10;
+  return factor * magnitude;
+}
+
+/** Where an axis ends so that it holds the value and has round steps: 185 gives 200, 401 gives 600. */
+export function niceAxisMaximum(value: number, intervalCount = 4): number {
+  const maximum = Math.max(value || 0, 0);
+  if (maximum === 0) return 1;
+  const step = roundUp(maximum / Math.max(intervalCount, 1), [1, 2, 2.5, 5]);
+  return Math.max(Math.ceil(maximum / step), 1) * step;
+}
+
+/** Which columns get a label: every so many, so that there are hardly more than `most`, and always the last. */
+export function chooseLabels(count: number, most: number): number[] {
+  const every = Math.max(Math.ceil(count / most), 1);
+  return Array.from({ length: count }, (_, index) => index).filter(index => index % every === 0 || index === count - 1);
+}
+
+/** The values of evenly spread grid lines, from the top. */
+export function spreadValues(maximum: number, intervals = 4): number[] {
+  return Array.from({ length: intervals + 1 }, (_, index) => maximum * (1 - index / intervals));
+}

@@ -1,0 +1,107 @@
+import { createElement, createSvgElement } from '../elements.ts';
+import type { Point } from '../shell/chartSmoothing.ts';
+import { keepLabelsApart } from './labels.ts';
+import { type Place, findNextPlace } from './layout.ts';
+import { watchSize } from './size.ts';
+import { type Tip, type TipPlacing, placeBeside, readTip, showTip } from './tooltip.ts';
+
+export interface ChartOptions {
+  tooltip: HTMLElement;
+  placeTip?: TipPlacing;
+}
+
+/** What the pointer and the keys find in a drawing. */
+export interface Exploration {
+  places: Place[];
+  /** Null where there is nothing to tell. */
+  describe(index: number): Tip | null;
+  /** What marks the place in the drawing while it is looked at. */
+  mark?(index: number): SVGElement[];
+}
+
+export interface Chart {
+  /** Replaces the drawing. Without places it is only a picture. */
+  draw(parts: SVGElement[], exploration?: Exploration): void;
+  hideTip(): void;
+}
+
+const NOTHING: Exploration = { places: [], describe: () => null };
+
+/**
+ * A drawing whose places are explained by a tooltip. The svg is the only one in its frame and has a name for assistive
+ * technology; its viewBox says how many units the drawing has.
+ *
+ *     const chart = createChart(findElement('uploads-chart'), { tooltip: findElement('uploads-tooltip') });
+ *     chart.draw([drawGrid(plot, lines), drawLine(points, 'tone-0')], { places, describe: index => describeMonth(months[index]) });
+ */
+export function createChart(svg: SVGSVGElement, { tooltip, placeTip = placeBeside }: ChartOptions): Chart {
+  const marks = createSvgElement('g', { class: 'chart-marks', 'pointer-events': 'none' });
+  const reader = createReader(svg);
+  let explored = NOTHING;
+  let shown: number | null = null;
+
+  function draw(parts: SVGElement[], exploration = NOTHING): void {
+    hideTip();
+    explored = exploration;
+    svg.replaceChildren(...parts, marks, drawHitAreas(exploration.places));
+    reader.hidden = exploration.places.length === 0;
+    reader.ariaValueMax = reader.ariaValueNow = String(exploration.places.length);
+    keepLabelsApart(svg);
+  }
+
+  /** Without a pointer: where the keys have led. */
+  function show(index: number, pointer?: Point): void {
+    const tip = explored.describe(index);
+    if (!tip) return hideTip();
+    shown = index;
+    marks.replaceChildren(...(explored.mark?.(index) ?? []));
+    reader.ariaValueNow = String(index + 1);
+    reader.ariaValueText = readTip(tip);
+    if (!pointer) svg.querySelector(`[data-place="${index}"]`)!.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+    showTip(tooltip, tip, pointer ?? findOnScreen(svg, explored.places[index]!), placeTip);
+  }
+
+  function hideTip(): void {
+    // The tooltip may be one for the whole page.
+    if (shown !== null) tooltip.hidden = true;
+    shown = null;
+    marks.replaceChildren();
+  }
+
+  svg.addEventListener('pointermove', event => {
+    const place = (event.target as Element).getAttribute('data-place');
+    if (place === null) hideTip();
+    else show(Number(place), { x: event.clientX, y: event.clientY });
+  });
+  svg.addEventListener('pointerleave', hideTip);
+  reader.addEventListener('focus', () => show(explored.places.length - 1));
+  reader.addEventListener('blur', hideTip);
+  reader.addEventListener('keydown', event => {
+    const last = explored.places.length - 1;
+    const next = findNextPlace(explored.places, shown ?? last, event.key);
+    if (event.key === 'Escape') hideTip();
+    if (next === null) return;
+    event.preventDefault();
+    show(shown === null ? last : next);
+  });
+  watchSize(svg, () => keepLabelsApart(svg));
+  return { draw, hideTip };
+}
+
+/** As a slider, a screen reader hands it the arrow keys, and reads each place that they lead to. */
+function createReader(svg: SVGSVGElement): HTMLElement {
+  const reader = createElement('div', { className: 'chart-reader', role: 'slider', tabIndex: 0, hidden: true, ariaValueMin: '1' });
+  reader.setAttribute('aria-labelledby', svg.id);
+  svg.after(reader);
+  return reader;
+}
+
+/** They lie above everything, and are all of the drawing that notices the pointer. */
+function drawHitAreas(places: Place[]): SVGElement {
+  return createSvgElement('g', { class: 'chart-places' }, ...places.map(({ hit: { x, y, width, height } }, index) => (
+    createSvgElement('rect', { 'data-place': index, x, y, width, height, fill: 'none', 'pointer-events': 'all' }))));
+}
+
+function findOnScreen(svg: SVGSVGElement, { x, y, hit }: Place): Point {
+  return new DOMPoint(x, y ?? hit.y).matrixTransform(svg.getScreenCTM()!);
+}

@@ -1,0 +1,77 @@
+import { createSvgElement } from '../elements.ts';
+import { type Point, chartSmoothing } from '../shell/chartSmoothing.ts';
+import type { Box, Place, Plot } from './layout.ts';
+
+// A colour is the class that gives it: agency-adobe, tone-0 or rank-0.
+
+export interface GridLine {
+  y: number;
+  text: string;
+  /** Of a second axis on the right. */
+  rightText?: string;
+}
+
+export type Anchor = 'start' | 'middle' | 'end';
+
+/** Lines across the plot and their values beside it; the last line is the base. */
+export function drawGrid({ left, right }: Plot, lines: GridLine[], gap = 10): SVGElement {
+  const texts = omitRepeated(lines.map(({ text }) => text));
+  const rightTexts = omitRepeated(lines.map(({ rightText = '' }) => rightText));
+  return createSvgElement('g', { class: 'chart-axis' }, ...lines.flatMap(({ y }, index) => [
+    createSvgElement('line', {
+      class: `chart-grid${index === lines.length - 1 ? ' chart-base' : ''}`, x1: left, x2: right, y1: y, y2: y,
+    }),
+    ...(texts[index] ? [drawText({ x: left - gap, y }, texts[index], 'end')] : []),
+    ...(rightTexts[index] ? [drawText({ x: right + gap, y }, rightTexts[index], 'start')] : []),
+  ]));
+}
+
+/** What the columns are, below them: those that would touch the next one stay unseen. */
+export function drawLabels(columns: Place[], y: number, indices: number[], write: (index: number) => string): SVGElement {
+  return createSvgElement('g', { class: 'chart-labels' },
+    ...indices.map(index => drawText({ x: columns[index]!.x, y }, write(index), 'middle')));
+}
+
+export function drawText({ x, y }: Point, text: string, anchor: Anchor, look = ''): SVGElement {
+  return createSvgElement('text', { ...(look && { class: look }), x, y, 'text-anchor': anchor }, text);
+}
+
+/** Series of one chart are curved alike when all get the strength of the longest. */
+export function drawLine(points: Point[], colour: string, strength?: number): SVGElement {
+  return createSvgElement('path', { class: `chart-line ${colour}`, d: chartSmoothing.smoothLinePath(points, strength) });
+}
+
+/** Along the upper edge, and back along the lower one. */
+export function drawArea(upper: Point[], lower: Point[], colour: string, strength?: number): SVGElement {
+  const back = chartSmoothing.smoothLinePath(lower.toReversed(), strength, 'L');
+  return createSvgElement('path', { class: `chart-area ${colour}`, d: `${chartSmoothing.smoothLinePath(upper, strength)} ${back} Z` });
+}
+
+export function drawBars(bars: Box[], colour: string, radius = 0): SVGElement {
+  return createSvgElement('g', { class: `chart-bars ${colour}` }, ...bars
+    .filter(({ height }) => height > 0)
+    .map(({ x, y, width, height }) => createSvgElement('rect', { x, y, width, height, rx: Math.min(radius, width / 4, height / 2) })));
+}
+
+export function drawDots(points: Point[], colour: string, radius: number): SVGElement {
+  return createSvgElement('g', { class: `chart-dots ${colour}` },
+    ...points.map(({ x, y }) => createSvgElement('circle', { cx: x, cy: y, r: radius })));
+}
+
+/** A value that the series are compared with, across the plot. */
+export function drawLevel({ left, right }: Plot, y: number): SVGElement {
+  return createSvgElement('line', { class: 'chart-level', x1: left, x2: right, y1: y, y2: y });
+}
+
+/** Marks the column that is looked at. */
+export function drawCrosshair({ top, bottom }: Plot, x: number): SVGElement {
+  return createSvgElement('line', { class: 'chart-crosshair', x1: x, x2: x, y1: top, y2: bottom });
+}
+
+/** Rounded values of a short axis can read alike on two lines; all but the axis's ends would then stand at a wrong height. */
+function omitRepeated(texts: string[]): (string | null)[] {
+  return texts.map((text, index) => {
+    const isEnd = index === 0 || index === texts.length - 1;
+    return isEnd || (text !== texts[index - 1] && text !== texts[index + 1]) ? text : null;
+  });
+}

@@ -1,0 +1,141 @@
+import { createElement } from '../elements.ts';
+import type { Point } from '../shell/chartSmoothing.ts';
+
+/** What a tooltip says: a title, then sentences and labelled values, or a table with a row for each series. */
+export interface Tip {
+  title: string;
+  lines?: (string | TipValue)[];
+  table?: { headings: string[]; rows: TipRow[] };
+}
+
+export interface TipValue {
+  label: string;
+  value: string;
+  /** The class that gives its series' colour. */
+  colour?: string;
+  isTotal?: boolean;
+}
+
+export interface TipRow {
+  name: string;
+  colour: string;
+  values: (string | { text: string; look: string })[];
+}
+
+export interface Size {
+  width: number;
+  height: number;
+}
+
+/** Where a tooltip stands, given the point that it explains and the frame that holds both. */
+export type TipPlacing = (point: Point, frame: Size, tooltip: Size) => Point;
+
+const MARGIN = 8;
+
+/** Beside the point of a chart, on its left when its right has no room: the column stays in sight. */
+export const placeBeside: TipPlacing = (point, frame, tooltip) => {
+  const gap = 14;
+  const isNarrow = point.x + gap + tooltip.width > frame.width - MARGIN;
+  return keepInside({ x: isNarrow ? point.x - gap - tooltip.width : point.x + gap, y: point.y - 18 }, frame, tooltip);
+};
+
+/** Below the pointer and to its right, for the tooltip that a page's parts share. */
+export const placeBelow: TipPlacing = (point, frame, tooltip) => keepInside({ x: point.x + 13, y: point.y + 13 }, frame, tooltip);
+
+/** Always in the chart's upper right corner. */
+export const placeInCorner: TipPlacing = (_point, frame, tooltip) => keepInside({ x: frame.width, y: 0 }, frame, tooltip);
+
+/** A tooltip with a fixed position stands in the window, any other in the element that holds it. */
+export function showTip(tooltip: HTMLElement, tip: Tip, point: Point, place: TipPlacing): void {
+  tooltip.classList.toggle('readout', tip.table !== undefined);
+  tooltip.classList.toggle('tip', tip.table === undefined);
+  tooltip.replaceChildren(createElement('strong', {}, tip.title), ...(tip.lines ?? []).map(createLine), ...createRows(tooltip, tip));
+  tooltip.hidden = false;
+  const frame = tooltip.offsetParent?.getBoundingClientRect() ?? new DOMRect(0, 0, innerWidth, innerHeight);
+  const { x, y } = place({ x: point.x - frame.x, y: point.y - frame.y }, frame, tooltip.getBoundingClientRect());
+  tooltip.style.left = `${x}px`;
+  tooltip.style.top = `${y}px`;
+}
+
+/** The tooltip as a sentence, for those who hear it. */
+export function readTip({ title, lines = [], table }: Tip): string {
+  const said = lines.map(line => (typeof line === 'string' ? line : `${line.label} ${line.value}`));
+  const rows = table?.rows.map(({ name, values }) => (
+    `${name}: ${values.map((value, index) => `${table.headings[index]} ${typeof value === 'string' ? value : value.text}`).join(', ')}`));
+  return [title, ...said, ...(rows ?? [])].join('; ');
+}
+
+const explanations = new WeakMap<Element, () => Tip>();
+
+/** What the page's tooltip says of an element, as things are when it is pointed at or focused. */
+export function explain(element: Element, tip: () => Tip): void {
+  explanations.set(element, tip);
+}
+
+/** One tooltip for everything in a page that has an explanation. */
+export function bindTips(page: HTMLElement, tooltip: HTMLElement): void {
+  let explained: Element | null = null;
+
+  function show(target: EventTarget | null, point?: Point): void {
+    const element = findExplained(target as Element | null, page);
+    if (!element) return hide();
+    explained = element;
+    const tip = explanations.get(element)!();
+    const { left, bottom } = element.getBoundingClientRect();
+    if (!point) element.ariaDescription = readTip(tip);
+    showTip(tooltip, tip, point ?? { x: left, y: bottom }, placeBelow);
+  }
+
+  /** A chart of the page may be showing its own with the same tooltip. */
+  function hide(): void {
+    if (explained) tooltip.hidden = true;
+    explained = null;
+  }
+
+  page.addEventListener('pointermove', event => show(event.target, { x: event.clientX, y: event.clientY }));
+  page.addEventListener('pointerleave', hide);
+  page.addEventListener('focusin', ({ target }) => {
+    if ((target as Element).matches(':focus-visible')) show(target);
+  });
+  page.addEventListener('focusout', hide);
+  page.addEventListener('keydown', ({ key }) => {
+    if (key === 'Escape') hide();
+  });
+}
+
+function findExplained(element: Element | null, page: Element): Element | null {
+  if (!element || element === page || explanations.has(element)) return element === page ? null : element;
+  return findExplained(element.parentElement, page);
+}
+
+function createLine(line: string | TipValue): HTMLElement {
+  if (typeof line === 'string') return createElement('p', {}, line);
+  const { label, value, colour, isTotal = false } = line;
+  const row = createElement('div', { className: 'tip-row' },
+    createElement('span', {}, ...(colour ? [createSwatch(colour)] : []), label), createElement('b', {}, value));
+  row.classList.toggle('is-total', isTotal);
+  return row;
+}
+
+/** The headings stand over the first row; the sheet hides the others. */
+function createRows(tooltip: HTMLElement, { table }: Tip): HTMLElement[] {
+  if (!table) return [];
+  tooltip.style.setProperty('--columns', String(table.headings.length + 1));
+  return table.rows.map(({ name, colour, values }) => createElement('div', { className: 'readout-row' },
+    createElement('span', {}, createSwatch(colour), name),
+    ...values.map((value, index) => {
+      const { text, look } = typeof value === 'string' ? { text: value, look: '' } : value;
+      return createElement('span', { className: look }, createElement('small', {}, table.headings[index]!), text);
+    })));
+}
+
+function createSwatch(colour: string): HTMLElement {
+  return createElement('span', { className: `swatch ${colour}`, ariaHidden: 'true' });
+}
+
+function keepInside({ x, y }: Point, frame: Size, tooltip: Size): Point {
+  return {
+    x: Math.max(Math.min(x, frame.width - tooltip.width - MARGIN), MARGIN),
+    y: Math.max(Math.min(y, frame.height - tooltip.height - MARGIN), MARGIN),
+  };
+}
