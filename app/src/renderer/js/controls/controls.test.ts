@@ -125,7 +125,7 @@ test('filters tell of complete choices, not of a year that is being typed', asyn
   await page.locator('#from').focus();
   await page.keyboard.type('06011889');
   await page.fill('#search', 'fog');
-  await page.keyboard.press('Enter');
+  await page.keyboard.press('Tab');
   assert.deepEqual(await takeSeen(), ['custom null']);
   assert.equal(await page.locator('#from').getAttribute('aria-invalid'), 'true');
 

@@ -40,6 +40,8 @@ export function readDay(field: HTMLInputElement, now = new Date()): string | nul
   return day >= EARLIEST_DAY && day <= latestDay ? field.value : null;
 }
 
+/** Also a day of which the month or year is still missing; an empty field is the choice of no day. */
 function isImpossibleDay(target: EventTarget | null): target is HTMLInputElement {
-  return target instanceof HTMLInputElement && target.type === 'date' && target.value !== '' && readDay(target) === null;
+  if (!(target instanceof HTMLInputElement) || target.type !== 'date') return false;
+  return target.validity.badInput || (target.value !== '' && readDay(target) === null);
 }
