@@ -1,6 +1,8 @@
 import {
   getDatabase, markAssetSyncComplete, markInitialImportComplete, saveAssets, savePortfolioSnapshot,
 } from '../database/assetDatabase.ts';
+import { countAssets } from '../database/assetDb/assetsStore.ts';
+import { saveAtOnce, saveInSlices } from '../database/assetDb/slices.ts';
 import { debug } from '../logger.ts';
 import type { PortfolioSnapshot, RawAssetRecord } from '../scraper/records.ts';
 import type { RefreshRun } from './refreshRun.ts';
@@ -14,7 +16,6 @@ export interface OnlineScan {
 export async function scanOnlineItems(run: RefreshRun): Promise<OnlineScan> {
   const { agency, reader, scrapeWindow, assetState, report } = run;
   const isFirstImport = !assetState.initialImportComplete;
-  let savedItems = 0;
 
   report('portfolio');
   const portfolio = await reader.getPortfolio(scrapeWindow, agency);
@@ -31,12 +32,13 @@ export async function scanOnlineItems(run: RefreshRun): Promise<OnlineScan> {
   const assetDetails = await reader.getAssetDetails(scrapeWindow, agency, assetState, {
     log: debug, onProgress, onBatch: isFirstImport ? saveItems : holdBack,
   });
-  saveItems([...heldBack, ...assetDetails]);
+  await saveItems([...heldBack, ...assetDetails]);
 
   if (isFirstImport) {
-    // The site's own count may be a little off, but a changed page must not pass for an empty portfolio.
-    if (portfolio.total && savedItems + assetState.knownAssetIds.size === 0) {
-      throw new Error(`${agency.name} portfolio scan: none of ${portfolio.total} items could be read`);
+    // The site's own count may be a little off, but a changed page must not pass for a small portfolio.
+    const storedItems = countAssets(agency.id);
+    if (storedItems < (portfolio.total ?? 0) / 2) {
+      throw new Error(`${agency.name} portfolio scan: only ${storedItems} of ${portfolio.total} items could be read`);
     }
     markInitialImportComplete(agency.id);
   }
@@ -44,10 +46,9 @@ export async function scanOnlineItems(run: RefreshRun): Promise<OnlineScan> {
   return { portfolio, assetDetails };
 
   /** Every item is a submission first; the item table holds only published ones. */
-  function saveItems(items: RawAssetRecord[]): void {
-    if (items.length === 0) return;
-    reader.recordSubmissions(getDatabase(), agency.id, items);
-    saveAssets(agency.id, items);
-    savedItems += items.length;
+  async function saveItems(items: RawAssetRecord[]): Promise<void> {
+    const save = isFirstImport ? saveInSlices : saveAtOnce;
+    await save(items, slice => reader.recordSubmissions(getDatabase(), agency.id, slice));
+    await save(items, slice => saveAssets(agency.id, slice));
   }
 }

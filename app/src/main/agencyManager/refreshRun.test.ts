@@ -2,8 +2,10 @@ import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
 import type { AgencyId, AgencyProgress, ScrapeSuccess } from '../../shared/agencies.ts';
+import { createDashboardRepository } from '../dashboardRepository.ts';
 import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
-import type { AssetSyncState, RawAssetRecord } from '../scraper/records.ts';
+import type { AgencyReader } from '../scraper/readers.ts';
+import type { AssetSyncState, RawAssetRecord, ReadStretch } from '../scraper/records.ts';
 import type { ScrapeWindow } from '../scraper/scrapeWindow.ts';
 
 const db = openTestDatabase();
@@ -28,7 +30,7 @@ beforeEach(() => {
   openWindows = 0;
   recordedSubmissions = [];
   for (const table of [
-    'assets', 'earnings', 'agency_sync_state', 'earnings_sync_state', 'balance_snapshots', 'portfolio_snapshots',
+    'assets', 'earnings', 'agency_run_state', 'agency_sync_state', 'earnings_sync_state', 'balance_snapshots', 'portfolio_snapshots',
   ]) db.exec(`DELETE FROM ${table}`);
 });
 
@@ -49,6 +51,10 @@ function createReader(changes: Record<string, unknown> = {}) {
     },
     ...changes,
   };
+}
+
+function createSalesReader(getEarnings: AgencyReader['getEarnings']) {
+  return createReader({ getEarnings });
 }
 
 async function refresh(agencyId: AgencyId, reader: object, changes: Partial<Surroundings> = {}) {
@@ -183,22 +189,68 @@ test('a scan that fails half-way keeps its batches only during the first import'
   assert.deepEqual(recordedSubmissions, [1, 2, 3]);
 });
 
-test('a portfolio of which nothing could be read is a failure, an empty one is not', async () => {
+for (const [total, read, isAccepted] of [[0, 0, true], [3000, 50, false], [100, 50, true], [null, 0, true]] as const) {
+  test(`a first scan that stores ${read} of ${total} items ${isAccepted ? 'counts' : 'fails'}`, async () => {
+    connect('adobe');
+    const getAssetDetails = async () => Array.from({ length: read }, (_, id) => ({ id }));
+    const result = await refresh('adobe', createReader({ getAssetDetails, getPortfolio: async () => ({ total }) }));
+    assert.equal(result.success, isAccepted);
+    if (!isAccepted) assert.equal(result.message, `Adobe Stock portfolio scan: only ${read} of ${total} items could be read`);
+  });
+}
+
+test('an interrupted first import keeps its stretches unseen, and the next run reads the rest', async () => {
+  const dashboard = createDashboardRepository(db);
+  const readFigures = () => {
+    const { totals, agencyValues, latestSales, earningsTrend } = dashboard.getFigures();
+    return { totals, values: agencyValues.get('adobe'), latestSales, earningsTrend };
+  };
+  const saleDate = new Date().toISOString();
+  const createSales = (first: number, length: number) =>
+    Array.from({ length }, (_, index) => ({ ...sale, saleDate, transactionId: first + index }));
+  const newYear = { startDate: '2025-03-06', endDate: '2026-03-05', transactions: createSales(1, 700) };
+  const oldYear = { startDate: '2024-03-06', endDate: '2025-03-05', transactions: createSales(701, 10) };
   connect('adobe');
-  const getAssetDetails = async () => [];
-  const unread = await refresh('adobe', createReader({ getAssetDetails }));
-  assert.equal(unread.message, 'Adobe Stock portfolio scan: none of 2 items could be read');
-  const empty = await refresh('adobe', createReader({ getAssetDetails, getPortfolio: async () => ({ total: 0 }) }));
-  assert.equal(empty.success, true);
+  db.exec("INSERT INTO assets (agency_id, source_id, raw_json, first_seen_at, last_seen_at) VALUES ('adobe', 'old', '{}', '', '')");
+  const nothing = readFigures();
+
+  const startedAt = new Date().toISOString();
+  const interrupted = await refresh('adobe', createSalesReader(async (_window, _agency, { readStretches }, options) => {
+    assert.deepEqual(readStretches, []);
+    await options!.onStretch!(newYear);
+    await options!.onStretch!(newYear);
+    throw new Error('Adobe Stock sales earnings: changed');
+  }));
+  assert.equal(interrupted.message, 'Adobe Stock sales earnings: changed');
+  assert.equal(db.prepare('SELECT COUNT(*) FROM earnings').pluck().get(), 700);
+  assert.deepEqual(readFigures(), nothing);
+
+  const resumed = (await refresh('adobe', createSalesReader(async (_window, _agency, { readStretches }, options) => {
+    const [{ readAt, ...days }] = readStretches as [ReadStretch];
+    assert.deepEqual([readStretches.length, days], [1, { startDate: '2025-03-06', endDate: '2026-03-05' }]);
+    assert.ok(readAt >= startedAt);
+    await options!.onStretch!(oldYear);
+    return { transactions: createSales(700, 2), initialImportComplete: true };
+  }))) as ScrapeSuccess;
+  assert.deepEqual([resumed.success, resumed.notificationBaselineOnly], [true, true]);
+  assert.equal(countNormalized('earnings'), 710);
+  assert.equal(readFigures().values!.todayDownloads, 710);
+
+  const later = await refresh('adobe', createSalesReader(async (_window, _agency, { readStretches }, options) => {
+    assert.deepEqual([readStretches, options!.onStretch], [[], undefined]);
+    return { transactions: [], initialImportComplete: true };
+  }));
+  assert.equal(later.success, true);
 });
 
-test('Shutterstock saves its payout items, and the balance of the summary when the sales have none', async () => {
+test('payout items are saved, and a reader without a balance can take that of the summary', async () => {
   connect('shutterstock');
-  const reader = createReader({
-    getEarnings: async () => (
-      { transactions: [], initialImportComplete: false, syntheticAssets: [{ id: '__bonus__' }] }
-    ),
-  });
+  const reader = createSalesReader(async (_window, _agency, _state, options) => ({
+    transactions: [],
+    availableEarnings: options!.accountSummary!.availableEarnings,
+    initialImportComplete: false,
+    syntheticAssets: [{ id: '__bonus__' }],
+  }));
   await refresh('shutterstock', reader);
   assert.deepEqual(readAssetIds('shutterstock'), ['1', '2', '__bonus__']);
   assert.deepEqual(db.prepare('SELECT label FROM balance_snapshots').pluck().all(), ['12.50']);

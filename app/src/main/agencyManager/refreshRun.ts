@@ -5,21 +5,21 @@ import type {
 import { getAgency } from '../agencies.ts';
 import { getAgencyState, updateAgencyState } from '../agencyState.ts';
 import {
-  getAssetSyncState, getDatabase, getEarningsSyncState, markEarningsSyncComplete, markInitialEarningsImportComplete,
-  saveAccountSummarySnapshot, saveAssets, saveBalanceSnapshot, saveEarnings,
+  getAssetSyncState, getDatabase, markEarningsSyncComplete, markInitialEarningsImportComplete, saveAccountSummarySnapshot,
 } from '../database/assetDatabase.ts';
 import { normalizePendingAssetsInSlices } from '../database/normalization/assets/index.ts';
 import { normalizePendingEarnings } from '../database/normalization/earnings/index.ts';
 import { debug, error as logError, info } from '../logger.ts';
 import { getScraper } from '../scraper/index.ts';
 import type { AgencyReader } from '../scraper/readers.ts';
-import type { AccountSummary, AssetSyncState, EarningsReadResult } from '../scraper/records.ts';
+import type { AssetSyncState } from '../scraper/records.ts';
 import type { ScrapeWindow } from '../scraper/scrapeWindow.ts';
 import { t } from '../translations.ts';
 import { createScrapeWindow } from './agencyWindows.ts';
 import { scrapeGettyUnlocked } from './gettyRun.ts';
 import { type OnlineScan, scanOnlineItems } from './onlineScan.ts';
 import { clearAgencyProgress, createProgressReporter, type ProgressReporter, sendToEveryWindow } from './progress.ts';
+import { readSales } from './salesRead.ts';
 import { shouldRefreshPortfolioAssets } from './scanSchedule.ts';
 import { checkAgencySession } from './sessionCheck.ts';
 import { syncStatuses } from './statusSync.ts';
@@ -117,6 +117,9 @@ async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
   report('finishing');
   await normalizePendingAssetsInSlices(getDatabase(), { agencyId });
   await normalizePendingEarnings(getDatabase(), { agencyId });
+  // Only now: after a run that was stopped before, the sales that nobody has seen yet must not pass for new ones.
+  if (isFirstImport && earnings.initialImportComplete === true) markInitialEarningsImportComplete(agencyId);
+  markEarningsSyncComplete(agencyId);
 
   const completedAt = new Date().toISOString();
   const state = updateAgencyState(agencyId, { lastUpdate: completedAt, lastSync: completedAt });
@@ -147,28 +150,6 @@ async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
       return null;
     }
   }
-}
-
-async function readSales(
-  { agency, reader, scrapeWindow, report }: RefreshRun, accountSummary: AccountSummary,
-): Promise<{ earnings: EarningsReadResult; isFirstImport: boolean }> {
-  const { id: agencyId } = agency;
-  const earningsState = getEarningsSyncState(agencyId);
-  const isFirstImport = !earningsState.initialImportComplete;
-  info(`[${agencyId}] Initial earnings import complete:`, earningsState.initialImportComplete);
-  info(`[${agencyId}] Latest stored sale:`, earningsState.latestSaleDate);
-
-  report('earnings');
-  const onProgress = report.bind(null, 'earnings');
-  const earnings = await reader.getEarnings(scrapeWindow, agency, earningsState, { onProgress });
-
-  saveAssets(agencyId, earnings.syntheticAssets ?? []);
-  saveEarnings(agencyId, earnings.transactions);
-  const summaryBalance = agencyId === 'shutterstock' ? accountSummary.availableEarnings : null;
-  saveBalanceSnapshot(agencyId, earnings.availableEarnings ?? summaryBalance);
-  if (isFirstImport && earnings.initialImportComplete === true) markInitialEarningsImportComplete(agencyId);
-  markEarningsSyncComplete(agencyId);
-  return { earnings, isFirstImport };
 }
 
 function describeFailure(agencyId: AgencyId, error: unknown): ScrapeFailure {

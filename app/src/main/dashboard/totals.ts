@@ -6,7 +6,8 @@ import { getAgencyIds } from './snapshots.ts';
 
 type Earned = Omit<AgencyValues, 'balance'>;
 
-// The lower bound keeps the years before out of the scan.
+// The lower bound keeps the years before out of the scan. Rows that were never normalised belong to an import that is not
+// over yet; one that waits to be normalised again still has its amount.
 const SELECT_EARNED = `
   SELECT
     agency_id AS agencyId,
@@ -18,6 +19,7 @@ const SELECT_EARNED = `
     COUNT(*) FILTER (WHERE sale_date >= @monthStart) AS monthDownloads
   FROM earnings
   WHERE sale_date >= MIN(@weekStart, @monthStart) AND sale_date < @tomorrow
+    AND (normalization_version IS NOT NULL OR earnings_usd IS NOT NULL)
   GROUP BY agency_id`;
 
 const AGENCY_TABLES = [

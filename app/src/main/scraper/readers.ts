@@ -25,6 +25,8 @@ export interface AssetScanOptions {
 }
 
 export interface EarningsReadOptions {
+  /** As this run has read it, for a site that shows the balance nowhere else. */
+  accountSummary?: AccountSummary;
   /** Sales pages read so far and how many there are. */
   onProgress?: ReportCount;
   /**
@@ -50,5 +52,5 @@ export interface AgencyReader {
   /** Brings the stored submissions in line with the site's lists of items that are not online yet. */
   syncSubmissions(context: SubmissionSyncContext): Promise<SubmissionSyncResult>;
   /** Saves scanned items as submissions: every item is one first. */
-  recordSubmissions(db: Database, agencyId: AgencyId, items: RawAssetRecord[]): unknown;
+  recordSubmissions(db: Database, agencyId: AgencyId, items: readonly RawAssetRecord[]): unknown;
 }

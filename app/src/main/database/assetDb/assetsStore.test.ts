@@ -65,15 +65,15 @@ test('the sync state tells which items are stored and how far the import is', ()
   assert.match(lastAssetSync!, /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z$/);
 });
 
-test('the earliest upload date is returned as its record holds it, whichever field has it', () => {
+test('the earliest upload date is returned as its record holds it, whichever field has it', async () => {
   saveAssets('shutterstock', [
     { id: 1, uploadedDate: '2021-03-01' },
     { id: 2, creationDate: 1600000000 },
     { id: 3, sourceCreatedAt: 'unknown', createdAt: '2001-01-01' },
     { id: 4 },
   ]);
-  assert.equal(getEarliestRawAssetCreationDate(db, 'shutterstock'), 1600000000);
+  assert.equal(await getEarliestRawAssetCreationDate(db, 'shutterstock'), 1600000000);
   db.exec("UPDATE assets SET raw_json = 'damaged' WHERE agency_id = 'shutterstock' AND source_id = '2'");
-  assert.equal(getEarliestRawAssetCreationDate(db, 'shutterstock'), '2021-03-01');
-  assert.equal(getEarliestRawAssetCreationDate(db, 'dreamstime'), null);
+  assert.equal(await getEarliestRawAssetCreationDate(db, 'shutterstock'), '2021-03-01');
+  assert.equal(await getEarliestRawAssetCreationDate(db, 'dreamstime'), null);
 });

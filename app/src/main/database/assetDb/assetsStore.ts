@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Database } from 'better-sqlite3';
 import { info } from '../../logger.ts';
 import type { AssetSyncState, RawAssetRecord } from '../../scraper/records.ts';
@@ -15,21 +16,27 @@ const SAVE_ASSET = `
     raw_json = excluded.raw_json,
     last_seen_at = excluded.last_seen_at`;
 
+/** How many records are read and parsed in one turn. */
+const READ_ROWS = 1000;
+
 export function getAssetSyncState(agencyId: string): AssetSyncState {
   const db = getDatabase();
   db.prepare(`
     INSERT INTO agency_sync_state (agency_id, initial_import_complete) VALUES (?, 0)
     ON CONFLICT DO NOTHING`).run(agencyId);
-  const sourceIds = db.prepare<[string], string>('SELECT source_id FROM assets WHERE agency_id = ?').pluck();
-  const knownAssetIds = new Set<string>();
-  for (const sourceId of sourceIds.iterate(agencyId)) knownAssetIds.add(sourceId.trim());
+  // Row by row, a hundred thousand ids would take twice as long.
+  const sourceIds = db.prepare<[string], string>('SELECT source_id FROM assets WHERE agency_id = ?').pluck().all(agencyId);
   const state = db.prepare<[string], { initial_import_complete: number; last_asset_sync: string | null }>(`
     SELECT initial_import_complete, last_asset_sync FROM agency_sync_state WHERE agency_id = ?`).get(agencyId)!;
   return {
-    knownAssetIds,
+    knownAssetIds: new Set(sourceIds.map(sourceId => sourceId.trim())),
     initialImportComplete: state.initial_import_complete === 1,
     lastAssetSync: state.last_asset_sync,
   };
+}
+
+export function countAssets(agencyId: string): number {
+  return getDatabase().prepare<[string], number>('SELECT COUNT(*) FROM assets WHERE agency_id = ?').pluck().get(agencyId)!;
 }
 
 export function saveAssets(agencyId: string, assets: readonly RawAssetRecord[]): void {
@@ -56,18 +63,25 @@ export function markAssetSyncComplete(agencyId: string): void {
     .run(new Date().toISOString(), agencyId);
 }
 
-/** The earliest upload date among the agency's stored items, as the item's record holds it. */
-export function getEarliestRawAssetCreationDate(db: Database, agencyId: string): string | number | null {
-  const records = db.prepare<[string], string>('SELECT raw_json FROM assets WHERE agency_id = ?').pluck();
+/**
+ * The earliest upload date among the agency's stored items, as the item's record holds it. Other work has its turn between
+ * two slices of them.
+ */
+export async function getEarliestRawAssetCreationDate(db: Database, agencyId: string): Promise<string | number | null> {
+  const slice = db.prepare<[string, number, number], { id: number; raw_json: string }>(`
+    SELECT id, raw_json FROM assets WHERE agency_id = ? AND id > ? ORDER BY id LIMIT ?`);
   let earliest: string | number | null = null;
   let earliestTime = Infinity;
-  for (const rawJson of records.iterate(agencyId)) {
-    const value = getRawAssetSourceDate(parseJson(rawJson));
-    const time = valueToTimestamp(value);
-    if (time !== null && time < earliestTime) {
-      earliest = value as string | number;
-      earliestTime = time;
+  for (let rows = slice.all(agencyId, 0, READ_ROWS); rows.length > 0; rows = slice.all(agencyId, rows.at(-1)!.id, READ_ROWS)) {
+    for (const { raw_json } of rows) {
+      const value = getRawAssetSourceDate(parseJson(raw_json));
+      const time = valueToTimestamp(value);
+      if (time !== null && time < earliestTime) {
+        earliest = value as string | number;
+        earliestTime = time;
+      }
     }
+    await nextTurn();
   }
   return earliest;
 }

@@ -51,10 +51,10 @@ test('a batch with a record that cannot be stored leaves nothing', () => {
   assert.deepEqual(readEarnings('dreamstime'), []);
 });
 
-test('the sync state tells where the next reading starts', () => {
+test('the sync state tells where the next reading starts', async () => {
   saveAssets('getty', [{ id: 1, uploadDate: 1600000000 }]);
   saveEarnings('getty', [{ saleId: 1, date: '2024-05-01' }, { saleId: 2, date: '2024-06-01' }, { saleId: 3 }]);
-  assert.deepEqual(getEarningsSyncState('getty'), {
+  assert.deepEqual(await getEarningsSyncState('getty'), {
     initialImportComplete: false,
     earliestAssetCreationDate: 1600000000,
     latestSaleDate: '2024-06-01T00:00:00.000Z',
@@ -63,7 +63,7 @@ test('the sync state tells where the next reading starts', () => {
   });
   markInitialEarningsImportComplete('getty');
   markEarningsSyncComplete('getty');
-  const complete = getEarningsSyncState('getty');
+  const complete = await getEarningsSyncState('getty');
   assert.equal(complete.initialImportComplete, true);
   assert.equal(complete.earliestAssetCreationDate, null);
   assert.notEqual(complete.lastEarningsSync, null);

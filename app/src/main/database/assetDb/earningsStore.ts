@@ -3,6 +3,7 @@ import type { BalanceValue, EarningsSyncState, RawEarningsTransaction } from '..
 import { getEarliestRawAssetCreationDate } from './assetsStore.ts';
 import { getDatabase } from './connection.ts';
 import { createEarningsTransactionKey, getTransactionSaleDate } from './helpers.ts';
+import { forgetReadStretches, getReadStretches } from './salesStretches.ts';
 import { inTransaction } from './transaction.ts';
 
 // A changed record is pending again for the normaliser. SQLite takes every right-hand side from the row as it was.
@@ -21,7 +22,7 @@ const SAVE_BALANCE = `
   INSERT INTO balance_snapshots (agency_id, amount, currency_code, label, raw_json, scraped_at)
   VALUES (@agencyId, @amount, @currencyCode, @label, @rawJson, @now)`;
 
-export function getEarningsSyncState(agencyId: string): EarningsSyncState {
+export async function getEarningsSyncState(agencyId: string): Promise<EarningsSyncState> {
   const db = getDatabase();
   db.prepare(`
     INSERT INTO earnings_sync_state (agency_id, initial_import_complete) VALUES (?, 0)
@@ -35,10 +36,10 @@ export function getEarningsSyncState(agencyId: string): EarningsSyncState {
   const initialImportComplete = state.initial_import_complete === 1;
   return {
     initialImportComplete,
-    earliestAssetCreationDate: initialImportComplete ? null : getEarliestRawAssetCreationDate(db, agencyId),
+    earliestAssetCreationDate: initialImportComplete ? null : await getEarliestRawAssetCreationDate(db, agencyId),
     latestSaleDate,
     lastEarningsSync: state.last_earnings_sync,
-    readStretches: [],
+    readStretches: initialImportComplete ? [] : getReadStretches(db, agencyId),
   };
 }
 
@@ -72,7 +73,11 @@ export function saveBalanceSnapshot(agencyId: string, balance: BalanceValue | nu
 }
 
 export function markInitialEarningsImportComplete(agencyId: string): void {
-  getDatabase().prepare('UPDATE earnings_sync_state SET initial_import_complete = 1 WHERE agency_id = ?').run(agencyId);
+  const db = getDatabase();
+  inTransaction(db, () => {
+    db.prepare('UPDATE earnings_sync_state SET initial_import_complete = 1 WHERE agency_id = ?').run(agencyId);
+    forgetReadStretches(db, agencyId);
+  });
   info(`[database] ${agencyId} initial earnings import complete.`);
 }
 

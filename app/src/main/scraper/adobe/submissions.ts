@@ -129,7 +129,7 @@ export async function syncAdobeSubmissions(context: SyncContext): Promise<Submis
 
 /** Every published item is a submission too. */
 export function recordOnlineSubmissions(
-  db: Database, agencyId: AgencyId, onlineAssets: RawAssetRecord[] | null = [],
+  db: Database, agencyId: AgencyId, onlineAssets: readonly RawAssetRecord[] | null = [],
 ): SubmissionSaveCounts {
   // One without an id has no row here; saving the items themselves is what fails.
   const identified = (onlineAssets ?? []).filter(({ id }) => String(id ?? '').trim() !== '');

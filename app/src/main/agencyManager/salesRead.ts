@@ -1,0 +1,52 @@
+import {
+  getDatabase, getEarningsSyncState, saveAssets, saveBalanceSnapshot, saveEarnings,
+} from '../database/assetDatabase.ts';
+import { addReadStretch } from '../database/assetDb/salesStretches.ts';
+import { saveAtOnce, saveInSlices } from '../database/assetDb/slices.ts';
+import { info } from '../logger.ts';
+import type { AccountSummary, EarningsReadResult, SalesStretch } from '../scraper/records.ts';
+import type { RefreshRun } from './refreshRun.ts';
+
+export interface SalesRead {
+  earnings: EarningsReadResult;
+  /** The agency's sales had never been read to the end before. */
+  isFirstImport: boolean;
+}
+
+/** Reads the sales since the last stored one, or all of them the first time, and saves them. */
+export async function readSales(
+  { agency, reader, scrapeWindow, report }: RefreshRun, accountSummary: AccountSummary,
+): Promise<SalesRead> {
+  const { id: agencyId } = agency;
+  const syncState = await getEarningsSyncState(agencyId);
+  const isFirstImport = !syncState.initialImportComplete;
+  info(`[${agencyId}] Initial earnings import complete:`, syncState.initialImportComplete);
+  info(`[${agencyId}] Latest stored sale:`, syncState.latestSaleDate);
+
+  report('earnings');
+  // The start of the whole read stands for that of each stretch: a day too many is read again, never one too few.
+  const readAt = new Date().toISOString();
+  const earnings = await reader.getEarnings(scrapeWindow, agency, syncState, {
+    accountSummary,
+    onProgress: (current, total) => report('earnings', current, total),
+    onStretch: isFirstImport ? saveStretch : undefined,
+  });
+  await saveSales(earnings);
+  saveBalanceSnapshot(agencyId, earnings.availableEarnings);
+  return { earnings, isFirstImport };
+
+  /** Stopped between the two, the next run reads the stretch again, and its sales land on the same rows. */
+  async function saveStretch({ startDate, endDate, ...sales }: SalesStretch): Promise<void> {
+    await saveSales(sales);
+    addReadStretch(getDatabase(), agencyId, { startDate, endDate, readAt });
+  }
+
+  /** Half of a later read would hide the rest from the next one; half of a first import only waits for it. */
+  async function saveSales(
+    { transactions, syntheticAssets = [] }: Pick<SalesStretch, 'transactions' | 'syntheticAssets'>,
+  ): Promise<void> {
+    const save = isFirstImport ? saveInSlices : saveAtOnce;
+    await save(syntheticAssets, items => saveAssets(agencyId, items));
+    await save(transactions, sales => saveEarnings(agencyId, sales));
+  }
+}
