@@ -1,16 +1,30 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { closeSync, mkdirSync, mkdtempSync, openSync, rmSync, writeFileSync, writeSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import BetterSqlite from 'better-sqlite3';
 import type { Page } from 'playwright-core';
 
+import { applySchema } from '../app/src/main/database/assetDatabase.ts';
 import { launchApplication } from './support/launch.ts';
 
 const MINIMUM_WELCOME_MS = 5000;
 
 const dataFolder = mkdtempSync(join(tmpdir(), 'brindlemark-application-'));
 after(() => rmSync(dataFolder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 }));
+
+/** Makes a database that opens, but whose sales cannot be read. */
+function damageSales(path: string): void {
+  const db = new BetterSqlite(path);
+  applySchema(db);
+  const pageSize = Number(db.pragma('page_size', { simple: true }));
+  const roots = db.prepare<[], number>("SELECT rootpage FROM sqlite_schema WHERE tbl_name = 'earnings'").pluck().all();
+  db.close();
+  const file = openSync(path, 'r+');
+  for (const root of roots) writeSync(file, Buffer.alloc(pageSize, 0xff), 0, pageSize, (root - 1) * pageSize);
+  closeSync(file);
+}
 
 async function waitForFullScreen(page: Page): Promise<void> {
   await page.waitForFunction(() => innerHeight === screen.height && innerWidth === screen.width, null, { timeout: 30_000 });
@@ -72,6 +86,22 @@ test('a start that fails says what and where, and ends with a failure code', asy
   await report.close();
   assert.equal(await application.ended, 1);
   assert.match(application.getOutput(), /Failed to start application:/);
+});
+
+test('a database that turns out damaged while it is read is reported like one that cannot be opened', async t => {
+  const userDataFolder = join(dataFolder, 'damaged');
+  const path = join(userDataFolder, 'data', 'pallorin.sqlite');
+  mkdirSync(join(userDataFolder, 'data'), { recursive: true });
+  damageSales(path);
+
+  const application = await launchApplication({ userDataFolder });
+  t.after(application.end);
+  const report = await application.getPage('data:text/html;');
+  const text = await report.innerText('body');
+  assert.ok(text.includes('Brindlemark’s database is damaged') && text.includes(path), text);
+  await application.waitFor('the end of the other windows', async () => (await application.listWindows()).length === 1);
+  await report.close();
+  assert.equal(await application.ended, 1);
 });
 
 test('without a browser the reason is on standard error', async t => {

@@ -26,14 +26,14 @@ export type Services = ReturnType<typeof createServices>;
  * Makes every service once, over the one connection. The order matters: later ones use earlier ones and the tables
  * that these create. A service whose feature is still to come stands here as the least that answers.
  */
-export function createServices(db: Database) {
+export function createServices(db: Database, onDamage: (error: Error) => void) {
   const supportDiagnostics = createSupportDiagnostics();
   const thumbnailCache = createThumbnailCache(db);
   const rankTracking = {
     startRankTrackingScheduler(): void {},
     setTrackerRunCompleteHandler(_handler: (trackerId: string) => Promise<unknown>): void {},
   };
-  const readingThread = createReadingThread(db.name);
+  const readingThread = createReadingThread(db.name, { onDamage });
   const { reading } = readingThread;
   const dashboard = createDashboardService({ repository: reading.dashboard, getAgencies, getRuntimeState });
   const desktopWidget = createDesktopWidget({

@@ -4,32 +4,44 @@ import { error as logError } from './logger.ts';
 import { getSection } from './translations.ts';
 import { placeInCenter } from './windows.ts';
 
+type Heading = 'startFailed' | 'databaseDamaged';
+
 const SIZE = { width: 560, height: 280 };
 
 /** Tells the user why the application did not start, and ends it with a failure code. */
 export async function reportStartFailure(error: unknown, browserReady: Promise<void>): Promise<void> {
   logError('Failed to start application:', error);
+  await endWithReport('startFailed', error, browserReady);
+}
+
+/** Ends the application in the same way when its database turns out damaged later: saving more could cost more data. */
+export async function reportDamagedDatabase(error: Error): Promise<void> {
+  logError('The database is damaged:', error);
+  await endWithReport('databaseDamaged', error);
+}
+
+async function endWithReport(heading: Heading, error: unknown, browserReady?: Promise<void>): Promise<void> {
   try {
     await browserReady;
-    await showFailure(error instanceof Error ? error.message : String(error));
+    await showFailure(heading, error instanceof Error ? error.message : String(error));
   } catch {
     // Without a browser the line above is all that can be shown.
   }
   await application.quit(1);
 }
 
-async function showFailure(reason: string): Promise<void> {
+async function showFailure(heading: Heading, reason: string): Promise<void> {
   const texts = getSection('app', getLanguageStore().read());
   const unfinished = getWindows();
   const { workArea } = await getPrimaryDisplay();
   const window = createWindow({ bounds: placeInCenter(workArea, SIZE), title: String(texts.title) });
   const closed = new Promise<void>(resolve => window.on('closed', resolve));
-  await window.load(`data:text/html;charset=utf-8,${encodeURIComponent(renderFailure(texts, reason))}`);
+  await window.load(`data:text/html;charset=utf-8,${encodeURIComponent(renderFailure(texts, heading, reason))}`);
   await Promise.all(unfinished.map(other => other.close()));
   await closed;
 }
 
-function renderFailure(texts: Record<string, unknown>, reason: string): string {
+function renderFailure(texts: Record<string, unknown>, heading: Heading, reason: string): string {
   return `<!doctype html>
     <title>${escapeHtml(texts.title)}</title>
     <style>
@@ -38,7 +50,7 @@ function renderFailure(texts: Record<string, unknown>, reason: string): string {
       h1 { font-size: 20px; margin: 0 0 12px; }
       pre { font: 13px/1.5 ui-monospace, monospace; white-space: pre-wrap; overflow-wrap: anywhere; }
     </style>
-    <h1>${escapeHtml(texts.startFailed)}</h1>
+    <h1>${escapeHtml(texts[heading])}</h1>
     <pre>${escapeHtml(reason)}</pre>
     <p>${escapeHtml(texts.startFailedHint)}</p>`;
 }

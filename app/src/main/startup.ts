@@ -16,8 +16,8 @@ const LONGEST_PAINT_MS = 3000;
 
 const gate = createStartupGate(() => run(openMainWindow));
 
-/** Until the main window exists, closing the last window (an update offer) does not end the application. */
-let openingApplication = true;
+/** Only while it is open, closing the last window ends the application: at the start that can be an update offer. */
+let phase: 'opening' | 'open' | 'failed' = 'opening';
 let welcomeWindow: AppWindow | null = null;
 let updates: ReturnType<typeof getUpdates> | null = null;
 let services: Services;
@@ -27,13 +27,13 @@ export async function startApplication(browserReady: Promise<void>): Promise<voi
   // One failure that nobody waited for must not take every window and running refresh with it.
   process.on('unhandledRejection', reason => logError('[application] Unhandled failure:', reason));
   loadLanguage(getLanguageStore().read());
-  services = createServices(getDatabase());
+  services = createServices(getDatabase(), error => run(() => giveUp(error)));
   services.thumbnailCache.installThumbnailProtocol();
   listenToStartupMessages();
   application.on('activate', () => run(showMainWindow));
   application.on('second-launch', () => run(showMainWindow));
   application.on('all-windows-closed', () => {
-    if (!openingApplication) run(() => application.quit());
+    if (phase === 'open') run(() => application.quit());
   });
 
   updates = getUpdates();
@@ -50,7 +50,7 @@ export async function startApplication(browserReady: Promise<void>): Promise<voi
   createManagedMainWindow(workArea);
   updates.startDailyCheck(version => push(getMainWindow(), 'app:update-available', version));
   services.rankTracking.startRankTrackingScheduler();
-  openingApplication = false;
+  phase = 'open';
 }
 
 /** The main window has a lot to load: beside it the welcome window would show noticeably later. */
@@ -84,6 +84,7 @@ function sendStartupProgress(): void {
 }
 
 async function openMainWindow(): Promise<void> {
+  if (phase === 'failed') return;
   const welcomeClosed = welcomeWindow?.close();
   welcomeWindow = null;
   const mainWindow = getMainWindow();
@@ -96,6 +97,7 @@ async function openMainWindow(): Promise<void> {
 
 /** Answers a second launch and a click on the dock icon. */
 async function showMainWindow(): Promise<void> {
+  if (phase === 'failed') return;
   if (!gate.isOpen()) {
     if (updates?.focusWindow()) return;
     await welcomeWindow?.show();
@@ -131,6 +133,14 @@ function createManagedMainWindow(workArea: Bounds): void {
     gate.open();
   });
   window.on('page-gone', () => gate.open());
+}
+
+/** Every page that reads meets the damage; the first one has it reported. */
+async function giveUp(damage: Error): Promise<void> {
+  if (phase === 'failed') return;
+  phase = 'failed';
+  const { reportDamagedDatabase } = await import('./startFailure.ts');
+  await reportDamagedDatabase(damage);
 }
 
 /** A window can close while it is being shown; that ends the step and nothing else. */

@@ -7,7 +7,7 @@ import { createReadingThread } from './client.ts';
 
 const script = new URL('../../../../tests/support/readingThread.mjs', import.meta.url);
 const db = openTestDatabase();
-const { reading, end } = createReadingThread(db.name, script);
+const { reading, end } = createReadingThread(db.name, { script });
 after(end);
 
 test('all figures of an answer come from the same sales, however fast others are stored', async () => {

@@ -1,8 +1,16 @@
 import { Worker } from 'node:worker_threads';
 
+import { DatabaseOpenError } from '../database/assetDb/connection.ts';
 import { readingThreadFile } from '../paths.ts';
 import { ENDING, type ForgetOrder, type Problem, type Question, READING, type Reply, type ThreadData } from './messages.ts';
 import type { Reading } from './models.ts';
+
+interface Options {
+  /** The thread's script. */
+  script?: string | URL;
+  /** Hears of every read that met a damaged place in the file. */
+  onDamage?(error: DatabaseOpenError): void;
+}
 
 interface Call {
   question: Question;
@@ -11,12 +19,14 @@ interface Call {
 }
 
 const LONGEST_END_MS = 1000;
+/** SQLite's codes for a file whose content makes no sense. */
+const DAMAGE = /^SQLITE_(CORRUPT|NOTADB)/;
 
 /**
  * Has the database read by a thread, so that a long read never keeps this process from its other work. The thread starts
  * with the first question, and again with the next one should it ever end by itself.
  */
-export function createReadingThread(database: string, script: string | URL = readingThreadFile) {
+export function createReadingThread(database: string, { script = readingThreadFile, onDamage }: Options = {}) {
   const calls = new Map<number, Call>();
   let thread: Worker | null = null;
   let lastId = 0;
@@ -44,8 +54,8 @@ export function createReadingThread(database: string, script: string | URL = rea
       const call = calls.get(reply.id)!;
       calls.delete(reply.id);
       if (calls.size === 0) started.unref();
-      if ('problem' in reply) call.reject(createError(reply.problem));
-      else call.resolve(reply.answer);
+      if ('answer' in reply) call.resolve(reply.answer);
+      else call.reject(createError(reply.problem));
     });
     started.on('error', error => { failure = error; });
     started.on('exit', () => {
@@ -58,6 +68,14 @@ export function createReadingThread(database: string, script: string | URL = rea
     });
     process.on('exit', leave);
     return started;
+  }
+
+  function createError({ name, message, code }: Problem): Error {
+    const error = Object.assign(new Error(message), { name }, code === undefined ? {} : { code });
+    if (!DAMAGE.test(code ?? '')) return error;
+    const damage = new DatabaseOpenError(database, error, 'read');
+    onDamage?.(damage);
+    return damage;
   }
 
   return {
@@ -79,8 +97,4 @@ export function createReadingThread(database: string, script: string | URL = rea
 function endReading(marks: Int32Array): void {
   Atomics.store(marks, ENDING, 1);
   if (Atomics.wait(marks, READING, 1, LONGEST_END_MS) === 'timed-out') process.kill(process.pid, 'SIGKILL');
-}
-
-function createError({ name, message, code }: Problem): Error {
-  return Object.assign(new Error(message), { name }, code === undefined ? {} : { code });
 }

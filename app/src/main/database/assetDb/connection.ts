@@ -16,12 +16,12 @@ const BUSY_TIMEOUT_MS = 5000;
 
 let connection: Database | null = null;
 
-/** Says which file could not be opened, so that the user can be shown it. The file is left as it is. */
+/** Says which file could not be opened or read, so that the user can be shown it. The file is left as it is. */
 export class DatabaseOpenError extends Error {
   readonly path: string;
 
-  constructor(path: string, cause: unknown) {
-    super(`Could not open the database ${path}: ${cause instanceof Error ? cause.message : cause}`, { cause });
+  constructor(path: string, cause: unknown, step: 'open' | 'read' = 'open') {
+    super(`Could not ${step} the database ${path}: ${cause instanceof Error ? cause.message : cause}`, { cause });
     this.name = 'DatabaseOpenError';
     this.path = path;
   }
