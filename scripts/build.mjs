@@ -57,6 +57,8 @@ async function buildInto(folder, packaged) {
       outdir: join(folder, 'renderer', 'js'),
       format: 'iife',
       target: 'chrome120',
+      // Exported pictures bring the font with them, and a page that was opened from a file may not read files.
+      loader: { '.woff2': 'dataurl' },
     }),
   ]);
   cpSync(pages, join(folder, 'renderer'), { recursive: true, filter: path => !/\.(ts|map)$/.test(path) });

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, describe, test } from 'node:test';
@@ -86,6 +86,16 @@ describe('services of the desktop', { skip: !canShowWindows && 'needs Xvfb and o
     const path = await answerDialog(showSaveDialog(window, { defaultName: 'sales "2026".csv' }), 'alt', 's');
     assert.match(path!, /sales .2026.\.csv$/);
     assert.deepEqual(readdirSync(join(path!, '..')), []);
+  });
+
+  test('a page saves one file after the other without asking for leave', async () => {
+    for (const download of ['first.svg', 'second.svg']) {
+      const path = join(home, 'Downloads', download);
+      const link = JSON.stringify({ href: 'data:image/svg+xml,<svg/>', download });
+      await window.runScript(`Object.assign(document.createElement('a'), ${link}).click()`);
+      const saved = (async () => { while (!existsSync(path)) await sleep(50); })();
+      await answerDialog(saved, 'alt', 's');
+    }
   });
 
   test('a copied text can be pasted, whichever window has the keyboard', async () => {

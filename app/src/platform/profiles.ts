@@ -11,6 +11,7 @@ const PLACEHOLDER_FILE = 'window.html';
 
 const LEFTOVER_END_MS = 5000;
 const LOCK_FILES = ['SingletonLock', 'SingletonSocket', 'SingletonCookie'];
+const ALLOWED = 1;
 const BLOCKED = 2;
 
 const QUIET_PREFERENCES = {
@@ -26,6 +27,8 @@ const OWN_PREFERENCES = {
   download: { prompt_for_download: true },
   // In a window without toolbar its picture lies on the page.
   download_bubble: { partial_view_enabled: false },
+  // Else the window asks whether the page may save a second file without a new click.
+  profile: { ...QUIET_PREFERENCES.profile, default_content_setting_values: { automatic_downloads: ALLOWED } },
 };
 
 const SITE_PREFERENCES = {

@@ -1,0 +1,85 @@
+import { paint, refer } from './colours.ts';
+import { measureFont } from './text.ts';
+
+/** What belongs to the page and means nothing in a picture. */
+const PAGE_ATTRIBUTES = /^(class|style|role|tabindex|visibility|pointer-events|aria-.*|data-.*)$/;
+
+const SHAPE_STYLES = ['stroke-width', 'stroke-linecap', 'stroke-linejoin', 'stroke-dasharray', 'paint-order'];
+const TEXT_STYLES = ['font-size', 'font-weight', 'text-anchor'];
+
+type Styles = Record<string, string | number>;
+
+/**
+ * A drawing of the page as it looks now, complete without the page and its style sheets. What isn't seen, and what only
+ * notices the pointer, stays behind.
+ */
+export function copyDrawing(live: SVGSVGElement): SVGSVGElement {
+  return copyElement(live, {}) as SVGSVGElement;
+}
+
+/** The same for a main chart, as large as it stands in a picture. All of it happens before the next frame: nobody sees it. */
+export function copyMainChart(live: SVGSVGElement, redraw: () => void): SVGSVGElement {
+  const frame = live.parentElement!;
+  frame.classList.add('is-exporting');
+  try {
+    redraw();
+    return copyDrawing(live);
+  } finally {
+    frame.classList.remove('is-exporting');
+    redraw();
+  }
+}
+
+function copyElement(live: Element, inherited: Styles): Element {
+  const computed = getComputedStyle(live);
+  const copy = live.cloneNode(false) as Element;
+  for (const { name } of [...copy.attributes]) if (PAGE_ATTRIBUTES.test(name)) copy.removeAttribute(name);
+
+  const styles = readStyles(computed);
+  for (const [name, value] of Object.entries(styles)) {
+    if (value === inherited[name]) copy.removeAttribute(name);
+    else copy.setAttribute(name, String(value));
+  }
+  if (computed.opacity !== '1') copy.setAttribute('opacity', computed.opacity);
+  if (computed.clipPath !== 'none') copy.setAttribute('clip-path', refer(computed.clipPath));
+  if (live instanceof SVGCircleElement) copy.setAttribute('r', withoutUnit(computed.r));
+  if (live instanceof SVGTextElement) setOnBaseline(copy, computed);
+
+  for (const child of live.childNodes) {
+    if (!(child instanceof Element)) copy.append(child.cloneNode());
+    else if (isSeen(child)) copy.append(copyElement(child, styles));
+  }
+  return copy;
+}
+
+/** What an element hands on to those inside it. */
+function readStyles(computed: CSSStyleDeclaration): Styles {
+  const names = [...SHAPE_STYLES, ...TEXT_STYLES];
+  return {
+    ...readPaint('fill', computed.fill, computed.fillOpacity),
+    ...readPaint('stroke', computed.stroke, computed.strokeOpacity),
+    ...Object.fromEntries(names.map(name => [name, withoutUnit(computed.getPropertyValue(name))])),
+  };
+}
+
+function readPaint(name: 'fill' | 'stroke', value: string, opacity: string): Styles {
+  const opacityName = `${name}-opacity`;
+  const attributes = paint(name, value);
+  return { ...attributes, [opacityName]: Number(attributes[opacityName] ?? 1) * Number(opacity) };
+}
+
+function withoutUnit(value: string): string {
+  return value.replace(/(?<=\d)px/g, '');
+}
+
+function isSeen(element: Element): boolean {
+  const { display, visibility } = getComputedStyle(element);
+  return display !== 'none' && visibility !== 'hidden' && !element.matches('.chart-marks, .chart-places, title');
+}
+
+/** Few programs centre letters on their point; all of them put them on a line. */
+function setOnBaseline(text: Element, { dominantBaseline, font }: CSSStyleDeclaration): void {
+  if (dominantBaseline !== 'central') return;
+  const { ascent, descent } = measureFont(font);
+  text.setAttribute('y', String(Number(text.getAttribute('y')) + (ascent - descent) / 2));
+}

@@ -1,0 +1,72 @@
+import { createElement } from '../elements.ts';
+import { buildImagePdf } from './imagePdf.ts';
+import type { Picture } from './picture.ts';
+
+const SVG_TYPE = 'image/svg+xml;charset=utf-8';
+
+/** Offers the picture as a file; the window asks where to. `scale` makes a PNG sharper. */
+export async function savePicture(picture: Picture, format: 'svg' | 'png', name: string, scale = 1): Promise<void> {
+  const blob = format === 'svg' ? new Blob([serializePicture(picture)], { type: SVG_TYPE }) : await encodePng(picture, scale);
+  downloadBlob(blob, `${name}.${format}`);
+}
+
+/** Saves a PDF whose page has the picture's proportions. The picture in it has pixels. */
+export async function saveImagePdf(picture: Picture, name: string, scale = 2): Promise<void> {
+  const canvas = await renderPicture(picture, scale);
+  const jpeg = await encode(canvas, 'image/jpeg', 0.96);
+  const bytes = buildImagePdf(new Uint8Array(await jpeg.arrayBuffer()), canvas.width, canvas.height);
+  downloadBlob(new Blob([bytes], { type: 'application/pdf' }), `${name}.pdf`);
+}
+
+/** Has the picture printed on a sheet, sharp at any size. The main process asks for the file and proposes the title for it. */
+export async function printPicture(picture: Picture, title: string): Promise<void> {
+  const { width, height } = picture;
+  await window.api.exportPortfolioHealthPdf({ title, svg: wrapForPrint(picture), width, height });
+}
+
+export function serializePicture({ svg }: Picture): string {
+  return new XMLSerializer().serializeToString(svg);
+}
+
+export async function renderPicture(picture: Picture, scale: number): Promise<HTMLCanvasElement> {
+  const { width, height, background } = picture;
+  const image = new Image();
+  image.src = getAddress(picture);
+  await image.decode();
+  const canvas = createElement('canvas', { width: Math.round(width * scale), height: Math.round(height * scale) });
+  const context = canvas.getContext('2d');
+  if (!context) throw new Error('Could not prepare the chart image.');
+  context.fillStyle = background;
+  context.fillRect(0, 0, canvas.width, canvas.height);
+  context.drawImage(image, 0, 0, canvas.width, canvas.height);
+  return canvas;
+}
+
+export function downloadBlob(blob: Blob, filename: string): void {
+  const address = URL.createObjectURL(blob);
+  createElement('a', { href: address, download: filename }).click();
+  // The browser may still read it after the download has begun.
+  setTimeout(() => URL.revokeObjectURL(address), 60_000);
+}
+
+async function encodePng(picture: Picture, scale: number): Promise<Blob> {
+  return encode(await renderPicture(picture, scale), 'image/png');
+}
+
+async function encode(canvas: HTMLCanvasElement, type: string, quality?: number): Promise<Blob> {
+  const blob = await new Promise<Blob | null>(resolve => { canvas.toBlob(resolve, type, quality); });
+  if (!blob) throw new Error(`Could not encode the chart as ${type === 'image/png' ? 'PNG' : 'JPEG'}.`);
+  return blob;
+}
+
+/** The window's policy admits pictures from data addresses only. */
+function getAddress(picture: Picture): string {
+  return `data:${SVG_TYPE},${encodeURIComponent(serializePicture(picture))}`;
+}
+
+/** The printed document may load no font. A picture in it brings its own. */
+function wrapForPrint(picture: Picture): string {
+  const { width, height } = picture;
+  return `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}" viewBox="0 0 ${width} ${height}">`
+    + `<image width="${width}" height="${height}" href="${getAddress(picture)}"/></svg>`;
+}

@@ -1,0 +1,82 @@
+import assert from 'node:assert/strict';
+import { readFile } from 'node:fs/promises';
+import { test } from 'node:test';
+import type { Page } from 'playwright-core';
+import { importIntoPage, openShell } from '../../../../../tests/support/page.ts';
+
+/** A page in the dark theme with a small drawing, whose looks come from style sheets, and a picture of it. */
+async function openPicture() {
+  const requests: any[] = [];
+  const { page } = await openShell({
+    storage: { 'pallorin.theme': 'dark' },
+    answers: { exportPortfolioHealthPdf: request => { requests.push(request); return { canceled: false }; } },
+  });
+  await importIntoPage(page, import.meta.url, 'copyDrawing.ts', 'heading.ts', 'output.ts', 'picture.ts');
+  await page.evaluate(async () => {
+    const { copyDrawing, createPicture, drawHeading, placeDrawing, readBrandMark } = window as any;
+    const sheet = new CSSStyleSheet();
+    sheet.replaceSync(`#drawing { opacity: 0.5; }
+      #drawing .half { fill: color-mix(in srgb, #ff0000 50%, transparent); }
+      #drawing .solid { fill: #00ff00; } #drawing .unseen { visibility: hidden; }
+      #drawing text { fill: #ffffff; font-size: 40px; dominant-baseline: central; }`);
+    document.adoptedStyleSheets = [sheet];
+    document.querySelector('main')!.innerHTML = `<svg id="drawing" viewBox="0 0 100 100" width="100" height="100">
+      <pattern id="hatch" width="4" height="4" patternUnits="userSpaceOnUse"><path d="M0 0H4V4H0Z" fill="#0000ff"/></pattern>
+      <g class="half"><rect width="50" height="50"/><rect class="solid" x="50" width="50" height="50"/></g>
+      <rect y="50" width="50" height="50" fill="url(#hatch)"/>
+      <rect class="unseen" width="100" height="100"/><text x="60" y="75">H</text>
+      <g class="chart-marks"><rect width="100" height="100"/></g></svg>`;
+    const drawing = placeDrawing(copyDrawing(document.getElementById('drawing')), { x: 0, y: 100, width: 100, height: 100 });
+    const heading = drawHeading(600, 'A title that is far too long for the room beside the name of the program', 'All <time>', await readBrandMark());
+    (window as any).picture = createPicture(600, 200, [...heading, drawing]);
+  });
+  return { page, requests };
+}
+
+/** The colours of points in the picture as it is on the canvas, twice as large; in tenths, since blending rounds. */
+async function readColours(page: Page, points: [x: number, y: number][]) {
+  return page.evaluate(async places => {
+    const { picture, renderPicture } = window as any;
+    const canvas = await renderPicture(picture, 2);
+    return places.map(([x, y]) => (
+      [...canvas.getContext('2d').getImageData(x * 2, y * 2, 1, 1).data.slice(0, 3)].map(part => Math.round(part / 10)).join(' ')));
+  }, points);
+}
+
+test('a picture looks like the drawing, without the page', async () => {
+  const { page } = await openPicture();
+  const colours = await readColours(page, [[300, 190], [25, 125], [75, 125], [25, 175], [65, 175]]);
+  // The dark theme's background, and on it, at half their strength: half a red, green, the blue pattern, a white letter.
+  assert.deepEqual(colours, ['1 2 3', '7 2 2', '1 14 1', '1 1 14', '13 14 14']);
+  const text = await page.evaluate(() => (window as any).serializePicture((window as any).picture));
+  assert.match(text, /^<svg .*@font-face\{font-family:Inter;.*All &lt;time&gt;.*<image href="data:image\/png/s);
+  assert.doesNotMatch(text, /class=|unseen|chart-marks|color-mix/);
+});
+
+test('a long title leaves the program its place', async () => {
+  const { page } = await openPicture();
+  const [title, name] = await page.evaluate(() => {
+    document.body.append((window as any).picture.svg);
+    return [...document.querySelectorAll('svg[width="600"] > text')].filter((_, index) => index !== 1).map(text => text.getBoundingClientRect().toJSON());
+  });
+  assert.ok(title.right < name.left - 40, `${title.right} is left of the logo before ${name.left}`);
+});
+
+test('pictures are offered as files, and a printed one brings its font into a page that may load none', async () => {
+  const { page, requests } = await openPicture();
+  for (const [format, begin] of [['svg', '<svg '], ['png', '\x89PNG'], ['pdf', '%PDF-1.4']] as const) {
+    const [download] = await Promise.all([
+      page.waitForEvent('download'),
+      page.evaluate(async kind => {
+        const { picture, saveImagePdf, savePicture } = window as any;
+        await (kind === 'pdf' ? saveImagePdf(picture, 'sales') : savePicture(picture, kind, 'sales'));
+      }, format),
+    ]);
+    assert.equal(download.suggestedFilename(), `sales.${format}`);
+    assert.ok((await readFile(await download.path(), 'latin1')).startsWith(begin));
+  }
+  await page.evaluate(() => (window as any).printPicture((window as any).picture, 'goal-winter'));
+  const [{ svg, ...rest }] = requests;
+  assert.deepEqual(rest, { title: 'goal-winter', width: 600, height: 200 });
+  assert.match(svg, /^<svg [^>]*><image [^>]*href="data:image\/svg\+xml;charset=utf-8,%3Csvg[^"<>]*"\/><\/svg>$/);
+});

@@ -1,0 +1,27 @@
+import { createSvgElement } from '../elements.ts';
+import type { Box } from '../charts/layout.ts';
+import { paint, readThemeColour } from './colours.ts';
+import { FONT_STYLES } from './font.ts';
+
+/** A drawing that is complete without the page: with its colours, its font and its logo. */
+export interface Picture {
+  svg: SVGSVGElement;
+  width: number;
+  height: number;
+  background: string;
+}
+
+/** Its size is known last, when its parts are there. */
+export function createPicture(width: number, height: number, parts: Element[]): Picture {
+  const background = readThemeColour('--bg-main') || '#ffffff';
+  const svg = createSvgElement('svg', {
+    width, height, viewBox: `0 0 ${width} ${height}`, 'font-family': getComputedStyle(document.body).fontFamily.replaceAll('"', "'"),
+  }, createSvgElement('style', {}, FONT_STYLES), createSvgElement('rect', { width, height, ...paint('fill', background) }), ...parts);
+  return { svg, width, height, background };
+}
+
+/** A copied drawing in its place. */
+export function placeDrawing(drawing: SVGSVGElement, { x, y, width, height }: Box): SVGSVGElement {
+  for (const [name, value] of Object.entries({ x, y, width, height, overflow: 'visible' })) drawing.setAttribute(name, String(value));
+  return drawing;
+}
