@@ -64,8 +64,8 @@ async function storeTwoYears(): Promise<StoredSale[]> {
   return db.prepare<[], StoredSale>('SELECT * FROM earnings').all();
 }
 
-function isSale({ earnings_usd: amount, transaction_type: type }: StoredSale): boolean {
-  return amount > 0 && (type === null || type.toLowerCase() === 'sale');
+function isSale({ transaction_type: type }: StoredSale): boolean {
+  return type === null || type.toLowerCase() === 'sale';
 }
 
 function sum(sales: StoredSale[]): number {
@@ -98,7 +98,7 @@ test('every figure is the plain sum of the stored sales, over clock changes and 
       assertMoney(totals[period], sum(since(day)), `${zone}, ${period}`);
       for (const [agency, value] of values) {
         assertMoney(value[period], sum(since(day, agency)), `${zone}, ${agency}, ${period}`);
-        assert.equal(value[`${period}Downloads`], since(day, agency).length);
+        assert.equal(value[`${period}Downloads`], since(day, agency).filter(isSale).length);
       }
     }
 
@@ -107,7 +107,7 @@ test('every figure is the plain sum of the stored sales, over clock changes and 
     assertMoney(trend.reduce((total, { amount }) => total + amount, 0), sum(sold), `${zone}, trend`);
     const days = [...new Set(sold.map(sale => `${sale.sale_date} ${sale.agency_id}`))].sort();
     assert.deepEqual(trend.map(({ date, agency }) => `${date} ${agency}`), days);
-    const salesThisMonth = since(monthStart).filter(sale => sale.transaction_type?.toLowerCase() === 'sale').length;
+    const salesThisMonth = since(monthStart).filter(isSale).length;
     assert.deepEqual(repository.getPortfolioPulse(), { activeAssets: 0, salesThisMonth, uploadsThisMonth: 0 });
   }
 });
@@ -154,8 +154,10 @@ test('a sale is shown with what its item, its record or its payout tells', async
   ]);
   await store('adobe', [{
     id: '__adobe_free_collection_payout__', saleDate: '2026-05-01', commissionAmount: 5, currencyCode: 'USD', originalName: null,
+  }, {
+    id: '__adobe_other_payment__', saleDate: '2026-04-30', commissionAmount: 7, currencyCode: 'USD', originalName: 'Referral',
   }]);
-  const shown = createDashboardRepository(db).getLatestSales().map(({ id: _id, ...sale }) => sale);
+  const shown = createDashboardRepository(db).getLatestSales(6).map(({ id: _id, ...sale }) => sale);
   const gettySale = { agency: 'getty', amount: 1, thumbnail: null, mediaType: null, isSyntheticPayout: false };
   assert.deepEqual(shown, [
     {
@@ -173,6 +175,14 @@ test('a sale is shown with what its item, its record or its payout tells', async
       thumbnail: './Media/sales/free-collection-payout.svg', originalFilename: '__adobe_free_collection_payout__',
       mediaType: 'synthetic-free-collection', isSyntheticPayout: true,
     },
+    {
+      title: 'Referral', agency: 'adobe', amount: 7, soldAt: '2026-04-30', thumbnail: null, originalFilename: 'Referral',
+      mediaType: null, isSyntheticPayout: true,
+    },
+  ]);
+  const downloads = createDashboardRepository(db, () => new Date(2026, 4, 5).getTime()).getAgencyValues();
+  assert.deepEqual([...downloads].map(([agency, { month, monthDownloads }]) => [agency, month, monthDownloads]), [
+    ['adobe', 5, 0], ['getty', 3, 3], ['pond5', 10, 1],
   ]);
 });
 
@@ -212,8 +222,10 @@ test('items online are counted by the agencies, before their first count from th
   const repository = createDashboardRepository(db, () => new Date(2026, 4, 4).getTime());
   assert.deepEqual(repository.getPortfolioPulse(), { activeAssets: 2, salesThisMonth: 0, uploadsThisMonth: 2 });
 
-  for (const total of [900, 40]) savePortfolioSnapshot('adobe', { total, scrapedAt: '2026-05-04' } as never);
-  savePortfolioSnapshot('getty', { total: 2, scrapedAt: '2026-01-01' } as never);
+  // One refresh ran while the clock was a year ahead.
+  savePortfolioSnapshot('adobe', { total: 900, scrapedAt: '2027-05-04' });
+  savePortfolioSnapshot('adobe', { total: 40, scrapedAt: '2026-05-04' });
+  savePortfolioSnapshot('getty', { portfolioSize: 2, scrapedAt: '2026-01-01' });
   assert.equal(repository.getPortfolioPulse().activeAssets, 42);
 });
 

@@ -19,7 +19,7 @@ test('the trend holds online agencies only, everything else covers all that is s
     dreamstime: { enabled: true },
   };
   for (const agencyId of [...Object.keys(states), 'closed']) saveEarnings(agencyId, [{ transactionId: '1' }]);
-  db.exec("UPDATE earnings SET earnings_usd = 1, sale_date = '2026-05-04'");
+  db.exec("UPDATE earnings SET earnings_usd = 1, sale_date = '2026-05-04', sale_kind = 'download'");
 
   const service = createDashboardService({
     repository: createDashboardRepository(db, () => new Date(2026, 4, 4).getTime()),

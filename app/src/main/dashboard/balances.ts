@@ -1,8 +1,8 @@
 import { warn } from '../logger.ts';
 import { getNearestPreviousFxRate } from '../database/normalization/earnings/fxRateRepository.ts';
 import { currencyFromMoneyText, normalizeCurrencyCode } from '../database/normalization/earnings/normalizer/money.ts';
+import { getNewestSnapshots } from '../database/newestSnapshots.ts';
 import type { DashboardContext } from './context.ts';
-import { getNewestSnapshots } from './snapshots.ts';
 import { numberValue, parseMoneyValue } from './values.ts';
 
 export interface LatestBalance {

@@ -1,8 +1,8 @@
 import type { EarningsTrendRow } from '../../shared/dashboard.ts';
-import type { DashboardContext } from './context.ts';
 import { formatLocalDate } from '../calendar.ts';
+import { IS_SALE } from '../database/saleKinds.ts';
+import type { DashboardContext } from './context.ts';
 import { getDateBoundaries } from './dates.ts';
-import { IS_SALE } from './sales.ts';
 
 const MONTHS = 12;
 
@@ -13,7 +13,7 @@ const SELECT_TREND = `
   FROM (
     SELECT sale_date, agency_id, SUM(earnings_usd) AS amount
     FROM earnings
-    WHERE sale_date >= @firstDay AND sale_date < @tomorrow AND ${IS_SALE}
+    WHERE sale_date >= @firstDay AND sale_date < @tomorrow AND earnings_usd > 0 AND ${IS_SALE}
     GROUP BY sale_date, agency_id
   )
   GROUP BY date, agency

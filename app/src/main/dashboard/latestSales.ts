@@ -1,7 +1,6 @@
 import type { DashboardSale } from '../../shared/dashboard.ts';
-import { getSyntheticSalePresentation } from '../database/syntheticSales.ts';
+import { getPaymentPresentation, IS_SALE, type SaleKind } from '../database/saleKinds.ts';
 import type { DashboardContext } from './context.ts';
-import { IS_SALE } from './sales.ts';
 import { numberValue, parseRawJson } from './values.ts';
 
 interface SaleRow {
@@ -13,7 +12,7 @@ interface SaleRow {
   asset_type: string | null;
   original_filename: string | null;
   product_type: string | null;
-  license_type: string | null;
+  sale_kind: SaleKind;
   raw_json: string;
   item_type: string | null;
   item_title: string | null;
@@ -24,6 +23,7 @@ interface SaleRow {
 
 const DEFAULT_LIMIT = 5;
 const MAX_LIMIT = 100;
+const IS_EARNING = `earnings_usd > 0 AND ${IS_SALE}`;
 
 // A day is the agency's, a time is UTC: a sale can have its time up to a day and a half after the start of its day, or
 // 14 hours before it. So the newest times are among the newest days, and two days before the last of these.
@@ -31,10 +31,10 @@ const SELECT_LATEST = `
   WITH latest AS (
     SELECT id, JULIANDAY(COALESCE(NULLIF(sale_timestamp, ''), sale_date)) AS moment
     FROM earnings
-    WHERE ${IS_SALE} AND sale_date >= COALESCE((
+    WHERE ${IS_EARNING} AND sale_date >= COALESCE((
       SELECT DATE(sale_date, '-2 days')
       FROM earnings
-      WHERE ${IS_SALE} AND JULIANDAY(sale_date) IS NOT NULL
+      WHERE ${IS_EARNING} AND JULIANDAY(sale_date) IS NOT NULL
       ORDER BY sale_date DESC
       LIMIT 1 OFFSET @limit - 1
     ), '')
@@ -43,7 +43,7 @@ const SELECT_LATEST = `
   )
   SELECT
     sale.id, sale.agency_id, sale.asset_id, sale.sale_date, sale.earnings_usd, sale.asset_type,
-    sale.original_filename, sale.product_type, sale.license_type, sale.raw_json,
+    sale.original_filename, sale.product_type, sale.sale_kind, sale.raw_json,
     item.asset_type AS item_type, item.title AS item_title, item.original_filename AS item_filename,
     item.thumbnail_url AS item_thumbnail_url, item.duration_seconds AS item_duration
   FROM latest
@@ -65,31 +65,24 @@ export function getLatestSales({ db }: DashboardContext, limit: number | string 
 function buildDashboardSale(row: SaleRow): DashboardSale {
   const raw = parseRawJson(row.raw_json);
   const source = (raw.sourceRow ?? {}) as Record<string, unknown>;
-  const title = firstFilled(row.item_title, raw.title, source.title, row.item_filename, row.asset_id);
-  const originalFilename = firstFilled(
-    row.original_filename, row.item_filename, raw.originalFilename, source.originalFilename, row.asset_id,
-  );
-  const payout = getSyntheticSalePresentation({
-    agency_id: row.agency_id,
-    asset_id: row.asset_id,
-    original_filename: originalFilename,
-    title,
-    product_type: row.product_type,
-    license_type: row.license_type,
-    raw_json: row.raw_json,
-  });
+  const isPayment = row.sale_kind !== 'download';
+  const payment = getPaymentPresentation(row.sale_kind);
+  const title = firstFilled(row.item_title, raw.title, source.title, row.item_filename);
+  const paymentTitle = payment?.title ?? title ?? firstFilled(row.original_filename, row.product_type);
   return {
     id: row.id,
-    title: payout?.title ?? title ?? 'Untitled asset',
+    title: (isPayment ? paymentTitle : title) ?? firstFilled(row.asset_id) ?? 'Untitled asset',
     agency: row.agency_id,
     amount: numberValue(row.earnings_usd),
     soldAt: String(raw.saleDate ?? raw.created ?? row.sale_date),
-    thumbnail: payout?.thumbnailUrl ?? firstFilled(row.item_thumbnail_url, raw.thumbnailUrl, source.thumbnailUrl),
-    originalFilename: originalFilename ?? payout?.key ?? null,
-    mediaType: payout?.mediaType ?? firstFilled(
+    thumbnail: payment?.thumbnailUrl ?? firstFilled(row.item_thumbnail_url, raw.thumbnailUrl, source.thumbnailUrl),
+    originalFilename: firstFilled(
+      row.original_filename, row.item_filename, raw.originalFilename, source.originalFilename, row.asset_id,
+    ) ?? payment?.key ?? null,
+    mediaType: payment?.mediaType ?? firstFilled(
       row.asset_type, row.item_type, raw.assetType, raw.mediaType, (row.item_duration ?? 0) > 0 ? 'video' : null,
     ),
-    isSyntheticPayout: payout !== null,
+    isSyntheticPayout: isPayment,
   };
 }
 

@@ -1,14 +1,14 @@
 import type { PortfolioPulse } from '../../shared/dashboard.ts';
+import { getNewestSnapshots, type PortfolioRow, readPortfolioTotal } from '../database/newestSnapshots.ts';
+import { IS_DOWNLOAD } from '../database/saleKinds.ts';
 import type { DashboardContext } from './context.ts';
 import { getDateBoundaries } from './dates.ts';
-import { getNewestSnapshots } from './snapshots.ts';
-import { numberValue } from './values.ts';
 
 const COUNT_ONLINE = "SELECT COUNT(*) FROM assets WHERE LOWER(status) = 'online'";
 
 const COUNT_SALES = `
   SELECT COUNT(*) FROM earnings
-  WHERE sale_date >= @monthStart AND sale_date < @tomorrow AND LOWER(transaction_type) = 'sale'`;
+  WHERE sale_date >= @monthStart AND sale_date < @tomorrow AND ${IS_DOWNLOAD}`;
 
 const COUNT_UPLOADS = `
   SELECT COUNT(*) FROM assets
@@ -26,7 +26,7 @@ export function getPortfolioPulse(context: DashboardContext): PortfolioPulse {
 
 /** As the agencies count them; before the first count, the stored items that are online. */
 export function getActiveAssetsCount({ db }: DashboardContext): number {
-  const portfolios = getNewestSnapshots<{ total: number | null }>(db, 'portfolio_snapshots');
+  const portfolios = getNewestSnapshots<PortfolioRow>(db, 'portfolio_snapshots');
   if (portfolios.length === 0) return db.prepare<[], number>(COUNT_ONLINE).pluck().get()!;
-  return portfolios.reduce((sum, { total }) => sum + numberValue(total), 0);
+  return portfolios.reduce((sum, portfolio) => sum + (readPortfolioTotal(portfolio) ?? 0), 0);
 }

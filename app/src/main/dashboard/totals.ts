@@ -1,30 +1,27 @@
 import type { AgencyValues, DashboardTotals } from '../../shared/dashboard.ts';
+import { IS_DOWNLOAD } from '../database/saleKinds.ts';
+import { getStoredAgencyIds } from './agencyIds.ts';
 import { getDollarBalancesByAgency } from './balances.ts';
 import type { DashboardContext } from './context.ts';
 import { getDateBoundaries } from './dates.ts';
-import { getAgencyIds } from './snapshots.ts';
 
 type Earned = Omit<AgencyValues, 'balance'>;
 
-// The lower bound keeps the years before out of the scan. Rows that were never normalised belong to an import that is not
-// over yet; one that waits to be normalised again still has its amount.
+// Refunds, taxes and payouts change what was earned, but only items that were sold are downloads. Rows that were never
+// normalised belong to an import that is not over yet: they add nothing. The lower bound keeps the years before out of
+// the scan.
 const SELECT_EARNED = `
   SELECT
     agency_id AS agencyId,
     TOTAL(earnings_usd) FILTER (WHERE sale_date >= @today) AS today,
-    COUNT(*) FILTER (WHERE sale_date >= @today) AS todayDownloads,
+    COUNT(*) FILTER (WHERE sale_date >= @today AND ${IS_DOWNLOAD}) AS todayDownloads,
     TOTAL(earnings_usd) FILTER (WHERE sale_date >= @weekStart) AS week,
-    COUNT(*) FILTER (WHERE sale_date >= @weekStart) AS weekDownloads,
+    COUNT(*) FILTER (WHERE sale_date >= @weekStart AND ${IS_DOWNLOAD}) AS weekDownloads,
     TOTAL(earnings_usd) FILTER (WHERE sale_date >= @monthStart) AS month,
-    COUNT(*) FILTER (WHERE sale_date >= @monthStart) AS monthDownloads
+    COUNT(*) FILTER (WHERE sale_date >= @monthStart AND ${IS_DOWNLOAD}) AS monthDownloads
   FROM earnings
   WHERE sale_date >= MIN(@weekStart, @monthStart) AND sale_date < @tomorrow
-    AND (normalization_version IS NOT NULL OR earnings_usd IS NOT NULL)
   GROUP BY agency_id`;
-
-const AGENCY_TABLES = [
-  'assets', 'earnings', 'balance_snapshots', 'portfolio_snapshots', 'account_summary_snapshots',
-] as const;
 
 /** What all agencies earned together, refunds taken off. */
 export function getTotals(context: DashboardContext): DashboardTotals {
@@ -39,8 +36,7 @@ export function getTotals(context: DashboardContext): DashboardTotals {
 }
 
 export function getAgencyValues(context: DashboardContext): Map<string, AgencyValues> {
-  const agencyIds = new Set(AGENCY_TABLES.flatMap(table => getAgencyIds(context.db, table)));
-  const values = new Map([...agencyIds].sort().map(id => [id, createNoValues()]));
+  const values = new Map(getStoredAgencyIds(context.db).map(id => [id, createNoValues()]));
   for (const { agencyId, ...earned } of selectEarned(context)) values.set(agencyId, { ...earned, balance: 0 });
   for (const [agencyId, balance] of getDollarBalancesByAgency(context)) values.get(agencyId)!.balance = balance;
   return values;

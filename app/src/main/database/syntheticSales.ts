@@ -1,4 +1,4 @@
-import { parseJson, toRecord } from './assetDb/helpers.ts';
+import { parseJson, toRecord, toText, type RawRecord } from './assetDb/helpers.ts';
 
 /** How revenue that belongs to no portfolio item is shown among the sales. */
 export interface SyntheticSalePresentation {
@@ -12,19 +12,22 @@ export interface SyntheticSalePresentation {
 export interface SyntheticSaleRow {
   agency_id?: string | null;
   agencyId?: string | null;
-  asset_id?: string | number | null;
-  source_id?: string | number | null;
-  normalized_asset_id?: string | number | null;
-  original_filename?: string | null;
-  title?: string | null;
-  source_title?: string | null;
-  product_type?: string | null;
-  license_type?: string | null;
-  asset_type?: string | null;
-  earnings_raw_json?: string | null;
-  asset_raw_json?: string | null;
-  raw_json?: string | null;
+  asset_id?: unknown;
+  source_id?: unknown;
+  normalized_asset_id?: unknown;
+  original_filename?: unknown;
+  title?: unknown;
+  source_title?: unknown;
+  product_type?: unknown;
+  license_type?: unknown;
+  asset_type?: unknown;
+  earnings_raw_json?: RawJson;
+  asset_raw_json?: RawJson;
+  raw_json?: RawJson;
 }
+
+/** An agency's record, as the store keeps it or already parsed. */
+type RawJson = string | RawRecord | null;
 
 export const PRESENTATIONS = {
   aiTraining: {
@@ -107,16 +110,15 @@ export function getSyntheticSalePresentation(
 ): SyntheticSalePresentation | null {
   if (!row) return null;
   const agency = String(row.agency_id ?? row.agencyId ?? '').toLowerCase();
-  const presentation = findPresentation(agency, [
+  // A photo may be called "AI training course": where an item was sold, only what names the kind of sale counts.
+  return findPresentation(agency, isItemSale(row) ? getSaleKindTexts(row) : [
     row.asset_id, row.source_id, row.normalized_asset_id, row.original_filename, row.title, row.source_title,
     row.product_type, row.license_type, row.asset_type, row.earnings_raw_json, row.asset_raw_json, row.raw_json,
   ]);
-  // A photo may be called "AI training course": where an item was sold, only what names the kind of sale counts.
-  return presentation && isItemSale(row) ? findPresentation(agency, getSaleKindTexts(row)) : presentation;
 }
 
 function findPresentation(agency: string, texts: unknown[]): SyntheticSalePresentation | null {
-  const text = texts.join(' ').toLowerCase();
+  const text = texts.map(toText).join(' ').toLowerCase();
   const rule = RULES.find(({ agency: only, label }) => (!only || only === agency) && label.test(text));
   return rule?.presentation ?? null;
 }
@@ -128,7 +130,8 @@ function isItemSale(row: SyntheticSaleRow): boolean {
 }
 
 function getSaleKindTexts(row: SyntheticSaleRow): unknown[] {
-  const sale = toRecord(parseJson(row.earnings_raw_json ?? row.raw_json));
+  const raw = row.earnings_raw_json ?? row.raw_json;
+  const sale = toRecord(typeof raw === 'string' ? parseJson(raw) : raw);
   return [
     row.asset_id, row.source_id, row.normalized_asset_id, row.product_type, row.license_type, row.asset_type,
     sale.transactionType, sale.productType, sale.license, sale.licenseType, sale.method, sale.receipt_type,

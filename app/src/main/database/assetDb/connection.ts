@@ -5,6 +5,7 @@ import { getUserDataFolder } from '../../../platform/userData.ts';
 import { info } from '../../logger.ts';
 import { migrateAgencyFilenamePrefixes } from '../normalization/assets/filenamePrefixMigration.ts';
 import { migrateAssetNormalization } from '../normalization/assets/index.ts';
+import { fillDerivedColumns } from '../normalization/derivedColumnsMigration.ts';
 import { migrateEarningsNormalization } from '../normalization/earnings/index.ts';
 import { initializeDatabase } from './rawSchema.ts';
 import { createSubmissionTables } from './submissionsSchema.ts';
@@ -39,6 +40,7 @@ export function applySchema(db: Database): void {
   migrateAssetNormalization(db);
   migrateEarningsNormalization(db);
   migrateAgencyFilenamePrefixes(db);
+  fillDerivedColumns(db);
   createSubmissionTables(db);
 }
 

@@ -2,7 +2,8 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Database } from 'better-sqlite3';
 import { inTransaction } from '../assetDb/transaction.ts';
 
-const FIRST_SLICE_ROWS = 100;
+/** On a disk whose syncs take 20 ms, smaller slices would cost more in commits than they spare in waiting. */
+const FEWEST_SLICE_ROWS = 100;
 const MOST_SLICE_ROWS = 500;
 /** What a slice should take. Pages wait that long for an answer, and longer when SQLite writes its journal back. */
 const SLICE_MS = 15;
@@ -23,7 +24,7 @@ export async function* pendingSlices(
   // One search of the index for each version: asking for "NULL or older" at once would read the whole table.
   const pendingVersions = [null, ...getOlderVersions(db, table, currentVersion)];
   let lastId = 0;
-  let limit = FIRST_SLICE_ROWS;
+  let limit = FEWEST_SLICE_ROWS;
   while (true) {
     const startedAt = performance.now();
     const ids = pendingVersions
@@ -65,7 +66,7 @@ export function storeSlice<Row>(
 /** The slice size that the last pace allows; it at most doubles, as the next rows may be heavier. */
 function fitToTime(limit: number, elapsedMs: number): number {
   const fitting = Math.floor((limit * SLICE_MS) / Math.max(elapsedMs, 1));
-  return Math.max(1, Math.min(fitting, limit * 2, MOST_SLICE_ROWS));
+  return Math.max(FEWEST_SLICE_ROWS, Math.min(fitting, limit * 2, MOST_SLICE_ROWS));
 }
 
 function getOlderVersions(db: Database, table: string, currentVersion: number): number[] {

@@ -1,11 +1,12 @@
 import type { Database } from 'better-sqlite3';
-import { getColumnNames } from '../../assetDb/rawSchema.ts';
 import { inTransaction } from '../../assetDb/transaction.ts';
+import { addMissingColumns, type TypedColumns } from '../typedColumns.ts';
+import type { NormalizedAsset } from './assetNormalizer.ts';
 
 /** Raise it when the rules change: every row written by older rules is then normalised again. */
 export const ASSET_NORMALIZATION_VERSION = 1;
 
-const COLUMNS = {
+export const ASSET_COLUMNS: TypedColumns<NormalizedAsset> = {
   asset_id: 'TEXT',
   original_filename: 'TEXT',
   asset_type: 'TEXT',
@@ -34,6 +35,7 @@ const COLUMNS = {
   price_amount: 'REAL',
   price_currency: 'TEXT',
   price_text: 'TEXT',
+  media_words: 'TEXT',
   normalization_version: 'INTEGER',
 };
 
@@ -47,10 +49,8 @@ const CREATE_INDEXES = `
 /** Adds what the typed columns need and is not there yet. */
 export function migrateAssetNormalization(db: Database): { version: number; addedColumns: string[] } {
   return inTransaction(db, () => {
-    const present = getColumnNames(db, 'assets');
-    const missing = Object.entries(COLUMNS).filter(([name]) => !present.has(name));
-    for (const [name, type] of missing) db.exec(`ALTER TABLE assets ADD COLUMN ${name} ${type}`);
+    const addedColumns = addMissingColumns(db, 'assets', ASSET_COLUMNS);
     db.exec(CREATE_INDEXES);
-    return { version: ASSET_NORMALIZATION_VERSION, addedColumns: missing.map(([name]) => name) };
+    return { version: ASSET_NORMALIZATION_VERSION, addedColumns };
   });
 }

@@ -1,5 +1,7 @@
 import type { Database, RunResult } from 'better-sqlite3';
 import { prepareOnce } from '../preparedStatements.ts';
+import { createUpdateStatement, toColumnValues } from '../typedColumns.ts';
+import { ASSET_COLUMNS } from './assetNormalizationMigration.ts';
 import type { AssetRow, NormalizedAsset } from './assetNormalizer.ts';
 
 export type StoredAssetRow = AssetRow & { id: number; source_id: string };
@@ -14,38 +16,11 @@ const SELECT_BY_ID = `
   SELECT id, agency_id, source_id, raw_json FROM assets
   WHERE id = @id AND (@agencyId IS NULL OR agency_id = @agencyId)`;
 
-const UPDATE_NORMALIZED = `
-  UPDATE assets SET
-    asset_id = @asset_id,
-    original_filename = @original_filename,
-    asset_type = @asset_type,
-    title = @title,
-    keywords = @keywords,
-    thumbnail_url = @thumbnail_url,
-    public_url = @public_url,
-    upload_date = @upload_date,
-    upload_timestamp = @upload_timestamp,
-    width_px = @width_px,
-    height_px = @height_px,
-    duration_seconds = @duration_seconds,
-    fps = @fps,
-    file_size_bytes = @file_size_bytes,
-    views = @views,
-    status = @status,
-    is_exclusive = @is_exclusive,
-    is_editorial = @is_editorial,
-    has_model_release = @has_model_release,
-    has_people = @has_people,
-    has_property_release = @has_property_release,
-    is_gen_tech = @is_gen_tech,
-    is_gen_tech_property_release = @is_gen_tech_property_release,
-    content_tier = @content_tier,
-    content_tiers = @content_tiers,
-    price_amount = @price_amount,
-    price_currency = @price_currency,
-    price_text = @price_text,
-    normalization_version = @normalization_version
-  WHERE id = @rowId`;
+const UPDATE_NORMALIZED = createUpdateStatement('assets', ASSET_COLUMNS);
+
+const LINK_SALES = `
+  UPDATE earnings SET asset_row_id = @rowId
+  WHERE agency_id = @agencyId AND asset_id = @assetId AND asset_row_id IS NOT @rowId`;
 
 export function getAssetsNeedingNormalization(
   db: Database,
@@ -62,20 +37,10 @@ export function getAssetsById(db: Database, ids: number[], agencyId: string | nu
 }
 
 export function updateNormalizedAsset(db: Database, rowId: number, asset: NormalizedAsset): RunResult {
-  return prepareOnce(db, UPDATE_NORMALIZED).run({
-    ...asset,
-    is_exclusive: sqliteBoolean(asset.is_exclusive),
-    is_editorial: sqliteBoolean(asset.is_editorial),
-    has_model_release: sqliteBoolean(asset.has_model_release),
-    has_people: sqliteBoolean(asset.has_people),
-    has_property_release: sqliteBoolean(asset.has_property_release),
-    is_gen_tech: sqliteBoolean(asset.is_gen_tech),
-    is_gen_tech_property_release: sqliteBoolean(asset.is_gen_tech_property_release),
-    rowId,
-  });
+  return prepareOnce(db, UPDATE_NORMALIZED).run({ ...toColumnValues(ASSET_COLUMNS, asset), rowId });
 }
 
-export function sqliteBoolean(value: unknown): 1 | 0 | null {
-  if (value === null || value === undefined) return null;
-  return value ? 1 : 0;
+/** Sales can be read before their item: one of a new item, or of an item that was missing from the portfolio. */
+export function linkSalesOfAsset(db: Database, { id, agency_id }: StoredAssetRow, { asset_id }: NormalizedAsset): void {
+  prepareOnce(db, LINK_SALES).run({ rowId: id, agencyId: agency_id, assetId: asset_id });
 }

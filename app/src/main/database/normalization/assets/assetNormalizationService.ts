@@ -5,6 +5,7 @@ import { ASSET_NORMALIZATION_VERSION } from './assetNormalizationMigration.ts';
 import {
   getAssetsById,
   getAssetsNeedingNormalization,
+  linkSalesOfAsset,
   updateNormalizedAsset,
   type StoredAssetRow,
 } from './assetNormalizationRepository.ts';
@@ -39,8 +40,7 @@ export function normalizePendingAssets(
   for (const row of getAssetsNeedingNormalization(db, ASSET_NORMALIZATION_VERSION, agencyId)) {
     result.found += 1;
     try {
-      const asset = normalizeAsset(row);
-      inTransaction(db, () => updateNormalizedAsset(db, row.id, asset));
+      inTransaction(db, () => storeNormalized(db, row));
       result.normalized += 1;
     } catch (error) {
       recordFailure(result, logger, row, error);
@@ -58,13 +58,19 @@ export async function normalizePendingAssetsInSlices(
   const result = createResult(agencyId);
   for await (const ids of pendingSlices(db, 'assets', ASSET_NORMALIZATION_VERSION)) {
     const rows = getAssetsById(db, ids, agencyId);
-    const refused = storeSlice(db, rows, row => updateNormalizedAsset(db, row.id, normalizeAsset(row)));
+    const refused = storeSlice(db, rows, row => storeNormalized(db, row));
     result.found += rows.length;
     result.normalized += rows.length - refused.length;
     for (const { row, error } of refused) recordFailure(result, logger, row, error);
   }
   logger.log(summarize(result));
   return result;
+}
+
+function storeNormalized(db: Database, row: StoredAssetRow): void {
+  const asset = normalizeAsset(row);
+  updateNormalizedAsset(db, row.id, asset);
+  linkSalesOfAsset(db, row, asset);
 }
 
 function createResult(requestedAgency: string | null): AssetNormalizationResult {

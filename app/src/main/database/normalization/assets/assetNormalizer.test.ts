@@ -39,6 +39,7 @@ const NOTHING_TOLD = {
   price_amount: null,
   price_currency: null,
   price_text: null,
+  media_words: null,
   normalization_version: 1,
 };
 
@@ -77,6 +78,7 @@ const ITEMS = {
       is_exclusive: true,
       is_editorial: false,
       has_people: true,
+      media_words: 'video photo',
     },
   },
   adobe: {
@@ -113,6 +115,7 @@ const ITEMS = {
       has_property_release: false,
       is_gen_tech: true,
       is_gen_tech_property_release: false,
+      media_words: 'video generated',
     },
   },
   depositphotos: {
@@ -143,6 +146,7 @@ const ITEMS = {
       views: 12,
       status: 'approved',
       is_editorial: false,
+      media_words: 'photo',
     },
   },
   pond5: {
@@ -182,6 +186,7 @@ const ITEMS = {
       price_amount: 79,
       price_currency: 'USD',
       price_text: '€79 (about $85)',
+      media_words: 'video',
     },
   },
   shutterstock: {
@@ -220,6 +225,7 @@ const ITEMS = {
       has_people: false,
       content_tier: 2,
       content_tiers: '[1,2]',
+      media_words: 'photo',
     },
   },
   dreamstime: {
@@ -247,6 +253,7 @@ const ITEMS = {
       file_size_bytes: 9000,
       status: 'online',
       is_editorial: true,
+      media_words: 'video',
     },
   },
   elsewhere: {

@@ -1,4 +1,5 @@
 import type { MediaType } from '../../../scraper/records.ts';
+import { getItemMediaWords } from '../mediaWords.ts';
 import { ASSET_NORMALIZATION_VERSION } from './assetNormalizationMigration.ts';
 import { getUploadDate, getUploadTimestamp } from './normalizer/dates.ts';
 import { arrayToJsonText, parseRawJson, toInteger, toNullableBoolean } from './normalizer/generalHelpers.ts';
@@ -61,6 +62,7 @@ export interface NormalizedAsset extends Price {
   is_gen_tech_property_release: Flag;
   content_tier: number | null;
   content_tiers: string | null;
+  media_words: string | null;
   normalization_version: number;
 }
 
@@ -73,6 +75,8 @@ export function normalizeAsset(row: AssetRow | null | undefined): NormalizedAsse
   const agencyId = row.agency_id;
   const raw = parseRawJson(row.raw_json);
   const filename = getOriginalFilename(agencyId, raw);
+  const mediaType = getAssetTypeFromFilename(filename) ?? normalizeAgencyMediaType(agencyId, raw);
+  const durationSeconds = getDurationSeconds(agencyId, raw);
   const releases = getReleaseFlags(agencyId, raw);
   const isAdobe = agencyId === 'adobe';
   const isShutterstock = agencyId === 'shutterstock';
@@ -80,7 +84,7 @@ export function normalizeAsset(row: AssetRow | null | undefined): NormalizedAsse
   return {
     asset_id: getAssetId(row, raw),
     original_filename: filename,
-    asset_type: getAssetTypeFromFilename(filename) ?? normalizeAgencyMediaType(agencyId, raw),
+    asset_type: mediaType,
     title: getTitle(agencyId, raw),
     keywords: getKeywords(raw),
     thumbnail_url: getThumbnailUrl(agencyId, raw),
@@ -88,7 +92,7 @@ export function normalizeAsset(row: AssetRow | null | undefined): NormalizedAsse
     upload_date: getUploadDate(agencyId, raw),
     upload_timestamp: getUploadTimestamp(agencyId, raw),
     ...getDimensions(agencyId, raw),
-    duration_seconds: getDurationSeconds(agencyId, raw),
+    duration_seconds: durationSeconds,
     fps: getFps(agencyId, raw),
     file_size_bytes: getFileSizeBytes(agencyId, raw),
     views: getViews(agencyId, raw),
@@ -103,6 +107,7 @@ export function normalizeAsset(row: AssetRow | null | undefined): NormalizedAsse
     content_tier: isShutterstock ? toInteger(raw.contentTier) : null,
     content_tiers: isShutterstock && Array.isArray(raw.contentTiers) ? arrayToJsonText(raw.contentTiers) : null,
     ...(agencyId === 'pond5' ? getPond5Price(raw) : NO_PRICE),
+    media_words: getItemMediaWords(agencyId, raw, mediaType, durationSeconds),
     normalization_version: ASSET_NORMALIZATION_VERSION,
   };
 }

@@ -1,26 +1,12 @@
 import type { Database } from 'better-sqlite3';
 import { getColumnNames } from '../../assetDb/rawSchema.ts';
-import { inTransaction } from '../../assetDb/transaction.ts';
+import { rewriteOnce } from '../rewriteOnce.ts';
 import { normalizeOriginalFilename } from './originalFilename.ts';
 
-const MIGRATION_ID = 'strip_agency_original_filename_prefix_v1';
-
-const CREATE_MIGRATIONS = `
-  CREATE TABLE IF NOT EXISTS app_data_migrations (
-    id TEXT PRIMARY KEY,
-    applied_at TEXT NOT NULL
-  )`;
-
-/** Removes the agencies' tokens from the file names that older versions stored; once in the life of a database. */
+/** Removes the agencies' tokens from the file names that older versions stored. */
 export function migrateAgencyFilenamePrefixes(db: Database): void {
-  db.exec(CREATE_MIGRATIONS);
-  if (db.prepare('SELECT 1 FROM app_data_migrations WHERE id = ?').get(MIGRATION_ID)) return;
-  inTransaction(db, () => {
+  rewriteOnce(db, 'strip_agency_original_filename_prefix_v1', () => {
     for (const table of ['assets', 'earnings']) stripStoredPrefixes(db, table);
-    db.prepare('INSERT INTO app_data_migrations (id, applied_at) VALUES (?, ?)').run(
-      MIGRATION_ID,
-      new Date().toISOString(),
-    );
   });
 }
 

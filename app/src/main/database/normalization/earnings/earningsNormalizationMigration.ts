@@ -1,15 +1,17 @@
 import type { Database } from 'better-sqlite3';
-import { getColumnNames } from '../../assetDb/rawSchema.ts';
 import { inTransaction } from '../../assetDb/transaction.ts';
+import { addMissingColumns, type TypedColumns } from '../typedColumns.ts';
+import type { NormalizedEarnings } from './earningsNormalizer.ts';
 
 /** Raise it when the rules change: every row written by older rules is then normalised again. */
 export const EARNINGS_NORMALIZATION_VERSION = 2;
 
-const COLUMNS = {
+export const EARNINGS_COLUMNS: TypedColumns<NormalizedEarnings & { normalization_version: number }> = {
   source_transaction_id: 'TEXT',
   sale_date: 'TEXT',
   sale_timestamp: 'TEXT',
   asset_id: 'TEXT',
+  asset_row_id: 'INTEGER',
   original_filename: 'TEXT',
   asset_type: 'TEXT',
   earnings_amount_original: 'REAL',
@@ -22,6 +24,8 @@ const COLUMNS = {
   country_code: 'TEXT',
   sales_territory: 'TEXT',
   rights_usage: 'TEXT',
+  sale_kind: 'TEXT',
+  media_words: 'TEXT',
   normalization_version: 'INTEGER',
 };
 
@@ -35,7 +39,8 @@ const CREATE_FX_RATES = `
     PRIMARY KEY (rate_date, currency_code)
   )`;
 
-// The last one holds all that sums over days read, so that a year's sums touch no sale's record.
+// The last one holds what nearly every figure is made from, so that neither a year's sums nor reading all sales touches
+// their records. It stands in for an older one, which held less.
 const CREATE_INDEXES = `
   CREATE INDEX IF NOT EXISTS idx_earnings_normalization_version ON earnings (normalization_version);
   CREATE INDEX IF NOT EXISTS idx_earnings_agency_asset_id ON earnings (agency_id, asset_id);
@@ -44,17 +49,16 @@ const CREATE_INDEXES = `
   CREATE INDEX IF NOT EXISTS idx_earnings_agency_sale_date_normalized ON earnings (agency_id, sale_date);
   CREATE INDEX IF NOT EXISTS idx_earnings_sale_timestamp ON earnings (sale_timestamp);
   CREATE INDEX IF NOT EXISTS idx_earnings_agency_sale_timestamp ON earnings (agency_id, sale_timestamp);
-  CREATE INDEX IF NOT EXISTS idx_earnings_day_figures
-    ON earnings (sale_date, agency_id, transaction_type, earnings_usd);`;
+  DROP INDEX IF EXISTS idx_earnings_day_figures;
+  CREATE INDEX IF NOT EXISTS idx_earnings_figures
+    ON earnings (sale_date, agency_id, sale_kind, media_words, asset_row_id, earnings_usd);`;
 
 /** Adds what the typed columns need and is not there yet. */
 export function migrateEarningsNormalization(db: Database): { version: number; addedColumns: string[] } {
   return inTransaction(db, () => {
-    const present = getColumnNames(db, 'earnings');
-    const missing = Object.entries(COLUMNS).filter(([name]) => !present.has(name));
-    for (const [name, type] of missing) db.exec(`ALTER TABLE earnings ADD COLUMN ${name} ${type}`);
+    const addedColumns = addMissingColumns(db, 'earnings', EARNINGS_COLUMNS);
     db.exec(CREATE_FX_RATES);
     db.exec(CREATE_INDEXES);
-    return { version: EARNINGS_NORMALIZATION_VERSION, addedColumns: missing.map(([name]) => name) };
+    return { version: EARNINGS_NORMALIZATION_VERSION, addedColumns };
   });
 }

@@ -1,5 +1,7 @@
 import type { Database } from 'better-sqlite3';
 import { prepareOnce } from '../preparedStatements.ts';
+import { createUpdateStatement, toColumnValues } from '../typedColumns.ts';
+import { EARNINGS_COLUMNS } from './earningsNormalizationMigration.ts';
 import type { EarningsRow, NormalizedEarnings, SoldAsset } from './earningsNormalizer.ts';
 
 export type StoredEarningsRow = EarningsRow & { id: number; transaction_key: string };
@@ -14,29 +16,11 @@ const SELECT_BY_ID = `
   SELECT id, agency_id, transaction_key, sale_date, raw_json FROM earnings
   WHERE id = @id AND (@agencyId IS NULL OR agency_id = @agencyId)`;
 
-const SELECT_ASSET_BY_ASSET_ID = 'SELECT asset_type, original_filename FROM assets WHERE agency_id = ? AND asset_id = ? LIMIT 1';
-const SELECT_ASSET_BY_SOURCE_ID = 'SELECT asset_type, original_filename FROM assets WHERE agency_id = ? AND source_id = ? LIMIT 1';
+const SELECT_ASSET = 'SELECT id, asset_type, original_filename FROM assets';
+const SELECT_ASSET_BY_ASSET_ID = `${SELECT_ASSET} WHERE agency_id = ? AND asset_id = ? LIMIT 1`;
+const SELECT_ASSET_BY_SOURCE_ID = `${SELECT_ASSET} WHERE agency_id = ? AND source_id = ? LIMIT 1`;
 
-const UPDATE_NORMALIZED = `
-  UPDATE earnings SET
-    source_transaction_id = @source_transaction_id,
-    sale_date = @sale_date,
-    sale_timestamp = @sale_timestamp,
-    asset_id = @asset_id,
-    original_filename = @original_filename,
-    asset_type = @asset_type,
-    earnings_amount_original = @earnings_amount_original,
-    currency_original = @currency_original,
-    fx_rate_to_usd = @fx_rate_to_usd,
-    earnings_usd = @earnings_usd,
-    transaction_type = @transaction_type,
-    product_type = @product_type,
-    license_type = @license_type,
-    country_code = @country_code,
-    sales_territory = @sales_territory,
-    rights_usage = @rights_usage,
-    normalization_version = @version
-  WHERE id = @rowId`;
+const UPDATE_NORMALIZED = createUpdateStatement('earnings', EARNINGS_COLUMNS);
 
 export function getEarningsNeedingNormalization(
   db: Database,
@@ -68,20 +52,6 @@ export function updateNormalizedEarnings(
   record: NormalizedEarnings,
   normalizationVersion: number,
 ): void {
-  prepareOnce(db, UPDATE_NORMALIZED).run({
-    ...record,
-    source_transaction_id: numberToText(record.source_transaction_id),
-    transaction_type: numberToText(record.transaction_type),
-    product_type: numberToText(record.product_type),
-    license_type: numberToText(record.license_type),
-    sales_territory: numberToText(record.sales_territory),
-    rights_usage: numberToText(record.rights_usage),
-    version: normalizationVersion,
-    rowId,
-  });
-}
-
-/** Left to SQLite, the number 777 would become the text "777.0". */
-function numberToText(value: unknown): unknown {
-  return typeof value === 'number' ? String(value) : value;
+  const values = toColumnValues(EARNINGS_COLUMNS, { ...record, normalization_version: normalizationVersion });
+  prepareOnce(db, UPDATE_NORMALIZED).run({ ...values, rowId });
 }

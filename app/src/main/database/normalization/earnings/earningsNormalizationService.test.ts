@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import BetterSqlite, { type Database } from 'better-sqlite3';
 import { applySchema } from '../../assetDb/connection.ts';
+import { normalizePendingAssets } from '../assets/index.ts';
 import { migrateEarningsNormalization, normalizePendingEarnings } from './index.ts';
 import { getAssetForEarnings, getEarningsNeedingNormalization } from './earningsNormalizationRepository.ts';
 import { FxRateRefusedError, type FxProvider } from './frankfurterFxProvider.ts';
@@ -38,7 +39,7 @@ test('the schema step adds what is missing, and only once', () => {
   db.exec('CREATE TABLE earnings (id INTEGER PRIMARY KEY, agency_id TEXT, asset_id TEXT)');
   const { version, addedColumns } = migrateEarningsNormalization(db);
   assert.equal(version, 2);
-  assert.equal(addedColumns.length, 16);
+  assert.equal(addedColumns.length, 19);
   assert.deepEqual(addedColumns.slice(0, 3), ['source_transaction_id', 'sale_date', 'sale_timestamp']);
   assert.deepEqual(migrateEarningsNormalization(db).addedColumns, []);
 });
@@ -76,6 +77,19 @@ test('pending sales are linked to their items and valued in dollars; a bad one h
   ]);
   assert.equal(getEarningsNeedingNormalization(db, 2).length, 3);
   assert.equal(getAssetForEarnings(db, 'adobe', 5), null);
+});
+
+test('a sale that was read before its item belongs to it as soon as it is there', async () => {
+  const db = openDatabase();
+  const logger = createLog();
+  addSale(db, 'getty', 'k1', { sourceAssetId: 5, earnings: 3 });
+  await normalizePendingEarnings(db, { logger });
+  assert.deepEqual(readSales(db, 'asset_row_id'), [[null]]);
+  db.exec(`
+    INSERT INTO assets (agency_id, source_id, raw_json, first_seen_at, last_seen_at)
+    VALUES ('adobe', '5', '{}', '', ''), ('getty', '5', '{}', '', '')`);
+  normalizePendingAssets(db, { logger });
+  assert.deepEqual(readSales(db, 'asset_row_id'), [[2]]);
 });
 
 test('without pending sales nothing happens', async () => {

@@ -11,6 +11,7 @@ function normalize(agencyId: string, raw: object, asset?: SoldAsset, row: Partia
 
 const NOTHING = {
   fx_rate_to_usd: null, earnings_usd: null, country_code: null, sales_territory: null, rights_usage: null,
+  asset_row_id: null, sale_kind: 'download',
 };
 
 test('each agency\'s sale record fills the same columns', () => {
@@ -22,6 +23,7 @@ test('each agency\'s sale record fills the same columns', () => {
     ...NOTHING, source_transaction_id: 'source:k1', sale_date: '2025-03-01', sale_timestamp: '2025-03-01T10:15:00.000Z',
     asset_id: '512', original_filename: 'beach.jpg', asset_type: 'image', earnings_amount_original: 0.99,
     currency_original: 'EUR', transaction_type: null, product_type: 'subscription', license_type: 'standard',
+    media_words: 'photo',
   });
 
   const depositphotos = {
@@ -31,7 +33,7 @@ test('each agency\'s sale record fills the same columns', () => {
   assert.deepEqual(normalize('depositphotos', depositphotos), {
     ...NOTHING, source_transaction_id: 'source:k1', sale_date: '2025-03-01', sale_timestamp: null,
     asset_id: '88', original_filename: 'beach.mov', asset_type: 'video', earnings_amount_original: 0.3,
-    currency_original: 'USD', transaction_type: 'sale', product_type: 'Subscription', license_type: null,
+    currency_original: 'USD', transaction_type: 'sale', product_type: 'Subscription', license_type: null, media_words: 'video',
   });
 
   const dreamstime = {
@@ -41,7 +43,7 @@ test('each agency\'s sale record fills the same columns', () => {
   assert.deepEqual(normalize('dreamstime', dreamstime), {
     ...NOTHING, source_transaction_id: 'source:k1', sale_date: '2025-03-01', sale_timestamp: null,
     asset_id: '99', original_filename: null, asset_type: null, earnings_amount_original: 2,
-    currency_original: 'USD', transaction_type: 'sale', product_type: 'Credits', license_type: 'TIFF',
+    currency_original: 'USD', transaction_type: 'sale', product_type: 'Credits', license_type: 'TIFF', media_words: null,
   });
 
   const getty = {
@@ -53,11 +55,11 @@ test('each agency\'s sale record fills the same columns', () => {
     },
   };
   assert.deepEqual(normalize('getty', getty), {
-    fx_rate_to_usd: null, earnings_usd: null, source_transaction_id: 'g-1', sale_date: '2025-03-01',
+    fx_rate_to_usd: null, earnings_usd: null, asset_row_id: null, source_transaction_id: 'g-1', sale_date: '2025-03-01',
     sale_timestamp: null, asset_id: '123', original_filename: null, asset_type: 'video',
     earnings_amount_original: 1234.56, currency_original: 'USD', transaction_type: 'sale',
     product_type: 'Premium Access', license_type: 'RF', country_code: 'US', sales_territory: 'Americas',
-    rights_usage: 'Web',
+    rights_usage: 'Web', sale_kind: 'download', media_words: 'video',
   });
 
   const pond5 = {
@@ -67,7 +69,7 @@ test('each agency\'s sale record fills the same columns', () => {
   assert.deepEqual(normalize('pond5', pond5), {
     ...NOTHING, source_transaction_id: 'r-5', sale_date: '2025-03-01', sale_timestamp: null, asset_id: '44',
     original_filename: 'Waves', asset_type: 'audio', earnings_amount_original: 2, currency_original: 'EUR',
-    transaction_type: 'sale', product_type: 'Sale', license_type: null,
+    transaction_type: 'sale', product_type: 'Sale', license_type: null, media_words: null,
   });
 
   const shutterstock = {
@@ -78,6 +80,7 @@ test('each agency\'s sale record fills the same columns', () => {
     ...NOTHING, source_transaction_id: 's-6', sale_date: '2025-03-01', sale_timestamp: null, asset_id: null,
     original_filename: null, asset_type: 'image', earnings_amount_original: -1.25, currency_original: 'USD',
     transaction_type: 'adjustment', product_type: 'Adjustment', license_type: 'adjustment',
+    sale_kind: 'noSale', media_words: 'photo',
   });
 });
 

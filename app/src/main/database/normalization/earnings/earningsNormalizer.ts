@@ -1,3 +1,5 @@
+import { getSaleKind, type SaleKind } from '../../saleKinds.ts';
+import { getSaleMediaWords } from '../mediaWords.ts';
 import { normalizeDateOnly, normalizeExplicitTimestamp } from './normalizer/dates.ts';
 import {
   getCountryCode,
@@ -30,6 +32,7 @@ export interface EarningsRow {
 
 /** What the rules read of the item that was sold. */
 export interface SoldAsset {
+  id?: number;
   asset_type?: unknown;
   original_filename?: unknown;
 }
@@ -40,6 +43,8 @@ export interface NormalizedEarnings {
   sale_date: string | null;
   sale_timestamp: string | null;
   asset_id: string | null;
+  /** The row of the sold item in `assets`; an item that is stored later gets its sales then. */
+  asset_row_id: number | null;
   original_filename: string | null;
   asset_type: unknown;
   earnings_amount_original: number | null;
@@ -52,6 +57,8 @@ export interface NormalizedEarnings {
   country_code: string | null;
   sales_territory: unknown;
   rights_usage: unknown;
+  sale_kind: SaleKind;
+  media_words: string | null;
 }
 
 /** Everything but the two dollar fields, which need a rate. */
@@ -67,22 +74,29 @@ export function normalizeEarningsTransaction(
   const saleDate = raw.saleDate ?? raw.created ?? row.sale_date;
   const filename = getOriginalFilename(agencyId, raw, asset);
 
-  return {
-    source_transaction_id: getSourceTransactionId(row, raw),
-    sale_date: normalizeDateOnly(saleDate),
-    sale_timestamp: normalizeExplicitTimestamp(saleDate),
+  const described = {
     asset_id: getAssetId(agencyId, raw),
     original_filename: filename,
     asset_type: getAssetType(agencyId, raw, asset, filename),
-    ...getOriginalMoney(row, raw),
-    fx_rate_to_usd: null,
-    earnings_usd: null,
     transaction_type: getTransactionType(agencyId, raw),
     product_type: getProductType(agencyId, raw),
     license_type: getLicenseType(agencyId, raw),
+  };
+
+  return {
+    ...described,
+    asset_row_id: asset?.id ?? null,
+    source_transaction_id: getSourceTransactionId(row, raw),
+    sale_date: normalizeDateOnly(saleDate),
+    sale_timestamp: normalizeExplicitTimestamp(saleDate),
+    ...getOriginalMoney(row, raw),
+    fx_rate_to_usd: null,
+    earnings_usd: null,
     country_code: getCountryCode(agencyId, raw),
     sales_territory: getSalesTerritory(agencyId, raw),
     rights_usage: getRightsUsage(agencyId, raw),
+    sale_kind: getSaleKind({ ...described, agency_id: agencyId, raw_json: raw }),
+    media_words: getSaleMediaWords(agencyId, raw, described.asset_type),
   };
 }
 

@@ -1,0 +1,26 @@
+import type { Database } from 'better-sqlite3';
+import { parseJson, toRecord } from './assetDb/helpers.ts';
+import { toNumber } from './normalization/assets/normalizer/generalHelpers.ts';
+
+export type SnapshotTable = 'balance_snapshots' | 'account_summary_snapshots' | 'portfolio_snapshots';
+
+export interface PortfolioRow {
+  agency_id: string;
+  total: number | null;
+  raw_json: string;
+}
+
+/**
+ * The snapshot that each agency got last, by agency. Their times do not tell: after one refresh with a wrong clock a
+ * year's snapshots would seem older.
+ */
+export function getNewestSnapshots<Row extends { agency_id: string }>(db: Database, table: SnapshotTable): Row[] {
+  return db.prepare<[], Row>(`
+    SELECT * FROM ${table} WHERE id IN (SELECT MAX(id) FROM ${table} GROUP BY agency_id) ORDER BY agency_id`).all();
+}
+
+/** How many items the agency counts; Getty Images tells it under a name of its own. Null when it cannot be read. */
+export function readPortfolioTotal({ total, raw_json }: PortfolioRow): number | null {
+  const raw = toRecord(parseJson(raw_json));
+  return toNumber(total ?? raw.total ?? raw.portfolioSize);
+}

@@ -1,0 +1,56 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import BetterSqlite from 'better-sqlite3';
+import { applySchema } from './assetDb/connection.ts';
+import { normalizePendingAssets } from './normalization/assets/index.ts';
+import { normalizePendingEarnings } from './normalization/earnings/index.ts';
+import { IS_DOWNLOAD, IS_SALE, type SaleKind } from './saleKinds.ts';
+
+const TRANSACTIONS: [agency: string, transaction: object, kind: SaleKind | null][] = [
+  ['adobe', { id: 5, originalName: 'AI training course.jpg', commissionAmount: 1, currencyCode: 'USD' }, 'download'],
+  ['adobe', { id: '__adobe_free_collection_payout__', commissionAmount: 5, currencyCode: 'USD' }, 'freeCollection'],
+  ['adobe', { id: '__adobe_other_payment__', originalName: 'Referral', commissionAmount: 5, currencyCode: 'USD' }, 'otherPayment'],
+  ['shutterstock', { sourceAssetId: '__shutterstock_prize__', transactionType: 'sale', earnings: 9, currencyCode: 'USD' }, 'otherPayment'],
+  ['shutterstock', { transactionType: ' Adjustment', earnings: -9, currencyCode: 'USD' }, 'noSale'],
+  ['getty', { sourceAssetId: '__getty_connect_video__', transactionType: 'sale', earnings: 2 }, 'gettyConnectVideo'],
+  ['pond5', { receipt_type: 'Oneoff', item_id: null, your_payout: '$40' }, 'pond5Oneoff'],
+  ['pond5', { receipt_type: 'Payday', your_payout: '$40' }, 'noSale'],
+  ['dreamstime', { sourceAssetId: '7', licenseType: 'Credits', earned: 1, currencyCode: 'USD' }, 'download'],
+  ['dreamstime', { earned: 'a sum without a currency 1' }, null],
+];
+
+test('what a transaction counts as is stored once; rows of older versions get it when the schema is updated', async () => {
+  const db = new BetterSqlite(':memory:');
+  applySchema(db);
+  const insert = db.prepare(`
+    INSERT INTO earnings (agency_id, transaction_key, sale_date, raw_json, first_seen_at, last_seen_at)
+    VALUES (?, ?, '2026-01-01', ?, '', '')`);
+  TRANSACTIONS.forEach(([agency, raw], index) => insert.run(agency, String(index), JSON.stringify(raw)));
+  db.exec(`
+    INSERT INTO assets (agency_id, source_id, raw_json, first_seen_at, last_seen_at)
+    VALUES ('adobe', '5', '{"originalName":"5.jpg","assetType":"Vectors","isGenTech":"yes"}', '', '')`);
+  const logger = { log() {}, error() {} };
+  normalizePendingAssets(db, { logger });
+  await normalizePendingEarnings(db, { logger });
+
+  const kinds = TRANSACTIONS.map(([, , kind]) => kind);
+  const read = () => [
+    db.prepare('SELECT sale_kind FROM earnings ORDER BY id').pluck().all(),
+    db.prepare('SELECT media_words, asset_row_id FROM earnings ORDER BY id').all(),
+    db.prepare('SELECT media_words FROM assets').pluck().all(),
+  ];
+  const stored = read();
+  assert.deepEqual(stored[0], kinds);
+  assert.deepEqual(stored[2], ['vector photo generated']);
+
+  db.exec(`
+    UPDATE earnings SET sale_kind = NULL, media_words = NULL, asset_row_id = NULL;
+    UPDATE assets SET media_words = NULL;
+    DELETE FROM app_data_migrations WHERE id LIKE 'fill%'`);
+  applySchema(db);
+  assert.deepEqual(read(), stored);
+
+  const count = (rule: string) => db.prepare(`SELECT COUNT(*) FROM earnings WHERE ${rule}`).pluck().get();
+  assert.equal(count(IS_SALE), kinds.filter(kind => kind && kind !== 'noSale').length);
+  assert.equal(count(IS_DOWNLOAD), kinds.filter(kind => kind === 'download').length);
+});

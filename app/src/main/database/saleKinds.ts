@@ -1,0 +1,44 @@
+import {
+  getSyntheticSalePresentation, PRESENTATIONS, type SyntheticSalePresentation, type SyntheticSaleRow,
+} from './syntheticSales.ts';
+
+/** Lines of an agency's statement that no buyer paid for. Without a type a line is a sale. */
+export const NON_SALE_TRANSACTION_TYPES: ReadonlySet<string> = new Set([
+  'adjustment', 'refund', 'withholding', 'tax', 'payment', 'payout',
+]);
+
+/** Revenue of the whole account, which belongs to no item: earnings, but never a download. */
+export type AccountPayment = keyof typeof PRESENTATIONS | 'otherPayment';
+
+/**
+ * What a stored transaction is. The normaliser decides it once, and `earnings.sale_kind` keeps it: every figure goes by
+ * that column. A transaction that was never normalised has none and counts nowhere yet.
+ */
+export type SaleKind = 'download' | AccountPayment | 'noSale';
+
+/** SQL for rows of `earnings` that are revenue: downloads and account payments. */
+export const IS_SALE = "sale_kind <> 'noSale'";
+/** SQL for rows of `earnings` that are the sale of an item. */
+export const IS_DOWNLOAD = "sale_kind = 'download'";
+
+export function getSaleKind(transaction: SyntheticSaleRow & { transaction_type?: unknown }): SaleKind {
+  const type = String(transaction.transaction_type ?? '').trim().toLowerCase();
+  if (NON_SALE_TRANSACTION_TYPES.has(type)) return 'noSale';
+  const presentation = getSyntheticSalePresentation(transaction);
+  if (presentation) return PAYMENT_OF_KEY.get(presentation.key)!;
+  return isAccountItemId(transaction.asset_id) ? 'otherPayment' : 'download';
+}
+
+/** How a payment of the account is shown. Downloads have none, and neither do payments that only their agency names. */
+export function getPaymentPresentation(kind: SaleKind): SyntheticSalePresentation | null {
+  return kind in PRESENTATIONS ? PRESENTATIONS[kind as keyof typeof PRESENTATIONS] : null;
+}
+
+/** Readers book payments of the account, such as referrals and prizes, on made-up items. These are no portfolio items. */
+export function isAccountItemId(itemId: unknown): boolean {
+  return String(itemId ?? '').trim().startsWith('__');
+}
+
+const PAYMENT_OF_KEY = new Map(
+  Object.entries(PRESENTATIONS).map(([name, { key }]) => [key as string, name as keyof typeof PRESENTATIONS]),
+);
