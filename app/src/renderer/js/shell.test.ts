@@ -71,6 +71,13 @@ test('the router follows sidebar, history and unknown names, and announces each 
   assert.deepEqual(await announced(), ['sales', 'goals', 'sales']);
   assert.equal(await page.locator('[aria-current="page"]').getAttribute('data-page'), 'sales');
 
+  // By keyboard one goes on from the page's heading, by mouse one stays.
+  const readFocus = () => page.evaluate(() => document.activeElement!.textContent!.trim());
+  assert.equal(await readFocus(), 'Goals');
+  await page.press('.sidebar-item[data-page="keywords"]', 'Enter');
+  assert.equal(await readFocus(), 'Keyword Analysis');
+  assert.deepEqual((await announced()).at(-1), 'keywords');
+
   await page.evaluate(() => window.appRouter.showPage('no"such]page'));
   assert.deepEqual([await shown(), new URL(page.url()).hash], [['dashboard'], '#dashboard']);
   assert.deepEqual((await announced()).at(-1), 'dashboard');

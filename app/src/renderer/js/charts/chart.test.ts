@@ -2,16 +2,15 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { importIntoPage, openShell } from '../../../../../tests/support/page.ts';
 
-/** A page with a chart of three months and two series, 600 units wide, and something beside it that has an explanation. */
+/** A page with a chart of three months and two series, 600 units wide. */
 async function openChart() {
   const { page } = await openShell();
-  await importIntoPage(page, import.meta.url, 'chart.ts', 'drawing.ts', 'layout.ts', 'tooltip.ts');
+  await importIntoPage(page, import.meta.url, 'chart.ts', 'drawing.ts', 'layout.ts');
   await page.evaluate(() => {
-    const { createChart, drawGrid, drawLabels, drawLine, placeColumns, placeMark, explain, bindTips } = window as any;
+    const { createChart, drawGrid, drawLabels, drawLine, placeColumns, placeMark } = window as any;
     document.querySelector('main')!.innerHTML = `
       <div class="chart-fit" id="frame"><svg id="chart" viewBox="0 0 600 200" role="img" aria-label="Sales"></svg>
-        <div class="tooltip" id="chart-tip" hidden></div></div>
-      <button type="button" id="help">?</button><div class="tooltip" id="page-tip" hidden></div>`;
+        <div class="tooltip" id="chart-tip" hidden></div></div>`;
     const plot = { left: 60, right: 580, top: 10, bottom: 160 };
     const months = ['January 2026', 'February 2026', 'March 2026'];
     const columns = placeColumns(3, plot, 'line');
@@ -27,8 +26,6 @@ async function openChart() {
       places: marks,
       describe: (index: number) => ({ title: months[index % 3], lines: [{ label: index < 3 ? '<b>A</b>' : 'B', value: String(index) }] }),
     });
-    explain(document.getElementById('help')!, () => ({ title: 'Sales', lines: ['Of all agencies.'] }));
-    bindTips(document.querySelector('main'), document.getElementById('page-tip'));
   });
   return page;
 }
@@ -60,18 +57,4 @@ test('labels make room when the chart gets narrower, and come back', async () =>
     assert.deepEqual(await readVisible(), expected);
   }
   assert.deepEqual(await page.locator('.chart-axis text').allTextContents(), ['1', '0']);
-});
-
-test('what a page explains shows its tooltip to the pointer and to the keyboard', async () => {
-  const page = await openChart();
-  const tip = page.locator('#page-tip');
-  await page.hover('#help');
-  assert.equal(await tip.innerText(), 'Sales\n\nOf all agencies.');
-  await page.hover('[data-place="0"]');
-  assert.ok(await tip.isHidden());
-  await page.mouse.move(0, 0);
-  await page.getByRole('slider', { name: 'Sales' }).focus();
-  await page.keyboard.press('Tab');
-  assert.ok(await tip.isVisible());
-  assert.equal(await page.locator('#help').getAttribute('aria-description'), 'Sales; Of all agencies.');
 });

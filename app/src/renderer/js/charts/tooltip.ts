@@ -3,7 +3,7 @@ import type { Point } from '../shell/chartSmoothing.ts';
 
 /** What a tooltip says: a title, then sentences and labelled values, or a table with a row for each series. */
 export interface Tip {
-  title: string;
+  title?: string;
   lines?: (string | TipValue)[];
   table?: { headings: string[]; rows: TipRow[] };
 }
@@ -39,7 +39,7 @@ export const placeBeside: TipPlacing = (point, frame, tooltip) => {
   return keepInside({ x: isNarrow ? point.x - gap - tooltip.width : point.x + gap, y: point.y - 18 }, frame, tooltip);
 };
 
-/** Below the pointer and to its right, for the tooltip that a page's parts share. */
+/** Below the pointer and to its right, for the tooltip of everything that is no chart. */
 export const placeBelow: TipPlacing = (point, frame, tooltip) => keepInside({ x: point.x + 13, y: point.y + 13 }, frame, tooltip);
 
 /** Always in the chart's upper right corner. */
@@ -49,7 +49,8 @@ export const placeInCorner: TipPlacing = (_point, frame, tooltip) => keepInside(
 export function showTip(tooltip: HTMLElement, tip: Tip, point: Point, place: TipPlacing): void {
   tooltip.classList.toggle('readout', tip.table !== undefined);
   tooltip.classList.toggle('tip', tip.table === undefined);
-  tooltip.replaceChildren(createElement('strong', {}, tip.title), ...(tip.lines ?? []).map(createLine), ...createRows(tooltip, tip));
+  const title = tip.title ? [createElement('strong', {}, tip.title)] : [];
+  tooltip.replaceChildren(...title, ...(tip.lines ?? []).map(createLine), ...createRows(tooltip, tip));
   tooltip.hidden = false;
   const frame = tooltip.offsetParent?.getBoundingClientRect() ?? new DOMRect(0, 0, innerWidth, innerHeight);
   const { x, y } = place({ x: point.x - frame.x, y: point.y - frame.y }, frame, tooltip.getBoundingClientRect());
@@ -62,50 +63,7 @@ export function readTip({ title, lines = [], table }: Tip): string {
   const said = lines.map(line => (typeof line === 'string' ? line : `${line.label} ${line.value}`));
   const rows = table?.rows.map(({ name, values }) => (
     `${name}: ${values.map((value, index) => `${table.headings[index]} ${typeof value === 'string' ? value : value.text}`).join(', ')}`));
-  return [title, ...said, ...(rows ?? [])].join('; ');
-}
-
-const explanations = new WeakMap<Element, () => Tip>();
-
-/** What the page's tooltip says of an element, as things are when it is pointed at or focused. */
-export function explain(element: Element, tip: () => Tip): void {
-  explanations.set(element, tip);
-}
-
-/** One tooltip for everything in a page that has an explanation. */
-export function bindTips(page: HTMLElement, tooltip: HTMLElement): void {
-  let explained: Element | null = null;
-
-  function show(target: EventTarget | null, point?: Point): void {
-    const element = findExplained(target as Element | null, page);
-    if (!element) return hide();
-    explained = element;
-    const tip = explanations.get(element)!();
-    const { left, bottom } = element.getBoundingClientRect();
-    if (!point) element.ariaDescription = readTip(tip);
-    showTip(tooltip, tip, point ?? { x: left, y: bottom }, placeBelow);
-  }
-
-  /** A chart of the page may be showing its own with the same tooltip. */
-  function hide(): void {
-    if (explained) tooltip.hidden = true;
-    explained = null;
-  }
-
-  page.addEventListener('pointermove', event => show(event.target, { x: event.clientX, y: event.clientY }));
-  page.addEventListener('pointerleave', hide);
-  page.addEventListener('focusin', ({ target }) => {
-    if ((target as Element).matches(':focus-visible')) show(target);
-  });
-  page.addEventListener('focusout', hide);
-  page.addEventListener('keydown', ({ key }) => {
-    if (key === 'Escape') hide();
-  });
-}
-
-function findExplained(element: Element | null, page: Element): Element | null {
-  if (!element || element === page || explanations.has(element)) return element === page ? null : element;
-  return findExplained(element.parentElement, page);
+  return [...(title ? [title] : []), ...said, ...(rows ?? [])].join('; ');
 }
 
 function createLine(line: string | TipValue): HTMLElement {

@@ -1,21 +1,14 @@
 import assert from 'node:assert/strict';
-import { fileURLToPath } from 'node:url';
 import { test } from 'node:test';
-import { build } from 'esbuild';
-import { agencyState, openShell } from '../../../../../tests/support/page.ts';
+import { agencyState, importIntoPage, openShell } from '../../../../../tests/support/page.ts';
 import { getAgencies } from '../../../main/agencies.ts';
 import { readLocaleFile } from '../../../main/translations.ts';
 
-const modules = ['agencyLists', 'choice', 'dialogs', 'filters', 'pager', 'picture', 'searchField', 'table'];
-const { outputFiles } = await build({
-  stdin: {
-    contents: modules.map(name => `export * from './${name}.ts';`).join('\n'),
-    resolveDir: fileURLToPath(new URL('.', import.meta.url)),
-  },
-  bundle: true, write: false, format: 'iife', globalName: 'controls',
-});
+const MODULES = [
+  'agencyLists.ts', 'choice.ts', 'dialogs.ts', 'filters.ts', 'pager.ts', 'picture.ts', 'searchField.ts', 'table.ts', 'tips.ts',
+];
 
-/** The shell with a page of these controls. What the script binds can call `note`; `takeSeen` answers what was noted. */
+/** The shell with a page of these  What the script binds can call `note`; `takeSeen` answers what was noted. */
 async function openControls(markup: string, script: string) {
   const { page } = await openShell({
     answers: {
@@ -26,8 +19,8 @@ async function openControls(markup: string, script: string) {
       }),
     },
   });
-  await page.evaluate(`${outputFiles[0]!.text}
-    document.querySelectorAll('.page:not(.active)').forEach(section => section.replaceChildren());
+  await importIntoPage(page, import.meta.url, ...MODULES);
+  await page.evaluate(`document.querySelectorAll('.page:not(.active)').forEach(section => section.replaceChildren());
     window.seen = [];
     const note = (...values) => seen.push(values.map(String).join(' '));
     const $ = id => document.getElementById(id);
@@ -40,7 +33,7 @@ test('a row of buttons is one stop for the keyboard, and its arrow keys choose',
     <div class="tabs" id="tabs" role="tablist">
       <button role="tab" value="a" class="active">A</button><button role="tab" value="b" disabled>B</button>
       <button role="tab" value="c">C</button><button role="tab" value="d" hidden>D</button>
-    </div><button>next</button>`, `controls.bindChoice($('tabs'), value => note(value, controls.getChoice($('tabs'))));`);
+    </div><button>next</button>`, `bindChoice($('tabs'), value => note(value, getChoice($('tabs'))));`);
   await page.getByRole('tab', { name: 'A' }).focus();
   for (const key of ['ArrowRight', 'ArrowRight', 'End', 'Home', 'Enter']) await page.keyboard.press(key);
   assert.deepEqual(await takeSeen(), ['c c', 'a a', 'c c', 'a a']);
@@ -96,7 +89,7 @@ test('a dialog closes by a press beside it, not by a text marked up to there', a
 
 test('a question is answered by its button alone', async () => {
   const { page, takeSeen } = await openControls('', `
-    window.ask = () => void controls.askToConfirm('Delete it?', 'Delete').then(answer => note(answer));`);
+    window.ask = () => void askToConfirm('Delete it?', 'Delete').then(answer => note(answer));`);
   for (const [answer, act] of [
     [true, () => page.getByRole('button', { name: 'Delete' }).click()],
     [false, () => page.keyboard.press('Enter')],
@@ -116,7 +109,7 @@ test('filters tell of complete choices, not of a year that is being typed', asyn
       <span class="filter" id="days"><span class="filter-dates"><input type="date" id="from"></span></span>
       <label class="filter">Agency<select id="agency" data-agencies><option value="all">All agencies</option></select></label>
     </div><input type="search" id="search"></div>`,
-  `controls.bindFilters($('bar'), () => note($('period').value, controls.readDay($('from'))));`);
+  `bindFilters($('bar'), () => note($('period').value, readDay($('from'))));`);
   assert.ok(await page.locator('#days').isHidden());
   await page.selectOption('#period', 'custom');
   await page.locator('#from').focus();
@@ -137,7 +130,7 @@ test('filters tell of complete choices, not of a year that is being typed', asyn
 test('lists offer the agencies that can be read, and keep the choice when a page offers its own', async () => {
   const { page } = await openControls(
     '<select id="list" data-agencies><option value="all">All agencies</option></select>',
-    `$('list').value = 'getty'; window.offer = list => controls.offerAgencies($('list'), list);`);
+    `$('list').value = 'getty'; window.offer = list => offerAgencies($('list'), list);`);
   const readList = () => page.locator('#list').evaluate((list: HTMLSelectElement) =>
     [list.value, ...[...list.options].filter(option => !option.disabled).map(option => option.text)]);
   assert.deepEqual(await readList(), ['getty', 'All agencies', 'Adobe Stock', 'Getty / iStock']);
@@ -149,8 +142,8 @@ test('lists offer the agencies that can be read, and keep the choice when a page
 
 test('a search field searches once for each text', async () => {
   const { page, takeSeen } = await openControls('<input type="search" id="slow"><input type="search" id="quick">', `
-    controls.bindSearch($('slow'), () => note('slow', controls.getSearch($('slow'))));
-    controls.bindSearch($('quick'), () => note('quick', controls.getSearch($('quick'))), { typingPauseMs: 50 });`);
+    bindSearch($('slow'), () => note('slow', getSearch($('slow'))));
+    bindSearch($('quick'), () => note('quick', getSearch($('quick'))), { typingPauseMs: 50 });`);
   await page.locator('#slow').pressSequentially(' fog ');
   assert.deepEqual(await takeSeen(), []);
   await page.keyboard.press('Enter');
@@ -163,8 +156,8 @@ test('a search field searches once for each text', async () => {
 test('a pager goes on from the last press and stays within the pages', async () => {
   const { page, takeSeen } = await openControls(`
     <nav class="pagination" id="pager"><button name="previous">‹</button><output></output><input type="number"><button name="next">›</button></nav>`, `
-    controls.bindPager($('pager'), page => note(page));
-    window.show = page => controls.showPager($('pager'), { page, pages: 4, label: 'Page ' + page });
+    bindPager($('pager'), page => note(page));
+    window.show = page => showPager($('pager'), { page, pages: 4, label: 'Page ' + page });
     show(1);`);
   const next = page.getByRole('button', { name: '›' });
   assert.ok(await page.getByRole('button', { name: '‹' }).isDisabled());
@@ -179,7 +172,7 @@ test('a pager goes on from the last press and stays within the pages', async () 
 
 test('a table is sorted by its headings, which keep the keyboard, and its rows open', async () => {
   const { page, takeSeen } = await openControls('<div class="data-table-frame" id="frame"></div>', `
-    window.draw = sorting => controls.drawTable($('frame'), {
+    window.draw = sorting => drawTable($('frame'), {
       columns: [
         { name: 'word', heading: 'Word', createContent: row => row[0] },
         { name: 'sold', heading: 'Sold', isNumber: true, createContent: row => String(row[1]) },
@@ -199,26 +192,28 @@ test('a table is sorted by its headings, which keep the keyboard, and its rows o
   assert.deepEqual(await takeSeen(), ['<b>sea</b>', 'fog']);
 });
 
-test('a text explains its element to the pointer and to the keyboard', async () => {
+test('what has an explanation shows it to the pointer and to the keyboard', async () => {
   const { page } = await openControls(`
-    <span class="help" tabindex="0" role="img" data-i18n-tip="nav.goals">?</span>
-    <p data-tip="November&#10;Earnings: US$12&#10;<b>so far</b>">bar</p>`, '');
-  const tip = page.getByRole('tooltip');
-  await page.getByRole('img', { name: 'Goals' }).focus();
-  await page.keyboard.press('Shift+Tab');
-  await page.keyboard.press('Tab');
-  assert.equal(await tip.innerText(), 'Goals');
-  await page.keyboard.press('Escape');
-  assert.ok(await tip.isHidden());
-  await page.getByText('bar').hover();
-  assert.deepEqual(await tip.locator('> *').allTextContents(), ['November', 'EarningsUS$12', '<b>so far</b>']);
+    <p><span class="help" tabindex="0" role="img" data-i18n-tip="nav.goals">?</span></p>
+    <button type="button" id="bar">Nov</button>`, `
+    explain($('bar'), () => ({ title: 'November', lines: [{ label: 'Earnings', value: 'US$12' }] }));
+    installTips();`);
+  const tips = page.getByRole('tooltip');
+  await page.getByRole('img', { name: 'Goals' }).hover();
+  assert.deepEqual(await tips.first().allInnerTexts(), ['Goals']);
   await page.mouse.move(0, 0);
-  assert.ok(await tip.isHidden());
+  assert.equal(await tips.count(), 0);
+  await page.keyboard.press('Tab');
+  await page.getByRole('button', { name: 'Nov' }).focus();
+  assert.deepEqual(await tips.allInnerTexts(), ['November\nEarnings\nUS$12']);
+  assert.equal(await page.locator('#bar').getAttribute('aria-description'), 'November; Earnings US$12');
+  await page.keyboard.press('Escape');
+  assert.equal(await tips.count(), 0);
 });
 
 test('a picture that an agency refuses leaves a text', async () => {
   const { page } = await openControls('<div id="box"></div>', `
-    $('box').append(controls.createPicture('data:image/png;base64,broken', 'No preview'), controls.createPicture(null, 'None'));`);
+    $('box').append(createPicture('data:image/png;base64,broken', 'No preview'), createPicture(null, 'None'));`);
   await page.getByText('No preview').waitFor();
   assert.deepEqual(await page.locator('#box .picture-missing').allInnerTexts(), ['No preview', 'None']);
 });

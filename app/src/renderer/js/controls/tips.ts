@@ -1,58 +1,60 @@
+import { type Tip, placeBelow, readTip, showTip } from '../charts/tooltip.ts';
 import { createElement } from '../elements.ts';
+import type { Point } from '../shell/chartSmoothing.ts';
 
-const DISTANCE = 12;
-const EDGE = 8;
+const explanations = new WeakMap<Element, () => Tip>();
 
-/**
- * Explains everything in the window that has a text in data-tip, to the pointer and to the keyboard. After the first line
- * come others; of "Earnings: US$12" the label stands left and the value right.
- */
+/** What the tooltip says of an element, as things are when it is pointed at or focused. Fixed texts stand in data-tip. */
+export function explain(element: Element, tip: () => Tip): void {
+  explanations.set(element, tip);
+}
+
+/** One tooltip for everything in the window that has an explanation, by pointer and by keyboard. Charts have their own. */
 export function installTips(): void {
-  const tip = createElement('div', { className: 'tooltip tip', role: 'tooltip', hidden: true });
-  let isShownByKeyboard = false;
-  const hide = () => { tip.hidden = true; };
+  const tooltip = createElement('div', { className: 'tooltip', role: 'tooltip', hidden: true });
+  let isByKeyboard = false;
 
-  function show(source: HTMLElement, x: number, y: number): void {
-    tip.hidden = false;
+  function show(element: Element, point: Point): void {
     // Above an open dialog, too.
-    const host = source.closest('dialog') ?? document.body;
-    if (tip.parentElement !== host) host.append(tip);
-    tip.replaceChildren(...createLines(source.dataset.tip!));
-    tip.style.left = `${Math.max(EDGE, Math.min(x, innerWidth - tip.offsetWidth - DISTANCE))}px`;
-    tip.style.top = `${Math.max(EDGE, Math.min(y, innerHeight - tip.offsetHeight - DISTANCE))}px`;
+    const host = element.closest('dialog') ?? document.body;
+    if (tooltip.parentElement !== host) host.append(tooltip);
+    showTip(tooltip, getTip(element), point, placeBelow);
+  }
+
+  function hide(): void {
+    isByKeyboard = false;
+    tooltip.hidden = true;
   }
 
   document.addEventListener('pointermove', ({ target, clientX, clientY }) => {
-    const source = findSource(target);
-    if (source) show(source, clientX + DISTANCE, clientY + DISTANCE);
-    else if (!isShownByKeyboard) hide();
-    if (source) isShownByKeyboard = false;
+    const element = findExplained(target);
+    if (element) {
+      isByKeyboard = false;
+      show(element, { x: clientX, y: clientY });
+    } else if (!isByKeyboard) {
+      hide();
+    }
   });
   document.addEventListener('focusin', ({ target }) => {
-    const source = findSource(target);
-    isShownByKeyboard = source?.matches(':focus-visible') ?? false;
-    if (!source || !isShownByKeyboard) return;
-    const { left, bottom } = source.getBoundingClientRect();
-    show(source, left, bottom + EDGE);
+    const element = findExplained(target);
+    if (!element?.matches(':focus-visible')) return;
+    if (explanations.has(element)) element.ariaDescription = readTip(getTip(element));
+    const { left, bottom } = element.getBoundingClientRect();
+    show(element, { x: left, y: bottom });
+    isByKeyboard = true;
   });
-  document.addEventListener('focusout', () => {
-    isShownByKeyboard = false;
-    hide();
-  });
-  document.addEventListener('keydown', ({ key }) => { if (key === 'Escape') hide(); });
+  document.addEventListener('focusout', hide);
   document.addEventListener('scroll', hide, { capture: true, passive: true });
+  document.addEventListener('keydown', ({ key }) => { if (key === 'Escape') hide(); });
 }
 
-function createLines(text: string): Node[] {
-  const [first, ...others] = text.split('\n') as [string, ...string[]];
-  if (others.length === 0) return [createElement('p', {}, first)];
-  return [createElement('strong', {}, first), ...others.map(line => {
-    const [, label, value] = /^(.*?): (.*)$/.exec(line) ?? [];
-    if (label === undefined) return createElement('p', {}, line);
-    return createElement('p', { className: 'tip-row' }, createElement('span', {}, label), createElement('b', {}, value!));
-  })];
+function getTip(element: Element): Tip {
+  return explanations.get(element)?.() ?? { lines: [element.getAttribute('data-tip')!] };
 }
 
-function findSource(target: EventTarget | null): HTMLElement | null {
-  return target instanceof Element ? target.closest<HTMLElement>('[data-tip]') : null;
+function findExplained(target: EventTarget | null): Element | null {
+  for (let element = target instanceof Element ? target : null; element; element = element.parentElement) {
+    if (explanations.has(element) || element.hasAttribute('data-tip')) return element;
+  }
+  return null;
 }

@@ -1,18 +1,11 @@
 import assert from 'node:assert/strict';
-import { fileURLToPath } from 'node:url';
 import { test } from 'node:test';
-import { build } from 'esbuild';
-import { openShell } from '../../../../../tests/support/page.ts';
-
-const { outputFiles } = await build({
-  entryPoints: [fileURLToPath(new URL('definePage.ts', import.meta.url))],
-  bundle: true, write: false, format: 'iife', globalName: 'pageModule',
-});
+import { importIntoPage, openShell } from '../../../../../tests/support/page.ts';
 
 /** The shell with a page whose reads the test answers; `seen` lists what the page did. */
 async function openTestPage(define: 'definePage' | 'definePart' = 'definePage') {
   const { page } = await openShell({ openedAt: new Date(2026, 2, 4, 23, 58) });
-  await page.evaluate(`${outputFiles[0]!.text}; Object.assign(window, pageModule)`);
+  await importIntoPage(page, import.meta.url, 'definePage.ts');
   await page.evaluate(define => {
     const test = window as any;
     Object.assign(test, { seen: [], reads: [], media: 'all' });

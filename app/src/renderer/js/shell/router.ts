@@ -8,7 +8,13 @@ let lastDispatchedPage: string | null = null;
 export const appRouter = {
   /** Binds the sidebar and the address, then shows the page that the address names. */
   initialize(): void {
-    for (const entry of findNavigationEntries()) entry.addEventListener('click', () => showPage(entry.dataset.page!));
+    for (const entry of findNavigationEntries()) {
+      entry.addEventListener('click', ({ detail }) => {
+        showPage(entry.dataset.page!);
+        // A click without a pointer came from the keyboard, which goes on from the page.
+        if (detail === 0) focusHeading();
+      });
+    }
     window.addEventListener('hashchange', () => showPage(activePage(), { updateHash: false }));
     showPage(activePage(), { updateHash: false });
   },
@@ -42,6 +48,13 @@ function showPage(page: string, { updateHash = true } = {}): void {
   // The pages share one scrolling area: a new page starts at its top.
   document.querySelector('.main-content')?.scrollTo(0, 0);
   announce('app:page-changed', { page: target });
+}
+
+function focusHeading(): void {
+  const heading = document.querySelector<HTMLElement>('.page.active h1');
+  if (!heading) return;
+  heading.tabIndex = -1;
+  heading.focus({ preventScroll: true });
 }
 
 function findNavigationEntries(): NodeListOf<HTMLElement> {

@@ -16,6 +16,7 @@ export function startHeroSloganRotation(): void {
   renderHeroSlogan();
   // Fitting changes the observed size: done in the next frame, it can't answer itself within one.
   new ResizeObserver(() => requestAnimationFrame(fitHeroSlogan)).observe(findSlogan().parentElement!);
+  void document.fonts.ready.then(fitHeroSlogan);
   setInterval(() => {
     sloganIndex = (sloganIndex + 1) % HERO_SLOGANS.length;
     if (matchMedia('(prefers-reduced-motion: reduce)').matches) return renderHeroSlogan();
@@ -29,6 +30,15 @@ export function renderHero(): void {
   renderDate();
   renderConnected();
   renderLastUpdate();
+}
+
+export function renderDate(): void {
+  const now = new Date();
+  const date = findElement<HTMLTimeElement>('dashboard-date');
+  date.dateTime = now.toISOString();
+  date.textContent = now.toLocaleDateString(getLocale().replace(/^en$/, 'en-GB'), {
+    weekday: 'short', day: 'numeric', month: 'short', year: 'numeric',
+  });
 }
 
 /** The part of its base size, in steps of 5 per cent, at which the widest slogan fits in. */
@@ -59,15 +69,6 @@ function fitHeroSlogan(): void {
   measure.font = `${fontWeight} ${fontSize} ${fontFamily}`;
   const widths = HERO_SLOGANS.map(keys => measure.measureText(keys.map(key => window.t(key)).join(' ')).width);
   slogan.style.setProperty('--slogan-scale', String(chooseSloganScale(slogan.clientWidth, Math.max(...widths))));
-}
-
-function renderDate(): void {
-  const now = new Date();
-  const date = findElement<HTMLTimeElement>('dashboard-date');
-  date.dateTime = now.toISOString();
-  date.textContent = now.toLocaleDateString(getLocale().replace(/^en$/, 'en-GB'), {
-    weekday: 'short', day: 'numeric', month: 'short', year: 'numeric',
-  });
 }
 
 function renderConnected(): void {

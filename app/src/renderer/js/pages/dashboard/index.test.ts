@@ -30,6 +30,7 @@ const DATA: DashboardData = {
   latestSales: [
     sale({ title: '<b>Fog</b>', thumbnail: 'data:image/png;base64,broken' }),
     sale({ title: '', agency: 'pond5', mediaType: ' Footage', soldAt: '2026-03-04' }),
+    sale({ title: 'AI training payout', thumbnail: './Media/sales/ai-training-payout.svg', mediaType: 'synthetic-ai', isSyntheticPayout: true }),
   ],
   portfolioPulse: { activeAssets: 0, salesThisMonth: 0, uploadsThisMonth: 0 },
   agencies: [
@@ -53,7 +54,7 @@ async function openDashboard(answers: PageOptions['answers'] = {}, language: Lan
     },
   });
   const { page, calls } = opened;
-  await page.waitForFunction(() => document.querySelector('#dashboard-date')!.textContent !== '');
+  await page.waitForFunction(() => !window.appPageLoadTimer.shouldRefresh('dashboard'));
   return {
     ...opened,
     reads: () => calls.filter(({ member }) => member === 'getDashboardData').length,
@@ -69,7 +70,9 @@ test('the page shows totals, connected agencies, the trend and the latest sales'
   assert.deepEqual(await page.locator('.chart-axis text').allTextContents(), ['$200.00', '$150.00', '$100.00', '$50.00', '$0.00']);
   assert.deepEqual(await readTexts('#dashboard-sales li'), [
     '< <b>Fog</b> $0.33 adobe • 3/4/26, 5:06 AM', 'P Untitled asset $0.33 pond5 • 3/4/26, 12:00 AM',
+    'AI training payout $0.33 adobe • 3/4/26, 5:06 AM',
   ]);
+  assert.equal(await page.locator('#dashboard-sales').getByRole('img', { name: 'Payment to your account' }).count(), 1);
   assert.equal(await page.locator('#dashboard-sales').getByRole('img', { name: 'Video' }).count(), 1);
 
   await page.click('.kpi[value="balance"]');
@@ -201,4 +204,12 @@ test('the chosen goal shows its progress, target and pace', async () => {
   assert.match((await readTexts('#dashboard-goal-content'))[0]!, /^75% Monthly downloads target 40 \/ month .* Prev mo: 30 Avg mo DL: 20\/mo$/);
   await showNext();
   await page.locator('#dashboard-goal').waitFor({ state: 'hidden' });
+});
+
+test('until a first read has succeeded no amount is shown', async () => {
+  const { page } = await openShell({ answers: { getDashboardData: () => { throw new Error('database is locked'); } } });
+  await page.getByRole('alert').getByText('The operation failed unexpectedly.').waitFor();
+  await page.click('.kpi[value="today"]');
+  assert.deepEqual(await page.locator('.kpi-value').allInnerTexts(), ['–', '–', '–', '–']);
+  assert.match(await page.locator('#dashboard-connected').innerText(), /^–/);
 });

@@ -1,7 +1,7 @@
 import { definePage } from '../definePage.ts';
 import { bindAgencies, renderAgencies } from './agencyCards.ts';
 import { goalCard } from './goalCard.ts';
-import { renderHero, startHeroSloganRotation } from './hero.ts';
+import { renderDate, renderHero, startHeroSloganRotation } from './hero.ts';
 import { bindKpis, renderKpis } from './kpis.ts';
 import { renderSales } from './latestSales.ts';
 import { dashboardState } from './state.ts';
@@ -10,6 +10,7 @@ import { bindTrend, resetTrend } from './trend.ts';
 const page = definePage({
   name: 'dashboard',
   bind() {
+    renderDate();
     startHeroSloganRotation();
     bindKpis();
     bindTrend();
@@ -25,7 +26,7 @@ const page = definePage({
   draw(data) {
     dashboardState.data = data;
     renderHero();
-    renderKpis();
+    renderKpis(data);
     resetTrend();
     renderSales();
     renderAgencies();

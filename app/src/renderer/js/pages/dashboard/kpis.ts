@@ -1,27 +1,20 @@
-import { markPressed } from '../../elements.ts';
+import type { DashboardData } from '../../../../shared/dashboard.ts';
+import { bindChoice } from '../../controls/choice.ts';
+import { findElement } from '../../elements.ts';
 import { renderAgencies } from './agencyCards.ts';
 import { currency } from './formatting.ts';
-import { METRICS, dashboardState } from './state.ts';
+import { METRICS, type Metric, dashboardState } from './state.ts';
 
 /** Each total is also a choice: the agency cards show their share of it. */
 export function bindKpis(): void {
-  for (const metric of METRICS) {
-    findCard(metric).addEventListener('click', () => {
-      dashboardState.selectedMetric = metric;
-      renderKpis();
-      renderAgencies();
-    });
-  }
+  bindChoice<Metric>(findElement('dashboard-kpis'), metric => {
+    dashboardState.selectedMetric = metric;
+    renderAgencies();
+  });
 }
 
-export function renderKpis(): void {
+export function renderKpis({ totals }: DashboardData): void {
   for (const metric of METRICS) {
-    const card = findCard(metric);
-    card.querySelector('.kpi-value')!.textContent = currency(dashboardState.data?.totals[metric] ?? 0);
-    markPressed(card, metric === dashboardState.selectedMetric);
+    document.querySelector(`#dashboard-kpis [value="${metric}"] > .kpi-value`)!.textContent = currency(totals[metric]);
   }
-}
-
-function findCard(metric: string): HTMLElement {
-  return document.querySelector<HTMLElement>(`#dashboard-kpis [value="${metric}"]`)!;
 }

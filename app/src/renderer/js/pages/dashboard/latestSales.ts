@@ -5,6 +5,7 @@ import { dashboardState } from './state.ts';
 
 const SHOWN_SALES = 5;
 const VIDEO_TYPES = ['video', 'footage', 'film', 'clip'];
+const MEDIA_ICONS = { image: 'image', video: 'video', payment: 'agencies' };
 
 export function renderSales(): void {
   const sales = dashboardState.data?.latestSales.slice(0, SHOWN_SALES) ?? [];
@@ -19,7 +20,8 @@ function createSaleItem(sale: DashboardSale): HTMLElement {
     createElement('p', { className: 'dashboard-sale-title', title }, title),
     createElement('strong', { className: 'is-up' }, currency(sale.amount)),
     createElement('p', { className: 'dashboard-sale-meta' },
-      createSaleMediaBadge(sale.mediaType), `${sale.agency.toLowerCase() || '—'} • ${dateTime(sale.soldAt)}`));
+      createSaleMediaBadge(sale),
+      createElement('span', {}, `${sale.agency.toLowerCase() || '—'} • ${dateTime(sale.soldAt)}`)));
 }
 
 /** Agencies refuse some of their pictures to other pages: the file's first letter takes their place. */
@@ -33,9 +35,10 @@ function createPicture({ thumbnail, title, agency }: DashboardSale): HTMLElement
   return box;
 }
 
-function createSaleMediaBadge(mediaType: string | null): HTMLElement {
-  const kind = VIDEO_TYPES.includes(mediaType?.trim().toLowerCase() ?? '') ? 'video' : 'image';
-  const icon = createIcon(kind);
+function createSaleMediaBadge({ mediaType, isSyntheticPayout }: DashboardSale): HTMLElement {
+  const isVideo = VIDEO_TYPES.includes(mediaType?.trim().toLowerCase() ?? '');
+  const kind = isSyntheticPayout ? 'payment' : isVideo ? 'video' : 'image';
+  const icon = createIcon(MEDIA_ICONS[kind]);
   const label = window.t(`dashboard.media.${kind}`);
   return Object.assign(icon, { role: 'img', ariaHidden: null, ariaLabel: label, title: label });
 }

@@ -2,12 +2,10 @@ import type { AgencyId } from '../../../../shared/agencies.ts';
 import { type DashboardAgency, type DashboardData, isAgencyOnline } from '../../../../shared/dashboard.ts';
 
 export const METRICS = ['today', 'week', 'month', 'balance'] as const;
-export const TREND_RANGES = ['sevenDays', 'thirtyDays', 'threeMonths', 'twelveMonths'] as const;
-export const TREND_CHART_TYPES = ['bars', 'area', 'lines'] as const;
 
 export type Metric = (typeof METRICS)[number];
-export type TrendRange = (typeof TREND_RANGES)[number];
-export type TrendChartType = (typeof TREND_CHART_TYPES)[number];
+export type TrendRange = 'sevenDays' | 'thirtyDays' | 'threeMonths' | 'twelveMonths';
+export type TrendChartType = 'bars' | 'area' | 'lines';
 
 /** What the page shows and what the user chose on it. Every start of the application begins anew. */
 export const dashboardState = {

@@ -1,16 +1,22 @@
 import type { AgencyId } from '../../../../shared/agencies.ts';
 import type { DashboardAgency } from '../../../../shared/dashboard.ts';
-import { createElement, markPressed } from '../../elements.ts';
-import { getElement } from '../../shell/components.ts';
-import { TREND_CHART_TYPES, TREND_RANGES, dashboardState, getDashboardOnlineAgencies } from './state.ts';
+import { bindChoice } from '../../controls/choice.ts';
+import { createElement, findElement, markPressed } from '../../elements.ts';
+import { type TrendChartType, type TrendRange, dashboardState, getDashboardOnlineAgencies } from './state.ts';
 import { bindTrendChart, drawTrend, hideTrendTooltip } from './trendChart.ts';
 import { layOutTrend } from './trendLayout.ts';
 import { buildTrendData } from './trendModel.ts';
 
 export function bindTrend(): void {
-  bindChoice('dashboard-trend-ranges', TREND_RANGES, range => { dashboardState.trendRange = range; });
-  bindChoice('dashboard-trend-types', TREND_CHART_TYPES, type => { dashboardState.trendChartType = type; });
-  getElement('dashboard-open-agencies')!.addEventListener('click', () => window.appRouter.showPage('agencies'));
+  bindChoice<TrendRange>(findElement('dashboard-trend-ranges'), range => {
+    dashboardState.trendRange = range;
+    renderTrend();
+  });
+  bindChoice<TrendChartType>(findElement('dashboard-trend-types'), type => {
+    dashboardState.trendChartType = type;
+    renderTrend();
+  });
+  findElement('dashboard-open-agencies').addEventListener('click', () => window.appRouter.showPage('agencies'));
   bindTrendChart();
 }
 
@@ -22,20 +28,21 @@ export function resetTrend(): void {
 
 function renderTrend(): void {
   const { data, trendAgencies, trendChartType, trendRange } = dashboardState;
+  if (!data) return;
   const online = getDashboardOnlineAgencies();
   renderTrendControls(online);
   const agencies = online.filter(({ id }) => trendAgencies.has(id));
-  const buckets = buildTrendData(data?.earningsTrend ?? [], agencies, trendRange);
+  const buckets = buildTrendData(data.earningsTrend, agencies, trendRange);
   const message = explainEmptyTrend(online.length, agencies.length, buckets.some(({ total }) => total > 0));
 
-  getElement('dashboard-trend-empty')!.hidden = message === null;
-  getElement('dashboard-trend-wrap')!.hidden = message !== null;
-  getElement('dashboard-open-agencies')!.hidden = online.length > 0;
+  findElement('dashboard-trend-empty').hidden = message === null;
+  findElement('dashboard-trend-wrap').hidden = message !== null;
+  findElement('dashboard-open-agencies').hidden = online.length > 0;
   if (message === null) {
     drawTrend(layOutTrend(trendChartType, agencies, buckets));
   } else {
     hideTrendTooltip();
-    getElement('dashboard-trend-message')!.textContent = window.t(message);
+    findElement('dashboard-trend-message').textContent = window.t(message);
   }
 }
 
@@ -46,10 +53,7 @@ function explainEmptyTrend(onlineCount: number, chosenCount: number, hasEarnings
 }
 
 function renderTrendControls(online: DashboardAgency[]): void {
-  for (const button of findButtons('dashboard-trend-ranges')) markPressed(button, button.value === dashboardState.trendRange);
-  for (const button of findButtons('dashboard-trend-types')) markPressed(button, button.value === dashboardState.trendChartType);
-
-  const list = getElement('dashboard-trend-agencies')!;
+  const list = findElement('dashboard-trend-agencies');
   const toggles = findButtons(list.id);
   // The toggle that has just been pressed keeps the keyboard.
   const isCurrent = toggles.length === online.length && online.every(({ id }, index) => toggles[index]!.value === id);
@@ -68,17 +72,6 @@ function createAgencyToggle({ id, name }: DashboardAgency): HTMLButtonElement {
   return toggle;
 }
 
-function bindChoice<Value extends string>(groupId: string, values: readonly Value[], choose: (value: Value) => void): void {
-  for (const button of findButtons(groupId)) {
-    button.addEventListener('click', () => {
-      const value = values.find(known => known === button.value);
-      if (!value) return;
-      choose(value);
-      renderTrend();
-    });
-  }
-}
-
 function findButtons(groupId: string): HTMLButtonElement[] {
-  return [...getElement(groupId)!.querySelectorAll('button')];
+  return [...findElement(groupId).querySelectorAll('button')];
 }

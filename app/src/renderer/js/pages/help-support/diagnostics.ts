@@ -1,5 +1,5 @@
 import type { AgencyRefreshFailure, AppInfo } from '../../../../shared/application.ts';
-import { getElement } from '../../shell/components.ts';
+import { findElement } from '../../elements.ts';
 import { copyFromButton } from './copying.ts';
 
 export const MISSING = '—';
@@ -10,8 +10,7 @@ export async function loadApplicationInfo(): Promise<void> {
   try {
     applicationInfo = await window.api.getAppInfo();
     for (const id of ['settings-app-version', 'sidebar-app-version']) {
-      const label = getElement(id);
-      if (label) label.textContent = `v${applicationInfo.version || MISSING}`;
+      findElement(id).textContent = `v${applicationInfo.version || MISSING}`;
     }
   } catch (error) {
     console.warn('[settings] Could not load application information:', error);
@@ -19,8 +18,8 @@ export async function loadApplicationInfo(): Promise<void> {
 }
 
 export function bindDiagnosticsCopy(): void {
-  const button = getElement<HTMLButtonElement>('settings-copy-diagnostics');
-  button?.addEventListener('click', () => copyFromButton(button, 'settings.copyDiagnostics', describeApplication()));
+  const button = findElement<HTMLButtonElement>('settings-copy-diagnostics');
+  button.addEventListener('click', () => copyFromButton(button, 'settings.copyDiagnostics', describeApplication()));
 }
 
 export function describeApplication(): string {

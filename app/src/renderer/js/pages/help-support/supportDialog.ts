@@ -1,41 +1,24 @@
 import type { AgencyRefreshFailure, SupportReply, SupportReport } from '../../../../shared/application.ts';
-import { setDisabled } from '../../elements.ts';
-import { getElement } from '../../shell/components.ts';
+import { findElement, setDisabled } from '../../elements.ts';
 import { copyFromButton, showLabel } from './copying.ts';
 import { describeApplication, describeRefreshFailure, label, MISSING } from './diagnostics.ts';
 
-interface Controls {
-  dialog: HTMLDialogElement;
-  type: HTMLSelectElement;
-  subject: HTMLInputElement;
-  message: HTMLTextAreaElement;
-  copyButton: HTMLButtonElement;
-  sendButton: HTMLButtonElement | null;
-  diagnosticsBox: HTMLInputElement | null;
-}
-
 export function bindSupportDialog(): void {
-  const dialog = getElement<HTMLDialogElement>('settings-support-dialog');
-  const type = getElement<HTMLSelectElement>('support-message-type');
-  const subject = getElement<HTMLInputElement>('support-subject');
-  const message = getElement<HTMLTextAreaElement>('support-message');
-  const copyButton = getElement<HTMLButtonElement>('support-copy-message');
-  const sendButton = getElement<HTMLButtonElement>('support-send-message');
-  const diagnosticsBox = getElement<HTMLInputElement>('support-include-diagnostics');
-  if (!dialog || !type || !subject || !message || !copyButton) return;
-  connect({ dialog, type, subject, message, copyButton, sendButton, diagnosticsBox });
-}
-
-function connect({ dialog, type, subject, message, copyButton, sendButton, diagnosticsBox }: Controls): void {
+  const dialog = findElement<HTMLDialogElement>('settings-support-dialog');
+  const type = findElement<HTMLSelectElement>('support-message-type');
+  const subject = findElement<HTMLInputElement>('support-subject');
+  const message = findElement<HTMLTextAreaElement>('support-message');
+  const copyButton = findElement<HTMLButtonElement>('support-copy-message');
+  const sendButton = findElement<HTMLButtonElement>('support-send-message');
+  const diagnosticsBox = findElement<HTMLInputElement>('support-include-diagnostics');
   // Kept after a failure: a message that arrived all the same is then not counted twice.
   let reportId = createReportId();
 
   for (const action of document.querySelectorAll<HTMLElement>('[data-support-type]')) {
     action.addEventListener('click', () => open(action.dataset.supportType || 'bug'));
   }
-  for (const button of dialog.querySelectorAll('[data-dialog-close]')) button.addEventListener('click', () => dialog.close());
   type.addEventListener('change', () => showStatus(''));
-  sendButton?.addEventListener('click', () => send(sendButton));
+  sendButton.addEventListener('click', send);
   copyButton.addEventListener('click', async () => copyFromButton(copyButton, 'settings.copyMessage', await compose()));
 
   function open(messageType: string): void {
@@ -43,21 +26,20 @@ function connect({ dialog, type, subject, message, copyButton, sendButton, diagn
     reportId = createReportId();
     showStatus('');
     dialog.showModal();
-    requestAnimationFrame(() => subject.focus());
   }
 
-  async function send(button: HTMLButtonElement): Promise<void> {
+  async function send(): Promise<void> {
     const report: SupportReport = {
       type: type.value as SupportReport['type'],
       subject: subject.value,
       message: message.value,
-      includeDiagnostics: diagnosticsBox?.checked ?? false,
+      includeDiagnostics: diagnosticsBox.checked,
       reportId,
     };
-    showSending(button, true);
+    showSending(sendButton, true);
     showStatus('');
     const reply = await requestSending(report);
-    showSending(button, false);
+    showSending(sendButton, false);
     if (!reply.success) {
       showStatus(window.appTranslate(`auth.errors.${reply.error || 'reportUnavailable'}`));
       return;
@@ -79,7 +61,7 @@ function connect({ dialog, type, subject, message, copyButton, sendButton, diagn
       '',
       message.value.trim() || MISSING,
     ];
-    if (diagnosticsBox?.checked) {
+    if (diagnosticsBox.checked) {
       lines.push('', `--- ${label('diagnostics')} ---`, describeApplication());
       if (type.value === 'bug') lines.push('', describeRefreshFailure(await readRefreshFailure()));
     }
@@ -94,8 +76,7 @@ function showSending(button: HTMLButtonElement, sending: boolean): void {
 }
 
 function showStatus(text: string): void {
-  const status = getElement('support-send-status');
-  if (status) status.textContent = text;
+  findElement('support-send-status').textContent = text;
 }
 
 async function requestSending(report: SupportReport): Promise<SupportReply> {
