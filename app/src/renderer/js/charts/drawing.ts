@@ -53,9 +53,27 @@ export function drawBars(bars: Box[], colour: string, radius = 0): SVGElement {
     .map(({ x, y, width, height }) => createSvgElement('rect', { x, y, width, height, rx: Math.min(radius, width / 4, height / 2) })));
 }
 
+/** Dots of so many pixels, whatever size the drawing is shown at. */
 export function drawDots(points: Point[], colour: string, radius: number): SVGElement {
-  return createSvgElement('g', { class: `chart-dots ${colour}` },
-    ...points.map(({ x, y }) => createSvgElement('circle', { cx: x, cy: y, r: radius })));
+  const dots = createSvgElement('g', { class: `chart-dots ${colour}` },
+    ...points.map(({ x, y }) => createSvgElement('circle', { cx: x, cy: y })));
+  dots.style.setProperty('--dot', `${radius}px`);
+  return dots;
+}
+
+/** The parts of a whole as a ring, clockwise from its top, with a gap in percent between them. The sheet gives it its width. */
+export function drawRing(parts: { value: number; colour: string }[], centre: Point, radius: number, gap = 0): SVGElement[] {
+  const whole = parts.reduce((sum, { value }) => sum + value, 0);
+  let start = 0;
+  return parts.map(({ value, colour }) => {
+    const share = (value / whole) * 100 || 0;
+    start += share;
+    return createSvgElement('circle', {
+      class: `chart-slice ${colour}`, cx: centre.x, cy: centre.y, r: radius, pathLength: 100,
+      'stroke-dasharray': `${Math.max(share - gap, 0.1)} 100`, 'stroke-dashoffset': share - start,
+      transform: `rotate(-90 ${centre.x} ${centre.y})`,
+    });
+  });
 }
 
 /** A value that the series are compared with, across the plot. */

@@ -15,7 +15,7 @@ export function drawLegend(list: HTMLElement, entries: LegendEntry[], toggle?: (
   const focused = list.contains(document.activeElement) ? (document.activeElement as HTMLButtonElement).value : null;
   list.replaceChildren(...entries.map(entry => (toggle ? createToggle(entry, toggle) : createEntry('span', entry))));
   // The button that has just been pressed keeps the keyboard.
-  if (focused !== null) list.querySelector<HTMLElement>(`[value="${CSS.escape(focused)}"]`)?.focus();
+  if (focused !== null) list.querySelector<HTMLElement>(`[value="${CSS.escape(focused)}"]`)?.focus({ preventScroll: true });
 }
 
 function createToggle(entry: LegendEntry, toggle: (id: string) => void): HTMLElement {

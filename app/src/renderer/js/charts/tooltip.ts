@@ -31,19 +31,22 @@ export interface Size {
 export type TipPlacing = (point: Point, frame: Size, tooltip: Size) => Point;
 
 const MARGIN = 8;
+const GAP = 14;
 
 /** Beside the point of a chart, on its left when its right has no room: the column stays in sight. */
 export const placeBeside: TipPlacing = (point, frame, tooltip) => {
-  const gap = 14;
-  const isNarrow = point.x + gap + tooltip.width > frame.width - MARGIN;
-  return keepInside({ x: isNarrow ? point.x - gap - tooltip.width : point.x + gap, y: point.y - 18 }, frame, tooltip);
+  const isNarrow = point.x + GAP + tooltip.width > frame.width - MARGIN;
+  return keepInside({ x: isNarrow ? point.x - GAP - tooltip.width : point.x + GAP, y: point.y - 18 }, frame, tooltip);
 };
 
 /** Below the pointer and to its right, for the tooltip of everything that is no chart. */
 export const placeBelow: TipPlacing = (point, frame, tooltip) => keepInside({ x: point.x + 13, y: point.y + 13 }, frame, tooltip);
 
-/** Always in the chart's upper right corner. */
-export const placeInCorner: TipPlacing = (_point, frame, tooltip) => keepInside({ x: frame.width, y: 0 }, frame, tooltip);
+/** In the chart's upper right corner, unless the point lies there: then on its left. */
+export const placeInCorner: TipPlacing = (point, frame, tooltip) => {
+  const isCovered = point.x > frame.width - tooltip.width - 2 * MARGIN && point.y < tooltip.height + 2 * MARGIN;
+  return keepInside({ x: isCovered ? point.x - GAP - tooltip.width : frame.width, y: 0 }, frame, tooltip);
+};
 
 /** A tooltip with a fixed position stands in the window, any other in the element that holds it. */
 export function showTip(tooltip: HTMLElement, tip: Tip, point: Point, place: TipPlacing): void {

@@ -2,7 +2,7 @@ import { paint, refer } from './colours.ts';
 import { measureFont } from './text.ts';
 
 /** What belongs to the page and means nothing in a picture. */
-const PAGE_ATTRIBUTES = /^(class|style|role|tabindex|visibility|pointer-events|aria-.*|data-.*)$/;
+const PAGE_ATTRIBUTES = /^(class|style|role|tabindex|visibility|aria-.*|data-.*)$/;
 
 const SHAPE_STYLES = ['stroke-width', 'stroke-linecap', 'stroke-linejoin', 'stroke-dasharray', 'paint-order'];
 const TEXT_STYLES = ['font-size', 'font-weight', 'text-anchor'];
@@ -10,8 +10,8 @@ const TEXT_STYLES = ['font-size', 'font-weight', 'text-anchor'];
 type Styles = Record<string, string | number>;
 
 /**
- * A drawing of the page as it looks now, complete without the page and its style sheets. What isn't seen, and what only
- * notices the pointer, stays behind.
+ * A drawing of the page as it looks now, complete without the page and its style sheets. What isn't seen stays behind, and
+ * what the drawing has for the pointer: all that says so in an attribute `pointer-events`.
  */
 export function copyDrawing(live: SVGSVGElement): SVGSVGElement {
   return copyElement(live, {}) as SVGSVGElement;
@@ -73,8 +73,9 @@ function withoutUnit(value: string): string {
 }
 
 function isSeen(element: Element): boolean {
-  const { display, visibility } = getComputedStyle(element);
-  return display !== 'none' && visibility !== 'hidden' && !element.matches('.chart-marks, .chart-places, title');
+  const { display, visibility, opacity } = getComputedStyle(element);
+  const isForPage = element.matches('title, [pointer-events]');
+  return !isForPage && display !== 'none' && visibility !== 'hidden' && opacity !== '0';
 }
 
 /** Few programs centre letters on their point; all of them put them on a line. */

@@ -1,5 +1,4 @@
 import address from '@fontsource-variable/inter/files/inter-latin-wght-normal.woff2';
 
-/** A picture sees none of the page's fonts, so it brings the interface's own. Its digits have one width, as in the page. */
-export const FONT_STYLES = `@font-face{font-family:Inter;font-weight:100 900;src:url(${address}) format('woff2')}`
-  + 'text{font-variant-numeric:tabular-nums}';
+/** A picture sees none of the page's fonts, so it brings the interface's own. */
+export const FONT_STYLES = `@font-face{font-family:Inter;font-weight:100 900;src:url(${address}) format('woff2')}`;

@@ -1,0 +1,33 @@
+import { createElement, createSvgElement } from '../elements.ts';
+
+export interface MeterOptions {
+  isThin?: boolean;
+  /** A larger share that lies behind it in a pale colour. */
+  paleShare?: number;
+}
+
+export interface BarItem {
+  label: string;
+  amount: string;
+  /** Of the list's longest bar, in percent. */
+  share: number;
+  /** The class that gives its colour. */
+  colour?: string;
+}
+
+/** A share in percent as a length. The colour comes from an agency or series around it. */
+export function createMeter(share: number, { isThin = false, paleShare }: MeterOptions = {}): SVGElement {
+  // The window's policy refuses style attributes, so the length is the width of a rectangle.
+  const createPart = (part: number, look: Record<string, string> = {}) => (
+    createSvgElement('rect', { ...look, width: `${Math.min(Math.max(part || 0, 0), 100).toFixed(3)}%`, height: '100%' }));
+  return createSvgElement('svg', { class: `meter${isThin ? ' meter--thin' : ''}`, 'aria-hidden': 'true' },
+    ...(paleShare === undefined ? [] : [createPart(paleShare, { class: 'is-pale' })]), createPart(share));
+}
+
+/** A line of a `bars` list: an amount that is also a length. */
+export function createBar({ label, amount, share, colour = '' }: BarItem): HTMLLIElement {
+  return createElement('li', { className: colour },
+    createElement('span', { className: 'bars-label' }, createElement('span', { title: label }, label)),
+    createMeter(share),
+    createElement('span', { className: 'bars-amount' }, amount));
+}
