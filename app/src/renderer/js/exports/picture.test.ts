@@ -25,7 +25,7 @@ async function openPicture() {
       <g class="half"><rect width="50" height="50"/><rect class="solid" x="50" width="50" height="50"/></g>
       <rect y="50" width="50" height="50" fill="url(#hatch)"/>
       <rect class="unseen" width="100" height="100"/><text x="60" y="75">H</text>
-      <g class="chart-marks"><rect width="100" height="100"/></g></svg>`;
+      <g pointer-events="none"><rect width="100" height="100"/></g></svg>`;
     const drawing = placeDrawing(copyDrawing(document.getElementById('drawing')), { x: 0, y: 100, width: 100, height: 100 });
     const heading = drawHeading(600, 'A title that is far too long for the room beside the name of the program', 'All <time>', await readBrandMark());
     (window as any).picture = createPicture(600, 200, [...heading, drawing]);
@@ -50,7 +50,7 @@ test('a picture looks like the drawing, without the page', async () => {
   assert.deepEqual(colours, ['1 2 3', '7 2 2', '1 14 1', '1 1 14', '13 14 14']);
   const text = await page.evaluate(() => (window as any).serializePicture((window as any).picture));
   assert.match(text, /^<svg .*@font-face\{font-family:Inter;.*All &lt;time&gt;.*<image href="data:image\/png/s);
-  assert.doesNotMatch(text, /class=|unseen|chart-marks|color-mix/);
+  assert.doesNotMatch(text, /class=|unseen|pointer-events|color-mix/);
 });
 
 test('a long title leaves the program its place', async () => {
