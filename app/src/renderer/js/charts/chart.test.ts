@@ -15,8 +15,6 @@ async function openChart() {
     const months = ['January 2026', 'February 2026', 'March 2026'];
     const columns = placeColumns(3, plot, 'line');
     const marks = [40, 120].flatMap((y, row) => columns.map(({ x }: any) => placeMark({ x, y }, 9, row)));
-    const frame = document.getElementById('frame')!;
-    frame.style.setProperty('--units', '600px');
     const chart = createChart(document.getElementById('chart'), { tooltip: document.getElementById('chart-tip') });
     chart.draw([
       drawGrid(plot, ['1', '1', '1', '0', '0'].map((text, index) => ({ y: 10 + index * 37.5, text }))),

@@ -85,7 +85,15 @@ export function createChart(svg: SVGSVGElement, { tooltip, placeTip = placeBesid
     show(shown === null ? last : next);
   });
   watchSize(svg, () => keepLabelsApart(svg));
+  tellUnits(svg);
   return { draw, hideTip };
+}
+
+/** The sheet keeps letters, lines and dots at their size on the screen: it has to know how many units the drawing has. */
+function tellUnits(svg: SVGSVGElement): void {
+  const { width, height } = svg.viewBox.baseVal;
+  svg.style.setProperty('--units', `${width}px`);
+  svg.style.setProperty('--units-high', `${height}px`);
 }
 
 /** As a slider, a screen reader hands it the arrow keys, and reads each place that they lead to. */

@@ -8,11 +8,14 @@ export interface Plot {
   bottom: number;
 }
 
-export interface Box {
-  x: number;
-  y: number;
+export interface Size {
   width: number;
   height: number;
+}
+
+export interface Box extends Size {
+  x: number;
+  y: number;
 }
 
 /** What one can look at: a column of the plot, or a single mark. */

@@ -1,3 +1,5 @@
+import type { Size } from './layout.ts';
+
 /**
  * Calls back when an element has a new size, before that is painted. An element that is hidden calls back when it is
  * shown: a page may draw while nobody sees it.
@@ -17,14 +19,14 @@ export function watchSize(element: Element, onChange: () => void): void {
  * Gives the main chart of a page its coordinate system: 390 units high, and as wide as its frame's shape asks for, so that
  * nothing in it is stretched. Without a size on the screen it is 1000 wide.
  */
-export function chartViewport(svg: SVGSVGElement): { width: number; height: number } {
+export function chartViewport(svg: SVGSVGElement): Size {
   const box = svg.getBoundingClientRect();
   const viewport = chooseViewport(box.width, box.height);
   svg.setAttribute('viewBox', `0 0 ${viewport.width} ${viewport.height}`);
   return viewport;
 }
 
-export function chooseViewport(shownWidth: number, shownHeight: number): { width: number; height: number } {
+export function chooseViewport(shownWidth: number, shownHeight: number): Size {
   const height = 390;
   const shape = (shownWidth > 0 ? shownWidth : 1000) / (shownHeight > 0 ? shownHeight : height);
   return { width: Math.max(Math.round(height * shape), 720), height };

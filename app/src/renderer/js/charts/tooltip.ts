@@ -1,5 +1,6 @@
 import { createElement } from '../elements.ts';
 import type { Point } from '../shell/chartSmoothing.ts';
+import type { Size } from './layout.ts';
 
 /** What a tooltip says: a title, then sentences and labelled values, or a table with a row for each series. */
 export interface Tip {
@@ -20,11 +21,6 @@ export interface TipRow {
   name: string;
   colour: string;
   values: (string | { text: string; look: string })[];
-}
-
-export interface Size {
-  width: number;
-  height: number;
 }
 
 /** Where a tooltip stands, given the point that it explains and the frame that holds both. */

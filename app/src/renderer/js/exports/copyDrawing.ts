@@ -1,3 +1,4 @@
+import type { Size } from '../charts/layout.ts';
 import { paint, refer } from './colours.ts';
 import { measureFont } from './text.ts';
 
@@ -17,15 +18,22 @@ export function copyDrawing(live: SVGSVGElement): SVGSVGElement {
   return copyElement(live, {}) as SVGSVGElement;
 }
 
-/** The same for a main chart, as large as it stands in a picture. All of it happens before the next frame: nobody sees it. */
-export function copyMainChart(live: SVGSVGElement, redraw: () => void): SVGSVGElement {
+/**
+ * The same for a page's main chart, drawn as large as it will stand in the picture: its letters are as large in every
+ * picture, whatever the window. All of it happens before the next frame, so nobody sees it.
+ */
+export function copyMainChart(live: SVGSVGElement, { width, height }: Size, redraw: () => void): SVGSVGElement {
   const frame = live.parentElement!;
+  // The page keeps its length, or it would scroll.
+  const marginBottom = `${frame.offsetHeight - height}px`;
   frame.classList.add('is-exporting');
+  Object.assign(frame.style, { width: `${width}px`, height: `${height}px`, marginBottom });
   try {
     redraw();
     return copyDrawing(live);
   } finally {
     frame.classList.remove('is-exporting');
+    Object.assign(frame.style, { width: '', height: '', marginBottom: '' });
     redraw();
   }
 }

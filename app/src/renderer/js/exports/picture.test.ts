@@ -53,6 +53,26 @@ test('a picture looks like the drawing, without the page', async () => {
   assert.doesNotMatch(text, /class=|unseen|pointer-events|color-mix/);
 });
 
+test('a main chart has the same shape in every picture, and the page is afterwards as it was', async () => {
+  const { page } = await openPicture();
+  await importIntoPage(page, import.meta.url, 'copyDrawing.ts', '../charts/size.ts');
+  const result = await page.evaluate(() => {
+    const { chartViewport, copyMainChart } = window as any;
+    const main = document.querySelector('main')!;
+    const sheet = new CSSStyleSheet();
+    sheet.replaceSync('#frame.chart-frame { height: 2000px; }');
+    document.adoptedStyleSheets = [sheet];
+    main.innerHTML = '<div class="chart-frame" id="frame"><svg id="chart"></svg></div>';
+    main.scrollTop = 700;
+    const chart = document.getElementById('chart');
+    chartViewport(chart);
+    const before = chart!.getAttribute('viewBox');
+    const copy = copyMainChart(chart, { width: 1560, height: 390 }, () => chartViewport(chart));
+    return [copy.getAttribute('viewBox'), chart!.getAttribute('viewBox') === before, main.scrollTop];
+  });
+  assert.deepEqual(result, ['0 0 1560 390', true, 700]);
+});
+
 test('a long title leaves the program its place', async () => {
   const { page } = await openPicture();
   const [title, name] = await page.evaluate(() => {
