@@ -5,14 +5,15 @@ import { getAgencies } from '../../../main/agencies.ts';
 import { readLocaleFile } from '../../../main/translations.ts';
 
 const MODULES = [
-  'agencyLists.ts', 'choice.ts', 'dialogs.ts', 'filters.ts', 'pager.ts', 'picture.ts', 'searchField.ts', 'table.ts', 'tips.ts',
+  'agencyLists.ts', 'choice.ts', 'dialogs.ts', 'exports.ts', 'filters.ts', 'pager.ts', 'picture.ts', 'searchField.ts', 'table.ts',
+  'tips.ts',
 ];
 
-/** The shell with a page of these  What the script binds can call `note`; `takeSeen` answers what was noted. */
+/** The shell with these controls on its page. What the script binds can call `note`; `takeSeen` answers what was noted. */
 async function openControls(markup: string, script: string) {
   const { page } = await openShell({
     answers: {
-      loadPage: () => markup,
+      loadPage: (name: string) => (name.includes('/dashboard/') ? markup : ''),
       getAppState: () => ({
         productName: '', language: 'en', translations: readLocaleFile('en'), agencies: getAgencies(),
         runtimeState: { adobe: agencyState(), getty: agencyState() },
@@ -20,7 +21,7 @@ async function openControls(markup: string, script: string) {
     },
   });
   await importIntoPage(page, import.meta.url, ...MODULES);
-  await page.evaluate(`document.querySelectorAll('.page:not(.active)').forEach(section => section.replaceChildren());
+  await page.evaluate(`
     window.seen = [];
     const note = (...values) => seen.push(values.map(String).join(' '));
     const $ = id => document.getElementById(id);
@@ -67,6 +68,24 @@ test('a menu is walked through by keyboard, and Escape closes it without its dia
   assert.ok(await opener.evaluate(button => button === document.activeElement), 'the keyboard is back on the button');
   await page.keyboard.press('Escape');
   await page.locator('#dialog').waitFor({ state: 'hidden' });
+});
+
+test('one export runs at a time, and a failed one leaves the menu usable', async () => {
+  const { page, takeSeen } = await openControls(`
+    <div class="menu-anchor"><button type="button">Export</button>
+      <div class="menu" id="menu" hidden><button type="button" value="csv">CSV</button></div></div>`, `
+    bindExports($('menu'), format => {
+      note(format);
+      return new Promise((resolve, reject) => { window.fail = () => reject(new Error('disk full')); });
+    }, error => note(error.message));`);
+  await page.getByRole('button', { name: 'Export' }).click();
+  await page.getByRole('button', { name: 'CSV' }).press('Enter');
+  // The keyboard is back on the menu's button.
+  await page.keyboard.press('Enter');
+  assert.ok(await page.getByRole('button', { name: 'CSV' }).isDisabled());
+  await page.evaluate(() => (window as any).fail());
+  await page.getByRole('button', { name: 'CSV' }).click();
+  assert.deepEqual(await takeSeen(), ['csv', 'disk full', 'csv']);
 });
 
 test('a dialog closes by a press beside it, not by a text marked up to there', async () => {

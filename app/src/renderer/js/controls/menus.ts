@@ -38,7 +38,9 @@ export function installMenus(): void {
 
 function closeMenu(menu: HTMLElement): void {
   const opener = menu.previousElementSibling as HTMLElement;
-  if (menu.contains(document.activeElement)) opener.focus();
+  // An entry that its own work has disabled has lost the keyboard already.
+  const { activeElement } = document;
+  if (activeElement === document.body || menu.contains(activeElement)) opener.focus();
   menu.hidden = true;
   opener.ariaExpanded = 'false';
 }
