@@ -15,7 +15,8 @@ for (const event of ['app:data-invalidated', 'app:day-changed'] as const) {
   window.addEventListener(event, () => appPageLoadTimer.invalidateData());
 }
 
-// Pages reach the shell through these alone and import nothing of it; the types are in globals.d.ts.
+// Pages reach the shell through these alone and import nothing that runs in it; the agencies page is a part of it. The
+// types are in globals.d.ts.
 Object.assign(window, {
   appRouter,
   appSettings,

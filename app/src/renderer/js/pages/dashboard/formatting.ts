@@ -1,5 +1,4 @@
 import { NO_VALUE, formatMoney } from '../../formats.ts';
-import { agencyTimestamp } from '../../shell/agencyTimestamp.ts';
 import { dashboardState } from './state.ts';
 
 type ElapsedUnit = 'minuteShort' | 'hourShort' | 'dayShort';
@@ -21,7 +20,7 @@ export function agencyCurrency(value: number): string {
 }
 
 export function dateTime(value: string | null): string {
-  return value ? agencyTimestamp.format(value, getLocale(), { dateStyle: 'short', timeStyle: 'short' }) : NO_VALUE;
+  return value ? window.agencyTimestamp.format(value, getLocale(), { dateStyle: 'short', timeStyle: 'short' }) : NO_VALUE;
 }
 
 export function relativeCompact(value: string | null): string {
