@@ -24,6 +24,9 @@ export type DateForm = keyof typeof DATE_FORMS;
 /** So many decimals, or from the least that is always shown to the most. */
 export type Decimals = number | readonly [least: number, most: number];
 
+type Quantity = number | null | undefined;
+type Time = string | number | null | undefined;
+
 export interface MoneyOptions {
   decimals?: Decimals;
   currency?: string;
@@ -39,22 +42,22 @@ export function getPageLocale(language = document.documentElement.lang): string 
   return LOCALES[language.toLowerCase().split('-')[0]!] ?? 'en-GB';
 }
 
-export function formatNumber(value: number | null | undefined, decimals: Decimals = 0): string {
+export function formatNumber(value: Quantity, decimals: Decimals = 0): string {
   return format(value, getPageLocale(), decimals);
 }
 
 /** US dollars with two decimals, unless the options say otherwise. */
-export function formatMoney(value: number | null | undefined, options: MoneyOptions = {}): string {
+export function formatMoney(value: Quantity, options: MoneyOptions = {}): string {
   const { decimals = 2, currency = 'USD', locale = getPageLocale() } = options;
   return format(value, locale, decimals, currency);
 }
 
-export function formatPercent(value: number | null | undefined, decimals: Decimals = 0): string {
+export function formatPercent(value: Quantity, decimals: Decimals = 0): string {
   return value == null ? NO_VALUE : `${formatNumber(value, decimals)}%`;
 }
 
 /** By how many percent something has changed, with its sign: "+12.3%". */
-export function formatChange(value: number | null | undefined): string {
+export function formatChange(value: Quantity): string {
   if (value == null || !Number.isFinite(value)) return NO_VALUE;
   return `${value > 0 ? '+' : ''}${formatPercent(value, 1)}`;
 }
@@ -63,7 +66,7 @@ export function formatChange(value: number | null | undefined): string {
  * A calendar day, month or year ("2026-03-05", "2026-03") is that one in every time zone; any other value is an instant
  * and shown in this computer's. What can't be read as a date is shown as it is.
  */
-export function formatDate(value: string | number | null | undefined, form: DateForm = 'date', locale = getPageLocale()): string {
+export function formatDate(value: Time, form: DateForm = 'date', locale = getPageLocale()): string {
   return formatTime(value, DATE_FORMS[form], locale);
 }
 
@@ -72,10 +75,11 @@ export function formatMonthName(month: number, length: 'short' | 'long' = 'short
   return formatTime(`2024-${String(month + 1).padStart(2, '0')}`, { month: length }, getPageLocale());
 }
 
-function format(value: number | null | undefined, locale: string, decimals: Decimals, currency?: string): string {
+function format(value: Quantity, locale: string, decimals: Decimals, currency?: string): string {
   if (value == null) return NO_VALUE;
   const [least, most] = typeof decimals === 'number' ? [decimals, decimals] : decimals;
-  const formatter = remember(numberFormats, `${locale} ${least} ${most} ${currency}`, () => new Intl.NumberFormat(locale, {
+  const key = `${locale} ${least} ${most} ${currency}`;
+  const formatter = remember(numberFormats, key, () => new Intl.NumberFormat(locale, {
     ...(currency && { style: 'currency', currency }),
     minimumFractionDigits: least,
     maximumFractionDigits: most,
@@ -85,7 +89,7 @@ function format(value: number | null | undefined, locale: string, decimals: Deci
   return formatter.format(Number.isFinite(value) ? value : 0);
 }
 
-function formatTime(value: string | number | null | undefined, form: Intl.DateTimeFormatOptions, locale: string): string {
+function formatTime(value: Time, form: Intl.DateTimeFormatOptions, locale: string): string {
   if (value == null || value === '') return NO_VALUE;
   const time = new Date(value);
   if (Number.isNaN(time.getTime())) return String(value);

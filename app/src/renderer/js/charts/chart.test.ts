@@ -5,7 +5,7 @@ import { importIntoPage, openShell } from '../../../../../tests/support/page.ts'
 /** A page with a chart of three months and two series, 600 units wide. */
 async function openChart() {
   const { page } = await openShell();
-  await importIntoPage(page, import.meta.url, 'chart.ts', 'drawing.ts', 'layout.ts');
+  await importIntoPage(page, import.meta.url, 'chart.ts', 'drawing.ts', 'layout.ts', 'legend.ts');
   await page.evaluate(() => {
     const { createChart, drawGrid, drawLabels, drawLine, placeColumns, placeMark } = window as any;
     document.querySelector('main')!.innerHTML = `
@@ -55,4 +55,27 @@ test('labels make room when the chart gets narrower, and come back', async () =>
     assert.deepEqual(await readVisible(), expected);
   }
   assert.deepEqual(await page.locator('.chart-axis text').allTextContents(), ['1', '0']);
+});
+
+test('a series is hidden and shown from the keyboard, again and again', async () => {
+  const page = await openChart();
+  await page.evaluate(() => {
+    const list = document.querySelector('main')!;
+    const hidden = new Set<string>();
+    const toggle = (id: string) => {
+      if (!hidden.delete(id)) hidden.add(id);
+      draw();
+    };
+    const draw = () => {
+      const entries = ['a"1', 'b'].map(id => ({ id, name: id, colour: '', isHidden: hidden.has(id) }));
+      (window as any).drawLegend(list, entries, toggle);
+    };
+    draw();
+  });
+  const toggle = page.getByRole('button', { name: 'a"1' });
+  await toggle.focus();
+  for (const pressed of ['false', 'true']) {
+    await page.keyboard.press('Enter');
+    assert.equal(await toggle.getAttribute('aria-pressed'), pressed);
+  }
 });

@@ -28,11 +28,13 @@ export interface Chart {
 const NOTHING: Exploration = { places: [], describe: () => null };
 
 /**
- * A drawing whose places are explained by a tooltip. The svg is the only one in its frame and has a name for assistive
- * technology; its viewBox says how many units the drawing has.
+ * A drawing whose places are explained by a tooltip. The svg has an id, a viewBox and a name for assistive technology.
  *
  *     const chart = createChart(findElement('uploads-chart'), { tooltip: findElement('uploads-tooltip') });
- *     chart.draw([drawGrid(plot, lines), drawLine(points, 'tone-0')], { places, describe: index => describeMonth(months[index]) });
+ *     chart.draw([drawGrid(plot, lines), drawLine(points, 'tone-0')], {
+ *       places: columns,
+ *       describe: index => describeMonth(months[index]),
+ *     });
  */
 export function createChart(svg: SVGSVGElement, { tooltip, placeTip = placeBeside }: ChartOptions): Chart {
   const marks = createSvgElement('g', { class: 'chart-marks', 'pointer-events': 'none' });
@@ -89,7 +91,7 @@ export function createChart(svg: SVGSVGElement, { tooltip, placeTip = placeBesid
   return { draw, hideTip };
 }
 
-/** The sheet keeps letters, lines and dots at their size on the screen: it has to know how many units the drawing has. */
+/** The sheet keeps letters, lines and dots at their size on the screen, and has to know how many units there are. */
 function tellUnits(svg: SVGSVGElement): void {
   const { width, height } = svg.viewBox.baseVal;
   svg.style.setProperty('--units', `${width}px`);
@@ -98,7 +100,9 @@ function tellUnits(svg: SVGSVGElement): void {
 
 /** As a slider, a screen reader hands it the arrow keys, and reads each place that they lead to. */
 function createReader(svg: SVGSVGElement): HTMLElement {
-  const reader = createElement('div', { className: 'chart-reader', role: 'slider', tabIndex: 0, hidden: true, ariaValueMin: '1' });
+  const reader = createElement('div', {
+    className: 'chart-reader', role: 'slider', ariaValueMin: '1', tabIndex: 0, hidden: true,
+  });
   reader.setAttribute('aria-labelledby', svg.id);
   svg.after(reader);
   return reader;

@@ -43,14 +43,15 @@ export function drawLine(points: Point[], colour: string, strength?: number): SV
 
 /** Along the upper edge, and back along the lower one. */
 export function drawArea(upper: Point[], lower: Point[], colour: string, strength?: number): SVGElement {
+  const there = chartSmoothing.smoothLinePath(upper, strength);
   const back = chartSmoothing.smoothLinePath(lower.toReversed(), strength, 'L');
-  return createSvgElement('path', { class: `chart-area ${colour}`, d: `${chartSmoothing.smoothLinePath(upper, strength)} ${back} Z` });
+  return createSvgElement('path', { class: `chart-area ${colour}`, d: `${there} ${back} Z` });
 }
 
 export function drawBars(bars: Box[], colour: string, radius = 0): SVGElement {
-  return createSvgElement('g', { class: `chart-bars ${colour}` }, ...bars
-    .filter(({ height }) => height > 0)
-    .map(({ x, y, width, height }) => createSvgElement('rect', { x, y, width, height, rx: Math.min(radius, width / 4, height / 2) })));
+  const seen = bars.filter(({ height }) => height > 0);
+  return createSvgElement('g', { class: `chart-bars ${colour}` }, ...seen.map(({ x, y, width, height }) => (
+    createSvgElement('rect', { x, y, width, height, rx: Math.min(radius, width / 4, height / 2) }))));
 }
 
 /** Dots of so many pixels, whatever size the drawing is shown at. */
@@ -61,8 +62,10 @@ export function drawDots(points: Point[], colour: string, radius: number): SVGEl
   return dots;
 }
 
-/** The parts of a whole as a ring, clockwise from its top, with a gap in percent between them. The sheet gives it its width. */
-export function drawRing(parts: { value: number; colour: string }[], centre: Point, radius: number, gap = 0): SVGElement[] {
+/** The parts of a whole as a ring, clockwise from its top, with gaps in percent. How broad it is, the sheet says. */
+export function drawRing(
+  parts: { value: number; colour: string }[], centre: Point, radius: number, gap = 0,
+): SVGElement[] {
   const whole = parts.reduce((sum, { value }) => sum + value, 0);
   let start = 0;
   return parts.map(({ value, colour }) => {
@@ -86,7 +89,7 @@ export function drawCrosshair({ top, bottom }: Plot, x: number): SVGElement {
   return createSvgElement('line', { class: 'chart-crosshair', x1: x, x2: x, y1: top, y2: bottom });
 }
 
-/** Rounded values of a short axis can read alike on two lines; all but the axis's ends would then stand at a wrong height. */
+/** Rounded, the values of a short axis can read alike: then only those at its ends stand where they belong. */
 function omitRepeated(texts: string[]): (string | null)[] {
   return texts.map((text, index) => {
     const isEnd = index === 0 || index === texts.length - 1;

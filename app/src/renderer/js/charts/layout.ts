@@ -112,7 +112,8 @@ export function findNextPlace(places: Place[], from: number, key: string): numbe
       const { x } = places[from]!;
       const distance = (index: number) => Math.abs(places[index]!.x - x);
       const next = inRow(rowOf(from) + (key === 'ArrowUp' ? 1 : -1));
-      return next.length === 0 ? null : next.reduce((nearest, index) => (distance(index) < distance(nearest) ? index : nearest));
+      if (next.length === 0) return null;
+      return next.reduce((nearest, index) => (distance(index) < distance(nearest) ? index : nearest));
     }
     default: return null;
   }

@@ -12,21 +12,22 @@ export interface LegendEntry {
 
 /** The names of a chart's series. With `toggle` they are buttons that hide and show them. */
 export function drawLegend(list: HTMLElement, entries: LegendEntry[], toggle?: (id: string) => void): void {
-  const focused = list.contains(document.activeElement) ? (document.activeElement as HTMLButtonElement).value : null;
+  const pressed = list.contains(document.activeElement) ? (document.activeElement as HTMLButtonElement).value : null;
   list.replaceChildren(...entries.map(entry => (toggle ? createToggle(entry, toggle) : createEntry('span', entry))));
   // The button that has just been pressed keeps the keyboard.
-  if (focused !== null) list.querySelector<HTMLElement>(`[value="${CSS.escape(focused)}"]`)?.focus({ preventScroll: true });
+  if (pressed === null) return;
+  list.querySelector<HTMLElement>(`[value="${CSS.escape(pressed)}"]`)?.focus({ preventScroll: true });
 }
 
 function createToggle(entry: LegendEntry, toggle: (id: string) => void): HTMLElement {
   const button = createEntry('button', entry);
-  Object.assign(button, { type: 'button', value: entry.id, ariaPressed: String(!entry.isHidden), ariaLabel: entry.label ?? null });
+  Object.assign(button, { type: 'button', value: entry.id, ariaPressed: String(!entry.isHidden) });
+  if (entry.label) button.ariaLabel = entry.label;
   button.addEventListener('click', () => toggle(entry.id));
   return button;
 }
 
-function createEntry<Tag extends 'span' | 'button'>(tag: Tag, { name, colour, isHidden }: LegendEntry): HTMLElementTagNameMap[Tag] {
-  const entry = createElement(tag, {}, createElement('span', { className: `swatch ${colour}`, ariaHidden: 'true' }), createElement('span', {}, name));
-  entry.className = `legend-item${isHidden ? ' is-hidden' : ''}`;
-  return entry;
+function createEntry(tag: 'span' | 'button', { name, colour, isHidden }: LegendEntry): HTMLElement {
+  return createElement(tag, { className: `legend-item${isHidden ? ' is-hidden' : ''}` },
+    createElement('span', { className: `swatch ${colour}`, ariaHidden: 'true' }), createElement('span', {}, name));
 }

@@ -16,8 +16,8 @@ export function watchSize(element: Element, onChange: () => void): void {
 }
 
 /**
- * Gives the main chart of a page its coordinate system: 390 units high, and as wide as its frame's shape asks for, so that
- * nothing in it is stretched. Without a size on the screen it is 1000 wide.
+ * Gives the main chart of a page its coordinate system: 390 units high, and as wide as the shape of its frame asks for,
+ * so that nothing in it is stretched. Without a size on the screen it is 1000 wide.
  */
 export function chartViewport(svg: SVGSVGElement): Size {
   const box = svg.getBoundingClientRect();

@@ -60,9 +60,11 @@ export function showTip(tooltip: HTMLElement, tip: Tip, point: Point, place: Tip
 /** The tooltip as a sentence, for those who hear it. */
 export function readTip({ title, lines = [], table }: Tip): string {
   const said = lines.map(line => (typeof line === 'string' ? line : `${line.label} ${line.value}`));
-  const rows = table?.rows.map(({ name, values }) => (
-    `${name}: ${values.map((value, index) => `${table.headings[index]} ${typeof value === 'string' ? value : value.text}`).join(', ')}`));
-  return [...(title ? [title] : []), ...said, ...(rows ?? [])].join('; ');
+  const rows = (table?.rows ?? []).map(({ name, values }) => {
+    const texts = values.map((value, index) => `${table!.headings[index]} ${typeof value === 'string' ? value : value.text}`);
+    return `${name}: ${texts.join(', ')}`;
+  });
+  return [...(title ? [title] : []), ...said, ...rows].join('; ');
 }
 
 function createLine(line: string | TipValue): HTMLElement {

@@ -16,9 +16,18 @@ const MARK_WIDTH = 18;
 const LABEL_GAP = 7;
 const ENTRY_GAP = 20;
 
-/** Where the entries stand in rows between two edges: in so many columns, or each as wide as its label. */
+export interface LegendRoom {
+  left: number;
+  right: number;
+  top: number;
+  rowHeight: number;
+  /** Absent: each entry is as wide as its label. */
+  columns?: number;
+}
+
+/** Where the entries stand, row by row. */
 export function layOutLegend(
-  entries: PictureLegendEntry[], { left, right, top }: { left: number; right: number; top: number }, rowHeight: number, columns?: number,
+  entries: PictureLegendEntry[], { left, right, top, rowHeight, columns }: LegendRoom,
 ): { points: Point[]; height: number } {
   let x = left;
   let row = 0;
@@ -34,14 +43,17 @@ export function layOutLegend(
 }
 
 /** An entry whose upper left corner is the point; it is 18 high. */
-export function drawLegendEntry({ x, y }: Point, { label, colour, mark = 'square', opacity = 1 }: PictureLegendEntry): SVGElement {
+export function drawLegendEntry({ x, y }: Point, entry: PictureLegendEntry): SVGElement {
+  const { label, colour, mark = 'square', opacity = 1 } = entry;
   const sign = mark === 'square'
     ? createSvgElement('rect', { x: x + 4, y: y + 4, width: 10, height: 10, rx: 3, ...paint('fill', colour) })
     : createSvgElement('path', {
-      d: `M${x} ${y + 9}h${MARK_WIDTH}`, fill: 'none', ...paint('stroke', colour), 'stroke-width': mark === 'line' ? 3 : 2,
+      d: `M${x} ${y + 9}h${MARK_WIDTH}`, fill: 'none',
+      ...paint('stroke', colour), 'stroke-width': mark === 'line' ? 3 : 2,
       ...(mark === 'dashes' ? { 'stroke-dasharray': '5 4' } : { 'stroke-linecap': 'round' }),
     });
-  return createSvgElement('g', { ...(opacity < 1 && { opacity }) }, sign, writeText({ x: x + MARK_WIDTH + LABEL_GAP, y: y + 13 }, label, {
+  const text = writeText({ x: x + MARK_WIDTH + LABEL_GAP, y: y + 13 }, label, {
     size: 12, weight: 600, colour: readThemeColour('--text-secondary'),
-  }));
+  });
+  return createSvgElement('g', { ...(opacity < 1 && { opacity }) }, sign, text);
 }

@@ -6,7 +6,9 @@ const SVG_TYPE = 'image/svg+xml;charset=utf-8';
 
 /** Offers the picture as a file; the window asks where to. `scale` makes a PNG sharper. */
 export async function savePicture(picture: Picture, format: 'svg' | 'png', name: string, scale = 1): Promise<void> {
-  const blob = format === 'svg' ? new Blob([serializePicture(picture)], { type: SVG_TYPE }) : await encodePng(picture, scale);
+  const blob = format === 'svg'
+    ? new Blob([serializePicture(picture)], { type: SVG_TYPE })
+    : await encode(await renderPicture(picture, scale), 'image/png');
   downloadBlob(blob, `${name}.${format}`);
 }
 
@@ -18,14 +20,16 @@ export async function saveImagePdf(picture: Picture, name: string, scale = 2): P
   downloadBlob(new Blob([bytes], { type: 'application/pdf' }), `${name}.pdf`);
 }
 
-/** Has the picture printed on a sheet, sharp at any size. The main process asks for the file and proposes the title for it. */
+/** Has the picture printed on a sheet, sharp at any size. The main process asks for the file, named for the title. */
 export async function printPicture(picture: Picture, title: string): Promise<void> {
   const { width, height } = picture;
   await window.api.exportPortfolioHealthPdf({ title, svg: wrapForPrint(picture), width, height });
 }
 
+/** Without characters that no picture file may hold: names pasted from other programs, or cut within one, have them. */
 export function serializePicture({ svg }: Picture): string {
-  return new XMLSerializer().serializeToString(svg);
+  return new XMLSerializer().serializeToString(svg)
+    .replace(/[\0-\x08\x0b\x0c\x0e-\x1f\ufffe\uffff]|\p{Surrogate}/gu, '');
 }
 
 export async function renderPicture(picture: Picture, scale: number): Promise<HTMLCanvasElement> {
@@ -47,10 +51,6 @@ export function downloadBlob(blob: Blob, filename: string): void {
   createElement('a', { href: address, download: filename }).click();
   // The browser may still read it after the download has begun.
   setTimeout(() => URL.revokeObjectURL(address), 60_000);
-}
-
-async function encodePng(picture: Picture, scale: number): Promise<Blob> {
-  return encode(await renderPicture(picture, scale), 'image/png');
 }
 
 async function encode(canvas: HTMLCanvasElement, type: string, quality?: number): Promise<Blob> {

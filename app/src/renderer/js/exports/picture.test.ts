@@ -27,7 +27,8 @@ async function openPicture() {
       <rect class="unseen" width="100" height="100"/><text x="60" y="75">H</text>
       <g pointer-events="none"><rect width="100" height="100"/></g></svg>`;
     const drawing = placeDrawing(copyDrawing(document.getElementById('drawing')), { x: 0, y: 100, width: 100, height: 100 });
-    const heading = drawHeading(600, 'A title that is far too long for the room beside the name of the program', 'All <time>', await readBrandMark());
+    const title = 'A title that is far too long for the room beside the name of the program';
+    const heading = drawHeading(600, title, 'All <time>\v\ud83d', await readBrandMark());
     (window as any).picture = createPicture(600, 200, [...heading, drawing]);
   });
   return { page, requests };
@@ -49,7 +50,7 @@ test('a picture looks like the drawing, without the page', async () => {
   // The dark theme's background, and on it, at half their strength: half a red, green, the blue pattern, a white letter.
   assert.deepEqual(colours, ['1 2 3', '7 2 2', '1 14 1', '1 1 14', '13 14 14']);
   const text = await page.evaluate(() => (window as any).serializePicture((window as any).picture));
-  assert.match(text, /^<svg .*@font-face\{font-family:Inter;.*All &lt;time&gt;.*<image href="data:image\/png/s);
+  assert.match(text, /^<svg .*@font-face\{font-family:Inter;.*All &lt;time&gt;<.*<image href="data:image\/png/s);
   assert.doesNotMatch(text, /class=|unseen|pointer-events|color-mix/);
 });
 
@@ -77,7 +78,8 @@ test('a long title leaves the program its place', async () => {
   const { page } = await openPicture();
   const [title, name] = await page.evaluate(() => {
     document.body.append((window as any).picture.svg);
-    return [...document.querySelectorAll('svg[width="600"] > text')].filter((_, index) => index !== 1).map(text => text.getBoundingClientRect().toJSON());
+    const texts = [...document.querySelectorAll('svg[width="600"] > text')];
+    return [texts[0], texts[2]].map(text => text!.getBoundingClientRect().toJSON());
   });
   assert.ok(title.right < name.left - 40, `${title.right} is left of the logo before ${name.left}`);
 });

@@ -11,17 +11,20 @@ export interface Picture {
   background: string;
 }
 
-/** Its size is known last, when its parts are there. */
+/** Its parts come first, for they decide how high it gets. */
 export function createPicture(width: number, height: number, parts: Element[]): Picture {
   const background = readThemeColour('--bg-main') || '#ffffff';
-  const svg = createSvgElement('svg', {
-    width, height, viewBox: `0 0 ${width} ${height}`, 'font-family': getComputedStyle(document.body).fontFamily.replaceAll('"', "'"),
-  }, createSvgElement('style', {}, FONT_STYLES), createSvgElement('rect', { width, height, ...paint('fill', background) }), ...parts);
+  const fontFamily = getComputedStyle(document.body).fontFamily.replaceAll('"', "'");
+  const svg = createSvgElement('svg', { width, height, viewBox: `0 0 ${width} ${height}`, 'font-family': fontFamily },
+    createSvgElement('style', {}, FONT_STYLES),
+    createSvgElement('rect', { width, height, ...paint('fill', background) }),
+    ...parts);
   return { svg, width, height, background };
 }
 
 /** A copied drawing in its place. */
 export function placeDrawing(drawing: SVGSVGElement, { x, y, width, height }: Box): SVGSVGElement {
-  for (const [name, value] of Object.entries({ x, y, width, height, overflow: 'visible' })) drawing.setAttribute(name, String(value));
+  const attributes = { x, y, width, height, overflow: 'visible' };
+  for (const [name, value] of Object.entries(attributes)) drawing.setAttribute(name, String(value));
   return drawing;
 }
