@@ -25,8 +25,9 @@ const SALES_SHARES: Record<AgencyId, number> = {
 export const AGENCY_IDS = Object.keys(SALES_SHARES) as AgencyId[];
 
 const DAY_MS = 24 * 60 * 60 * 1000;
-const FIRST_DAY = Date.UTC(2016, 0, 1);
 const DAYS = 3650;
+/** The last sales are of today, so that every period has some. */
+const FIRST_DAY = (Math.floor(Date.now() / DAY_MS) + 1 - DAYS) * DAY_MS;
 const WORDS = [
   'beach', 'sunset', 'forest', 'mountain', 'city', 'night', 'people', 'family', 'business', 'office', 'summer',
   'winter', 'travel', 'nature', 'water', 'sky', 'background', 'abstract', 'texture', 'food', 'coffee', 'flower',
@@ -35,11 +36,11 @@ const WORDS = [
 
 /**
  * An invented contributor with 100,000 items and 1,000,000 sales: the same files at every agency, sold over ten years,
- * a few of them often. The same scale gives the same records every time.
+ * a few of them often. The same scale gives the same records on the same day.
  */
-export function* createPortfolio(scale = 1): Generator<Batch> {
+export function* createPortfolio(scale = 1, items = ITEMS): Generator<Batch> {
   const random = createRandom(1);
-  const fileCount = Math.ceil((ITEMS * scale) / AGENCY_IDS.length);
+  const fileCount = Math.ceil((items * scale) / AGENCY_IDS.length);
   const files = Array.from({ length: fileCount }, (_, index) => createFile(index, random));
   for (const agencyId of AGENCY_IDS) {
     yield { agencyId, table: 'assets', records: files.map(file => asRead(createItem(agencyId, file))) };

@@ -1,11 +1,15 @@
 import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { after, test } from 'node:test';
+import { fileURLToPath } from 'node:url';
 
 import { formatLocalDate } from '../calendar.ts';
 import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
 import { createReadingThread } from './client.ts';
 
-const script = new URL('../../../../tests/support/readingThread.mjs', import.meta.url);
+const support = new URL('../../../../tests/support/', import.meta.url);
+const script = new URL('readingThread.mjs', support);
 const db = openTestDatabase();
 const { reading, end } = createReadingThread(db.name, { script });
 after(end);
@@ -42,4 +46,11 @@ test('a thread that has ended fails what it was asked, and the next question sta
     end(),
   ]);
   assert.equal((await reading.dashboard.getTotals()).currency, 'USD');
+});
+
+test('the process ends although the thread is busy', { timeout: 30_000 }, async t => {
+  const program = fileURLToPath(new URL('endlessRead.mjs', support));
+  const child = spawn(process.execPath, [program, db.name], { stdio: 'inherit' });
+  t.after(() => child.kill('SIGKILL'));
+  await once(child, 'exit');
 });

@@ -1,56 +1,6 @@
-// The reading thread: answers one question after the other, each from one state of the database.
+// The script of the thread that reads the database.
 import { parentPort, workerData } from 'node:worker_threads';
-import BetterSqlite from 'better-sqlite3';
 
-import { ENDING, type ForgetOrder, type Problem, type Question, READING, type Reply, type ThreadData } from './messages.ts';
-import { createReadModels } from './models.ts';
+import { answerQuestions } from './answering.ts';
 
-type Models = Record<string, Record<string, (...args: unknown[]) => unknown>>;
-
-/** How long a read waits for another program, such as a backup, to let go of the file. */
-const BUSY_TIMEOUT_MS = 5000;
-
-const { database, marks } = workerData as ThreadData;
-const port = parentPort!;
-let store: ReturnType<typeof openStore> | null = null;
-
-port.on('message', (message: Question | ForgetOrder) => {
-  if (message === 'forget') {
-    for (const model of Object.values(store?.models ?? {})) model.invalidate?.();
-    return;
-  }
-  Atomics.store(marks, READING, 1);
-  if (Atomics.load(marks, ENDING) === 0) reply(message);
-  Atomics.store(marks, READING, 0);
-  Atomics.notify(marks, READING);
-});
-
-function reply({ id, model, method, args }: Question): void {
-  try {
-    const { models, read } = store ??= openStore();
-    const answer = read(() => models[model]![method]!(...args));
-    port.postMessage({ id, answer } satisfies Reply, getOwnMemory(answer));
-  } catch (error) {
-    port.postMessage({ id, problem: describe(error) } satisfies Reply);
-  }
-}
-
-/** Its tables are there: the main process has opened the database before it asks. */
-function openStore() {
-  const db = new BetterSqlite(database, { readonly: true, fileMustExist: true, timeout: BUSY_TIMEOUT_MS });
-  return {
-    models: createReadModels(db) as unknown as Models,
-    read: db.transaction((ask: () => unknown) => ask()),
-  };
-}
-
-/** An answer that is all bytes, such as the text of a file, is handed over instead of copied. */
-function getOwnMemory(answer: unknown): ArrayBuffer[] {
-  const isAlone = answer instanceof Uint8Array && answer.byteLength === answer.buffer.byteLength;
-  return isAlone ? [answer.buffer as ArrayBuffer] : [];
-}
-
-function describe(error: unknown): Problem {
-  if (!(error instanceof Error)) return { name: 'Error', message: String(error) };
-  return { name: error.name, message: error.message, code: (error as NodeJS.ErrnoException).code };
-}
+answerQuestions(parentPort!, workerData);
