@@ -111,6 +111,11 @@ const freshInstall: Answers = {
   setLanguage: (language: Language) => ({ language, translations: readLocaleFile(language) }),
   getStartupStrings,
   getDesktopWidgetSettings: () => ({ visible: false }),
+  getDashboardData: () => ({
+    appName: 'Brindlemark', currency: 'USD', totals: { today: 0, week: 0, month: 0, balance: 0 }, earningsTrend: [],
+    latestSales: [], portfolioPulse: { activeAssets: 0, salesThisMonth: 0, uploadsThisMonth: 0 }, agencies: [],
+  }),
+  getDashboardGoals: () => [],
 };
 
 /** Runs in the page. */
