@@ -31,18 +31,11 @@ async function buildInto(folder, packaged) {
     logLevel: 'warning',
     define: { BRINDLEMARK_PACKAGED: String(packaged) },
   };
+  const program = { ...shared, outdir: folder, platform: 'node', format: 'esm', target: 'node20', packages: 'external' };
   await Promise.all([
-    bundle({
-      ...shared,
-      entryPoints: { main: join(app, 'main.ts'), readingThread: join(app, 'src', 'main', 'reading', 'thread.ts') },
-      outdir: folder,
-      platform: 'node',
-      format: 'esm',
-      target: 'node20',
-      packages: 'external',
-      splitting: true,
-      chunkNames: '[name]-[hash]',
-    }),
+    bundle({ ...program, entryPoints: [join(app, 'main.ts')], splitting: true, chunkNames: '[name]-[hash]' }),
+    // By itself: pieces in common with the program would make its start read more files.
+    bundle({ ...program, entryPoints: { readingThread: join(app, 'src', 'main', 'reading', 'thread.ts') } }),
     bundle({
       ...shared,
       sourcemap: false,

@@ -1,6 +1,7 @@
 import { Worker } from 'node:worker_threads';
 
 import { DatabaseOpenError } from '../database/assetDb/connection.ts';
+import { error as logError } from '../logger.ts';
 import { readingThreadFile } from '../paths.ts';
 import { ENDING, type ForgetOrder, type Problem, type Question, READING, type Reply, type ThreadData } from './messages.ts';
 import type { Reading } from './models.ts';
@@ -49,7 +50,6 @@ export function createReadingThread(database: string, { script = readingThreadFi
     const marks = new Int32Array(new SharedArrayBuffer(2 * Int32Array.BYTES_PER_ELEMENT));
     const leave = (): void => endReading(marks);
     const started = new Worker(script, { workerData: { database, marks } satisfies ThreadData });
-    let failure: unknown;
     started.on('message', (reply: Reply) => {
       const call = calls.get(reply.id)!;
       calls.delete(reply.id);
@@ -57,12 +57,12 @@ export function createReadingThread(database: string, { script = readingThreadFi
       if ('answer' in reply) call.resolve(reply.answer);
       else call.reject(createError(reply.problem));
     });
-    started.on('error', error => { failure = error; });
+    started.on('error', error => logError('[reading] The thread failed:', error));
     started.on('exit', () => {
       process.off('exit', leave);
       thread = null;
       for (const { question: { model, method }, reject } of calls.values()) {
-        reject(new Error(`The reading thread ended before it answered ${model}.${method}.`, { cause: failure }));
+        reject(new Error(`The reading thread ended before it answered ${model}.${method}.`));
       }
       calls.clear();
     });
