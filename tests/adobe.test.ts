@@ -22,5 +22,5 @@ test('who signs in to Adobe Stock and updates it sees the earnings on the dashbo
   const shown = balance.toLocaleString('en', { style: 'currency', currency: 'USD' });
   await main.locator('#page-dashboard .kpi', { hasText: 'Balance' }).getByText(shown, { exact: true }).waitFor();
   const latest = contributor.getAccount('adobe').sales[0]!;
-  assert.ok((await main.locator('#page-dashboard').innerText()).includes(latest.file.title));
+  assert.ok((await main.locator('#page-dashboard').innerText()).includes(latest.item.file.title));
 });

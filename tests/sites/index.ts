@@ -13,8 +13,8 @@ import { type Contributor, createContributor } from './contributor.ts';
 import { createDepositphotos } from './depositphotos.ts';
 import { createDreamstime } from './dreamstime.ts';
 import { createGetty } from './getty.ts';
-import { answerPicture } from './pictures.ts';
 import { createPond5 } from './pond5.ts';
+import { answerRate } from './rates.ts';
 import { createShutterstock } from './shutterstock.ts';
 import { CODE_FORM, type Hosts, type Site, type SiteAnswer, page, redirect, WRONG_DETAILS } from './site.ts';
 
@@ -51,18 +51,23 @@ export async function startSites(port = 0, contributor = createContributor()): P
 
   const folder = mkdtempSync(join(tmpdir(), 'brindlemark-sites-'));
   const addressesFile = join(folder, 'addresses.json');
-  writeFileSync(addressesFile, JSON.stringify({ agencies: Object.fromEntries(agencyIds.map(id => [id, listOrigins(id)])) }));
+  const agencies = Object.fromEntries(agencyIds.map(id => [id, listOrigins(id)]));
+  // The main process can't resolve names under .localhost everywhere.
+  writeFileSync(addressesFile, JSON.stringify({ agencies, exchangeRates: `http://127.0.0.1:${usedPort}` }));
 
   async function answer(message: IncomingMessage, response: ServerResponse): Promise<void> {
     const url = new URL(message.url!, `http://${message.headers.host}`);
-    const picture = answerPicture(url.pathname);
-    if (picture) return void response.writeHead(200, picture.headers).end(picture.body);
+    const rate = answerRate(url);
+    if (rate) return void response.writeHead(200, rate.headers).end(rate.body);
     const [hostName, agencyId] = url.hostname.split('.');
     const { site, sessions } = running.get(agencyId!) ?? {};
     const host = Object.keys(site?.hosts ?? {}).find(name => name.toLowerCase() === hostName);
     if (!site || !sessions || !host) return void response.writeHead(404).end();
 
     const session = /session=([\w-]+)/.exec(message.headers.cookie ?? '')?.[1];
+    const isFirstVisit = session === undefined && sessions.size === 0;
+    const greeting = site.knowsVisitors && isFirstVisit ? site.openSession() : null;
+    if (site.knowsVisitors && session) sessions.add(session);
     const request = {
       method: message.method!,
       host,
@@ -70,7 +75,7 @@ export async function startSites(port = 0, contributor = createContributor()): P
       query: url.searchParams,
       form: new URLSearchParams(await text(message)),
       headers: message.headers,
-      isSignedIn: session !== undefined && (sessions.has(session) || site.acceptsOldSessions),
+      isSignedIn: greeting !== null || (session !== undefined && sessions.has(session)),
     };
     site.requests.push(request);
     const { trouble } = site;
@@ -81,7 +86,7 @@ export async function startSites(port = 0, contributor = createContributor()): P
     }
     const route = site.hosts[host]![request.method === 'GET' ? request.path : `${request.method} ${request.path}`];
     const { status = 200, headers, body } = await (route ? route(request) : notFound(request.path));
-    response.writeHead(status, headers).end(body);
+    response.writeHead(status, { ...greeting, ...headers }).end(body);
   }
 
   function listOrigins(id: AgencyId): Record<string, string> {
@@ -107,7 +112,7 @@ function createSite(id: AgencyId, port: number, contributor: Contributor): Runni
     account: { username: `ada@${id}.example`, password: `"Open\\Sesame" for ${id}` },
     asksFor: 'nothing',
     trouble: null,
-    acceptsOldSessions: false,
+    knowsVisitors: false,
     requests: [],
     expireSessions: () => sessions.clear(),
     getOrigin: host => `http://${host.toLowerCase()}.${id}.localhost:${port}`,

@@ -1,82 +1,146 @@
-import { crc32, deflateSync } from 'node:zlib';
+import { type Random, createRandom, pick } from '../support/random.ts';
 
-import { createRandom } from '../support/random.ts';
-import type { Light, StockFile } from './contributor.ts';
-import type { Site, SiteAnswer } from './site.ts';
+/** Colours as short hexadecimal texts: "38d". */
+type Colours = Record<'top' | 'low' | 'far' | 'near' | 'walls' | 'sun', string>;
 
-type Colour = [red: number, green: number, blue: number];
+export type Light = keyof typeof LIGHTS;
+export type Scene = keyof typeof SCENES;
 
-const WIDTH = 360;
-const HEIGHT = 240;
-const RIDGES = 5;
+const LIGHTS = {
+  dawn: { top: '79b', low: 'fdc', far: 'a9a', near: '445', walls: '556', sun: 'fff' },
+  noon: { top: '38d', low: 'cef', far: '7ab', near: '264', walls: '579', sun: 'ffe' },
+  sunset: { top: '547', low: 'fa6', far: 'b67', near: '324', walls: '324', sun: 'fec' },
+  night: { top: '013', low: '457', far: '346', near: '012', walls: '123', sun: 'def' },
+} satisfies Record<string, Colours>;
 
-const PALETTES: Record<Light, { zenith: Colour; horizon: Colour; land: Colour; sun: Colour }> = {
-  dawn: { zenith: [108, 140, 190], horizon: [250, 214, 196], land: [58, 66, 94], sun: [255, 240, 214] },
-  noon: { zenith: [48, 124, 206], horizon: [196, 226, 240], land: [38, 84, 66], sun: [255, 255, 244] },
-  sunset: { zenith: [74, 56, 116], horizon: [255, 162, 92], land: [52, 28, 54], sun: [255, 226, 150] },
-  night: { zenith: [10, 16, 42], horizon: [52, 74, 120], land: [8, 12, 26], sun: [232, 236, 250] },
+/** Drawn on 36 × 24 units. */
+const SCENES = {
+  hills: (random: Random, light: Colours) => sky(light) + sun(random, light) + ridges(random, [light.far, light.near], 11),
+  snow: (random: Random, light: Colours) => sky(light) + peaks(random, 'bcd', 8) + peaks(random, 'fff', 13) + ridges(random, ['def'], 19),
+  sea: (random: Random, light: Colours) =>
+    sky(light) + disc(between(random, 10, 26), 12, between(random, 3, 5), light.sun) + `<path fill='${hex(light.top)}' d='M0 13h36v11H0z'/>`
+    + strokes(light.sun, 0.4, `M${whole(random, 8, 14)} 15h${whole(random, 6, 14)}M13 17h9M${whole(random, 12, 18)} 19h6M16 21h3`),
+  beach: (random: Random) => {
+    const shore = `M0 ${whole(random, 5, 10)}Q${whole(random, 8, 20)} ${whole(random, 5, 18)} 36 ${whole(random, 14, 21)}`;
+    return ground('0aa', '3cc') + `<path fill='${hex('fec')}' d='${shore}V24H0z'/>` + strokes('fff', 1.2, shore)
+      + dots('286', 3, scatter(random, 5, 2, 22, 14, 23));
+  },
+  skyline: (random: Random, light: Colours) => {
+    const towers = Array.from({ length: 9 }, () => `V${whole(random, 5, 18)}h4`).join('');
+    const windows = [2, 10, 18, 26, 34].map(x => `M${x} ${whole(random, 9, 17)}V23`).join('');
+    return sky(light) + `<path fill='${hex(light.walls)}' d='M0 24${towers}V24z'/>`
+      + `<path stroke='${hex('fd7')}' stroke-dasharray='.7 1' d='${windows}'/>`;
+  },
+  forest: (random: Random, light: Colours) => ground(light.low, '597') + trunks(random, '686', 1) + trunks(random, '243', 2),
+  autumn: (random: Random, light: Colours) =>
+    ground(light.low, 'c72') + trunks(random, '853', 1) + trunks(random, '421', 2) + dots('e83', 2, scatter(random, 14, 0, 36, 0, 9))
+    + dots('fb4', 2, scatter(random, 9, 0, 36, 1, 23)),
+  dunes: (random: Random, light: Colours) => sky(light) + sun(random, light) + ridges(random, ['ea6', 'c84', 'a62'], 11),
+  balloons: (random: Random, light: Colours) =>
+    sky(light) + ridges(random, [light.near], 20)
+    + [whole(random, 5, 10), whole(random, 15, 20), whole(random, 26, 31)].map((x, index) => {
+      const [y, size, colour] = [whole(random, 5, 12), 2 + index, pick(['e43', 'fa3', '36c', '94b'], random)];
+      return disc(x, y, size, colour) + `<path fill='${hex(colour)}' d='M${x - size} ${y + 1}h${2 * size}l-${size} ${size + 2}z'/>`;
+    }).join(''),
+  flower: (random: Random) => {
+    const [petals, heart] = pick([['fc3', '631'], ['f9c', 'fd7'], ['fff', 'fb2'], ['b8e', '538']], random);
+    const [x, y] = [whole(random, 12, 24), whole(random, 10, 14)];
+    return ground('473', '8b6') + ring(x, y, 5, 7, petals!, '2.6 .54') + disc(x, y, 3, heart!) + dots(petals!, 3, scatter(random, 4, 0, 36, 1, 23));
+  },
+  lights: (random: Random, light: Colours) =>
+    ground(light.near, light.top) + ['fc5', 'f76', '6cf', 'fea'].map((colour, index) =>
+      dots(colour, 3 + index * 1.5, scatter(random, 5, 0, 36, 2, 22), 0.45)).join(''),
+  food: (random: Random) =>
+    ground('edd', 'dcb') + disc(18, 12, 10, 'fff') + disc(18, 12, 8, 'eee')
+    + ['d43', '593', 'fb3', '8b4'].map(colour => dots(colour, 3, scatter(random, 3, 13, 23, 7, 17))).join(''),
+  coffee: (random: Random) => {
+    const x = whole(random, 13, 23);
+    return ground('b85', '742') + disc(x, 12, 9.5, 'eee') + disc(x, 12, 7, 'fff') + disc(x, 12, 5.8, '731') + ring(x, 12, 3, 1, 'eca', `${whole(random, 5, 16)} 3`);
+  },
+  citrus: (random: Random) =>
+    ground('fd6', 'fb3') + [[9, 8], [26, 10], [17, 19]].map(([x, y]) => {
+      const [peel, flesh] = pick([['f80', 'fb5'], ['dd2', 'ff9'], ['7b3', 'ce8']], random);
+      return disc(x!, y!, 6.5, peel!) + disc(x!, y!, 5.7, 'ffe') + ring(x!, y!, 2.7, 4.8, flesh!, '1.8 .32');
+    }).join(''),
+  desk: (random: Random) => {
+    const x = whole(random, 5, 10);
+    const [top, low] = pick([['eef', 'cde'], ['fdc', 'eba'], ['cfe', 'acb'], ['c96', 'a74']], random);
+    return ground(top!, low!)
+      + `<path fill='${hex('234')}' d='M${x} 4h18v12h-18z'/><path fill='${hex(pick(['7bd', 'fff', '55b', '7ca'], random))}' d='M${x + 1} 5h16v10h-16z'/>`
+      + `<path fill='${hex('bbc')}' d='M${x - 2} 17h22v2h-22z'/>` + disc(x + 23, 8, 2.5, 'fff') + disc(x + 23, 8, 1.8, '853');
+  },
+  leaves: (random: Random) =>
+    ground('fff', pick(['efe', 'fee', 'eef', 'ffe'], random)) + [3, 10, 17, 24, 31].map(x => {
+      const [top, lean] = [whole(random, 2, 9), whole(random, -3, 3)];
+      return `<path fill='${hex(pick(['375', '596', '264', '7b8'], random))}' d='M${x} 24Q${x - 6} 12 ${x + lean} ${top}Q${x + 6} 14 ${x} 24'/>`;
+    }).join(''),
 };
 
-/** The pictures lie under a plain address: the main process can't resolve names under .localhost everywhere. */
-export function getPictureAddress(site: Site, { id, light }: StockFile): string {
-  return `http://127.0.0.1:${new URL(site.getOrigin('pictures')).port}/pictures/${id}-${light}.png`;
-}
-
-export function answerPicture(path: string): Required<Omit<SiteAnswer, 'status'>> | null {
-  const [, id, light] = /^\/pictures\/(\d+)-(dawn|noon|sunset|night)\.png$/.exec(path) ?? [];
-  if (!light) return null;
-  return { headers: { 'content-type': 'image/png' }, body: drawPicture({ id: Number(id), light: light as Light }) };
-}
-
-/** A small landscape for the file, the same every time: ridges behind ridges in its light. */
-function drawPicture({ id, light }: Pick<StockFile, 'id' | 'light'>): Buffer {
+/** The picture itself as an address, so that it shows wherever the data goes. */
+export function drawPicture(id: number, scene: Scene, light: Light): string {
   const random = createRandom(id);
-  const { zenith, horizon, land, sun } = PALETTES[light];
-  const sunAt = { x: (0.2 + random() * 0.6) * WIDTH, y: (0.15 + random() * 0.3) * HEIGHT, radius: 9 + random() * 12 };
-  const ridges = Array.from({ length: RIDGES }, (_, index) => {
-    const base = HEIGHT * (0.5 + (index / RIDGES) * 0.45);
-    const waves = [1, 2.3, 5.1, 11].map(pace => {
-      const [shift, height] = [random() * 9, (8 + random() * 31) / pace];
-      return (x: number) => height * Math.sin((x / 60) * pace + shift);
-    });
-    return (x: number) => waves.reduce((top, getHeight) => top - getHeight(x), base);
-  });
-
-  const rows = Buffer.alloc((WIDTH * 3 + 1) * HEIGHT);
-  for (let x = 0; x < WIDTH; x += 1) {
-    const tops = ridges.map(getTop => getTop(x));
-    for (let y = 0; y < HEIGHT; y += 1) {
-      const ridge = tops.findLastIndex(top => y > top);
-      const isSun = Math.hypot(x - sunAt.x, y - sunAt.y) < sunAt.radius;
-      const sky = isSun ? sun : mix(zenith, horizon, y / (HEIGHT * 0.6));
-      const colour = ridge < 0 ? sky : mix(horizon, land, (ridge + 1.5) / (RIDGES + 0.5));
-      rows.set(colour, y * (WIDTH * 3 + 1) + 1 + x * 3);
-    }
-  }
-  return encodePng(rows);
+  const drawing = SCENES[scene](random, LIGHTS[light]);
+  return `data:image/svg+xml,<svg xmlns='http://www.w3.org/2000/svg' width='360' height='240' viewBox='0 0 36 24'>${drawing}</svg>`;
 }
 
-function mix(from: Colour, to: Colour, share: number): Colour {
-  const part = Math.min(share, 1);
-  return from.map((value, index) => Math.round(value + (to[index]! - value) * part)) as Colour;
+function sky({ top, low }: Colours): string {
+  return ground(top, low);
 }
 
-/** Each row begins with a byte for its filter, 0. */
-function encodePng(rows: Buffer): Buffer {
-  const header = Buffer.alloc(13);
-  header.writeUInt32BE(WIDTH, 0);
-  header.writeUInt32BE(HEIGHT, 4);
-  header.set([8, 2], 8);
-  const signature = Buffer.from('\x89PNG\r\n\x1a\n', 'latin1');
-  const chunks = [encodeChunk('IHDR', header), encodeChunk('IDAT', deflateSync(rows)), encodeChunk('IEND')];
-  return Buffer.concat([signature, ...chunks]);
+function ground(top: string, low: string): string {
+  return `<linearGradient id='a' x2='0' y2='1'><stop stop-color='${hex(top)}'/><stop offset='1' stop-color='${hex(low)}'/>`
+    + `</linearGradient><path fill='url(%23a)' d='M0 0h36v24H0z'/>`;
 }
 
-function encodeChunk(type: string, data = Buffer.alloc(0)): Buffer {
-  const body = Buffer.concat([Buffer.from(type, 'latin1'), data]);
-  const chunk = Buffer.alloc(body.length + 8);
-  chunk.writeUInt32BE(data.length, 0);
-  chunk.set(body, 4);
-  chunk.writeUInt32BE(crc32(body), body.length + 4);
-  return chunk;
+function sun(random: Random, light: Colours): string {
+  return disc(whole(random, 6, 30), whole(random, 4, 8), between(random, 1, 2), light.sun);
+}
+
+function ridges(random: Random, colours: string[], top: number): string {
+  return colours.map((colour, index) => {
+    const y = top + index * 5;
+    return `<path fill='${hex(colour)}' d='M0 ${whole(random, y, y + 4)}Q${whole(random, 4, 8)} ${whole(random, y - 5, y)} 12 ${y}T24 ${whole(random, y, y + 3)}T36 ${y}V24H0z'/>`;
+  }).join('');
+}
+
+function peaks(random: Random, colour: string, top: number): string {
+  const line = [6, 12, 18, 24, 30].map((x, index) => `L${x} ${index % 2 ? whole(random, top + 3, top + 6) : whole(random, top - 4, top)}`).join('');
+  return `<path fill='${hex(colour)}' d='M0 ${top + 3}${line}L36 ${top + 2}V24H0z'/>`;
+}
+
+function trunks(random: Random, colour: string, width: number): string {
+  return strokes(colour, width, Array.from({ length: 6 }, () => `M${whole(random, 1, 35)} 0v24`).join(''));
+}
+
+function strokes(colour: string, width: number, path: string): string {
+  return `<path fill='none' stroke='${hex(colour)}' stroke-width='${width}' d='${path}'/>`;
+}
+
+function disc(x: number, y: number, radius: number, colour: string): string {
+  return `<circle cx='${x}' cy='${y}' r='${radius}' fill='${hex(colour)}'/>`;
+}
+
+/** Petals, pieces of fruit: a thick ring with gaps. */
+function ring(x: number, y: number, radius: number, width: number, colour: string, gaps: string): string {
+  return `<circle cx='${x}' cy='${y}' r='${radius}' fill='none' stroke='${hex(colour)}' stroke-width='${width}' stroke-dasharray='${gaps}'/>`;
+}
+
+function dots(colour: string, size: number, path: string, opacity = 1): string {
+  return `<path stroke='${hex(colour)}' stroke-width='${size}' stroke-linecap='round' opacity='${opacity}' d='${path}'/>`;
+}
+
+function scatter(random: Random, count: number, left: number, right: number, top: number, bottom: number): string {
+  return Array.from({ length: count }, () => `M${whole(random, left, right)} ${whole(random, top, bottom)}h0`).join('');
+}
+
+function whole(random: Random, low: number, high: number): number {
+  return Math.floor(low + random() * (high - low + 1));
+}
+
+function between(random: Random, low: number, high: number): number {
+  return Math.round((low + random() * (high - low)) * 10) / 10;
+}
+
+function hex(colour: string): string {
+  return `%23${colour}`;
 }

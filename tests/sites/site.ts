@@ -40,8 +40,8 @@ export interface Site {
   /** What the site asks of the user besides them. */
   asksFor: 'nothing' | 'challenge' | 'code';
   trouble: Trouble | null;
-  /** Whoever signed in to an earlier run of the site is still signed in. */
-  acceptsOldSessions: boolean;
+  /** Whoever signed in to an earlier run of the site is still signed in, and so is the first who comes at all. */
+  knowsVisitors: boolean;
   /** All that the site was asked, oldest first. */
   requests: SiteRequest[];
   expireSessions(): void;

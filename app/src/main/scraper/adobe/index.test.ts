@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { after, mock, test } from 'node:test';
 import { setTimeout as wait } from 'node:timers/promises';
 
-import { type FileStage, createContributor, getStage } from '../../../../../tests/sites/contributor.ts';
+import { type Stage, createContributor, getStage } from '../../../../../tests/sites/contributor.ts';
 import { startSites } from '../../../../../tests/sites/index.ts';
 import { redirect } from '../../../../../tests/sites/site.ts';
 import type { ScrapeResult } from '../../../shared/agencies.ts';
@@ -29,6 +29,7 @@ const { createAgencyWindow, createScrapeWindow } = await import('../../agencyMan
 const { scrapeAgencyRun } = await import('../../agencyManager/refreshRun.ts');
 const { checkAgencySession } = await import('../../agencyManager/sessionCheck.ts');
 const adobe = await import('./index.ts');
+const { assertStoredAsRecorded } = await import('../../../../../tests/support/history.ts');
 
 after(async () => {
   await endAllBrowsers();
@@ -87,19 +88,20 @@ function readPages(path: string): (string | null)[] {
 
 /** What the site shows now, against what the store holds. */
 function assertAllStored(): void {
-  const { files, now, getAccount } = site.contributor;
-  const { sales, payments, balance } = getAccount('adobe');
+  const { now, getAccount } = site.contributor;
+  const { items, sales, payments, balance } = getAccount('adobe');
   const read = (sql: string): unknown => db.prepare(sql).pluck().get();
 
-  const countFiles = (stage: FileStage): number => files.filter(file => getStage(file, now) === stage).length;
-  assert.equal(read('SELECT COUNT(*) FROM assets'), countFiles('online'));
+  const countItems = (wanted: Stage): number => items.filter(item => getStage(item, now) === wanted).length;
+  assert.equal(read('SELECT COUNT(*) FROM assets'), countItems('online'));
   const statuses = getSubmissionStatusCounts(db, 'adobe');
-  for (const [status, stage] of Object.entries(STAGES)) assert.equal(statuses[status] ?? 0, countFiles(stage), status);
+  for (const [status, stage] of Object.entries(STAGES)) assert.equal(statuses[status] ?? 0, countItems(stage), status);
 
   const cents = [...sales, ...payments].reduce((sum, { amount }) => sum + Math.round(amount * 100), 0);
   assert.equal(read('SELECT COUNT(*) FROM earnings'), sales.length + payments.length);
   assert.equal(read('SELECT SUM(CAST(ROUND(earnings_usd * 100) AS INTEGER)) FROM earnings'), cents);
   assert.equal(read('SELECT amount FROM balance_snapshots ORDER BY id DESC LIMIT 1'), balance);
+  assertStoredAsRecorded('adobe', site);
 }
 
 test('a first refresh stores everything, to the last page', async () => {

@@ -1,0 +1,42 @@
+import type { AgencyId } from '../../app/src/shared/agencies.ts';
+import type { NormalizedSubmission } from '../../app/src/main/database/assetDb/submissionsStore.ts';
+import type {
+  AccountSummary, BalanceValue, PortfolioSnapshot, RawAssetRecord, RawEarningsTransaction,
+} from '../../app/src/main/scraper/records.ts';
+import { createAdobeRecords } from './records/adobe.ts';
+import { createDepositphotosRecords } from './records/depositphotos.ts';
+import { createDreamstimeRecords } from './records/dreamstime.ts';
+import { createGettyRecords } from './records/getty.ts';
+import { createPond5Records } from './records/pond5.ts';
+import { createShutterstockRecords } from './records/shutterstock.ts';
+import type { SiteFacts } from './records/values.ts';
+
+/**
+ * What the agency's reader hands over when it has read everything on the site. These modules and the sites share what the
+ * pages show, and import no reader: readers take the addresses of the sites from the environment when they are loaded.
+ */
+export interface AgencyRecords {
+  accountSummary: AccountSummary;
+  portfolio: PortfolioSnapshot;
+  /** The items that are online, newest first. */
+  assets: RawAssetRecord[];
+  /** Stand for the items that account-level payments don't have. */
+  accountAssets?: RawAssetRecord[];
+  /** The items in every state. */
+  submissions: NormalizedSubmission[];
+  transactions: RawEarningsTransaction[];
+  balance: BalanceValue | null;
+}
+
+const creators: Record<AgencyId, (site: SiteFacts) => AgencyRecords> = {
+  adobe: createAdobeRecords,
+  pond5: createPond5Records,
+  depositphotos: createDepositphotosRecords,
+  shutterstock: createShutterstockRecords,
+  dreamstime: createDreamstimeRecords,
+  getty: createGettyRecords,
+};
+
+export function createRecords(agencyId: AgencyId, site: SiteFacts): AgencyRecords {
+  return creators[agencyId](site);
+}

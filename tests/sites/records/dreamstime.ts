@@ -1,0 +1,128 @@
+import { createHash } from 'node:crypto';
+
+import type { NormalizedSubmission } from '../../../app/src/main/database/assetDb/submissionsStore.ts';
+import type { RawAssetRecord, RawEarningsTransaction } from '../../../app/src/main/scraper/records.ts';
+import { getSubmissionMediaType } from '../../../app/src/main/scraper/submissionMediaType.ts';
+import type { Item, Sale, Stage } from '../contributor.ts';
+import type { AgencyRecords } from '../records.ts';
+import { type SiteFacts, countKinds, getPicture, listItems, toDay, toMoneyText } from './values.ts';
+
+const STATUSES: Record<Stage, string> = {
+  uploaded: 'not_submitted', incomplete: 'not_submitted', inReview: 'pending', rejected: 'rejected', online: 'online',
+};
+const REFUSALS_SHOWN_MS = 14 * 24 * 60 * 60 * 1000;
+
+export function createDreamstimeRecords(site: SiteFacts): AgencyRecords {
+  const { sales, balance } = site.contributor.getAccount('dreamstime');
+  const online = listItems(site, 'dreamstime', 'online');
+  const { total, video } = countKinds(online);
+  const shown = listShown(site);
+  return {
+    accountSummary: {
+      contributorId: '10283347',
+      contributorName: site.contributor.name,
+      publicProfileUrl: null,
+      availableEarnings: balance,
+      currency: 'USD',
+      onlineFiles: total,
+      pendingFiles: shown.inReview.length,
+      refusedFiles: shown.rejected.length,
+      unfinishedFiles: shown.uploaded.length + shown.incomplete.length,
+    },
+    portfolio: { total, photos: total - video, videos: video, vectors: 0, illustrations: 0, audio: 0 },
+    assets: online.map(item => createAsset(site, item)),
+    submissions: (Object.keys(STATUSES) as Stage[]).flatMap(stage => shown[stage].map(item => createSubmission(site, item, stage))),
+    transactions: createTransactions(sales),
+    balance,
+  };
+}
+
+/** The items on the site's lists. That of refused files goes back two weeks. */
+export function listShown(site: SiteFacts): Record<Stage, Item[]> {
+  const { now } = site.contributor;
+  const stages = Object.keys(STATUSES) as Stage[];
+  const lists = Object.fromEntries(stages.map(stage => [stage, listItems(site, 'dreamstime', stage)])) as Record<Stage, Item[]>;
+  return { ...lists, rejected: lists.rejected.filter(({ reviewedAt }) => reviewedAt > now - REFUSALS_SHOWN_MS) };
+}
+
+/** What the list of online files, an item's statistics and its public page tell together. */
+export function createAsset(site: SiteFacts, item: Item): RawAssetRecord {
+  const { id, file, uploadedAt, reviewedAt, downloads } = item;
+  const isVideo = file.kind === 'video';
+  const words = file.title.toLowerCase().replaceAll(' ', '-');
+  return {
+    sourceId: String(id),
+    title: file.title,
+    description: `${file.title}. Photographed by the author.`,
+    filename_orig: file.name,
+    thumbnail: getPicture(file),
+    uploadDate: toDay(uploadedAt),
+    onlineDate: toDay(reviewedAt),
+    downloads,
+    level: Math.min(5, Math.floor(downloads / 5)),
+    itemUrl: `${site.getOrigin('main')}/${words}-${isVideo ? 'video' : 'image'}${id}`,
+    keywords: file.keywords,
+    licenseStamp: isVideo ? 'Royalty-Free Stock Footage' : 'Royalty-Free Stock Photo',
+    isEditorial: false,
+    extendedLicenses: ['u-el', 'p-el', 'w-el'],
+    extendedLicensesUnavailable: ['sr-el'],
+    publicUploadDate: toDay(uploadedAt),
+    ...(isVideo && {
+      width: file.width, height: file.height, fileSizeBytes: file.bytes, fileFormat: 'mov', videoVariant: 'Original',
+    }),
+  };
+}
+
+/** The pieces of a row of the sales list: amount, royalty, price type and size. It has no number of its own. */
+export function createPieces({ offer, amount }: Sale): string[] {
+  return [toMoneyText(amount), '35%', offer.product, offer.license];
+}
+
+/** What the buyer searched for, where the site tells it. */
+export function getSearchTerm({ item, time }: Sale): string | null {
+  return time % 3 === 0 ? item.file.keywords.slice(0, 2).join(' ') : null;
+}
+
+/** Equal rows are told apart by counting them, newest first. */
+function createTransactions(sales: Sale[]): RawEarningsTransaction[] {
+  const counters = new Map<string, number>();
+  return sales.map(sale => {
+    const sourceAssetId = String(sale.item.id);
+    const saleDate = toDay(sale.time);
+    const searchTerm = getSearchTerm(sale);
+    const identity = [sourceAssetId, saleDate, ...createPieces(sale), searchTerm ?? ''].join('|');
+    const occurrence = (counters.get(identity) ?? 0) + 1;
+    counters.set(identity, occurrence);
+    return {
+      transactionKey: `dreamstime:${createHash('sha1').update(identity).digest('hex').slice(0, 16)}:${occurrence}`,
+      saleDate,
+      sourceAssetId,
+      title: sale.item.file.title,
+      earned: sale.amount,
+      royaltyPercent: 35,
+      licenseType: sale.offer.product,
+      size: sale.offer.license,
+      searchTerm,
+      currencyCode: 'USD',
+    };
+  });
+}
+
+function createSubmission(site: SiteFacts, item: Item, stage: Stage): NormalizedSubmission {
+  const { id, file, uploadedAt, reviewedAt } = item;
+  const kind = file.kind === 'video' ? 'video' : 'image';
+  const common = {
+    sourceId: String(id),
+    status: STATUSES[stage],
+    fileName: file.name,
+    mediaType: getSubmissionMediaType(file.name, kind),
+    submittedAt: toDay(uploadedAt),
+    raw: { id: String(id), thumb: getPicture(file) },
+  };
+  if (stage !== 'online') return { ...common, mediaKind: kind, mediaFormat: file.name.split('.').at(-1)!.toUpperCase() };
+  const { title, description, keywords } = createAsset(site, item);
+  return {
+    ...common, mediaKind: 'image', title: String(title), caption: String(description), keywords: keywords as string[],
+    publishedAt: toDay(reviewedAt),
+  };
+}

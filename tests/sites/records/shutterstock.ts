@@ -1,0 +1,251 @@
+import { createHash } from 'node:crypto';
+
+import type { NormalizedSubmission } from '../../../app/src/main/database/assetDb/submissionsStore.ts';
+import type { RawAssetRecord, RawEarningsTransaction } from '../../../app/src/main/scraper/records.ts';
+import { getSubmissionMediaType } from '../../../app/src/main/scraper/submissionMediaType.ts';
+import type { Item, Payment, Sale, Stage } from '../contributor.ts';
+import type { AgencyRecords } from '../records.ts';
+import { type SiteFacts, countKinds, getPicture, listItems, toDay, toMoneyText } from './values.ts';
+
+const STAGES: Record<Stage, { word: string; status: string }> = {
+  uploaded: { word: 'ingested', status: 'not_submitted' },
+  incomplete: { word: 'ingested', status: 'not_submitted' },
+  inReview: { word: 'pending', status: 'pending' },
+  rejected: { word: 'rejected', status: 'rejected' },
+  online: { word: 'approved', status: 'approved' },
+};
+const REVIEWS_SHOWN_MS = 30 * 24 * 60 * 60 * 1000;
+
+/** The tabs of a day's dialog, by the name that the contributor's offers have. */
+const PRODUCT_LABELS: Record<string, string> = {
+  subscriptions: 'Subscriptions', on_demand: 'On demand', enhanced: 'Enhanced', single_image_and_other: 'Single & other',
+  cart_sales: 'Cart sales', clip_packs: 'Clip packs', enhanced_video: 'Enhanced video',
+};
+
+/** The columns of a month's table whose money belongs to no item. */
+const ACCOUNT_COLUMNS: Record<string, { name: string; mediaType: string }> = {
+  unlimited_subscription_images: { name: 'Unlimited subscription images', mediaType: 'photo' },
+  unlimited_subscription_videos: { name: 'Unlimited subscription videos', mediaType: 'video' },
+  contributor_image_referrals: { name: 'Contributor image referrals', mediaType: 'synthetic' },
+  contributor_video_referrals: { name: 'Contributor video referrals', mediaType: 'synthetic' },
+  customer_referrals: { name: 'Customer referrals', mediaType: 'synthetic' },
+  contributor_fund: { name: 'Contributor fund', mediaType: 'synthetic' },
+  prize: { name: 'Prize', mediaType: 'synthetic' },
+};
+
+/** What one item brought in one product on one day: the site counts sales and doesn't list them. */
+export interface DaySales {
+  day: string;
+  /** A key of the product's tab. */
+  product: string;
+  item: Item;
+  downloads: number;
+  earnings: number;
+}
+
+export function createShutterstockRecords(site: SiteFacts): AgencyRecords {
+  const { sales, payments, balance } = site.contributor.getAccount('shutterstock');
+  const online = listItems(site, 'shutterstock', 'online');
+  const { total, video } = countKinds(online);
+  const lifetimeEarnings = [...sales, ...payments].reduce((sum, { amount }) => sum + amount, 0);
+  return {
+    accountSummary: {
+      contributorId: '305118842',
+      contributorName: site.contributor.name,
+      publicProfileUrl: `${site.getOrigin('contributor')}/g/${encodeURIComponent(site.contributor.name)}`,
+      portfolioText: total.toLocaleString('en-US'),
+      lifetimeDownloads: sales.length.toLocaleString('en-US'),
+      lifetimeEarnings: toMoneyText(lifetimeEarnings),
+      availableEarnings: toMoneyText(balance),
+      portfolioImages: total - video,
+      portfolioVideos: video,
+      portfolioTotal: total,
+      contentStatusData: countStatuses(site),
+      lifetimeDownloadsRaw: sales.length,
+      lifetimeEarningsRaw: lifetimeEarnings,
+    },
+    portfolio: { total, images: total - video, videos: video, photos: null, vectors: null, illustrations: null },
+    assets: online.map(item => createAsset(item, 'online')),
+    accountAssets: createAccountAssets(),
+    submissions: (Object.keys(STAGES) as Stage[]).flatMap(stage =>
+      listShown(site, stage).map(item => createSubmission(item, stage, createAsset(item, stage)))),
+    transactions: [
+      ...listDaySales(sales).flatMap(createSaleTransactions),
+      ...payments.map(createPaymentTransaction),
+      ...sales.filter(({ amount }) => amount < 0).map(createAdjustment),
+    ],
+    balance,
+  };
+}
+
+/** The items of a stage on the site's lists. That of reviewed items goes back a month. */
+export function listShown(site: SiteFacts, stage: Stage): Item[] {
+  const items = listItems(site, 'shutterstock', stage);
+  return stage === 'rejected' ? items.filter(({ reviewedAt }) => reviewedAt > site.contributor.now - REVIEWS_SHOWN_MS) : items;
+}
+
+/** The counts of the dashboard, for pictures and videos. */
+export function countStatuses(site: SiteFacts) {
+  const count = (isVideo: boolean, ...stages: Stage[]): number =>
+    stages.flatMap(stage => listShown(site, stage)).filter(({ file }) => (file.kind === 'video') === isVideo).length;
+  const countKind = (isVideo: boolean) => ({
+    pendingSubmission: count(isVideo, 'uploaded', 'incomplete'),
+    pendingApproval: count(isVideo, 'inReview'),
+    recentlyReviewed: count(isVideo, 'rejected'),
+    marketplace: count(isVideo, 'online'),
+    rejected: count(isVideo, 'rejected'),
+    returned: 0,
+    correctionNeeded: 0,
+  });
+  return { images: countKind(false), videos: countKind(true) };
+}
+
+/** An item as every page of the site holds it. */
+export function createAsset({ id, file, uploadedAt, reviewedAt }: Item, stage: Stage): RawAssetRecord {
+  const isVideo = file.kind === 'video';
+  return {
+    id: String(id),
+    mediaType: isVideo ? 'video' : 'photo',
+    originalFilename: file.name,
+    description: file.title,
+    keywords: file.keywords,
+    previewImageUrl: getPicture(file),
+    uploadedDate: new Date(uploadedAt).toISOString(),
+    updatedTime: new Date(reviewedAt).toISOString(),
+    masterWidth: file.width,
+    masterHeight: file.height,
+    sizes: { small_jpg: { fileSize: 90_000 }, huge_jpg: { fileSize: file.bytes } },
+    ...(isVideo && { duration: file.durationMs! / 1000, fps: file.fps, videoFormat: 'mov' }),
+    isEditorial: false,
+    isExclusivelyLicensed: false,
+    hasModelRelease: false,
+    hasPropertyRelease: false,
+    hasPeople: false,
+    contentTier: 1 + (file.id % 4),
+    status: STAGES[stage].word,
+    published: stage === 'online' ? 1 : 0,
+    ...(stage === 'rejected' && {
+      hadronStatusInfo: {
+        review: 'rejected', reviewDatetime: new Date(reviewedAt).toISOString(), reviewRejectionReasons: ['Noise / Artifacts'],
+      },
+    }),
+  };
+}
+
+/** Newest first. */
+export function listDaySales(sales: Sale[]): DaySales[] {
+  const found = new Map<string, DaySales>();
+  for (const { item, time, offer, amount } of sales) {
+    if (amount < 0) continue;
+    const day = toDay(time);
+    const key = `${day} ${offer.product} ${item.id}`;
+    const entry = found.get(key) ?? { day, product: offer.product, item, downloads: 0, earnings: 0 };
+    entry.downloads += 1;
+    entry.earnings = Math.round((entry.earnings + amount) * 100) / 100;
+    found.set(key, entry);
+  }
+  return [...found.values()];
+}
+
+function createSaleTransactions({ day, product, item, downloads, earnings }: DaySales): RawEarningsTransaction[] {
+  const assetType = item.file.kind === 'video' ? 'Video' : 'Image';
+  return Array.from({ length: downloads }, (_, index) => ({
+    transactionId: `shutterstock-${day}-${product}-${item.id}-${index + 1}`,
+    transactionType: 'sale',
+    saleDate: day,
+    sourceAssetId: String(item.id),
+    assetType: assetType.toLowerCase(),
+    license: product,
+    productType: PRODUCT_LABELS[product],
+    earnings: earnings / downloads,
+    currencyCode: 'USD',
+    occurrenceIndex: index + 1,
+    syntheticAsset: false,
+    derivedFromAggregate: downloads > 1,
+    aggregateDownloads: downloads,
+    aggregateEarnings: earnings,
+    sourceRow: {
+      sourceAssetId: String(item.id), assetType, dailyProductDownloads: String(downloads),
+      dailyProductEarnings: toMoneyText(earnings), thumbnailUrl: null, publicUrl: null,
+    },
+  }));
+}
+
+function createPaymentTransaction({ label, time, amount }: Payment): RawEarningsTransaction {
+  const { name, mediaType } = ACCOUNT_COLUMNS[label]!;
+  const sourceAssetId = `__shutterstock_${label}__`;
+  return {
+    transactionId: `shutterstock-${toDay(time)}-${label}-${sourceAssetId}-1`,
+    transactionType: 'sale',
+    saleDate: toDay(time),
+    sourceAssetId,
+    assetType: mediaType,
+    license: label,
+    productType: name,
+    earnings: amount,
+    currencyCode: 'USD',
+    syntheticAsset: true,
+    derivedFromAggregate: true,
+    sourceAggregation: 'daily_category_total',
+    occurrenceIndex: 1,
+    rawDailyValue: toMoneyText(amount),
+  };
+}
+
+/** The site takes money back on a list of its own. */
+function createAdjustment({ item, time, amount }: Sale): RawEarningsTransaction {
+  const day = toDay(time);
+  const [year, month, date] = day.split('-');
+  const identity = {
+    sourceAssetId: String(item.id), adjustmentDate: day, originalTransactionDate: null, downloadAdjustment: '-1', earnings: amount,
+  };
+  return {
+    transactionId: `shutterstock-adjustment-${createHash('sha256').update(JSON.stringify(identity)).digest('hex')}`,
+    transactionType: 'adjustment',
+    saleDate: day,
+    sourceAssetId: String(item.id),
+    license: 'adjustment',
+    earnings: amount,
+    currencyCode: 'USD',
+    downloadAdjustment: -1,
+    originalTransactionDate: null,
+    sourceRow: {
+      sourceAssetId: String(item.id), adjustmentDate: `${month}/${date}/${year}`, transactionDate: '-', downloadAdjustment: '-1',
+      adjustment: toMoneyText(amount),
+    },
+  };
+}
+
+/** They stand for the items that such payments don't have. */
+function createAccountAssets(): RawAssetRecord[] {
+  return Object.entries(ACCOUNT_COLUMNS).map(([license, { name, mediaType }]) => ({
+    sourceId: `__shutterstock_${license}__`, name, title: name, description: name, mediaType, synthetic: true,
+    syntheticType: license, agency: 'shutterstock', thumbnailUrl: null,
+  }));
+}
+
+function createSubmission({ id, file, uploadedAt, reviewedAt }: Item, stage: Stage, raw: RawAssetRecord): NormalizedSubmission {
+  const isVideo = file.kind === 'video';
+  const mediaKind = isVideo ? 'video' : 'photo';
+  return {
+    sourceId: String(id),
+    status: STAGES[stage].status,
+    fileName: file.name,
+    apiStatus: STAGES[stage].word,
+    title: file.title,
+    keywords: file.keywords,
+    mediaType: getSubmissionMediaType(file.name, mediaKind),
+    mediaKind,
+    ...(isVideo && {
+      clipLength: String(file.durationMs! / 1000), frameRate: String(file.fps), frameSize: `${file.width}x${file.height}`,
+      mediaFormat: 'mov',
+    }),
+    ...(stage === 'rejected' && {
+      reviewStatus: 'rejected', reviewedAt: new Date(reviewedAt).toISOString(),
+      validationErrors: { rejectionReasons: ['Noise / Artifacts'] },
+    }),
+    createdAtSource: new Date(uploadedAt).toISOString(),
+    updatedAtSource: new Date(reviewedAt).toISOString(),
+    raw,
+  };
+}

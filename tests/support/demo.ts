@@ -1,0 +1,75 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+import { createDefaultAgencyState, saveState } from '../../app/src/main/agencyState.ts';
+import { getDatabase } from '../../app/src/main/database/assetDatabase.ts';
+import { setUserDataFolder } from '../../app/src/platform/userData.ts';
+import type { AgencyState, RuntimeState } from '../../app/src/shared/agencies.ts';
+import { type Contributor, createContributor } from '../sites/contributor.ts';
+import { type Sites, startSites } from '../sites/index.ts';
+import { AGENCY_IDS, saveHistory } from './history.ts';
+import { type LaunchOptions, type LaunchedApplication, launchApplication } from './launch.ts';
+
+export interface DemoOptions extends LaunchOptions {
+  /** Where the stand-in sites listen; a free port when absent. */
+  port?: number;
+}
+
+export interface LaunchedDemo extends LaunchedApplication {
+  readonly sites: Sites;
+}
+
+/** Signs in at every agency. */
+export const DEMO_ACCOUNT = { username: 'ada', password: 'demo' };
+
+/** Some 3,500 files at six agencies, and every sale until now. */
+export function createDemoContributor(): Contributor {
+  return createContributor({
+    since: '2021-01-01',
+    filesPerWeek: 11,
+    salesPerFile: 2.6,
+    joined: {
+      shutterstock: '2021-03-15', getty: '2021-10-28', pond5: '2022-03-07', depositphotos: '2022-06-20', dreamstime: '2022-12-12',
+    },
+  });
+}
+
+/**
+ * Starts the built application with the contributor's whole history in it and every agency connected. Once in a process,
+ * whose own database this fills and closes.
+ */
+export async function launchDemo({ port, userDataFolder, env }: DemoOptions = {}): Promise<LaunchedDemo> {
+  const sites = await startSites(port, createDemoContributor());
+  for (const id of AGENCY_IDS) Object.assign(sites[id], { knowsVisitors: true, account: DEMO_ACCOUNT });
+  const folder = userDataFolder ?? mkdtempSync(join(tmpdir(), 'brindlemark-demo-'));
+  await fillDataFolder(folder, sites);
+  const application = await launchApplication({
+    userDataFolder: folder, env: { ...env, BRINDLEMARK_ADDRESSES: sites.addressesFile },
+  });
+
+  async function end(): Promise<void> {
+    await application.end();
+    await sites.stop();
+    if (!userDataFolder) rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
+  }
+
+  return { ...application, sites, end };
+}
+
+/** A folder that was filled before gets what has happened since. */
+async function fillDataFolder(folder: string, sites: Sites): Promise<void> {
+  const startedAt = new Date().toISOString();
+  setUserDataFolder(folder);
+  await saveHistory(sites.adobe.contributor, (agencyId, host) => sites[agencyId].getOrigin(host));
+  const db = getDatabase();
+  // What an older version of the demo knew otherwise.
+  for (const table of ['assets', 'earnings', 'agency_submissions']) {
+    db.prepare(`DELETE FROM ${table} WHERE last_seen_at < ?`).run(startedAt);
+  }
+  db.close();
+  const state: AgencyState = {
+    ...createDefaultAgencyState(), enabled: true, status: 'loggedIn', lastUpdate: startedAt, lastSync: startedAt,
+  };
+  saveState(Object.fromEntries(AGENCY_IDS.map(id => [id, state])) as RuntimeState);
+}

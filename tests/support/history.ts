@@ -1,0 +1,88 @@
+import assert from 'node:assert/strict';
+
+import {
+  getAssetSyncState, getDatabase, getEarningsSyncState, markAssetSyncComplete, markEarningsSyncComplete,
+  markInitialEarningsImportComplete, markInitialImportComplete, saveAccountSummarySnapshot, saveAssets, saveBalanceSnapshot,
+  saveEarnings, savePortfolioSnapshot,
+} from '../../app/src/main/database/assetDatabase.ts';
+import { createEarningsTransactionKey } from '../../app/src/main/database/assetDb/helpers.ts';
+import { saveSubmissions } from '../../app/src/main/database/assetDb/submissionsStore.ts';
+import { normalizePendingAssetsInSlices } from '../../app/src/main/database/normalization/assets/index.ts';
+import { normalizePendingEarnings } from '../../app/src/main/database/normalization/earnings/index.ts';
+import type { AgencyId } from '../../app/src/shared/agencies.ts';
+import type { Contributor } from '../sites/contributor.ts';
+import { getEuroRate } from '../sites/rates.ts';
+import { type AgencyRecords, createRecords } from '../sites/records.ts';
+import type { SiteFacts } from '../sites/records/values.ts';
+
+export const AGENCY_IDS: AgencyId[] = ['adobe', 'shutterstock', 'getty', 'pond5', 'depositphotos', 'dreamstime'];
+
+type GetOrigin = (agencyId: AgencyId, host: string) => string;
+
+const getExampleOrigin: GetOrigin = (agencyId, host) => `https://${host.toLowerCase()}.${agencyId}.example`;
+
+/** Fills the application's own database as if every agency had just been read, in seconds. Doing it again changes nothing. */
+export async function saveHistory(contributor: Contributor, getOrigin = getExampleOrigin): Promise<void> {
+  const { log } = console;
+  // The store tells of every batch.
+  console.log = () => {};
+  try {
+    await saveAll(contributor, getOrigin);
+  } finally {
+    console.log = log;
+  }
+}
+
+/** Compares what a refresh has stored from the site with the agency's records: a later save of either adds no row. */
+export function assertStoredAsRecorded(agencyId: AgencyId, site: SiteFacts): void {
+  const { assets, accountAssets = [], transactions, submissions } = createRecords(agencyId, site);
+  const assertStored = (sql: string, expected: [id: string, record: unknown][]): void => {
+    const rows = getDatabase().prepare<[string], [string, string]>(sql).raw().all(agencyId);
+    const stored = rows.map(([id, rawJson]) => [id, JSON.parse(rawJson)]);
+    assert.deepEqual(Object.fromEntries(stored), JSON.parse(JSON.stringify(Object.fromEntries(expected))));
+  };
+  assertStored(
+    'SELECT source_id, raw_json FROM assets WHERE agency_id = ?',
+    [...assets, ...accountAssets].map(asset => [String(asset.sourceId ?? asset.id), asset]),
+  );
+  assertStored(
+    'SELECT transaction_key, raw_json FROM earnings WHERE agency_id = ?',
+    transactions.map(transaction => [createEarningsTransactionKey(transaction), transaction]),
+  );
+  assertStored(
+    'SELECT source_id, json_object(\'status\', status, \'file\', file_name) FROM agency_submissions WHERE agency_id = ?',
+    submissions.map(({ sourceId, status, fileName }) => [sourceId, { status, file: fileName }]),
+  );
+}
+
+async function saveAll(contributor: Contributor, getOrigin: GetOrigin): Promise<void> {
+  const db = getDatabase();
+  // After a power cut it can be written again.
+  db.pragma('synchronous = OFF');
+  for (const agencyId of AGENCY_IDS) {
+    await saveRecords(agencyId, createRecords(agencyId, { contributor, getOrigin: host => getOrigin(agencyId, host) }));
+  }
+  await normalizePendingAssetsInSlices(db);
+  await normalizePendingEarnings(db, {
+    fxProvider: async ({ date }) => ({ rateDate: date, rateToUsd: getEuroRate(date), source: 'frankfurter' }),
+  });
+}
+
+/** In the order of a refresh. */
+async function saveRecords(agencyId: AgencyId, records: AgencyRecords): Promise<void> {
+  saveAccountSummarySnapshot(agencyId, records.accountSummary);
+  savePortfolioSnapshot(agencyId, records.portfolio);
+
+  // Asking makes the row that the marks below change.
+  getAssetSyncState(agencyId);
+  saveSubmissions(getDatabase(), agencyId, records.submissions);
+  saveAssets(agencyId, [...records.assets, ...(records.accountAssets ?? [])]);
+  markInitialImportComplete(agencyId);
+  markAssetSyncComplete(agencyId);
+
+  await getEarningsSyncState(agencyId);
+  saveEarnings(agencyId, records.transactions);
+  saveBalanceSnapshot(agencyId, records.balance);
+  markInitialEarningsImportComplete(agencyId);
+  markEarningsSyncComplete(agencyId);
+}
