@@ -1,5 +1,31 @@
+const DAY_MS = 24 * 60 * 60 * 1000;
+const EARLIEST_DAY = '1990-01-01';
+
 /** The day on this computer's calendar, as YYYY-MM-DD. */
 export function formatLocalDate(date: Date): string {
   const [month, day] = [date.getMonth() + 1, date.getDate()].map(part => String(part).padStart(2, '0'));
   return `${date.getFullYear()}-${month}-${day}`;
+}
+
+/** Days since the beginning of 1970; null when the text does not begin with a day of the calendar. */
+export function toDayNumber(text: string | null | undefined): number | null {
+  const day = Date.parse(`${text?.slice(0, 10)}T00:00:00Z`) / DAY_MS;
+  // The engine takes 30 February for 2 March, and a year for its first day.
+  return Number.isInteger(day) && text!.startsWith(toDayText(day)) ? day : null;
+}
+
+/** YYYY-MM-DD. */
+export function toDayText(day: number): string {
+  return new Date(day * DAY_MS).toISOString().slice(0, 10);
+}
+
+/**
+ * The day that a page's filter names, or null. A year that is typed digit by digit is no year yet: before 1990 and more
+ * than a year ahead there are no sales and no uploads, only thousands of empty months.
+ */
+export function readChosenDay(value: unknown, now = new Date()): string | null {
+  if (typeof value !== 'string' || toDayNumber(value) === null) return null;
+  const day = value.slice(0, 10);
+  const latestDay = formatLocalDate(new Date(now.getFullYear() + 1, now.getMonth(), now.getDate()));
+  return day >= EARLIEST_DAY && day <= latestDay ? day : null;
 }

@@ -1,6 +1,6 @@
 import type { AgencyValues, DashboardTotals } from '../../shared/dashboard.ts';
 import { IS_DOWNLOAD } from '../database/saleKinds.ts';
-import { getStoredAgencyIds } from './agencyIds.ts';
+import { getStoredAgencyIds } from '../database/agencyIds.ts';
 import { getDollarBalancesByAgency } from './balances.ts';
 import type { DashboardContext } from './context.ts';
 import { getDateBoundaries } from './dates.ts';

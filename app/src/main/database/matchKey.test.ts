@@ -1,18 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import BetterSqlite from 'better-sqlite3';
-import { applySchema } from './assetDb/connection.ts';
-import { createMatchKey, loadRepeatedNames, type MatchRow } from './matchKey.ts';
+import { createMatchKey, findRepeatedNames, type MatchRow } from './matchKey.ts';
 
 const nameKeyOf = (name: string | null | undefined) => name?.trim().toLowerCase();
 
 test('a name joins the items of different agencies only while no agency has it twice', () => {
-  const db = new BetterSqlite(':memory:');
-  applySchema(db);
-  const insert = db.prepare(`
-    INSERT INTO assets (agency_id, source_id, asset_id, original_filename, raw_json, first_seen_at, last_seen_at)
-    VALUES (?, ?, ?, ?, '{}', '', '')`);
-  for (const item of [
+  const repeated = findRepeatedNames([
     ['adobe', '10', null, '1.jpg'],
     ['adobe', '11', null, '1.jpg'],
     ['pond5', 'ABC7', null, '1.JPG'],
@@ -24,10 +17,10 @@ test('a name joins the items of different agencies only while no agency has it t
     ['getty', 'c4', '78', 'without-id.jpg'],
     ['getty', 'c5', null, ' '],
     ['getty', 'c6', null, ' '],
-  ]) insert.run(...item);
-
-  const repeated = loadRepeatedNames(db, nameKeyOf);
+  ].map(([agency_id, source_id, asset_id, original_filename]) =>
+    ({ agency_id, source_id, asset_id, original_filename })), nameKeyOf);
   assert.deepEqual(repeated, new Set(['1.jpg']));
+
   const matchKey = createMatchKey(repeated, nameKeyOf);
   const cases: [MatchRow, string | null][] = [
     [{ agency_id: 'adobe', source_id: '10', original_filename: '1.jpg' }, 'item:adobe:10'],

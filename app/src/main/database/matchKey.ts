@@ -1,4 +1,6 @@
 import type { Database } from 'better-sqlite3';
+import { getFiles } from './salesData/files.ts';
+import { getSalesData } from './salesData/index.ts';
 
 /** An item or sale row; a sale has no `source_id`. */
 export interface MatchRow {
@@ -34,10 +36,9 @@ export function findRepeatedNames(items: Iterable<MatchRow>, nameKeyOf: NameRule
   return repeated;
 }
 
-export function loadRepeatedNames(db: Database, nameKeyOf: NameRule): Set<string> {
-  const items = db.prepare<[], MatchRow>(`
-    SELECT agency_id, source_id, asset_id, original_filename FROM assets WHERE TRIM(original_filename) <> ''`);
-  return findRepeatedNames(items.iterate(), nameKeyOf);
+/** The same of all stored items, found once for each name rule until stored items change. */
+export function loadRepeatedNames(db: Database, nameKeyOf: NameRule): ReadonlySet<string> {
+  return getFiles(getSalesData(db), nameKeyOf).repeated;
 }
 
 /** Rows with the same key are the same file, at whatever agency; a row without a name has no key. */

@@ -6,7 +6,7 @@ import type { NormalizedAsset } from './assetNormalizer.ts';
 /** Raise it when the rules change: every row written by older rules is then normalised again. */
 export const ASSET_NORMALIZATION_VERSION = 1;
 
-export const ASSET_COLUMNS: TypedColumns<NormalizedAsset> = {
+export const ASSET_COLUMNS = {
   asset_id: 'TEXT',
   original_filename: 'TEXT',
   asset_type: 'TEXT',
@@ -37,14 +37,16 @@ export const ASSET_COLUMNS: TypedColumns<NormalizedAsset> = {
   price_text: 'TEXT',
   media_words: 'TEXT',
   normalization_version: 'INTEGER',
-};
+} as const satisfies TypedColumns<NormalizedAsset>;
 
+// The last three let the figures of a whole portfolio be read without touching its records.
 const CREATE_INDEXES = `
   CREATE INDEX IF NOT EXISTS idx_assets_normalization_version ON assets (normalization_version);
   CREATE INDEX IF NOT EXISTS idx_assets_agency_asset_id ON assets (agency_id, asset_id);
-  CREATE INDEX IF NOT EXISTS idx_assets_original_filename ON assets (original_filename);
   CREATE INDEX IF NOT EXISTS idx_assets_upload_timestamp ON assets (upload_timestamp);
-  CREATE INDEX IF NOT EXISTS idx_assets_upload_day ON assets (COALESCE(upload_date, SUBSTR(upload_timestamp, 1, 10)));`;
+  CREATE INDEX IF NOT EXISTS idx_assets_original_filename ON assets (original_filename);
+  CREATE INDEX IF NOT EXISTS idx_assets_upload_day ON assets (COALESCE(upload_date, SUBSTR(upload_timestamp, 1, 10)));
+  CREATE INDEX IF NOT EXISTS idx_assets_kind ON assets (agency_id, media_words, asset_type, status, is_gen_tech);`;
 
 /** Adds what the typed columns need and is not there yet. */
 export function migrateAssetNormalization(db: Database): { version: number; addedColumns: string[] } {

@@ -1,5 +1,6 @@
 import type { Database } from 'better-sqlite3';
 import { inTransaction } from '../../assetDb/transaction.ts';
+import { raiseFiguresVersion } from '../../figuresVersion.ts';
 import { pendingSlices, storeSlice } from '../slices.ts';
 import { ASSET_NORMALIZATION_VERSION } from './assetNormalizationMigration.ts';
 import {
@@ -46,6 +47,7 @@ export function normalizePendingAssets(
       recordFailure(result, logger, row, error);
     }
   }
+  if (result.normalized > 0) raiseFiguresVersion(db);
   logger.log(summarize(result));
   return result;
 }
@@ -63,6 +65,7 @@ export async function normalizePendingAssetsInSlices(
     result.normalized += rows.length - refused.length;
     for (const { row, error } of refused) recordFailure(result, logger, row, error);
   }
+  if (result.normalized > 0) raiseFiguresVersion(db);
   logger.log(summarize(result));
   return result;
 }

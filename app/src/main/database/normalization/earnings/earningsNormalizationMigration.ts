@@ -6,7 +6,7 @@ import type { NormalizedEarnings } from './earningsNormalizer.ts';
 /** Raise it when the rules change: every row written by older rules is then normalised again. */
 export const EARNINGS_NORMALIZATION_VERSION = 2;
 
-export const EARNINGS_COLUMNS: TypedColumns<NormalizedEarnings & { normalization_version: number }> = {
+export const EARNINGS_COLUMNS = {
   source_transaction_id: 'TEXT',
   sale_date: 'TEXT',
   sale_timestamp: 'TEXT',
@@ -27,7 +27,7 @@ export const EARNINGS_COLUMNS: TypedColumns<NormalizedEarnings & { normalization
   sale_kind: 'TEXT',
   media_words: 'TEXT',
   normalization_version: 'INTEGER',
-};
+} as const satisfies TypedColumns<NormalizedEarnings & { normalization_version: number }>;
 
 const CREATE_FX_RATES = `
   CREATE TABLE IF NOT EXISTS fx_rates (

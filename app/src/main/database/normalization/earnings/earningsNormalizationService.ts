@@ -1,4 +1,5 @@
 import type { Database } from 'better-sqlite3';
+import { raiseFiguresVersion } from '../../figuresVersion.ts';
 import { pendingSlices, storeSlice } from '../slices.ts';
 import { EARNINGS_NORMALIZATION_VERSION } from './earningsNormalizationMigration.ts';
 import {
@@ -78,6 +79,7 @@ export async function normalizePendingEarnings(
       logger.error(`[database] Earnings normalization failed for ${agency_id}:${transaction_key || id}: ${message}`);
     }
   }
+  if (result.normalized > 0) raiseFiguresVersion(db);
   logger.log(summarize(result));
   return result;
 }

@@ -1,0 +1,41 @@
+import type { Database } from 'better-sqlite3';
+
+/** In columns of places and days: there is none. */
+export const NONE = -1;
+
+/** A value of an index with the ids of the rows that have it. */
+export type Group = [value: string | null, ids: number[]];
+
+/** The ids come as one text for each value: as values of their own they would take three times as long. */
+export function* readGroups(db: Database, sql: string): Generator<Group> {
+  for (const [value, ids] of db.prepare<[], [string | null, string]>(sql).raw().iterate()) {
+    yield [value, JSON.parse(ids) as number[]];
+  }
+}
+
+/** Finds the place of an id in a column of ids. */
+export function createIndex(ids: Int32Array): (id: number) => number {
+  const places = new Int32Array(ids.reduce((highest, id) => Math.max(highest, id), 0) + 1).fill(NONE);
+  ids.forEach((id, place) => { places[id] = place; });
+  return id => places[id] ?? NONE;
+}
+
+/** The place of a value in a short list, which takes it in when it is new. */
+export function getPlace<Value>(list: Value[], value: Value): number {
+  const place = list.indexOf(value);
+  return place === -1 ? list.push(value) - 1 : place;
+}
+
+/** Divides rows by what a column holds for them, in one go; their order stays. */
+export function splitRows(rows: Int32Array, column: Uint8Array, parts: number): Int32Array[] {
+  const sizes = new Int32Array(parts);
+  for (const row of rows) sizes[column[row]!]! += 1;
+  const lists = Array.from(sizes, size => new Int32Array(size));
+  sizes.fill(0);
+  for (const row of rows) {
+    const part = column[row]!;
+    lists[part]![sizes[part]!] = row;
+    sizes[part]! += 1;
+  }
+  return lists;
+}

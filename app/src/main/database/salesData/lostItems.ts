@@ -1,0 +1,63 @@
+import type { Database } from 'better-sqlite3';
+import { createIndex, getPlace, NONE } from './columns.ts';
+import { createDictionary } from './dictionary.ts';
+import type { Items } from './items.ts';
+import type { Sales } from './sales.ts';
+
+interface SoldItem {
+  id: number;
+  agency_id: string;
+  asset_id: string | null;
+  original_filename: string | null;
+  asset_type: string | null;
+  media_words: string | null;
+}
+
+const SELECT_SOLD_ITEMS = `
+  SELECT id, agency_id, asset_id, original_filename, asset_type, media_words FROM earnings
+  WHERE id IN (SELECT value FROM json_each(?))
+  ORDER BY id`;
+
+/**
+ * Sold items can be missing in the store: deleted long ago, or never listed. Each gets a place behind the stored items,
+ * with what its first sale tells, so that nobody who counts what was sold has to care.
+ */
+export function addLostItems(db: Database, agencies: readonly string[], items: Items, sales: Sales): void {
+  const download = sales.kinds.indexOf('download');
+  const saleIds = sales.id.filter((_, sale) => sales.item[sale] === NONE && sales.kind[sale] === download);
+  if (saleIds.length === 0) return;
+
+  const saleOf = createIndex(sales.id);
+  const places = new Map<string, number>();
+  const lost: SoldItem[] = [];
+  for (const row of db.prepare<[string], SoldItem>(SELECT_SOLD_ITEMS).iterate(JSON.stringify([...saleIds]))) {
+    const identity = identify(row);
+    if (!places.has(identity)) places.set(identity, items.storedCount + lost.push(row) - 1);
+    sales.item[saleOf(row.id)] = places.get(identity)!;
+  }
+
+  const names = createDictionary(items.names);
+  const kinds = items.kinds.map(kind => JSON.stringify(kind));
+  items.count += lost.length;
+  items.id = append(items.id, lost.map(() => 0));
+  items.agency = append(items.agency, lost.map(item => agencies.indexOf(item.agency_id)));
+  items.name = append(items.name, lost.map(({ original_filename: name }) => (name ? names.getPlace(name) : NONE)));
+  items.uploadDay = append(items.uploadDay, lost.map(() => NONE));
+  items.kind = append(items.kind, lost.map(({ agency_id, media_words, asset_type }) =>
+    getPlace(kinds, JSON.stringify({ agency_id, media_words, asset_type, status: null, is_gen_tech: null }))));
+  items.kinds = kinds.map(kind => JSON.parse(kind));
+  items.lostIds = lost.map(item => item.asset_id);
+}
+
+/** A sale that names neither an item nor a file is an item of its own. */
+function identify({ id, agency_id, asset_id, original_filename }: SoldItem): string {
+  if (asset_id) return `${agency_id}:id:${asset_id}`;
+  return original_filename ? `${agency_id}:name:${original_filename}` : `${agency_id}:sale:${id}`;
+}
+
+function append<Column extends Int32Array | Uint16Array | Uint8Array>(column: Column, values: number[]): Column {
+  const longer = new (column.constructor as new (length: number) => Column)(column.length + values.length);
+  longer.set(column);
+  longer.set(values, column.length);
+  return longer;
+}

@@ -1,0 +1,78 @@
+import type { Database } from 'better-sqlite3';
+import { ASSET_COLUMNS } from '../normalization/assets/assetNormalizationMigration.ts';
+import { EARNINGS_COLUMNS } from '../normalization/earnings/earningsNormalizationMigration.ts';
+import { createIndex, NONE } from './columns.ts';
+import { createDictionary } from './dictionary.ts';
+import type { SalesData } from './index.ts';
+
+const TABLES = { assets: ASSET_COLUMNS, earnings: EARNINGS_COLUMNS };
+const IDS_AT_ONCE = 50_000;
+
+type Types = typeof TABLES;
+type Value = string | number | null;
+
+/** Texts that many rows share: `texts[place[row]]`, or `NONE` where the store has none. */
+export interface TextColumn {
+  place: Int32Array;
+  texts: string[];
+}
+
+/** Numbers are NaN where the store has none. */
+type ColumnOf<Type> = Type extends 'TEXT' ? TextColumn : Float64Array;
+
+/**
+ * Further columns of all items or sales, for a model that needs them of every row. The first time costs one scan of the
+ * table, however many are asked for together. What only the shown rows need is better read by their ids.
+ */
+export function loadColumns<Table extends keyof Types, Name extends keyof Types[Table] & string>(
+  db: Database, data: SalesData, table: Table, names: readonly Name[],
+): { [Key in Name]: ColumnOf<Types[Table][Key]> } {
+  const types: Record<string, string> = TABLES[table];
+  const kept = data.keep(types, () => new Map<string, TextColumn | Float64Array>());
+  const missing = names.filter(name => !kept.has(name));
+  if (missing.length > 0) {
+    const ids = table === 'assets' ? data.items.id : data.sales.id;
+    const fillings = missing.map(name => (types[name] === 'TEXT' ? fillTexts : fillNumbers)(ids.length));
+    readValues(db, table, missing, ids, fillings.map(({ add }) => add));
+    fillings.forEach(({ column }, index) => kept.set(missing[index]!, column));
+  }
+  return Object.fromEntries(names.map(name => [name, kept.get(name)])) as ReturnType<typeof loadColumns<Table, Name>>;
+}
+
+type Add = (rows: number[], values: Value[]) => void;
+
+function fillNumbers(length: number): { column: Float64Array; add: Add } {
+  const column = new Float64Array(length).fill(Number.NaN);
+  return {
+    column,
+    add: (rows, values) => rows.forEach((row, index) => {
+      if (row !== NONE) column[row] = (values[index] ?? Number.NaN) as number;
+    }),
+  };
+}
+
+function fillTexts(length: number): { column: TextColumn; add: Add } {
+  const { texts, getPlace } = createDictionary();
+  const place = new Int32Array(length).fill(NONE);
+  return {
+    column: { place, texts },
+    add: (rows, values) => rows.forEach((row, index) => {
+      const text = values[index];
+      if (row !== NONE && text !== null) place[row] = getPlace(text as string);
+    }),
+  };
+}
+
+function readValues(db: Database, table: string, names: readonly string[], ids: Int32Array, columns: Add[]): void {
+  const lists = ['id', ...names].map(name => `json_group_array(${name})`);
+  const select = db
+    .prepare<[number, number], string[]>(`SELECT ${lists.join(', ')} FROM ${table} WHERE id > ? AND id <= ?`)
+    .raw();
+  const placeOf = createIndex(ids);
+  const lastId = ids.reduce((last, id) => Math.max(last, id), 0);
+  for (let from = 0; from < lastId; from += IDS_AT_ONCE) {
+    const [rowIds, ...values] = select.get(from, from + IDS_AT_ONCE)!.map(list => JSON.parse(list) as Value[]);
+    const rows = rowIds!.map(id => placeOf(id as number));
+    columns.forEach((add, index) => add(rows, values[index]!));
+  }
+}

@@ -1,0 +1,75 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { toDayText } from '../../calendar.ts';
+import { openTestDatabase } from '../assetDb/testDatabase.ts';
+import { loadRepeatedNames } from '../matchKey.ts';
+import { storeRecords } from '../testStore.ts';
+import { NONE } from './columns.ts';
+import { getFiles } from './files.ts';
+import { getSalesData } from './index.ts';
+import { loadColumns } from './moreColumns.ts';
+
+const db = openTestDatabase();
+const nameKeyOf = (name: string | null | undefined) => name?.trim().toLowerCase();
+
+const sale = (transactionId: string, id: string | null, originalName: string | null, saleDate = '2026-03-05') =>
+  ({ transactionId, id, originalName, saleDate, commissionAmount: 2, currencyCode: 'USD' });
+
+test('a sale belongs to an item even when the store has none, and files join the items of agencies', async () => {
+  assert.equal(getSalesData(db).sales.count, 0);
+  await storeRecords('adobe', {
+    items: [
+      { id: 1, originalName: 'Beach.jpg', creationDate: '2025-01-02' },
+      { id: 2, originalName: '1.jpg', creationDate: '2025-01-03' },
+      { id: 3, originalName: '1.jpg', creationDate: '2025-01-04' },
+      { id: 4, title: 'without a name' },
+      { id: '__adobe_other_payment__', title: 'Referral' },
+    ],
+    sales: [
+      sale('a', '1', null), sale('b', '3', null), sale('c', '9', 'beach.JPG'), sale('d', '9', 'beach.JPG'),
+      sale('e', null, 'Gone.jpg'), sale('f', null, 'Gone.jpg'), sale('g', null, null), sale('h', null, null),
+      sale('i', '__adobe_other_payment__', 'Referral'), sale('j', '8', '1.jpg', 'unknown day'),
+    ],
+  });
+  await storeRecords('shutterstock', { items: [{ id: 1, originalFilename: 'beach.jpg' }] });
+
+  const data = getSalesData(db);
+  assert.equal(getSalesData(db), data, 'kept while nothing changes');
+  const { sales, items } = data;
+  assert.deepEqual([items.storedCount, items.count], [5, 10]);
+  const { source_transaction_id: keys } = loadColumns(db, data, 'earnings', ['source_transaction_id']);
+  const files = getFiles(data, nameKeyOf);
+  const sold = new Map(Array.from(sales.id, (_, row) => {
+    const item = sales.item[row]!;
+    return [keys.texts[keys.place[row]!]!.replace('source:', ''), {
+      item,
+      file: item === NONE ? NONE : files.ofItem[item]!,
+      day: sales.day[row] === NONE ? null : toDayText(sales.day[row]!),
+    }] as const;
+  }));
+  const get = (key: string) => sold.get(key)!;
+
+  assert.equal(get('a').file, files.names.indexOf('beach.jpg'));
+  assert.equal(get('a').file, files.ofItem[items.storedCount - 1], 'the same file at another agency');
+  assert.equal(get('c').file, get('a').file, 'an item that is gone is still the same file');
+  assert.equal(get('c').item, get('d').item);
+  assert.equal(files.atAgency[get('c').item], get('a').item);
+  assert.notEqual(get('b').file, get('j').file, 'a name that the agency has twice joins nothing');
+  assert.deepEqual([get('e').file, get('g').file === get('h').file], [get('f').file, false]);
+  assert.deepEqual([get('i').item, get('j').day, get('a').day], [NONE, null, '2026-03-05']);
+  assert.deepEqual(loadRepeatedNames(db, nameKeyOf), new Set(['1.jpg']));
+});
+
+test('further columns hold what the store holds, and nothing where it has nothing', async () => {
+  await storeRecords('pond5', {
+    items: [{ sourceId: 7, originalName: 'rain.mov', durationSeconds: 12.5 }],
+    sales: [{ receipt_id: 'p', item_id: 7, saleDate: '2026-03-06', your_payout: '$40', receipt_type: 'Sale' }],
+  });
+  const data = getSalesData(db);
+  const { duration_seconds, title } = loadColumns(db, data, 'assets', ['duration_seconds', 'title']);
+  assert.deepEqual([duration_seconds.at(data.items.storedCount - 1), duration_seconds[0]], [12.5, Number.NaN]);
+  assert.deepEqual(title.texts, ['without a name']);
+  const { product_type } = loadColumns(db, data, 'earnings', ['product_type']);
+  const row = data.sales.amount.indexOf(40);
+  assert.equal(product_type.texts[product_type.place[row]!], 'Sale');
+});

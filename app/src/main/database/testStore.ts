@@ -1,0 +1,21 @@
+import assert from 'node:assert/strict';
+import type { RawAssetRecord, RawEarningsTransaction } from '../scraper/records.ts';
+import { getDatabase, saveAssets, saveEarnings } from './assetDatabase.ts';
+import { normalizePendingAssets } from './normalization/assets/index.ts';
+import { normalizePendingEarnings } from './normalization/earnings/index.ts';
+
+const silent = { log() {}, error() {} };
+
+/** Stores records of an agency as a refresh does. A euro, and any other currency, is worth 1.25 dollars. */
+export async function storeRecords(
+  agencyId: string, { items = [], sales = [] }: { items?: RawAssetRecord[]; sales?: RawEarningsTransaction[] },
+): Promise<void> {
+  saveAssets(agencyId, items);
+  saveEarnings(agencyId, sales);
+  const fxProvider = async ({ date }: { date: string }) => ({ rateDate: date, rateToUsd: 1.25, source: 'test' });
+  const normalized = [
+    normalizePendingAssets(getDatabase(), { logger: silent }),
+    await normalizePendingEarnings(getDatabase(), { logger: silent, fxProvider }),
+  ];
+  assert.deepEqual(normalized.map(({ failed }) => failed), [0, 0]);
+}
