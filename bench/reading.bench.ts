@@ -5,7 +5,9 @@ import { parseArgs } from 'node:util';
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 
-import { getDatabase, savePortfolioSnapshot } from '../app/src/main/database/assetDatabase.ts';
+import {
+  getDatabase, getEarningsSyncState, markEarningsSyncComplete, savePortfolioSnapshot,
+} from '../app/src/main/database/assetDatabase.ts';
 import { normalizePendingAssetsInSlices } from '../app/src/main/database/normalization/assets/index.ts';
 import { normalizePendingEarnings } from '../app/src/main/database/normalization/earnings/index.ts';
 import { createReadingThread } from '../app/src/main/reading/client.ts';
@@ -37,6 +39,11 @@ interface Result {
 /** One entry for each read model; a model of several pages has one for each. */
 const READS: Read[] = [
   { name: 'dashboard', first: ({ dashboard }) => dashboard.getFigures() },
+  {
+    name: 'sales graph',
+    first: ({ sales }) => sales.getSalesAnalytics({ period: 'month' }),
+    next: ({ sales }) => sales.getSalesAnalytics({ period: 'all', secondaryMetric: 'downloads' }),
+  },
 ];
 
 const ITEMS = 600_000;
@@ -61,6 +68,8 @@ async function fillStore(scale: number): Promise<void> {
   db.pragma('synchronous = OFF');
   for (const batch of createPortfolio(scale, ITEMS)) {
     saveBatch(batch);
+    getEarningsSyncState(batch.agencyId);
+    markEarningsSyncComplete(batch.agencyId);
     if (batch.table === 'assets') savePortfolioSnapshot(batch.agencyId, { total: batch.records.length });
   }
   await normalizePendingAssetsInSlices(db, { logger });

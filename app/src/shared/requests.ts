@@ -7,6 +7,7 @@ import type {
 } from './application.ts';
 import type { DashboardData } from './dashboard.ts';
 import type { DashboardGoalCard } from './goals.ts';
+import type { SalesAnalyticsData, SalesAnalyticsFilters } from './sales.ts';
 import type { UpdatePushes, UpdateRequests } from './updates.ts';
 
 /**
@@ -53,7 +54,7 @@ interface AgencyRequests {
 
 interface SalesRequests {
   'dashboard:get-data': () => DashboardData;
-  'sales:get-analytics': (filters?: Query) => unknown;
+  'sales:get-analytics': (filters?: SalesAnalyticsFilters) => SalesAnalyticsData;
   'sales2:get-assets': (query?: Query) => unknown;
   'sales2:get-asset-details': (query: Query) => unknown;
   'sales2:export-history': (payload: Query) => Exported;

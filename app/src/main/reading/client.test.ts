@@ -40,9 +40,10 @@ test('an error arrives with its name and code, and ends nothing', async () => {
 });
 
 test('a thread that has ended fails what it was asked, and the next question starts another', async () => {
-  const unanswered = reading.dashboard.getFigures();
+  // So many that some are left when it ends.
+  const answers = Promise.all(Array.from({ length: 200 }, () => reading.dashboard.getFigures()));
   await Promise.all([
-    assert.rejects(unanswered, { message: 'The reading thread ended before it answered dashboard.getFigures.' }),
+    assert.rejects(answers, { message: 'The reading thread ended before it answered dashboard.getFigures.' }),
     end(),
   ]);
   assert.equal((await reading.dashboard.getTotals()).currency, 'USD');

@@ -1,11 +1,13 @@
 import type { Database } from 'better-sqlite3';
 
 import { createDashboardRepository } from '../dashboardRepository.ts';
+import { createSalesRepository } from '../salesRepository.ts';
 
 /** Every read model, each made once over one read-only connection. A method reads and computes without a wait. */
 export function createReadModels(db: Database) {
   return {
     dashboard: createDashboardRepository(db),
+    sales: createSalesRepository(db),
   };
 }
 

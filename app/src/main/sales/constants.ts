@@ -1,0 +1,9 @@
+import type { AgencyId } from '../../shared/agencies.ts';
+
+export const ALLOWED_AGENCIES: readonly AgencyId[] = [
+  'adobe', 'shutterstock', 'getty', 'pond5', 'depositphotos', 'dreamstime',
+];
+
+export const VIDEO_EXTENSIONS = ['mov', 'mp4', 'm4v', 'avi', 'mxf', 'webm', 'mpeg', 'mpg'];
+export const PHOTO_EXTENSIONS = ['jpg', 'jpeg', 'png', 'tif', 'tiff', 'webp', 'heic', 'heif'];
+export const VECTOR_EXTENSIONS = ['ai', 'eps', 'svg'];

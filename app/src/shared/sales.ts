@@ -1,0 +1,82 @@
+import type { AgencyId } from './agencies.ts';
+
+export const SALES_PERIODS = ['week', 'month', 'year', 'all', 'custom'] as const;
+export type SalesAnalyticsPeriod = (typeof SALES_PERIODS)[number];
+
+/** The filters of the sales views: every medium, two groups, and one class each. */
+export const ALLOWED_MEDIA = [
+  'all', 'all-photos', 'all-videos', 'photos', 'videos', 'ai-photos', 'ai-videos', 'vectors', 'illustrations',
+] as const;
+export type MediaFilter = (typeof ALLOWED_MEDIA)[number];
+
+export type SalesGranularity = 'daily' | 'monthly' | 'yearly';
+
+/** All but `downloads` are US dollars. */
+export type SalesMetric = 'earnings' | 'downloads' | 'rpd' | 'rpi' | 'earningsPerAsset' | 'cumulativeEarnings';
+
+/** Calendar days as YYYY-MM-DD; both belong to the period. */
+export interface SalesDays {
+  from: string | null;
+  to: string | null;
+}
+
+/** What the sales graph asks for. Whatever is missing or unknown takes the first value, and this month. */
+export interface SalesAnalyticsFilters {
+  mode?: 'overview' | 'compare';
+  period?: SalesAnalyticsPeriod;
+  customPeriod?: SalesDays | null;
+  media?: MediaFilter;
+  /** Empty for all. */
+  agencies?: AgencyId[];
+  primaryMetric?: SalesMetric;
+  /** Any metric but `none` asks for the combined series. */
+  secondaryMetric?: SalesMetric | 'none';
+  /** Instead of the one that suits the period. */
+  granularity?: SalesGranularity;
+  compare?: { customA: SalesDays; customB: SalesDays };
+}
+
+export interface SalesKpis {
+  earnings: number;
+  downloads: number;
+  /** Revenue per download, without payments of the account. */
+  rpd: number;
+  /** Revenue per portfolio item. */
+  rpi: number;
+  sellingAssets: number;
+}
+
+/** One day, month or year of a series. */
+export interface SalesAnalyticsPoint extends SalesKpis {
+  /** YYYY-MM-DD, YYYY-MM or YYYY. */
+  key: string;
+  label: string;
+  earningsPerAsset: number;
+  /** Since the series began. */
+  cumulativeEarnings: number;
+}
+
+export interface SalesSeries {
+  /** An agency's id, or `combined`. */
+  id: string;
+  agencyId?: string;
+  name: string;
+  points: SalesAnalyticsPoint[];
+}
+
+export interface SalesComparison {
+  summary: { periodA: number; periodB: number; difference: number; changePercent: number | null };
+  series: Record<'periodA' | 'periodB', { name?: 'A' | 'B'; points: SalesAnalyticsPoint[] }>;
+}
+
+export interface SalesAnalyticsData {
+  currency: 'USD';
+  granularity: SalesGranularity;
+  /** When sales were last read, as UTC ISO 8601 text. */
+  updatedAt: string | null;
+  /** Of the whole period; in a comparison of the second one. */
+  kpis: SalesKpis;
+  series: SalesSeries[];
+  combinedSeries?: SalesSeries | null;
+  comparison?: SalesComparison;
+}
