@@ -7,6 +7,8 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { type Browser, chromium, type Page } from 'playwright-core';
 
 const START_TIMEOUT_MS = 30_000;
+/** A busy computer can take seconds; no answer at all means that there are no windows. */
+const LIST_TIMEOUT_MS = 10_000;
 const END_TIMEOUT_MS = 15_000;
 /** The application's own browser and one for each agency. */
 const PORTS_PER_LAUNCH = 7;
@@ -56,7 +58,7 @@ export async function launchApplication(options: LaunchOptions = {}): Promise<La
 
   async function listWindows(): Promise<WindowInfo[]> {
     try {
-      const answer = await fetch(`http://127.0.0.1:${port}/json/list`, { signal: AbortSignal.timeout(1000) });
+      const answer = await fetch(`http://127.0.0.1:${port}/json/list`, { signal: AbortSignal.timeout(LIST_TIMEOUT_MS) });
       return (await answer.json()) as WindowInfo[];
     } catch {
       return [];
