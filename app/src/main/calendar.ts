@@ -7,6 +7,21 @@ export function formatLocalDate(date: Date): string {
   return `${date.getFullYear()}-${month}-${day}`;
 }
 
+/** The day in UTC, as YYYY-MM-DD. */
+export function formatUtcDate(date: Date): string {
+  return date.toISOString().slice(0, 10);
+}
+
+/** YYYY-MM-DD of a year, month (from 1) and day; null when the calendar has no such day. */
+export function toCalendarDay(year: number, month: number, day: number): string | null {
+  const text = [year, ...[month, day].map(part => String(part).padStart(2, '0'))].join('-');
+  return toDayNumber(text) === null ? null : text;
+}
+
+export function addDays(day: string, days: number): string {
+  return toDayText(toDayNumber(day)! + days);
+}
+
 /** Days since the beginning of 1970; null when the text does not begin with a day of the calendar. */
 export function toDayNumber(text: string | null | undefined): number | null {
   const day = Date.parse(`${text?.slice(0, 10)}T00:00:00Z`) / DAY_MS;

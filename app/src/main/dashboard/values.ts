@@ -1,5 +1,5 @@
+import { readAmount } from '../amounts.ts';
 import { parseJson, toRecord } from '../database/assetDb/helpers.ts';
-import { parseMoney } from '../database/normalization/earnings/earningsNormalizer.ts';
 
 export function numberValue(value: unknown): number {
   const number = Number(value);
@@ -8,8 +8,9 @@ export function numberValue(value: unknown): number {
 
 /** Reads "$3,350.35" and "3.350,35 €" as 3350.35, and a text without an amount as 0. */
 export function parseMoneyValue(value: unknown): number {
-  const hasDecimalComma = typeof value === 'string' && /,\d{1,2}\D*$/.test(value);
-  return parseMoney(hasDecimalComma ? value.replaceAll('.', '').replace(',', '.') : value) ?? 0;
+  // A bare number was stored as one: only a text for people separates thousands.
+  const amount = Number(value);
+  return Number.isFinite(amount) ? amount : readAmount(String(value), 'unknown') ?? 0;
 }
 
 /** The record that a JSON text holds; an empty one when it holds none. */

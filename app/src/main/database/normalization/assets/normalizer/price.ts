@@ -1,3 +1,4 @@
+import { currencyFromMoneyText } from '../../earnings/normalizer/money.ts';
 import { toNumber, toTextValue, type RawRecord } from './generalHelpers.ts';
 
 export interface Price {
@@ -6,17 +7,11 @@ export interface Price {
   price_text: string | null;
 }
 
-const CURRENCY_SIGNS = [
-  ['$', 'USD'],
-  ['€', 'EUR'],
-  ['£', 'GBP'],
-] as const;
-
 export function getPond5Price(raw: RawRecord): Price {
   const text = toTextValue(raw.priceText);
   return {
     price_amount: toNumber(raw.price),
-    price_currency: CURRENCY_SIGNS.find(([sign]) => text?.includes(sign))?.[1] ?? null,
+    price_currency: currencyFromMoneyText(text),
     price_text: text,
   };
 }

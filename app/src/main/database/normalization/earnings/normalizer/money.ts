@@ -1,3 +1,4 @@
+import { readAmount, readCurrency } from '../../../../amounts.ts';
 import { readFirst, type KeysByAgency, type RawRecord } from './generalHelpers.ts';
 
 const AMOUNT_KEYS: KeysByAgency = {
@@ -31,9 +32,8 @@ export function getOriginalCurrency(agencyId: string, raw: RawRecord): string | 
 
 /** Reads "$1,234.56" as 1234.56: a comma only ever separates thousands. */
 export function parseMoney(value: unknown): number | null {
-  if (value === null || value === undefined) return null;
-  const amount = typeof value === 'number' ? value : Number.parseFloat(String(value).replace(/[^\d.+-]/g, ''));
-  return Number.isFinite(amount) ? amount : null;
+  if (typeof value === 'number') return Number.isFinite(value) ? value : null;
+  return readAmount(String(value ?? ''), 'point');
 }
 
 export function normalizeCurrencyCode(value: unknown): string | null {
@@ -41,9 +41,8 @@ export function normalizeCurrencyCode(value: unknown): string | null {
   return /^[A-Z]{3}$/.test(code) ? code : null;
 }
 
+/** Where only the sign tells the currency, every dollar is a US dollar. */
 export function currencyFromMoneyText(value: unknown): string | null {
   if (typeof value !== 'string') return null;
-  if (value.includes('$')) return 'USD';
-  if (value.includes('€')) return 'EUR';
-  return value.includes('£') ? 'GBP' : null;
+  return value.includes('$') ? 'USD' : readCurrency(value);
 }

@@ -1,0 +1,56 @@
+/** How the amounts and counts that people read become numbers: one rule for each way of writing them. */
+
+/** Which of point and comma begins the decimals. */
+export type DecimalMark =
+  /** Always the point: "1,234.50", and "0.250" is a quarter. */
+  | 'point'
+  /** The last of them, whichever it is: "12,5" and "12.5", and "0,250" is a quarter. */
+  | 'last'
+  /**
+   * The account's language decides, and it is not known: "1,234.50" or "1.234,50". A mark that stands several times, or
+   * once with three digits behind it ("3.350 €"), separates thousands.
+   */
+  | 'unknown';
+
+const NUMBER = /\d{1,3}(?:[\s'’]\d{3}(?!\d))+(?:[.,]\d+)?|\d+(?:[.,]\d+)*|[.,]\d+/;
+
+/** The first number in the text, negative after a minus sign or an opening parenthesis; null when there is none. */
+export function readAmount(text: string, decimalMark: DecimalMark): number | null {
+  const match = NUMBER.exec(text);
+  if (!match) return null;
+  const digits = match[0].replace(/[\s'’]/g, '');
+  const end = findDecimals(digits, decimalMark);
+  const [whole, decimals] = [digits.slice(0, end), digits.slice(end)].map(part => part.replace(/\D/g, ''));
+  const amount = Number(`${whole}.${decimals}`);
+  return /[-−–(]/.test(text.slice(0, match.index)) ? -amount : amount;
+}
+
+/** The currencies that agencies pay in. A dollar sign of another country ("CA$") is none of them. */
+export function readCurrency(text: string): string | null {
+  if (/USD|US\$|(?<![a-z])\$/i.test(text)) return 'USD';
+  if (/€|EUR/i.test(text)) return 'EUR';
+  return /£|GBP/i.test(text) ? 'GBP' : null;
+}
+
+/**
+ * The first whole number in the text, whatever separates its thousands; null when there is none. It uses nothing from
+ * around it, so that it can run in a page too.
+ */
+export function readCount(text: string): number | null {
+  const [digits] = /\d+(?:[.,'’\s]\d{3}(?!\d))*/.exec(text) ?? [];
+  return digits === undefined ? null : Number(digits.replace(/\D/g, ''));
+}
+
+/** Where the decimals begin; the end of the digits when there are none. */
+function findDecimals(digits: string, decimalMark: DecimalMark): number {
+  const first = decimalMark === 'point' ? digits.indexOf('.') : digits.search(/[.,]\d*$/);
+  const separatesThousands = decimalMark === 'unknown' && isThousandsMark(digits, first);
+  return first === -1 || separatesThousands ? digits.length : first;
+}
+
+function isThousandsMark(digits: string, position: number): boolean {
+  const before = digits.slice(0, position);
+  if (before.includes(digits[position]!)) return true;
+  // "1,234" but not "0,125"; after another separator it can only be the decimal mark.
+  return digits.length - position === 4 && /^0*[1-9]\d*$/.test(before);
+}

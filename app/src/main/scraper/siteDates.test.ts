@@ -1,0 +1,30 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+
+import { findMonth, readSiteDate } from './siteDates.ts';
+
+for (const [text, language, date] of [
+  ['05/03/2024', 'en-US', '2024-05-03T00:00:00.000Z'],
+  ['05/03/2024', 'en-GB', '2024-03-05T00:00:00.000Z'],
+  ['13/03/2024', 'en-US', '2024-03-13T00:00:00.000Z'],
+  ['03/13/2024', 'de', '2024-03-13T00:00:00.000Z'],
+  ['2024-03-05', 'en-US', '2024-03-05T00:00:00.000Z'],
+  ['05.03.24, 23:59', 'de-DE', '2024-03-05T23:59:00.000Z'],
+  ['2024年3月5日', 'ja', '2024-03-05T00:00:00.000Z'],
+  ['Sep 12, 2025, 11:05 PM', 'en-US', '2025-09-12T23:05:00.000Z'],
+  ['5. März 2024', 'de', '2024-03-05T00:00:00.000Z'],
+  ['mar., 5 de mayo de 2024', 'es', '2024-05-05T00:00:00.000Z'],
+  ['5 марта 2024 г.', 'ru', '2024-03-05T00:00:00.000Z'],
+  ['March 5, 2024', 'fr', '2024-03-05T00:00:00.000Z'],
+  ['5 May 2024', 'not a language', '2024-05-05T00:00:00.000Z'],
+  ['31/02/2024', 'de', null],
+  ['May 2024', 'en', null],
+  ['Pending 3', 'en', null],
+] as const) {
+  test(`on a page in ${language}, "${text}" is ${date}`, () => assert.equal(readSiteDate(text, language), date));
+}
+
+test('a month is known by its name, its abbreviation, or so much of it that only one is left', () => {
+  const names = ['Oct', 'sept.', 'MRT.', 'mei', 'okt', 'March', 'ma', 'juil'];
+  assert.deepEqual(names.map(name => findMonth(name, ['en', 'nl'])), [10, 9, 3, 5, 10, 3, null, null]);
+});

@@ -1,0 +1,80 @@
+import { toCalendarDay } from '../calendar.ts';
+
+const TIME = /(\d{1,2}):(\d{2})(?::(\d{2}))?(?:\s*([ap])\.?\s?m\b)?/i;
+
+/** Every name that a language gives a month, by the month's position. */
+const namesOfLanguages = new Map<string, string[][]>();
+
+/**
+ * Reads the date, and the time where there is one, as a page in this language writes them: in numbers or with the month's
+ * name, "05/03/2024", "5. März 2024, 23:59". They are taken as UTC: the day stays the same wherever the computer stands.
+ */
+export function readSiteDate(text: string, language: string): string | null {
+  const [time = '', hour = '0', minute = '0', second = '0', half] = TIME.exec(text) ?? [];
+  const rest = text.replace(time, ' ');
+  const numbers = (rest.match(/\d+/g) ?? []).map(Number);
+  const day = numbers.length === 2 ? readNamedDay(rest, numbers, language) : readNumericDay(numbers, language);
+  if (day === null) return null;
+  const hours = half ? (Number(hour) % 12) + (half.toLowerCase() === 'p' ? 12 : 0) : Number(hour);
+  const date = new Date(`${day}T00:00:00Z`);
+  date.setUTCHours(hours, Number(minute), Number(second));
+  return date.toISOString();
+}
+
+/** The month (from 1) that a name, or the beginning of one, means in one of the languages; null when it is none. */
+export function findMonth(name: string, languages: readonly string[] = ['en']): number | null {
+  const wanted = normalizeName(name);
+  for (const language of languages) {
+    const months = getMonthNames(language);
+    const exact = months.findIndex(names => names.includes(wanted));
+    if (exact !== -1) return exact + 1;
+    const similar = months.flatMap((names, index) => (names.some(each => each.startsWith(wanted)) ? [index + 1] : []));
+    if (wanted.length >= 3 && similar.length === 1) return similar[0]!;
+  }
+  return null;
+}
+
+function readNumericDay([a = 0, b = 0, c = 0]: number[], language: string): string | null {
+  if (a > 999) return toCalendarDay(a, b, c);
+  const isMonthFirst = a <= 12 && (b > 12 || /^en-us(-|$)/i.test(language));
+  return isMonthFirst ? toCalendarDay(toFullYear(c), a, b) : toCalendarDay(toFullYear(c), b, a);
+}
+
+function readNamedDay(text: string, [a, b]: number[], language: string): string | null {
+  // A weekday can look like a month ("mar., 5 mayo"), and stands first.
+  const month = (text.match(/\p{L}+/gu) ?? []).map(word => findMonth(word, [language, 'en'])).findLast(found => found !== null);
+  if (!month) return null;
+  const [day, year] = a! > 31 ? [b!, a!] : [a!, b!];
+  return toCalendarDay(toFullYear(year), month, day);
+}
+
+function toFullYear(year: number): number {
+  return year < 100 ? 2000 + year : year;
+}
+
+function getMonthNames(language: string): string[][] {
+  const stored = namesOfLanguages.get(language);
+  if (stored) return stored;
+  // Some languages write a month in another form when it stands beside a day.
+  const formats = (['long', 'short'] as const).flatMap(month => [{ month }, { month, day: 'numeric' as const }])
+    .map(options => createDateFormat(language, options));
+  const names = Array.from({ length: 12 }, (_, month) => formats.map(format => {
+    const parts = format.formatToParts(Date.UTC(2024, month, 15));
+    return normalizeName(parts.find(({ type }) => type === 'month')!.value);
+  }));
+  namesOfLanguages.set(language, names);
+  return names;
+}
+
+function createDateFormat(language: string, options: Intl.DateTimeFormatOptions): Intl.DateTimeFormat {
+  try {
+    return new Intl.DateTimeFormat(language, { ...options, timeZone: 'UTC' });
+  } catch {
+    // The page names no language, or not as browsers do.
+    return new Intl.DateTimeFormat('en', { ...options, timeZone: 'UTC' });
+  }
+}
+
+function normalizeName(name: string): string {
+  return name.toLowerCase().replaceAll('.', '');
+}
