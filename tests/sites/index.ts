@@ -6,6 +6,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
+import { setTimeout as sleep } from 'node:timers/promises';
 
 import type { AgencyId } from '../../app/src/shared/agencies.ts';
 import { createAdobe } from './adobe.ts';
@@ -16,7 +17,9 @@ import { createGetty } from './getty.ts';
 import { createPond5 } from './pond5.ts';
 import { answerRate } from './rates.ts';
 import { createShutterstock } from './shutterstock.ts';
-import { CODE_FORM, type Hosts, type Site, type SiteAnswer, page, redirect, WRONG_DETAILS } from './site.ts';
+import {
+  CODE_FORM, type Hosts, type Route, type Site, type SiteAnswer, type SiteRequest, type Trouble, page, redirect, WRONG_DETAILS,
+} from './site.ts';
 
 const creators: Record<AgencyId, (site: Site) => Hosts> = {
   adobe: createAdobe,
@@ -68,24 +71,27 @@ export async function startSites(port = 0, contributor = createContributor()): P
     const isFirstVisit = session === undefined && sessions.size === 0;
     const greeting = site.knowsVisitors && isFirstVisit ? site.openSession() : null;
     if (site.knowsVisitors && session) sessions.add(session);
-    const request = {
+    const [route, params] = findRoute(site.hosts[host]!, message.method!, url.pathname);
+    const request: SiteRequest = {
       method: message.method!,
       host,
       path: url.pathname,
+      params,
       query: url.searchParams,
       form: new URLSearchParams(await text(message)),
       headers: message.headers,
       isSignedIn: greeting !== null || (session !== undefined && sessions.has(session)),
     };
     site.requests.push(request);
-    const { trouble } = site;
-    if (trouble && (trouble.path ?? request.path) === request.path) {
-      if (trouble.kind === 'drop') response.destroy();
-      if (trouble.kind === 'nonsense') response.end('%!&"§ 0x1F {');
-      return;
-    }
-    const route = site.hosts[host]![request.method === 'GET' ? request.path : `${request.method} ${request.path}`];
-    const { status = 200, headers, body } = await (route ? route(request) : notFound(request.path));
+    site.onRequest(request);
+    const trouble = takeTrouble(site, request.path);
+    if (trouble?.kind === 'hang') return;
+    if (trouble?.kind === 'drop') return void response.destroy();
+    if (trouble?.kind === 'nonsense') return void response.end('%!&"§ 0x1F {');
+    if (trouble?.kind === 'late') await sleep(trouble.ms);
+    const { status = 200, headers, body } = trouble?.kind === 'status'
+      ? { ...page('Sorry'), status: trouble.status }
+      : await route(request);
     response.writeHead(status, { ...greeting, ...headers }).end(body);
   }
 
@@ -112,6 +118,7 @@ function createSite(id: AgencyId, port: number, contributor: Contributor): Runni
     account: { username: `ada@${id}.example`, password: `"Open\\Sesame" for ${id}` },
     asksFor: 'nothing',
     trouble: null,
+    onRequest: () => {},
     knowsVisitors: false,
     requests: [],
     expireSessions: () => sessions.clear(),
@@ -129,6 +136,34 @@ function createSite(id: AgencyId, port: number, contributor: Contributor): Runni
   };
   site.hosts = creators[id](site);
   return { site, sessions };
+}
+
+function findRoute(routes: Record<string, Route>, method: string, path: string): [Route, Record<string, string>] {
+  const wanted = method === 'GET' ? path : `${method} ${path}`;
+  if (routes[wanted]) return [routes[wanted], {}];
+  for (const [pattern, route] of Object.entries(routes)) {
+    const params = matchPath(pattern, wanted);
+    if (params) return [route, params];
+  }
+  return [() => notFound(path), {}];
+}
+
+/** The trouble that this request meets; null when it gets its answer. */
+function takeTrouble(site: Site, path: string): Trouble | null {
+  const { trouble } = site;
+  if (!trouble || !matchPath(trouble.path ?? path, path)) return null;
+  if (trouble.times !== undefined) {
+    trouble.times -= 1;
+    if (trouble.times === 0) site.trouble = null;
+  }
+  return trouble;
+}
+
+/** The values of the pattern's placeholders; null when the path doesn't fit it. */
+function matchPath(pattern: string, path: string): Record<string, string> | null {
+  const source = pattern.replace(/[.*+?^${}()|[\]\\]/g, '\\$&').replace(/:(\w+)/g, '(?<$1>[^/]+)');
+  const match = new RegExp(`^${source}$`).exec(path);
+  return match && { ...match.groups };
 }
 
 function notFound(path: string): SiteAnswer {

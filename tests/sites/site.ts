@@ -7,6 +7,8 @@ export interface SiteRequest {
   /** The name of the host among the application's addresses: "contributor". */
   host: string;
   path: string;
+  /** The values of the route's placeholders. */
+  params: Record<string, string>;
   query: URLSearchParams;
   form: URLSearchParams;
   headers: NodeJS.Dict<string | string[]>;
@@ -21,14 +23,23 @@ export interface SiteAnswer {
 
 export type Route = (request: SiteRequest) => SiteAnswer | Promise<SiteAnswer>;
 
-/** The routes of each host, by path: "/login" answers a GET, "POST /login" a sent form. */
+/**
+ * The routes of each host, by path: "/login" answers a GET, "POST /login" a sent form, "/files/page:number.html" every such
+ * path.
+ */
 export type Hosts = Record<string, Record<string, Route>>;
 
-export interface Trouble {
-  kind: 'hang' | 'drop' | 'nonsense';
-  /** Absent: the whole site. */
+export type Trouble = {
+  /** As in the routes. Absent: the whole site. */
   path?: string;
-}
+  /** How many requests it meets. Absent: all. */
+  times?: number;
+} & (
+  | { kind: 'hang' | 'drop' | 'nonsense' }
+  /** The right answer, but so much later. */
+  | { kind: 'late'; ms: number }
+  | { kind: 'status'; status: number }
+);
 
 export interface Site {
   /** Whose account it shows. A test lets time pass by putting in the same contributor with a later `now`. */
@@ -40,6 +51,8 @@ export interface Site {
   /** What the site asks of the user besides them. */
   asksFor: 'nothing' | 'challenge' | 'code';
   trouble: Trouble | null;
+  /** Called before each answer: a test can let something happen between two pages. */
+  onRequest: (request: SiteRequest) => void;
   /** Whoever signed in to an earlier run of the site is still signed in, and so is the first who comes at all. */
   knowsVisitors: boolean;
   /** All that the site was asked, oldest first. */
@@ -68,6 +81,16 @@ export function page(title: string, content = ''): SiteAnswer {
   return {
     headers: { 'content-type': 'text/html; charset=utf-8' },
     body: `<!doctype html><html lang="en"><title>${title}</title><body><h1>${title}</h1>${content}</body></html>`,
+  };
+}
+
+/** One page of a long list, with what sites tell about it. */
+export function takePage<Item>(items: Item[], page: number, size: number) {
+  return {
+    items: items.slice((page - 1) * size, page * size),
+    page,
+    pages: Math.ceil(items.length / size),
+    total: items.length,
   };
 }
 
