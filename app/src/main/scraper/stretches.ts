@@ -1,0 +1,59 @@
+import { addDays } from '../calendar.ts';
+import type { DateRange, ReadStretch } from './records.ts';
+
+/**
+ * A first import hands over its sales in stretches and can be interrupted between them. What it has read is not read again,
+ * except the last days before each reading: their sales come late or are corrected.
+ */
+export const OVERLAP_DAYS = 7;
+
+/** The days of the span that are still to be read, oldest first. For sites that can be asked for any days. */
+export function findUnreadDays(span: DateRange, readStretches: readonly ReadStretch[]): DateRange[] {
+  return readStretches.reduce<DateRange[]>((unread, stretch) => {
+    const read = { startDate: stretch.startDate, endDate: findLastCompleteDay(stretch) };
+    return read.startDate > read.endDate ? unread : unread.flatMap(range => subtract(range, read));
+  }, [span]);
+}
+
+/** The months that hold a day still to be read, whole and oldest first. For sites that show sales by the month. */
+export function findUnreadMonths(span: DateRange, readStretches: readonly ReadStretch[]): DateRange[] {
+  return findUnreadPeriods(span, readStretches, getMonth);
+}
+
+/** As `findUnreadMonths`, for sites with one statement a year. */
+export function findUnreadYears(span: DateRange, readStretches: readonly ReadStretch[]): DateRange[] {
+  return findUnreadPeriods(span, readStretches, getYear);
+}
+
+function findUnreadPeriods(
+  span: DateRange, readStretches: readonly ReadStretch[], getPeriod: (day: string) => DateRange,
+): DateRange[] {
+  const unread = findUnreadDays(span, readStretches);
+  const periods: DateRange[] = [];
+  for (let day = span.startDate; day <= span.endDate; day = addDays(periods.at(-1)!.endDate, 1)) periods.push(getPeriod(day));
+  return periods.filter(({ startDate, endDate }) => {
+    return unread.some(range => range.startDate <= endDate && range.endDate >= startDate);
+  });
+}
+
+function findLastCompleteDay({ endDate, readAt }: ReadStretch): string {
+  const beforeOverlap = addDays(readAt.slice(0, 10), -OVERLAP_DAYS - 1);
+  return endDate < beforeOverlap ? endDate : beforeOverlap;
+}
+
+function subtract(range: DateRange, read: DateRange): DateRange[] {
+  const [dayBefore, dayAfter] = [addDays(read.startDate, -1), addDays(read.endDate, 1)];
+  return [
+    { startDate: range.startDate, endDate: dayBefore < range.endDate ? dayBefore : range.endDate },
+    { startDate: dayAfter > range.startDate ? dayAfter : range.startDate, endDate: range.endDate },
+  ].filter(({ startDate, endDate }) => startDate <= endDate);
+}
+
+function getMonth(day: string): DateRange {
+  const startDate = `${day.slice(0, 7)}-01`;
+  return { startDate, endDate: addDays(`${addDays(startDate, 31).slice(0, 7)}-01`, -1) };
+}
+
+function getYear(day: string): DateRange {
+  return { startDate: `${day.slice(0, 4)}-01-01`, endDate: `${day.slice(0, 4)}-12-31` };
+}
