@@ -21,3 +21,8 @@ export class ScriptError extends Error {
     this.stack = stack;
   }
 }
+
+/** Whether a script got no answer because its page made way for the next one. */
+export function isLeftPage(error: unknown): boolean {
+  return error instanceof Error && /^Runtime\.evaluate: .*(navigated|context)/i.test(error.message);
+}

@@ -2,7 +2,7 @@ import { createWindow } from '../../platform/index.ts';
 import type { AppWindow, WindowOptions } from '../../platform/types.ts';
 import type { AgencyConfig } from '../../shared/agencies.ts';
 import { debug, info } from '../logger.ts';
-import { limitScripts, type ScrapeWindow } from '../scraper/scrapeWindow.ts';
+import { explainLoads, limitScripts, type ScrapeWindow } from '../scraper/scrapeWindow.ts';
 import { guardScripts } from './guardedScripts.ts';
 
 /** Whether the address is one that only a signed-in session reaches. */
@@ -52,5 +52,5 @@ export function createSessionCheckWindow(agency: AgencyConfig): Promise<AppWindo
 /** The window in which a run reads the agency. The caller closes it. */
 export async function createScrapeWindow(agency: AgencyConfig): Promise<ScrapeWindow> {
   const window = await createAgencyWindow(agency, { background: true });
-  return guardScripts(limitScripts(window, agency.name), agency.id);
+  return guardScripts(limitScripts(explainLoads(window, agency.name), agency.name), agency.id);
 }

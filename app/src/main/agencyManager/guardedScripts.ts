@@ -13,9 +13,9 @@ type ScriptOutcome = { __veltraneScriptResult: true; value: unknown } | ScriptFa
 
 /** The same window, but a script that fails in the page says where, in the page and in the reader that ran it. */
 export function guardScripts(window: ScrapeWindow, agencyId: AgencyId): ScrapeWindow {
-  async function runScript<T>(script: string, userGesture = false): Promise<T> {
+  async function runScript<T>(script: string, userGesture?: boolean, timeoutMs?: number): Promise<T> {
     const callSite = findCallSite(runScript);
-    const outcome = await window.runScript<ScriptOutcome>(guard(script), userGesture).catch((error: unknown) => {
+    const outcome = await window.runScript<ScriptOutcome>(guard(script), userGesture, timeoutMs).catch((error: unknown) => {
       logError(`[${agencyId}] Could not execute scraper script at:\n${callSite}`, error);
       throw error;
     });

@@ -1,4 +1,4 @@
-import { wait } from './pageLoading.ts';
+import { setTimeout as sleep } from 'node:timers/promises';
 
 /** Time and chance, as the readers use them. A test brings its own. */
 export interface Clock {
@@ -7,4 +7,4 @@ export interface Clock {
   random(): number;
 }
 
-export const systemClock: Clock = { now: Date.now, sleep: wait, random: Math.random };
+export const systemClock: Clock = { now: Date.now, sleep: async ms => { await sleep(ms); }, random: Math.random };

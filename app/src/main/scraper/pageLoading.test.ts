@@ -3,11 +3,13 @@ import { test } from 'node:test';
 
 import { pollPage } from './pageLoading.ts';
 
-test('polling ends with the first find or with the time', async () => {
+test('polling ends with the first find or with the time, and looks once more after a long sleep', async () => {
   let time = 0;
   const clock = { now: () => time, sleep: async (ms: number) => { time += ms; } };
-  assert.equal(await pollPage(async () => (time >= 500 ? 'found' : null), { timeoutMs: 1000, ...clock }), 'found');
+  assert.equal(await pollPage(async () => (time >= 500 ? 'found' : null), { timeoutMs: 1000, clock }), 'found');
   assert.equal(time, 500);
-  assert.equal(await pollPage(async () => null, { timeoutMs: 1000, ...clock }), null);
+  assert.equal(await pollPage(async () => false, { timeoutMs: 1000, clock }), null);
   assert.equal(time, 1500);
+  const busyClock = { now: () => time, sleep: async () => { time += 60_000; } };
+  assert.equal(await pollPage(async () => (time > 60_000 ? 'found' : null), { timeoutMs: 1000, clock: busyClock }), 'found');
 });

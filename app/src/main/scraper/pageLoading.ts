@@ -1,30 +1,22 @@
-import { setTimeout as sleep } from 'node:timers/promises';
+import { type Clock, systemClock } from './clock.ts';
 
 export interface PollOptions {
   timeoutMs: number;
   intervalMs?: number;
-  sleep?: (ms: number) => Promise<void>;
-  now?: () => number;
-}
-
-export async function wait(ms: number): Promise<void> {
-  await sleep(ms);
+  clock?: Pick<Clock, 'now' | 'sleep'>;
 }
 
 /** Looks again and again until there is something to return; null when the time is up. */
 export async function pollPage<Found>(
-  look: () => Promise<Found | null>, { timeoutMs, intervalMs = 250, sleep = wait, now = Date.now }: PollOptions,
+  look: () => Promise<Found | false | null>, { timeoutMs, intervalMs = 250, clock = systemClock }: PollOptions,
 ): Promise<Found | null> {
-  const deadline = now() + timeoutMs;
-  while (now() < deadline) {
+  const deadline = clock.now() + timeoutMs;
+  for (;;) {
+    // A busy computer can sleep through the deadline: what came meanwhile is still found.
+    const isLastLook = clock.now() >= deadline;
     const found = await look();
-    if (found !== null) return found;
-    await sleep(intervalMs);
+    if (found !== null && found !== false) return found;
+    if (isLastLook) return null;
+    await clock.sleep(intervalMs);
   }
-  return null;
-}
-
-/** The page script that tells whether an element is there. */
-export function hasElement(selector: string): string {
-  return `document.querySelector(${JSON.stringify(selector)}) !== null`;
 }

@@ -62,6 +62,11 @@ export interface EarningsReadResult {
   initialImportComplete: boolean;
   /** Payout categories that belong to no portfolio item. */
   syntheticAssets?: RawAssetRecord[];
+  /**
+   * What is missing although the read reached its end, as a sentence for the user: the run saves the rest and ends as
+   * partial with this message.
+   */
+  problem?: string;
   [field: string]: unknown;
 }
 

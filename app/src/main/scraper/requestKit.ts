@@ -1,3 +1,7 @@
+import { inPage, toPageScript } from './pageScript.ts';
+import type { PageTools } from './pageTools.ts';
+import type { ScrapePage } from './scrapeWindow.ts';
+
 /** What one request from inside an agency's page came to. */
 export interface PageFetchResult<Body = unknown> {
   /** 0 when no answer arrived. */
@@ -18,32 +22,19 @@ export const MAX_RETRY_AFTER_MS = 60_000;
 
 const REQUEST_TIMEOUT_MS = 90_000;
 
-const FETCH_JSON = `async path => {
-  try {
-    const response = await fetch(path, {
-      credentials: 'include',
-      headers: { Accept: 'application/json' },
-      signal: AbortSignal.timeout(${REQUEST_TIMEOUT_MS}),
-    });
-    const text = await response.text();
-    let body = null;
-    try {
-      if (text) body = JSON.parse(text);
-    } catch {
-      body = { __unparsable: true };
-    }
-    return { status: response.status, retryAfter: response.headers.get('Retry-After'), body };
-  } catch (error) {
-    return { status: 0, retryAfter: null, body: null, networkError: String(error?.message || error) };
-  }
-}`;
-
 /**
  * The page script for one GET of a path on the page's own site, with its cookies, as the site's own pages make it.
  * Its value is a `PageFetchResult`.
  */
 export function buildFetchScript(path: string): string {
-  return `(${FETCH_JSON})(${JSON.stringify(path)})`;
+  return toPageScript(fetchJson, path, {}, REQUEST_TIMEOUT_MS);
+}
+
+/** Makes that request from the page in the window. Never rejects for what the site answers. */
+export function requestJson<Body = unknown>(
+  window: ScrapePage, path: string, headers: Record<string, string> = {},
+): Promise<PageFetchResult<Body>> {
+  return inPage(window, fetchJson<Body>, path, headers, REQUEST_TIMEOUT_MS);
 }
 
 export function getPauseMs(random: () => number = Math.random, min = PAUSE_MIN_MS, max = PAUSE_MAX_MS): number {
@@ -61,4 +52,27 @@ export function getRetryDelayMs(attempt: number, retryAfter: string | number | n
   const seconds = retryAfter === null || retryAfter === '' ? Number.NaN : Number(retryAfter);
   const isUsable = Number.isFinite(seconds) && seconds >= 0;
   return isUsable ? Math.min(seconds * 1000, MAX_RETRY_AFTER_MS) : ownDelay;
+}
+
+/** Runs in the page. */
+async function fetchJson<Body>(
+  _page: PageTools, path: string, headers: Record<string, string>, timeoutMs: number,
+): Promise<PageFetchResult<Body>> {
+  try {
+    const response = await fetch(path, {
+      credentials: 'include',
+      headers: { Accept: 'application/json', ...headers },
+      signal: AbortSignal.timeout(timeoutMs),
+    });
+    const text = await response.text();
+    let body = null;
+    try {
+      if (text) body = JSON.parse(text);
+    } catch {
+      body = { __unparsable: true };
+    }
+    return { status: response.status, retryAfter: response.headers.get('Retry-After'), body };
+  } catch (error) {
+    return { status: 0, retryAfter: null, body: null, networkError: String((error as Error)?.message || error) };
+  }
 }

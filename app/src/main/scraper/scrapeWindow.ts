@@ -1,9 +1,12 @@
+import { LoadError } from '../../platform/errors.ts';
 import type { AppWindow } from '../../platform/types.ts';
+import { createConnectionError } from './siteError.ts';
 
 /** The page in an agency's reading window: all that most readers use, so that a test can stand in for it. */
-export type ScrapePage = Pick<
-  AppWindow, 'load' | 'getUrl' | 'isLoading' | 'stopLoading' | 'runScript' | 'fetch' | 'saveArchive'
->;
+export type ScrapePage = Pick<AppWindow, 'load' | 'getUrl' | 'isLoading' | 'stopLoading' | 'fetch' | 'saveArchive'> & {
+  /** Without a time limit of its own, the script has the one of its window. */
+  runScript<T = unknown>(expression: string, userGesture?: boolean, timeoutMs?: number): Promise<T>;
+};
 
 /** The hidden window in which one run reads an agency. A reader may show it when the site asks for the user. */
 export type ScrapeWindow = ScrapePage & Pick<AppWindow, 'isDestroyed' | 'show' | 'focus' | 'hide' | 'close' | 'on'>;
@@ -12,10 +15,10 @@ export type ScrapeWindow = ScrapePage & Pick<AppWindow, 'isDestroyed' | 'show' |
 const SCRIPT_TIMEOUT_MS = 180_000;
 
 /** The same window, but a page that hangs fails the script that waits for it, and with it the run. */
-export function limitScripts(window: ScrapeWindow, agencyName: string, timeoutMs = SCRIPT_TIMEOUT_MS): ScrapeWindow {
+export function limitScripts(window: ScrapeWindow, agencyName: string, windowTimeoutMs = SCRIPT_TIMEOUT_MS): ScrapeWindow {
   return {
     ...window,
-    runScript: async <T>(expression: string, userGesture?: boolean): Promise<T> => {
+    runScript: async <T>(expression: string, userGesture = false, timeoutMs = windowTimeoutMs): Promise<T> => {
       let timer: NodeJS.Timeout | undefined;
       const timeout = new Promise<never>((_, reject) => {
         const failure = new Error(`${agencyName}: the page did not answer within ${timeoutMs / 1000} seconds`);
@@ -27,5 +30,17 @@ export function limitScripts(window: ScrapeWindow, agencyName: string, timeoutMs
         clearTimeout(timer);
       }
     },
+  };
+}
+
+/** The same window, but a site that could not be reached is told as a sentence for the user. */
+export function explainLoads(window: ScrapeWindow, agencyName: string): ScrapeWindow {
+  return {
+    ...window,
+    load: (url, options) => window.load(url, options).catch((error: unknown) => {
+      // Another load or the site itself has taken its place.
+      if (!(error instanceof LoadError) || error.code === 'ERR_ABORTED') throw error;
+      throw createConnectionError(agencyName, error.code, error);
+    }),
   };
 }

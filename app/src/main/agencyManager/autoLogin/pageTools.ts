@@ -1,3 +1,5 @@
+import { toPageScript } from '../../scraper/pageScript.ts';
+import type { PageTools as ReadingTools } from '../../scraper/pageTools.ts';
 import type { FormAnswer } from './runner.ts';
 
 export interface PageOptions {
@@ -7,23 +9,14 @@ export interface PageOptions {
   codeTexts?: string[];
 }
 
-export type PageTools = ReturnType<typeof createPageTools>;
+export type PageTools = ReturnType<typeof createSignInTools>;
 
 /** A step of the sign-in, carried out in the page. */
 type FormScript = (page: PageTools, username: string, password: string) => FormAnswer;
 
-/**
- * The text that runs the step in the page. The functions travel as text: they may use the page and their arguments,
- * and nothing else from around them.
- */
+/** The text that runs the step in the page. */
 export function toFormScript(step: FormScript, options: PageOptions, username: string, password: string): string {
-  // Some compilers mark the functions in their output with `__name`.
-  return `(() => {
-    'use strict';
-    const __name = target => target;
-    const page = (${createPageTools})(${JSON.stringify(options)});
-    return (${step})(page, ${JSON.stringify(username)}, ${JSON.stringify(password)});
-  })()`;
+  return toPageScript(runStep, createSignInTools, options, step, username, password);
 }
 
 /** The text that tells whether the page says that the details are wrong while their form is still there. */
@@ -32,9 +25,17 @@ export function toInvalidScript(texts: RegExp, formField: string): string {
 }
 
 /** Runs in the page. */
-function createPageTools({ shownBy, codeTexts = [] }: PageOptions) {
+function runStep(
+  page: ReadingTools, createTools: typeof createSignInTools, options: PageOptions, step: FormScript, username: string,
+  password: string,
+): FormAnswer {
+  return step(createTools(page, options), username, password);
+}
+
+/** Runs in the page. */
+function createSignInTools(page: ReadingTools, { shownBy, codeTexts = [] }: PageOptions) {
   function isShown(element: HTMLElement): boolean {
-    const isLaidOut = shownBy === 'offsetParent' ? element.offsetParent !== null : element.getClientRects().length > 0;
+    const isLaidOut = shownBy === 'offsetParent' ? element.offsetParent !== null : page.isShown(element);
     return isLaidOut && !(element as HTMLInputElement).disabled;
   }
 

@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 
+import { isLeftPage } from '../../../platform/errors.ts';
 import type { AppWindow } from '../../../platform/types.ts';
 import type { AgencyConfig, AgencyId } from '../../../shared/agencies.ts';
 import { getAgency } from '../../agencies.ts';
@@ -134,7 +135,7 @@ function onlyOnOwnPage(agencyId: AgencyId, address: string, script: string): str
 
 /** The site may go on to its next page while the script runs. */
 function ignoreLeftPage(error: Error): FormAnswer {
-  if (/navigated|context/i.test(error.message)) return 'unknown';
+  if (isLeftPage(error)) return 'unknown';
   throw error;
 }
 

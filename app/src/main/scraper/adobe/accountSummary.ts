@@ -1,45 +1,23 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { info } from '../../logger.ts';
 import { systemClock } from '../clock.ts';
-import { pollPage } from '../pageLoading.ts';
+import { openPage } from '../openPage.ts';
+import { inPage, lookInPage, waitInPage } from '../pageScript.ts';
+import type { PageTools } from '../pageTools.ts';
 import type { AccountSummary } from '../records.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
-import { loadPage } from './page.ts';
+import { site } from './page.ts';
 
-const DASHBOARD_TIMEOUT_MS = 15_000;
 const STATISTICS_TIMEOUT_MS = 20_000;
 
-const PROFILE_LINK = '[data-t="portfolio-gallery-menu-profile-link"]';
-const PORTFOLIO_LINK = '[data-t="portfolio-gallery-menu-type-link-"]';
-const BALANCE = '[data-t="user-dashboard-overview-link-cashout-available"]';
-const EARNINGS = '[data-t="user-dashboard-overview-earnings"]';
-const DOWNLOADS = '[data-t="user-dashboard-overview-downloads"]';
-const PERIOD = 'select[name="timeFrameSelect"]';
-
-const HAS_DASHBOARD = `${JSON.stringify([BALANCE, PORTFOLIO_LINK, PERIOD])}
-  .every(selector => document.querySelector(selector) !== null)`;
-
-const SHOW_LIFETIME = `(() => {
-  const period = document.querySelector(${JSON.stringify(PERIOD)});
-  period.value = 'total';
-  period.dispatchEvent(new Event('change', { bubbles: true }));
-})()`;
-
-const HAS_STATISTICS = `${JSON.stringify([EARNINGS, DOWNLOADS])}.every(selector => {
-  const figure = document.querySelector(selector);
-  return figure !== null && !['', '-'].includes(figure.innerText.trim()) && !figure.querySelector('.spinner');
-})`;
-
-const READ_DASHBOARD = `(() => {
-  const read = selector => document.querySelector(selector)?.innerText.trim() ?? null;
-  return {
-    publicProfileUrl: document.querySelector(${JSON.stringify(PROFILE_LINK)})?.href || null,
-    portfolioText: read(${JSON.stringify(PORTFOLIO_LINK)}),
-    lifetimeDownloads: read(${JSON.stringify(DOWNLOADS)}),
-    lifetimeEarnings: read(${JSON.stringify(EARNINGS)}),
-    availableEarnings: read(${JSON.stringify(BALANCE)}),
-  };
-})()`;
+const ELEMENTS = {
+  profile: '[data-t="portfolio-gallery-menu-profile-link"]',
+  portfolio: '[data-t="portfolio-gallery-menu-type-link-"]',
+  balance: '[data-t="user-dashboard-overview-link-cashout-available"]',
+  earnings: '[data-t="user-dashboard-overview-earnings"]',
+  downloads: '[data-t="user-dashboard-overview-downloads"]',
+  period: 'select[name="timeFrameSelect"]',
+};
 
 interface Dashboard {
   publicProfileUrl: string | null;
@@ -52,22 +30,51 @@ interface Dashboard {
 export async function getAccountSummary(
   scrapeWindow: ScrapePage, agency: AgencyConfig, clock = systemClock,
 ): Promise<AccountSummary> {
-  const waitFor = async (condition: string, timeoutMs: number, failure: string): Promise<void> => {
-    const isMet = async () => (await scrapeWindow.runScript<boolean>(condition)) || null;
-    if (!(await pollPage(isMet, { ...clock, timeoutMs }))) throw new Error(failure);
-  };
-
-  await loadPage(scrapeWindow, agency.checkUrl, 'account summary');
-  await waitFor(HAS_DASHBOARD, DASHBOARD_TIMEOUT_MS, 'Adobe account summary did not load in time.');
-  await scrapeWindow.runScript(SHOW_LIFETIME);
-  await waitFor(HAS_STATISTICS, STATISTICS_TIMEOUT_MS, 'Adobe lifetime statistics did not load.');
-  const dashboard = await scrapeWindow.runScript<Dashboard>(READ_DASHBOARD);
+  await openPage(scrapeWindow, site, {
+    step: 'account summary',
+    address: agency.checkUrl,
+    find: async () => (await lookInPage(scrapeWindow, hasDashboard, ELEMENTS)) || null,
+    failure: 'Adobe account summary did not load in time.',
+    clock,
+  });
+  await inPage(scrapeWindow, showLifetime, ELEMENTS);
+  const waiting = { timeoutMs: STATISTICS_TIMEOUT_MS, failure: 'Adobe lifetime statistics did not load.', clock };
+  await waitInPage(scrapeWindow, waiting, hasStatistics, ELEMENTS);
+  const dashboard = await inPage(scrapeWindow, readDashboard, ELEMENTS);
   info('[adobe] Account summary updated');
   return buildAccountSummary(dashboard, new Date(clock.now()).toISOString());
 }
 
 export function buildAccountSummary(dashboard: Dashboard, scrapedAt: string): AccountSummary {
   return { ...readProfileAddress(dashboard.publicProfileUrl), ...dashboard, scrapedAt };
+}
+
+/** Runs in the page, as the three below. */
+function hasDashboard(_page: PageTools, { balance, portfolio, period }: typeof ELEMENTS): boolean {
+  return [balance, portfolio, period].every(selector => document.querySelector(selector) !== null);
+}
+
+function showLifetime(_page: PageTools, { period }: typeof ELEMENTS): void {
+  const choice = document.querySelector<HTMLSelectElement>(period)!;
+  choice.value = 'total';
+  choice.dispatchEvent(new Event('change', { bubbles: true }));
+}
+
+function hasStatistics(page: PageTools, { earnings, downloads }: typeof ELEMENTS): boolean {
+  return [earnings, downloads].every(selector => {
+    const isLoading = document.querySelector(`${selector} .spinner`) !== null;
+    return !isLoading && !['', '-', null].includes(page.shownText(selector));
+  });
+}
+
+function readDashboard(page: PageTools, elements: typeof ELEMENTS): Dashboard {
+  return {
+    publicProfileUrl: document.querySelector<HTMLAnchorElement>(elements.profile)?.href || null,
+    portfolioText: page.shownText(elements.portfolio),
+    lifetimeDownloads: page.shownText(elements.downloads),
+    lifetimeEarnings: page.shownText(elements.earnings),
+    availableEarnings: page.shownText(elements.balance),
+  };
 }
 
 /** The address ends in "/contributor/<id>/<name>". */

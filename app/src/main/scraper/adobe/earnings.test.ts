@@ -2,7 +2,9 @@ import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
 import { getAgency } from '../../agencies.ts';
-import type { EarningsReadResult, RawEarningsTransaction } from '../records.ts';
+import type {
+  EarningsReadResult, EarningsSyncState, RawEarningsTransaction, SalesStretch,
+} from '../records.ts';
 import { createTestClock } from '../testClock.ts';
 import { getEarnings } from './earnings.ts';
 import { createTestPage } from './testPage.ts';
@@ -11,76 +13,123 @@ beforeEach(() => {
   for (const method of ['log', 'warn'] as const) mock.method(console, method, () => {});
 });
 
-const syncState = { initialImportComplete: true, latestSaleDate: '2026-03-01' };
+const incremental = { initialImportComplete: true, latestSaleDate: '2026-03-01' };
 const range = { dateStart: '2026-02-22', dateEnd: '2026-03-05' };
 
 function createSale(id: number, saleDate: string, commissionAmount = 0.33): RawEarningsTransaction {
   return { id, saleDate, transactionType: 'subscription', license: 'standard', originalName: `${id}.jpg`, commissionAmount };
 }
 
-/** Reads the sales pages of one range; the table of other payments is empty. */
-async function read(...pages: object[]): Promise<EarningsReadResult> {
+/** Reads the sales pages of one range; the table of other payments has these rows. */
+function read(pages: object[], payments: object[] = []): Promise<EarningsReadResult> {
   const page = createTestPage(({ searchParams }) => {
     const state = pages[Number(searchParams.get('page') ?? 1) - 1];
     return { reduxState: { insights: { statistics: range }, ...state } };
-  });
-  const runScript = <T>(script: string): Promise<T> => {
-    const isSalesPage = page.getUrl().includes('/insights/sales-earnings?');
-    return isSalesPage ? page.runScript<T>(script) : Promise.resolve({ status: 200, language: 'en', rows: [] } as T);
-  };
-  return getEarnings({ ...page, runScript }, getAgency('adobe'), syncState, { clock: createTestClock() });
+  }, { readTable: () => ({ language: 'en', rows: payments }) });
+  return getEarnings(page, getAgency('adobe'), incremental, { clock: createTestClock() });
 }
 
 function createSalesPage(page: number, pages: number, total: number, history: RawEarningsTransaction[]): object {
   return { view: { pagination: { page, pages, total } }, sales: { history, earnings: { available: 0 } } };
 }
 
-test('sales of all pages come once and newest first, with the balance, even when it is 0', async () => {
-  const old = createSale(1, '2026-02-23T08:00:00Z');
-  const corrected = createSale(1, '2026-02-23T08:00:00Z', 0.5);
-  const recent = createSale(2, '2026-03-04');
-  assert.deepEqual(await read(createSalesPage(1, 2, 3, [old, recent]), createSalesPage(2, 2, 3, [corrected])), {
-    transactions: [recent, corrected], availableEarnings: 0, initialImportComplete: true,
+test('sales of all pages come newest first, with the balance, even when it is 0', async () => {
+  const sales = [createSale(2, '2026-03-04'), createSale(1, '2026-02-23T08:00:00Z')];
+  assert.deepEqual(await read([createSalesPage(1, 2, 2, sales.slice(1)), createSalesPage(2, 2, 2, sales.slice(0, 1))]), {
+    transactions: sales, availableEarnings: 0, initialImportComplete: true,
   });
-  const onlyPage = await read({ sales: { history: [recent] } });
-  assert.deepEqual(onlyPage.transactions, [recent]);
-  const noSales = await read({ view: { pagination: { total: 0 } } });
-  assert.deepEqual(noSales.transactions, []);
+  assert.deepEqual((await read([{ sales: { history: sales } }])).transactions, sales);
+  assert.deepEqual((await read([{ view: { pagination: { total: 0 } } }])).transactions, []);
 });
 
-test('a sale that comes in while the pages are read moves the others on, and none is lost', async () => {
+test('sales that come in while the pages are read move the others on, and each counts once', async () => {
   const sales = [4, 3, 2, 1].map(day => createSale(day, `2026-03-0${day}`));
-  const { transactions } = await read(
+  const { transactions } = await read([
     createSalesPage(1, 2, 4, sales.slice(0, 2)),
     createSalesPage(2, 3, 5, sales.slice(1, 3)),
     createSalesPage(3, 3, 5, sales.slice(3)),
-  );
+  ]);
   assert.deepEqual(transactions, sales);
 });
 
-const sale = createSale(1, '2026-03-01');
+test('equal sales are numbered from the second on, the oldest first, and fill a page if need be', async () => {
+  const sales = [0.5, 0.4, 0.3, 0.2].map(amount => createSale(1, '2026-03-04', amount));
+  const { transactions } = await read([createSalesPage(1, 2, 4, sales.slice(0, 2)), createSalesPage(2, 2, 4, sales.slice(2))]);
+  const key = 'adobe-sale:1|2026-03-04|subscription|standard|1.jpg';
+  assert.deepEqual(transactions.map(({ commissionAmount, transactionKey }) => [commissionAmount, transactionKey]), [
+    [0.5, `${key}:4`], [0.4, `${key}:3`], [0.3, `${key}:2`], [0.2, undefined],
+  ]);
+});
+
+const sales = [createSale(2, '2026-03-01'), createSale(1, '2026-03-01')];
 for (const [pages, message] of [
   [
-    [createSalesPage(1, 2, 2, [sale]), createSalesPage(2, 2, 2, [sale])],
+    [createSalesPage(1, 2, 4, sales), createSalesPage(2, 2, 4, sales)],
     'Adobe returned duplicate transaction data for earnings page 2.',
   ],
   [
-    [createSalesPage(1, 2, 2, [sale]), createSalesPage(1, 2, 2, [sale])],
+    [createSalesPage(1, 2, 4, sales), createSalesPage(1, 2, 4, sales)],
     'Adobe returned earnings page 1 while page 2 was requested.',
   ],
   [
-    [createSalesPage(1, 1, 2, [sale])],
-    'Adobe earnings range 2026-02-22 → 2026-03-05 expected 2 transactions but retrieved 1.',
+    // One sale is gone, and the third stands on the first page now.
+    [createSalesPage(1, 2, 4, sales), createSalesPage(2, 2, 3, [createSale(4, '2026-02-28')])],
+    'Adobe earnings range 2026-02-22 → 2026-03-05 expected 4 transactions but retrieved 3.',
   ],
   [[{ insights: {} }], 'Adobe earnings response does not contain an effective date range.'],
   [
-    [{ insights: { statistics: { ...range, dateStart: '2026-03-01' } } }],
-    'Adobe changed the requested earnings range 2026-02-22 → 2026-03-05 to 2026-03-01 → 2026-03-05.',
+    [{ insights: { statistics: { ...range, dateEnd: '2026-03-03' } } }],
+    'Adobe changed the requested earnings range 2026-02-22 → 2026-03-05 to 2026-02-22 → 2026-03-03.',
   ],
   [[{}], 'Adobe earnings page failed: sales history missing'],
 ] as const) {
-  test(`a read fails: ${message}`, () => assert.rejects(read(...pages), { message }));
+  test(`a read fails: ${message}`, () => assert.rejects(read([...pages]), { message }));
 }
+
+test('where the site stands, today may not have begun', async () => {
+  const { transactions } = await read([{ insights: { statistics: { ...range, dateEnd: '2026-03-04' } }, sales: { history: sales } }]);
+  assert.equal(transactions.length, 2);
+});
+
+/** A first import of the sales since August 2023, one a year; the payment of each year can be read until `unreadableYear`. */
+async function importHistory(syncState: Partial<EarningsSyncState>, unreadableYear = '') {
+  const asked: string[] = [];
+  let startDate = '';
+  const page = createTestPage(({ pathname, searchParams }) => {
+    const [dateStart, dateEnd] = ['start_date', 'end_date'].map(name => searchParams.get(name)!);
+    startDate = dateStart!;
+    if (pathname.endsWith('/sales-earnings')) asked.push(`${dateStart} ${dateEnd}`);
+    return { reduxState: { insights: { statistics: { dateStart, dateEnd } }, sales: { history: [createSale(1, dateStart!)] } } };
+  }, {
+    readTable: () => ({ language: 'en', rows: [{
+      dateText: startDate.startsWith(unreadableYear || 'never') ? '?' : startDate, paymentType: 'Bonus', amountText: '$65.00',
+    }] }),
+  });
+  const stretches: SalesStretch[] = [];
+  const result = await getEarnings(page, getAgency('adobe'), { earliestAssetCreationDate: '2023-09-19', ...syncState }, {
+    clock: createTestClock(),
+    onStretch: stretch => { stretches.push(stretch); },
+  });
+  return { asked, stretches: stretches.map(({ startDate: start, transactions }) => [start, transactions.length]), result };
+}
+
+test('a first import hands over each year, the newest first, and goes on where an interrupted one has ended', async () => {
+  const { asked, stretches, result } = await importHistory({});
+  assert.deepEqual(asked, ['2025-03-06 2026-03-05', '2024-03-06 2025-03-05', '2023-08-20 2024-03-05']);
+  assert.deepEqual(stretches, [['2025-03-06', 2], ['2024-03-06', 2], ['2023-08-20', 2]]);
+  assert.deepEqual([result.transactions, result.initialImportComplete, result.problem], [[], true, undefined]);
+  const readStretches = [{ startDate: '2025-03-03', endDate: '2026-03-02', readAt: '2026-03-02T10:00:00.000Z' }];
+  assert.deepEqual((await importHistory({ readStretches })).asked, [
+    '2026-02-23 2026-03-05', '2024-03-03 2025-03-02', '2023-08-20 2024-03-02',
+  ]);
+});
+
+test('payments that cannot be read are told, and their year does not count as read before that', async () => {
+  const { stretches, result } = await importHistory({}, '2024');
+  assert.deepEqual(stretches.map(([startDate]) => startDate), ['2025-03-06', '2023-08-20']);
+  assert.equal(result.transactions.length, 1);
+  assert.match(result.problem!, /^Payments from Adobe Stock that could not be read: 1\./);
+});
 
 test('an account without dated items has no sales yet, and its first import is still to come', async () => {
   const page = createTestPage(() => assert.fail('nothing to load'));

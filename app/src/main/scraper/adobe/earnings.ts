@@ -1,42 +1,35 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
+import { addDays } from '../../calendar.ts';
 import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
-import { debug, info, redactUrl } from '../../logger.ts';
-import { systemClock } from '../clock.ts';
+import { info } from '../../logger.ts';
+import { t } from '../../translations.ts';
+import { type Clock, systemClock } from '../clock.ts';
+import { openPage } from '../openPage.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import type {
   BalanceValue, DateRange, EarningsReadResult, EarningsSyncState, RawEarningsTransaction,
 } from '../records.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
-import { getLocalDate, planRanges } from './earningsRanges.ts';
+import { getLatestDay, planRanges } from './earningsRanges.ts';
 import { loadOtherPaymentsRange } from './otherPayments.ts';
-import { loadPage, readState, type StateAnswer } from './page.ts';
-
-const READ_EARNINGS = readState(`state => ({
-  history: state.sales?.history ?? null,
-  pagination: state.view?.pagination ?? null,
-  statistics: state.insights?.statistics ?? null,
-  availableEarnings: state.sales?.earnings?.available ?? null,
-})`);
+import { findInState, type PageState, site } from './page.ts';
 
 interface EarningsPage {
-  history: RawEarningsTransaction[] | null;
-  pagination: { page?: number; pages?: number; total?: number } | null;
-  /** The dates that the page really shows. */
-  statistics: { dateStart?: string; dateEnd?: string } | null;
-  availableEarnings: BalanceValue | false | null;
-}
-
-interface EarningsRange {
   transactions: RawEarningsTransaction[];
+  /** How many pages and sales the site counts in the range; null when it doesn't say. */
+  pages: number | null;
+  total: number | null;
   availableEarnings: BalanceValue | null;
 }
+
+type EarningsRange = Pick<EarningsPage, 'transactions' | 'availableEarnings'>;
 
 /** Every sale and account-level payment since the last read, each once, newest first. */
 export async function getEarnings(
   scrapeWindow: ScrapePage, agency: AgencyConfig, syncState: Partial<EarningsSyncState> = {},
-  { clock = systemClock, onProgress }: EarningsReadOptions = {},
+  { clock = systemClock, onProgress, onStretch }: EarningsReadOptions = {},
 ): Promise<EarningsReadResult> {
-  const today = getLocalDate(clock.now());
+  const today = getLatestDay(clock.now());
   const ranges = planRanges(syncState, today);
   if (!ranges) {
     info('[adobe] No portfolio item has a date yet: there are no earnings to import.');
@@ -45,12 +38,13 @@ export async function getEarnings(
   const kind = syncState.initialImportComplete ? 'Incremental' : 'Initial';
   info(`[adobe] ${kind} earnings import: ${ranges.at(-1)?.startDate ?? today} → ${today}, ${ranges.length} window(s)`);
 
-  const found = new Map<string, RawEarningsTransaction>();
+  let transactions: RawEarningsTransaction[] = [];
   let availableEarnings: BalanceValue | null = null;
+  let unreadablePayments = 0;
   let pagesRead = 0;
   let pagesKnown = ranges.length;
   for (const range of ranges) {
-    const sales = await loadCompleteEarningsRange(scrapeWindow, agency, range, (page, pages) => {
+    const sales = await loadCompleteEarningsRange(scrapeWindow, agency, range, clock, (page, pages) => {
       // Only the first page of a range tells how many it has.
       if (page === 1) pagesKnown += pages - 1;
       pagesRead += 1;
@@ -58,39 +52,54 @@ export async function getEarnings(
     });
     // The first range is the newest, and so is its balance.
     availableEarnings ??= sales.availableEarnings;
-    const payments = await loadOtherPaymentsRange(scrapeWindow, range, clock);
-    for (const transaction of [...sales.transactions, ...payments]) {
-      found.set(createTransactionKey(transaction), transaction);
-    }
+    const { payments, unreadable } = await loadOtherPaymentsRange(scrapeWindow, range, clock);
+    unreadablePayments += unreadable;
+    const found = [...sales.transactions, ...payments].sort((a, b) => getSaleTime(b) - getSaleTime(a));
+    // A range that lacks payments does not count as read before the user has been told, at the end.
+    if (onStretch && unreadable === 0) await onStretch({ ...range, transactions: found });
+    else transactions = transactions.concat(found);
   }
-  const transactions = [...found.values()].sort((a, b) => getSaleTime(b) - getSaleTime(a));
-  info(`[adobe] Earnings synchronization retrieved ${transactions.length} unique transactions.`);
-  return { transactions, availableEarnings, initialImportComplete: true };
+  info(`[adobe] Earnings synchronization read ${ranges.length} window(s) to the end.`);
+  return {
+    transactions,
+    availableEarnings,
+    initialImportComplete: true,
+    ...(unreadablePayments > 0 && {
+      problem: t('scraper.paymentsUnreadable', { agency: agency.name, count: unreadablePayments }),
+    }),
+  };
 }
 
 /** Returns the whole range or fails: a sale that is missed here would be missed for good. */
 async function loadCompleteEarningsRange(
-  scrapeWindow: ScrapePage, agency: AgencyConfig, range: DateRange, onPage: (page: number, pages: number) => void,
+  scrapeWindow: ScrapePage, agency: AgencyConfig, range: DateRange, clock: Clock,
+  onPage: (page: number, pages: number) => void,
 ): Promise<EarningsRange> {
   const { startDate, endDate } = range;
-  const firstPage = await loadEarningsPage(scrapeWindow, agency, range);
-  const transactions = getTransactions(firstPage);
+  const firstPage = await loadEarningsPage(scrapeWindow, agency, range, 1, clock);
+  const transactions = [...firstPage.transactions];
   const signatures = new Set([createPageSignature(transactions)]);
-  let totalPages = Math.max(1, Number(firstPage.pagination?.pages ?? 1));
-  let expectedTransactions = Number(firstPage.pagination?.total ?? transactions.length);
-  info(`[adobe] Range ${startDate} → ${endDate}: ${expectedTransactions} transactions across ${totalPages} page(s)`);
+  let totalPages = Math.max(1, firstPage.pages ?? 1);
+  let total = firstPage.total ?? transactions.length;
+  let expectedTransactions = total;
+  info(`[adobe] Range ${startDate} → ${endDate}: ${total} transactions across ${totalPages} page(s)`);
   onPage(1, totalPages);
 
   for (let page = 2; page <= totalPages; page += 1) {
-    const nextPage = await loadEarningsPage(scrapeWindow, agency, range, page);
-    const pageTransactions = getTransactions(nextPage);
-    const signature = createPageSignature(pageTransactions);
-    if (signatures.has(signature)) throw new Error(`Adobe returned duplicate transaction data for earnings page ${page}.`);
+    const nextPage = await loadEarningsPage(scrapeWindow, agency, range, page, clock);
+    // Sales that come in meanwhile move the others on: as many are met twice. The new ones are read the next time.
+    const growth = (nextPage.total ?? total) - total;
+    const repeated = countRepeated(transactions, nextPage.transactions, growth);
+    const signature = createPageSignature(nextPage.transactions);
+    if (repeated === 0 && signatures.has(signature) && !isOneSaleOnly(nextPage.transactions)) {
+      throw new Error(`Adobe returned duplicate transaction data for earnings page ${page}.`);
+    }
     signatures.add(signature);
-    transactions.push(...pageTransactions);
-    // A sale that comes in meanwhile moves the older ones down: one is met twice, and the site counts one more.
-    totalPages = Math.max(totalPages, Number(nextPage.pagination?.pages ?? 1));
-    expectedTransactions = Math.max(expectedTransactions, Number(nextPage.pagination?.total ?? 0));
+    transactions.push(...nextPage.transactions.slice(repeated));
+    total += growth;
+    totalPages = Math.max(totalPages, nextPage.pages ?? 1);
+    // When one is gone, another has moved to a page that was read before: then the count must not fit.
+    expectedTransactions += Math.max(growth, 0) - repeated;
     onPage(page, totalPages);
   }
   if (transactions.length !== expectedTransactions) {
@@ -99,61 +108,91 @@ async function loadCompleteEarningsRange(
       + `but retrieved ${transactions.length}.`,
     );
   }
-  return { transactions, availableEarnings: getBalance(firstPage) };
+  return { transactions: numberEqualSales(transactions), availableEarnings: firstPage.availableEarnings };
 }
 
 async function loadEarningsPage(
-  scrapeWindow: ScrapePage, agency: AgencyConfig, range: DateRange, page = 1,
+  scrapeWindow: ScrapePage, agency: AgencyConfig, range: DateRange, page: number, clock: Clock,
 ): Promise<EarningsPage> {
-  const list = agency.earningsUrl ?? new URL('/insights/sales-earnings', agency.checkUrl).href;
+  const list = agency.earningsUrl ?? '/insights/sales-earnings';
   const pageQuery = page > 1 ? `&page=${page}` : '';
-  const url = `${list}?start_date=${range.startDate}&end_date=${range.endDate}&time_range=day${pageQuery}`;
-  debug(`[adobe] Loading earnings URL: ${redactUrl(url)}`);
-  await loadPage(scrapeWindow, url, 'sales earnings');
-  const answer = await scrapeWindow.runScript<StateAnswer<EarningsPage>>(READ_EARNINGS);
-  const result = requireEarningsPage(answer, range, page);
-  const count = getTransactions(result).length;
+  const state = await openPage(scrapeWindow, site, {
+    step: 'sales earnings',
+    address: `${list}?start_date=${range.startDate}&end_date=${range.endDate}&time_range=day${pageQuery}`,
+    find: () => findInState(scrapeWindow, pickEarnings),
+    failure: 'Adobe earnings page failed: page state missing',
+    clock,
+  });
+  const earningsPage = requireEarningsPage(state, range, page, getLatestDay(clock.now()));
+  const count = earningsPage.transactions.length;
   info(`[adobe] Earnings page ${page} of ${range.startDate} → ${range.endDate}: ${count} transaction(s)`);
-  return result;
+  return earningsPage;
+}
+
+/** Runs in the page. */
+function pickEarnings({ sales, view, insights }: PageState) {
+  return {
+    history: sales?.history ?? null,
+    pagination: view?.pagination ?? null,
+    statistics: insights?.statistics ?? null,
+    available: sales?.earnings?.available ?? null,
+  };
 }
 
 /** The site answers with another page or other dates when it doesn't like those asked for. */
-function requireEarningsPage(answer: StateAnswer<EarningsPage>, range: DateRange, page: number): EarningsPage {
-  if (answer.error !== null) throw new Error(`Adobe earnings page failed: ${answer.error}`);
-  const { history, pagination } = answer.found;
+function requireEarningsPage(
+  { history, pagination, statistics, available }: ReturnType<typeof pickEarnings>, range: DateRange, page: number, today: string,
+): EarningsPage {
   const returnedPage = Number(pagination?.page ?? 1);
   if (returnedPage !== page) {
     throw new Error(`Adobe returned earnings page ${returnedPage} while page ${page} was requested.`);
   }
-  validateEffectiveRange(answer.found, range);
+  validateEffectiveRange(statistics, range, today);
   // Without either, a changed page would pass for one without sales.
   if (!Array.isArray(history) && (pagination?.total ?? null) === null) {
     throw new Error('Adobe earnings page failed: sales history missing');
   }
-  return answer.found;
+  return {
+    transactions: Array.isArray(history) ? history : [],
+    pages: toCount(pagination?.pages),
+    total: toCount(pagination?.total),
+    // An empty account has a balance of 0.
+    availableEarnings: available === 0 ? 0 : available || null,
+  };
 }
 
-function validateEffectiveRange({ statistics }: EarningsPage, { startDate, endDate }: DateRange): void {
+function validateEffectiveRange(
+  statistics: ReturnType<typeof pickEarnings>['statistics'], { startDate, endDate }: DateRange, today: string,
+): void {
   const { dateStart, dateEnd } = statistics ?? {};
   if (!dateStart || !dateEnd) throw new Error('Adobe earnings response does not contain an effective date range.');
-  if (dateStart === startDate && dateEnd === endDate) return;
+  // Where the site stands, today may not have begun.
+  const hasWholeRange = dateEnd === endDate || (endDate === today && dateEnd === addDays(endDate, -1));
+  if (dateStart === startDate && hasWholeRange) return;
   throw new Error(`Adobe changed the requested earnings range ${startDate} → ${endDate} to ${dateStart} → ${dateEnd}.`);
 }
 
-function getTransactions({ history }: EarningsPage): RawEarningsTransaction[] {
-  return Array.isArray(history) ? [...history] : [];
+/** How many of the next rows are the last ones again; no more than the list has grown by. */
+function countRepeated(read: RawEarningsTransaction[], next: RawEarningsTransaction[], growth: number): number {
+  for (let count = Math.min(growth, next.length); count > 0; count -= 1) {
+    if (createPageSignature(read.slice(-count)) === createPageSignature(next.slice(0, count))) return count;
+  }
+  return 0;
 }
 
-/** An empty account has a balance of 0. */
-function getBalance({ availableEarnings }: EarningsPage): BalanceValue | null {
-  return availableEarnings === 0 ? 0 : availableEarnings || null;
+/** Equal sales would be stored as one. The first keeps its key, and none changes it when another comes in. */
+function numberEqualSales(newestFirst: RawEarningsTransaction[]): RawEarningsTransaction[] {
+  const counts = new Map<string, number>();
+  return newestFirst.toReversed().map(transaction => {
+    const key = createTransactionKey(transaction);
+    const count = (counts.get(key) ?? 0) + 1;
+    counts.set(key, count);
+    return count === 1 ? transaction : { ...transaction, transactionKey: `adobe-sale:${key}:${count}` };
+  }).reverse();
 }
 
 /** The amount is no part of it, so that a corrected sale stays the same sale. */
-function createTransactionKey(transaction: RawEarningsTransaction): string {
-  const key = transaction.transactionKey ?? transaction.transaction_key ?? '';
-  if (key !== '') return String(key);
-  const { id, saleDate, transactionType, license, originalName } = transaction;
+function createTransactionKey({ id, saleDate, transactionType, license, originalName }: RawEarningsTransaction): string {
   return [id, saleDate, transactionType, license, originalName].join('|');
 }
 
@@ -161,6 +200,15 @@ function createPageSignature(transactions: RawEarningsTransaction[]): string {
   return transactions.map(createTransactionKey).join('||');
 }
 
+/** One item can sell more often in a day than a page has rows. */
+function isOneSaleOnly(transactions: RawEarningsTransaction[]): boolean {
+  return new Set(transactions.map(createTransactionKey)).size === 1;
+}
+
 function getSaleTime({ saleDate }: RawEarningsTransaction): number {
   return valueToTimestamp(saleDate) ?? 0;
+}
+
+function toCount(value: unknown): number | null {
+  return value === null || value === undefined || !Number.isFinite(Number(value)) ? null : Number(value);
 }

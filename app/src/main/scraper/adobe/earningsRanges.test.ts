@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
-import { createHistoricalWindows, getOneYearWindowStart, planRanges } from './earningsRanges.ts';
+import { createHistoricalWindows, getLatestDay, getOneYearWindowStart, planRanges } from './earningsRanges.ts';
 
 for (const [end, start] of [
   ['2026-09-11', '2025-09-12'],
@@ -45,4 +45,15 @@ for (const [reason, state, startDate] of [
 
 test('without any item date there is nothing to plan', () => {
   assert.equal(planRanges({ initialImportComplete: false, earliestAssetCreationDate: null }, today), null);
+});
+
+test('ranges end on the later of the local and the UTC day', () => {
+  const zone = process.env.TZ;
+  const days = ['Pacific/Auckland', 'America/Los_Angeles'].map(each => {
+    process.env.TZ = each;
+    return ['2026-03-05T20:00Z', '2026-03-06T02:00Z'].map(time => getLatestDay(Date.parse(time)));
+  });
+  if (zone === undefined) delete process.env.TZ;
+  else process.env.TZ = zone;
+  assert.deepEqual(days, [['2026-03-06', '2026-03-06'], ['2026-03-05', '2026-03-06']]);
 });

@@ -126,7 +126,7 @@ test('a changed page and a session that ends half-way name their step, and the n
   site.contributor = createContributor({ now: site.contributor.now + 12 * DAY_MS });
 
   site.trouble = { kind: 'nonsense', path: '/insights/sales-earnings' };
-  assert.equal(await readFailure(), 'Adobe earnings page failed: __react_context__ missing');
+  assert.equal(await readFailure(), 'Adobe earnings page failed: page state missing');
   site.trouble = null;
 
   const routes = site.hosts.contributor!;

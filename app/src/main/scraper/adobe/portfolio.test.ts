@@ -20,10 +20,11 @@ function countDown(first: number, length = 100): number[] {
 }
 
 function createPortfolio(...pages: number[][]): TestPage {
-  return createTestPage(({ searchParams }) => {
-    const ids = pages[Number(searchParams.get('page')) - 1] ?? [];
-    return { reduxState: { content: ids.map(id => ({ id })) } };
-  });
+  return createTestPage(({ searchParams }) => createState(pages[Number(searchParams.get('page')) - 1]));
+}
+
+function createState(ids: number[] = [], contentTotal?: number): object {
+  return { reduxState: { content: ids.map(id => ({ id })), contentMeta: { contentTotal } } };
 }
 
 async function scan(page: TestPage, knownIds: number[], initialImportComplete: boolean): Promise<unknown[]> {
@@ -45,13 +46,34 @@ test('a later scan ends with the first page that holds a known item', async () =
   assert.equal(page.loads.length, 2);
 });
 
+test('each page is handed over as it is read, however many there are', async () => {
+  const pages = 1001;
+  const page = createTestPage(({ searchParams }) => {
+    const number = Number(searchParams.get('page'));
+    return createState(number > pages ? [] : countDown(pages * 100 - (number - 1) * 100));
+  });
+  const batches: number[] = [];
+  const onBatch = (batch: unknown[]): void => { batches.push(batch.length); };
+  assert.deepEqual(await getAssetDetails(page, agency, {}, { clock: createTestClock(), onBatch }), []);
+  assert.deepEqual([batches.length, new Set(batches)], [pages, new Set([100])]);
+});
+
+test('items that come online meanwhile move the list on by a whole page, and none is lost or doubled', async () => {
+  const page = createTestPage(({ searchParams }) => {
+    // Before the second page, 100 items come in.
+    const [isFirst, start] = [searchParams.get('page') === '1', 250 - Number(searchParams.get('page')) * 100];
+    return isFirst ? createState(countDown(250), 250) : createState(countDown(start + 200, Math.min(start + 200, 100)), 350);
+  });
+  assert.deepEqual(await scan(page, [], false), countDown(250, 250));
+});
+
 test('a site that repeats a page, or shows none, does not pass for a portfolio', async () => {
   await assert.rejects(scan(createPortfolio(countDown(300), countDown(300)), [], false), {
     message: 'Adobe returned duplicate portfolio content on page 2.',
   });
   await assert.rejects(
     scan(createTestPage(() => undefined), [], true),
-    /^Error: Could not load asset page 1 after 4 attempts. Last error: Adobe portfolio React data did not become available.$/,
+    /Could not load Adobe Stock asset page 1 after 4 attempts. Last error: Adobe portfolio React data did not become available.$/,
   );
 });
 
@@ -67,8 +89,7 @@ test('portfolio counts are read page by page, and 0 is a count', async () => {
   assert.equal(scrapedAt, '2026-03-05T10:00:00.000Z');
 
   counts['/portfolio/vectors'] = null;
-  await assert.rejects(getPortfolio(page, agency), { message: 'Adobe portfolio total was not found.' });
-  await assert.rejects(getPortfolio(createTestPage(() => undefined), agency), /^Error: Adobe React context was not found.$/);
+  await assert.rejects(getPortfolio(page, agency, createTestClock()), { message: 'Adobe portfolio total was not found.' });
 });
 
 for (const [publicProfileUrl, contributorId, contributorName] of [

@@ -1,71 +1,78 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { info, warn } from '../../logger.ts';
 import { systemClock } from '../clock.ts';
+import { openPage } from '../openPage.ts';
 import type { AssetScanOptions } from '../readers.ts';
 import type { AssetSyncState, RawAssetRecord } from '../records.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
-import { loadPageWithRetry, waitForState } from './page.ts';
+import { findInState, LIST_RETRIES, site } from './page.ts';
 
 const pageSize = 100;
-const maxPages = 1000;
-const STATE_LOOKS = 10;
+
+interface PortfolioPage {
+  items: RawAssetRecord[];
+  /** How many items the whole list has. */
+  total: number;
+}
 
 /** The items that the store lacks, newest first. */
 export async function getAssetDetails(
   scrapeWindow: ScrapePage,
   agency: AgencyConfig,
   { knownAssetIds = new Set(), initialImportComplete = false }: Partial<AssetSyncState> = {},
-  { clock = systemClock, onProgress }: AssetScanOptions = {},
+  { clock = systemClock, onProgress, onBatch }: AssetScanOptions = {},
 ): Promise<RawAssetRecord[]> {
   const kind = initialImportComplete ? 'incremental asset synchronization' : 'complete initial asset import';
   info(`[adobe] Starting ${kind}.`);
-  const newItems = new Map<string, RawAssetRecord>();
-  const signatures = new Set<string>();
+  const heldItems: RawAssetRecord[] = [];
+  const metIds = new Set<string>();
+  let lastTotal = 0;
+  let newCount = 0;
 
-  for (let page = 1; page <= maxPages; page += 1) {
-    const items = await getPortfolioPage(scrapeWindow, agency, page, clock);
-    const signature = createPageSignature(items);
-    if (signatures.has(signature)) throw new Error(`Adobe returned duplicate portfolio content on page ${page}.`);
-    signatures.add(signature);
-
-    let hasKnownItem = false;
-    for (const item of items) {
+  for (let page = 1; ; page += 1) {
+    const { items, total } = await getPortfolioPage(scrapeWindow, agency, page, clock);
+    const unmetItems = items.filter(item => {
       const id = String(item.id ?? '');
       if (!id) warn(`[adobe] Asset without ID encountered on page ${page}.`);
-      else if (knownAssetIds.has(id)) hasKnownItem = true;
-      // The list shifts when an item comes online while it is read.
-      else if (!newItems.has(id)) newItems.set(id, item);
+      if (!id || metIds.has(id)) return false;
+      metIds.add(id);
+      return true;
+    });
+    // Without new items it is a page that was read before: the paging can't be trusted, unless items that came online
+    // meanwhile have moved the list on.
+    if (items.length > 0 && unmetItems.length === 0 && total <= lastTotal) {
+      throw new Error(`Adobe returned duplicate portfolio content on page ${page}.`);
     }
-    onProgress?.(newItems.size, null);
+    lastTotal = total;
+
+    const newItems = unmetItems.filter(({ id }) => !knownAssetIds.has(String(id)));
+    newCount += newItems.length;
+    if (!onBatch) heldItems.push(...newItems);
+    else if (newItems.length > 0) await onBatch(newItems);
+    onProgress?.(metIds.size, null);
+
     // An interrupted first import can have left gaps anywhere, so the next one reads past what it saved.
-    const hasReachedKnown = initialImportComplete && hasKnownItem;
+    const hasReachedKnown = initialImportComplete && items.some(({ id }) => knownAssetIds.has(String(id)));
     if (items.length < pageSize || hasReachedKnown) {
-      info(`[adobe] Found ${newItems.size} new asset(s).`);
-      return [...newItems.values()];
+      info(`[adobe] Found ${newCount} new asset(s).`);
+      return heldItems;
     }
   }
-  throw new Error(`Adobe asset synchronization exceeded the safety limit of ${maxPages} pages.`);
 }
 
-export async function getPortfolioPage(
+export function getPortfolioPage(
   scrapeWindow: ScrapePage, agency: AgencyConfig, page: number, clock = systemClock,
-): Promise<RawAssetRecord[]> {
-  const list = (agency.portfolioUrl ?? new URL('/portfolio', agency.checkUrl).href).replace(/\/$/, '');
-  return loadPageWithRetry(
-    scrapeWindow,
-    `${list}?limit=${pageSize}&page=${page}&sort_by=create_desc`,
-    window => waitForAdobeAssetData(window, clock),
-    { label: `asset page ${page}`, postLoadDelayMilliseconds: 750, postReadyDelayMilliseconds: 1000, clock },
-  );
-}
-
-export async function waitForAdobeAssetData(scrapeWindow: ScrapePage, clock = systemClock): Promise<RawAssetRecord[]> {
-  const pick = 'state => state.content';
-  const items = await waitForState<RawAssetRecord[]>(scrapeWindow, pick, Array.isArray, STATE_LOOKS, clock);
-  if (!items) throw new Error('Adobe portfolio React data did not become available.');
-  return items;
-}
-
-export function createPageSignature(items: RawAssetRecord[]): string {
-  return items.map(item => item.id).join('|');
+): Promise<PortfolioPage> {
+  const list = (agency.portfolioUrl ?? '/portfolio').replace(/\/$/, '');
+  return openPage(scrapeWindow, site, {
+    step: `asset page ${page}`,
+    address: `${list}?limit=${pageSize}&page=${page}&sort_by=create_desc`,
+    find: () => findInState(scrapeWindow, ({ content, contentMeta }) => {
+      return Array.isArray(content) ? { items: content, total: Number(contentMeta?.contentTotal ?? 0) } : null;
+    }),
+    failure: 'Adobe portfolio React data did not become available.',
+    ...LIST_RETRIES,
+    pauseMs: 1750,
+    clock,
+  });
 }

@@ -1,30 +1,26 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { info } from '../../logger.ts';
 import { systemClock } from '../clock.ts';
+import { openPage } from '../openPage.ts';
 import type { PortfolioSnapshot } from '../records.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
-import { loadPage } from './page.ts';
+import { findInState, site } from './page.ts';
 
-/** Stricter than the other readers: a text that is not encoded as expected fails, with the decoder's own message. */
-const READ_TOTAL = `(() => {
-  const context = globalThis.__react_context__ ?? null;
-  if (context === null) throw new Error('Adobe React context was not found.');
-  const { reduxState } = typeof context === 'string' ? JSON.parse(decodeURIComponent(context)) : context;
-  const total = reduxState?.contentMeta?.contentTotal ?? null;
-  if (total === null) throw new Error('Adobe portfolio total was not found.');
-  return total;
-})()`;
+const STATE_TIMEOUT_MS = 5000;
 
 export async function getPortfolio(
-  scrapeWindow: ScrapePage, agency: AgencyConfig, clock = systemClock,
+  scrapeWindow: ScrapePage, _agency: AgencyConfig, clock = systemClock,
 ): Promise<PortfolioSnapshot> {
-  const site = agency.checkUrl.replace(/\?.*/, '').replace(/\/$/, '');
-  const readTotal = async (path: string): Promise<number> => {
-    await loadPage(scrapeWindow, site + path, 'portfolio counts');
-    return scrapeWindow.runScript<number>(READ_TOTAL);
-  };
+  const readTotal = (address: string): Promise<number> => openPage(scrapeWindow, site, {
+    step: 'portfolio counts',
+    address,
+    find: () => findInState(scrapeWindow, state => state.contentMeta?.contentTotal as number ?? null),
+    timeoutMs: STATE_TIMEOUT_MS,
+    failure: 'Adobe portfolio total was not found.',
+    clock,
+  });
   const portfolio = {
-    total: await readTotal(''),
+    total: await readTotal('/'),
     photos: await readTotal('/portfolio/photos'),
     videos: await readTotal('/portfolio/videos'),
     vectors: await readTotal('/portfolio/vectors'),

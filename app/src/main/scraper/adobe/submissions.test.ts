@@ -8,7 +8,8 @@ import { recordOnlineSubmissions, syncAdobeSubmissions } from './submissions.ts'
 import { LIST_SOURCE, compareOpenCounts, normalizeRecord } from './submissionStatus.ts';
 import { createTestPage } from './testPage.ts';
 
-type Lists = Partial<Record<'new' | 'review' | 'reminder' | 'rejected', RawAssetRecord[]>>;
+/** Null: a page without its list. */
+type Lists = Partial<Record<'new' | 'review' | 'reminder' | 'rejected', RawAssetRecord[] | null>>;
 
 const db = openTestDatabase();
 const clock = createTestClock();
@@ -21,6 +22,7 @@ beforeEach(() => {
 function createLists(lists: Lists) {
   return createTestPage(({ pathname, searchParams }) => {
     const status = Object.values(LIST_SOURCE).find(({ path }) => path === pathname)!.key;
+    if (lists[status] === null) return undefined;
     const items = lists[status] ?? [];
     const start = (Number(searchParams.get('page')) - 1) * 100;
     return { reduxState: {
@@ -79,13 +81,9 @@ test('a list that is longer than the reader goes moves nothing to gone, and says
 
 test('a list that cannot be read saves nothing and names itself', async () => {
   await sync({ new: createItems(5, 1) });
-  const lists = createLists({ review: createItems(6, 1) });
-  const runScript = <T>(script: string): Promise<T> => {
-    return lists.getUrl().includes('/uploads/reminder') ? Promise.reject(new Error('changed')) : lists.runScript<T>(script);
-  };
   await assert.rejects(
-    sync({}, { ...lists, runScript }),
-    /^Error: Could not load reminder list page 1 after 4 attempts. Last error: Adobe reminder list data did not become available.$/,
+    sync({ review: createItems(6, 1), reminder: null }),
+    /Could not load Adobe Stock reminder list page 1 after 4 attempts. Last error: Adobe reminder list data did not become available.$/,
   );
   assert.deepEqual(readStatuses(), { 5: ['not_submitted', null] });
 });

@@ -1,15 +1,15 @@
 import type { Database } from 'better-sqlite3';
 
-import { addresses } from '../../addresses.ts';
 import {
   type NormalizedSubmission, type SubmissionSaveCounts, getSubmissionIds, getSubmissionStatusCounts, saveSubmissions,
 } from '../../database/assetDb/submissionsStore.ts';
 import { type Clock, systemClock } from '../clock.ts';
+import { openPage } from '../openPage.ts';
 import type { AgencyId, RawAssetRecord, SubmissionSyncContext, SubmissionSyncResult } from '../records.ts';
 import { getPauseMs } from '../requestKit.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { type FoundItems, type StatusLists, syncStatusLists } from '../statusSync.ts';
-import { loadPageWithRetry, waitForState } from './page.ts';
+import { findInState, LIST_RETRIES, type PageState, site } from './page.ts';
 import {
   type ListMeta, type ListPagination, type ListSource, type ListTotals, LIST_SOURCE, OPEN_SOURCES, OPEN_STATUSES, PAGE_SIZE,
   SUBMISSION_STATUS, buildListUrl, compareOpenCounts, normalizeRecord, readListMeta,
@@ -20,13 +20,6 @@ export const PAGE_PAUSE_MAX_MS = 5000;
 const MAX_PAGES = 200;
 /** How far the rejected list is searched for items that left the open lists. */
 const LOOKUP_PAGES = 10;
-const STATE_LOOKS = 20;
-
-const READ_LIST = `state => ({
-  content: state.content ?? null,
-  meta: state.contentMeta ?? null,
-  pagination: state.view?.pagination ?? null,
-})`;
 
 interface ListPage {
   content: RawAssetRecord[] | null;
@@ -76,14 +69,17 @@ export function createAdobeReader(scrapeWindow: ScrapePage, options: Partial<Clo
       Array.isArray(content) && meta !== null && pagination?.status === source.key
       && (content.length > 0 || page > 1 || !(Number(meta.contentTotal) > 0));
 
-    async function waitForList(window: ScrapePage): Promise<ListPage> {
-      const list = await waitForState(window, READ_LIST, isShown, STATE_LOOKS, clock);
-      if (!list) throw new Error(`Adobe ${source.key} list data did not become available.`);
-      return list;
-    }
-
-    return loadPageWithRetry(scrapeWindow, buildListUrl(addresses.agencies.adobe.contributor, source, page), waitForList, {
-      label: `${source.key} list page ${page}`, postLoadDelayMilliseconds: 750, postReadyDelayMilliseconds: 500, clock,
+    return openPage(scrapeWindow, site, {
+      step: `${source.key} list page ${page}`,
+      address: buildListUrl(site.origin, source, page),
+      find: async () => {
+        const list = await findInState(scrapeWindow, pickList);
+        return list && isShown(list) ? list : null;
+      },
+      failure: `Adobe ${source.key} list data did not become available.`,
+      ...LIST_RETRIES,
+      pauseMs: 1250,
+      clock,
     });
   }
 
@@ -134,6 +130,11 @@ export function recordOnlineSubmissions(
   // One without an id has no row here; saving the items themselves is what fails.
   const identified = (onlineAssets ?? []).filter(({ id }) => String(id ?? '').trim() !== '');
   return saveSubmissions(db, agencyId, identified.map(record => normalizeRecord(record, 'portfolio')));
+}
+
+/** Runs in the page. */
+function pickList({ content = null, contentMeta = null, view }: PageState): ListPage {
+  return { content, meta: contentMeta, pagination: view?.pagination ?? null };
 }
 
 /** This list grows for ever: once it is stored, only its new part is read. */

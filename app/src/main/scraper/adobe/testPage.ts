@@ -7,8 +7,13 @@ export interface TestPage extends ScrapePage {
   loads: URL[];
 }
 
-/** A page of the site without a browser: the readers' own scripts run on the context that the address gives. */
-export function createTestPage(getContext: (url: URL) => unknown): TestPage {
+/**
+ * A page of the site without a browser: the readers' own scripts run on the state that the address gives. For functions that
+ * need the document, `answers` has their values by name.
+ */
+export function createTestPage(
+  getContext: (url: URL) => unknown, answers: Record<string, () => unknown> = {},
+): TestPage {
   const loads: URL[] = [];
   let context: unknown;
   const page: Partial<TestPage> = {
@@ -20,8 +25,17 @@ export function createTestPage(getContext: (url: URL) => unknown): TestPage {
     getUrl: () => loads.at(-1)?.href ?? '',
     isLoading: () => false,
     stopLoading: async () => {},
-    // The value is copied out, as from a real page.
-    runScript: async script => JSON.parse(JSON.stringify(await runInNewContext(script, { __react_context__: context }))),
+    runScript: async script => {
+      const answer = Object.keys(answers).find(name => script.includes(`(function ${name}(`));
+      if (answer) return answers[answer]!() as never;
+      const globals = {
+        __react_context__: context,
+        location: loads.at(-1),
+        performance: { getEntriesByType: () => [] },
+      };
+      // The value is copied out, as from a real page.
+      return JSON.parse(JSON.stringify(await runInNewContext(script, globals)));
+    },
   };
   return page as TestPage;
 }

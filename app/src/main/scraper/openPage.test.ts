@@ -1,0 +1,161 @@
+import assert from 'node:assert/strict';
+import { after, afterEach, beforeEach, mock, test } from 'node:test';
+
+import { startSites } from '../../../../tests/sites/index.ts';
+import { json, page, redirect } from '../../../../tests/sites/site.ts';
+import { createTestFolder } from '../database/assetDb/testDatabase.ts';
+import type { PageTools } from './pageTools.ts';
+import { createTestClock } from './testClock.ts';
+
+const sites = await startSites();
+// The addresses are read as soon as a module needs them.
+process.env.BRINDLEMARK_ADDRESSES = sites.addressesFile;
+const { endAllBrowsers } = await import('../../platform/browserProcess.ts');
+const { setUserDataFolder } = await import('../../platform/userData.ts');
+const { getAgency } = await import('../agencies.ts');
+const { createScrapeWindow } = await import('../agencyManager/agencyWindows.ts');
+const { followNavigation, openPage } = await import('./openPage.ts');
+const { hasElement, inPage, inPageWithin, waitInPage } = await import('./pageScript.ts');
+const { requestDocument } = await import('./requestDocument.ts');
+const { requestJson } = await import('./requestKit.ts');
+
+for (const method of ['log', 'warn', 'error'] as const) mock.method(console, method, () => {});
+setUserDataFolder(createTestFolder());
+
+const standIn = sites.dreamstime;
+const site = { id: 'dreamstime', name: 'Dreamstime', origin: standIn.getOrigin('main'), botCheck: /press\s*&\s*hold/i } as const;
+const window = await createScrapeWindow(getAgency('dreamstime'));
+const clock = createTestClock();
+
+after(async () => {
+  await endAllBrowsers();
+  await sites.stop();
+});
+beforeEach(() => { clock.pauses.length = 0; });
+afterEach(() => { standIn.trouble = null; });
+
+const list = `<table id="files"><tr id="7"><td> Grey
+   heron</td><td>1,234 views</td><td hidden>12</td></tr><tr id="8"><td>Kestrel</td><td>5</td></tr></table><a href="next">Next</a>`;
+Object.assign(standIn.hosts.main!, {
+  '/files/:page': ({ params }: { params: { page: string } }) => page(`Page ${params.page}`, list),
+  '/late': () => page('Late', `<script>setTimeout(() => { document.body.innerHTML = '<b id="files">here</b>'; }, 400);</script>`),
+  '/blocked': () => page('Wait', '<p>Press & hold to go on</p>'),
+  '/members': () => redirect('/login.php'),
+  '/elsewhere': () => redirect(`${sites.pond5.getOrigin('main')}/`),
+  '/form': () => page('Search', '<form action="/files/2"></form>'),
+  '/items/:id': ({ params, headers }: { params: object; headers: object }) => json({ ...params, asked: headers }),
+});
+
+const open = (address: string, options = {}) => openPage(window, site, { step: 'online list', address, proof: '#files', ...options });
+
+test('a page is open when it shows its proof, however late', async () => {
+  await open('/late');
+  assert.equal(await inPage(window, page => page.text('#files')), 'here');
+  assert.equal(await open('/files/1', { find: async () => 'what was wanted' }), 'what was wanted');
+});
+
+for (const [address, message] of [
+  ['/members', 'Dreamstime online list: the site has ended the session. Please log in again.'],
+  ['/elsewhere', 'Dreamstime online list: the site has ended the session. Please log in again.'],
+  ['/blocked', 'Dreamstime online list: bot check shown'],
+  ['/not-there', 'Dreamstime online list: the site answered with status 404.'],
+  ['/form', 'Dreamstime online list: expected page structure not found'],
+] as const) {
+  test(`${address} is no list: ${message}`, async () => {
+    await assert.rejects(open(address, { clock }), { message });
+    await window.load(`${site.origin}/form`);
+    const request = { step: 'online list', path: address, proof: '#files', clock };
+    // The page that asks may not know what another site answers.
+    if (address !== '/elsewhere') await assert.rejects(requestDocument(window, site, request, () => null), { message });
+  });
+}
+
+test('a moment of weakness passes, at a visitor\'s pace, and a lost connection reads as a sentence', async () => {
+  standIn.trouble = { kind: 'status', status: 503, times: 2 };
+  await open('/files/1', { clock });
+  assert.deepEqual(clock.pauses, [3000, 6000]);
+  standIn.trouble = { kind: 'drop', path: '/files/:page' };
+  const lost = {
+    message: 'Dreamstime could not be reached. Check your internet connection and update again.', code: 'ERR_EMPTY_RESPONSE',
+  };
+  await assert.rejects(open('/files/1', { clock }), lost);
+  await window.load(`${site.origin}/form`);
+  await assert.rejects(
+    requestDocument(window, site, { step: 'online list', path: '/files/1', proof: 'table', clock }, () => null),
+    { message: lost.message },
+  );
+  assert.deepEqual(clock.pauses, [3000, 6000, 3000, 6000, 3000, 6000]);
+});
+
+test('a page that is not as expected is loaded anew only where the reader wants it', async () => {
+  let loads = 0;
+  const find = async () => ((loads += 1) > 2 ? 'items' : Promise.reject(new Error('another page')));
+  const patient = { find, repeatsAlways: true, attempts: 3, retryDelayMs: 1000, clock };
+  assert.equal(await open('/files/1', patient), 'items');
+  assert.deepEqual(clock.pauses, [1000, 2000]);
+  loads = 0;
+  await assert.rejects(open('/files/1', { find, clock }), { message: 'another page' });
+  loads = -5;
+  await assert.rejects(open('/files/1', patient), {
+    message: 'Could not load Dreamstime online list after 3 attempts. Last error: another page',
+  });
+});
+
+test('a site that does not answer is not asked again', async () => {
+  standIn.trouble = { kind: 'hang', path: '/files/:page' };
+  const impatient = { ...window, load: (url: string) => window.load(url, { timeoutMs: 300 }) };
+  const timeout = { message: 'Dreamstime did not answer. Please try again later.', code: 'ERR_TIMED_OUT' };
+  await assert.rejects(openPage(impatient, site, { step: 'online list', address: '/files/1', clock }), timeout);
+  assert.deepEqual(clock.pauses, []);
+
+  standIn.trouble = null;
+  await open('/form', { proof: 'form' });
+  const submit = () => inPage(window, () => document.forms[0]!.submit());
+  await followNavigation(window, site, submit);
+  assert.equal(await inPage(window, () => document.title), 'Page 2');
+  await open('/form', { proof: 'form' });
+  standIn.trouble = { kind: 'hang' };
+  await assert.rejects(followNavigation(window, site, submit, 300), timeout);
+  standIn.trouble = { kind: 'drop' };
+  await assert.rejects(followNavigation(window, site, submit), /could not be reached/);
+});
+
+/** Runs in the page. */
+function readRows(page: PageTools, content: Document, pattern: RegExp, write: (text: string) => string) {
+  return {
+    rows: Array.from(content.querySelectorAll('tr'), row => ({
+      cells: page.texts('td', row).map(write), views: page.count('td:nth-child(2)', row), isHit: pattern.test(row.id),
+    })),
+    next: content.querySelector('a')!.href,
+  };
+}
+
+test('values are picked out of a document that the page requests, and out of data', async () => {
+  await open('/form', { proof: 'form' });
+  const request = { step: 'online list', path: '/files/3', proof: '#files' };
+  assert.deepEqual(await requestDocument(window, site, request, readRows, /^8$/, text => text.toUpperCase()), {
+    rows: [
+      { cells: ['GREY HERON', '1,234 VIEWS', '12'], views: 1234, isHit: false },
+      { cells: ['KESTREL', '5'], views: 5, isHit: true },
+    ],
+    next: `${site.origin}/files/next`,
+  });
+  const { status, body } = await requestJson<{ id: string; asked: Record<string, string> }>(
+    window, '/items/9', { 'X-Requested-With': 'XMLHttpRequest' },
+  );
+  assert.ok(body && 'id' in body);
+  assert.deepEqual([status, body.id, body.asked['x-requested-with']], [200, '9', 'XMLHttpRequest']);
+});
+
+test('a function in the page has its tools and its own time', async () => {
+  await open('/files/1');
+  const shown = await inPage(window, (page, selectors: string[]) => selectors.map(each => page.isShown(each)), ['td', '[hidden]', 'i']);
+  assert.deepEqual(shown, [true, false, false]);
+  assert.equal(await inPage(window, page => page.shownText('tr')), 'Grey heron 1,234 views');
+  const sleep = (_page: PageTools, ms: number) => new Promise(resolve => { setTimeout(resolve, ms, 'awake'); });
+  assert.equal(await inPageWithin(window, 5000, sleep, 50), 'awake');
+  await assert.rejects(inPageWithin(window, 50, sleep, 5000), /^Error: Dreamstime: the page did not answer within 0.05 seconds$/);
+  const waiting = { timeoutMs: 500, failure: 'No map.', clock };
+  await assert.rejects(waitInPage(window, waiting, hasElement, 'canvas'), { message: 'No map.' });
+  await waitInPage(window, waiting, hasElement, 'table');
+});

@@ -1,0 +1,105 @@
+import { isLeftPage } from '../../platform/errors.ts';
+import { info } from '../logger.ts';
+import { type Clock, systemClock } from './clock.ts';
+import { pollPage } from './pageLoading.ts';
+import { lookInPage } from './pageScript.ts';
+import type { PageTools } from './pageTools.ts';
+import type { ScrapePage, ScrapeWindow } from './scrapeWindow.ts';
+import { type AgencySite, createStructureError, repeatAttempt, type Repetition, requireSitePage, type SiteView } from './site.ts';
+import { createConnectionError, SiteError } from './siteError.ts';
+
+export interface PageRequest<Found> extends Repetition {
+  /** What is read there, as messages name it: "portfolio counts". */
+  step: string;
+  /** A whole address, or a path of the site with its query. */
+  address: string;
+  /** The element that only this page has. */
+  proof?: string;
+  /** Takes what the caller wants of the page; null while it is not there yet. */
+  find?: () => Promise<Found | null>;
+  /** How long the loaded page may take to show both. Default 15 seconds. */
+  timeoutMs?: number;
+  /** The message when it has not. */
+  failure?: string;
+  /** How long to stay on the finished page before the next step. */
+  pauseMs?: number;
+  clock?: Clock;
+}
+
+const PROOF_TIMEOUT_MS = 15_000;
+const NAVIGATION_TIMEOUT_MS = 90_000;
+
+/** Loads a page and makes sure that it is the one that was asked for. */
+export async function openPage<Found = true>(
+  window: ScrapePage, site: AgencySite, { clock = systemClock, ...request }: PageRequest<Found>,
+): Promise<Found> {
+  const open = async (): Promise<Found> => {
+    // It can come to its end by itself at this moment.
+    if (window.isLoading()) await window.stopLoading().catch(() => {});
+    const wanted = new URL(request.address, site.origin);
+    info(`[${site.id}] Loading ${request.step}.`);
+    await window.load(wanted.href);
+    return provePage(window, site, wanted, request, clock);
+  };
+  const found = await repeatAttempt(open, site, request.step, clock, request);
+  if (request.pauseMs) await clock.sleep(request.pauseMs);
+  return found;
+}
+
+/**
+ * Runs what makes the page go on by itself (a sent form, a clicked link), and waits until the next page has loaded: as long
+ * as for a page that is asked for, and no longer.
+ */
+export async function followNavigation(
+  window: ScrapeWindow, site: AgencySite, start: () => Promise<unknown>, timeoutMs = NAVIGATION_TIMEOUT_MS,
+): Promise<void> {
+  const cleanUp: (() => void)[] = [];
+  const loaded = new Promise<void>((resolve, reject) => {
+    const fail = (code: string): void => reject(createConnectionError(site.name, code));
+    const timer = setTimeout(() => {
+      fail('ERR_TIMED_OUT');
+      window.stopLoading().catch(() => {});
+    }, timeoutMs);
+    cleanUp.push(
+      () => clearTimeout(timer),
+      window.on('load-finished', resolve),
+      window.on('load-failed', ({ isMainFrame, code }) => { if (isMainFrame) fail(code); }),
+      window.on('closed', () => reject(new Error(`${site.name}: the window was closed`))),
+    );
+  });
+  // It can fail while the start is still busy.
+  loaded.catch(() => {});
+  try {
+    await start().catch((error: unknown) => { if (!isLeftPage(error)) throw error; });
+    await loaded;
+  } finally {
+    for (const end of cleanUp) end();
+  }
+}
+
+async function provePage<Found>(
+  window: ScrapePage, site: AgencySite, wanted: URL, request: PageRequest<Found>, clock: Clock,
+): Promise<Found> {
+  const { step, proof = null, find, timeoutMs = PROOF_TIMEOUT_MS, failure } = request;
+  const look = async (): Promise<Found | null> => {
+    const view = await lookInPage(window, viewPage, proof, site.botCheck ?? null);
+    if (!view) return null;
+    requireSitePage(site, step, wanted, view);
+    if (!view.isProven) return null;
+    return find ? find() : true as Found;
+  };
+  const found = await pollPage(look, { timeoutMs, clock });
+  if (found === null) throw failure ? new SiteError(failure) : createStructureError(site, step);
+  return found;
+}
+
+/** Runs in the page. */
+function viewPage(_page: PageTools, proof: string | null, botCheck: RegExp | null): SiteView & { isProven: boolean } {
+  const [navigation] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
+  return {
+    address: location.href,
+    status: navigation?.responseStatus ?? 0,
+    isBotCheck: botCheck?.test(document.body?.innerText ?? '') ?? false,
+    isProven: proof === null || document.querySelector(proof) !== null,
+  };
+}

@@ -1,0 +1,70 @@
+import { isLeftPage } from '../../platform/errors.ts';
+import { readCount } from '../amounts.ts';
+import { type PollOptions, pollPage } from './pageLoading.ts';
+import { createPageTools, type PageTools } from './pageTools.ts';
+import type { ScrapePage } from './scrapeWindow.ts';
+
+/**
+ * A function that runs in the page. It travels as text: it may use the page, its tools and its arguments, and nothing
+ * else from around it. Arguments are plain data, regular expressions and functions of the same kind; the value is plain
+ * data, or a promise of it.
+ */
+export type PageFunction<Args extends unknown[], Value> = (page: PageTools, ...args: Args) => Value;
+
+type WaitOptions = PollOptions & {
+  /** The message when the time is up. */
+  failure: string;
+};
+
+/** Runs the function in the page. */
+export async function inPage<Args extends unknown[], Value>(
+  window: ScrapePage, run: PageFunction<Args, Value>, ...args: Args
+): Promise<Awaited<Value>> {
+  return window.runScript<Awaited<Value>>(toPageScript(run, ...args));
+}
+
+/** As `inPage`, for a function that takes longer than pages are given to answer. */
+export async function inPageWithin<Args extends unknown[], Value>(
+  window: ScrapePage, timeoutMs: number, run: PageFunction<Args, Value>, ...args: Args
+): Promise<Awaited<Value>> {
+  return window.runScript<Awaited<Value>>(toPageScript(run, ...args), false, timeoutMs);
+}
+
+/** As `inPage`, but null when the page made way for the next one meanwhile. */
+export async function lookInPage<Args extends unknown[], Value>(
+  window: ScrapePage, run: PageFunction<Args, Value>, ...args: Args
+): Promise<Awaited<Value> | null> {
+  return inPage(window, run, ...args).catch((error: unknown) => {
+    if (isLeftPage(error)) return null;
+    throw error;
+  });
+}
+
+/** Runs the function in the page again and again until it finds something. */
+export async function waitInPage<Args extends unknown[], Value>(
+  window: ScrapePage, { failure, ...options }: WaitOptions, run: PageFunction<Args, Value>, ...args: Args
+): Promise<Exclude<Awaited<Value>, false | null>> {
+  const found = await pollPage(() => lookInPage(window, run, ...args), options);
+  if (found === null) throw new Error(failure);
+  return found as Exclude<Awaited<Value>, false | null>;
+}
+
+/** The text that runs the function in a page. */
+export function toPageScript<Args extends unknown[]>(run: PageFunction<Args, unknown>, ...args: Args): string {
+  // Some compilers mark the functions in their output with `__name`.
+  return `(() => {
+    'use strict';
+    const __name = target => target;
+    const page = (${createPageTools})(${readCount});
+    return (${run})(${['page', ...args.map(toSource)].join(', ')});
+  })()`;
+}
+
+/** Runs in the page. */
+export function hasElement(_page: PageTools, selector: string): boolean {
+  return document.querySelector(selector) !== null;
+}
+
+function toSource(value: unknown): string {
+  return typeof value === 'function' || value instanceof RegExp ? `(${value})` : JSON.stringify(value) ?? 'undefined';
+}

@@ -1,0 +1,39 @@
+/** What a function that runs in a page gets to work with. */
+export type PageTools = ReturnType<typeof createPageTools>;
+
+/** An element, or the selector of the first one. */
+type Target = Element | string | null | undefined;
+
+/** Runs in the page: it may use its argument and the page, and nothing else from around it. */
+export function createPageTools(readCount: (text: string) => number | null) {
+  const clean = (text: string): string => text.replace(/\s+/g, ' ').trim();
+
+  function find(target: Target, scope: ParentNode = document): HTMLElement | null {
+    return (typeof target === 'string' ? scope.querySelector<HTMLElement>(target) : target as HTMLElement) ?? null;
+  }
+
+  /** The element's text in one line; null without the element. */
+  function text(target: Target, scope?: ParentNode): string | null {
+    const element = find(target, scope);
+    return element && clean(element.textContent ?? '');
+  }
+
+  return {
+    text,
+
+    texts: (selector: string, scope: ParentNode = document): string[] => {
+      return Array.from(scope.querySelectorAll(selector), element => text(element)!);
+    },
+
+    /** As the page shows it: without hidden parts, in the capitals of its style. */
+    shownText: (target: Target, scope?: ParentNode): string | null => {
+      const element = find(target, scope);
+      return element && clean(element.innerText);
+    },
+
+    /** The first whole number in the element's text, whatever separates its thousands. */
+    count: (target: Target, scope?: ParentNode): number | null => readCount(text(target, scope) ?? ''),
+
+    isShown: (target: Target, scope?: ParentNode): boolean => (find(target, scope)?.getClientRects().length ?? 0) > 0,
+  };
+}

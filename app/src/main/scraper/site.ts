@@ -1,0 +1,75 @@
+import type { AgencyId } from '../../shared/agencies.ts';
+import { warn } from '../logger.ts';
+import type { Clock } from './clock.ts';
+import { isRetryableStatus } from './requestKit.ts';
+import { ChallengeError, SiteError } from './siteError.ts';
+
+/** One agency's site, as its readers name and recognise it. */
+export interface AgencySite {
+  id: AgencyId;
+  /** The agency's name in messages. */
+  name: string;
+  origin: string;
+  /** Texts by which a page asks whether the visitor is human. */
+  botCheck?: RegExp;
+}
+
+/** What the site has answered with. */
+export interface SiteView {
+  /** After all redirects. */
+  address: string;
+  /** The HTTP status; 0 when it is not known. */
+  status: number;
+  isBotCheck: boolean;
+}
+
+export interface Repetition {
+  /** In all, the first one included. Default 3. */
+  attempts?: number;
+  /** The pause after the nth failed attempt is n times as long. Default 3000. */
+  retryDelayMs?: number;
+  /** Also when the page is there but not as expected, not only when the site had a moment of weakness. */
+  repeatsAlways?: boolean;
+}
+
+const SIGN_IN_PATH = /^(\/[a-z]{2})?\/(log|sign)-?in\b/i;
+
+/**
+ * Fails when what the site shows is no page of a signed-in session: without this, a sign-in page, a bot check or an error
+ * page would pass for a page without content.
+ */
+export function requireSitePage({ name, botCheck }: AgencySite, step: string, wanted: URL, view: SiteView): void {
+  const { host, pathname } = new URL(view.address);
+  if (host !== wanted.host || (SIGN_IN_PATH.test(pathname) && !SIGN_IN_PATH.test(wanted.pathname))) {
+    throw new SiteError(`${name} ${step}: the site has ended the session. Please log in again.`, { outlook: 'lasting' });
+  }
+  if (view.isBotCheck || (botCheck && view.status === 403)) throw new ChallengeError(name, step);
+  if (view.status < 400) return;
+  const outlook = isRetryableStatus(view.status) ? 'passing' : 'unclear';
+  throw new SiteError(`${name} ${step}: the site answered with status ${view.status}.`, { outlook });
+}
+
+export function createStructureError({ name }: AgencySite, step: string): SiteError {
+  return new SiteError(`${name} ${step}: expected page structure not found`);
+}
+
+/** Tries again where that can help, at a visitor's pace. */
+export async function repeatAttempt<Result>(
+  attempt: () => Promise<Result>, site: AgencySite, step: string, clock: Clock,
+  { attempts = 3, retryDelayMs = 3000, repeatsAlways = false }: Repetition = {},
+): Promise<Result> {
+  for (let count = 1; ; count += 1) {
+    try {
+      return await attempt();
+    } catch (error) {
+      const outlook = error instanceof SiteError ? error.outlook : 'unclear';
+      const isWorthwhile = outlook === 'passing' || (outlook === 'unclear' && repeatsAlways);
+      if (!isWorthwhile) throw error;
+      const reason = (error as Error).message.replace(`${site.name} ${step}: `, '');
+      warn(`[${site.id}] ${step}: attempt ${count} of ${attempts} failed: ${reason}`);
+      if (count < attempts) await clock.sleep(count * retryDelayMs);
+      else if (outlook === 'passing') throw error;
+      else throw new SiteError(`Could not load ${site.name} ${step} after ${attempts} attempts. Last error: ${reason}`);
+    }
+  }
+}

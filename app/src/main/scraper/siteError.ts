@@ -1,0 +1,59 @@
+import { t } from '../translations.ts';
+
+/** What another attempt at the same page would bring. */
+type Outlook =
+  /** Success, very likely: the connection or the site had a moment of weakness. */
+  | 'passing'
+  /** The same again. */
+  | 'lasting'
+  | 'unclear';
+
+/** The passing ones among the browser's reasons why nothing was loaded. */
+const TRANSIENT_LOAD_ERRORS = new Set([
+  'ERR_NETWORK_CHANGED', 'ERR_INTERNET_DISCONNECTED', 'ERR_CONNECTION_RESET', 'ERR_CONNECTION_CLOSED',
+  'ERR_CONNECTION_TIMED_OUT', 'ERR_NAME_NOT_RESOLVED', 'ERR_EMPTY_RESPONSE', 'ERR_NETWORK_IO_SUSPENDED',
+]);
+
+interface Details {
+  outlook?: Outlook;
+  /** The browser's own name of the reason when nothing was loaded: "ERR_CONNECTION_RESET". */
+  code?: string;
+  cause?: unknown;
+}
+
+/** An agency's site did not give what was asked of it. The message is for the user. */
+export class SiteError extends Error {
+  override name = 'SiteError';
+  readonly outlook: Outlook;
+  readonly code: string | null;
+
+  constructor(message: string, { outlook = 'unclear', code, cause }: Details = {}) {
+    super(message, { cause });
+    this.outlook = outlook;
+    this.code = code ?? null;
+  }
+}
+
+/** The site asks whether its visitor is human. Only the user can answer. */
+export class ChallengeError extends SiteError {
+  override name = 'ChallengeError';
+  readonly step: string;
+
+  constructor(agencyName: string, step: string) {
+    super(`${agencyName} ${step}: bot check shown`, { outlook: 'lasting' });
+    this.step = step;
+  }
+}
+
+/** A site that was not reached, or did not answer in time: whoever reads on would wait as long at every page. */
+export function createConnectionError(agencyName: string, code: string, cause?: unknown): SiteError {
+  const isTimeout = code === 'ERR_TIMED_OUT';
+  const message = t(isTimeout ? 'scraper.noAnswer' : 'scraper.notReached', { agency: agencyName });
+  const outlook = isTimeout ? 'lasting' : TRANSIENT_LOAD_ERRORS.has(code) ? 'passing' : 'unclear';
+  return new SiteError(message, { outlook, code, cause });
+}
+
+/** Whether a site has kept the run waiting to the end: the run ends too, also where it goes on after other failures. */
+export function hasTimedOut(error: unknown): boolean {
+  return error instanceof SiteError && error.code === 'ERR_TIMED_OUT';
+}
