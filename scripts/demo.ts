@@ -1,5 +1,5 @@
-// Shows the application at work without an account: an invented contributor at stand-in sites on this computer. The data lies
-// apart from the user's own.
+// Shows the application at work without an account: an invented contributor at stand-in sites on this computer. The data
+// lies apart from the user's own.
 import { getUserDataFolder } from '../app/src/platform/userData.ts';
 import { DEMO_ACCOUNT, type LaunchedDemo, launchDemo } from '../tests/support/demo.ts';
 import { build } from './build.mjs';
@@ -15,8 +15,8 @@ await build();
 console.log('Inventing a portfolio with years of sales…');
 const demo = await startDemo();
 for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, () => void demo.end());
-console.log(`Ready. Who signs out gets in again as "${DEMO_ACCOUNT.username}" with the password "${DEMO_ACCOUNT.password}".`);
 console.log('Close the main window to end the demo.');
+console.log(`The agencies take the user name "${DEMO_ACCOUNT.username}" with the password "${DEMO_ACCOUNT.password}".`);
 const exitCode = await demo.ended;
 await demo.end();
 if (exitCode !== 0) console.error(demo.getOutput());

@@ -35,12 +35,12 @@ export function createAdobe(site: Site): Hosts {
   for (const [path, kinds] of Object.entries(PORTFOLIO)) {
     members[path] = ({ query }) => {
       const items = listItems(site, 'adobe', 'online').filter(({ file }) => kinds.includes(file.kind));
-      return itemList('Portfolio', items.map(item => createItem(item, 'online')), query);
+      return itemList('Portfolio', items.map(item => createItem(site, item)), query);
     };
   }
   for (const [path, { status, stage }] of Object.entries(UPLOADS)) {
     members[path] = ({ query }) => {
-      return itemList('Uploads', listItems(site, 'adobe', stage).map(item => createItem(item, stage)), query, status);
+      return itemList('Uploads', listItems(site, 'adobe', stage).map(item => createItem(site, item)), query, status);
     };
   }
   return {

@@ -25,10 +25,7 @@ export interface ContributorOptions {
   joined?: Partial<Record<AgencyId, string>>;
 }
 
-/**
- * An invented contributor with the same files at six agencies. Asked again at a later `now`, the past is the same and has
- * gone on.
- */
+/** An invented contributor at six agencies. Asked again at a later `now`, the past is the same and has gone on. */
 export function createContributor({
   seed = 1, since = '2025-01-01', now = Date.now(), filesPerWeek = 5, salesPerFile = 4, joined = {},
 }: ContributorOptions = {}): Contributor {

@@ -12,8 +12,8 @@ import { createShutterstockRecords } from './records/shutterstock.ts';
 import type { SiteFacts } from './records/values.ts';
 
 /**
- * What the agency's reader hands over when it has read everything on the site. These modules and the sites share what the
- * pages show, and import no reader: readers take the addresses of the sites from the environment when they are loaded.
+ * What the agency's reader hands over when it has read everything on the site. The sites' pages are made from the same
+ * modules, which therefore import no reader: when a reader is loaded, the addresses of the sites must be known.
  */
 export interface AgencyRecords {
   accountSummary: AccountSummary;

@@ -30,14 +30,18 @@ export function createDemoContributor(): Contributor {
     filesPerWeek: 11,
     salesPerFile: 2.6,
     joined: {
-      shutterstock: '2021-03-15', getty: '2021-10-28', pond5: '2022-03-07', depositphotos: '2022-06-20', dreamstime: '2022-12-12',
+      shutterstock: '2021-03-15',
+      getty: '2021-10-28',
+      pond5: '2022-03-07',
+      depositphotos: '2022-06-20',
+      dreamstime: '2022-12-12',
     },
   });
 }
 
 /**
- * Starts the built application with the contributor's whole history in it and every agency connected. Once in a process,
- * whose own database this fills and closes.
+ * Starts the built application with the contributor's whole history in it and every agency connected. Works once in a
+ * process: it fills and closes the process's own database.
  */
 export async function launchDemo({ port, userDataFolder, env }: DemoOptions = {}): Promise<LaunchedDemo> {
   const sites = await startSites(port, createDemoContributor());
@@ -48,13 +52,14 @@ export async function launchDemo({ port, userDataFolder, env }: DemoOptions = {}
     userDataFolder: folder, env: { ...env, BRINDLEMARK_ADDRESSES: sites.addressesFile },
   });
 
+  let ending: Promise<void> | null = null;
   async function end(): Promise<void> {
     await application.end();
     await sites.stop();
     if (!userDataFolder) rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
   }
 
-  return { ...application, sites, end };
+  return { ...application, sites, end: () => (ending ??= end()) };
 }
 
 /** A folder that was filled before gets what has happened since. */

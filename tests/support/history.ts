@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 
 import {
   getAssetSyncState, getDatabase, getEarningsSyncState, markAssetSyncComplete, markEarningsSyncComplete,
-  markInitialEarningsImportComplete, markInitialImportComplete, saveAccountSummarySnapshot, saveAssets, saveBalanceSnapshot,
-  saveEarnings, savePortfolioSnapshot,
+  markInitialEarningsImportComplete, markInitialImportComplete, saveAccountSummarySnapshot, saveAssets,
+  saveBalanceSnapshot, saveEarnings, savePortfolioSnapshot,
 } from '../../app/src/main/database/assetDatabase.ts';
 import { createEarningsTransactionKey } from '../../app/src/main/database/assetDb/helpers.ts';
 import { saveSubmissions } from '../../app/src/main/database/assetDb/submissionsStore.ts';
@@ -21,7 +21,7 @@ type GetOrigin = (agencyId: AgencyId, host: string) => string;
 
 const getExampleOrigin: GetOrigin = (agencyId, host) => `https://${host.toLowerCase()}.${agencyId}.example`;
 
-/** Fills the application's own database as if every agency had just been read, in seconds. Doing it again changes nothing. */
+/** Fills the application's own database as if every agency had just been read. Doing it again adds no row. */
 export async function saveHistory(contributor: Contributor, getOrigin = getExampleOrigin): Promise<void> {
   const { log } = console;
   // The store tells of every batch.
@@ -50,8 +50,8 @@ export function assertStoredAsRecorded(agencyId: AgencyId, site: SiteFacts): voi
     transactions.map(transaction => [createEarningsTransactionKey(transaction), transaction]),
   );
   assertStored(
-    'SELECT source_id, json_object(\'status\', status, \'file\', file_name) FROM agency_submissions WHERE agency_id = ?',
-    submissions.map(({ sourceId, status, fileName }) => [sourceId, { status, file: fileName }]),
+    'SELECT source_id, json_array(status, file_name) FROM agency_submissions WHERE agency_id = ?',
+    submissions.map(({ sourceId, status, fileName }) => [sourceId, [status, fileName]]),
   );
 }
 

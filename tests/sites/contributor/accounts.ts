@@ -62,13 +62,16 @@ export interface AccountOptions {
 }
 
 const WEEKS_A_YEAR = 365.25 / 7;
+/** January first: buyers are away in summer and busy before the year's end. */
+const MONTHS = [0.88, 0.94, 1.04, 1.03, 1.02, 0.94, 0.85, 0.87, 1.07, 1.14, 1.16, 0.97];
 /** Sunday first. */
 const WEEKDAYS = [0.55, 1.15, 1.25, 1.22, 1.2, 1.08, 0.55];
 
 /** Names as Getty's statements have them, the most frequent first. */
 const COUNTRIES = [
-  'United States', 'Germany', 'United Kingdom', 'France', 'Japan', 'Canada', 'Australia', 'Netherlands', 'Spain', 'Italy',
-  'Brazil', 'Sweden', 'Switzerland', 'India', 'South Korea', 'Mexico', 'Poland', 'Austria', 'Singapore', 'South Africa',
+  'United States', 'Germany', 'United Kingdom', 'France', 'Japan', 'Canada', 'Australia', 'Netherlands', 'Spain',
+  'Italy', 'Brazil', 'Sweden', 'Switzerland', 'India', 'South Korea', 'Mexico', 'Poland', 'Austria', 'Singapore',
+  'South Africa',
 ];
 
 export function createAccount({ agencyId, files, seed, start, now, salesPerFile }: AccountOptions): Account {
@@ -139,11 +142,17 @@ function createSales(
     if (online === 0) continue;
     if (week !== Math.floor(day / WEEK_MS)) {
       week = Math.floor(day / WEEK_MS);
-      const demand = new Map(SUBJECTS.map(subject => [subject, getDemand(subject, getWeekOfYear(day))]));
-      accepted.reduce((sum, item, index) => (wanted[index] = sum + getPull(item, week) * demand.get(item.file.subject)!), 0);
+      const wishes = new Map(SUBJECTS.map(subject => [subject, getDemand(subject, getWeekOfYear(day))]));
+      let sum = 0;
+      for (const [index, item] of accepted.entries()) {
+        sum += getPull(item, week) * wishes.get(item.file.subject)!;
+        wanted[index] = sum;
+      }
     }
     const total = wanted[online - 1]!;
-    const mean = (salesPerItem / 365) * total * WEEKDAYS[new Date(day).getUTCDay()]! * (0.7 + 0.6 * random());
+    const date = new Date(day);
+    const demand = MONTHS[date.getUTCMonth()]! * WEEKDAYS[date.getUTCDay()]! * (0.7 + 0.6 * random());
+    const mean = (salesPerItem / 365) * total * demand;
     for (let left = countEvents(mean, random); left > 0; left -= 1) {
       const item = accepted[findFirstAbove(wanted, online, random() * total)]!;
       const sale = createSale(item, item.file.kind === 'video' ? market.videos : market.pictures, day, random);
@@ -158,7 +167,7 @@ function createSales(
 /** How often an item is bought in a week, next to an average one: by age, and when it has just taken off. */
 function getPull({ file, appeal, reviewedAt }: Item, week: number): number {
   const age = Math.max(0, week - reviewedAt / WEEK_MS);
-  const freshness = 0.35 + 1.1 * Math.min(1, age / 8) * Math.exp(-age / (2 * WEEKS_A_YEAR));
+  const freshness = 0.4 + Math.min(1, age / 8) * Math.exp(-age / (3 * WEEKS_A_YEAR));
   const sinceBoom = file.boomWeek === null ? -1 : week - file.boomWeek;
   const boom = sinceBoom < 0 ? 0 : 14 * Math.min(1, (sinceBoom + 1) / 3) * Math.exp(-sinceBoom / 7);
   return (appeal + boom) * freshness;

@@ -88,28 +88,35 @@ function planShoot(day: number, random: Random): Shoot {
 function createFile(id: number, day: number, { subject, kind, isGenerated }: Shoot, random: Random): StockFile {
   const isVideo = kind === 'video';
   const [setting, light] = pick(Object.entries(subject.settings), random);
+  const title = `${pick(subject.motifs, random)} ${setting}, ${pick(subject.details, random)}`;
   const [width, height] = pick(isVideo ? VIDEO_SIZES : PICTURE_SIZES, random);
   const durationMs = isVideo ? Math.round(5000 + random() ** 1.6 * 45_000) : null;
-  const megabytes = isVideo ? (durationMs! / 1000) * (width > 2000 ? 14 : 5) : (width * height) / (1.6 + random() * 3) / 1e6;
+  const bytesPerPixel = 0.2 + random() * 0.4;
   const finishedAt = day + Math.floor(random() * 86_400) * 1000;
   return {
     id,
     name: createName(id, subject, kind, isGenerated, random),
-    title: `${pick(subject.motifs, random)} ${setting}`,
-    keywords: [...subject.keywords, ...COMMON_KEYWORDS.filter(() => random() < 0.5), light === 'noon' ? 'daylight' : light],
+    title,
+    keywords: listKeywords(title, [...subject.keywords, ...COMMON_KEYWORDS.filter(() => random() < 0.5)]),
     subject,
     light,
     kind,
     isGenerated,
     width,
     height,
-    bytes: Math.round(megabytes * 1e6),
+    // A second of video takes about as much as a picture of its size.
+    bytes: Math.round(width * height * bytesPerPixel * (isVideo ? durationMs! / 400 : 1)),
     durationMs,
     fps: isVideo ? pick(FRAME_RATES, random) : null,
     finishedAt,
-    appeal: Math.exp(1.4 * drawNormal(random) - 0.98),
+    appeal: Math.exp(1.55 * drawNormal(random) - 1.2),
     boomWeek: random() < BOOM_SHARE ? Math.floor(finishedAt / WEEK_MS) + 3 + Math.floor(random() ** 2 * 90) : null,
   };
+}
+
+/** The title's words first, as most people do it. */
+function listKeywords(title: string, others: string[]): string[] {
+  return [...new Set([...(title.toLowerCase().match(/[a-z-]{4,}/g) ?? []), ...others])];
 }
 
 function createName(id: number, { name }: Subject, kind: FileKind, isGenerated: boolean, random: Random): string {

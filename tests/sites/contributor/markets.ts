@@ -127,7 +127,7 @@ export const MARKETS: Record<AgencyId, Market> = {
     minimumPayout: 50,
   },
   dreamstime: {
-    currency: 'USD', takesGenerated: false, accepted: 0.78, refunded: 0, pace: 0.055, firstItemId: 268_000_000,
+    currency: 'USD', takesGenerated: false, accepted: 0.78, refunded: 0, pace: 0.016, firstItemId: 268_000_000,
     offered: { photo: 0.7, video: 0.3, vector: 0.6, illustration: 0.7 },
     pictures: [
       { product: 'Subscription', license: 'Large', weight: 66, amounts: [0.35, 0.35, 0.42] },

@@ -1,7 +1,7 @@
 import type { NormalizedSubmission } from '../../../app/src/main/database/assetDb/submissionsStore.ts';
 import type { RawAssetRecord, RawEarningsTransaction } from '../../../app/src/main/scraper/records.ts';
 import { getSubmissionMediaType } from '../../../app/src/main/scraper/submissionMediaType.ts';
-import type { Item, Payment, Sale, Stage } from '../contributor.ts';
+import { type Item, type Payment, type Sale, type Stage, getStage } from '../contributor.ts';
 import type { AgencyRecords } from '../records.ts';
 import { type SiteFacts, countKinds, getPicture, listItems, toDay, toMoneyText } from './values.ts';
 
@@ -19,22 +19,22 @@ const PAYMENT_TYPES: Record<string, { id: string; productType: string; title: st
   'Firefly Contributor Bonus': {
     id: '__adobe_firefly_contributor_bonus__', productType: 'ai_training', title: 'Firefly Contributor Bonus',
   },
-  'Free Collection': { id: '__adobe_free_collection_payout__', productType: 'free_collection', title: 'Free collection payout' },
+  'Free Collection': {
+    id: '__adobe_free_collection_payout__', productType: 'free_collection', title: 'Free collection payout',
+  },
 };
 
 export function createAdobeRecords(site: SiteFacts): AgencyRecords {
-  const { sales, payments, currency, balance } = site.contributor.getAccount('adobe');
+  const { items, sales, payments, currency, balance } = site.contributor.getAccount('adobe');
   const online = listItems(site, 'adobe', 'online');
-  const counts = countKinds(online);
-  const dashboard = createDashboard(site);
+  const { total, photo, video, vector, illustration } = countKinds(online);
   return {
-    accountSummary: { contributorId: '2001', contributorName: dashboard.publicProfileUrl.split('/').at(-1)!, ...dashboard },
-    portfolio: {
-      total: counts.total, photos: counts.photo, videos: counts.video, vectors: counts.vector, illustrations: counts.illustration,
+    accountSummary: {
+      contributorId: '2001', contributorName: encodeURIComponent(site.contributor.name), ...createDashboard(site),
     },
-    assets: online.map(item => createItem(item, 'online')),
-    submissions: (Object.keys(STAGES) as Stage[]).flatMap(stage =>
-      listItems(site, 'adobe', stage).map(item => createSubmission(item, stage, createItem(item, stage)))),
+    portfolio: { total, photos: photo, videos: video, vectors: vector, illustrations: illustration },
+    assets: online.map(item => createItem(site, item)),
+    submissions: items.map(item => createSubmission(site, item)),
     transactions: [...sales.map(createSale), ...createPaymentTransactions(payments)],
     balance: { amount: balance, currencyCode: currency, label: toMoneyText(balance, 'US$') },
   };
@@ -53,7 +53,9 @@ export function createDashboard(site: SiteFacts) {
   };
 }
 
-export function createItem({ id, file, uploadedAt, views }: Item, stage: Stage): RawAssetRecord {
+export function createItem({ contributor }: SiteFacts, item: Item): RawAssetRecord {
+  const { id, file, uploadedAt, views } = item;
+  const stage = getStage(item, contributor.now);
   const isVideo = file.kind === 'video';
   return {
     id,
@@ -101,7 +103,8 @@ function createPaymentTransactions(payments: Payment[]): RawEarningsTransaction[
   const counters = new Map<string, number>();
   return payments.map(payment => {
     const { label, time, amount } = payment;
-    const { id, productType, title } = PAYMENT_TYPES[label] ?? { id: '__adobe_other_payment__', productType: 'other_payment', title: label };
+    const other = { id: '__adobe_other_payment__', productType: 'other_payment', title: label };
+    const { id, productType, title } = PAYMENT_TYPES[label] ?? other;
     const saleDate = `${toDay(time)}T00:00:00.000Z`;
     const identity = [saleDate, productType, amount, 'USD'].join('|');
     const occurrence = (counters.get(identity) ?? 0) + 1;
@@ -126,7 +129,10 @@ function createPaymentTransactions(payments: Payment[]): RawEarningsTransaction[
   });
 }
 
-function createSubmission({ id, file, uploadedAt }: Item, stage: Stage, raw: RawAssetRecord): NormalizedSubmission {
+function createSubmission(site: SiteFacts, item: Item): NormalizedSubmission {
+  const { id, file, uploadedAt } = item;
+  const stage = getStage(item, site.contributor.now);
+  const raw = createItem(site, item);
   const kind = file.kind === 'video' || file.kind === 'photo' ? file.kind : 'illustration';
   const { cause, causeLabel, statusLabel, stateOldLabel } = (raw.moderationHistory ?? {}) as Record<string, unknown>;
   return {

@@ -3,9 +3,11 @@ import { createHash } from 'node:crypto';
 import type { NormalizedSubmission } from '../../../app/src/main/database/assetDb/submissionsStore.ts';
 import type { RawAssetRecord, RawEarningsTransaction } from '../../../app/src/main/scraper/records.ts';
 import { getSubmissionMediaType } from '../../../app/src/main/scraper/submissionMediaType.ts';
-import type { FileKind, Item, Payment, Sale, Stage } from '../contributor.ts';
+import { type FileKind, type Item, type Payment, type Sale, type Stage, getStage } from '../contributor.ts';
 import type { AgencyRecords } from '../records.ts';
-import { type SiteFacts, MONTHS, countKinds, getPicture, listEntries, listItems, toDay, toMoneyText } from './values.ts';
+import {
+  type SiteFacts, MONTHS, countKinds, getPicture, listEntries, listItems, toDay, toMoneyText,
+} from './values.ts';
 
 const TYPES: Record<FileKind, string> = { photo: 'image', illustration: 'image', vector: 'vector', video: 'video' };
 
@@ -19,9 +21,9 @@ const STAGES: Record<Stage, { status: string; state: string }> = {
 };
 
 export function createDepositphotosRecords(site: SiteFacts): AgencyRecords {
-  const { balance } = site.contributor.getAccount('depositphotos');
+  const { items, balance } = site.contributor.getAccount('depositphotos');
   const online = listItems(site, 'depositphotos', 'online');
-  const counts = countKinds(online);
+  const { total, photo, illustration, vector, video } = countKinds(online);
   return {
     accountSummary: {
       contributorId: '7304412',
@@ -30,20 +32,16 @@ export function createDepositphotosRecords(site: SiteFacts): AgencyRecords {
       availableEarnings: balance,
       currency: 'USD',
     },
-    portfolio: {
-      total: counts.total, photos: counts.photo + counts.illustration, videos: counts.video, vectors: counts.vector,
-      illustrations: 0,
-    },
-    assets: online.map(item => createAsset(site, item, 'online')),
-    submissions: (Object.keys(STAGES) as Stage[]).flatMap(stage =>
-      listItems(site, 'depositphotos', stage).map(item => createSubmission(item, stage, createAsset(site, item, stage)))),
+    portfolio: { total, photos: photo + illustration, videos: video, vectors: vector, illustrations: 0 },
+    assets: online.map(item => createAsset(site, item)),
+    submissions: items.map(item => createSubmission(site, item)),
     transactions: createTransactions(listEntries(site, 'depositphotos')),
     balance,
   };
 }
 
 /** What the site's list of files and an item's details tell together. */
-export function createAsset(site: SiteFacts, item: Item, stage: Stage): RawAssetRecord {
+export function createAsset(site: SiteFacts, item: Item): RawAssetRecord {
   const { id, file, reviewedAt, views, downloads, earned } = item;
   return {
     sourceId: String(id),
@@ -51,7 +49,7 @@ export function createAsset(site: SiteFacts, item: Item, stage: Stage): RawAsset
     description: `${file.title}, ${file.keywords.slice(0, 3).join(', ')}`,
     filename_orig: `Depositphotos_${id}_${file.name}`,
     type: TYPES[file.kind],
-    status: STAGES[stage].state,
+    status: STAGES[getStage(item, site.contributor.now)].state,
     width: file.width,
     height: file.height,
     isEditorial: false,
@@ -70,8 +68,8 @@ export function createAsset(site: SiteFacts, item: Item, stage: Stage): RawAsset
 export function createCells(entry: Sale | Payment): string[] {
   const [day, money] = [toDateText(entry.time), toMoneyText(entry.amount, '$', 3)];
   if (!('item' in entry)) return ['', '-', entry.label, day, '-', 'Bonus', money, '$0.000', money];
-  const { item: { id, file }, offer } = entry;
-  return ['', String(id), `Depositphotos_${id}_${file.name}`, day, offer.license, offer.product, money, '$0.000', money];
+  const { item: { id, file }, offer: { license, product } } = entry;
+  return ['', String(id), `Depositphotos_${id}_${file.name}`, day, license, product, money, '$0.000', money];
 }
 
 /** Equal rows are told apart by counting them, newest first. */
@@ -100,12 +98,15 @@ function createTransactions(entries: (Sale | Payment)[]): RawEarningsTransaction
   });
 }
 
-function createSubmission({ id, file }: Item, stage: Stage, raw: RawAssetRecord): NormalizedSubmission {
+function createSubmission(site: SiteFacts, item: Item): NormalizedSubmission {
+  const { id, file } = item;
+  const { status, state } = STAGES[getStage(item, site.contributor.now)];
+  const raw = createAsset(site, item);
   return {
     sourceId: String(id),
-    status: STAGES[stage].status,
+    status,
     fileName: file.name,
-    apiStatus: STAGES[stage].state,
+    apiStatus: state,
     title: file.title,
     caption: String(raw.description),
     keywords: file.keywords,

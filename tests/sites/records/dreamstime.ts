@@ -3,7 +3,7 @@ import { createHash } from 'node:crypto';
 import type { NormalizedSubmission } from '../../../app/src/main/database/assetDb/submissionsStore.ts';
 import type { RawAssetRecord, RawEarningsTransaction } from '../../../app/src/main/scraper/records.ts';
 import { getSubmissionMediaType } from '../../../app/src/main/scraper/submissionMediaType.ts';
-import type { Item, Sale, Stage } from '../contributor.ts';
+import { type Item, type Sale, type Stage, getStage } from '../contributor.ts';
 import type { AgencyRecords } from '../records.ts';
 import { type SiteFacts, countKinds, getPicture, listItems, toDay, toMoneyText } from './values.ts';
 
@@ -13,10 +13,9 @@ const STATUSES: Record<Stage, string> = {
 const REFUSALS_SHOWN_MS = 14 * 24 * 60 * 60 * 1000;
 
 export function createDreamstimeRecords(site: SiteFacts): AgencyRecords {
-  const { sales, balance } = site.contributor.getAccount('dreamstime');
+  const { items, sales, balance } = site.contributor.getAccount('dreamstime');
   const online = listItems(site, 'dreamstime', 'online');
   const { total, video } = countKinds(online);
-  const shown = listShown(site);
   return {
     accountSummary: {
       contributorId: '10283347',
@@ -25,24 +24,21 @@ export function createDreamstimeRecords(site: SiteFacts): AgencyRecords {
       availableEarnings: balance,
       currency: 'USD',
       onlineFiles: total,
-      pendingFiles: shown.inReview.length,
-      refusedFiles: shown.rejected.length,
-      unfinishedFiles: shown.uploaded.length + shown.incomplete.length,
+      pendingFiles: listItems(site, 'dreamstime', 'inReview').length,
+      refusedFiles: listItems(site, 'dreamstime', 'rejected').length,
+      unfinishedFiles: items.filter(item => getStatus(site, item) === 'not_submitted').length,
     },
     portfolio: { total, photos: total - video, videos: video, vectors: 0, illustrations: 0, audio: 0 },
     assets: online.map(item => createAsset(site, item)),
-    submissions: (Object.keys(STATUSES) as Stage[]).flatMap(stage => shown[stage].map(item => createSubmission(site, item, stage))),
+    submissions: items.filter(item => isShown(site, item)).map(item => createSubmission(site, item)),
     transactions: createTransactions(sales),
     balance,
   };
 }
 
-/** The items on the site's lists. That of refused files goes back two weeks. */
-export function listShown(site: SiteFacts): Record<Stage, Item[]> {
-  const { now } = site.contributor;
-  const stages = Object.keys(STATUSES) as Stage[];
-  const lists = Object.fromEntries(stages.map(stage => [stage, listItems(site, 'dreamstime', stage)])) as Record<Stage, Item[]>;
-  return { ...lists, rejected: lists.rejected.filter(({ reviewedAt }) => reviewedAt > now - REFUSALS_SHOWN_MS) };
+/** The list of refused files goes back two weeks. */
+export function isShown(site: SiteFacts, item: Item): boolean {
+  return getStatus(site, item) !== 'rejected' || item.reviewedAt > site.contributor.now - REFUSALS_SHOWN_MS;
 }
 
 /** What the list of online files, an item's statistics and its public page tell together. */
@@ -108,21 +104,28 @@ function createTransactions(sales: Sale[]): RawEarningsTransaction[] {
   });
 }
 
-function createSubmission(site: SiteFacts, item: Item, stage: Stage): NormalizedSubmission {
+function getStatus({ contributor }: SiteFacts, item: Item): string {
+  return STATUSES[getStage(item, contributor.now)];
+}
+
+/** A list shows less of an item than its public page. */
+function createSubmission(site: SiteFacts, item: Item): NormalizedSubmission {
   const { id, file, uploadedAt, reviewedAt } = item;
+  const status = getStatus(site, item);
   const kind = file.kind === 'video' ? 'video' : 'image';
-  const common = {
+  const { title, description } = createAsset(site, item);
+  return {
     sourceId: String(id),
-    status: STATUSES[stage],
+    status,
     fileName: file.name,
     mediaType: getSubmissionMediaType(file.name, kind),
     submittedAt: toDay(uploadedAt),
     raw: { id: String(id), thumb: getPicture(file) },
-  };
-  if (stage !== 'online') return { ...common, mediaKind: kind, mediaFormat: file.name.split('.').at(-1)!.toUpperCase() };
-  const { title, description, keywords } = createAsset(site, item);
-  return {
-    ...common, mediaKind: 'image', title: String(title), caption: String(description), keywords: keywords as string[],
-    publishedAt: toDay(reviewedAt),
+    ...(status === 'online'
+      ? {
+        mediaKind: 'image', title: String(title), caption: String(description), keywords: file.keywords,
+        publishedAt: toDay(reviewedAt),
+      }
+      : { mediaKind: kind, mediaFormat: file.name.split('.').at(-1)!.toUpperCase() }),
   };
 }

@@ -1,7 +1,7 @@
 import type { NormalizedSubmission } from '../../../app/src/main/database/assetDb/submissionsStore.ts';
 import type { RawAssetRecord, RawEarningsTransaction } from '../../../app/src/main/scraper/records.ts';
 import { getSubmissionMediaType } from '../../../app/src/main/scraper/submissionMediaType.ts';
-import type { FileKind, Item, Payment, Sale, Stage } from '../contributor.ts';
+import { type FileKind, type Item, type Payment, type Sale, type Stage, getStage } from '../contributor.ts';
 import type { AgencyRecords } from '../records.ts';
 import { type SiteFacts, MONTHS, countKinds, getPicture, listEntries, listItems, toDay } from './values.ts';
 
@@ -13,11 +13,12 @@ const STATUSES: Record<Stage, { api: string; status: string }> = {
   online: { api: 'processed', status: 'accepted' },
 };
 
-const KINDS: Record<FileKind, { mediaType: string; mediaKind: string; submissionType: string }> = {
-  photo: { mediaType: 'Photography', mediaKind: 'photo', submissionType: 'istock_creative_still' },
-  illustration: { mediaType: 'Illustration', mediaKind: 'illustration', submissionType: 'istock_creative_illustration' },
-  vector: { mediaType: 'Illustration', mediaKind: 'illustration', submissionType: 'istock_creative_illustration' },
-  video: { mediaType: 'Film', mediaKind: 'video', submissionType: 'istock_creative_video' },
+/** What the public site and the contributor's batches call the kinds of files. */
+const KINDS: Record<FileKind, { mediaType: string; mediaKind: string; batchType: string }> = {
+  photo: { mediaType: 'Photography', mediaKind: 'photo', batchType: 'istock_creative_still' },
+  illustration: { mediaType: 'Illustration', mediaKind: 'illustration', batchType: 'istock_creative_illustration' },
+  vector: { mediaType: 'Illustration', mediaKind: 'illustration', batchType: 'istock_creative_illustration' },
+  video: { mediaType: 'Film', mediaKind: 'video', batchType: 'istock_creative_video' },
 };
 
 /** A month's statements come out in the middle of the next month. */
@@ -41,19 +42,19 @@ export function createGettyRecords(site: SiteFacts): AgencyRecords {
       contentTypes: [],
     },
     portfolio: {
-      portfolioSize: total, photoCount: photo, illustrationCount: illustration + vector, vectorCount: vector, videoCount: video,
-      selectedMediaType: 'all', publicProfileUrl,
+      portfolioSize: total,
+      photoCount: photo,
+      illustrationCount: illustration + vector,
+      vectorCount: vector,
+      videoCount: video,
+      selectedMediaType: 'all',
+      publicProfileUrl,
     },
     assets: online.map(item => createAsset(site, item)),
-    accountAssets: Object.entries(CONNECT_TITLES).map(([kind, title]) => ({
-      sourceId: `__getty_connect_${kind}__`, id: `__getty_connect_${kind}__`, title,
-      description: `Consolidated Getty Connect ${kind} earnings`, assetType: kind, mediaType: kind, syntheticAsset: true,
-      sourceType: 'connect',
-    })),
-    submissions: (Object.keys(STATUSES) as Stage[]).flatMap(stage =>
-      listItems(site, 'getty', stage).map(item => createSubmission(item, stage))),
+    accountAssets: createConnectAssets(),
+    submissions: site.contributor.getAccount('getty').items.map(item => createSubmission(site, item)),
     transactions: listPublished(site).map(entry =>
-      ('item' in entry ? createSaleTransaction(entry, createStatementRow(entry)) : createConnectTransaction(entry, createStatementRow(entry)))),
+      ('item' in entry ? createSaleTransaction(entry) : createConnectTransaction(entry))),
     // No page tells it.
     balance: null,
   };
@@ -121,11 +122,12 @@ export function createStatementRow(entry: Sale | Payment): Record<string, string
   };
 }
 
-function createSaleTransaction({ item, time }: Sale, row: Record<string, string>): RawEarningsTransaction {
+function createSaleTransaction(sale: Sale): RawEarningsTransaction {
+  const row = createStatementRow(sale);
   return {
     ...readRow(row, 'standard'),
-    saleDate: toDay(time),
-    sourceAssetId: String(item.id),
+    saleDate: toDay(sale.time),
+    sourceAssetId: String(sale.item.id),
     alternateAssetNumber: row['Alternate Asset Number'],
     sourceStatementType: 'monthly',
     syntheticAsset: false,
@@ -133,10 +135,11 @@ function createSaleTransaction({ item, time }: Sale, row: Record<string, string>
   };
 }
 
-function createConnectTransaction({ time }: Payment, row: Record<string, string>): RawEarningsTransaction {
+function createConnectTransaction(payment: Payment): RawEarningsTransaction {
+  const row = createStatementRow(payment);
   return {
     ...readRow(row, 'connect'),
-    saleDate: `${toDay(time).slice(0, 7)}-01`,
+    saleDate: `${toDay(payment.time).slice(0, 7)}-01`,
     sourceAssetId: `__getty_connect_${row['Content Type']!.toLowerCase()}__`,
     invoiceDate: null,
     usageDate: null,
@@ -167,9 +170,20 @@ function readRow(row: Record<string, string>, channel: 'standard' | 'connect'): 
   };
 }
 
-function createSubmission(item: Item, stage: Stage): NormalizedSubmission {
+/** They stand for the items that such royalties don't name. */
+function createConnectAssets(): RawAssetRecord[] {
+  return Object.entries(CONNECT_TITLES).map(([kind, title]) => {
+    const id = `__getty_connect_${kind}__`;
+    const description = `Consolidated Getty Connect ${kind} earnings`;
+    const flags = { syntheticAsset: true, sourceType: 'connect' };
+    return { sourceId: id, id, title, description, assetType: kind, mediaType: kind, ...flags };
+  });
+}
+
+function createSubmission({ contributor }: SiteFacts, item: Item): NormalizedSubmission {
   const { id, file, uploadedAt, submittedAt, reviewedAt } = item;
-  const { mediaKind, submissionType } = KINDS[file.kind];
+  const stage = getStage(item, contributor.now);
+  const { mediaKind, batchType } = KINDS[file.kind];
   const { api, status } = STATUSES[stage];
   const day = toDay(uploadedAt);
   const contributionId = String(id - 1_000_000_000);
@@ -187,7 +201,7 @@ function createSubmission(item: Item, stage: Stage): NormalizedSubmission {
     title: file.title,
     keywords: file.keywords,
     mediaType: getSubmissionMediaType(file.name, mediaKind),
-    submissionType,
+    submissionType: batchType,
     mediaKind,
     submittedAt: stage === 'uploaded' ? null : new Date(submittedAt).toISOString(),
     publishedAt: stage === 'online' ? new Date(reviewedAt).toISOString() : null,

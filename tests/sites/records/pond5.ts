@@ -1,7 +1,7 @@
 import type { NormalizedSubmission } from '../../../app/src/main/database/assetDb/submissionsStore.ts';
 import type { RawAssetRecord, RawEarningsTransaction } from '../../../app/src/main/scraper/records.ts';
 import { getSubmissionMediaType } from '../../../app/src/main/scraper/submissionMediaType.ts';
-import type { Item, Payment, Sale, Stage } from '../contributor.ts';
+import { type Item, type Payment, type Sale, type Stage, getStage } from '../contributor.ts';
 import type { AgencyRecords } from '../records.ts';
 import { type SiteFacts, countKinds, getPicture, listEntries, listItems, toDay, toMoneyText } from './values.ts';
 
@@ -15,7 +15,7 @@ const STAGES: Record<Stage, { word: string; status: string }> = {
 };
 
 export function createPond5Records(site: SiteFacts): AgencyRecords {
-  const { sales, payouts, balance } = site.contributor.getAccount('pond5');
+  const { items, sales, payouts, balance } = site.contributor.getAccount('pond5');
   const online = listItems(site, 'pond5', 'online');
   const { total, photo, video } = countKinds(online);
   const views = online.reduce((sum, item) => sum + item.views, 0);
@@ -32,9 +32,8 @@ export function createPond5Records(site: SiteFacts): AgencyRecords {
       lifetimeArtistPageViews: Math.round(views / 40),
     },
     portfolio: { total, photos: photo, videos: video, music: 0 },
-    assets: online.map(item => createAsset(site, item, 'online')),
-    submissions: (Object.keys(STAGES) as Stage[]).flatMap(stage =>
-      listItems(site, 'pond5', stage).map(item => createSubmission(item, stage, createAsset(site, item, stage)))),
+    assets: online.map(item => createAsset(site, item)),
+    submissions: items.map(item => createSubmission(site, item)),
     transactions: [...listEntries(site, 'pond5'), ...payouts].map(createStatementRow).map(createTransaction),
     // It comes with the account summary.
     balance: null,
@@ -42,7 +41,7 @@ export function createPond5Records(site: SiteFacts): AgencyRecords {
 }
 
 /** What the three tables of the uploads page and the item's own answers tell together. */
-export function createAsset(site: SiteFacts, item: Item, stage: Stage): RawAssetRecord {
+export function createAsset(site: SiteFacts, item: Item): RawAssetRecord {
   const { id, file, uploadedAt, views, downloads, earned } = item;
   const isVideo = file.kind === 'video';
   const kind = isVideo ? 'video' : 'photo';
@@ -56,7 +55,7 @@ export function createAsset(site: SiteFacts, item: Item, stage: Stage): RawAsset
     tagCount: file.keywords.length,
     price,
     priceText: toMoneyText(price, '€'),
-    status: STAGES[stage].word,
+    status: STAGES[getStage(item, site.contributor.now)].word,
     thumbnailUrl: getPicture(file),
     itemUrl: address,
     editUrl: `${site.getOrigin('main')}/index.php?page=my_uploads&edit=${id}`,
@@ -66,7 +65,7 @@ export function createAsset(site: SiteFacts, item: Item, stage: Stage): RawAsset
     height: file.height,
     isExclusive: false,
     isSubscription: true,
-    formatsData: { gtmCategory: kind, variant: kind, x: file.width, y: file.height, isExclusive: false, isSubscription: true },
+    formatsData: { gtmCategory: kind, variant: kind, x: file.width, y: file.height },
     originalName: file.name,
     fileSizeBytes: file.bytes,
     techDetails: isVideo
@@ -113,13 +112,16 @@ function createTransaction(row: Record<string, string>): RawEarningsTransaction 
   };
 }
 
-function createSubmission({ id, file }: Item, stage: Stage, raw: RawAssetRecord): NormalizedSubmission {
+function createSubmission(site: SiteFacts, item: Item): NormalizedSubmission {
+  const { id, file } = item;
+  const { word, status } = STAGES[getStage(item, site.contributor.now)];
+  const raw = createAsset(site, item);
   const kind = file.kind === 'video' ? 'video' : 'photo';
   return {
     sourceId: String(id),
-    status: STAGES[stage].status,
+    status,
     fileName: file.name,
-    apiStatus: STAGES[stage].word,
+    apiStatus: word,
     title: file.title,
     caption: String(raw.description),
     mediaType: getSubmissionMediaType(file.name, kind),

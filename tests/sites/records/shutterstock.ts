@@ -3,7 +3,7 @@ import { createHash } from 'node:crypto';
 import type { NormalizedSubmission } from '../../../app/src/main/database/assetDb/submissionsStore.ts';
 import type { RawAssetRecord, RawEarningsTransaction } from '../../../app/src/main/scraper/records.ts';
 import { getSubmissionMediaType } from '../../../app/src/main/scraper/submissionMediaType.ts';
-import type { Item, Payment, Sale, Stage } from '../contributor.ts';
+import { type Item, type Payment, type Sale, type Stage, getStage } from '../contributor.ts';
 import type { AgencyRecords } from '../records.ts';
 import { type SiteFacts, countKinds, getPicture, listItems, toDay, toMoneyText } from './values.ts';
 
@@ -14,12 +14,18 @@ const STAGES: Record<Stage, { word: string; status: string }> = {
   rejected: { word: 'rejected', status: 'rejected' },
   online: { word: 'approved', status: 'approved' },
 };
+const REJECTION_REASONS = ['Noise / Artifacts'];
 const REVIEWS_SHOWN_MS = 30 * 24 * 60 * 60 * 1000;
 
 /** The tabs of a day's dialog, by the name that the contributor's offers have. */
 const PRODUCT_LABELS: Record<string, string> = {
-  subscriptions: 'Subscriptions', on_demand: 'On demand', enhanced: 'Enhanced', single_image_and_other: 'Single & other',
-  cart_sales: 'Cart sales', clip_packs: 'Clip packs', enhanced_video: 'Enhanced video',
+  subscriptions: 'Subscriptions',
+  on_demand: 'On demand',
+  enhanced: 'Enhanced',
+  single_image_and_other: 'Single & other',
+  cart_sales: 'Cart sales',
+  clip_packs: 'Clip packs',
+  enhanced_video: 'Enhanced video',
 };
 
 /** The columns of a month's table whose money belongs to no item. */
@@ -44,7 +50,7 @@ export interface DaySales {
 }
 
 export function createShutterstockRecords(site: SiteFacts): AgencyRecords {
-  const { sales, payments, balance } = site.contributor.getAccount('shutterstock');
+  const { items, sales, payments, balance } = site.contributor.getAccount('shutterstock');
   const online = listItems(site, 'shutterstock', 'online');
   const { total, video } = countKinds(online);
   const lifetimeEarnings = [...sales, ...payments].reduce((sum, { amount }) => sum + amount, 0);
@@ -65,10 +71,9 @@ export function createShutterstockRecords(site: SiteFacts): AgencyRecords {
       lifetimeEarningsRaw: lifetimeEarnings,
     },
     portfolio: { total, images: total - video, videos: video, photos: null, vectors: null, illustrations: null },
-    assets: online.map(item => createAsset(item, 'online')),
+    assets: online.map(item => createAsset(site, item)),
     accountAssets: createAccountAssets(),
-    submissions: (Object.keys(STAGES) as Stage[]).flatMap(stage =>
-      listShown(site, stage).map(item => createSubmission(item, stage, createAsset(item, stage)))),
+    submissions: items.filter(item => isShown(site, item)).map(item => createSubmission(site, item)),
     transactions: [
       ...listDaySales(sales).flatMap(createSaleTransactions),
       ...payments.map(createPaymentTransaction),
@@ -78,30 +83,38 @@ export function createShutterstockRecords(site: SiteFacts): AgencyRecords {
   };
 }
 
-/** The items of a stage on the site's lists. That of reviewed items goes back a month. */
-export function listShown(site: SiteFacts, stage: Stage): Item[] {
-  const items = listItems(site, 'shutterstock', stage);
-  return stage === 'rejected' ? items.filter(({ reviewedAt }) => reviewedAt > site.contributor.now - REVIEWS_SHOWN_MS) : items;
+/** The list of reviewed items goes back a month. */
+export function isShown({ contributor }: SiteFacts, item: Item): boolean {
+  return getStage(item, contributor.now) !== 'rejected' || item.reviewedAt > contributor.now - REVIEWS_SHOWN_MS;
 }
 
 /** The counts of the dashboard, for pictures and videos. */
 export function countStatuses(site: SiteFacts) {
-  const count = (isVideo: boolean, ...stages: Stage[]): number =>
-    stages.flatMap(stage => listShown(site, stage)).filter(({ file }) => (file.kind === 'video') === isVideo).length;
-  const countKind = (isVideo: boolean) => ({
-    pendingSubmission: count(isVideo, 'uploaded', 'incomplete'),
-    pendingApproval: count(isVideo, 'inReview'),
-    recentlyReviewed: count(isVideo, 'rejected'),
-    marketplace: count(isVideo, 'online'),
-    rejected: count(isVideo, 'rejected'),
-    returned: 0,
-    correctionNeeded: 0,
-  });
-  return { images: countKind(false), videos: countKind(true) };
+  const { contributor } = site;
+  const shown = contributor.getAccount('shutterstock').items.filter(item => isShown(site, item));
+  const countStages = (items: Item[]) => {
+    const count = (status: string): number =>
+      items.filter(item => STAGES[getStage(item, contributor.now)].status === status).length;
+    return {
+      pendingSubmission: count('not_submitted'),
+      pendingApproval: count('pending'),
+      recentlyReviewed: count('rejected'),
+      marketplace: count('approved'),
+      rejected: count('rejected'),
+      returned: 0,
+      correctionNeeded: 0,
+    };
+  };
+  return {
+    images: countStages(shown.filter(({ file }) => file.kind !== 'video')),
+    videos: countStages(shown.filter(({ file }) => file.kind === 'video')),
+  };
 }
 
 /** An item as every page of the site holds it. */
-export function createAsset({ id, file, uploadedAt, reviewedAt }: Item, stage: Stage): RawAssetRecord {
+export function createAsset({ contributor }: SiteFacts, item: Item): RawAssetRecord {
+  const { id, file, uploadedAt, reviewedAt } = item;
+  const stage = getStage(item, contributor.now);
   const isVideo = file.kind === 'video';
   return {
     id: String(id),
@@ -126,7 +139,9 @@ export function createAsset({ id, file, uploadedAt, reviewedAt }: Item, stage: S
     published: stage === 'online' ? 1 : 0,
     ...(stage === 'rejected' && {
       hadronStatusInfo: {
-        review: 'rejected', reviewDatetime: new Date(reviewedAt).toISOString(), reviewRejectionReasons: ['Noise / Artifacts'],
+        review: 'rejected',
+        reviewDatetime: new Date(reviewedAt).toISOString(),
+        reviewRejectionReasons: REJECTION_REASONS,
       },
     }),
   };
@@ -197,7 +212,8 @@ function createAdjustment({ item, time, amount }: Sale): RawEarningsTransaction 
   const day = toDay(time);
   const [year, month, date] = day.split('-');
   const identity = {
-    sourceAssetId: String(item.id), adjustmentDate: day, originalTransactionDate: null, downloadAdjustment: '-1', earnings: amount,
+    sourceAssetId: String(item.id), adjustmentDate: day, originalTransactionDate: null, downloadAdjustment: '-1',
+    earnings: amount,
   };
   return {
     transactionId: `shutterstock-adjustment-${createHash('sha256').update(JSON.stringify(identity)).digest('hex')}`,
@@ -210,8 +226,8 @@ function createAdjustment({ item, time, amount }: Sale): RawEarningsTransaction 
     downloadAdjustment: -1,
     originalTransactionDate: null,
     sourceRow: {
-      sourceAssetId: String(item.id), adjustmentDate: `${month}/${date}/${year}`, transactionDate: '-', downloadAdjustment: '-1',
-      adjustment: toMoneyText(amount),
+      sourceAssetId: String(item.id), adjustmentDate: `${month}/${date}/${year}`, transactionDate: '-',
+      downloadAdjustment: '-1', adjustment: toMoneyText(amount),
     },
   };
 }
@@ -224,28 +240,33 @@ function createAccountAssets(): RawAssetRecord[] {
   }));
 }
 
-function createSubmission({ id, file, uploadedAt, reviewedAt }: Item, stage: Stage, raw: RawAssetRecord): NormalizedSubmission {
+function createSubmission(site: SiteFacts, item: Item): NormalizedSubmission {
+  const { id, file, uploadedAt, reviewedAt } = item;
+  const { word, status } = STAGES[getStage(item, site.contributor.now)];
   const isVideo = file.kind === 'video';
   const mediaKind = isVideo ? 'video' : 'photo';
   return {
     sourceId: String(id),
-    status: STAGES[stage].status,
+    status,
     fileName: file.name,
-    apiStatus: STAGES[stage].word,
+    apiStatus: word,
     title: file.title,
     keywords: file.keywords,
     mediaType: getSubmissionMediaType(file.name, mediaKind),
     mediaKind,
     ...(isVideo && {
-      clipLength: String(file.durationMs! / 1000), frameRate: String(file.fps), frameSize: `${file.width}x${file.height}`,
+      clipLength: String(file.durationMs! / 1000),
+      frameRate: String(file.fps),
+      frameSize: `${file.width}x${file.height}`,
       mediaFormat: 'mov',
     }),
-    ...(stage === 'rejected' && {
-      reviewStatus: 'rejected', reviewedAt: new Date(reviewedAt).toISOString(),
-      validationErrors: { rejectionReasons: ['Noise / Artifacts'] },
+    ...(status === 'rejected' && {
+      reviewStatus: 'rejected',
+      reviewedAt: new Date(reviewedAt).toISOString(),
+      validationErrors: { rejectionReasons: REJECTION_REASONS },
     }),
     createdAtSource: new Date(uploadedAt).toISOString(),
     updatedAtSource: new Date(reviewedAt).toISOString(),
-    raw,
+    raw: createAsset(site, item),
   };
 }

@@ -5,7 +5,7 @@ import {
 import { drawPicture } from '../pictures.ts';
 import type { Site } from '../site.ts';
 
-/** What the records of an agency depend on. */
+/** What an agency's records depend on. */
 export type SiteFacts = Pick<Site, 'contributor' | 'getOrigin'>;
 
 /** Every month as three letters, which begin its English name. */
@@ -16,9 +16,9 @@ const NUMBERS = {
   3: new Intl.NumberFormat('en-US', { minimumFractionDigits: 3, maximumFractionDigits: 3 }),
 };
 
-/** The agency's items in some stages, newest first. */
-export function listItems({ contributor }: SiteFacts, agencyId: AgencyId, ...stages: Stage[]): Item[] {
-  return contributor.getAccount(agencyId).items.filter(item => stages.includes(getStage(item, contributor.now)));
+/** The agency's items in one stage, newest first. */
+export function listItems({ contributor }: SiteFacts, agencyId: AgencyId, stage: Stage): Item[] {
+  return contributor.getAccount(agencyId).items.filter(item => getStage(item, contributor.now) === stage);
 }
 
 /** Sales and other payments together, newest first. */
