@@ -6,8 +6,10 @@ export interface Column<Row> {
   heading: string;
   /** Stands right, and is sorted from the greatest first. */
   isNumber?: boolean;
-  /** Other classes of its cells: is-sum, is-up, has-meter, is-fixed. */
+  /** Other classes of its cells: is-sum, is-up, has-meter. */
   look?: string;
+  /** Stays in view beside what scrolls: `is-fixed` on the left, `is-fixed-end` on the right. */
+  fixed?: 'is-fixed' | 'is-fixed-end';
   createContent(row: Row): Node | string;
 }
 
@@ -46,7 +48,7 @@ export function drawTable<Row>(frame: HTMLElement, definition: TableDefinition<R
 
 function createHeading<Row>(column: Column<Row>, { sorting, onSort }: TableDefinition<Row>, frame: HTMLElement): HTMLElement {
   const { name, heading, isNumber } = column;
-  const cell = createElement('th', { scope: 'col', className: getLook(column) });
+  const cell = createElement('th', { scope: 'col', className: getClasses({ ...column, look: '' }) });
   cell.dataset.column = name;
   const direction = sorting?.column === name ? sorting.direction : null;
   if (direction) cell.ariaSort = ORDERS[direction];
@@ -67,8 +69,8 @@ function createHeading<Row>(column: Column<Row>, { sorting, onSort }: TableDefin
 
 function createRow<Row>(row: Row, columns: Column<Row>[], onOpen?: (row: Row) => void): HTMLElement {
   const element = createElement('tr', {}, ...columns.map((column, index) => index === 0
-    ? createElement('th', { scope: 'row', className: getLook(column) }, column.createContent(row))
-    : createElement('td', { className: getLook(column) }, column.createContent(row))));
+    ? createElement('th', { scope: 'row', className: getClasses(column) }, column.createContent(row))
+    : createElement('td', { className: getClasses(column) }, column.createContent(row))));
   if (!onOpen) return element;
   element.tabIndex = 0;
   element.addEventListener('click', () => onOpen(row));
@@ -78,6 +80,6 @@ function createRow<Row>(row: Row, columns: Column<Row>[], onOpen?: (row: Row) =>
   return element;
 }
 
-function getLook<Row>({ isNumber, look = '' }: Column<Row>): string {
-  return `${isNumber ? 'is-number ' : ''}${look}`.trim();
+function getClasses<Row>({ isNumber, look, fixed }: Column<Row>): string {
+  return [isNumber && 'is-number', look, fixed].filter(Boolean).join(' ');
 }
