@@ -68,7 +68,7 @@ async function fillStore(scale: number): Promise<void> {
   db.pragma('synchronous = OFF');
   for (const batch of createPortfolio(scale, ITEMS)) {
     saveBatch(batch);
-    getEarningsSyncState(batch.agencyId);
+    await getEarningsSyncState(batch.agencyId);
     markEarningsSyncComplete(batch.agencyId);
     if (batch.table === 'assets') savePortfolioSnapshot(batch.agencyId, { total: batch.records.length });
   }

@@ -3,12 +3,12 @@ import { test } from 'node:test';
 
 import { createRandom, pick } from '../../../tests/support/random.ts';
 import type { AgencyValues } from '../shared/dashboard.ts';
+import { fetchRateOfBalance } from './dashboard/balances.ts';
 import {
-  saveAccountSummarySnapshot, saveAssets, saveBalanceSnapshot, saveEarnings, savePortfolioSnapshot,
+  saveAccountSummarySnapshot, saveBalanceSnapshot, saveEarnings, savePortfolioSnapshot,
 } from './database/assetDatabase.ts';
 import { openTestDatabase } from './database/assetDb/testDatabase.ts';
-import { normalizePendingAssets } from './database/normalization/assets/index.ts';
-import { normalizePendingEarnings } from './database/normalization/earnings/index.ts';
+import { storeRecords } from './database/testStore.ts';
 import { createDashboardRepository } from './dashboardRepository.ts';
 
 interface StoredSale {
@@ -21,16 +21,10 @@ interface StoredSale {
 }
 
 const DAY_MS = 24 * 60 * 60 * 1000;
-const silent = { log() {}, error() {} };
 const db = openTestDatabase();
 
-async function store(agencyId: string, sales: Record<string, unknown>[]): Promise<void> {
-  saveEarnings(agencyId, sales);
-  const result = await normalizePendingEarnings(db, {
-    logger: silent,
-    fxProvider: async ({ date }) => ({ rateDate: date, rateToUsd: 1.25, source: 'test' }),
-  });
-  assert.equal(result.failed, 0);
+function store(agencyId: string, sales: Record<string, unknown>[]): Promise<void> {
+  return storeRecords(agencyId, { sales });
 }
 
 function clearStore(): void {
@@ -139,11 +133,10 @@ test('a sale that waits for the normaliser again keeps its place in every figure
 
 test('a sale is shown with what its item, its record or its payout tells', async () => {
   clearStore();
-  saveAssets('pond5', [
-    { sourceId: '7', title: 'Harbour', originalName: 'harbour.mov', thumbnailUrl: 'https://pictures.example/7.jpg' },
-  ]);
-  normalizePendingAssets(db, { logger: silent });
-  await store('pond5', [{ receipt_type: 'Sale', item_id: '7', saleDate: '2026-05-05', your_payout: '$10' }]);
+  await storeRecords('pond5', {
+    items: [{ sourceId: '7', title: 'Harbour', originalName: 'harbour.mov', thumbnailUrl: 'https://pictures.example/7.jpg' }],
+    sales: [{ receipt_type: 'Sale', item_id: '7', saleDate: '2026-05-05', your_payout: '$10' }],
+  });
   await store('getty', [
     { sourceAssetId: '8', saleDate: '2026-05-04', transactionType: 'sale', earnings: 1, currencyCode: 'USD' },
     { transactionId: 'x', saleDate: '2026-05-03', transactionType: 'sale', earnings: 1, currencyCode: 'USD' },
@@ -208,6 +201,22 @@ test('balances are the newest ones, in dollars; one without a rate is left out',
   assert.deepEqual(balances, [
     ['adobe', 15], ['depositphotos', 1500], ['dreamstime', 0], ['getty', 0], ['pond5', 7.5], ['shutterstock', 3350.35],
   ]);
+});
+
+test('a new balance in another currency brings its rate with it, when there is one to be had', async t => {
+  clearStore();
+  const warnings = t.mock.method(console, 'warn', () => {});
+  const context = { db, now: () => Date.parse('2026-05-04T12:00Z') };
+  const getBalance = () => createDashboardRepository(db).getTotals().balance;
+  saveBalanceSnapshot('adobe', { amount: 10, currencyCode: 'EUR' });
+  await fetchRateOfBalance(context, 'adobe', () => Promise.reject(new Error('offline')));
+  assert.match(String(warnings.mock.calls[0]?.arguments), /balance of adobe.*offline/);
+  assert.equal(getBalance(), 0);
+  await fetchRateOfBalance(context, 'adobe', async ({ currencyCode, date }) => {
+    assert.deepEqual([currencyCode, date], ['EUR', '2026-05-04']);
+    return { rateDate: date, rateToUsd: 1.5, source: 'test' };
+  });
+  assert.equal(getBalance(), 15);
 });
 
 test('items online are counted by the agencies, before their first count from the stored items', () => {

@@ -4,6 +4,7 @@ import type {
 } from '../../shared/agencies.ts';
 import { getAgency } from '../agencies.ts';
 import { getAgencyState, updateAgencyState } from '../agencyState.ts';
+import { fetchRateOfBalance } from '../dashboard/balances.ts';
 import {
   getAssetSyncState, getDatabase, markEarningsSyncComplete, markInitialEarningsImportComplete, saveAccountSummarySnapshot,
 } from '../database/assetDatabase.ts';
@@ -117,6 +118,7 @@ async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
   report('finishing');
   await normalizePendingAssetsInSlices(getDatabase(), { agencyId });
   await normalizePendingEarnings(getDatabase(), { agencyId });
+  await fetchRateOfBalance({ db: getDatabase() }, agencyId);
   // Only now: after a run that was stopped before, the sales that nobody has seen yet must not pass for new ones.
   if (isFirstImport && earnings.initialImportComplete === true) markInitialEarningsImportComplete(agencyId);
   markEarningsSyncComplete(agencyId);

@@ -1,5 +1,6 @@
 import { warn } from '../logger.ts';
 import { getNearestPreviousFxRate } from '../database/normalization/earnings/fxRateRepository.ts';
+import { type FxProvider, resolveFxRateToUsd } from '../database/normalization/earnings/index.ts';
 import { currencyFromMoneyText, normalizeCurrencyCode } from '../database/normalization/earnings/normalizer/money.ts';
 import { getNewestSnapshots } from '../database/newestSnapshots.ts';
 import type { DashboardContext } from './context.ts';
@@ -42,6 +43,23 @@ export function getLatestBalancesByAgency({ db }: DashboardContext): Map<string,
     balances.set(row.agency_id, { amount, currency, scrapedAt: row.scraped_at });
   }
   return balances;
+}
+
+/**
+ * Sees to it that the agency's latest balance can be shown in dollars: an account that is paid in euros may have no sale
+ * of these days whose rate would do. Without an answer the newest known rate goes on to count.
+ */
+export async function fetchRateOfBalance(
+  context: DashboardContext, agencyId: string, provider?: FxProvider,
+): Promise<void> {
+  const currencyCode = normalizeCurrencyCode(getLatestBalancesByAgency(context).get(agencyId)?.currency);
+  if (currencyCode === null) return;
+  const date = new Date((context.now ?? Date.now)()).toISOString().slice(0, 10);
+  try {
+    await resolveFxRateToUsd(context.db, { currencyCode, date }, { provider });
+  } catch (error) {
+    warn(`[dashboard] No new rate for the balance of ${agencyId}:`, error);
+  }
 }
 
 /** The latest balances in US dollars. One without a rate is missing: euros must not be added up as dollars. */

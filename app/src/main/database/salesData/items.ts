@@ -56,8 +56,7 @@ export function readItems(db: Database, agencies: readonly string[]): Items {
   const byKind = [...readGroups(db, SELECT_KINDS)];
   const selectOthers = db.prepare<[string], number>(SELECT_OTHERS).pluck();
   const others = new Set(agencies.flatMap(agency => selectOthers.all(agency)));
-  const id = Int32Array.from(byKind.flatMap(([, ids]) => ids)).filter(item => !others.has(item)).sort();
-  const placeOf = createIndex(id);
+  const id = joinIds(byKind).filter(item => !others.has(item));
   const items: Items = {
     count: id.length,
     storedCount: id.length,
@@ -70,10 +69,12 @@ export function readItems(db: Database, agencies: readonly string[]): Items {
     kinds: [],
     lostIds: [],
   };
-  fill(items.agency, byKind, kind => agencies.indexOf(JSON.parse(kind!).agency_id));
+  const placeOf = createIndex(id);
   fill(items.kind, byKind, kind => items.kinds.push(JSON.parse(kind!) as ItemKind) - 1);
   fill(items.name, readGroups(db, SELECT_NAMES), name => items.names.push(name!) - 1);
   fill(items.uploadDay, readGroups(db, SELECT_UPLOAD_DAYS), day => toDayNumber(day) ?? NONE);
+  const agencyOfKind = items.kinds.map(kind => agencies.indexOf(kind.agency_id));
+  items.kind.forEach((kind, item) => { items.agency[item] = agencyOfKind[kind]!; });
   return items;
 
   function fill(
@@ -87,4 +88,15 @@ export function readItems(db: Database, agencies: readonly string[]): Items {
       }
     }
   }
+}
+
+/** In ascending order. */
+function joinIds(groups: readonly Group[]): Int32Array {
+  const all = new Int32Array(groups.reduce((count, [, ids]) => count + ids.length, 0));
+  let start = 0;
+  for (const [, ids] of groups) {
+    all.set(ids, start);
+    start += ids.length;
+  }
+  return all.sort();
 }

@@ -5,9 +5,11 @@ import { openTestDatabase } from '../assetDb/testDatabase.ts';
 import { loadRepeatedNames } from '../matchKey.ts';
 import { storeRecords } from '../testStore.ts';
 import { NONE } from './columns.ts';
+import { createFileKeys } from './fileKeys.ts';
 import { getFiles } from './files.ts';
 import { getSalesData } from './index.ts';
 import { loadColumns } from './moreColumns.ts';
+import { getSaleTerms, getSaleTimes } from './saleDetails.ts';
 
 const db = openTestDatabase();
 const nameKeyOf = (name: string | null | undefined) => name?.trim().toLowerCase();
@@ -58,6 +60,17 @@ test('a sale belongs to an item even when the store has none, and files join the
   assert.deepEqual([get('e').file, get('g').file === get('h').file], [get('f').file, false]);
   assert.deepEqual([get('i').item, get('j').day, get('a').day], [NONE, null, '2026-03-05']);
   assert.deepEqual(loadRepeatedNames(db, nameKeyOf), new Set(['1.jpg']));
+
+  const { getKey, findFile } = createFileKeys(db, data, nameKeyOf);
+  for (const [transaction, key] of [
+    ['a', 'beach.jpg'], ['b', 'item:adobe:3'], ['e', 'gone.jpg'], ['j', 'item:adobe:8'],
+  ] as const) {
+    assert.equal(getKey(get(transaction).file), key);
+    assert.equal(findFile(key), get(transaction).file, key);
+  }
+  const nameless = files.ofItem[3]!;
+  assert.deepEqual([getKey(nameless), findFile('adobe:4')], ['adobe:4', nameless]);
+  assert.deepEqual(['1.jpg', 'never.jpg', '', 'item:adobe:99'].map(findFile), [NONE, NONE, NONE, NONE]);
 });
 
 test('further columns hold what the store holds, and nothing where it has nothing', async () => {
@@ -72,4 +85,11 @@ test('further columns hold what the store holds, and nothing where it has nothin
   const { product_type } = loadColumns(db, data, 'earnings', ['product_type']);
   const row = data.sales.amount.indexOf(40);
   assert.equal(product_type.texts[product_type.place[row]!], 'Sale');
+  const { place, terms } = getSaleTerms(db, data);
+  assert.deepEqual(terms[place[row]!], {
+    product_type: 'Sale', license_type: null, country_code: null, sales_territory: null,
+  });
+  await storeRecords('adobe', { sales: [{ ...sale('t', '1', null), saleDate: '2026-03-06T23:30:00-02:00' }] });
+  const times = getSaleTimes(db, getSalesData(db));
+  assert.deepEqual([...times.slice(-2)].sort(), [Date.parse('2026-03-06'), Date.parse('2026-03-07T01:30Z')]);
 });

@@ -39,8 +39,8 @@ const CREATE_FX_RATES = `
     PRIMARY KEY (rate_date, currency_code)
   )`;
 
-// The last one holds what nearly every figure is made from, so that neither a year's sums nor reading all sales touches
-// their records. It stands in for an older one, which held less.
+// The last two hold what figures are made from, so that neither a year's sums nor reading all sales touches their
+// records. An older index held less.
 const CREATE_INDEXES = `
   CREATE INDEX IF NOT EXISTS idx_earnings_normalization_version ON earnings (normalization_version);
   CREATE INDEX IF NOT EXISTS idx_earnings_agency_asset_id ON earnings (agency_id, asset_id);
@@ -51,7 +51,9 @@ const CREATE_INDEXES = `
   CREATE INDEX IF NOT EXISTS idx_earnings_agency_sale_timestamp ON earnings (agency_id, sale_timestamp);
   DROP INDEX IF EXISTS idx_earnings_day_figures;
   CREATE INDEX IF NOT EXISTS idx_earnings_figures
-    ON earnings (sale_date, agency_id, sale_kind, media_words, asset_row_id, earnings_usd);`;
+    ON earnings (sale_date, agency_id, sale_kind, media_words, asset_row_id, earnings_usd);
+  CREATE INDEX IF NOT EXISTS idx_earnings_terms
+    ON earnings (product_type, license_type, country_code, sales_territory);`;
 
 /** Adds what the typed columns need and is not there yet. */
 export function migrateEarningsNormalization(db: Database): { version: number; addedColumns: string[] } {

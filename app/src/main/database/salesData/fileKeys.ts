@@ -1,0 +1,58 @@
+import type { Database } from 'better-sqlite3';
+import type { NameRule } from '../matchKey.ts';
+import { createIndex, NONE } from './columns.ts';
+import { getFiles } from './files.ts';
+import type { SalesData } from './index.ts';
+
+const SELECT_ITEM_ID = 'SELECT asset_id FROM assets WHERE id = ?';
+
+// Ids are written as their agency writes them, but keys are in lower case.
+const SELECT_ITEM = `
+  SELECT id FROM assets WHERE agency_id = @agency AND asset_id = @id
+  UNION ALL
+  SELECT id FROM assets WHERE agency_id = @agency AND asset_id <> @id AND LOWER(asset_id) = @id
+  LIMIT 1`;
+
+/**
+ * The texts by which pages and stored collections know a file: those of `createMatchKey`, and agency and id for an item
+ * without a name.
+ */
+export function createFileKeys(db: Database, data: SalesData, nameKeyOf: NameRule) {
+  const { agencies, items } = data;
+  const files = getFiles(data, nameKeyOf);
+  const selectItemId = db.prepare<[number], string>(SELECT_ITEM_ID).pluck();
+  const selectItem = db.prepare<[object], number>(SELECT_ITEM).pluck();
+
+  function getKey(file: number): string {
+    if (file < files.names.length) return files.names[file]!;
+    const item = file - files.names.length;
+    const agency = agencies[items.agency[item]!]!;
+    const id = item < items.storedCount ? selectItemId.get(items.id[item]!) : items.lostIds[item - items.storedCount];
+    const name = nameKeyOf(items.names[items.name[item]!]);
+    if (!name) return `${agency}:${id ?? ''}`;
+    return id ? `item:${agency}:${id.toLowerCase()}` : `name:${agency}:${name}`;
+  }
+
+  /** `NONE` when nothing has the key (any more). */
+  function findFile(key: string): number {
+    const places = data.keep(files.names, () => new Map(files.names.map((name, file) => [name, file])));
+    const named = places.get(key);
+    if (named !== undefined) return files.repeated.has(key) ? NONE : named;
+    const item = findStoredItem(key) ?? findLostItem(key);
+    return item === undefined ? NONE : files.ofItem[item]!;
+  }
+
+  function findStoredItem(key: string): number | undefined {
+    const [, agency, id] = /^(?:item:)?([a-z0-9]+):(.+)$/.exec(key) ?? [];
+    const itemId = agency && selectItem.get({ agency, id: id!.toLowerCase() });
+    const item = itemId ? data.keep(items, () => createIndex(items.id))(itemId) : NONE;
+    return item === NONE ? undefined : item;
+  }
+
+  function findLostItem(key: string): number | undefined {
+    const place = items.lostIds.findIndex((_, lost) => getKey(files.ofItem[items.storedCount + lost]!) === key);
+    return place === -1 ? undefined : items.storedCount + place;
+  }
+
+  return { getKey, findFile };
+}

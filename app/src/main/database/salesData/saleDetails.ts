@@ -1,0 +1,52 @@
+import type { Database } from 'better-sqlite3';
+import { createIndex, NONE, readGroups } from './columns.ts';
+import type { SalesData } from './index.ts';
+
+/** What many sales have in common, by the names of the columns. */
+export interface SaleTerms {
+  product_type: string | null;
+  license_type: string | null;
+  country_code: string | null;
+  sales_territory: string | null;
+}
+
+const DAY_MS = 24 * 60 * 60 * 1000;
+
+const SELECT_TERMS = `
+  SELECT json_object(
+    'product_type', product_type, 'license_type', license_type, 'country_code', country_code,
+    'sales_territory', sales_territory
+  ), json_group_array(id)
+  FROM earnings
+  GROUP BY product_type, license_type, country_code, sales_territory`;
+
+const SELECT_TIMES = `
+  SELECT json_group_array(sale_timestamp), json_group_array(id) FROM earnings WHERE sale_timestamp > ''`;
+
+/** The terms of each sale: `terms[place[sale]]`. */
+export function getSaleTerms(db: Database, data: SalesData): { place: Int32Array; terms: SaleTerms[] } {
+  return data.keep(getSaleTerms, () => {
+    const saleOf = createIndex(data.sales.id);
+    const place = new Int32Array(data.sales.count).fill(NONE);
+    const terms: SaleTerms[] = [];
+    for (const [text, ids] of readGroups(db, SELECT_TERMS)) {
+      terms.push(JSON.parse(text!) as SaleTerms);
+      for (const id of ids) if (saleOf(id) !== NONE) place[saleOf(id)] = terms.length - 1;
+    }
+    return { place, terms };
+  });
+}
+
+/** The time of each sale in milliseconds since 1970; where its agency tells the day only, its midnight in UTC. */
+export function getSaleTimes(db: Database, data: SalesData): Float64Array {
+  return data.keep(getSaleTimes, () => {
+    const times = Float64Array.from(data.sales.day, day => (day === NONE ? Number.NaN : day * DAY_MS));
+    const saleOf = createIndex(data.sales.id);
+    const [texts, ids] = db.prepare<[], [string, string]>(SELECT_TIMES).raw().get()!;
+    const timestamps = JSON.parse(texts) as string[];
+    (JSON.parse(ids) as number[]).forEach((id, index) => {
+      if (saleOf(id) !== NONE) times[saleOf(id)] = Date.parse(timestamps[index]!);
+    });
+    return times;
+  });
+}
