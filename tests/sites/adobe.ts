@@ -1,13 +1,15 @@
 import type { FileKind, Payment, Stage } from './contributor.ts';
 import { createDashboard, createItem, createPaymentRow, createSale } from './records/adobe.ts';
 import { listItems, toDay, toMoneyText } from './records/values.ts';
-import { forMembers, type Hosts, page, type Route, type Site, type SiteAnswer } from './site.ts';
+import { forMembers, type Hosts, page, type Route, type Site, type SiteAnswer, takePage } from './site.ts';
 
 const FORM = `<form method="post" action="/sign-in">
   <input name="username"><input name="password" type="password"><button>Continue</button>
 </form>`;
 
 const SALES_PER_PAGE = 100;
+/** How far the site's clock is behind UTC. */
+const SITE_ZONE_MS = 12 * 60 * 60 * 1000;
 
 /** The lists of items by their path, with what the site calls them. */
 const UPLOADS: Record<string, { status: string; stage: Stage }> = {
@@ -77,8 +79,7 @@ function dashboard(site: Site): SiteAnswer {
 }
 
 function itemList(title: string, items: object[], query: URLSearchParams, status?: string): SiteAnswer {
-  const limit = Number(query.get('limit') ?? 50);
-  const { content, pagination } = paginate(items, query, limit);
+  const { items: content, ...pagination } = takePage(items, Number(query.get('page') ?? 1), Number(query.get('limit') ?? 50));
   return statePage(title, {
     content,
     contentMeta: { contentTotal: pagination.total, contentPages: pagination.pages },
@@ -89,9 +90,11 @@ function itemList(title: string, items: object[], query: URLSearchParams, status
 function salesEarnings(site: Site, query: URLSearchParams): SiteAnswer {
   const { sales, balance } = site.contributor.getAccount('adobe');
   const dateStart = query.get('start_date')!;
-  const dateEnd = query.get('end_date')!;
+  const endDate = query.get('end_date')!;
+  // Today may not have begun where the site stands.
+  const dateEnd = endDate === toDay(site.contributor.now) ? toSiteDay(site.contributor.now) : endDate;
   const shown = sales.filter(({ time }) => isBetween(time, dateStart, dateEnd));
-  const { content, pagination } = paginate(shown.map(createSale), query, SALES_PER_PAGE);
+  const { items: content, ...pagination } = takePage(shown.map(createSale), Number(query.get('page') ?? 1), SALES_PER_PAGE);
   const available = { amount: balance, currencyCode: 'USD', label: toMoneyText(balance, 'US$') };
   return statePage('Sales', {
     insights: { statistics: { dateStart, dateEnd } },
@@ -122,14 +125,6 @@ function createPaymentHtml(payment: Payment): string {
   </tr>`;
 }
 
-function paginate<Item>(items: Item[], query: URLSearchParams, limit: number) {
-  const current = Number(query.get('page') ?? 1);
-  return {
-    content: items.slice((current - 1) * limit, current * limit),
-    pagination: { page: current, pages: Math.ceil(items.length / limit), total: items.length },
-  };
-}
-
 /** A page with its application state, as all of the site's pages have it. */
 function statePage(title: string, reduxState: object, content = ''): SiteAnswer {
   const state = encodeURIComponent(JSON.stringify({ reduxState }));
@@ -138,6 +133,10 @@ function statePage(title: string, reduxState: object, content = ''): SiteAnswer 
 }
 
 function isBetween(time: number, startDate: string, endDate: string): boolean {
-  const day = toDay(time);
+  const day = toSiteDay(time);
   return day >= startDate && day <= endDate;
+}
+
+function toSiteDay(time: number): string {
+  return toDay(time - SITE_ZONE_MS);
 }

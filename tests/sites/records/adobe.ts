@@ -3,7 +3,7 @@ import type { RawAssetRecord, RawEarningsTransaction } from '../../../app/src/ma
 import { getSubmissionMediaType } from '../../../app/src/main/scraper/submissionMediaType.ts';
 import { type Item, type Payment, type Sale, type Stage, getStage } from '../contributor.ts';
 import type { AgencyRecords } from '../records.ts';
-import { type SiteFacts, countKinds, getPicture, listItems, toDay, toMoneyText } from './values.ts';
+import { type SiteFacts, MONTHS, countKinds, getPicture, listItems, toDay, toMoneyText } from './values.ts';
 
 /** The site's own word for an item's stage, and what is stored for it. */
 const STAGES: Record<Stage, { state: string; status: string }> = {
@@ -35,7 +35,7 @@ export function createAdobeRecords(site: SiteFacts): AgencyRecords {
     portfolio: { total, photos: photo, videos: video, vectors: vector, illustrations: illustration },
     assets: online.map(item => createItem(site, item)),
     submissions: items.map(item => createSubmission(site, item)),
-    transactions: [...sales.map(createSale), ...createPaymentTransactions(payments)],
+    transactions: [...numberEqualSales(sales.map(createSale)), ...createPaymentTransactions(payments)],
     balance: { amount: balance, currencyCode: currency, label: toMoneyText(balance, 'US$') },
   };
 }
@@ -92,10 +92,23 @@ export function createSale({ item, time, offer, amount }: Sale): RawEarningsTran
   };
 }
 
-/** The cells of the table of other payments. */
+/** The cells of the table of other payments. The site has written them in several ways. */
 export function createPaymentRow({ label, time, amount }: Payment) {
   const [year, month, day] = toDay(time).split('-');
-  return { dateText: `${month}/${day}/${year}`, paymentType: label, amountText: toMoneyText(amount, 'US$') };
+  return Number(month) % 2 === 0
+    ? { dateText: `${month}/${day}/${year}`, paymentType: label, amountText: toMoneyText(amount, 'US$') }
+    : { dateText: `${MONTHS[Number(month) - 1]} ${Number(day)}, ${year}`, paymentType: label, amountText: toMoneyText(amount) };
+}
+
+/** From the second on, counted from the oldest. */
+function numberEqualSales(newestFirst: RawEarningsTransaction[]): RawEarningsTransaction[] {
+  const counters = new Map<string, number>();
+  return newestFirst.toReversed().map(sale => {
+    const identity = [sale.id, sale.saleDate, sale.transactionType, sale.license, sale.originalName].join('|');
+    const occurrence = (counters.get(identity) ?? 0) + 1;
+    counters.set(identity, occurrence);
+    return occurrence === 1 ? sale : { ...sale, transactionKey: `adobe-sale:${identity}:${occurrence}` };
+  });
 }
 
 /** Payments that are alike are told apart by counting them. */

@@ -1,0 +1,99 @@
+import assert from 'node:assert/strict';
+import { after } from 'node:test';
+import { setTimeout as wait } from 'node:timers/promises';
+
+import type { Clock } from '../../app/src/main/scraper/clock.ts';
+import type { AgencyReader } from '../../app/src/main/scraper/readers.ts';
+import type { AgencyId, ScrapeResult } from '../../app/src/shared/agencies.ts';
+import { type Contributor, createContributor } from '../sites/contributor.ts';
+import { startSites } from '../sites/index.ts';
+import type { Site } from '../sites/site.ts';
+
+export const DAY_MS = 24 * 60 * 60 * 1000;
+/** How much faster the readers' pauses pass. */
+const SPEED = 20;
+
+export interface AgencyRefreshes {
+  site: Site;
+  /** The agency's session is signed in to the site from now on. */
+  signIn(): Promise<void>;
+  /** One refresh as the application makes it. The site's record of requests begins anew. */
+  refresh(): Promise<ScrapeResult>;
+  /** Lets days pass for the contributor, the site and the application. */
+  passDays(days: number): void;
+  /** The first value that the query finds in the application's database. */
+  read(sql: string): unknown;
+}
+
+/** Refreshes one agency from its stand-in site, in a real browser and into a real database. */
+export async function startRefreshes(
+  agencyId: AgencyId, contributor = createContributor({ now: Date.parse('2026-03-05T10:00Z') }),
+): Promise<AgencyRefreshes> {
+  const sites = await startSites(0, contributor);
+  // The addresses are read as soon as a module needs them.
+  process.env.BRINDLEMARK_ADDRESSES = sites.addressesFile;
+  const { openTestDatabase } = await import('../../app/src/main/database/assetDb/testDatabase.ts');
+  const { endAllBrowsers } = await import('../../app/src/platform/browserProcess.ts');
+  const { getAgency } = await import('../../app/src/main/agencies.ts');
+  const { updateAgencyState } = await import('../../app/src/main/agencyState.ts');
+  const { createAgencyWindow, createScrapeWindow } = await import('../../app/src/main/agencyManager/agencyWindows.ts');
+  const { scrapeAgencyRun } = await import('../../app/src/main/agencyManager/refreshRun.ts');
+  const { checkAgencySession } = await import('../../app/src/main/agencyManager/sessionCheck.ts');
+  const { getScraper } = await import('../../app/src/main/scraper/index.ts');
+  const db = openTestDatabase();
+  const site = sites[agencyId];
+  after(async () => {
+    await endAllBrowsers();
+    await sites.stop();
+  });
+
+  async function signIn(): Promise<void> {
+    const agency = getAgency(agencyId);
+    const window = await createAgencyWindow(agency, { background: true });
+    site.knowsVisitors = true;
+    await window.load(agency.checkUrl);
+    site.knowsVisitors = false;
+    await window.close();
+    updateAgencyState(agencyId, { enabled: true });
+  }
+
+  async function refresh(): Promise<ScrapeResult> {
+    site.requests.length = 0;
+    return scrapeAgencyRun(agencyId, {
+      checkAgencySession,
+      createScrapeWindow,
+      getScraper: async () => withClock(await getScraper(agencyId), createClock(site.contributor)),
+      scrapeGettyUnlocked: () => assert.fail('not the run of Getty Images'),
+      sendProgress: () => {},
+    });
+  }
+
+  function passDays(days: number): void {
+    // The store has noted this computer's time, not the contributor's.
+    db.prepare('UPDATE earnings_sync_state SET last_earnings_sync = ?').run(new Date(site.contributor.now).toISOString());
+    site.contributor = createContributor({ now: site.contributor.now + days * DAY_MS });
+  }
+
+  return { site, signIn, refresh, passDays, read: sql => db.prepare(sql).pluck().get() };
+}
+
+/** The day is the contributor's, and pauses pass quickly. */
+function createClock(contributor: Contributor): Clock {
+  let time = contributor.now;
+  const sleep = async (ms: number): Promise<void> => {
+    await wait(ms / SPEED);
+    time += ms;
+  };
+  return { now: () => time, sleep, random: () => 0 };
+}
+
+function withClock(reader: AgencyReader, clock: Clock): AgencyReader {
+  return {
+    ...reader,
+    getAccountSummary: (window, agency) => reader.getAccountSummary(window, agency, clock),
+    getPortfolio: (window, agency) => reader.getPortfolio(window, agency, clock),
+    getAssetDetails: (window, agency, state, options) => reader.getAssetDetails(window, agency, state, { ...options, clock }),
+    getEarnings: (window, agency, state, options) => reader.getEarnings(window, agency, state, { ...options, clock }),
+    syncSubmissions: context => reader.syncSubmissions({ ...context, clock }),
+  };
+}
