@@ -1,6 +1,5 @@
 import type { Database } from 'better-sqlite3';
-import { getFiles } from './salesData/files.ts';
-import { getSalesData } from './salesData/index.ts';
+import { getFiles, getSalesData } from './salesData/index.ts';
 
 /** An item or sale row; a sale has no `source_id`. */
 export interface MatchRow {

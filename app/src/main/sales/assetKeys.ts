@@ -1,6 +1,4 @@
-import { NONE } from '../database/salesData/columns.ts';
-import { getFiles } from '../database/salesData/files.ts';
-import type { SalesData } from '../database/salesData/index.ts';
+import { getFiles, NONE, type SalesData } from '../database/salesData/index.ts';
 
 /** For each item a number, which all items share that count as one. */
 export interface AssetKeys {

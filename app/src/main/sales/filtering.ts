@@ -1,6 +1,6 @@
 import type { MediaFilter } from '../../shared/sales.ts';
-import { getPlace, NONE } from '../database/salesData/columns.ts';
-import type { SalesData } from '../database/salesData/index.ts';
+import { getPlace } from '../database/salesData/columns.ts';
+import { NONE, type SalesData } from '../database/salesData/index.ts';
 import { classifyMedia, getExtension, mediaMatches } from './media.ts';
 
 /** The sales of the filter. Payments of the account have no medium: they count only where all media do. */

@@ -1,8 +1,7 @@
 import type { Database } from 'better-sqlite3';
 import type { SalesAnalyticsData, SalesAnalyticsFilters } from '../../shared/sales.ts';
 import { toDayText } from '../calendar.ts';
-import { splitRows } from '../database/salesData/columns.ts';
-import { getSalesData, type SalesData } from '../database/salesData/index.ts';
+import { getSalesData, type SalesData, splitRows } from '../database/salesData/index.ts';
 import { createEmptyAnswer, pickKpis } from './answers.ts';
 import { filterAssetsByMedia, filterEarningsByMedia } from './filtering.ts';
 import { buildBuckets, chooseGranularity, isPeriod, overviewRange } from './periods.ts';

@@ -1,7 +1,6 @@
 import type { SalesAnalyticsPoint, SalesKpis, SalesMetric } from '../../shared/sales.ts';
 import { toDayNumber } from '../calendar.ts';
-import { NONE } from '../database/salesData/columns.ts';
-import type { SalesData } from '../database/salesData/index.ts';
+import { NONE, type SalesData } from '../database/salesData/index.ts';
 import { countPortfolio, getAssetKeys } from './assetKeys.ts';
 import type { SalesBucket } from './periods.ts';
 

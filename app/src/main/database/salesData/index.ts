@@ -5,6 +5,14 @@ import { type Items, readItems } from './items.ts';
 import { addLostItems } from './lostItems.ts';
 import { readSales, type Sales } from './sales.ts';
 
+export { NONE, splitRows } from './columns.ts';
+export { createFileKeys } from './fileKeys.ts';
+export { type Files, getFiles } from './files.ts';
+export type { ItemKind, Items } from './items.ts';
+export { loadColumns, type TextColumn } from './moreColumns.ts';
+export { getSaleTerms, getSaleTimes, type SaleTerms } from './saleDetails.ts';
+export type { Sales } from './sales.ts';
+
 /**
  * All sales and items of the store as columns: a read model filters and adds up a million sales in milliseconds. Rows
  * are numbers, and what one row shows stands in the columns at that number: `sales.amount[row]`.
@@ -23,14 +31,16 @@ const dataOf = new WeakMap<Database, { version: number; data: SalesData }>();
 /** The data of this connection, read again when the stored sales or items have changed. All read models share it. */
 export function getSalesData(db: Database): SalesData {
   const version = getFiguresVersion(db);
-  let current = dataOf.get(db);
-  if (current?.version !== version) {
-    // The old data goes first: two of them would take twice the memory.
+  if (getKeptVersion(db) !== version) {
+    // The old data goes first, and nothing here may still hold it: two of them would take twice the memory.
     dataOf.delete(db);
-    current = { version, data: readSalesData(db) };
-    dataOf.set(db, current);
+    dataOf.set(db, { version, data: readSalesData(db) });
   }
-  return current.data;
+  return dataOf.get(db)!.data;
+}
+
+function getKeptVersion(db: Database): number | undefined {
+  return dataOf.get(db)?.version;
 }
 
 function readSalesData(db: Database): SalesData {

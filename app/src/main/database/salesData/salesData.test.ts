@@ -1,15 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { createFileKeys, getFiles, getSalesData, getSaleTerms, getSaleTimes, loadColumns, NONE } from './index.ts';
 import { toDayText } from '../../calendar.ts';
 import { openTestDatabase } from '../assetDb/testDatabase.ts';
 import { loadRepeatedNames } from '../matchKey.ts';
 import { storeRecords } from '../testStore.ts';
-import { NONE } from './columns.ts';
-import { createFileKeys } from './fileKeys.ts';
-import { getFiles } from './files.ts';
-import { getSalesData } from './index.ts';
-import { loadColumns } from './moreColumns.ts';
-import { getSaleTerms, getSaleTimes } from './saleDetails.ts';
 
 const db = openTestDatabase();
 const nameKeyOf = (name: string | null | undefined) => name?.trim().toLowerCase();
