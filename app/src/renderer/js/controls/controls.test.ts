@@ -214,7 +214,8 @@ test('a table is sorted by its headings, which keep the keyboard, and its rows o
 test('what has an explanation shows it to the pointer and to the keyboard', async () => {
   const { page } = await openControls(`
     <p><span class="help" tabindex="0" role="img" data-i18n-tip="nav.goals">?</span></p>
-    <button type="button" id="bar">Nov</button>`, `
+    <div class="skeleton" id="room"></div><button type="button" id="bar">Nov</button>`, `
+    $('room').style.height = '3000px';
     explain($('bar'), () => ({ title: 'November', lines: [{ label: 'Earnings', value: 'US$12' }] }));
     installTips();`);
   const tips = page.getByRole('tooltip');

@@ -12,7 +12,8 @@ export function explain(element: Element, tip: () => Tip): void {
 /** One tooltip for everything in the window that has an explanation, by pointer and by keyboard. Charts have their own. */
 export function installTips(): void {
   const tooltip = createElement('div', { className: 'tooltip', role: 'tooltip', hidden: true });
-  let isByKeyboard = false;
+  /** What the keyboard is on: its explanation stays while the pointer rests elsewhere. */
+  let focused: Element | null = null;
 
   function show(element: Element, point: Point): void {
     // Above an open dialog, too.
@@ -21,17 +22,24 @@ export function installTips(): void {
     showTip(tooltip, getTip(element), point, placeBelow);
   }
 
+  /** Also after a scroll, which follows when the keyboard reaches something out of sight. */
+  function showFocused(): void {
+    const box = focused?.getBoundingClientRect();
+    tooltip.hidden = !box;
+    if (box) show(focused!, { x: box.left, y: box.bottom });
+  }
+
   function hide(): void {
-    isByKeyboard = false;
+    focused = null;
     tooltip.hidden = true;
   }
 
   document.addEventListener('pointermove', ({ target, clientX, clientY }) => {
     const element = findExplained(target);
     if (element) {
-      isByKeyboard = false;
+      focused = null;
       show(element, { x: clientX, y: clientY });
-    } else if (!isByKeyboard) {
+    } else if (!focused) {
       hide();
     }
   });
@@ -39,12 +47,11 @@ export function installTips(): void {
     const element = findExplained(target);
     if (!element?.matches(':focus-visible')) return;
     if (explanations.has(element)) element.ariaDescription = readTip(getTip(element));
-    const { left, bottom } = element.getBoundingClientRect();
-    show(element, { x: left, y: bottom });
-    isByKeyboard = true;
+    focused = element;
+    showFocused();
   });
   document.addEventListener('focusout', hide);
-  document.addEventListener('scroll', hide, { capture: true, passive: true });
+  document.addEventListener('scroll', showFocused, { capture: true, passive: true });
   document.addEventListener('keydown', ({ key }) => { if (key === 'Escape') hide(); });
 }
 

@@ -40,6 +40,8 @@ function showPage(page: string, { updateHash = true } = {}): void {
     if (current) entry.setAttribute('aria-current', 'page');
     else entry.removeAttribute('aria-current');
   }
+  // The keyboard must not stay behind on a page that has gone.
+  if (document.activeElement?.closest('.page:not(.active)')) focusHeading();
   if (updateHash && location.hash !== `#${target}`) location.hash = target;
   if (target === lastDispatchedPage) return;
   lastDispatchedPage = target;

@@ -89,6 +89,7 @@ test('without an agency the page leads to the first one', async () => {
   assert.ok(await page.getByText('Keine neuen Verkäufe.').isVisible());
   await page.locator('.dashboard-trend', { hasText: 'Melde dich bei einer Agentur an' }).getByRole('button', { name: 'Agenturen' }).click();
   await page.waitForSelector('#page-agencies.active');
+  assert.equal(await page.evaluate(() => document.activeElement!.tagName), 'H1');
 });
 
 test('the trend is chosen and read by pointer and by keyboard', async () => {
