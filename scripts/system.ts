@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
+import type { Socket } from 'node:net';
 import { delimiter, join } from 'node:path';
 import { findBrowser } from '../app/src/platform/browserPath.ts';
 
@@ -47,6 +48,8 @@ export async function startVirtualDisplay(): Promise<{ name: string; stop: () =>
     server.kill();
   };
   process.once('exit', stopBoth);
+  // A script that has nothing else to do may end.
+  for (const handle of [server, windowManager, server.stdio[3] as Socket]) handle.unref();
   return { name, stop: stopBoth };
 }
 
@@ -54,7 +57,7 @@ function readDisplayName(server: ChildProcess): Promise<string> {
   return new Promise((resolve, reject) => {
     server.once('error', reject);
     server.once('exit', code => reject(new Error(`The virtual display ended with code ${code}.`)));
-    (server.stdio[3] as NodeJS.ReadableStream).once('data', (data: Buffer) => resolve(`:${data.toString().trim()}`));
+    (server.stdio[3] as Socket).once('data', data => resolve(`:${data.toString().trim()}`));
   });
 }
 

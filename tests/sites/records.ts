@@ -38,5 +38,7 @@ const creators: Record<AgencyId, (site: SiteFacts) => AgencyRecords> = {
 };
 
 export function createRecords(agencyId: AgencyId, site: SiteFacts): AgencyRecords {
-  return creators[agencyId](site);
+  const { accountSummary, portfolio, ...records } = creators[agencyId](site);
+  const scrapedAt = new Date(site.contributor.now).toISOString();
+  return { ...records, accountSummary: { ...accountSummary, scrapedAt }, portfolio: { ...portfolio, scrapedAt } };
 }

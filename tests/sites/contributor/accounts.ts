@@ -119,7 +119,7 @@ function createItem(file: StockFile, market: Market, start: number, random: Rand
     uploadedAt,
     submittedAt,
     reviewedAt: submittedAt + (1 + random() * 9) * DAY_MS,
-    verdict: chance < accepted ? 'accepted' : chance < accepted + (1 - accepted) * 0.85 ? 'rejected' : 'incomplete',
+    verdict: chance < accepted ? 'accepted' : chance < accepted + (1 - accepted) * 0.92 ? 'rejected' : 'incomplete',
     appeal,
     views: Math.round(appeal * (40 + random() * 60)),
     downloads: 0,

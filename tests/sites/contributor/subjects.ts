@@ -32,6 +32,7 @@ const COASTS = ['Portugal', 'Croatia', 'Greece', 'Brittany', 'California', 'Irel
 const TROPICS = ['Thailand', 'Maldives', 'Seychelles', 'Philippines', 'Mauritius'];
 const DESERTS = ['Morocco', 'Namibia', 'Oman', 'Utah', 'Jordan'];
 const CITIES = ['Rotterdam', 'Chicago', 'Singapore', 'Frankfurt', 'Vancouver', 'Sydney'];
+const BACKDROPS = ['soft focus', 'wide banner', 'close-up', 'card template', 'warm tones', 'blurred edges'];
 const STYLES = ['close-up', 'flat lay', 'minimal style', 'soft focus', 'wide banner', 'rustic style', 'high angle'];
 
 export const SUBJECTS: Subject[] = [
@@ -96,7 +97,7 @@ export const SUBJECTS: Subject[] = [
     keywords: words('balloon hot air flight sky colourful festival adventure travel freedom journey basket'),
   },
   {
-    name: 'spring-blossom', scene: 'flower', peakMonth: 4, details: STYLES, isDrawn: true,
+    name: 'spring-blossom', scene: 'flower', peakMonth: 4, details: BACKDROPS, isDrawn: true,
     settings: { 'in spring': 'noon', 'after the rain': 'dawn', 'in soft light': 'dawn' },
     motifs: ['Cherry blossom', 'Blooming magnolia', 'Tulips in the garden', 'Wild flowers on a meadow'],
     keywords: words('spring flower blossom bloom garden pink petal easter floral plant april fresh'),
@@ -108,13 +109,13 @@ export const SUBJECTS: Subject[] = [
     keywords: words('sunflower field summer yellow agriculture flower bee pollen sunny farm harvest blooming'),
   },
   {
-    name: 'christmas-lights', scene: 'lights', peakMonth: 12, details: STYLES, isDrawn: true,
+    name: 'christmas-lights', scene: 'lights', peakMonth: 12, details: BACKDROPS, isDrawn: true,
     settings: { 'with copy space': 'night', 'on a dark background': 'night', 'with golden bokeh': 'sunset' },
     motifs: ['Christmas lights', 'Fir branches and glowing candles', 'Christmas market', 'Gifts under the tree'],
     keywords: words('christmas xmas lights holiday decoration december bokeh background winter gift celebration tree'),
   },
   {
-    name: 'new-year-party', scene: 'lights', peakMonth: 12, details: STYLES,
+    name: 'new-year-party', scene: 'lights', peakMonth: 12, details: BACKDROPS,
     settings: { 'at midnight': 'night', 'with sparkling bokeh': 'night', 'in gold and blue': 'sunset' },
     motifs: ['Fireworks', 'Champagne glasses', 'New Year countdown', 'Confetti and sparklers'],
     keywords: words('new year party fireworks celebration champagne midnight sparkle event festive bokeh glitter'),
@@ -156,13 +157,13 @@ export const SUBJECTS: Subject[] = [
     keywords: words('finance tax money calculator accounting budget document business bank savings invoice bills'),
   },
   {
-    name: 'botanical-leaves', scene: 'leaves', peakMonth: 5, details: STYLES, isDrawn: true,
+    name: 'botanical-leaves', scene: 'leaves', peakMonth: 5, details: BACKDROPS, isDrawn: true,
     settings: { 'on a white background': 'noon', 'in pastel colours': 'dawn', 'as a seamless pattern': 'noon' },
     motifs: ['Monstera leaves', 'Eucalyptus branches', 'Tropical plants', 'Botanical line art'],
     keywords: words('leaf botanical plant tropical pattern monstera decoration design floral wallpaper green'),
   },
   {
-    name: 'abstract-bokeh', scene: 'lights', peakMonth: null, details: STYLES, isDrawn: true,
+    name: 'abstract-bokeh', scene: 'lights', peakMonth: null, details: BACKDROPS, isDrawn: true,
     settings: { 'with copy space': 'night', 'in warm colours': 'sunset', 'in blue and violet': 'night' },
     motifs: ['Abstract lights', 'Blurred city lights', 'Glowing particles', 'Soft gradient background'],
     keywords: words('abstract background bokeh light blur texture wallpaper design glow technology gradient banner'),

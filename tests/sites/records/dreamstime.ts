@@ -5,7 +5,7 @@ import type { RawAssetRecord, RawEarningsTransaction } from '../../../app/src/ma
 import { getSubmissionMediaType } from '../../../app/src/main/scraper/submissionMediaType.ts';
 import { type Item, type Sale, type Stage, getStage } from '../contributor.ts';
 import type { AgencyRecords } from '../records.ts';
-import { type SiteFacts, countKinds, getPicture, listItems, toDay, toMoneyText } from './values.ts';
+import { type SiteFacts, countKinds, getPicture, listItems, toAddressWords, toDay, toMoneyText } from './values.ts';
 
 const STATUSES: Record<Stage, string> = {
   uploaded: 'not_submitted', incomplete: 'not_submitted', inReview: 'pending', rejected: 'rejected', online: 'online',
@@ -45,7 +45,6 @@ export function isShown(site: SiteFacts, item: Item): boolean {
 export function createAsset(site: SiteFacts, item: Item): RawAssetRecord {
   const { id, file, uploadedAt, reviewedAt, downloads } = item;
   const isVideo = file.kind === 'video';
-  const words = file.title.toLowerCase().replaceAll(' ', '-');
   return {
     sourceId: String(id),
     title: file.title,
@@ -56,7 +55,7 @@ export function createAsset(site: SiteFacts, item: Item): RawAssetRecord {
     onlineDate: toDay(reviewedAt),
     downloads,
     level: Math.min(5, Math.floor(downloads / 5)),
-    itemUrl: `${site.getOrigin('main')}/${words}-${isVideo ? 'video' : 'image'}${id}`,
+    itemUrl: `${site.getOrigin('main')}/${toAddressWords(file.title)}-${isVideo ? 'video' : 'image'}${id}`,
     keywords: file.keywords,
     licenseStamp: isVideo ? 'Royalty-Free Stock Footage' : 'Royalty-Free Stock Photo',
     isEditorial: false,

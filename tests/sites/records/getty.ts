@@ -3,7 +3,7 @@ import type { RawAssetRecord, RawEarningsTransaction } from '../../../app/src/ma
 import { getSubmissionMediaType } from '../../../app/src/main/scraper/submissionMediaType.ts';
 import { type FileKind, type Item, type Payment, type Sale, type Stage, getStage } from '../contributor.ts';
 import type { AgencyRecords } from '../records.ts';
-import { type SiteFacts, MONTHS, countKinds, getPicture, listEntries, listItems, toDay } from './values.ts';
+import { type SiteFacts, MONTHS, countKinds, getPicture, listEntries, listItems, toAddressWords, toDay } from './values.ts';
 
 const STATUSES: Record<Stage, { api: string; status: string }> = {
   uploaded: { api: 'pending', status: 'ready_to_submit' },
@@ -72,7 +72,6 @@ export function listPublished(site: SiteFacts): (Sale | Payment)[] {
 /** An item of the public portfolio, completed with what the contributor's own pages know. */
 export function createAsset(site: SiteFacts, { id, file, uploadedAt }: Item): RawAssetRecord {
   const isVideo = file.kind === 'video';
-  const words = file.title.toLowerCase().replaceAll(' ', '-');
   return {
     id: String(id),
     title: file.title,
@@ -87,7 +86,7 @@ export function createAsset(site: SiteFacts, { id, file, uploadedAt }: Item): Ra
     dateSubmitted: toDay(uploadedAt),
     clipLength: isVideo ? file.durationMs! / 1000 : null,
     thumbUrl: getPicture(file),
-    landingUrl: `${site.getOrigin('public')}/${isVideo ? 'video' : 'photo'}/${words}-gm${id}`,
+    landingUrl: `${site.getOrigin('public')}/${isVideo ? 'video' : 'photo'}/${toAddressWords(file.title)}-gm${id}`,
     isOffline: false,
     originalFilename: file.name,
     keywords: file.keywords,

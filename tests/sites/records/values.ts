@@ -42,6 +42,11 @@ export function toDay(time: number): string {
   return new Date(time).toISOString().slice(0, 10);
 }
 
+/** A title as part of an address. */
+export function toAddressWords(title: string): string {
+  return title.toLowerCase().replace(/[^a-z]+/g, '-');
+}
+
 export function toMoneyText(amount: number, sign = '$', digits: keyof typeof NUMBERS = 2): string {
   return `${amount < 0 ? '-' : ''}${sign}${NUMBERS[digits].format(Math.abs(amount))}`;
 }
