@@ -33,6 +33,7 @@ export async function startRefreshes(
   // The addresses are read as soon as a module needs them.
   process.env.BRINDLEMARK_ADDRESSES = sites.addressesFile;
   const { openTestDatabase } = await import('../../app/src/main/database/assetDb/testDatabase.ts');
+  const { addReadStretch, getReadStretches } = await import('../../app/src/main/database/assetDb/salesStretches.ts');
   const { endAllBrowsers } = await import('../../app/src/platform/browserProcess.ts');
   const { getAgency } = await import('../../app/src/main/agencies.ts');
   const { updateAgencyState } = await import('../../app/src/main/agencyState.ts');
@@ -59,18 +60,21 @@ export async function startRefreshes(
 
   async function refresh(): Promise<ScrapeResult> {
     site.requests.length = 0;
-    return scrapeAgencyRun(agencyId, {
+    const result = await scrapeAgencyRun(agencyId, {
       checkAgencySession,
       createScrapeWindow,
       getScraper: async () => withClock(await getScraper(agencyId), createClock(site.contributor)),
       scrapeGettyUnlocked: () => assert.fail('not the run of Getty Images'),
       sendProgress: () => {},
     });
+    // The store has noted this computer's time, not the contributor's.
+    const now = new Date(site.contributor.now).toISOString();
+    db.prepare('UPDATE earnings_sync_state SET last_earnings_sync = ?').run(now);
+    for (const stretch of getReadStretches(db, agencyId)) addReadStretch(db, agencyId, { ...stretch, readAt: now });
+    return result;
   }
 
   function passDays(days: number): void {
-    // The store has noted this computer's time, not the contributor's.
-    db.prepare('UPDATE earnings_sync_state SET last_earnings_sync = ?').run(new Date(site.contributor.now).toISOString());
     site.contributor = createContributor({ now: site.contributor.now + days * DAY_MS });
   }
 

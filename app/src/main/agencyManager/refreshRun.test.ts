@@ -7,6 +7,7 @@ import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
 import type { AgencyReader } from '../scraper/readers.ts';
 import type { AssetSyncState, RawAssetRecord, ReadStretch } from '../scraper/records.ts';
 import type { ScrapeWindow } from '../scraper/scrapeWindow.ts';
+import { createConnectionError } from '../scraper/siteError.ts';
 
 const db = openTestDatabase();
 // The saved state is read from the data folder as soon as the module loads.
@@ -137,6 +138,19 @@ test('a failed status check costs a later refresh its completeness and a first b
   assert.deepEqual(later.error, { name: 'TypeError', message: 'Adobe Stock lists: changed', stage: 'status-sync' });
   assert.match(later.message!, /Adobe Stock/);
   assert.notEqual(later.state.lastUpdate, OLD_SCAN);
+  assert.equal(countNormalized('earnings'), 1);
+
+  const syncSubmissions = () => { throw createConnectionError('Adobe Stock', 'ERR_TIMED_OUT'); };
+  const getEarnings = () => assert.fail('the site would let the sales wait too');
+  const endless = await refresh('adobe', createReader({ syncSubmissions, getEarnings }));
+  assert.equal(endless.message, 'Adobe Stock did not answer. Please try again later.');
+});
+
+test('payments that could not be read make even a first build partial, in their own words', async () => {
+  connect('adobe');
+  const getEarnings = async () => ({ transactions: [sale], initialImportComplete: true, problem: 'One payment is missing.' });
+  const { success, partial, message, error } = (await refresh('adobe', createReader({ getEarnings }))) as ScrapeSuccess;
+  assert.deepEqual([success, partial, message, error?.stage], [true, true, 'One payment is missing.', 'earnings']);
   assert.equal(countNormalized('earnings'), 1);
 });
 

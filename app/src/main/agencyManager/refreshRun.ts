@@ -15,6 +15,7 @@ import { getScraper } from '../scraper/index.ts';
 import type { AgencyReader } from '../scraper/readers.ts';
 import type { AssetSyncState } from '../scraper/records.ts';
 import type { ScrapeWindow } from '../scraper/scrapeWindow.ts';
+import { hasTimedOut } from '../scraper/siteError.ts';
 import { t } from '../translations.ts';
 import { createScrapeWindow } from './agencyWindows.ts';
 import { scrapeGettyUnlocked } from './gettyRun.ts';
@@ -114,6 +115,8 @@ async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
   }
 
   const { earnings, isFirstImport } = await readSales(run, accountSummary);
+  // What is missing in the earnings comes before what is missing elsewhere.
+  if (earnings.problem) problems.unshift({ name: 'Error', message: earnings.problem, stage: 'earnings' });
 
   report('finishing');
   await normalizePendingAssetsInSlices(getDatabase(), { agencyId });
@@ -130,7 +133,11 @@ async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
     success: true,
     agencyId,
     notificationBaselineOnly: !assetState.initialImportComplete || isFirstImport,
-    ...(problem && { partial: true, message: t('scraper.portfolioReadProblem', { agency: name }), error: problem }),
+    ...(problem && {
+      partial: true,
+      message: earnings.problem ?? t('scraper.portfolioReadProblem', { agency: name }),
+      error: problem,
+    }),
     data: {
       accountSummary,
       portfolio: scan?.portfolio ?? null,
@@ -141,12 +148,15 @@ async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
     state,
   };
 
-  /** Goes on to the sales when the step fails; but a first build is done only when every step of it succeeded. */
+  /**
+   * Goes on to the sales when the step fails. But a first build is done only when every step of it succeeded, and a site that
+   * did not answer would keep the rest waiting too.
+   */
   async function tolerate<Result>(stage: string, step: () => Promise<Result>): Promise<Result | null> {
     try {
       return await step();
     } catch (error) {
-      if (run.isFirstBuild) throw error;
+      if (run.isFirstBuild || hasTimedOut(error)) throw error;
       logError(`[${agencyId}] ${stage} failed; the update goes on with the sales:`, error);
       problems.push({ ...describeError(error), stage });
       return null;

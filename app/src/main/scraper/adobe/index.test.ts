@@ -36,13 +36,24 @@ function assertAllStored(): void {
   assertStoredAsRecorded('adobe', site);
 }
 
-test('a first refresh stores everything, to the last page, also what is alike', async () => {
+test('a first refresh stores everything, to the last page, also what is alike and after an interruption', async () => {
   sellToTeam();
   await signIn();
-  assert.equal((await refresh()).success, true);
-  assertAllStored();
+  site.onRequest = ({ query }) => {
+    if (query.get('start_date')?.startsWith('2024')) site.trouble = { kind: 'drop' };
+  };
+  const { success, message } = await refresh();
+  assert.deepEqual([success, message], [
+    false, 'Adobe Stock could not be reached. Check your internet connection and update again.',
+  ]);
   assert.deepEqual(readPages('/portfolio'), ['1', '2', '3']);
   assert.ok(readPages('/insights/sales-earnings').includes('3'));
+
+  site.onRequest = () => {};
+  site.trouble = null;
+  assert.equal((await refresh()).success, true);
+  assertAllStored();
+  assert.equal(readPages('/insights/sales-earnings').includes('3'), false, 'the newest year is stored');
 });
 
 test('a changed page and a session that ends half-way name their step, and the next refresh catches up', async () => {
