@@ -4,6 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 
 import type { Clock } from '../../app/src/main/scraper/clock.ts';
 import type { AgencyReader } from '../../app/src/main/scraper/readers.ts';
+import type { ScrapeWindow } from '../../app/src/main/scraper/scrapeWindow.ts';
 import type { AgencyId, ScrapeResult } from '../../app/src/shared/agencies.ts';
 import { type Contributor, createContributor } from '../sites/contributor.ts';
 import { startSites } from '../sites/index.ts';
@@ -17,6 +18,8 @@ export interface AgencyRefreshes {
   site: Site;
   /** The agency's session is signed in to the site from now on. */
   signIn(): Promise<void>;
+  /** A reading window, to try a single function of a reader. */
+  openWindow(): Promise<ScrapeWindow>;
   /** One refresh as the application makes it. The site's record of requests begins anew. */
   refresh(): Promise<ScrapeResult>;
   /** Lets days pass for the contributor, the site and the application. */
@@ -78,7 +81,14 @@ export async function startRefreshes(
     site.contributor = createContributor({ now: site.contributor.now + days * DAY_MS });
   }
 
-  return { site, signIn, refresh, passDays, read: sql => db.prepare(sql).pluck().get() };
+  return {
+    site,
+    signIn,
+    openWindow: () => createScrapeWindow(getAgency(agencyId)),
+    refresh,
+    passDays,
+    read: sql => db.prepare(sql).pluck().get(),
+  };
 }
 
 /** The day is the contributor's, and pauses pass quickly. */

@@ -25,7 +25,8 @@ for (const [text, point, last, unknown] of [
   ['-', null, null, null],
 ] as const) {
   test(`"${text}" is ${point}, ${last} or ${unknown}`, () => {
-    assert.deepEqual((['point', 'last', 'unknown'] as const).map(mark => readAmount(text, mark)), [point, last, unknown]);
+    const marks = ['point', 'last', 'unknown'] as const;
+    assert.deepEqual(marks.map(mark => readAmount(text, mark)), [point, last, unknown]);
   });
 }
 

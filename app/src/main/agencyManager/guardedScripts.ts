@@ -15,7 +15,8 @@ type ScriptOutcome = { __veltraneScriptResult: true; value: unknown } | ScriptFa
 export function guardScripts(window: ScrapeWindow, agencyId: AgencyId): ScrapeWindow {
   async function runScript<T>(script: string, userGesture?: boolean, timeoutMs?: number): Promise<T> {
     const callSite = findCallSite(runScript);
-    const outcome = await window.runScript<ScriptOutcome>(guard(script), userGesture, timeoutMs).catch((error: unknown) => {
+    const running = window.runScript<ScriptOutcome>(guard(script), userGesture, timeoutMs);
+    const outcome = await running.catch((error: unknown) => {
       logError(`[${agencyId}] Could not execute scraper script at:\n${callSite}`, error);
       throw error;
     });

@@ -148,9 +148,10 @@ test('a failed status check costs a later refresh its completeness and a first b
 
 test('payments that could not be read make even a first build partial, in their own words', async () => {
   connect('adobe');
-  const getEarnings = async () => ({ transactions: [sale], initialImportComplete: true, problem: 'One payment is missing.' });
+  const problem = 'One payment is missing.';
+  const getEarnings = async () => ({ transactions: [sale], initialImportComplete: true, problem });
   const { success, partial, message, error } = (await refresh('adobe', createReader({ getEarnings }))) as ScrapeSuccess;
-  assert.deepEqual([success, partial, message, error?.stage], [true, true, 'One payment is missing.', 'earnings']);
+  assert.deepEqual([success, partial, message, error?.stage], [true, true, problem, 'earnings']);
   assert.equal(countNormalized('earnings'), 1);
 });
 

@@ -149,8 +149,8 @@ async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
   };
 
   /**
-   * Goes on to the sales when the step fails. But a first build is done only when every step of it succeeded, and a site that
-   * did not answer would keep the rest waiting too.
+   * Goes on to the sales when the step fails. But a first build is done only when every step of it succeeded, and a site
+   * that did not answer would keep the rest waiting too.
    */
   async function tolerate<Result>(stage: string, step: () => Promise<Result>): Promise<Result | null> {
     try {

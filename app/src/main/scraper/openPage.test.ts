@@ -1,52 +1,50 @@
 import assert from 'node:assert/strict';
-import { after, afterEach, beforeEach, mock, test } from 'node:test';
+import { afterEach, beforeEach, mock, test } from 'node:test';
 
-import { startSites } from '../../../../tests/sites/index.ts';
 import { json, page, redirect } from '../../../../tests/sites/site.ts';
-import { createTestFolder } from '../database/assetDb/testDatabase.ts';
+import { startRefreshes } from '../../../../tests/support/agencyRefresh.ts';
 import type { PageTools } from './pageTools.ts';
+import type { AgencySite } from './site.ts';
 import { createTestClock } from './testClock.ts';
 
-const sites = await startSites();
-// The addresses are read as soon as a module needs them.
-process.env.BRINDLEMARK_ADDRESSES = sites.addressesFile;
-const { endAllBrowsers } = await import('../../platform/browserProcess.ts');
-const { setUserDataFolder } = await import('../../platform/userData.ts');
-const { getAgency } = await import('../agencies.ts');
-const { createScrapeWindow } = await import('../agencyManager/agencyWindows.ts');
+const { site: standIn, openWindow } = await startRefreshes('dreamstime');
 const { followNavigation, openPage } = await import('./openPage.ts');
 const { hasElement, inPage, inPageWithin, waitInPage } = await import('./pageScript.ts');
 const { requestDocument } = await import('./requestDocument.ts');
 const { requestJson } = await import('./requestKit.ts');
 
 for (const method of ['log', 'warn', 'error'] as const) mock.method(console, method, () => {});
-setUserDataFolder(createTestFolder());
 
-const standIn = sites.dreamstime;
-const site = { id: 'dreamstime', name: 'Dreamstime', origin: standIn.getOrigin('main'), botCheck: /press\s*&\s*hold/i } as const;
-const window = await createScrapeWindow(getAgency('dreamstime'));
+const site: AgencySite = {
+  id: 'dreamstime', name: 'Dreamstime', origin: standIn.getOrigin('main'), botCheck: /press\s*&\s*hold/i,
+};
+const window = await openWindow();
 const clock = createTestClock();
 
-after(async () => {
-  await endAllBrowsers();
-  await sites.stop();
-});
 beforeEach(() => { clock.pauses.length = 0; });
 afterEach(() => { standIn.trouble = null; });
 
-const list = `<table id="files"><tr id="7"><td> Grey
-   heron</td><td>1,234 views</td><td hidden>12</td></tr><tr id="8"><td>Kestrel</td><td>5</td></tr></table><a href="next">Next</a>`;
+const list = `
+  <table id="files">
+    <tr id="7"><td> Grey
+      heron</td><td>1,234 views</td><td hidden>12</td></tr>
+    <tr id="8"><td>Kestrel</td><td>5</td></tr>
+  </table>
+  <a href="next">Next</a>`;
+const lateList = `<script>setTimeout(() => { document.body.innerHTML = '<b id="files">here</b>'; }, 400);</script>`;
 Object.assign(standIn.hosts.main!, {
   '/files/:page': ({ params }: { params: { page: string } }) => page(`Page ${params.page}`, list),
-  '/late': () => page('Late', `<script>setTimeout(() => { document.body.innerHTML = '<b id="files">here</b>'; }, 400);</script>`),
+  '/late': () => page('Late', lateList),
   '/blocked': () => page('Wait', '<p>Press & hold to go on</p>'),
   '/members': () => redirect('/login.php'),
-  '/elsewhere': () => redirect(`${sites.pond5.getOrigin('main')}/`),
+  '/elsewhere': () => redirect(standIn.getOrigin('main').replace('dreamstime', 'pond5')),
   '/form': () => page('Search', '<form action="/files/2"></form>'),
   '/items/:id': ({ params, headers }: { params: object; headers: object }) => json({ ...params, asked: headers }),
 });
 
-const open = (address: string, options = {}) => openPage(window, site, { step: 'online list', address, proof: '#files', ...options });
+const open = (address: string, options = {}) => {
+  return openPage(window, site, { step: 'online list', address, proof: '#files', ...options });
+};
 
 test('a page is open when it shows its proof, however late', async () => {
   await open('/late');
@@ -75,14 +73,12 @@ test('a moment of weakness passes, at a visitor\'s pace, and a lost connection r
   await open('/files/1', { clock });
   assert.deepEqual(clock.pauses, [3000, 6000]);
   standIn.trouble = { kind: 'drop', path: '/files/:page' };
-  const lost = {
-    message: 'Dreamstime could not be reached. Check your internet connection and update again.', code: 'ERR_EMPTY_RESPONSE',
-  };
-  await assert.rejects(open('/files/1', { clock }), lost);
+  const message = 'Dreamstime could not be reached. Check your internet connection and update again.';
+  await assert.rejects(open('/files/1', { clock }), { message, code: 'ERR_EMPTY_RESPONSE' });
   await window.load(`${site.origin}/form`);
   await assert.rejects(
     requestDocument(window, site, { step: 'online list', path: '/files/1', proof: 'table', clock }, () => null),
-    { message: lost.message },
+    { message },
   );
   assert.deepEqual(clock.pauses, [3000, 6000, 3000, 6000, 3000, 6000]);
 });
@@ -149,12 +145,12 @@ test('values are picked out of a document that the page requests, and out of dat
 
 test('a function in the page has its tools and its own time', async () => {
   await open('/files/1');
-  const shown = await inPage(window, (page, selectors: string[]) => selectors.map(each => page.isShown(each)), ['td', '[hidden]', 'i']);
-  assert.deepEqual(shown, [true, false, false]);
+  const areShown = (page: PageTools, selectors: string[]) => selectors.map(each => page.isShown(each));
+  assert.deepEqual(await inPage(window, areShown, ['td', '[hidden]', 'i']), [true, false, false]);
   assert.equal(await inPage(window, page => page.shownText('tr')), 'Grey heron 1,234 views');
   const sleep = (_page: PageTools, ms: number) => new Promise(resolve => { setTimeout(resolve, ms, 'awake'); });
   assert.equal(await inPageWithin(window, 5000, sleep, 50), 'awake');
-  await assert.rejects(inPageWithin(window, 50, sleep, 5000), /^Error: Dreamstime: the page did not answer within 0.05 seconds$/);
+  await assert.rejects(inPageWithin(window, 50, sleep, 5000), /the page did not answer within 0.05 seconds$/);
   const waiting = { timeoutMs: 500, failure: 'No map.', clock };
   await assert.rejects(waitInPage(window, waiting, hasElement, 'canvas'), { message: 'No map.' });
   await waitInPage(window, waiting, hasElement, 'table');

@@ -1,29 +1,28 @@
 import { isLeftPage } from '../../platform/errors.ts';
 import { info } from '../logger.ts';
-import { type Clock, systemClock } from './clock.ts';
+import { systemClock } from './clock.ts';
 import { pollPage } from './pageLoading.ts';
 import { lookInPage } from './pageScript.ts';
 import type { PageTools } from './pageTools.ts';
 import type { ScrapePage, ScrapeWindow } from './scrapeWindow.ts';
-import { type AgencySite, createStructureError, repeatAttempt, type Repetition, requireSitePage, type SiteView } from './site.ts';
+import {
+  type AgencySite, createStructureError, repeatAttempt, requireSitePage, type SiteRequest, type SiteView,
+} from './site.ts';
 import { createConnectionError, SiteError } from './siteError.ts';
 
-export interface PageRequest<Found> extends Repetition {
-  /** What is read there, as messages name it: "portfolio counts". */
-  step: string;
+export interface PageRequest<Found> extends SiteRequest {
   /** A whole address, or a path of the site with its query. */
   address: string;
   /** The element that only this page has. */
   proof?: string;
   /** Takes what the caller wants of the page; null while it is not there yet. */
-  find?: () => Promise<Found | null>;
+  find?: () => Promise<Found | false | null>;
   /** How long the loaded page may take to show both. Default 15 seconds. */
   timeoutMs?: number;
   /** The message when it has not. */
   failure?: string;
   /** How long to stay on the finished page before the next step. */
   pauseMs?: number;
-  clock?: Clock;
 }
 
 const PROOF_TIMEOUT_MS = 15_000;
@@ -31,24 +30,24 @@ const NAVIGATION_TIMEOUT_MS = 90_000;
 
 /** Loads a page and makes sure that it is the one that was asked for. */
 export async function openPage<Found = true>(
-  window: ScrapePage, site: AgencySite, { clock = systemClock, ...request }: PageRequest<Found>,
+  window: ScrapePage, site: AgencySite, request: PageRequest<Found>,
 ): Promise<Found> {
-  const open = async (): Promise<Found> => {
+  const { step, address, pauseMs = 0, clock = systemClock } = request;
+  const found = await repeatAttempt(site, request, async () => {
     // It can come to its end by itself at this moment.
     if (window.isLoading()) await window.stopLoading().catch(() => {});
-    const wanted = new URL(request.address, site.origin);
-    info(`[${site.id}] Loading ${request.step}.`);
+    info(`[${site.id}] Loading ${step}.`);
+    const wanted = new URL(address, site.origin);
     await window.load(wanted.href);
-    return provePage(window, site, wanted, request, clock);
-  };
-  const found = await repeatAttempt(open, site, request.step, clock, request);
-  if (request.pauseMs) await clock.sleep(request.pauseMs);
+    return provePage(window, site, wanted, request);
+  });
+  if (pauseMs > 0) await clock.sleep(pauseMs);
   return found;
 }
 
 /**
- * Runs what makes the page go on by itself (a sent form, a clicked link), and waits until the next page has loaded: as long
- * as for a page that is asked for, and no longer.
+ * Runs what makes the page go on by itself (a sent form, a clicked link), and waits until the next page has loaded: as
+ * long as for a page that is asked for, and no longer.
  */
 export async function followNavigation(
   window: ScrapeWindow, site: AgencySite, start: () => Promise<unknown>, timeoutMs = NAVIGATION_TIMEOUT_MS,
@@ -78,11 +77,11 @@ export async function followNavigation(
 }
 
 async function provePage<Found>(
-  window: ScrapePage, site: AgencySite, wanted: URL, request: PageRequest<Found>, clock: Clock,
+  window: ScrapePage, site: AgencySite, wanted: URL, request: PageRequest<Found>,
 ): Promise<Found> {
-  const { step, proof = null, find, timeoutMs = PROOF_TIMEOUT_MS, failure } = request;
-  const look = async (): Promise<Found | null> => {
-    const view = await lookInPage(window, viewPage, proof, site.botCheck ?? null);
+  const { step, proof, find, timeoutMs = PROOF_TIMEOUT_MS, failure, clock } = request;
+  const look = async (): Promise<Found | false | null> => {
+    const view = await lookInPage(window, viewPage, proof, site.botCheck);
     if (!view) return null;
     requireSitePage(site, step, wanted, view);
     if (!view.isProven) return null;
@@ -94,12 +93,12 @@ async function provePage<Found>(
 }
 
 /** Runs in the page. */
-function viewPage(_page: PageTools, proof: string | null, botCheck: RegExp | null): SiteView & { isProven: boolean } {
+function viewPage(_page: PageTools, proof?: string, botCheck?: RegExp): SiteView & { isProven: boolean } {
   const [navigation] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
   return {
     address: location.href,
     status: navigation?.responseStatus ?? 0,
     isBotCheck: botCheck?.test(document.body?.innerText ?? '') ?? false,
-    isProven: proof === null || document.querySelector(proof) !== null,
+    isProven: proof === undefined || document.querySelector(proof) !== null,
   };
 }

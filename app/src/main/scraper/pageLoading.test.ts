@@ -11,5 +11,6 @@ test('polling ends with the first find or with the time, and looks once more aft
   assert.equal(await pollPage(async () => false, { timeoutMs: 1000, clock }), null);
   assert.equal(time, 1500);
   const busyClock = { now: () => time, sleep: async () => { time += 60_000; } };
-  assert.equal(await pollPage(async () => (time > 60_000 ? 'found' : null), { timeoutMs: 1000, clock: busyClock }), 'found');
+  const findLate = async () => (time > 60_000 ? 'found' : null);
+  assert.equal(await pollPage(findLate, { timeoutMs: 1000, clock: busyClock }), 'found');
 });

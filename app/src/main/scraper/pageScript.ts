@@ -6,8 +6,8 @@ import type { ScrapePage } from './scrapeWindow.ts';
 
 /**
  * A function that runs in the page. It travels as text: it may use the page, its tools and its arguments, and nothing
- * else from around it. Arguments are plain data, regular expressions and functions of the same kind; the value is plain
- * data, or a promise of it.
+ * else from around it. Arguments are plain data, among which regular expressions and functions of the same kind may be;
+ * the value is plain data, or a promise of it.
  */
 export type PageFunction<Args extends unknown[], Value> = (page: PageTools, ...args: Args) => Value;
 
@@ -66,5 +66,8 @@ export function hasElement(_page: PageTools, selector: string): boolean {
 }
 
 function toSource(value: unknown): string {
-  return typeof value === 'function' || value instanceof RegExp ? `(${value})` : JSON.stringify(value) ?? 'undefined';
+  if (typeof value === 'function' || value instanceof RegExp) return `(${value})`;
+  if (Array.isArray(value)) return `[${value.map(toSource).join(', ')}]`;
+  if (typeof value !== 'object' || value === null) return JSON.stringify(value) ?? 'undefined';
+  return `{ ${Object.entries(value).map(([key, inner]) => `${JSON.stringify(key)}: ${toSource(inner)}`).join(', ')} }`;
 }

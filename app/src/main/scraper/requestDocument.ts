@@ -1,18 +1,20 @@
-import { systemClock, type Clock } from './clock.ts';
 import { inPage, type PageFunction } from './pageScript.ts';
 import type { PageTools } from './pageTools.ts';
 import type { ScrapePage } from './scrapeWindow.ts';
-import { type AgencySite, createStructureError, repeatAttempt, type Repetition, requireSitePage, type SiteView } from './site.ts';
+import {
+  type AgencySite, createStructureError, repeatAttempt, requireSitePage, type SiteRequest, type SiteView,
+} from './site.ts';
 import { createConnectionError } from './siteError.ts';
 
-export interface DocumentRequest extends Repetition {
-  /** What is read there, as messages name it: "online list". */
-  step: string;
+export interface DocumentRequest extends SiteRequest {
   /** A path of the site with its query. */
   path: string;
   /** The element that only this document has. */
   proof: string;
-  clock?: Clock;
+}
+
+interface DocumentTarget extends Pick<DocumentRequest, 'path' | 'proof'>, Pick<AgencySite, 'botCheck'> {
+  timeoutMs: number;
 }
 
 interface DocumentAnswer<Values> extends SiteView {
@@ -25,27 +27,27 @@ interface DocumentAnswer<Values> extends SiteView {
 const REQUEST_TIMEOUT_MS = 90_000;
 
 /**
- * Requests a document of the site from inside the page that the window shows, with its session, and takes values out of it:
- * several times as fast as loading it. `pick` runs in the page and gets the document, whose scripts have not run.
+ * Requests a document of the site from inside the page that the window shows, and takes values out of it: several times
+ * as fast as loading it. `pick` runs in the page and gets the document, whose scripts have not run.
  */
 export async function requestDocument<Args extends unknown[], Values>(
-  window: ScrapePage, site: AgencySite, { step, path, proof, clock = systemClock, ...repetition }: DocumentRequest,
+  window: ScrapePage, site: AgencySite, request: DocumentRequest,
   pick: PageFunction<[document: Document, ...Args], Values>, ...args: Args
 ): Promise<Values> {
-  const request = async (): Promise<Values> => {
-    const options = { path, proof, timeoutMs: REQUEST_TIMEOUT_MS };
-    const answer = await inPage(window, fetchDocument<Args, Values>, options, site.botCheck ?? null, pick, ...args);
+  const { step, path, proof } = request;
+  const target = { path, proof, botCheck: site.botCheck, timeoutMs: REQUEST_TIMEOUT_MS };
+  return repeatAttempt(site, request, async () => {
+    const answer = await inPage(window, fetchDocument<Args, Values>, target, pick, ...args);
     if (answer.failure) throw createConnectionError(site.name, answer.failure);
     requireSitePage(site, step, new URL(path, site.origin), answer);
     if (!answer.isProven) throw createStructureError(site, step);
     return answer.values!;
-  };
-  return repeatAttempt(request, site, step, clock, repetition);
+  });
 }
 
 /** Runs in the page. */
 async function fetchDocument<Args extends unknown[], Values>(
-  page: PageTools, { path, proof, timeoutMs }: { path: string; proof: string; timeoutMs: number }, botCheck: RegExp | null,
+  page: PageTools, { path, proof, botCheck, timeoutMs }: DocumentTarget,
   pick: PageFunction<[document: Document, ...Args], Values>, ...args: Args
 ): Promise<DocumentAnswer<Awaited<Values>>> {
   const view = { address: location.href, status: 0, isBotCheck: false, isProven: false, failure: null, values: null };

@@ -1,6 +1,6 @@
 import { LoadError } from '../../platform/errors.ts';
 import type { AppWindow } from '../../platform/types.ts';
-import { createConnectionError } from './siteError.ts';
+import { createConnectionError, SiteError } from './siteError.ts';
 
 /** The page in an agency's reading window: all that most readers use, so that a test can stand in for it. */
 export type ScrapePage = Pick<AppWindow, 'load' | 'getUrl' | 'isLoading' | 'stopLoading' | 'fetch' | 'saveArchive'> & {
@@ -15,14 +15,14 @@ export type ScrapeWindow = ScrapePage & Pick<AppWindow, 'isDestroyed' | 'show' |
 const SCRIPT_TIMEOUT_MS = 180_000;
 
 /** The same window, but a page that hangs fails the script that waits for it, and with it the run. */
-export function limitScripts(window: ScrapeWindow, agencyName: string, windowTimeoutMs = SCRIPT_TIMEOUT_MS): ScrapeWindow {
+export function limitScripts(window: ScrapeWindow, agencyName: string, limitMs = SCRIPT_TIMEOUT_MS): ScrapeWindow {
   return {
     ...window,
-    runScript: async <T>(expression: string, userGesture = false, timeoutMs = windowTimeoutMs): Promise<T> => {
+    runScript: async <T>(expression: string, userGesture = false, timeoutMs = limitMs): Promise<T> => {
       let timer: NodeJS.Timeout | undefined;
       const timeout = new Promise<never>((_, reject) => {
-        const failure = new Error(`${agencyName}: the page did not answer within ${timeoutMs / 1000} seconds`);
-        timer = setTimeout(reject, timeoutMs, failure);
+        const message = `${agencyName}: the page did not answer within ${timeoutMs / 1000} seconds`;
+        timer = setTimeout(reject, timeoutMs, new SiteError(message, { outlook: 'lasting', code: 'ERR_TIMED_OUT' }));
       });
       try {
         return await Promise.race([window.runScript<T>(expression, userGesture), timeout]);

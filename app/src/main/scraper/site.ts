@@ -1,6 +1,6 @@
 import type { AgencyId } from '../../shared/agencies.ts';
 import { warn } from '../logger.ts';
-import type { Clock } from './clock.ts';
+import { type Clock, systemClock } from './clock.ts';
 import { isRetryableStatus } from './requestKit.ts';
 import { ChallengeError, SiteError } from './siteError.ts';
 
@@ -23,25 +23,27 @@ export interface SiteView {
   isBotCheck: boolean;
 }
 
-export interface Repetition {
-  /** In all, the first one included. Default 3. */
+/** What every request to a site has in common. */
+export interface SiteRequest {
+  /** What is read there, as messages name it: "portfolio counts". */
+  step: string;
+  /** How often it is tried in all. Default 3. */
   attempts?: number;
-  /** The pause after the nth failed attempt is n times as long. Default 3000. */
+  /** The pause after the nth failed attempt is n times as long. Default 3 seconds. */
   retryDelayMs?: number;
-  /** Also when the page is there but not as expected, not only when the site had a moment of weakness. */
+  /** Tries again also when the answer is not as expected, not only when the site had a moment of weakness. */
   repeatsAlways?: boolean;
+  clock?: Clock;
 }
 
 const SIGN_IN_PATH = /^(\/[a-z]{2})?\/(log|sign)-?in\b/i;
 
-/**
- * Fails when what the site shows is no page of a signed-in session: without this, a sign-in page, a bot check or an error
- * page would pass for a page without content.
- */
+/** Fails when a sign-in page, a bot check or an error page would otherwise pass for a page without content. */
 export function requireSitePage({ name, botCheck }: AgencySite, step: string, wanted: URL, view: SiteView): void {
   const { host, pathname } = new URL(view.address);
   if (host !== wanted.host || (SIGN_IN_PATH.test(pathname) && !SIGN_IN_PATH.test(wanted.pathname))) {
-    throw new SiteError(`${name} ${step}: the site has ended the session. Please log in again.`, { outlook: 'lasting' });
+    const message = `${name} ${step}: the site has ended the session. Please log in again.`;
+    throw new SiteError(message, { outlook: 'lasting' });
   }
   if (view.isBotCheck || (botCheck && view.status === 403)) throw new ChallengeError(name, step);
   if (view.status < 400) return;
@@ -55,16 +57,16 @@ export function createStructureError({ name }: AgencySite, step: string): SiteEr
 
 /** Tries again where that can help, at a visitor's pace. */
 export async function repeatAttempt<Result>(
-  attempt: () => Promise<Result>, site: AgencySite, step: string, clock: Clock,
-  { attempts = 3, retryDelayMs = 3000, repeatsAlways = false }: Repetition = {},
+  site: AgencySite, request: SiteRequest, attempt: () => Promise<Result>,
 ): Promise<Result> {
+  const { step, attempts = 3, retryDelayMs = 3000, repeatsAlways = false, clock = systemClock } = request;
   for (let count = 1; ; count += 1) {
     try {
       return await attempt();
     } catch (error) {
       const outlook = error instanceof SiteError ? error.outlook : 'unclear';
-      const isWorthwhile = outlook === 'passing' || (outlook === 'unclear' && repeatsAlways);
-      if (!isWorthwhile) throw error;
+      const canHelp = outlook === 'passing' || (outlook === 'unclear' && repeatsAlways);
+      if (!canHelp) throw error;
       const reason = (error as Error).message.replace(`${site.name} ${step}: `, '');
       warn(`[${site.id}] ${step}: attempt ${count} of ${attempts} failed: ${reason}`);
       if (count < attempts) await clock.sleep(count * retryDelayMs);

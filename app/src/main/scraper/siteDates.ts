@@ -6,8 +6,8 @@ const TIME = /(\d{1,2}):(\d{2})(?::(\d{2}))?(?:\s*([ap])\.?\s?m\b)?/i;
 const namesOfLanguages = new Map<string, string[][]>();
 
 /**
- * Reads the date, and the time where there is one, as a page in this language writes them: in numbers or with the month's
- * name, "05/03/2024", "5. März 2024, 23:59". They are taken as UTC: the day stays the same wherever the computer stands.
+ * Reads a date, and its time where there is one, as a page in this language writes them: "05/03/2024", "5. März 2024,
+ * 23:59". They are taken as UTC, so that the day stays the same wherever the computer stands.
  */
 export function readSiteDate(text: string, language: string): string | null {
   const [time = '', hour = '0', minute = '0', second = '0', half] = TIME.exec(text) ?? [];
@@ -41,8 +41,9 @@ function readNumericDay([a = 0, b = 0, c = 0]: number[], language: string): stri
 }
 
 function readNamedDay(text: string, [a, b]: number[], language: string): string | null {
+  const months = (text.match(/\p{L}+/gu) ?? []).flatMap(word => findMonth(word, [language, 'en']) ?? []);
   // A weekday can look like a month ("mar., 5 mayo"), and stands first.
-  const month = (text.match(/\p{L}+/gu) ?? []).map(word => findMonth(word, [language, 'en'])).findLast(found => found !== null);
+  const month = months.at(-1);
   if (!month) return null;
   const [day, year] = a! > 31 ? [b!, a!] : [a!, b!];
   return toCalendarDay(toFullYear(year), month, day);

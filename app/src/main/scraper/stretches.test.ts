@@ -18,7 +18,7 @@ test('after an interruption the rest is read, and the last days before it once m
   // Read again in the next run, a stretch counts from there.
   const since: ReadStretch = { startDate: '2026-02-24', endDate: '2026-03-05', readAt: '2026-03-05T08:00:00.000Z' };
   assert.deepEqual(asTexts(findUnreadDays(span, [newestYear, oldYear, since])).at(-1), '2026-02-26 2026-03-05');
-  const beforeSpan: ReadStretch = { startDate: '2020-01-01', endDate: '2020-12-31', readAt: '2026-03-05T08:00:00.000Z' };
+  const beforeSpan = { ...since, startDate: '2020-01-01', endDate: '2020-12-31' };
   assert.deepEqual(findUnreadDays(span, [beforeSpan]), [span]);
 });
 
@@ -28,7 +28,8 @@ test('a month or a year that was not over when it was read is read again', () =>
     '2024-01-01 2024-12-31', '2025-01-01 2025-12-31', '2026-01-01 2026-12-31',
   ]);
   const readLater = { ...year, readAt: '2026-01-20T08:00:00.000Z' };
-  assert.deepEqual(asTexts(findUnreadYears({ ...span, startDate: '2025-02-01' }, [readLater])), ['2026-01-01 2026-12-31']);
+  const fromThatYear = findUnreadYears({ ...span, startDate: '2025-02-01' }, [readLater]);
+  assert.deepEqual(asTexts(fromThatYear), ['2026-01-01 2026-12-31']);
   const february: ReadStretch = { startDate: '2024-02-01', endDate: '2024-02-29', readAt: '2026-03-01T08:00:00.000Z' };
   assert.deepEqual(asTexts(findUnreadMonths({ startDate: '2023-12-31', endDate: '2024-04-01' }, [february])), [
     '2023-12-01 2023-12-31', '2024-01-01 2024-01-31', '2024-03-01 2024-03-31', '2024-04-01 2024-04-30',

@@ -2,8 +2,8 @@ import { addDays } from '../calendar.ts';
 import type { DateRange, ReadStretch } from './records.ts';
 
 /**
- * A first import hands over its sales in stretches and can be interrupted between them. What it has read is not read again,
- * except the last days before each reading: their sales come late or are corrected.
+ * A first import hands over its sales in stretches and can be interrupted between them. What it has read is not read
+ * again, except the last days before each reading: their sales come late or are corrected.
  */
 export const OVERLAP_DAYS = 7;
 
@@ -30,7 +30,11 @@ function findUnreadPeriods(
 ): DateRange[] {
   const unread = findUnreadDays(span, readStretches);
   const periods: DateRange[] = [];
-  for (let day = span.startDate; day <= span.endDate; day = addDays(periods.at(-1)!.endDate, 1)) periods.push(getPeriod(day));
+  for (let day = span.startDate; day <= span.endDate;) {
+    const period = getPeriod(day);
+    periods.push(period);
+    day = addDays(period.endDate, 1);
+  }
   return periods.filter(({ startDate, endDate }) => {
     return unread.some(range => range.startDate <= endDate && range.endDate >= startDate);
   });

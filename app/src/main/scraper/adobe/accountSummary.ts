@@ -33,7 +33,7 @@ export async function getAccountSummary(
   await openPage(scrapeWindow, site, {
     step: 'account summary',
     address: agency.checkUrl,
-    find: async () => (await lookInPage(scrapeWindow, hasDashboard, ELEMENTS)) || null,
+    find: () => lookInPage(scrapeWindow, hasDashboard, ELEMENTS),
     failure: 'Adobe account summary did not load in time.',
     clock,
   });

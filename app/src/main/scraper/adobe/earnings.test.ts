@@ -17,7 +17,8 @@ const incremental = { initialImportComplete: true, latestSaleDate: '2026-03-01' 
 const range = { dateStart: '2026-02-22', dateEnd: '2026-03-05' };
 
 function createSale(id: number, saleDate: string, commissionAmount = 0.33): RawEarningsTransaction {
-  return { id, saleDate, transactionType: 'subscription', license: 'standard', originalName: `${id}.jpg`, commissionAmount };
+  const originalName = `${id}.jpg`;
+  return { id, saleDate, transactionType: 'subscription', license: 'standard', originalName, commissionAmount };
 }
 
 /** Reads the sales pages of one range; the table of other payments has these rows. */
@@ -35,9 +36,8 @@ function createSalesPage(page: number, pages: number, total: number, history: Ra
 
 test('sales of all pages come newest first, with the balance, even when it is 0', async () => {
   const sales = [createSale(2, '2026-03-04'), createSale(1, '2026-02-23T08:00:00Z')];
-  assert.deepEqual(await read([createSalesPage(1, 2, 2, sales.slice(1)), createSalesPage(2, 2, 2, sales.slice(0, 1))]), {
-    transactions: sales, availableEarnings: 0, initialImportComplete: true,
-  });
+  const pages = [createSalesPage(1, 2, 2, sales.slice(1)), createSalesPage(2, 2, 2, sales.slice(0, 1))];
+  assert.deepEqual(await read(pages), { transactions: sales, availableEarnings: 0, initialImportComplete: true });
   assert.deepEqual((await read([{ sales: { history: sales } }])).transactions, sales);
   assert.deepEqual((await read([{ view: { pagination: { total: 0 } } }])).transactions, []);
 });
@@ -54,7 +54,8 @@ test('sales that come in while the pages are read move the others on, and each c
 
 test('equal sales are numbered from the second on, the oldest first, and fill a page if need be', async () => {
   const sales = [0.5, 0.4, 0.3, 0.2].map(amount => createSale(1, '2026-03-04', amount));
-  const { transactions } = await read([createSalesPage(1, 2, 4, sales.slice(0, 2)), createSalesPage(2, 2, 4, sales.slice(2))]);
+  const pages = [createSalesPage(1, 2, 4, sales.slice(0, 2)), createSalesPage(2, 2, 4, sales.slice(2))];
+  const { transactions } = await read(pages);
   const key = 'adobe-sale:1|2026-03-04|subscription|standard|1.jpg';
   assert.deepEqual(transactions.map(({ commissionAmount, transactionKey }) => [commissionAmount, transactionKey]), [
     [0.5, `${key}:4`], [0.4, `${key}:3`], [0.3, `${key}:2`], [0.2, undefined],
@@ -87,33 +88,35 @@ for (const [pages, message] of [
 }
 
 test('where the site stands, today may not have begun', async () => {
-  const { transactions } = await read([{ insights: { statistics: { ...range, dateEnd: '2026-03-04' } }, sales: { history: sales } }]);
+  const statistics = { ...range, dateEnd: '2026-03-04' };
+  const { transactions } = await read([{ insights: { statistics }, sales: { history: sales } }]);
   assert.equal(transactions.length, 2);
 });
 
-/** A first import of the sales since August 2023, one a year; the payment of each year can be read until `unreadableYear`. */
-async function importHistory(syncState: Partial<EarningsSyncState>, unreadableYear = '') {
+/** A first import since August 2023, of one sale and one payment a year. The payment of one year can be unreadable. */
+async function importHistory(syncState: Partial<EarningsSyncState>, unreadableYear = 'none') {
   const asked: string[] = [];
   let startDate = '';
   const page = createTestPage(({ pathname, searchParams }) => {
     const [dateStart, dateEnd] = ['start_date', 'end_date'].map(name => searchParams.get(name)!);
     startDate = dateStart!;
     if (pathname.endsWith('/sales-earnings')) asked.push(`${dateStart} ${dateEnd}`);
-    return { reduxState: { insights: { statistics: { dateStart, dateEnd } }, sales: { history: [createSale(1, dateStart!)] } } };
+    const sales = { history: [createSale(1, dateStart!)] };
+    return { reduxState: { insights: { statistics: { dateStart, dateEnd } }, sales } };
   }, {
-    readTable: () => ({ language: 'en', rows: [{
-      dateText: startDate.startsWith(unreadableYear || 'never') ? '?' : startDate, paymentType: 'Bonus', amountText: '$65.00',
-    }] }),
+    readTable: () => {
+      const dateText = startDate.startsWith(unreadableYear) ? '?' : startDate;
+      return { language: 'en', rows: [{ dateText, paymentType: 'Bonus', amountText: '$65.00' }] };
+    },
   });
   const stretches: SalesStretch[] = [];
-  const result = await getEarnings(page, getAgency('adobe'), { earliestAssetCreationDate: '2023-09-19', ...syncState }, {
-    clock: createTestClock(),
-    onStretch: stretch => { stretches.push(stretch); },
-  });
-  return { asked, stretches: stretches.map(({ startDate: start, transactions }) => [start, transactions.length]), result };
+  const state = { earliestAssetCreationDate: '2023-09-19', ...syncState };
+  const onStretch = (stretch: SalesStretch): void => { stretches.push(stretch); };
+  const result = await getEarnings(page, getAgency('adobe'), state, { clock: createTestClock(), onStretch });
+  return { asked, stretches: stretches.map(each => [each.startDate, each.transactions.length]), result };
 }
 
-test('a first import hands over each year, the newest first, and goes on where an interrupted one has ended', async () => {
+test('a first import hands over each year, the newest first, and goes on where another has ended', async () => {
   const { asked, stretches, result } = await importHistory({});
   assert.deepEqual(asked, ['2025-03-06 2026-03-05', '2024-03-06 2025-03-05', '2023-08-20 2024-03-05']);
   assert.deepEqual(stretches, [['2025-03-06', 2], ['2024-03-06', 2], ['2023-08-20', 2]]);

@@ -22,6 +22,7 @@ interface EarningsPage {
   availableEarnings: BalanceValue | null;
 }
 
+type EarningsState = ReturnType<typeof pickEarnings>;
 type EarningsRange = Pick<EarningsPage, 'transactions' | 'availableEarnings'>;
 
 /** Every sale and account-level payment since the last read, each once, newest first. */
@@ -141,7 +142,7 @@ function pickEarnings({ sales, view, insights }: PageState) {
 
 /** The site answers with another page or other dates when it doesn't like those asked for. */
 function requireEarningsPage(
-  { history, pagination, statistics, available }: ReturnType<typeof pickEarnings>, range: DateRange, page: number, today: string,
+  { history, pagination, statistics, available }: EarningsState, range: DateRange, page: number, today: string,
 ): EarningsPage {
   const returnedPage = Number(pagination?.page ?? 1);
   if (returnedPage !== page) {
@@ -162,7 +163,7 @@ function requireEarningsPage(
 }
 
 function validateEffectiveRange(
-  statistics: ReturnType<typeof pickEarnings>['statistics'], { startDate, endDate }: DateRange, today: string,
+  statistics: EarningsState['statistics'], { startDate, endDate }: DateRange, today: string,
 ): void {
   const { dateStart, dateEnd } = statistics ?? {};
   if (!dateStart || !dateEnd) throw new Error('Adobe earnings response does not contain an effective date range.');
@@ -192,7 +193,8 @@ function numberEqualSales(newestFirst: RawEarningsTransaction[]): RawEarningsTra
 }
 
 /** The amount is no part of it, so that a corrected sale stays the same sale. */
-function createTransactionKey({ id, saleDate, transactionType, license, originalName }: RawEarningsTransaction): string {
+function createTransactionKey(transaction: RawEarningsTransaction): string {
+  const { id, saleDate, transactionType, license, originalName } = transaction;
   return [id, saleDate, transactionType, license, originalName].join('|');
 }
 

@@ -23,7 +23,10 @@ test('payments that are alike stay apart, however they are written, and a row th
   const row = { dateText: '03/20/2026', paymentType: 'Free Collection', amountText: 'US$12.50' };
   const { payments, unreadable } = buildOtherPayments({
     language: 'en-US',
-    rows: [row, { ...row, amountText: '¥300' }, { ...row, dateText: 'Mar 20, 2026', amountText: '$12.50' }, { ...row, dateText: 'soon' }],
+    rows: [
+      row, { ...row, amountText: '¥300' }, { ...row, dateText: 'soon' },
+      { ...row, dateText: 'Mar 20, 2026', amountText: '$12.50' },
+    ],
   });
   const key = 'adobe-other-payment:2026-03-20T00:00:00.000Z|free_collection|12.5|USD';
   assert.deepEqual(payments.map(({ transactionKey }) => transactionKey), [`${key}:1`, `${key}:2`]);

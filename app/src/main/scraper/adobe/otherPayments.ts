@@ -72,7 +72,9 @@ function createSettledTableLook(scrapeWindow: ScrapePage, clock: Clock): () => P
 
 /** Runs in the page. */
 function readTable(page: PageTools): PaymentTable {
-  const read = (row: Element, name: string): string => page.text(`[data-t="insights-other-payments-${name}"]`, row) ?? '';
+  const read = (row: Element, name: string): string => {
+    return page.text(`[data-t="insights-other-payments-${name}"]`, row) ?? '';
+  };
   const rows = Array.from(document.querySelectorAll('[data-t="insights-other-payments-table-row"]'), row => ({
     dateText: read(row, 'table-row-date'),
     paymentType: read(row, 'transaction-type'),

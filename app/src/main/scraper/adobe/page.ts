@@ -17,7 +17,10 @@ export interface PageState {
   view?: { pagination?: { page?: unknown; pages?: unknown; total?: unknown; status?: unknown } | null } | null;
   /** The dates that the page really shows. */
   insights?: { statistics?: { dateStart?: string; dateEnd?: string } | null } | null;
-  sales?: { history?: RawEarningsTransaction[] | null; earnings?: { available?: BalanceValue | false | null } | null } | null;
+  sales?: {
+    history?: RawEarningsTransaction[] | null;
+    earnings?: { available?: BalanceValue | false | null } | null;
+  } | null;
 }
 
 /** What `pick`, which runs in the page, takes of the state; null while the page has none. */

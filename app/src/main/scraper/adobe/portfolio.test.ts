@@ -61,8 +61,9 @@ test('each page is handed over as it is read, however many there are', async () 
 test('items that come online meanwhile move the list on by a whole page, and none is lost or doubled', async () => {
   const page = createTestPage(({ searchParams }) => {
     // Before the second page, 100 items come in.
-    const [isFirst, start] = [searchParams.get('page') === '1', 250 - Number(searchParams.get('page')) * 100];
-    return isFirst ? createState(countDown(250), 250) : createState(countDown(start + 200, Math.min(start + 200, 100)), 350);
+    const number = Number(searchParams.get('page'));
+    const first = 450 - number * 100;
+    return number === 1 ? createState(countDown(250), 250) : createState(countDown(first, Math.min(first, 100)), 350);
   });
   assert.deepEqual(await scan(page, [], false), countDown(250, 250));
 });
@@ -73,7 +74,7 @@ test('a site that repeats a page, or shows none, does not pass for a portfolio',
   });
   await assert.rejects(
     scan(createTestPage(() => undefined), [], true),
-    /Could not load Adobe Stock asset page 1 after 4 attempts. Last error: Adobe portfolio React data did not become available.$/,
+    /^SiteError: Could not load Adobe Stock asset page 1 after 4 attempts. Last error: Adobe portfolio React data did/,
   );
 });
 

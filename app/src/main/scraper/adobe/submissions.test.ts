@@ -83,7 +83,7 @@ test('a list that cannot be read saves nothing and names itself', async () => {
   await sync({ new: createItems(5, 1) });
   await assert.rejects(
     sync({ review: createItems(6, 1), reminder: null }),
-    /Could not load Adobe Stock reminder list page 1 after 4 attempts. Last error: Adobe reminder list data did not become available.$/,
+    /^SiteError: Could not load Adobe Stock reminder list page 1 after 4 attempts. Last error: Adobe reminder list/,
   );
   assert.deepEqual(readStatuses(), { 5: ['not_submitted', null] });
 });

@@ -8,8 +8,8 @@ export interface TestPage extends ScrapePage {
 }
 
 /**
- * A page of the site without a browser: the readers' own scripts run on the state that the address gives. For functions that
- * need the document, `answers` has their values by name.
+ * A page of the site without a browser: the readers' own scripts run on the state that the address gives. For functions
+ * that need the document, `answers` has their values by name.
  */
 export function createTestPage(
   getContext: (url: URL) => unknown, answers: Record<string, () => unknown> = {},
