@@ -1,9 +1,10 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 
 import { getUserDataFolder } from '../platform/userData.ts';
 import type { AgencyId, AgencyState, RuntimeState } from '../shared/agencies.ts';
 import { getAgencies } from './agencies.ts';
+import { replaceFile } from './files.ts';
 import { error as logError } from './logger.ts';
 
 /** The one live copy: who holds it sees every change at once. */
@@ -50,16 +51,10 @@ export function loadSavedState(): Record<string, unknown> {
   }
 }
 
-/** Writes beside the file and moves the result over it, so that the file is whole at every moment. */
 export function saveState(state: RuntimeState): void {
-  const path = getStateFilePath();
-  const temporaryPath = `${path}.tmp-${process.pid}`;
   try {
-    mkdirSync(dirname(path), { recursive: true });
-    writeFileSync(temporaryPath, JSON.stringify(state, null, 2));
-    renameSync(temporaryPath, path);
+    replaceFile(getStateFilePath(), JSON.stringify(state, null, 2));
   } catch (error) {
-    removeTemporaryFile(temporaryPath);
     logError('Failed to save agency state:', error);
   }
 }
@@ -67,14 +62,6 @@ export function saveState(state: RuntimeState): void {
 /** The application ended in the middle of a session check, which will not go on. */
 function endCheck(state: AgencyState): AgencyState {
   return state.status === 'checking' ? { ...state, status: state.enabled ? 'loggedIn' : 'loggedOut' } : state;
-}
-
-function removeTemporaryFile(path: string): void {
-  try {
-    rmSync(path, { force: true });
-  } catch (error) {
-    logError('Failed to remove temporary agency state file:', error);
-  }
 }
 
 function asObject(value: unknown): Record<string, unknown> {

@@ -1,17 +1,41 @@
 import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 
-/** Writes beside the file and moves the result over it, so that the file is whole at every moment. */
+let lastNumber = 0;
+
+/**
+ * Writes beside the file, waits until the disk has it all and moves the result over the file. So there is always a whole
+ * one, the old or the new, whenever the program ends or the power fails.
+ */
 export function replaceFile(path: string, content: string, mode?: number): void {
-  const temporaryPath = `${path}.tmp-${process.pid}`;
+  const temporaryPath = getTemporaryPath(path);
   try {
     mkdirSync(dirname(path), { recursive: true });
     // The mode counts only for a file that is new.
     rmSync(temporaryPath, { force: true });
-    writeFileSync(temporaryPath, content, { mode });
+    writeFileSync(temporaryPath, content, { mode, flush: true });
     renameSync(temporaryPath, path);
   } catch (error) {
     rmSync(temporaryPath, { force: true });
     throw error;
   }
+}
+
+/** As `replaceFile`, while this process goes on: for pictures. */
+export async function replaceLargeFile(path: string, content: Buffer): Promise<void> {
+  const temporaryPath = getTemporaryPath(path);
+  try {
+    await mkdir(dirname(path), { recursive: true });
+    await writeFile(temporaryPath, content, { flush: true });
+    await rename(temporaryPath, path);
+  } catch (error) {
+    await rm(temporaryPath, { force: true });
+    throw error;
+  }
+}
+
+function getTemporaryPath(path: string): string {
+  lastNumber += 1;
+  return `${path}.tmp-${process.pid}-${lastNumber}`;
 }

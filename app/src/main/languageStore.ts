@@ -1,8 +1,9 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 import { getUserDataFolder } from '../platform/userData.ts';
 import type { Language } from '../shared/application.ts';
+import { replaceFile } from './files.ts';
 import { fallbackLanguage, isSupportedLanguage } from './translations.ts';
 
 /** Remembers the chosen language for the windows that open before a page can say it. */
@@ -18,7 +19,7 @@ export function createLanguageStore(filePath: string) {
 
   function write(language: Language): void {
     try {
-      writeFileSync(filePath, JSON.stringify({ language }));
+      replaceFile(filePath, JSON.stringify({ language }));
     } catch {
       // The next start is in English then; nothing else depends on the file.
     }

@@ -5,9 +5,9 @@ import { type BrowserProcess, acquireBrowser, endAllBrowsers, setDebuggingOrder 
 import { takeInstanceLock } from './instanceLock.ts';
 import { prepareFirstWindow } from './nativeWindow.ts';
 import { setPagesFolder } from './ownPages.ts';
-import { removeLeftoverPrints } from './printing.ts';
 import { getPlaceholder } from './profiles.ts';
 import { followTargets } from './targets.ts';
+import { removeLeftoverFolders } from './temporaryFolders.ts';
 import type { ApplicationEvents, ApplicationOptions } from './types.ts';
 import { getUserDataFolder } from './userData.ts';
 import { onAllWindowsClosed } from './windows.ts';
@@ -37,7 +37,7 @@ export const application = {
     ownBrowser = await acquireBrowser('', opensWindow);
     void ownBrowser.connection.closed.then(quitWithoutBrowser);
     await followTargets(ownBrowser);
-    removeLeftoverPrints().catch(error => warn('[printing]', error));
+    removeLeftoverFolders().catch(error => warn('[application] Could not remove temporary folders:', error));
   },
 
   on<E extends keyof ApplicationEvents>(event: E, listener: (...args: ApplicationEvents[E]) => void): void {

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, describe, test } from 'node:test';
@@ -9,20 +9,20 @@ import { startVirtualDisplay } from '../../../scripts/system.ts';
 import { endAllBrowsers } from './browserProcess.ts';
 import { findDisplayMatching } from './displays.ts';
 import {
-  type AppWindow, application, copyText, createWindow, getPrimaryDisplay, notificationsSupported, showNotification,
-  showSaveDialog,
+  type AppWindow, application, copyText, createWindow, getPrimaryDisplay, notificationsSupported, saveFile, showNotification,
 } from './index.ts';
 import { setUserDataFolder } from './userData.ts';
 import { connectToDisplay } from './x11Connection.ts';
 
-const KEYS = { escape: 9, control: 37, s: 39, v: 55, alt: 64 };
+const KEYS = { escape: 9, tab: 23, r: 27, o: 32, p: 33, control: 37, s: 39, c: 54, v: 55, slash: 61, alt: 64 };
+type Chord = (keyof typeof KEYS)[];
 const QUERY_EXTENSION = 98;
 const FAKE_INPUT = 2;
 const PRESS = 2;
 const RELEASE = 3;
 
 /** Types on the display's real keyboard, as the user does. */
-async function createKeyboard(display: string): Promise<(...keys: (keyof typeof KEYS)[]) => void> {
+async function createKeyboard(display: string): Promise<(...keys: Chord) => void> {
   const connection = (await connectToDisplay(display))!;
   const name = Buffer.from('XTEST');
   const extension = await connection.ask(QUERY_EXTENSION, 0, Buffer.concat([Buffer.from([name.length, 0, 0, 0]), name]));
@@ -70,31 +70,46 @@ describe('services of the desktop', { skip: !canShowWindows && 'needs Xvfb and o
     rmSync(home, { recursive: true, force: true, maxRetries: 10 });
   });
 
-  /** Answers a dialog as soon as it has the keyboard. Keys pressed earlier would keep it in the window. */
-  async function answerDialog<T>(dialog: Promise<T>, ...keys: (keyof typeof KEYS)[]): Promise<T> {
-    let isOpen = true;
-    dialog.finally(() => { isOpen = false; });
-    while (isOpen) {
-      if (!await window.runScript('document.hasFocus()')) press(...keys);
+  /** Opens a dialog and answers it as soon as it has the keyboard: keys pressed earlier would go to the window. */
+  async function answerDialog<T>(open: () => Promise<T>, ...chords: Chord[]): Promise<T> {
+    await waitForFocus(true);
+    const dialog = open();
+    await waitForFocus(false);
+    for (const chord of chords) {
       await sleep(200);
+      press(...chord);
     }
     return dialog;
   }
 
-  test('the save dialog answers the chosen path, or null when it is cancelled, and leaves no file', async () => {
-    assert.equal(await answerDialog(showSaveDialog(window, { defaultName: 'sales.pdf' }), 'escape'), null);
-    const path = await answerDialog(showSaveDialog(window, { defaultName: 'sales "2026".csv' }), 'alt', 's');
-    assert.match(path!, /sales .2026.\.csv$/);
-    assert.deepEqual(readdirSync(join(path!, '..')), []);
+  async function waitForFocus(isWanted: boolean): Promise<void> {
+    while (await window.runScript('document.hasFocus()') !== isWanted) await sleep(50);
+  }
+
+  test('a file is saved where the user wants it, whole or not at all', async () => {
+    const downloads = join(home, 'Downloads');
+    const save = (...chords: Chord[]) => {
+      return answerDialog(() => saveFile(window, { name: 'sales "2026".csv', content: '\ufeff"ü"' }), ...chords);
+    };
+    assert.deepEqual(await save(['escape']), { canceled: true });
+    assert.deepEqual(await save(['alt', 's']), { canceled: false });
+    const [name, ...others] = readdirSync(downloads);
+    assert.match(name!, /^sales .2026.\.csv$/);
+    assert.deepEqual(others, []);
+    assert.equal(readFileSync(join(downloads, name!), 'utf8'), '\ufeff"ü"');
+
+    const inForbiddenFolder: Chord[] = [['slash'], ['p'], ['r'], ['o'], ['c'], ['slash'], ['s'], ['tab']];
+    await assert.rejects(save(...inForbiddenFolder, ['alt', 's']), /could not be written/);
   });
 
   test('a page saves one file after the other without asking for leave', async () => {
     for (const download of ['first.svg', 'second.svg']) {
       const path = join(home, 'Downloads', download);
       const link = JSON.stringify({ href: 'data:image/svg+xml,<svg/>', download });
-      await window.runScript(`Object.assign(document.createElement('a'), ${link}).click()`);
-      const saved = (async () => { while (!existsSync(path)) await sleep(50); })();
-      await answerDialog(saved, 'alt', 's');
+      await answerDialog(async () => {
+        await window.runScript(`Object.assign(document.createElement('a'), ${link}).click()`);
+        while (!existsSync(path)) await sleep(50);
+      }, ['alt', 's']);
     }
   });
 

@@ -1,7 +1,7 @@
 export { application } from './application.ts';
 export { copyText } from './clipboard.ts';
 export { getDesktopFolder } from './desktopFolder.ts';
-export { showSaveDialog } from './dialogs.ts';
+export { saveFile } from './dialogs.ts';
 export { getDisplayMatching, getDisplays, getPrimaryDisplay } from './displays.ts';
 export { LoadError, ScriptError } from './errors.ts';
 export { handleMessage, handleRequest } from './messages.ts';

@@ -58,7 +58,7 @@ test('killed at any moment, the application leaves nothing and starts again', { 
     if (moment === 'starting') await sleep(150);
     application.kill('SIGKILL');
   }
-  const halfPrinted = join(folder, 'browser', 'print-1');
+  const halfPrinted = join(folder, 'browser', 'temporary-1');
   mkdirSync(halfPrinted);
   // This one meets what the killed ones have left, and ends as asked.
   const application = await launch('running');

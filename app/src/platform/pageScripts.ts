@@ -24,6 +24,16 @@ export async function runScript<T>(page: DevtoolsSession, expression: string, us
   return readValue(result) as T;
 }
 
+/** Hands the page a file as if the user had chosen it, and resolves with its address in the page. */
+export async function lendFile(page: DevtoolsSession, path: string): Promise<string> {
+  const expression = 'Object.assign(document.createElement("input"), { type: "file" })';
+  const { result: { objectId } } = await page.send('Runtime.evaluate', { expression });
+  await page.send('DOM.setFileInputFiles', { files: [path], objectId });
+  const functionDeclaration = 'function () { return URL.createObjectURL(this.files[0]); }';
+  const { result } = await page.send('Runtime.callFunctionOn', { functionDeclaration, objectId, returnByValue: true });
+  return result.value;
+}
+
 function readValue({ type, value, unserializableValue }: RemoteValue): unknown {
   if (unserializableValue === undefined) return value;
   return type === 'bigint' ? BigInt(unserializableValue.slice(0, -1)) : Number(unserializableValue);

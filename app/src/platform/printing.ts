@@ -1,51 +1,32 @@
 import { spawn } from 'node:child_process';
-import { readdirSync } from 'node:fs';
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { findBrowser } from './browserPath.ts';
 import { QUIET_FLAGS, endProcess, getSystemFlags } from './browserProcess.ts';
 import { type DevtoolsConnection, type DevtoolsSession, connectToBrowser } from './devtools.ts';
-import { getProfileFolder } from './profiles.ts';
+import { withTemporaryFolder } from './temporaryFolders.ts';
 import type { PrintOptions } from './types.ts';
 
 const LOAD_TIMEOUT_MS = 60_000;
-const FOLDER_PREFIX = 'print-';
 const PAPER_INCHES = { A4: { paperWidth: 8.27, paperHeight: 11.69 } };
 
 /**
  * The document on paper. Its own page rule (size, margins) comes before the options. Nothing in it runs, and it loads
  * nothing: pictures and fonts have to be part of it.
  */
-export async function printToPdf(html: string, options: PrintOptions = {}): Promise<Buffer> {
-  const program = findBrowser();
-  const parentFolder = getParentFolder(program);
-  await mkdir(parentFolder, { recursive: true, mode: 0o700 });
-  const folder = await mkdtemp(join(parentFolder, FOLDER_PREFIX));
-  try {
+export function printToPdf(html: string, options: PrintOptions = {}): Promise<Buffer> {
+  return withTemporaryFolder(async folder => {
     // A file, so that the length of the document doesn't matter.
     const documentFile = join(folder, 'document.html');
     await writeFile(documentFile, html);
-    return await runHeadlessBrowser(program, join(folder, 'profile'), async browser => {
+    return runHeadlessBrowser(findBrowser(), join(folder, 'profile'), async browser => {
       const page = await openPage(browser);
       await load(page, pathToFileURL(documentFile).href, options);
       return print(page, options);
     });
-  } finally {
-    await rm(folder, { recursive: true, force: true, maxRetries: 10 });
-  }
-}
-
-/** Removes the documents that were being printed when an earlier run was ended. */
-export async function removeLeftoverPrints(): Promise<void> {
-  const parentFolder = getParentFolder(findBrowser());
-  const leftovers = readdirSync(parentFolder).filter(name => name.startsWith(FOLDER_PREFIX));
-  await Promise.all(leftovers.map(name => rm(join(parentFolder, name), { recursive: true, force: true, maxRetries: 10 })));
-}
-
-function getParentFolder(program: string): string {
-  return dirname(getProfileFolder(program, ''));
+  });
 }
 
 /** Only a browser without windows prints to a file. */

@@ -5,6 +5,7 @@ import { homedir, hostname } from 'node:os';
 import { basename, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
+import { replaceFile } from '../main/files.ts';
 import { getUserDataFolder } from './userData.ts';
 
 const PLACEHOLDER_FILE = 'window.html';
@@ -62,7 +63,7 @@ export async function prepareProfile(folder: string, session: string): Promise<v
   const preferencesFile = join(folder, 'Default', 'Preferences');
   if (!existsSync(preferencesFile)) {
     mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 });
-    writeFileSync(preferencesFile, JSON.stringify(session === '' ? OWN_PREFERENCES : SITE_PREFERENCES));
+    replaceFile(preferencesFile, JSON.stringify(session === '' ? OWN_PREFERENCES : SITE_PREFERENCES));
   }
   writeFileSync(join(folder, PLACEHOLDER_FILE), '<!doctype html>');
   await endLeftoverBrowser(folder);

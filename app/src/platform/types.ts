@@ -105,6 +105,8 @@ export interface AppWindow {
   runScript<T = unknown>(expression: string, userGesture?: boolean): Promise<T>;
   /** Makes a GET with the session's cookies, without loading anything in the window. */
   fetch(url: string, options?: { headers?: Record<string, string>; timeoutMs?: number }): Promise<SessionResponse>;
+  /** Lets the page read a file of this computer, and resolves with the address that the page has for it. */
+  lendFile(path: string): Promise<string>;
   /** The page as a single-file web archive. */
   saveArchive(): Promise<string>;
 
@@ -167,9 +169,11 @@ export interface ApplicationOptions {
   sessions: string[];
 }
 
-export interface SaveDialogOptions {
-  defaultName: string;
-  filters?: { name: string; extensions: string[] }[];
+export interface FileToSave {
+  /** The name that the dialog proposes. */
+  name: string;
+  /** Texts are written as UTF-8. */
+  content: string | Buffer;
 }
 
 export interface PrintOptions {

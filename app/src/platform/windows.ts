@@ -8,7 +8,7 @@ import { type MessagePort, connectBridge } from './messages.ts';
 import { type NativeWindow, type OpeningWindow, type WindowState, openNativeWindow } from './nativeWindow.ts';
 import { guardOwnPage, isOwnPageAddress } from './ownPages.ts';
 import { type PageLoading, followLoading } from './pageLoading.ts';
-import { runScript } from './pageScripts.ts';
+import { lendFile, runScript } from './pageScripts.ts';
 import { fetchInSession } from './sessionFetch.ts';
 import { allowPopups, closeTarget } from './targets.ts';
 import type { AppWindow, Bounds, Size, WindowEvents, WindowOptions } from './types.ts';
@@ -75,6 +75,7 @@ export function createWindow(options: WindowOptions): AppWindow {
       return command('runScript', ({ page }) => runScript(page, expression, userGesture));
     },
     fetch: (url, request) => command('fetch', ({ browser }) => fetchInSession(browser, url, { ...request, userAgent })),
+    lendFile: path => command('lendFile', ({ page }) => lendFile(page, path)),
     saveArchive: () => command('saveArchive', async ({ page }) => (await page.send('Page.captureSnapshot')).data),
 
     getUserAgent: () => command('getUserAgent', async ({ browser }) => userAgent ?? browser.userAgent),

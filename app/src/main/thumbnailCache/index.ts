@@ -1,10 +1,11 @@
-import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Database } from 'better-sqlite3';
 
 import { handleScheme } from '../../platform/index.ts';
 import type { SchemeResponse } from '../../platform/types.ts';
 import { getUserDataFolder } from '../../platform/userData.ts';
+import { replaceLargeFile } from '../files.ts';
 import { warn } from '../logger.ts';
 import { downloadThumbnail } from './download.ts';
 import { normalizeOriginalFilename, safeCacheFilename } from './filenames.ts';
@@ -97,8 +98,7 @@ export function createThumbnailCache(db: Database, cacheDirectory = join(getUser
     const bytes = await downloadThumbnail(remoteUrl);
     if (!bytes) return null;
     try {
-      await mkdir(cacheDirectory, { recursive: true });
-      await replaceFile(join(cacheDirectory, safeCacheFilename(key)), bytes);
+      await replaceLargeFile(join(cacheDirectory, safeCacheFilename(key)), bytes);
       return toAddress(key);
     } catch (error) {
       warn('[thumbnail-cache] Could not store thumbnail:', (error as Error).message);
@@ -118,17 +118,5 @@ function readKey(address: string): string | null {
     return decodeURIComponent(new URL(address).pathname.slice(1));
   } catch {
     return null;
-  }
-}
-
-/** Readers see the old file or the new one, never a part of it. */
-async function replaceFile(path: string, bytes: Buffer): Promise<void> {
-  const temporaryPath = `${path}.${process.pid}.${Date.now()}.tmp`;
-  try {
-    await writeFile(temporaryPath, bytes, { flag: 'wx' });
-    await rename(temporaryPath, path);
-  } catch (error) {
-    await rm(temporaryPath, { force: true });
-    throw error;
   }
 }
