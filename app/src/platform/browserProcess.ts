@@ -1,8 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { realpathSync } from 'node:fs';
-import { connect } from 'node:net';
-import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { createAppWindowOpener } from './appWindows.ts';
 import { findBrowser } from './browserPath.ts';
 import { readDevelopmentArgument } from './commandLine.ts';
 import { type DevtoolsConnection, connectToBrowser } from './devtools.ts';
@@ -10,7 +8,6 @@ import { getPlaceholder, getProfileFolder, prepareProfile } from './profiles.ts'
 
 const START_TIMEOUT_MS = 30_000;
 const END_TIMEOUT_MS = 5000;
-const HAND_OVER_TIMEOUT_MS = 10_000;
 // A check, a sign-in and a reading run follow each other: they share one process.
 const IDLE_END_MS = 5000;
 
@@ -125,21 +122,30 @@ async function startBrowser(session: string, withWindow: boolean): Promise<Brows
   await prepareProfile(profileFolder, session);
   const placeholder = getPlaceholder(program, session);
   const firstWindow = withWindow ? `${placeholder}?first` : null;
-  const flags = [`--user-data-dir=${profileFolder}`, '--class=Brindlemark', ...QUIET_FLAGS, ...getSystemFlags()];
+  const flags = [
+    `--user-data-dir=${profileFolder}`, '--class=Brindlemark', ...QUIET_FLAGS, ...getSystemFlags(),
+    // The own pages have no cookies to encrypt. Where there is no key ring yet, asking it would hold the first start back
+    // until the user has chosen a password for a new one.
+    ...(session === '' ? ['--password-store=basic'] : []),
+  ];
   const child = spawn(
     program,
-    [...flags, ...FULL_SPEED_WHILE_HIDDEN_FLAGS, ...getPortFlags(session), ...getFirstWindowFlags(firstWindow), '--remote-debugging-pipe'],
+    // Started with a window, the browser would put an icon of its own into the system tray to outlast that window.
+    [...flags, ...FULL_SPEED_WHILE_HIDDEN_FLAGS, ...getPortFlags(session), '--no-startup-window', '--remote-debugging-pipe'],
     { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] },
   );
   const readComplaint = keepLastLine(child);
   const connection = connectToBrowser(child);
+  const appWindows = createAppWindowOpener(connection, program, profileFolder, flags);
   let wasAskedToEnd = false;
   const end = (): Promise<void> => {
     wasAskedToEnd = true;
     return endProcess(child, connection);
   };
   try {
-    const { product, userAgent } = await connection.send('Browser.getVersion', {}, START_TIMEOUT_MS);
+    const starting = connection.send('Browser.getVersion', {}, START_TIMEOUT_MS);
+    if (firstWindow !== null) await appWindows.openWhileStarting(firstWindow, starting);
+    const { product, userAgent } = await starting;
     // Sites put no files on this computer; the application's own pages may, and the browser asks where.
     if (session !== '') await connection.send('Browser.setDownloadBehavior', { behavior: 'deny' });
     return {
@@ -149,7 +155,7 @@ async function startBrowser(session: string, withWindow: boolean): Promise<Brows
       userAgent,
       placeholder,
       firstWindow,
-      openAppWindow: url => openAppWindow(connection, program, profileFolder, [...flags, `--app=${url}`]),
+      openAppWindow: appWindows.open,
       wasAskedToEnd: () => wasAskedToEnd,
       end,
     };
@@ -167,11 +173,6 @@ export function getSystemFlags(): string[] {
     // Wayland lets no program place its windows.
     ...(process.platform === 'linux' && process.env.DISPLAY ? ['--ozone-platform=x11'] : []),
   ];
-}
-
-function getFirstWindowFlags(url: string | null): string[] {
-  // Without the second flag the browser would end with its last window; when to end it is the application's decision.
-  return url === null ? ['--no-startup-window'] : [`--app=${url}`, '--keep-alive-for-test'];
 }
 
 function getPortFlags(session: string): string[] {
@@ -200,42 +201,4 @@ export async function endProcess(child: ChildProcess, connection: DevtoolsConnec
   await Promise.race([exited, sleep(END_TIMEOUT_MS, undefined, { ref: false })]);
   if (!hasEnded()) child.kill('SIGKILL');
   await exited;
-}
-
-/** A second start hands its command line over to the running browser. Handing it over ourselves saves that start. */
-async function openAppWindow(
-  running: DevtoolsConnection, program: string, profileFolder: string, flags: string[],
-): Promise<void> {
-  if (await handOver(join(profileFolder, 'SingletonSocket'), [program, ...flags]) || running.isClosed) return;
-  // Should the running browser end at this moment, the second start becomes a browser itself. Nobody would end that one:
-  // with the pipe it ends with this process.
-  const launcher = spawn(program, [...flags, '--remote-debugging-pipe'], { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] });
-  void running.closed.then(() => launcher.kill());
-  await new Promise<void>((resolve, reject) => {
-    launcher.once('error', reject);
-    launcher.once('spawn', resolve);
-  });
-}
-
-function handOver(socketFile: string, commandLine: string[]): Promise<boolean> {
-  return new Promise(resolve => {
-    if (process.platform === 'win32') return resolve(false);
-    let path: string;
-    try {
-      path = realpathSync(socketFile);
-    } catch {
-      return resolve(false);
-    }
-    const socket = connect(path);
-    const finish = (isTaken: boolean): void => {
-      socket.destroy();
-      resolve(isTaken);
-    };
-    // The browser has the request and is only busy. A second start would end it, taking it for one that hangs.
-    socket.setTimeout(HAND_OVER_TIMEOUT_MS, () => finish(true));
-    socket.on('error', () => finish(false));
-    socket.on('close', () => finish(false));
-    socket.on('data', answer => finish(answer.toString().startsWith('ACK')));
-    socket.end(['START', process.cwd(), ...commandLine].join('\0'));
-  });
 }
