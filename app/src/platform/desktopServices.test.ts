@@ -83,24 +83,12 @@ describe('services of the desktop', { skip: !canShowWindows && 'needs Xvfb and o
   }
 
   async function waitForFocus(isWanted: boolean): Promise<void> {
-    while (await window.runScript('document.hasFocus()') !== isWanted) await sleep(50);
+    for (let tries = 0; tries < 400; tries += 1) {
+      if (await window.runScript('document.hasFocus()') === isWanted) return;
+      await sleep(50);
+    }
+    throw new Error(`The window ${isWanted ? 'does not get' : 'keeps'} the keyboard`);
   }
-
-  test('a file is saved where the user wants it, whole or not at all', async () => {
-    const downloads = join(home, 'Downloads');
-    const save = (...chords: Chord[]) => {
-      return answerDialog(() => saveFile(window, { name: 'sales "2026".csv', content: '\ufeff"ü"' }), ...chords);
-    };
-    assert.deepEqual(await save(['escape']), { canceled: true });
-    assert.deepEqual(await save(['alt', 's']), { canceled: false });
-    const [name, ...others] = readdirSync(downloads);
-    assert.match(name!, /^sales .2026.\.csv$/);
-    assert.deepEqual(others, []);
-    assert.equal(readFileSync(join(downloads, name!), 'utf8'), '\ufeff"ü"');
-
-    const inForbiddenFolder: Chord[] = [['slash'], ['p'], ['r'], ['o'], ['c'], ['slash'], ['s'], ['tab']];
-    await assert.rejects(save(...inForbiddenFolder, ['alt', 's']), /could not be written/);
-  });
 
   test('a page saves one file after the other without asking for leave', async () => {
     for (const download of ['first.svg', 'second.svg']) {
@@ -111,6 +99,22 @@ describe('services of the desktop', { skip: !canShowWindows && 'needs Xvfb and o
         while (!existsSync(path)) await sleep(50);
       }, ['alt', 's']);
     }
+  });
+
+  test('a file is saved where the user wants it, whole or not at all', async () => {
+    const downloads = join(home, 'Downloads');
+    const save = (...chords: Chord[]) => {
+      return answerDialog(() => saveFile(window, { name: 'sales "2026".csv', content: '\ufeff"ü"' }), ...chords);
+    };
+    assert.deepEqual(await save(['escape']), { canceled: true });
+    assert.deepEqual(await save(['alt', 's']), { canceled: false });
+    const [name, ...others] = readdirSync(downloads).filter(file => !file.endsWith('.svg'));
+    assert.match(name!, /^sales .2026.\.csv$/);
+    assert.deepEqual(others, []);
+    assert.equal(readFileSync(join(downloads, name!), 'utf8'), '\ufeff"ü"');
+
+    const inForbiddenFolder: Chord[] = [['slash'], ['p'], ['r'], ['o'], ['c'], ['slash'], ['s'], ['tab']];
+    await assert.rejects(save(...inForbiddenFolder, ['alt', 's']), /could not be written/);
   });
 
   test('a copied text can be pasted, whichever window has the keyboard', async () => {
