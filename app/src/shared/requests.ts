@@ -7,7 +7,7 @@ import type {
 } from './application.ts';
 import type { DashboardData } from './dashboard.ts';
 import type { DashboardGoalCard } from './goals.ts';
-import type { SalesAnalyticsData, SalesAnalyticsFilters } from './sales.ts';
+import type { SalesAnalyticsData, SalesAnalyticsFilters, SalesExportPayload } from './sales.ts';
 import type { UpdatePushes, UpdateRequests } from './updates.ts';
 
 /**
@@ -57,7 +57,7 @@ interface SalesRequests {
   'sales:get-analytics': (filters?: SalesAnalyticsFilters) => SalesAnalyticsData;
   'sales2:get-assets': (query?: Query) => unknown;
   'sales2:get-asset-details': (query: Query) => unknown;
-  'sales2:export-history': (payload: Query) => Exported;
+  'sales2:export-history': (payload: SalesExportPayload) => Exported;
   'sales2:open-agency-asset': (address: string) => boolean;
   'sales-stats:get': (query?: Query) => unknown;
   'sales-stats:export-unattributed': (query: Query) => Exported & { rows?: number; format?: string };

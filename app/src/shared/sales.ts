@@ -80,3 +80,25 @@ export interface SalesAnalyticsData {
   combinedSeries?: SalesSeries | null;
   comparison?: SalesComparison;
 }
+
+/** A table that a page shows, to be written as it is into a file. The fields after `rows` shape the PDF. */
+export interface SalesExportPayload {
+  format: 'csv' | 'pdf';
+  /** Names the file, and heads the PDF unless a heading does. */
+  title: string;
+  heading?: string;
+  period: string;
+  headers: string[];
+  /** Each as long as the headers. */
+  rows: (string | number | null)[][];
+  /** The table of the Sales page: with the program's logo, and on larger paper when it is wide. */
+  tablePdf?: boolean;
+  /** The first two columns are year and quarter, and become one cell for all rows that share them. */
+  monthlyTable?: boolean;
+  /** Indices of columns with money or counts, and of those with signed percentages. */
+  valueColumns?: number[];
+  percentColumns?: number[];
+  /** Indices of rows that sum up a year. */
+  yearTotalRows?: number[];
+  tableColors?: Partial<Record<'text' | 'secondary' | 'border' | 'success' | 'danger', string>>;
+}

@@ -1,7 +1,10 @@
 import type { DashboardSale } from '../../shared/dashboard.ts';
 import type { SalesAnalyticsFilters } from '../../shared/sales.ts';
+import { exportSalesHistory } from '../salesHistoryExport.ts';
 import type { Services } from '../services.ts';
-import { handleRead } from './channel.ts';
+import { requirePlainObject } from './arguments.ts';
+import { handleRead, handleRequest } from './channel.ts';
+import { requireMainWindowSender } from './senderRules.ts';
 
 export function registerAnalyticsHandlers({ dashboard, reading, thumbnailCache }: Services): void {
   handleRead('dashboard:get-data', async () => {
@@ -12,6 +15,11 @@ export function registerAnalyticsHandlers({ dashboard, reading, thumbnailCache }
   // A read model takes of a question what makes sense.
   handleRead('sales:get-analytics', filters =>
     reading.sales.getSalesAnalytics((filters ?? {}) as SalesAnalyticsFilters));
+
+  handleRequest('sales2:export-history', (event, payload) => {
+    requireMainWindowSender(event, 'export sales history');
+    return exportSalesHistory(event.window, requirePlainObject(payload, 'Sales history export options'));
+  });
 
   async function useCachedThumbnail(sale: DashboardSale): Promise<DashboardSale> {
     const { originalFilename, thumbnail } = sale;
