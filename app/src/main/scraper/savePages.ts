@@ -1,0 +1,42 @@
+import { join } from 'node:path';
+
+import { getDesktopFolder } from '../../platform/index.ts';
+import { isPackaged } from '../../platform/runMode.ts';
+import { replaceFile } from '../files.ts';
+import { info, redactUrl, warn } from '../logger.ts';
+import { systemClock } from './clock.ts';
+import { inPage } from './pageScript.ts';
+import type { ScrapePage } from './scrapeWindow.ts';
+import { type AgencySite, repeatAttempt } from './site.ts';
+
+/** Pages go on filling themselves after they have loaded. */
+const FILLING_MS = 4500;
+
+export interface SavedPages {
+  outputDirectory: string;
+  pages: string[];
+}
+
+/**
+ * For developers who write or mend a reader: saves pages of the site as the signed-in account sees them, in a folder on
+ * the desktop. `pages` has the name of each page and its path.
+ */
+export async function savePages(
+  scrapeWindow: ScrapePage, site: AgencySite, pages: Record<string, string>, clock = systemClock,
+): Promise<SavedPages> {
+  if (isPackaged) throw new Error('Pages are saved in development runs only.');
+  const outputDirectory = join(getDesktopFolder(), `${site.name} Pages`);
+  info(`[${site.id}] Saving pages to: ${outputDirectory}`);
+  for (const [name, path] of Object.entries(pages)) {
+    const request = { step: `${name} page`, attempts: 4, retryDelayMs: 1500, repeatsAlways: true, clock };
+    await repeatAttempt(site, request, () => scrapeWindow.load(new URL(path, site.origin).href));
+    await clock.sleep(FILLING_MS);
+    // What is shown instead may be just what the developer has to see.
+    const address = scrapeWindow.getUrl();
+    if (!address.startsWith(`${site.origin}/`)) warn(`[${site.id}] Unexpected address of ${name}:`, redactUrl(address));
+    const file = join(outputDirectory, `${site.id}-${name}`);
+    replaceFile(`${file}.html`, await inPage(scrapeWindow, () => document.documentElement.outerHTML));
+    replaceFile(`${file}.mhtml`, await scrapeWindow.saveArchive());
+  }
+  return { outputDirectory, pages: Object.keys(pages) };
+}
