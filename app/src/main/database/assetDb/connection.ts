@@ -7,6 +7,7 @@ import { migrateAgencyFilenamePrefixes } from '../normalization/assets/filenameP
 import { migrateAssetNormalization } from '../normalization/assets/index.ts';
 import { fillDerivedColumns } from '../normalization/derivedColumnsMigration.ts';
 import { migrateEarningsNormalization } from '../normalization/earnings/index.ts';
+import { JOURNAL_BYTES } from './journal.ts';
 import { initializeDatabase } from './rawSchema.ts';
 import { createSubmissionTables } from './submissionsSchema.ts';
 
@@ -57,7 +58,7 @@ function openDatabase(folder: string): Database {
     // commit, and on macOS one that also empties the drive's own cache.
     db.exec('PRAGMA synchronous = FULL; PRAGMA fullfsync = ON;');
     // The connection is never closed: the journal of a first import would keep its hundreds of megabytes.
-    db.exec('PRAGMA journal_size_limit = 16777216;');
+    db.exec(`PRAGMA journal_size_limit = ${JOURNAL_BYTES};`);
     applySchema(db);
     return db;
   } catch (error) {

@@ -1,4 +1,5 @@
-import { setImmediate as nextTurn } from 'node:timers/promises';
+import { getDatabase } from './connection.ts';
+import { letOthersWork } from './journal.ts';
 
 /** Stores the records, all at once or in parts. */
 export type Saver = <Item>(items: readonly Item[], save: (items: readonly Item[]) => void) => void | Promise<void>;
@@ -23,7 +24,7 @@ export const saveInSlices: Saver = async (items, save) => {
     // only wait more often.
     const fitting = Math.floor((slice.length * SLICE_MS) / (performance.now() - startedAt));
     size = Math.max(FEWEST_RECORDS, Math.min(fitting, size * 2, MOST_RECORDS));
-    await nextTurn();
+    await letOthersWork(getDatabase());
   }
 };
 
