@@ -40,22 +40,28 @@ const WORDS = [
  */
 export function* createPortfolio(scale = 1, items = ITEMS): Generator<Batch> {
   const random = createRandom(1);
-  const fileCount = Math.ceil((items * scale) / AGENCY_IDS.length);
-  const files = Array.from({ length: fileCount }, (_, index) => createFile(index, random));
+  const files = createFiles(Math.ceil((items * scale) / AGENCY_IDS.length), random);
   for (const agencyId of AGENCY_IDS) {
     yield { agencyId, table: 'assets', records: files.map(file => asRead(createItem(agencyId, file))) };
-
     const count = Math.round(SALES * scale * SALES_SHARES[agencyId]);
-    const sales = Array.from({ length: count }, (_, index) => {
-      // Agencies list their sales by date, and sales grow over the years.
-      const soldAt = new Date(FIRST_DAY + Math.sqrt((index + random()) / count) * DAYS * DAY_MS);
-      return asRead(createSale(agencyId, pickSoldFile(files, random), index, soldAt, random));
-    });
-    yield { agencyId, table: 'earnings', records: sales };
+    yield { agencyId, table: 'earnings', records: [...createSales(agencyId, files, count, random)] };
   }
 }
 
-/** Into the application's database, as the refresh runs do it. */
+/** All that one agency can have to tell: so many items and sales are nowhere else. Each is made when it is asked for. */
+export function createAccount(agencyId: AgencyId, scale = 1) {
+  const random = createRandom(1);
+  const files = createFiles(Math.ceil(ITEMS * scale), random);
+  const saleCount = Math.round(SALES * scale);
+  return {
+    itemCount: files.length,
+    saleCount,
+    createItem: (index: number) => asRead(createItem(agencyId, files[index]!)),
+    sales: createSales(agencyId, files, saleCount, random),
+  };
+}
+
+/** Into the application's database, as later refreshes do it. */
 export function saveBatch(batch: Batch): void {
   if (batch.table === 'assets') saveAssets(batch.agencyId, batch.records);
   else saveEarnings(batch.agencyId, batch.records);
@@ -64,6 +70,10 @@ export function saveBatch(batch: Batch): void {
 /** Records reach the store as parsed JSON; joined texts would make it pay for the joining. */
 function asRead<T>(record: T): T {
   return JSON.parse(JSON.stringify(record)) as T;
+}
+
+function createFiles(count: number, random: Random): StockFile[] {
+  return Array.from({ length: count }, (_, index) => createFile(index, random));
 }
 
 function createFile(index: number, random: Random): StockFile {
@@ -122,6 +132,16 @@ function createItem(agencyId: AgencyId, file: StockFile): RawAssetRecord {
         masterWidth: 6000, masterHeight: 4000, published: 1, previewImageUrl: thumbnail,
         sizes: { small: { fileSize: 90_000 }, original: { fileSize: 12_000_000 } },
       };
+  }
+}
+
+/** Agencies list their sales by date, and sales grow over the years. */
+function* createSales(
+  agencyId: AgencyId, files: StockFile[], count: number, random: Random,
+): Generator<RawEarningsTransaction> {
+  for (let index = 0; index < count; index += 1) {
+    const soldAt = new Date(FIRST_DAY + Math.sqrt((index + random()) / count) * DAYS * DAY_MS);
+    yield asRead(createSale(agencyId, pickSoldFile(files, random), index, soldAt, random));
   }
 }
 

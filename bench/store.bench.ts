@@ -2,20 +2,24 @@ import { fork } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { parseArgs } from 'node:util';
-import BetterSqlite, { type Database } from 'better-sqlite3';
+import BetterSqlite, { type Database, type Statement } from 'better-sqlite3';
 import { applySchema, getDatabase } from '../app/src/main/database/assetDatabase.ts';
 import { getColumnNames } from '../app/src/main/database/assetDb/rawSchema.ts';
+import { saveSubmissions } from '../app/src/main/database/assetDb/submissionsStore.ts';
 import { inTransaction } from '../app/src/main/database/assetDb/transaction.ts';
-import { normalizePendingAssetsInSlices } from '../app/src/main/database/normalization/assets/index.ts';
-import { normalizePendingEarnings } from '../app/src/main/database/normalization/earnings/index.ts';
+import type { AgencyReader } from '../app/src/main/scraper/readers.ts';
+import type { RawAssetRecord, RawEarningsTransaction } from '../app/src/main/scraper/records.ts';
 import { setUserDataFolder } from '../app/src/platform/userData.ts';
-import { createPortfolio, saveBatch, type Batch } from './portfolio.ts';
+import { median, printTable, time, watchSilence } from './measuring.ts';
+import { createAccount } from './portfolio.ts';
 
 type Table = 'assets' | 'earnings';
+type Stage = 'items' | 'sales' | 'finishing';
 
-/** Milliseconds of the store and of plain SQLite on the same rows. */
+/** Milliseconds of a first import and of plain SQLite on the same rows. */
 interface Work {
   rows: number;
   storeMs: number;
@@ -24,14 +28,17 @@ interface Work {
   longestMs: number;
 }
 
-interface Filling {
-  saving: Record<Table, Work>;
-  normalizing: Record<Table, Work>;
-}
-
-const TARGETS = { saving: 2, silenceMs: 100, openingMs: 100 };
+const AGENCY_ID = 'shutterstock';
+const TARGETS = { ratio: 2, silenceMs: 100, openingMs: 100 };
 const OPENINGS = 7;
-const IDENTITY: Record<Table, string> = { assets: 'source_id', earnings: 'transaction_key, sale_date' };
+const YEARS = 10;
+const PAGE_ITEMS = 100;
+/** What the store puts into one transaction of a long save. */
+const SLICE_ROWS = 500;
+const RAW_COLUMNS = {
+  assets: ['id', 'agency_id', 'source_id', 'raw_json', 'first_seen_at', 'last_seen_at'],
+  earnings: ['id', 'agency_id', 'transaction_key', 'raw_json', 'first_seen_at', 'last_seen_at'],
+};
 
 const { values: options } = parseArgs({
   options: { scale: { type: 'string', default: '1' }, step: { type: 'string' }, folder: { type: 'string' } },
@@ -39,14 +46,14 @@ const { values: options } = parseArgs({
 const scale = Number(options.scale);
 
 if (options.step) process.once('disconnect', () => process.exit(1));
-if (options.step === 'fill') await answer(fill(options.folder!));
+if (options.step === 'import') await answer(importAccount(options.folder!));
 else if (options.step === 'open') await answer(open(options.folder!));
 else await compare();
 
 async function compare(): Promise<void> {
   const folder = mkdtempSync(join(tmpdir(), 'brindlemark-store-'));
   try {
-    printFilling(await runStep<Filling>('fill', join(folder, 'full')));
+    printImport(await runStep<Record<Stage, Work>>('import', join(folder, 'full')));
     const openings: Record<string, number[]> = { full: [], empty: [] };
     for (let run = 0; run < OPENINGS; run += 1) {
       for (const name in openings) openings[name]!.push(await runStep<number>('open', join(folder, name)));
@@ -73,42 +80,95 @@ async function answer(result: unknown): Promise<void> {
   process.send!(await result, () => process.exit(0));
 }
 
-function open(folder: string): number {
+function open(folder: string): Promise<number> {
   setUserDataFolder(folder);
   return time(getDatabase);
 }
 
-async function fill(folder: string): Promise<Filling> {
+/** The refresh run itself, with a reader that has everything at hand. */
+async function importAccount(folder: string): Promise<Record<Stage, Work>> {
   setUserDataFolder(folder);
+  // The saved state is read from the data folder as soon as the module loads.
+  const { scrapeAgencyUnlocked } = await import('../app/src/main/agencyManager/refreshRun.ts');
+  const { getAgencyState, updateAgencyState } = await import('../app/src/main/agencyState.ts');
   const db = getDatabase();
-  const plain = openPlainDatabase(join(folder, 'plain.sqlite'), db);
-  const saving = { assets: noWork(), earnings: noWork() };
+  const account = createAccount(AGENCY_ID, scale);
+  const work: Record<Stage, Work> = { items: noWork(), sales: noWork(), finishing: noWork() };
+  let stage: Stage = 'items';
+  let silence = watchSilence();
+  let finishingAt = 0;
 
-  for (const batch of createPortfolio(scale)) {
-    const work = saving[batch.table];
-    const storeMs = time(() => saveBatch(batch));
-    work.rows += batch.records.length;
-    work.storeMs += storeMs;
-    work.longestMs = Math.max(work.longestMs, storeMs);
-    work.plainMs += insertPlainly(db, plain, batch);
-  }
-  const normalizing = {
-    assets: await compareNormalizing('assets', () => normalizePendingAssetsInSlices(db)),
-    earnings: await compareNormalizing('earnings', () =>
-      normalizePendingEarnings(db, {
-        fxProvider: async ({ date }) => ({ rateDate: date, rateToUsd: 1.1, source: 'bench' }),
-      }),
-    ),
+  const reader: AgencyReader = {
+    getAccountSummary: async () => ({}),
+    getPortfolio: async () => ({ total: account.itemCount }),
+    getAssetDetails: async (_window, _agency, _state, scan) => {
+      for (let first = 0; first < account.itemCount; first += PAGE_ITEMS) {
+        const length = Math.min(PAGE_ITEMS, account.itemCount - first);
+        const items = Array.from({ length }, (_, index) => account.createItem(first + index));
+        work.items.storeMs += await time(() => scan!.onBatch!(items));
+      }
+      return [];
+    },
+    recordSubmissions: (db, agencyId, items) => saveSubmissions(db, agencyId, items.map(toSubmission)),
+    syncSubmissions: async () => ({ warnings: [] }),
+    getEarnings: async (_window, _agency, _state, read) => {
+      for (let year = 1; year <= YEARS; year += 1) {
+        const transactions = await takeSales(Math.ceil(account.saleCount / YEARS));
+        const stretch = { startDate: `${2000 + year}-01-01`, endDate: `${2000 + year}-12-31`, transactions };
+        work.sales.storeMs += await time(() => read!.onStretch!(stretch));
+      }
+      return { transactions: [], initialImportComplete: true };
+    },
   };
-  return { saving, normalizing };
 
-  async function compareNormalizing(table: Table, normalize: () => Promise<{ normalized: number }>): Promise<Work> {
-    const silence = watchSilence();
-    const startedAt = performance.now();
-    const { normalized: rows } = await normalize();
-    const storeMs = performance.now() - startedAt;
-    return { rows, storeMs, longestMs: silence.end(), plainMs: updatePlainly(db, plain, table) };
+  updateAgencyState(AGENCY_ID, { enabled: true });
+  const result = await scrapeAgencyUnlocked(AGENCY_ID, {
+    checkAgencySession: async () => ({ success: true, state: getAgencyState(AGENCY_ID) }),
+    createScrapeWindow: async () => ({ isDestroyed: () => true }) as never,
+    getScraper: async () => reader,
+    scrapeGettyUnlocked: async () => { throw new Error('Not Getty Images'); },
+    sendProgress: (_agencyId, progress) => {
+      const next = ({ earnings: 'sales', finishing: 'finishing' } as Record<string, Stage>)[progress?.stage ?? ''];
+      if (next && next !== stage) enter(next);
+    },
+  });
+  if (!result.success) throw new Error(result.message);
+  work.finishing.storeMs = performance.now() - finishingAt;
+  work[stage].longestMs = silence.end();
+
+  work.items.rows = account.itemCount;
+  work.sales.rows = account.saleCount;
+  work.finishing.rows = account.itemCount + account.saleCount;
+
+  const plain = openPlainDatabase(join(folder, 'plain.sqlite'), db);
+  const submissionColumns = [...getColumnNames(db, 'agency_submissions')];
+  work.items.plainMs = await insertPlainly(db, plain, 'agency_submissions', submissionColumns, PAGE_ITEMS)
+    + await insertPlainly(db, plain, 'assets', RAW_COLUMNS.assets, PAGE_ITEMS);
+  work.sales.plainMs = await insertPlainly(db, plain, 'earnings', RAW_COLUMNS.earnings);
+  work.finishing.plainMs = await updatePlainly(db, plain, 'assets') + await updatePlainly(db, plain, 'earnings');
+  return work;
+
+  function enter(next: Stage): void {
+    work[stage].longestMs = silence.end();
+    silence = watchSilence();
+    stage = next;
+    finishingAt = performance.now();
   }
+
+  /** A site hands them over a page at a time. */
+  async function takeSales(count: number): Promise<RawEarningsTransaction[]> {
+    const sales: RawEarningsTransaction[] = [];
+    for (let sale = account.sales.next(); !sale.done; sale = account.sales.next()) {
+      sales.push(sale.value);
+      if (sales.length === count) break;
+      if (sales.length % PAGE_ITEMS === 0) await nextTurn();
+    }
+    return sales;
+  }
+}
+
+function toSubmission({ sourceId, title, keywords, ...raw }: RawAssetRecord) {
+  return { sourceId: String(sourceId), status: 'approved', title: String(title), keywords: keywords as string[], raw };
 }
 
 /** A second database with the same tables, indexes and settings. */
@@ -121,75 +181,48 @@ function openPlainDatabase(path: string, like: Database): Database {
   return db;
 }
 
-function insertPlainly(from: Database, to: Database, { table, agencyId }: Batch): number {
-  const columns = `id, agency_id, ${IDENTITY[table]}, raw_json, first_seen_at, last_seen_at`;
-  const rows = from.prepare(`SELECT ${columns} FROM ${table} WHERE agency_id = ?`).raw().all(agencyId);
-  const insert = to.prepare(`INSERT INTO ${table} (${columns}) VALUES (${columns.replace(/\w+/g, '?')})`);
-  return time(() => inTransaction(to, () => rows.forEach(row => insert.run(row))));
+/** Stores the same rows as they were saved, in transactions of the same size, without working anything out. */
+function insertPlainly(
+  from: Database, to: Database, table: string, columns: string[], size = SLICE_ROWS,
+): Promise<number> {
+  const insert = to.prepare(`INSERT INTO ${table} (${columns}) VALUES (${columns.map(() => '?')})`);
+  return copyRows(from.prepare(`SELECT ${columns} FROM ${table} WHERE id > ? ORDER BY id LIMIT ${size}`), rows => {
+    inTransaction(to, () => rows.forEach(row => insert.run(row)));
+  });
 }
 
-/** Writes the normalised values without working them out, in transactions of the usual size. */
-function updatePlainly(from: Database, to: Database, table: Table): number {
-  const raw = ['id', 'agency_id', 'source_id', 'transaction_key', 'raw_json', 'first_seen_at', 'last_seen_at'];
-  const written = [...getColumnNames(from, table)].filter(column => !raw.includes(column));
-  const select = from.prepare(`SELECT ${written}, id FROM ${table} WHERE id > ? ORDER BY id LIMIT 500`).raw();
-  const update = to.prepare(`UPDATE ${table} SET ${written.map(column => `${column} = ?`)} WHERE id = ?`);
+/** The same for the typed columns. */
+function updatePlainly(from: Database, to: Database, table: Table): Promise<number> {
+  const columns = [...getColumnNames(from, table)].filter(column => !RAW_COLUMNS[table].includes(column));
+  const update = to.prepare(`UPDATE ${table} SET ${columns.map(column => `${column} = ?`)} WHERE id = ?`);
+  return copyRows(from.prepare(`SELECT id, ${columns}, id FROM ${table} WHERE id > ? ORDER BY id LIMIT ${SLICE_ROWS}`), rows => {
+    inTransaction(to, () => rows.forEach(row => update.run(row.slice(1))));
+  });
+}
+
+/** Milliseconds that the writing takes. The first column is the id. */
+async function copyRows(select: Statement<[unknown]>, write: (rows: unknown[][]) => void): Promise<number> {
   let spentMs = 0;
-  let rows = select.all(0) as unknown[][];
-  while (rows.length > 0) {
-    spentMs += time(() => inTransaction(to, () => rows.forEach(row => update.run(row))));
-    rows = select.all(rows.at(-1)!.at(-1)) as unknown[][];
-  }
+  const read = (lastId: unknown) => select.raw().all(lastId) as unknown[][];
+  for (let rows = read(0); rows.length > 0; rows = read(rows.at(-1)![0])) spentMs += await time(() => write(rows));
   return spentMs;
 }
 
-/** Measures how long timers had to wait, as a page's request would. */
-function watchSilence(): { end(): number } {
-  let longest = 0;
-  let last = performance.now();
-  const timer = setInterval(() => {
-    const now = performance.now();
-    longest = Math.max(longest, now - last);
-    last = now;
-  }, 1);
-  return {
-    end() {
-      clearInterval(timer);
-      return longest;
-    },
-  };
-}
-
-function printFilling({ saving, normalizing }: Filling): void {
-  const lines = [
-    ['', 'store', 'plain SQLite', 'ratio', 'longest wait', 'target'],
-    describe('save items', saving.assets, `${TARGETS.saving} times`),
-    describe('save sales', saving.earnings, `${TARGETS.saving} times`),
-    describe('normalise items', normalizing.assets, `wait ${TARGETS.silenceMs} ms`),
-    describe('normalise sales', normalizing.earnings, `wait ${TARGETS.silenceMs} ms`),
+function printImport({ items, sales, finishing }: Record<Stage, Work>): void {
+  const count = ({ rows }: Work) => rows.toLocaleString('en');
+  const pace = ({ rows }: Work, ms: number) => `${Math.round((rows / ms) * 1000).toLocaleString('en')} rows/s`;
+  const describe = (name: string, work: Work) => [
+    name, pace(work, work.storeMs), pace(work, work.plainMs), (work.storeMs / work.plainMs).toFixed(2),
+    `${work.longestMs.toFixed(0)} ms`,
   ];
-  const widths = lines[0]!.map((_, column) => Math.max(...lines.map(line => line[column]!.length)));
-  const count = (work: Work) => work.rows.toLocaleString('en');
-  console.log(`Local store with ${count(saving.assets)} items and ${count(saving.earnings)} sales\n`);
-  for (const line of lines) {
-    const cells = line.map((cell, column) => (column === 0 ? cell.padEnd(widths[0]!) : cell.padStart(widths[column]!)));
-    console.log(cells.join('  '));
-  }
-}
-
-function describe(name: string, { rows, storeMs, plainMs, longestMs }: Work, target: string): string[] {
-  const pace = (ms: number) => `${Math.round((rows / ms) * 1000).toLocaleString('en')} rows/s`;
-  return [name, pace(storeMs), pace(plainMs), (storeMs / plainMs).toFixed(2), `${longestMs.toFixed(0)} ms`, target];
-}
-
-function time(work: () => void): number {
-  const startedAt = performance.now();
-  work();
-  return performance.now() - startedAt;
-}
-
-function median(values: number[]): number {
-  return values.sort((a, b) => a - b)[Math.floor(values.length / 2)]!;
+  console.log(`First import of one agency with ${count(items)} items and ${count(sales)} sales\n`);
+  printTable([
+    ['', 'store', 'plain SQLite', 'ratio', 'longest wait'],
+    describe('save items', items),
+    describe('save sales', sales),
+    describe('normalise', finishing),
+    ['target', '', '', `${TARGETS.ratio}`, `${TARGETS.silenceMs} ms`],
+  ]);
 }
 
 function noWork(): Work {

@@ -1,0 +1,35 @@
+import assert from 'node:assert/strict';
+import { statSync } from 'node:fs';
+import { mock, test } from 'node:test';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import BetterSqlite from 'better-sqlite3';
+import { saveAssets } from './assetsStore.ts';
+import { JOURNAL_BYTES } from './journal.ts';
+import { saveInSlices } from './slices.ts';
+import { openTestDatabase } from './testDatabase.ts';
+
+const db = openTestDatabase();
+mock.method(console, 'log', () => {});
+
+test('everything is saved in slices, and other work has its turn between them', async () => {
+  const saved: number[] = [];
+  let turns = 0;
+  let isSaving = true;
+  const others = (async () => { for (; isSaving; turns += 1) await nextTurn(); })();
+  await saveInSlices(Array.from({ length: 1950 }, (_, id) => id), ids => { saved.push(...ids); });
+  isSaving = false;
+  await others;
+  assert.deepEqual(saved, Array.from({ length: 1950 }, (_, id) => id));
+  assert.ok(turns > 4, `${turns} turns`);
+});
+
+test('while somebody reads, a long save waits before the journal is too long', async () => {
+  const reader = new BetterSqlite(db.name, { readonly: true });
+  reader.exec('BEGIN');
+  reader.prepare('SELECT COUNT(*) FROM assets').get();
+  setTimeout(() => reader.close(), 300);
+  const items = Array.from({ length: 30_000 }, (_, id) => ({ id, text: 'x'.repeat(1000) }));
+  await saveInSlices(items, slice => saveAssets('adobe', slice));
+  assert.equal(db.prepare('SELECT COUNT(*) FROM assets').pluck().get(), items.length);
+  assert.ok(statSync(`${db.name}-wal`).size < 2 * JOURNAL_BYTES);
+});
