@@ -64,6 +64,19 @@ test('the welcome window gives way to the main window, and the language lasts', 
   assert.deepEqual(Object.keys(state.agencies), Object.keys(state.runtimeState));
 });
 
+test('full screen says how to leave it, the window then fits the screen, and Ctrl+Q quits', async t => {
+  const application = await launchApplication();
+  t.after(application.end);
+  const main = await application.getPage('renderer/index.html');
+  await waitForFullScreen(main);
+  await main.getByText('Press F11 to leave full screen.').waitFor();
+
+  await main.keyboard.press('F11');
+  await main.waitForFunction(() => innerHeight < screen.height && screenY > 0 && screenY + innerHeight <= screen.availHeight);
+  await main.keyboard.press('Control+q').catch(() => {});
+  assert.equal(await application.ended, 0);
+});
+
 test('closing the main window ends the application', async t => {
   const application = await launchApplication();
   t.after(application.end);

@@ -1,8 +1,7 @@
-import { application, createWindow, getPrimaryDisplay, getWindows } from '../platform/index.ts';
+import { application, createWindow, getWindows } from '../platform/index.ts';
 import { getLanguageStore } from './languageStore.ts';
 import { error as logError } from './logger.ts';
 import { getSection } from './translations.ts';
-import { placeInCenter } from './windows.ts';
 
 type Heading = 'startFailed' | 'databaseDamaged';
 
@@ -33,8 +32,7 @@ async function endWithReport(heading: Heading, error: unknown, browserReady?: Pr
 async function showFailure(heading: Heading, reason: string): Promise<void> {
   const texts = getSection('app', getLanguageStore().read());
   const unfinished = getWindows();
-  const { workArea } = await getPrimaryDisplay();
-  const window = createWindow({ bounds: placeInCenter(workArea, SIZE), title: String(texts.title) });
+  const window = createWindow({ bounds: SIZE, title: String(texts.title) });
   const closed = new Promise<void>(resolve => window.on('closed', resolve));
   await window.load(`data:text/html;charset=utf-8,${encodeURIComponent(renderFailure(texts, heading, reason))}`);
   await Promise.all(unfinished.map(other => other.close()));

@@ -42,12 +42,11 @@ export async function startApplication(browserReady: Promise<void>): Promise<voi
   if (blocked) return;
 
   registerIpcHandlers(services);
-  const { workArea } = await getPrimaryDisplay();
-  welcomeWindow = createStartupWindow(workArea);
+  welcomeWindow = createStartupWindow();
   welcomeWindow.on('load-finished', sendStartupProgress);
   gate.start();
   await waitUntilShown(welcomeWindow);
-  createManagedMainWindow(workArea);
+  createManagedMainWindow((await getPrimaryDisplay()).workArea);
   updates.startDailyCheck(version => push(getMainWindow(), 'app:update-available', version));
   services.rankTracking.startRankTrackingScheduler();
   phase = 'open';
@@ -117,7 +116,10 @@ async function showMainWindow(): Promise<void> {
 async function bringForward(window: AppWindow): Promise<void> {
   if (window.isMinimized()) await window.restore();
   await window.show();
-  if (!window.isFullScreen()) await window.setFullScreen(true);
+  if (!window.isFullScreen()) {
+    await window.setFullScreen(true);
+    push(window, 'app:full-screen-entered');
+  }
   await window.focus();
 }
 

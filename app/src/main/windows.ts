@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 
 import { createWindow, getDisplayMatching } from '../platform/index.ts';
-import type { AppWindow, Bounds, Size } from '../platform/types.ts';
+import type { AppWindow, Bounds } from '../platform/types.ts';
 import { productName } from './appInfo.ts';
 import { error as logError } from './logger.ts';
 import { bridgeFile, shellPage, startupPage, updateBridgeFile, updatePage } from './paths.ts';
@@ -9,7 +9,6 @@ import { t } from './translations.ts';
 
 const WELCOME_SIZE = { width: 440, height: 250 };
 const UPDATE_SIZE = { width: 520, height: 640 };
-const WINDOW_MARGIN = 32;
 
 let mainWindow: AppWindow | null = null;
 
@@ -40,10 +39,10 @@ export function createMainWindow(workArea: Bounds): AppWindow {
 }
 
 /** The small window that shows what the main window behind it has loaded. */
-export function createStartupWindow(workArea: Bounds): AppWindow {
+export function createStartupWindow(): AppWindow {
   const window = createWindow({
     bridge: readFileSync(bridgeFile, 'utf8'),
-    bounds: placeInCenter(workArea, WELCOME_SIZE),
+    bounds: WELCOME_SIZE,
     frame: false,
     resizable: false,
     alwaysOnTop: true,
@@ -69,10 +68,10 @@ export function createWidgetWindow(): AppWindow {
 }
 
 /** Offers a new version. Its title is the one of its page, which says what is offered. */
-export function createUpdateWindow(workArea: Bounds): AppWindow {
+export function createUpdateWindow(): AppWindow {
   const window = createWindow({
     bridge: readFileSync(updateBridgeFile, 'utf8'),
-    bounds: placeInCenter(workArea, UPDATE_SIZE),
+    bounds: UPDATE_SIZE,
     resizable: false,
   });
   window.loadFile(updatePage).catch(error => {
@@ -81,29 +80,18 @@ export function createUpdateWindow(workArea: Bounds): AppWindow {
   return window;
 }
 
-export function placeInCenter(workArea: Bounds, size: Size): Bounds {
-  const width = Math.min(size.width, workArea.width - WINDOW_MARGIN);
-  const height = Math.min(size.height, workArea.height - WINDOW_MARGIN);
-  return {
-    x: Math.round(workArea.x + (workArea.width - width) / 2),
-    y: Math.round(workArea.y + (workArea.height - height) / 2),
-    width,
-    height,
-  };
-}
-
-/** Keeps the window at least as large as the usable part of the display it is on. */
+/** Keeps the window as large as the usable part of the display it is on. */
 function keepDisplaySized(window: AppWindow): void {
-  applyDisplaySizedMinimum(window).catch(error => {
+  applyDisplaySize(window).catch(error => {
     if (!window.isDestroyed()) logError('[windows] Could not fit the main window to its display:', error);
   });
 }
 
-async function applyDisplaySizedMinimum(window: AppWindow): Promise<void> {
+async function applyDisplaySize(window: AppWindow): Promise<void> {
   if (window.isDestroyed()) return;
   const { workArea } = await getDisplayMatching(window.getBounds());
   await window.setMinimumSize({ width: workArea.width, height: workArea.height });
   const { width, height } = window.getBounds();
-  const isTooSmall = width < workArea.width || height < workArea.height;
-  if (isTooSmall && !window.isFullScreen() && !window.isMinimized()) await window.setBounds(workArea);
+  const fits = width === workArea.width && height === workArea.height;
+  if (!fits && !window.isFullScreen() && !window.isMinimized() && !window.isMaximized()) await window.setBounds(workArea);
 }

@@ -10,7 +10,7 @@ import { followTargets } from './targets.ts';
 import { removeLeftoverFolders } from './temporaryFolders.ts';
 import type { ApplicationEvents, ApplicationOptions } from './types.ts';
 import { getUserDataFolder } from './userData.ts';
-import { onAllWindowsClosed } from './windows.ts';
+import { onAllWindowsClosed, onQuitAsked } from './windows.ts';
 
 const events = new EventEmitter<ApplicationEvents>();
 let ownBrowser: BrowserProcess | null = null;
@@ -32,9 +32,9 @@ export const application = {
     setPagesFolder(options.pagesFolder);
     setDebuggingOrder(options.sessions);
     onAllWindowsClosed(() => events.emit('all-windows-closed'));
+    onQuitAsked(() => void application.quit());
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void application.quit());
-    const opensWindow = await prepareFirstWindow(getPlaceholder(findBrowser(), ''));
-    ownBrowser = await acquireBrowser('', opensWindow);
+    ownBrowser = await acquireBrowser('', prepareFirstWindow(getPlaceholder(findBrowser(), '')));
     void ownBrowser.connection.closed.then(quitWithoutBrowser);
     await followTargets(ownBrowser);
     removeLeftoverFolders().catch(error => warn('[application] Could not remove temporary folders:', error));

@@ -60,7 +60,7 @@ export function setDebuggingOrder(sessions: string[]): void {
  * The session's browser, started when needed, with `withWindow` together with its first window, which saves time.
  * Every use ends with `releaseBrowser`.
  */
-export async function acquireBrowser(session: string, withWindow = false): Promise<BrowserProcess> {
+export async function acquireBrowser(session: string, withWindow?: Promise<boolean>): Promise<BrowserProcess> {
   const use = getUse(session);
   use.users += 1;
   clearTimeout(use.idleTimer);
@@ -107,7 +107,7 @@ function endBrowser(session: string): Promise<void> {
   return use.ended;
 }
 
-function start(session: string, use: SessionUse, withWindow: boolean): Promise<BrowserProcess> {
+function start(session: string, use: SessionUse, withWindow?: Promise<boolean>): Promise<BrowserProcess> {
   const forget = (): void => {
     if (use.browser === starting) use.browser = null;
   };
@@ -116,12 +116,11 @@ function start(session: string, use: SessionUse, withWindow: boolean): Promise<B
   return starting;
 }
 
-async function startBrowser(session: string, withWindow: boolean): Promise<BrowserProcess> {
+async function startBrowser(session: string, withWindow?: Promise<boolean>): Promise<BrowserProcess> {
   const program = findBrowser();
   const profileFolder = getProfileFolder(program, session);
   await prepareProfile(profileFolder, session);
   const placeholder = getPlaceholder(program, session);
-  const firstWindow = withWindow ? `${placeholder}?first` : null;
   const flags = [
     `--user-data-dir=${profileFolder}`, '--class=Brindlemark', ...QUIET_FLAGS, ...getSystemFlags(),
     // The own pages have no cookies to encrypt. Where there is no key ring yet, asking it would hold the first start back
@@ -143,6 +142,7 @@ async function startBrowser(session: string, withWindow: boolean): Promise<Brows
     return endProcess(child, connection);
   };
   try {
+    const firstWindow = await withWindow ? `${placeholder}?first` : null;
     const starting = connection.send('Browser.getVersion', {}, START_TIMEOUT_MS);
     if (firstWindow !== null) await appWindows.openWhileStarting(firstWindow, starting);
     const { product, userAgent } = await starting;

@@ -7,7 +7,7 @@ import { after, before, describe, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { startVirtualDisplay } from '../../../scripts/system.ts';
 import { endAllBrowsers } from './browserProcess.ts';
-import { findDisplayMatching } from './displays.ts';
+import { findDisplayMatching, placeInCenter } from './displays.ts';
 import {
   type AppWindow, application, copyText, createWindow, getPrimaryDisplay, notificationsSupported, saveFile, showNotification,
 } from './index.ts';
@@ -164,4 +164,10 @@ test('bounds belong to the display that shows most of them, or else to the neare
   });
   const find = (x: number, y: number) => findDisplayMatching([left!, right!], { x, y, width: 300, height: 200 });
   assert.deepEqual([find(800, 0), find(900, 0), find(2500, 900), find(-900, -900)], [left, right, right, left]);
+});
+
+test('a window without a place opens in the middle, and no larger than there is room for', () => {
+  const size = { width: 440, height: 250 };
+  assert.deepEqual(placeInCenter({ x: 0, y: 0, width: 1920, height: 1040 }, size), { x: 740, y: 395, ...size });
+  assert.deepEqual(placeInCenter({ x: 9, y: 0, width: 400, height: 260 }, size), { x: 25, y: 16, width: 368, height: 228 });
 });

@@ -1,5 +1,7 @@
 import { type BrowserProcess, acquireBrowser, releaseBrowser } from './browserProcess.ts';
-import type { Bounds, Display } from './types.ts';
+import type { Bounds, Display, Size } from './types.ts';
+
+const FREE_SPACE = 32;
 
 interface ScreenInfo {
   left: number;
@@ -48,6 +50,18 @@ export function findDisplayMatching(displays: Display[], bounds: Bounds): Displa
   }));
   ranked.sort((a, b) => b.overlap - a.overlap || a.distance - b.distance);
   return ranked[0]!.display;
+}
+
+/** With some free space around a window that would else cover everything. */
+export function placeInCenter(workArea: Bounds, size: Size): Bounds {
+  const width = Math.min(size.width, workArea.width - FREE_SPACE);
+  const height = Math.min(size.height, workArea.height - FREE_SPACE);
+  return {
+    x: Math.round(workArea.x + (workArea.width - width) / 2),
+    y: Math.round(workArea.y + (workArea.height - height) / 2),
+    width,
+    height,
+  };
 }
 
 function toDisplay(screen: ScreenInfo): Display {

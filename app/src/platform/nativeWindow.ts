@@ -12,6 +12,7 @@ const START_TIMEOUT_MS = 15_000;
 export interface WindowState {
   bounds: Bounds;
   isMinimized: boolean;
+  isMaximized: boolean;
   isFullScreen: boolean;
 }
 
@@ -30,6 +31,13 @@ export interface NativeWindow {
 export interface OpeningWindow {
   target: Target;
   native: Promise<NativeWindow>;
+}
+
+interface Frame {
+  left: number;
+  right: number;
+  top: number;
+  bottom: number;
 }
 
 interface Desktop {
@@ -87,6 +95,7 @@ async function takeControl(
   void target.page.closed.then(() => caughtWindows.delete(xWindow));
   await x11.windows.hide(xWindow);
   introduceWindow(x11.display, xWindow);
+  if (options.frame !== false && !options.background) await x11.windows.askForFrame(xWindow);
   return controlThroughDisplay(browser, target, windowId, x11.windows, xWindow, options);
 }
 
@@ -112,13 +121,29 @@ function controlThroughDisplay(
   browser: BrowserProcess, target: Target, windowId: number, windows: X11, xWindow: number, options: WindowOptions,
 ): NativeWindow {
   const plain = controlThroughBrowser(browser, target, windowId);
-  const toDevicePixels = async ({ width, height }: Size): Promise<Size> => {
-    const { screenInfos } = await target.page.send('Emulation.getScreenInfos');
-    const scale = (screenInfos[0]?.devicePixelRatio as number | undefined) ?? 1;
-    return { width: Math.round(width * scale), height: Math.round(height * scale) };
-  };
   let isShown = false;
   let isFullScreen = false;
+  let frame: Frame = { left: 0, right: 0, top: 0, bottom: 0 };
+
+  async function readScale(): Promise<number> {
+    const { screenInfos } = await target.page.send('Emulation.getScreenInfos');
+    return screenInfos[0]?.devicePixelRatio ?? 1;
+  }
+
+  async function toDevicePixels({ width, height }: Size): Promise<Size> {
+    const scale = await readScale();
+    return { width: Math.round(width * scale), height: Math.round(height * scale) };
+  }
+
+  /** The browser counts without the window manager's frame. In full screen there is none, but it comes back. */
+  async function readFrame(): Promise<Frame> {
+    const [scale, sides] = await Promise.all([readScale(), windows.readFrame(xWindow)]);
+    if (sides.some(side => side > 0)) {
+      const [left = 0, right = 0, top = 0, bottom = 0] = sides.map(side => side / scale);
+      frame = { left, right, top, bottom };
+    }
+    return frame;
+  }
 
   return {
     ...plain,
@@ -148,14 +173,31 @@ function controlThroughDisplay(
       isFullScreen = wanted;
       if (isShown) await windows.setState(xWindow, 'fullScreen', wanted);
     },
+    setBounds: async bounds => plain.setBounds(takeFrameOff(bounds, await readFrame())),
     setMinimumSize: async size => {
-      if (options.resizable !== false) await windows.setSizeLimits(xWindow, { minimum: await toDevicePixels(size) });
+      if (options.resizable === false) return;
+      const { width = 0, height = 0 } = takeFrameOff(size, await readFrame());
+      await windows.setSizeLimits(xWindow, { minimum: await toDevicePixels({ width, height }) });
     },
     readState: async () => {
       const state = await plain.readState();
       if (isShown) isFullScreen = await windows.hasState(xWindow, 'fullScreen');
-      return { ...state, isFullScreen, isMinimized: state.isMinimized && !isFullScreen };
+      const bounds = isFullScreen ? state.bounds : addFrame(state.bounds, await readFrame());
+      return { ...state, bounds, isFullScreen, isMinimized: state.isMinimized && !isFullScreen };
     },
+  };
+}
+
+function addFrame({ x, y, width, height }: Bounds, { left, right, top, bottom }: Frame): Bounds {
+  return { x: x - left, y: y - top, width: width + left + right, height: height + top + bottom };
+}
+
+function takeFrameOff({ x, y, width, height }: Partial<Bounds>, { left, right, top, bottom }: Frame): Partial<Bounds> {
+  return {
+    ...(x !== undefined && { x: Math.round(x + left) }),
+    ...(y !== undefined && { y: Math.round(y + top) }),
+    ...(width !== undefined && { width: Math.round(width - left - right) }),
+    ...(height !== undefined && { height: Math.round(height - top - bottom) }),
   };
 }
 
@@ -186,6 +228,7 @@ function controlThroughBrowser(browser: BrowserProcess, target: Target, windowId
       return {
         bounds: { x: bounds.left, y: bounds.top, width: bounds.width, height: bounds.height },
         isMinimized: bounds.windowState === 'minimized',
+        isMaximized: bounds.windowState === 'maximized',
         isFullScreen: bounds.windowState === 'fullscreen',
       };
     },

@@ -32,6 +32,7 @@ export interface WindowOptions {
   show?: boolean;
   /** A hidden worker: never shown, in no task bar, and no reason to keep the application running. */
   background?: boolean;
+  /** Without a place the window opens in the middle of the main display, and no larger than there is room for. */
   bounds?: Partial<Bounds>;
   minimumSize?: Size;
   frame?: boolean;
@@ -84,7 +85,9 @@ export interface AppWindow {
   isDestroyed(): boolean;
   isVisible(): boolean;
   isMinimized(): boolean;
+  isMaximized(): boolean;
   isFullScreen(): boolean;
+  /** All bounds and sizes of windows are those of the whole window, with its frame. */
   getBounds(): Bounds;
   /** The address of the page in the window, after redirects; empty when it could not be loaded. */
   getUrl(): string;

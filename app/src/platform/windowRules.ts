@@ -4,29 +4,36 @@ import type { WindowOptions } from './types.ts';
 
 // Scripts in a world of their own: the page neither sees them nor can it change them.
 const WORLD = 'window-rules';
-const TOGGLE_FULL_SCREEN = 'toggleFullScreen';
+const PRESS_KEY = 'pressKey';
+
+const APPLICATION_KEYS = ['F11', 'Ctrl+q'] as const;
+export type ApplicationKey = (typeof APPLICATION_KEYS)[number];
 
 // They open ordinary browser windows and the browser's own pages, print or save the page, or close the window.
 const BROWSER_KEYS = [
   'F1', 'F7', ...'notpswuhjd'.split('').map(key => `Ctrl+${key}`),
   ...'notpswbmad'.split('').map(key => `Ctrl+Shift+${key}`), 'Ctrl+Shift+delete',
+  'Shift+escape',
 ];
 const DEVELOPER_KEYS = ['F12', 'Ctrl+Shift+i', 'Ctrl+Shift+j', 'Ctrl+Shift+c'];
 const RELOAD_KEYS = ['F5', 'Ctrl+F5', 'Shift+F5', 'Ctrl+r', 'Ctrl+Shift+r'];
 
 /** Keeps the browser's own keys, menus and page titles out of a window that the user sees. */
-export async function applyWindowRules(page: DevtoolsSession, options: WindowOptions, toggleFullScreen: () => void): Promise<void> {
+export async function applyWindowRules(
+  page: DevtoolsSession, options: WindowOptions, onKey: (key: ApplicationKey) => void,
+): Promise<void> {
   const isOwnPage = options.bridge !== undefined;
-  page.on('Runtime.bindingCalled', ({ name }) => {
-    if (name === TOGGLE_FULL_SCREEN && options.resizable !== false) toggleFullScreen();
+  page.on('Runtime.bindingCalled', ({ name, payload }) => {
+    if (name === PRESS_KEY) onKey(payload);
   });
   const rules = {
+    applicationKeys: APPLICATION_KEYS,
     blockedKeys: [...BROWSER_KEYS, ...(isPackaged ? [...DEVELOPER_KEYS, ...(isOwnPage ? RELOAD_KEYS : [])] : [])],
     hasContextMenu: !isOwnPage,
     opensWindows: options.popups === 'allow',
   };
   await Promise.all([
-    isOwnPage && page.send('Runtime.addBinding', { name: TOGGLE_FULL_SCREEN, executionContextName: WORLD }),
+    isOwnPage && page.send('Runtime.addBinding', { name: PRESS_KEY, executionContextName: WORLD }),
     addScript(page, `(${RULES_SCRIPT})(${JSON.stringify(rules)})`),
     options.title !== undefined && keepTitle(page, options.title),
   ]);
@@ -43,14 +50,13 @@ async function addScript(page: DevtoolsSession, source: string): Promise<void> {
 
 const RULES_SCRIPT = `rules => {
   addEventListener('keydown', event => {
-    if (event.key === 'F11') {
-      event.preventDefault();
-      if (!event.repeat) globalThis.${TOGGLE_FULL_SCREEN}?.('');
-      return;
-    }
     const modifiers = (event.ctrlKey || event.metaKey ? 'Ctrl+' : '') + (event.shiftKey ? 'Shift+' : '');
-    const key = /^F\\d+$/.test(event.key) ? event.key : event.key.toLowerCase();
-    if (!event.altKey && rules.blockedKeys.includes(modifiers + key)) event.preventDefault();
+    const key = modifiers + (/^F\\d+$/.test(event.key) ? event.key : event.key.toLowerCase());
+    if (event.altKey) return;
+    if (rules.applicationKeys.includes(key)) {
+      event.preventDefault();
+      if (!event.repeat) globalThis.${PRESS_KEY}?.(key);
+    } else if (rules.blockedKeys.includes(key)) event.preventDefault();
   }, true);
 
   if (!rules.hasContextMenu) addEventListener('contextmenu', event => event.preventDefault(), true);

@@ -3,16 +3,16 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { type BrowserProcess, acquireBrowser, releaseBrowser } from './browserProcess.ts';
 import type { DevtoolsSession } from './devtools.ts';
-import { findPrimaryDisplay, readDisplays } from './displays.ts';
+import { findPrimaryDisplay, placeInCenter, readDisplays } from './displays.ts';
 import { type MessagePort, connectBridge } from './messages.ts';
-import { type NativeWindow, type OpeningWindow, type WindowState, openNativeWindow } from './nativeWindow.ts';
+import { type NativeWindow, type WindowState, openNativeWindow } from './nativeWindow.ts';
 import { guardOwnPage, isOwnPageAddress } from './ownPages.ts';
 import { type PageLoading, followLoading } from './pageLoading.ts';
 import { lendFile, runScript } from './pageScripts.ts';
 import { fetchInSession } from './sessionFetch.ts';
-import { allowPopups, closeTarget } from './targets.ts';
+import { type Target, allowPopups, closeTarget } from './targets.ts';
 import type { AppWindow, Bounds, Size, WindowEvents, WindowOptions } from './types.ts';
-import { applyWindowRules, keepTitle } from './windowRules.ts';
+import { type ApplicationKey, applyWindowRules, keepTitle } from './windowRules.ts';
 
 const LOAD_TIMEOUT_MS = 90_000;
 const CLOSE_TIMEOUT_MS = 5000;
@@ -24,7 +24,8 @@ const DEFAULT_SIZE: Size = { width: 1280, height: 860 };
 
 interface OpenWindow {
   browser: BrowserProcess;
-  native: NativeWindow;
+  /** Its page needn't wait for it. */
+  native: Promise<NativeWindow>;
   targetId: string;
   page: DevtoolsSession;
   loading: PageLoading;
@@ -33,7 +34,7 @@ interface OpenWindow {
 
 /** Each with whether it keeps the application running. */
 const windows = new Map<AppWindow, boolean>();
-const lifecycle = new EventEmitter<{ 'all-closed': [] }>();
+const lifecycle = new EventEmitter<{ 'all-closed': []; 'quit-asked': [] }>();
 let lastId = 0;
 
 export function getWindows(): AppWindow[] {
@@ -45,11 +46,16 @@ export function onAllWindowsClosed(listener: () => void): void {
   lifecycle.on('all-closed', listener);
 }
 
+/** Calls the listener when the user presses the keys that end an application. */
+export function onQuitAsked(listener: () => void): void {
+  lifecycle.on('quit-asked', listener);
+}
+
 export function createWindow(options: WindowOptions): AppWindow {
   const session = options.session ?? '';
   const isOwn = options.bridge !== undefined;
   const events = new EventEmitter<WindowEvents>();
-  let state: WindowState = { bounds: { x: 0, y: 0, ...DEFAULT_SIZE, ...options.bounds }, isMinimized: false, isFullScreen: false };
+  let state: WindowState = { bounds: { x: 0, y: 0, ...DEFAULT_SIZE, ...options.bounds }, isMinimized: false, isMaximized: false, isFullScreen: false };
   let isVisible = options.show !== false && !options.background;
   let isDestroyed = false;
   let isChanging = false;
@@ -63,6 +69,7 @@ export function createWindow(options: WindowOptions): AppWindow {
     isDestroyed: () => isDestroyed,
     isVisible: () => isVisible && !isDestroyed,
     isMinimized: () => state.isMinimized,
+    isMaximized: () => state.isMaximized,
     isFullScreen: () => state.isFullScreen,
     getBounds: () => ({ ...state.bounds }),
     getUrl: () => current?.loading.getUrl() ?? '',
@@ -90,11 +97,11 @@ export function createWindow(options: WindowOptions): AppWindow {
     hide: () => {
       isVisible = false;
       return command('hide', async ({ native, page }) => {
-        await native.hide();
+        await (await native).hide();
         await emulateFocus(page, true);
       });
     },
-    focus: () => command('focus', ({ native }) => native.focus()),
+    focus: () => command('focus', async ({ native }) => (await native).focus()),
     restore: () => change('restore', native => native.restore(), ({ isMinimized }) => !isMinimized),
     setFullScreen: wanted => {
       return change('setFullScreen', native => native.setFullScreen(wanted), ({ isFullScreen }) => isFullScreen === wanted);
@@ -121,7 +128,11 @@ export function createWindow(options: WindowOptions): AppWindow {
   async function open(): Promise<OpenWindow> {
     const browser = await acquireBrowser(session);
     try {
-      current = await prepare(browser, await openNativeWindow(browser, options));
+      const { target, native } = await openNativeWindow(browser, options);
+      const placed = place(browser, native);
+      // Without control of its window the page is of no use.
+      placed.catch(() => closeTarget(browser, target.id));
+      current = { ...await preparePage(browser, target), browser, native: placed };
       void current.page.closed.then(() => releaseBrowser(session));
     } catch (error) {
       releaseBrowser(session);
@@ -132,9 +143,16 @@ export function createWindow(options: WindowOptions): AppWindow {
     return current;
   }
 
+  async function place(browser: BrowserProcess, opening: Promise<NativeWindow>): Promise<NativeWindow> {
+    const [native, bounds] = await Promise.all([opening, findPlace(browser, options)]);
+    state.bounds = bounds;
+    await native.setBounds(bounds);
+    if (options.minimumSize) await native.setMinimumSize(options.minimumSize);
+    return native;
+  }
+
   /** Everything that must stand before the first script of a page. */
-  async function prepare(browser: BrowserProcess, opening: OpeningWindow): Promise<OpenWindow> {
-    const { target } = opening;
+  async function preparePage(browser: BrowserProcess, target: Target): Promise<Omit<OpenWindow, 'browser' | 'native'>> {
     const { page } = target;
     const loading = followLoading(target, browser.placeholder, {
       finished: () => events.emit('load-finished'),
@@ -146,21 +164,17 @@ export function createWindow(options: WindowOptions): AppWindow {
     });
     page.on('Inspector.targetCrashed', () => events.emit('page-gone', 'crashed'));
     if (options.popups === 'allow') await allowPopups(browser, target);
-    const [native, port] = await Promise.all([
-      opening.native,
+    const [port] = await Promise.all([
       options.bridge === undefined ? null : connectBridge(target, window, options.bridge),
       isOwn ? guardOwnPage(page, () => loading.getWantedUrl() || browser.placeholder) : answerDialogs(page, window),
-      !options.background && applyWindowRules(page, options, toggleFullScreen),
+      !options.background && applyWindowRules(page, options, pressKey),
       page.send('Page.enable'),
       page.send('Page.setLifecycleEventsEnabled', { enabled: true }),
       page.send('Inspector.enable'),
       emulateFocus(page, !isVisible),
       target.start(),
     ]);
-    state.bounds = await findPlace(browser, options);
-    await native.setBounds(state.bounds);
-    if (options.minimumSize) await native.setMinimumSize(options.minimumSize);
-    return { browser, native, targetId: target.id, page, loading, port };
+    return { targetId: target.id, page, loading, port };
   }
 
   async function command<T>(name: string, run: (opened: OpenWindow) => Promise<T>): Promise<T> {
@@ -182,8 +196,8 @@ export function createWindow(options: WindowOptions): AppWindow {
   async function show(takesFocus: boolean): Promise<void> {
     isVisible = true;
     await command('show', async ({ native, page }) => {
-      await emulateFocus(page, false);
-      await native.show(takesFocus);
+      const [shown] = await Promise.all([native, emulateFocus(page, false)]);
+      await shown.show(takesFocus);
     });
   }
 
@@ -198,15 +212,17 @@ export function createWindow(options: WindowOptions): AppWindow {
     const stopListening = window.on('ready-to-show', appear);
   }
 
-  function toggleFullScreen(): void {
-    window.setFullScreen(!state.isFullScreen).catch(() => {});
+  function pressKey(key: ApplicationKey): void {
+    if (key === 'Ctrl+q') lifecycle.emit('quit-asked');
+    else if (options.resizable !== false) window.setFullScreen(!state.isFullScreen).catch(() => {});
   }
 
   /** The window system carries changes out in its own time: waits until the window is as wanted. */
   async function change(
     name: string, run: (native: NativeWindow) => Promise<void>, isDone: (state: WindowState) => boolean = () => true,
   ): Promise<void> {
-    await command(name, async ({ native }) => {
+    await command(name, async ({ native: opening }) => {
+      const native = await opening;
       isChanging = true;
       try {
         await run(native);
@@ -224,8 +240,9 @@ export function createWindow(options: WindowOptions): AppWindow {
   }
 
   /** The browser tells nobody that the user has moved a window or left full screen. */
-  async function watchState({ native }: OpenWindow): Promise<void> {
-    while (!isDestroyed) {
+  async function watchState({ native: opening }: OpenWindow): Promise<void> {
+    const native = await opening.catch(() => null);
+    while (native && !isDestroyed) {
       await sleep(STATE_CHECK_MS, undefined, { ref: false });
       if (!isVisible || isChanging) continue;
       const next = await native.readState().catch(() => null);
@@ -269,16 +286,12 @@ export function createWindow(options: WindowOptions): AppWindow {
   }
 }
 
-/** In the middle of the main display, unless a place is wanted. */
 async function findPlace(browser: BrowserProcess, options: WindowOptions): Promise<Bounds> {
   const { x, y, ...size } = { ...DEFAULT_SIZE, ...options.bounds };
   if (x !== undefined && y !== undefined) return { x, y, ...size };
   const { workArea } = findPrimaryDisplay(await readDisplays(browser));
-  return {
-    x: x ?? Math.round(workArea.x + Math.max(workArea.width - size.width, 0) / 2),
-    y: y ?? Math.round(workArea.y + Math.max(workArea.height - size.height, 0) / 2),
-    ...size,
-  };
+  // Sites lay their pages out by the width of the window, also where the display is smaller.
+  return options.background ? { ...workArea, ...size } : placeInCenter(workArea, size);
 }
 
 /** Each dialog halts its page for good where nobody sees it. In a window that is shown, the user answers. */

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Size } from './types.ts';
 import { type X11Connection, numbers } from './x11Connection.ts';
 import { getProperty, internAtom, isMapped, readNumbers } from './x11Properties.ts';
@@ -16,6 +17,10 @@ const UNMAP_NOTIFY = 18;
 const HAS_MINIMUM_SIZE = 16;
 const HAS_MAXIMUM_SIZE = 32;
 const SIZE_HINTS_LENGTH = 18;
+
+const FRAME = '_NET_FRAME_EXTENTS';
+// Some window managers don't answer.
+const FRAME_ANSWER_MS = 100;
 
 // In the hints for decorations: "this field counts", and none of them.
 const NO_DECORATIONS = [2, 0, 0, 0, 0];
@@ -37,6 +42,10 @@ const STATES = {
 export interface X11 {
   setState(window: number, state: keyof typeof STATES, isOn: boolean): Promise<void>;
   hasState(window: number, state: keyof typeof STATES): Promise<boolean>;
+  /** Has the window manager tell how wide its frame will be, before the window is shown for the first time. */
+  askForFrame(window: number): Promise<void>;
+  /** The width of the frame on the left, on the right, at the top and at the bottom; empty when it is unknown. */
+  readFrame(window: number): Promise<number[]>;
   /** Takes the title bar and the border away. */
   removeFrame(window: number): Promise<void>;
   /** Not every window manager follows. */
@@ -74,6 +83,14 @@ export function controlWindows(connection: X11Connection): X11 {
       const states = statesOfHidden.get(window) ?? new Set(await getNumbers(window, '_NET_WM_STATE'));
       return states.has(await getAtom(STATES[state]));
     },
+
+    async askForFrame(window) {
+      await sendMessage(window, '_NET_REQUEST_FRAME_EXTENTS', []);
+      const end = Date.now() + FRAME_ANSWER_MS;
+      while ((await getNumbers(window, FRAME)).length === 0 && Date.now() < end) await sleep(5);
+    },
+
+    readFrame: window => getNumbers(window, FRAME),
 
     async removeFrame(window) {
       await setNumbers(window, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', NO_DECORATIONS);

@@ -140,6 +140,7 @@ export interface Messages {
 export interface Pushes extends UpdatePushes {
   'app:startup-progress': [pages: StartupPage[]];
   'app:update-available': [version: string];
+  'app:full-screen-entered': [];
   'desktop-widget:data-changed': [];
   'desktop-widget:theme-changed': [theme: ThemeName];
   'desktop-widget:translations-changed': [texts: WidgetTexts];

@@ -1,4 +1,4 @@
-import { application, getPrimaryDisplay } from '../../platform/index.ts';
+import { application } from '../../platform/index.ts';
 import type { AppWindow } from '../../platform/types.ts';
 import type { UpdateCheckStatus, UpdateRequests, UpdateWindowSnapshot } from '../../shared/updates.ts';
 import { handleRequest, push } from '../ipc/channel.ts';
@@ -36,7 +36,7 @@ export function createUpdateGate({ service, getStrings }: UpdateGateOptions) {
     const { status } = await service.check();
     if (!isOffer(status)) return { blocked: false };
     blocking = status === 'required';
-    const window = await openWindow();
+    const window = openWindow();
     if (!blocking) await new Promise<void>(resolve => window.on('closed', resolve));
     return { blocked: blocking };
   }
@@ -44,7 +44,7 @@ export function createUpdateGate({ service, getStrings }: UpdateGateOptions) {
   /** A check that the user asks for. It never blocks: a required update is enforced at the next start. */
   async function openIfAvailable(): Promise<UpdateCheckStatus> {
     const result = await service.check();
-    if (isOffer(result.status)) await openWindow();
+    if (isOffer(result.status)) openWindow();
     return result;
   }
 
@@ -55,13 +55,12 @@ export function createUpdateGate({ service, getStrings }: UpdateGateOptions) {
     return true;
   }
 
-  async function openWindow(): Promise<AppWindow> {
-    const { workArea } = await getPrimaryDisplay();
+  function openWindow(): AppWindow {
     if (updateWindow) {
       bringForward(updateWindow);
       return updateWindow;
     }
-    const window = createUpdateWindow(workArea);
+    const window = createUpdateWindow();
     updateWindow = window;
     window.on('closed', () => {
       updateWindow = null;

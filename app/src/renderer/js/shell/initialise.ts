@@ -5,7 +5,7 @@ import { loadAllPages } from './components.ts';
 import { announce } from './events.ts';
 import { watchLocalDay } from './localDay.ts';
 import { STARTUP_DATA_PAGES, rendererStartedAt } from './pageLoadTimer.ts';
-import { bindLanguageSwitcher, bindUpdateCheck, initialiseSidebar, initialiseTheme } from './preferences.ts';
+import { bindLanguageSwitcher, bindUpdateCheck, explainFullScreen, initialiseSidebar, initialiseTheme } from './preferences.ts';
 import { activePage } from './router.ts';
 import { appState, loadApplicationState } from './state.ts';
 import { showMessage } from './toasts.ts';
@@ -39,6 +39,7 @@ function bindControls(): void {
   initialiseTheme();
   initialiseSidebar();
   bindLanguageSwitcher();
+  explainFullScreen();
   installControls();
   initializeAgencyDropdownVisibility();
   watchLocalDay();

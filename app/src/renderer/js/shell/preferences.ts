@@ -12,6 +12,7 @@ import { t, translateInterface } from './translations.ts';
 
 /** The welcome window reads it too, before anything else can tell it the language. */
 const LANGUAGE_STORAGE_KEY = 'pallorin.language';
+const FULL_SCREEN_STORAGE_KEY = 'pallorin.fullScreenExplained';
 
 /** What a manual update check says; for a found version the update window opens instead. */
 const UPDATE_CHECK_MESSAGES: Partial<Record<UpdateCheckResult, [key: string, type: ToastType]>> = {
@@ -89,6 +90,16 @@ export function bindUpdateCheck(): void {
     } finally {
       setDisabled(button, false);
     }
+  });
+}
+
+/** Full screen has no visible way out, so the first time it says which key leaves it. */
+export function explainFullScreen(): void {
+  window.api.onFullScreenEntered?.(() => {
+    if (readLocalSetting(FULL_SCREEN_STORAGE_KEY, 'false') === 'true') return;
+    const key = navigator.userAgent.includes('Mac OS') ? 'Ctrl+Cmd+F' : 'F11';
+    showMessage(t('message.fullScreen', { key }), 'info');
+    saveLocalSetting(FULL_SCREEN_STORAGE_KEY, 'true');
   });
 }
 
