@@ -30,7 +30,10 @@ export function countPortfolio(data: SalesData, items: Int32Array, crossAgency: 
   const { ofItem, limit } = getAssetKeys(data, crossAgency);
   const { uploadDay } = data.items;
   const firstDays = new Int32Array(limit).fill(NEVER);
-  for (const item of items) firstDays[ofItem[item]!] = Math.min(firstDays[ofItem[item]!]!, uploadDay[item]!);
+  for (const item of items) {
+    const asset = ofItem[item]!;
+    if (uploadDay[item]! < firstDays[asset]!) firstDays[asset] = uploadDay[item]!;
+  }
 
   const lastDay = days.at(-1) ?? NONE;
   // Day by day; the place before the first one is for files without a day.

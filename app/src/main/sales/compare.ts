@@ -6,7 +6,7 @@ import { createEmptyAnswer, pickKpis } from './answers.ts';
 import { filterAssetsByMedia, filterEarningsByMedia } from './filtering.ts';
 import { buildBuckets, chooseGranularity, isPeriod } from './periods.ts';
 import { getLastUpdated, readAssets, readEarningsRows } from './readers.ts';
-import { buildPoints, type Selection, summarizeRows, summaryMetricValue } from './rowStats.ts';
+import { type Selection, summarizeRows, summaryMetricValue } from './rowStats.ts';
 
 /** Two periods side by side, whichever comes first; a sale that lies in both counts in both. */
 export function getCompareAnalytics(db: Database, filters: SalesAnalyticsFilters, now: Date): SalesAnalyticsData {
@@ -24,8 +24,7 @@ export function getCompareAnalytics(db: Database, filters: SalesAnalyticsFilters
   const [periodA, periodB] = [a, b].map(days => {
     const sales = filterEarningsByMedia(data, readEarningsRows(data, { ...days, agencies }), media);
     const selection: Selection = { data, sales, items, crossAgency: agencies.length === 0 };
-    const buckets = buildBuckets(days, granularity, true);
-    return { summary: summarizeRows(selection, days), points: buildPoints(selection, buckets) };
+    return summarizeRows(selection, buildBuckets(days, granularity, true));
   });
   const valueA = summaryMetricValue(primaryMetric, periodA!.summary);
   const valueB = summaryMetricValue(primaryMetric, periodB!.summary);

@@ -6,7 +6,7 @@ import { createEmptyAnswer, pickKpis } from './answers.ts';
 import { filterAssetsByMedia, filterEarningsByMedia } from './filtering.ts';
 import { buildBuckets, chooseGranularity, isPeriod, overviewRange } from './periods.ts';
 import { getLastUpdated, readAssets, readEarningsRows } from './readers.ts';
-import { buildPoints, type Selection, summarizeRows } from './rowStats.ts';
+import { type Selection, summarizeRows } from './rowStats.ts';
 
 /** A line for each agency over the chosen period, with the figures of all of it. */
 export function getOverviewAnalytics(db: Database, filters: SalesAnalyticsFilters, now: Date): SalesAnalyticsData {
@@ -28,16 +28,16 @@ export function getOverviewAnalytics(db: Database, filters: SalesAnalyticsFilter
   const all: Selection = { data, sales, items, crossAgency: agencies.length === 0 };
   const byAgency = selectByAgency(all);
   const shown = agencies.length > 0 ? agencies : data.agencies.filter(id => byAgency.get(id)!.sales.length > 0);
-  const buildSeries = (id: string) => buildPoints(byAgency.get(id) ?? selectNothing(data), buckets);
+  const { summary, points } = summarizeRows(all, buckets);
   return {
     currency: 'USD',
     granularity,
     updatedAt: getLastUpdated(db, agencies),
-    kpis: pickKpis(summarizeRows(all, days)),
-    series: shown.map(id => ({ id, agencyId: id, name: id, points: buildSeries(id) })),
-    combinedSeries: secondaryMetric === 'none'
-      ? null
-      : { id: 'combined', name: 'combined', points: buildPoints(all, buckets) },
+    kpis: pickKpis(summary),
+    series: shown.map(id => ({
+      id, agencyId: id, name: id, points: summarizeRows(byAgency.get(id) ?? selectNothing(data), buckets).points,
+    })),
+    combinedSeries: secondaryMetric === 'none' ? null : { id: 'combined', name: 'combined', points },
   };
 }
 

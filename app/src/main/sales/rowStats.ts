@@ -2,7 +2,7 @@ import type { SalesAnalyticsPoint, SalesKpis, SalesMetric } from '../../shared/s
 import { toDayNumber } from '../calendar.ts';
 import { NONE, type SalesData } from '../database/salesData/index.ts';
 import { countPortfolio, getAssetKeys } from './assetKeys.ts';
-import type { SalesBucket } from './periods.ts';
+import { inclusiveDayCount, type SalesBucket } from './periods.ts';
 
 /** The sales and portfolio items that a graph or a line of it is about, as rows of the data. */
 export interface Selection {
@@ -19,72 +19,78 @@ export interface SalesSummary extends SalesKpis {
   portfolioItems: number;
 }
 
-interface Tally {
-  earnings: number;
+/** Sums by bucket, and behind the last one those of the whole period. */
+interface Sums {
+  earnings: Float64Array;
   /** Without the payments of the account, behind which there is no download. */
-  downloadEarnings: number;
-  downloads: number;
-  sellingAssets: number;
+  downloadEarnings: Float64Array;
+  downloads: Int32Array;
+  sellingAssets: Int32Array;
 }
 
-/** The figures of all sales together, with the portfolio as it was on the last day. */
-export function summarizeRows(selection: Selection, days: { from: string; to: string }): SalesSummary {
-  return summarizeBuckets(selection, [{ startDate: days.from, endDate: days.to }])[0]!;
-}
-
-/** The same for each bucket, also for those without sales. */
-export function buildPoints(selection: Selection, buckets: readonly SalesBucket[]): SalesAnalyticsPoint[] {
+/**
+ * The figures of each bucket, also of those without sales, and of all together. The buckets follow each other without a
+ * gap, and all sales lie in them. The portfolio counts as it was at the end of a bucket.
+ */
+export function summarizeRows(
+  selection: Selection, buckets: readonly SalesBucket[],
+): { summary: SalesSummary; points: SalesAnalyticsPoint[] } {
+  const sums = addUpRows(selection, buckets);
+  const lastDays = buckets.map(({ endDate }) => toDayNumber(endDate)!);
+  const portfolio = countPortfolio(selection.data, selection.items, selection.crossAgency, lastDays);
   let cumulativeEarnings = 0;
-  return summarizeBuckets(selection, buckets).map(({ portfolioItems: _, ...figures }, index) => {
-    const { key, label } = buckets[index]!;
+  const points = buckets.map(({ key, label }, bucket) => {
+    const { portfolioItems: _, ...figures } = createSummary(sums, bucket, portfolio[bucket]!);
     cumulativeEarnings += figures.earnings;
     return { key, label, ...figures, cumulativeEarnings };
   });
+  return { summary: createSummary(sums, buckets.length, portfolio.at(-1)!), points };
 }
 
 export function summaryMetricValue(metric: SalesMetric | undefined, summary: SalesSummary): number {
   return metric && metric !== 'cumulativeEarnings' && metric in summary ? summary[metric] : summary.earnings;
 }
 
-/** The buckets follow each other without a gap, and all sales lie in them. */
-function summarizeBuckets(
-  selection: Selection, buckets: readonly Pick<SalesBucket, 'startDate' | 'endDate'>[],
-): SalesSummary[] {
-  const firstDays = buckets.map(({ startDate }) => toDayNumber(startDate)!);
-  const lastDays = buckets.map(({ endDate }) => toDayNumber(endDate)!);
-  const bucketOfDay = buckets.flatMap((_, bucket) =>
-    Array<number>(lastDays[bucket]! - firstDays[bucket]! + 1).fill(bucket));
-  const tallies = tallyRows(selection, firstDays[0]!, Int32Array.from(bucketOfDay));
-  const portfolio = countPortfolio(selection.data, selection.items, selection.crossAgency, lastDays);
-  return portfolio.map((portfolioItems, bucket) => finish(tallies[bucket]!, portfolioItems));
-}
-
-function tallyRows({ data, sales: rows, crossAgency }: Selection, firstDay: number, bucketOfDay: Int32Array): Tally[] {
+function addUpRows({ data, sales: rows, crossAgency }: Selection, buckets: readonly SalesBucket[]): Sums {
   const { day, amount, item } = data.sales;
   const { ofItem, limit } = getAssetKeys(data, crossAgency);
-  const tallies = Array.from({ length: bucketOfDay.at(-1)! + 1 }, () =>
-    ({ earnings: 0, downloadEarnings: 0, downloads: 0, sellingAssets: 0 }));
+  const firstDay = toDayNumber(buckets[0]!.startDate)!;
+  const bucketOfDay = Int32Array.from(buckets.flatMap(({ startDate, endDate }, bucket) =>
+    Array<number>(inclusiveDayCount({ from: startDate, to: endDate })).fill(bucket)));
+  const whole = buckets.length;
+  const earnings = new Float64Array(whole + 1);
+  const downloadEarnings = new Float64Array(whole + 1);
+  const downloads = new Int32Array(whole + 1);
+  const sellingAssets = new Int32Array(whole + 1);
   // The sales come by day, so that those of one bucket follow each other.
   const lastBucketOf = new Int32Array(limit).fill(NONE);
-  for (const sale of rows) {
+  for (let index = 0; index < rows.length; index += 1) {
+    const sale = rows[index]!;
     const bucket = bucketOfDay[day[sale]! - firstDay]!;
-    const tally = tallies[bucket]!;
-    tally.earnings += amount[sale]!;
+    earnings[bucket]! += amount[sale]!;
     if (item[sale] === NONE) continue;
-    tally.downloadEarnings += amount[sale]!;
-    tally.downloads += 1;
+    downloadEarnings[bucket]! += amount[sale]!;
+    downloads[bucket]! += 1;
     const asset = ofItem[item[sale]!]!;
-    if (lastBucketOf[asset] !== bucket) tally.sellingAssets += 1;
+    if (lastBucketOf[asset] === bucket) continue;
+    sellingAssets[bucket]! += 1;
+    if (lastBucketOf[asset] === NONE) sellingAssets[whole]! += 1;
     lastBucketOf[asset] = bucket;
   }
-  return tallies;
+  for (const sums of [earnings, downloadEarnings, downloads]) {
+    for (let bucket = 0; bucket < whole; bucket += 1) sums[whole]! += sums[bucket]!;
+  }
+  return { earnings, downloadEarnings, downloads, sellingAssets };
 }
 
-function finish({ earnings, downloadEarnings, downloads, sellingAssets }: Tally, portfolioItems: number): SalesSummary {
+function createSummary(sums: Sums, bucket: number, portfolioItems: number): SalesSummary {
+  const earnings = sums.earnings[bucket]!;
+  const downloads = sums.downloads[bucket]!;
+  const sellingAssets = sums.sellingAssets[bucket]!;
   return {
     earnings,
     downloads,
-    rpd: divide(downloadEarnings, downloads),
+    rpd: divide(sums.downloadEarnings[bucket]!, downloads),
     rpi: divide(earnings, portfolioItems),
     earningsPerAsset: divide(earnings, sellingAssets),
     sellingAssets,
