@@ -20,6 +20,14 @@ const FULL_SPEED_WHILE_HIDDEN_FLAGS = [
   '--disable-background-timer-throttling',
 ];
 
+const OWN_PAGES_FLAGS = [
+  // They have no cookies to encrypt. Where there is no key ring yet, asking it would hold the first start back until the
+  // user has chosen a password for a new one.
+  '--password-store=basic',
+  // Date fields in the language of the page instead of the browser's.
+  '--enable-features=LangAttributeAwareFormControlUI',
+];
+
 /** The running browser of one session: its own process on its own profile folder. */
 export interface BrowserProcess {
   readonly session: string;
@@ -123,9 +131,7 @@ async function startBrowser(session: string, withWindow?: Promise<boolean>): Pro
   const placeholder = getPlaceholder(program, session);
   const flags = [
     `--user-data-dir=${profileFolder}`, '--class=Brindlemark', ...QUIET_FLAGS, ...getSystemFlags(),
-    // The own pages have no cookies to encrypt. Where there is no key ring yet, asking it would hold the first start back
-    // until the user has chosen a password for a new one.
-    ...(session === '' ? ['--password-store=basic'] : []),
+    ...(session === '' ? OWN_PAGES_FLAGS : []),
   ];
   const child = spawn(
     program,

@@ -33,6 +33,8 @@ export function getTranslationValue(key: string): string | Dictionary | undefine
  */
 export function translateInterface(): void {
   document.documentElement.lang = appState.currentLanguage;
+  // Date fields write a day as all other places do.
+  document.body.lang = getDateLocale();
   forEachMarked('data-i18n', (element, text) => { element.textContent = text; });
   forEachMarked('data-i18n-placeholder', (element, text) => element.setAttribute('placeholder', text));
   forEachMarked('data-i18n-title', showTitle);
