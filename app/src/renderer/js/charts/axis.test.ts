@@ -2,9 +2,10 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { chooseLabels, niceAxisMaximum, roundUp } from './axis.ts';
 
-test('an axis ends at a round step that holds the largest value', () => {
-  const maxima = [[0, 1], [7, 8], [12, 15], [185, 200], [401, 600], [0.3, 0.3], [-5, 1], [NaN, 1], [1000, 1000]] as const;
+test('an axis holds the largest value, and its grid lines have round ones', () => {
+  const maxima = [[0, 1], [7, 8], [12, 12], [185, 200], [401, 600], [0.3, 0.32], [-5, 1], [NaN, 1], [1000, 1000]] as const;
   assert.deepEqual(maxima.map(([value]) => Number(niceAxisMaximum(value).toFixed(3))), maxima.map(([, maximum]) => maximum));
+  assert.deepEqual([0, 1, 5, 9, 37].map(count => niceAxisMaximum(count, 4, true)), [4, 4, 8, 12, 40]);
   assert.deepEqual([1, 2.1, 5.01, 1000].map(value => roundUp(value, [1, 2, 5])), [1, 5, 10, 1000]);
 });
 

@@ -5,12 +5,15 @@ export function roundUp(value: number, factors: readonly number[]): number {
   return factor * magnitude;
 }
 
-/** Where an axis ends so that it holds the value and has round steps: 185 gives 200, 401 gives 600. */
-export function niceAxisMaximum(value: number, intervalCount = 4): number {
+/**
+ * Where an axis ends so that it holds the value and all of its grid lines have round values: 185 gives 200, 401 gives 600.
+ * An axis of counts has whole ones.
+ */
+export function niceAxisMaximum(value: number, intervalCount = 4, isCount = false): number {
   const maximum = Math.max(value || 0, 0);
-  if (maximum === 0) return 1;
-  const step = roundUp(maximum / Math.max(intervalCount, 1), [1, 2, 2.5, 5]);
-  return Math.max(Math.ceil(maximum / step), 1) * step;
+  const step = roundUp(maximum / intervalCount, [1, 1.5, 2, 2.5, 3, 4, 5, 6, 8]);
+  if (isCount) return Math.max(Math.ceil(step), 1) * intervalCount;
+  return maximum === 0 ? 1 : step * intervalCount;
 }
 
 /** Which columns get a label: every so many, so that there are hardly more than `most`, and always the last. */

@@ -48,10 +48,14 @@ export function drawArea(upper: Point[], lower: Point[], colour: string, strengt
   return createSvgElement('path', { class: `chart-area ${colour}`, d: `${there} ${back} Z` });
 }
 
+/** They stand on a base or on each other, so only their upper corners can be round. */
 export function drawBars(bars: Box[], colour: string, radius = 0): SVGElement {
-  const seen = bars.filter(({ height }) => height > 0);
-  return createSvgElement('g', { class: `chart-bars ${colour}` }, ...seen.map(({ x, y, width, height }) => (
-    createSvgElement('rect', { x, y, width, height, rx: Math.min(radius, width / 4, height / 2) }))));
+  const outlines = bars.filter(({ height }) => height > 0).map(({ x, y, width, height }) => {
+    const r = Math.min(radius, width / 4, height);
+    const side = height - r;
+    return `M${x} ${y + height}v${-side}a${r} ${r} 0 0 1 ${r} ${-r}h${width - 2 * r}a${r} ${r} 0 0 1 ${r} ${r}v${side}z`;
+  });
+  return createSvgElement('path', { class: `chart-bars ${colour}`, d: outlines.join('') });
 }
 
 /** Dots of so many pixels, whatever size the drawing is shown at. */
@@ -60,6 +64,12 @@ export function drawDots(points: Point[], colour: string, radius: number): SVGEl
     ...points.map(({ x, y }) => createSvgElement('circle', { cx: x, cy: y })));
   dots.style.setProperty('--dot', `${radius}px`);
   return dots;
+}
+
+/** Curved lines swing a little below a base that no value is below: that part stays unseen. The id is the clip's own. */
+export function hideBelowBase({ left, right, bottom }: Plot, id: string, lines: SVGElement[]): SVGElement {
+  const box = createSvgElement('rect', { x: left - 5, y: 0, width: right - left + 10, height: bottom + 1 });
+  return createSvgElement('g', { 'clip-path': `url(#${id})` }, createSvgElement('clipPath', { id }, box), ...lines);
 }
 
 /** The parts of a whole as a ring, clockwise from its top, with gaps in percent. How broad it is, the sheet says. */

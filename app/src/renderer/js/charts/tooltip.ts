@@ -20,6 +20,8 @@ export interface TipValue {
 export interface TipRow {
   name: string;
   colour: string;
+  /** The sum of the rows above, which has no colour. */
+  isTotal?: boolean;
   values: (string | { text: string; look: string })[];
 }
 
@@ -80,12 +82,16 @@ function createLine(line: string | TipValue): HTMLElement {
 function createRows(tooltip: HTMLElement, { table }: Tip): HTMLElement[] {
   if (!table) return [];
   tooltip.style.setProperty('--columns', String(table.headings.length + 1));
-  return table.rows.map(({ name, colour, values }) => createElement('div', { className: 'readout-row' },
-    createElement('span', {}, createSwatch(colour), name),
-    ...values.map((value, index) => {
-      const { text, look } = typeof value === 'string' ? { text: value, look: '' } : value;
-      return createElement('span', { className: look }, createElement('small', {}, table.headings[index]!), text);
-    })));
+  return table.rows.map(({ name, colour, isTotal = false, values }) => {
+    const row = createElement('div', { className: 'readout-row' },
+      createElement('span', {}, ...(isTotal ? [] : [createSwatch(colour)]), name),
+      ...values.map((value, index) => {
+        const { text, look } = typeof value === 'string' ? { text: value, look: '' } : value;
+        return createElement('span', { className: look }, createElement('small', {}, table.headings[index]!), text);
+      }));
+    row.classList.toggle('is-total', isTotal);
+    return row;
+  });
 }
 
 function createSwatch(colour: string): HTMLElement {
