@@ -116,6 +116,10 @@ const freshInstall: Answers = {
     latestSales: [], portfolioPulse: { activeAssets: 0, salesThisMonth: 0, uploadsThisMonth: 0 }, agencies: [],
   }),
   getDashboardGoals: () => [],
+  getSalesAnalytics: () => ({
+    currency: 'USD', granularity: 'daily', updatedAt: null, series: [],
+    kpis: { earnings: 0, downloads: 0, rpd: 0, rpi: 0, sellingAssets: 0 },
+  }),
 };
 
 /** Runs in the page. */

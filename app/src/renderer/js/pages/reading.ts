@@ -17,6 +17,8 @@ export interface ReadingDefinition<Data, Query> {
 export interface Reading<Data> {
   /** Reads again for the controls as they are now; asked for during a read, once more after it. Ends with the last one. */
   refresh(): Promise<void>;
+  /** Ends when no read runs any more: for what needs the answer to the controls as they are. */
+  settle(): Promise<void>;
   /** Draws the held data again without a read. */
   redraw(): void;
   getData(): Data | null;
@@ -91,6 +93,7 @@ export function createReading<Data, Query>(
 
   return {
     refresh,
+    settle: () => run,
     redraw: () => { if (held) definition.draw(held.data); },
     getData: () => held?.data ?? null,
     isRunning: () => isRunning,

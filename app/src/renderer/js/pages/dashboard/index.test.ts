@@ -58,7 +58,7 @@ async function openDashboard(answers: PageOptions['answers'] = {}, language: Lan
   return {
     ...opened,
     reads: () => calls.filter(({ member }) => member === 'getDashboardData').length,
-    readTexts: async (selector: string) => (await page.locator(selector).allInnerTexts()).map(text => text.replace(/\s+/g, ' ').trim()),
+    readTexts: async (selector: string) => (await page.locator('#page-dashboard').locator(selector).allInnerTexts()).map(text => text.replace(/\s+/g, ' ').trim()),
   };
 }
 
@@ -211,6 +211,6 @@ test('until a first read has succeeded no amount is shown', async () => {
   const { page } = await openShell({ answers: { getDashboardData: () => { throw new Error('database is locked'); } } });
   await page.getByRole('alert').getByText('The operation failed unexpectedly.').waitFor();
   await page.click('.kpi[value="today"]');
-  assert.deepEqual(await page.locator('.kpi-value').allInnerTexts(), ['–', '–', '–', '–']);
+  assert.deepEqual(await page.locator('#page-dashboard .kpi-value').allInnerTexts(), ['–', '–', '–', '–']);
   assert.match(await page.locator('#dashboard-connected').innerText(), /^–/);
 });

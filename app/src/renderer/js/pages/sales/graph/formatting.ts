@@ -1,0 +1,20 @@
+import type { SalesAnalyticsPoint, SalesGranularity, SalesMetric } from '../../../../../shared/sales.ts';
+import { formatDate, formatNumber } from '../../../formats.ts';
+
+/** A value beside an axis: as short as it can be read. */
+export function compactMetric(metric: SalesMetric, value: number): string {
+  const sign = metric === 'downloads' ? '' : '$';
+  const size = Math.abs(value);
+  if (size >= 1000) return `${sign}${formatNumber(value / 1000, 1)}k`;
+  if (value === 0 || !sign || size >= 10) return `${sign}${formatNumber(value)}`;
+  // Below one dollar, two digits that say something.
+  return `${sign}${formatNumber(value, size >= 1 ? 1 : [2, Math.max(1 - Math.floor(Math.log10(size)), 2)])}`;
+}
+
+/** What a point is called below the graph: periods that are compared count their days. */
+export function chartDateLabel(
+  { key, label }: SalesAnalyticsPoint, granularity: SalesGranularity, isRelative = false,
+): string {
+  if (isRelative) return label;
+  return granularity === 'yearly' ? key : formatDate(key, granularity === 'monthly' ? 'month' : 'day');
+}

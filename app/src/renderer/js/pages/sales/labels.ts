@@ -1,0 +1,55 @@
+import type { MediaFilter, SalesAnalyticsPeriod, SalesMetric } from '../../../../shared/sales.ts';
+import { getAgencyName } from '../../agencyNames.ts';
+import { formatMoney, formatNumber } from '../../formats.ts';
+
+/** What can be measured, in the order in which it is offered. */
+export const METRIC_LABEL_KEYS: Record<SalesMetric, string> = {
+  earnings: 'sales.earnings',
+  downloads: 'sales.downloads',
+  rpd: 'sales.rpd',
+  rpi: 'sales.rpi',
+  earningsPerAsset: 'sales.earningsPerAsset',
+  cumulativeEarnings: 'sales.cumulativeEarnings',
+};
+
+export const MEDIA_LABEL_KEYS: Record<MediaFilter, string> = {
+  'all': 'sales.all',
+  'all-photos': 'sales.allPhotos',
+  'all-videos': 'sales.allVideos',
+  'photos': 'sales.photos',
+  'videos': 'sales.videos',
+  'ai-photos': 'sales.aiPhotos',
+  'ai-videos': 'sales.aiVideos',
+  'vectors': 'sales.vectors',
+  'illustrations': 'sales.illustrations',
+};
+
+const PERIOD_LABEL_KEYS: Record<SalesAnalyticsPeriod, string> = {
+  week: 'sales.thisWeek',
+  month: 'sales.thisMonth',
+  year: 'sales.thisYear',
+  all: 'sales.allTime',
+  custom: 'sales.customInterval',
+};
+
+export function metricLabel(metric: SalesMetric): string {
+  return window.t(METRIC_LABEL_KEYS[metric]);
+}
+
+/** Away from its list, "All" needs to say of what. */
+export function mediaLabel(media: MediaFilter): string {
+  return window.t(media === 'all' ? 'sales.allMedia' : MEDIA_LABEL_KEYS[media]);
+}
+
+export function periodLabel(period: SalesAnalyticsPeriod): string {
+  return window.t(PERIOD_LABEL_KEYS[period]);
+}
+
+/** None stands for all of them. */
+export function agencyLabel(id: string | undefined): string {
+  return id === undefined ? window.t('sales.allAgencies') : getAgencyName(id);
+}
+
+export function metricValue(metric: SalesMetric, value: number): string {
+  return metric === 'downloads' ? formatNumber(value) : formatMoney(value);
+}
