@@ -1,4 +1,3 @@
-import type { DashboardSale } from '../../shared/dashboard.ts';
 import type { SalesAnalyticsFilters } from '../../shared/sales.ts';
 import { exportSalesHistory } from '../salesHistoryExport.ts';
 import type { Services } from '../services.ts';
@@ -9,7 +8,10 @@ import { requireMainWindowSender } from './senderRules.ts';
 export function registerAnalyticsHandlers({ dashboard, reading, thumbnailCache }: Services): void {
   handleRead('dashboard:get-data', async () => {
     const data = await dashboard.getDashboardData();
-    return { ...data, latestSales: await Promise.all(data.latestSales.map(useCachedThumbnail)) };
+    const latestSales = data.latestSales.map(async sale => {
+      return { ...sale, thumbnail: await thumbnailCache.waitForThumbnail(sale.originalFilename, sale.thumbnail) };
+    });
+    return { ...data, latestSales: await Promise.all(latestSales) };
   });
 
   // A read model takes of a question what makes sense.
@@ -20,9 +22,4 @@ export function registerAnalyticsHandlers({ dashboard, reading, thumbnailCache }
     requireMainWindowSender(event, 'export sales history');
     return exportSalesHistory(event.window, requirePlainObject(payload, 'Sales history export options'));
   });
-
-  async function useCachedThumbnail(sale: DashboardSale): Promise<DashboardSale> {
-    const { originalFilename, thumbnail } = sale;
-    return { ...sale, thumbnail: (await thumbnailCache.resolveThumbnail(originalFilename, thumbnail)) ?? thumbnail };
-  }
 }

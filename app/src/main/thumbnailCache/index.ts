@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Database } from 'better-sqlite3';
 
 import { handleScheme } from '../../platform/index.ts';
@@ -10,8 +11,11 @@ import { warn } from '../logger.ts';
 import { downloadThumbnail } from './download.ts';
 import { normalizeOriginalFilename, safeCacheFilename } from './filenames.ts';
 import { detectImageMime } from './imageType.ts';
+import { createTurns } from './turns.ts';
 
 const THUMBNAIL_SCHEME = 'pallorin-thumbnail';
+const DOWNLOADS_AT_ONCE = 4;
+const LONGEST_WAIT_MS = 1000;
 
 const FIND_REPEATED_NAME = `
   SELECT 1 FROM assets
@@ -29,6 +33,7 @@ interface Picture {
 export function createThumbnailCache(db: Database, cacheDirectory = join(getUserDataFolder(), 'thumbnails')) {
   const findRepeatedName = db.prepare<[string]>(FIND_REPEATED_NAME);
   const inFlight = new Map<string, Promise<string | null>>();
+  const takeTurn = createTurns(DOWNLOADS_AT_ONCE);
 
   /** Has to run before the first window opens. */
   function installThumbnailProtocol(): void {
@@ -46,7 +51,7 @@ export function createThumbnailCache(db: Database, cacheDirectory = join(getUser
 
     let download = inFlight.get(key);
     if (!download) {
-      download = fillCache(key, remoteUrl).finally(() => inFlight.delete(key));
+      download = takeTurn(() => fillCache(key, remoteUrl)).finally(() => inFlight.delete(key));
       inFlight.set(key, download);
     }
     return download;
@@ -56,6 +61,26 @@ export function createThumbnailCache(db: Database, cacheDirectory = join(getUser
   async function findCachedThumbnail(originalFilename: string | null | undefined): Promise<string | null> {
     const key = getKey(originalFilename);
     return key && (await readCachedThumbnail(key)) ? toAddress(key) : null;
+  }
+
+  /**
+   * What an answer with few pictures shows for one: the cached picture, which may still arrive within a second, else the
+   * agency's own. Figures never wait longer for a picture, and its download goes on.
+   */
+  async function waitForThumbnail(
+    originalFilename: string | null | undefined, remoteUrl: string | null,
+  ): Promise<string | null> {
+    const lateness = sleep(LONGEST_WAIT_MS, null, { ref: false });
+    return await Promise.race([resolveThumbnail(originalFilename, remoteUrl), lateness]) ?? remoteUrl;
+  }
+
+  /** What a long list shows: the picture when it is cached, else the agency's own, while the cache fills for next time. */
+  async function takeCachedThumbnail(
+    originalFilename: string | null | undefined, remoteUrl: string | null,
+  ): Promise<string | null> {
+    const cached = await findCachedThumbnail(originalFilename);
+    if (!cached) void resolveThumbnail(originalFilename, remoteUrl);
+    return cached ?? remoteUrl;
   }
 
   /** A name that one agency has for two items ("1.jpg") would show one's picture for the other: it has no key. */
@@ -106,7 +131,10 @@ export function createThumbnailCache(db: Database, cacheDirectory = join(getUser
     }
   }
 
-  return { installThumbnailProtocol, answerThumbnailRequest, resolveThumbnail, findCachedThumbnail };
+  return {
+    installThumbnailProtocol, answerThumbnailRequest, resolveThumbnail, findCachedThumbnail, waitForThumbnail,
+    takeCachedThumbnail,
+  };
 }
 
 function toAddress(key: string): string {

@@ -90,6 +90,27 @@ test('pages get nothing but pictures of the cache', async () => {
   }
 });
 
+test('an answer waits a second for its pictures at most, a long list not at all, and the downloads go on', async () => {
+  const responses: ServerResponse[] = [];
+  answer = response => responses.push(response);
+  const cache = createCache();
+  assert.equal(await cache.takeCachedThumbnail('listed.jpg', `${host}/0`), `${host}/0`);
+
+  const startedAt = performance.now();
+  const names = Array.from({ length: 9 }, (_, index) => `${index + 1}.jpg`);
+  const shown = await Promise.all(names.map((name, index) => cache.waitForThumbnail(name, `${host}/${index + 1}`)));
+  assert.ok(performance.now() - startedAt < 5000);
+  assert.deepEqual(shown, names.map((_, index) => `${host}/${index + 1}`));
+  assert.equal(responses.length, 4, 'few at a time');
+
+  answer = response => response.end(jpeg);
+  for (const response of responses) response.end(jpeg);
+  const cached = 'pallorin-thumbnail://cache/';
+  assert.equal(await cache.resolveThumbnail('1.jpg', `${host}/1`), `${cached}1.jpg`);
+  assert.equal(await cache.waitForThumbnail('listed.jpg', `${host}/0`), `${cached}listed.jpg`);
+  assert.equal(await cache.takeCachedThumbnail('listed.jpg', null), `${cached}listed.jpg`);
+});
+
 test('a damaged file counts as missing and is replaced', async () => {
   answer = response => response.end(jpeg);
   const cache = createCache();
