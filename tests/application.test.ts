@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import BetterSqlite from 'better-sqlite3';
-import type { Page } from 'playwright-core';
+import { type Page, chromium } from 'playwright-core';
 
 import { applySchema } from '../app/src/main/database/assetDatabase.ts';
 import { launchApplication } from './support/launch.ts';
@@ -84,6 +84,22 @@ test('closing the main window ends the application', async t => {
   await waitForFullScreen(main);
   await main.close();
   assert.equal(await application.ended, 0);
+});
+
+test('a main page that crashes is loaded again', async t => {
+  const application = await launchApplication();
+  t.after(application.end);
+  const main = await application.getPage('renderer/index.html');
+  await waitForFullScreen(main);
+  const session = await main.context().newCDPSession(main);
+  session.send('Page.crash').catch(() => {});
+  await application.waitFor('the message', () => application.getOutput().includes('The main page has crashed'));
+
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${application.port}`);
+  t.after(() => browser.close());
+  const reloaded = await application.waitFor('the page', () => browser.contexts()[0]!.pages().find(page => page.url().includes('index.html')));
+  await reloaded.getByText('Log in to an agency').waitFor();
+  assert.equal(await reloaded.evaluate(async () => (await window.api.getAppInfo()).name), 'Brindlemark');
 });
 
 test('a start that fails says what and where, and ends with a failure code', async t => {

@@ -2,6 +2,9 @@ import { isPackaged } from '../platform/runMode.ts';
 
 export const isDebugEnabled = process.env.QUENMOOR_DEBUG === '1' || !isPackaged;
 
+// Who reads them can go before the application does, as a closed terminal or `| head`.
+for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {});
+
 export function debug(...values: unknown[]): void {
   if (isDebugEnabled) console.log(...values);
 }

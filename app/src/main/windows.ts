@@ -9,6 +9,7 @@ import { t } from './translations.ts';
 
 const WELCOME_SIZE = { width: 440, height: 250 };
 const UPDATE_SIZE = { width: 520, height: 640 };
+const CRASH_PAUSE_MS = 10_000;
 
 let mainWindow: AppWindow | null = null;
 
@@ -32,10 +33,22 @@ export function createMainWindow(workArea: Bounds): AppWindow {
   window.on('moved', () => keepDisplaySized(window));
   // The platform first has to finish leaving full screen.
   window.on('left-full-screen', () => setImmediate(keepDisplaySized, window));
+  window.on('page-gone', reloadAfterCrash(window));
   // A failed load reaches the start-up gate as an event of the window.
   window.loadFile(shellPage).catch(() => {});
   keepDisplaySized(window);
   return window;
+}
+
+/** The user sees the page again at once, and after a while when it doesn't last. */
+function reloadAfterCrash(window: AppWindow): () => void {
+  let lastCrashAt = -Infinity;
+  return () => {
+    const isRepeated = performance.now() - lastCrashAt < CRASH_PAUSE_MS;
+    lastCrashAt = performance.now();
+    logError('[windows] The main page has crashed and is loaded again.');
+    setTimeout(() => window.loadFile(shellPage).catch(() => {}), isRepeated ? CRASH_PAUSE_MS : 0);
+  };
 }
 
 /** The small window that shows what the main window behind it has loaded. */

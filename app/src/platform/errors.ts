@@ -13,6 +13,9 @@ export class LoadError extends Error {
   }
 }
 
+/** How much of an error's texts is taken over from a page, which can put whole documents into them. */
+export const LONGEST_PAGE_ERROR = { message: 500, stack: 4000 };
+
 /** What a script threw in the page, with the page's own name, message and stack. */
 export class ScriptError extends Error {
   constructor(name: string, message: string, stack: string) {

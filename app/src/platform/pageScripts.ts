@@ -1,5 +1,5 @@
 import type { DevtoolsSession } from './devtools.ts';
-import { ScriptError } from './errors.ts';
+import { LONGEST_PAGE_ERROR, ScriptError } from './errors.ts';
 
 interface RemoteValue {
   type: string;
@@ -41,8 +41,12 @@ function readValue({ type, value, unserializableValue }: RemoteValue): unknown {
 
 /** The browser describes an error by its stack text, which starts with name and message. */
 function toScriptError(thrown: (RemoteValue & Preview) | undefined, text: string): ScriptError {
-  const stack = thrown?.description ?? String(thrown?.value ?? text);
+  const stack = cut(thrown?.description ?? String(thrown?.value ?? text), LONGEST_PAGE_ERROR.stack);
   const headline = stack.split(/\n\s+at /, 1)[0]!;
   const [, name, message] = /^([\w$]*Error|[\w$]*Exception): ([^]*)$/.exec(headline) ?? [];
-  return new ScriptError(name ?? thrown?.className ?? 'Error', message ?? headline, stack);
+  return new ScriptError(name ?? thrown?.className ?? 'Error', cut(message ?? headline, LONGEST_PAGE_ERROR.message), stack);
+}
+
+function cut(text: string, maximumLength: number): string {
+  return text.length > maximumLength ? `${text.slice(0, maximumLength - 1)}…` : text;
 }

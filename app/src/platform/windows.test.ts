@@ -151,6 +151,7 @@ test('every wait for a page ends, with its reason', async () => {
     assert.deepEqual(failures, ['ERR_UNSAFE_PORT', 'ERR_TIMED_OUT']);
     await assert.rejects(window.runScript('new Promise(() => { location.reload(); })'));
     await assert.rejects(window.runScript('null.x'), { name: 'TypeError', message: /^Cannot read prop/ });
+    await assert.rejects(window.runScript('Promise.reject(new Error("x".repeat(1e6)))'), { message: `${'x'.repeat(499)}…` });
 
     const gone = new Promise(resolve => window.on('page-gone', resolve));
     await assert.rejects(window.load('chrome://crash'));

@@ -1,3 +1,4 @@
+import { LONGEST_PAGE_ERROR } from '../../platform/errors.ts';
 import type { AgencyId } from '../../shared/agencies.ts';
 import { error as logError } from '../logger.ts';
 import type { ScrapeWindow } from '../scraper/scrapeWindow.ts';
@@ -41,8 +42,8 @@ function guard(script: string): string {
       return {
         __veltraneScriptError: true,
         name: String(error?.name || 'Error'),
-        message: String(error?.message ?? error),
-        stack: String(error?.stack ?? ''),
+        message: String(error?.message ?? error).slice(0, ${LONGEST_PAGE_ERROR.message}),
+        stack: String(error?.stack ?? '').slice(0, ${LONGEST_PAGE_ERROR.stack}),
       };
     }
   })()`;
