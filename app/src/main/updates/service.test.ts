@@ -183,13 +183,14 @@ test('an installer is run as it was announced or not at all', { skip: process.pl
   assert.equal(readFileSync(witness, 'utf8'), 'run\n');
 });
 
-test('the daily check tells of each version once', async t => {
+test('the daily check tells of each version once, also when the computer has slept', async t => {
   const { server, service } = await setUp(t);
   const announced: string[] = [];
-  t.mock.timers.enable({ apis: ['setInterval'] });
+  t.mock.timers.enable({ apis: ['setInterval', 'Date'], now: Date.now() });
   const startDailyCheck = createDailyCheck(service);
   startDailyCheck(version => announced.push(version));
   startDailyCheck(() => announced.push('a second call'));
+  t.mock.timers.tick(12 * 60 * 60 * 1000);
   assert.deepEqual(server.requests, []);
   for (const version of ['1.0.0', '1.1.0', '1.1.0', null, '1.1.0', '1.2.0']) {
     if (version) server.publish({ version });
@@ -201,7 +202,9 @@ test('the daily check tells of each version once', async t => {
         resolve();
       });
     });
-    t.mock.timers.tick(24 * 60 * 60 * 1000);
+    // Timers see nothing of this day.
+    t.mock.timers.setTime(Date.now() + 24 * 60 * 60 * 1000);
+    t.mock.timers.tick(60_000);
     await checked;
     await new Promise(setImmediate);
   }
