@@ -15,7 +15,7 @@ try {
   }
 } catch (error) {
   const { reportStartFailure } = await import('./src/main/startFailure.ts');
-  await reportStartFailure(error, browserReady ?? startBrowser());
+  await reportStartFailure(error, () => browserReady ?? startBrowser());
 }
 
 function startBrowser(): Promise<void> {

@@ -133,9 +133,27 @@ test('a database that turns out damaged while it is read is reported like one th
   assert.equal(await application.ended, 1);
 });
 
-test('without a browser the reason is on standard error', async t => {
-  const application = await launchApplication({ env: { BRINDLEMARK_BROWSER: '/nowhere/browser' } });
+test('a data folder that cannot be written is named', async t => {
+  const userDataFolder = join(dataFolder, 'taken');
+  writeFileSync(userDataFolder, '');
+  const application = await launchApplication({ userDataFolder });
   t.after(application.end);
+  const report = await application.getPage('data:text/html;');
+  assert.ok((await report.innerText('body')).includes(`cannot write to its data folder ${userDataFolder}`));
+  await report.close();
   assert.equal(await application.ended, 1);
-  assert.match(application.getOutput(), /Failed to start application:.*\/nowhere\/browser/s);
 });
+
+for (const [what, env, reason] of [
+  ['a browser', { BRINDLEMARK_BROWSER: '/nowhere/browser' }, /\/nowhere\/browser/],
+  ['a display', { DISPLAY: undefined }, /There is no graphical display/],
+  ['a display that answers', { DISPLAY: ':7654' }, /The graphical display :7654 cannot be reached/],
+] as const) {
+  test(`without ${what} the reason is on standard error`, { skip: process.platform !== 'linux' }, async t => {
+    const application = await launchApplication({ env });
+    t.after(application.end);
+    assert.equal(await application.ended, 1);
+    assert.match(application.getOutput(), /^Failed to start application:/m);
+    assert.match(application.getOutput(), reason);
+  });
+}

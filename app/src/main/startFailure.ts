@@ -1,4 +1,9 @@
-import { application, createWindow, getWindows } from '../platform/index.ts';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+import { application, createWindow, DataFolderError, getWindows } from '../platform/index.ts';
+import { setUserDataFolder } from '../platform/userData.ts';
 import { getLanguageStore } from './languageStore.ts';
 import { error as logError } from './logger.ts';
 import { getSection } from './translations.ts';
@@ -8,9 +13,9 @@ type Heading = 'startFailed' | 'databaseDamaged';
 const SIZE = { width: 560, height: 280 };
 
 /** Tells the user why the application did not start, and ends it with a failure code. */
-export async function reportStartFailure(error: unknown, browserReady: Promise<void>): Promise<void> {
+export async function reportStartFailure(error: unknown, openBrowser: () => Promise<void>): Promise<void> {
   logError('Failed to start application:', error);
-  await endWithReport('startFailed', error, browserReady);
+  await endWithReport('startFailed', error, openBrowser);
 }
 
 /** Ends the application in the same way when its database turns out damaged later: saving more could cost more data. */
@@ -19,18 +24,26 @@ export async function reportDamagedDatabase(error: Error): Promise<void> {
   await endWithReport('databaseDamaged', error);
 }
 
-async function endWithReport(heading: Heading, error: unknown, browserReady?: Promise<void>): Promise<void> {
+async function endWithReport(heading: Heading, error: unknown, openBrowser = async () => {}): Promise<void> {
   try {
-    await browserReady;
-    await showFailure(heading, error instanceof Error ? error.message : String(error));
+    const texts = getSection('app', getLanguageStore().read());
+    if (error instanceof DataFolderError) borrowDataFolder();
+    await openBrowser();
+    await showFailure(texts, heading, error instanceof Error ? error.message : String(error));
   } catch {
     // Without a browser the line above is all that can be shown.
   }
   await application.quit(1);
 }
 
-async function showFailure(heading: Heading, reason: string): Promise<void> {
-  const texts = getSection('app', getLanguageStore().read());
+/** The browser that shows the report needs a folder, too. */
+function borrowDataFolder(): void {
+  const folder = mkdtempSync(join(tmpdir(), 'brindlemark-'));
+  process.once('exit', () => rmSync(folder, { recursive: true, force: true }));
+  setUserDataFolder(folder);
+}
+
+async function showFailure(texts: Record<string, unknown>, heading: Heading, reason: string): Promise<void> {
   const unfinished = getWindows();
   const window = createWindow({ bounds: SIZE, title: String(texts.title) });
   const closed = new Promise<void>(resolve => window.on('closed', resolve));

@@ -2,6 +2,7 @@ import { EventEmitter } from 'node:events';
 import { error as logError, warn } from '../main/logger.ts';
 import { findBrowser } from './browserPath.ts';
 import { type BrowserProcess, acquireBrowser, endAllBrowsers, setDebuggingOrder } from './browserProcess.ts';
+import { DataFolderError } from './errors.ts';
 import { takeInstanceLock } from './instanceLock.ts';
 import { prepareFirstWindow } from './nativeWindow.ts';
 import { setPagesFolder } from './ownPages.ts';
@@ -19,9 +20,14 @@ let quitting: Promise<never> | null = null;
 export const application = {
   /** False: another instance works on the data folder and has been told of this launch. */
   requestSingleInstance(): boolean {
-    return takeInstanceLock(getUserDataFolder(), () => {
-      if (!quitting) events.emit('second-launch');
-    });
+    const folder = getUserDataFolder();
+    try {
+      return takeInstanceLock(folder, () => {
+        if (!quitting) events.emit('second-launch');
+      });
+    } catch (error) {
+      throw new DataFolderError(folder, error);
+    }
   },
 
   /**

@@ -4,6 +4,7 @@ import { createAppWindowOpener } from './appWindows.ts';
 import { findBrowser } from './browserPath.ts';
 import { readDevelopmentArgument } from './commandLine.ts';
 import { type DevtoolsConnection, connectToBrowser } from './devtools.ts';
+import { findDisplayFault } from './displays.ts';
 import { getPlaceholder, getProfileFolder, prepareProfile } from './profiles.ts';
 
 const START_TIMEOUT_MS = 30_000;
@@ -167,7 +168,7 @@ async function startBrowser(session: string, withWindow?: Promise<boolean>): Pro
     };
   } catch {
     await end();
-    throw new Error(`The browser could not be started (${program}). ${readComplaint()}`.trim());
+    throw new Error(await findDisplayFault() ?? `The browser could not be started (${program}). ${readComplaint()}`.trim());
   }
 }
 

@@ -13,6 +13,15 @@ export class LoadError extends Error {
   }
 }
 
+/** The application cannot keep anything: its folder is read-only, belongs to somebody else or is on a full disk. */
+export class DataFolderError extends Error {
+  override readonly name = 'DataFolderError';
+
+  constructor(folder: string, cause: unknown) {
+    super(`Brindlemark cannot write to its data folder ${folder}: ${cause instanceof Error ? cause.message : cause}`, { cause });
+  }
+}
+
 /** How much of an error's texts is taken over from a page, which can put whole documents into them. */
 export const LONGEST_PAGE_ERROR = { message: 500, stack: 4000 };
 

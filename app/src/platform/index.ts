@@ -3,7 +3,7 @@ export { copyText } from './clipboard.ts';
 export { getDesktopFolder } from './desktopFolder.ts';
 export { saveFile } from './dialogs.ts';
 export { getDisplayMatching, getDisplays, getPrimaryDisplay } from './displays.ts';
-export { LoadError, ScriptError } from './errors.ts';
+export { DataFolderError, LoadError, ScriptError } from './errors.ts';
 export { handleMessage, handleRequest } from './messages.ts';
 export { isOnline } from './network.ts';
 export { notificationsSupported, showNotification } from './notifications.ts';
