@@ -120,6 +120,7 @@ function createSite(id: AgencyId, port: number, contributor: Contributor): Runni
     trouble: null,
     onRequest: () => {},
     knowsVisitors: false,
+    speed: 1,
     requests: [],
     expireSessions: () => sessions.clear(),
     getOrigin: host => `http://${host.toLowerCase()}.${id}.localhost:${port}`,

@@ -55,6 +55,8 @@ export interface Site {
   onRequest: (request: SiteRequest) => void;
   /** Whoever signed in to an earlier run of the site is still signed in, and so is the first who comes at all. */
   knowsVisitors: boolean;
+  /** How much faster than on real sites the content of its pages arrives: as fast as the test's pauses pass. */
+  speed: number;
   /** All that the site was asked, oldest first. */
   requests: SiteRequest[];
   expireSessions(): void;

@@ -6,7 +6,7 @@ import type { Clock } from '../../app/src/main/scraper/clock.ts';
 import type { AgencyReader } from '../../app/src/main/scraper/readers.ts';
 import type { ScrapeWindow } from '../../app/src/main/scraper/scrapeWindow.ts';
 import type { AgencyId, ScrapeResult } from '../../app/src/shared/agencies.ts';
-import { type Contributor, createContributor } from '../sites/contributor.ts';
+import { type Contributor, type ContributorOptions, createContributor } from '../sites/contributor.ts';
 import { startSites } from '../sites/index.ts';
 import type { Site } from '../sites/site.ts';
 
@@ -29,10 +29,8 @@ export interface AgencyRefreshes {
 }
 
 /** Refreshes one agency from its stand-in site, in a real browser and into a real database. */
-export async function startRefreshes(
-  agencyId: AgencyId, contributor = createContributor({ now: Date.parse('2026-03-05T10:00Z') }),
-): Promise<AgencyRefreshes> {
-  const sites = await startSites(0, contributor);
+export async function startRefreshes(agencyId: AgencyId, options: ContributorOptions = {}): Promise<AgencyRefreshes> {
+  const sites = await startSites(0, createContributor({ now: Date.parse('2026-03-05T10:00Z'), ...options }));
   // The addresses are read as soon as a module needs them.
   process.env.BRINDLEMARK_ADDRESSES = sites.addressesFile;
   const { openTestDatabase } = await import('../../app/src/main/database/assetDb/testDatabase.ts');
@@ -45,7 +43,7 @@ export async function startRefreshes(
   const { checkAgencySession } = await import('../../app/src/main/agencyManager/sessionCheck.ts');
   const { getScraper } = await import('../../app/src/main/scraper/index.ts');
   const db = openTestDatabase();
-  const site = sites[agencyId];
+  const site = Object.assign(sites[agencyId], { speed: SPEED });
   after(async () => {
     await endAllBrowsers();
     await sites.stop();
@@ -78,7 +76,7 @@ export async function startRefreshes(
   }
 
   function passDays(days: number): void {
-    site.contributor = createContributor({ now: site.contributor.now + days * DAY_MS });
+    site.contributor = createContributor({ ...options, now: site.contributor.now + days * DAY_MS });
   }
 
   return {

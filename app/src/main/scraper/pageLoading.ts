@@ -20,3 +20,22 @@ export async function pollPage<Found>(
     await clock.sleep(intervalMs);
   }
 }
+
+/**
+ * Finds what `look` sees when it has stayed as it is for long enough: pages replace their content bit by bit, and say
+ * nowhere that they are done. `getSettledMs` tells how long that is; null: this can't be what is waited for.
+ */
+export function createSettledLook<View>(
+  look: () => Promise<View | null>, getSettledMs: (view: View) => number | null, clock: Pick<Clock, 'now'>,
+): () => Promise<View | null> {
+  let lastText = '';
+  let unchangedSince = 0;
+  return async () => {
+    const view = await look();
+    const text = JSON.stringify(view);
+    if (text !== lastText) unchangedSince = clock.now();
+    lastText = text;
+    const settledMs = view && getSettledMs(view);
+    return settledMs !== null && clock.now() - unchangedSince >= settledMs ? view : null;
+  };
+}

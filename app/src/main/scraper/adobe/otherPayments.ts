@@ -1,7 +1,8 @@
 import { readAmount, readCurrency } from '../../amounts.ts';
 import { info, warn } from '../../logger.ts';
-import { type Clock, systemClock } from '../clock.ts';
+import { systemClock } from '../clock.ts';
 import { openPage } from '../openPage.ts';
+import { createSettledLook } from '../pageLoading.ts';
 import { lookInPage } from '../pageScript.ts';
 import type { PageTools } from '../pageTools.ts';
 import type { DateRange, RawEarningsTransaction } from '../records.ts';
@@ -9,7 +10,7 @@ import type { ScrapePage } from '../scrapeWindow.ts';
 import { readSiteDate } from '../siteDates.ts';
 import { site } from './page.ts';
 
-/** The page fills its table after it has loaded, and says nowhere that it is done. */
+/** The page fills its table after it has loaded. */
 const ROWS_SETTLED_MS = 500;
 const NO_ROWS_SETTLED_MS = 5000;
 const TABLE_TIMEOUT_MS = 30_000;
@@ -46,7 +47,11 @@ export async function loadOtherPaymentsRange(
   const table = await openPage(scrapeWindow, site, {
     step: 'other payments',
     address: `/insights/other-payments?start_date=${startDate}&end_date=${endDate}&time_range=day`,
-    find: createSettledTableLook(scrapeWindow, clock),
+    find: createSettledLook(
+      () => lookInPage(scrapeWindow, readTable),
+      ({ rows }) => (rows.length > 0 ? ROWS_SETTLED_MS : NO_ROWS_SETTLED_MS),
+      clock,
+    ),
     timeoutMs: TABLE_TIMEOUT_MS,
     failure: 'Adobe Stock other payments: the table did not stop changing.',
     clock,
@@ -54,20 +59,6 @@ export async function loadOtherPaymentsRange(
   const result = buildOtherPayments(table);
   info(`[adobe] Other payments range returned ${result.payments.length} payment(s).`);
   return result;
-}
-
-/** Finds the table when its rows have stayed as they are for long enough. */
-function createSettledTableLook(scrapeWindow: ScrapePage, clock: Clock): () => Promise<PaymentTable | null> {
-  let lastText = '';
-  let unchangedSince = 0;
-  return async () => {
-    const table = await lookInPage(scrapeWindow, readTable);
-    const text = JSON.stringify(table?.rows);
-    if (text !== lastText) unchangedSince = clock.now();
-    lastText = text;
-    const settledMs = table && table.rows.length > 0 ? ROWS_SETTLED_MS : NO_ROWS_SETTLED_MS;
-    return clock.now() - unchangedSince >= settledMs ? table : null;
-  };
 }
 
 /** Runs in the page. */

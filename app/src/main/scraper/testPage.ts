@@ -1,0 +1,39 @@
+import { runInNewContext } from 'node:vm';
+
+import type { ScrapePage } from './scrapeWindow.ts';
+
+export interface TestPage extends ScrapePage {
+  /** The addresses that were loaded, oldest first. */
+  loads: URL[];
+}
+
+/**
+ * A page of a site without a browser: the readers' own scripts run on the globals that the address gives. For functions
+ * that need a document, `answers` has their values by name.
+ */
+export function createTestPage(
+  getGlobals: (url: URL) => object, answers: Record<string, () => unknown> = {},
+): TestPage {
+  const loads: URL[] = [];
+  let globals = {};
+  const page: Partial<TestPage> = {
+    loads,
+    load: async url => {
+      loads.push(new URL(url));
+      globals = getGlobals(loads.at(-1)!);
+    },
+    getUrl: () => loads.at(-1)?.href ?? '',
+    isLoading: () => false,
+    stopLoading: async () => {},
+    runScript: async script => {
+      const answer = Object.keys(answers).find(name => script.includes(`(function ${name}(`));
+      if (answer) return answers[answer]!() as never;
+      const value = await runInNewContext(script, {
+        location: loads.at(-1), performance: { getEntriesByType: () => [] }, ...globals,
+      });
+      // Copied out, as from a real page.
+      return JSON.parse(JSON.stringify(value));
+    },
+  };
+  return page as TestPage;
+}
