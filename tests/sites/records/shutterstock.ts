@@ -15,10 +15,11 @@ const STAGES: Record<Stage, { word: string; status: string }> = {
   online: { word: 'approved', status: 'approved' },
 };
 const REJECTION_REASONS = ['Noise / Artifacts'];
+const THUMBNAIL = 'data:image/gif;base64,R0lGODlhAQABAAAAACwAAAAAAQABAAA=';
 const REVIEWS_SHOWN_MS = 30 * 24 * 60 * 60 * 1000;
 
 /** The tabs of a day's dialog, by the name that the contributor's offers have. */
-const PRODUCT_LABELS: Record<string, string> = {
+export const PRODUCT_LABELS: Record<string, string> = {
   subscriptions: 'Subscriptions',
   on_demand: 'On demand',
   enhanced: 'Enhanced',
@@ -29,7 +30,7 @@ const PRODUCT_LABELS: Record<string, string> = {
 };
 
 /** The columns of a month's table whose money belongs to no item. */
-const ACCOUNT_COLUMNS: Record<string, { name: string; mediaType: string }> = {
+export const ACCOUNT_COLUMNS: Record<string, { name: string; mediaType: string }> = {
   unlimited_subscription_images: { name: 'Unlimited subscription images', mediaType: 'photo' },
   unlimited_subscription_videos: { name: 'Unlimited subscription videos', mediaType: 'video' },
   contributor_image_referrals: { name: 'Contributor image referrals', mediaType: 'synthetic' },
@@ -47,6 +48,24 @@ export interface DaySales {
   item: Item;
   downloads: number;
   earnings: number;
+}
+
+/** A row as the site's pages show it, in texts. */
+export interface ItemRow {
+  sourceAssetId: string;
+  assetType: string;
+  dailyProductDownloads: string;
+  dailyProductEarnings: string;
+  thumbnailUrl: string;
+  publicUrl: string;
+}
+
+export interface AdjustmentRow {
+  sourceAssetId: string;
+  adjustmentDate: string;
+  transactionDate: string;
+  downloadAdjustment: string;
+  adjustment: string;
 }
 
 export function createShutterstockRecords(site: SiteFacts): AgencyRecords {
@@ -77,7 +96,7 @@ export function createShutterstockRecords(site: SiteFacts): AgencyRecords {
     transactions: [
       ...listDaySales(sales).flatMap(createSaleTransactions),
       ...payments.map(createPaymentTransaction),
-      ...sales.filter(({ amount }) => amount < 0).map(createAdjustment),
+      ...createAdjustments(sales),
     ],
     balance,
   };
@@ -162,14 +181,39 @@ export function listDaySales(sales: Sale[]): DaySales[] {
   return [...found.values()];
 }
 
-function createSaleTransactions({ day, product, item, downloads, earnings }: DaySales): RawEarningsTransaction[] {
+/** The rows of a day's table for one item: of many downloads, the site lists the last one by itself. */
+export function createItemRows({ item, downloads, earnings }: DaySales): ItemRow[] {
+  const [first, last] = downloads > 2 ? [downloads - 1, 1] : [downloads, 0];
+  const lastEarnings = last * Math.floor((earnings / downloads) * 100) / 100;
   const assetType = item.file.kind === 'video' ? 'Video' : 'Image';
+  const create = (count: number, amount: number): ItemRow => ({
+    sourceAssetId: String(item.id),
+    assetType,
+    dailyProductDownloads: String(count),
+    dailyProductEarnings: toMoneyText(amount),
+    thumbnailUrl: THUMBNAIL,
+    publicUrl: `https://stock.example/${assetType.toLowerCase()}/${item.id}`,
+  });
+  return last === 0 ? [create(first, earnings)] : [create(first, earnings - lastEarnings), create(last, lastEarnings)];
+}
+
+export function createAdjustmentRow({ item, time, amount }: Sale): AdjustmentRow {
+  const [year, month, day] = toDay(time).split('-');
+  return {
+    sourceAssetId: String(item.id), adjustmentDate: `${month}/${day}/${year}`, transactionDate: '-',
+    downloadAdjustment: '-1', adjustment: toMoneyText(amount),
+  };
+}
+
+function createSaleTransactions(sales: DaySales): RawEarningsTransaction[] {
+  const { day, product, item, downloads, earnings } = sales;
+  const [sourceRow] = createItemRows(sales);
   return Array.from({ length: downloads }, (_, index) => ({
     transactionId: `shutterstock-${day}-${product}-${item.id}-${index + 1}`,
     transactionType: 'sale',
     saleDate: day,
     sourceAssetId: String(item.id),
-    assetType: assetType.toLowerCase(),
+    assetType: sourceRow!.assetType.toLowerCase(),
     license: product,
     productType: PRODUCT_LABELS[product],
     earnings: earnings / downloads,
@@ -179,10 +223,7 @@ function createSaleTransactions({ day, product, item, downloads, earnings }: Day
     derivedFromAggregate: downloads > 1,
     aggregateDownloads: downloads,
     aggregateEarnings: earnings,
-    sourceRow: {
-      sourceAssetId: String(item.id), assetType, dailyProductDownloads: String(downloads),
-      dailyProductEarnings: toMoneyText(earnings), thumbnailUrl: null, publicUrl: null,
-    },
+    sourceRow,
   }));
 }
 
@@ -207,29 +248,32 @@ function createPaymentTransaction({ label, time, amount }: Payment): RawEarnings
   };
 }
 
-/** The site takes money back on a list of its own. */
-function createAdjustment({ item, time, amount }: Sale): RawEarningsTransaction {
-  const day = toDay(time);
-  const [year, month, date] = day.split('-');
-  const identity = {
-    sourceAssetId: String(item.id), adjustmentDate: day, originalTransactionDate: null, downloadAdjustment: '-1',
-    earnings: amount,
-  };
-  return {
-    transactionId: `shutterstock-adjustment-${createHash('sha256').update(JSON.stringify(identity)).digest('hex')}`,
-    transactionType: 'adjustment',
-    saleDate: day,
-    sourceAssetId: String(item.id),
-    license: 'adjustment',
-    earnings: amount,
-    currencyCode: 'USD',
-    downloadAdjustment: -1,
-    originalTransactionDate: null,
-    sourceRow: {
-      sourceAssetId: String(item.id), adjustmentDate: `${month}/${date}/${year}`, transactionDate: '-',
-      downloadAdjustment: '-1', adjustment: toMoneyText(amount),
-    },
-  };
+/** The site takes money back on a list of its own, on which two entries can be alike in everything. */
+function createAdjustments(sales: Sale[]): RawEarningsTransaction[] {
+  const counts = new Map<string, number>();
+  return sales.filter(({ amount }) => amount < 0).map(sale => {
+    const { item, time, amount } = sale;
+    const day = toDay(time);
+    const identity = {
+      sourceAssetId: String(item.id), adjustmentDate: day, originalTransactionDate: null, downloadAdjustment: '-1',
+      earnings: amount,
+    };
+    const digest = createHash('sha256').update(JSON.stringify(identity)).digest('hex');
+    const count = (counts.get(digest) ?? 0) + 1;
+    counts.set(digest, count);
+    return {
+      transactionId: `shutterstock-adjustment-${digest}${count > 1 ? `-${count}` : ''}`,
+      transactionType: 'adjustment',
+      saleDate: day,
+      sourceAssetId: String(item.id),
+      license: 'adjustment',
+      earnings: amount,
+      currencyCode: 'USD',
+      downloadAdjustment: -1,
+      originalTransactionDate: null,
+      sourceRow: createAdjustmentRow(sale),
+    };
+  });
 }
 
 /** They stand for the items that such payments don't have. */

@@ -36,7 +36,7 @@ test('the request script tells every outcome as a value', async () => {
   assert.deepEqual(await request('/page'), { status: 200, retryAfter: null, body: { __unparsable: true } });
   assert.deepEqual(await request('/busy'), { status: 429, retryAfter: '7', body: {} });
   const { networkError, ...unreached } = await runInPage(buildFetchScript('/'), 'http://127.0.0.1:1');
-  assert.deepEqual(unreached, { status: 0, retryAfter: null, body: null });
+  assert.deepEqual(unreached, { status: 0, retryAfter: null, body: null, code: 'ERR_CONNECTION_CLOSED' });
   assert.ok(networkError);
 });
 

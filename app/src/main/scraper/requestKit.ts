@@ -11,6 +11,8 @@ export interface PageFetchResult<Body = unknown> {
   body: Body | { __unparsable: true } | null;
   /** Only with status 0. */
   networkError?: string;
+  /** Why no answer arrived, as the browser names such failures of a load; only with status 0. */
+  code?: string;
 }
 
 // The pauses vary, as a visitor's do.
@@ -73,6 +75,8 @@ async function fetchJson<Body>(
     }
     return { status: response.status, retryAfter: response.headers.get('Retry-After'), body };
   } catch (error) {
-    return { status: 0, retryAfter: null, body: null, networkError: String((error as Error)?.message || error) };
+    const { name, message } = error as Error;
+    const code = name === 'TimeoutError' ? 'ERR_TIMED_OUT' : 'ERR_CONNECTION_CLOSED';
+    return { status: 0, retryAfter: null, body: null, networkError: message || name, code };
   }
 }

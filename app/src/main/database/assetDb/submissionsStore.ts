@@ -140,6 +140,9 @@ const MARK_MISSING = `
     AND (@mediaTypes IS NULL OR media_type IN (SELECT value FROM json_each(@mediaTypes)))
     AND last_seen_at < @seenBefore`;
 
+const CHANGE_ID = `
+  UPDATE OR IGNORE agency_submissions SET source_id = @newId WHERE agency_id = @agencyId AND source_id = @sourceId`;
+
 const SELECT_IDS = `
   SELECT source_id FROM agency_submissions
   WHERE agency_id = @agencyId
@@ -204,10 +207,20 @@ export function getSubmissionIds(
   return db.prepare<[object], string>(SELECT_IDS).pluck().all({ agencyId, statuses: JSON.stringify(statuses), seenBefore });
 }
 
-export function getSubmissionStatusCounts(db: Database, agencyId: string): Record<string, number> {
-  const counts = db.prepare<[string], [string, number]>(`
-    SELECT status, COUNT(*) FROM agency_submissions WHERE agency_id = ? GROUP BY status`);
-  return Object.fromEntries(counts.raw().all(agencyId));
+/** The number of rows in each status; of one kind of items when it is given. */
+export function getSubmissionStatusCounts(
+  db: Database, agencyId: string, mediaKind: string | null = null,
+): Record<string, number> {
+  const counts = db.prepare<[object], [string, number]>(`
+    SELECT status, COUNT(*) FROM agency_submissions
+    WHERE agency_id = @agencyId AND (@mediaKind IS NULL OR media_kind = @mediaKind)
+    GROUP BY status`);
+  return Object.fromEntries(counts.raw().all({ agencyId, mediaKind }));
+}
+
+/** Some agencies give an item a new id on its way; so its history stays on one row. False when the new id has a row. */
+export function changeSubmissionId(db: Database, agencyId: string, sourceId: string, newId: string): boolean {
+  return db.prepare(CHANGE_ID).run({ agencyId, sourceId, newId }).changes === 1;
 }
 
 /** The agency's rows in one status, the newest status change first. */

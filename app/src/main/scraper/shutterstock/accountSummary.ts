@@ -1,0 +1,103 @@
+import type { AgencyConfig } from '../../../shared/agencies.ts';
+import { getAgencyDomains } from '../../agencyDomains.ts';
+import { info } from '../../logger.ts';
+import { systemClock } from '../clock.ts';
+import { openPage } from '../openPage.ts';
+import { inPage } from '../pageScript.ts';
+import type { PageTools } from '../pageTools.ts';
+import type { AccountSummary } from '../records.ts';
+import type { ScrapePage } from '../scrapeWindow.ts';
+import { DASHBOARD_PATH, findInState, type PageState, site } from './page.ts';
+
+const UNPAID_EARNINGS = '[data-testid="unpaidEarnings"]';
+const PROFILE_LINKS = '[data-testid="images_portfolio"] a[href*="/g/"]';
+const DASHBOARD_TIMEOUT_MS = 20_000;
+
+type DashboardState = ReturnType<typeof pickDashboard>;
+
+interface DashboardTexts {
+  contributor: string | null;
+  profileLinks: string[];
+  unpaidEarnings: string | null;
+}
+
+export async function getAccountSummary(
+  scrapeWindow: ScrapePage, _agency: AgencyConfig, clock = systemClock,
+): Promise<AccountSummary> {
+  const state = await openPage(scrapeWindow, site, {
+    step: 'account summary',
+    address: DASHBOARD_PATH,
+    proof: UNPAID_EARNINGS,
+    find: () => findInState(scrapeWindow, pickDashboard),
+    timeoutMs: DASHBOARD_TIMEOUT_MS,
+    failure: 'Shutterstock dashboard did not finish loading.',
+    clock,
+  });
+  const texts = await inPage(scrapeWindow, readTexts, UNPAID_EARNINGS, PROFILE_LINKS);
+  const summary = buildAccountSummary(state, texts, new Date(clock.now()).toISOString());
+  info('[shutterstock] Account summary updated');
+  return summary;
+}
+
+export function buildAccountSummary(
+  { lifetimeEarnings, contentStatusData }: DashboardState, texts: DashboardTexts, scrapedAt: string,
+): AccountSummary {
+  const [contributorId] = /\d+/.exec(texts.contributor ?? '') ?? [];
+  if (!contributorId) throw new Error('Shutterstock contributor ID could not be extracted.');
+  const profileLink = texts.profileLinks.find(isPublicAddress) ?? null;
+  const publicProfileUrl = profileLink && URL.canParse(profileLink, site.origin) ? new URL(profileLink, site.origin).href : null;
+  const [portfolioImages, portfolioVideos] = [contentStatusData?.images, contentStatusData?.videos]
+    .map(counts => Number(counts?.marketplace ?? 0)) as [number, number];
+  const { count = null, total = null } = lifetimeEarnings ?? {};
+  return {
+    contributorId,
+    contributorName: readContributorName(publicProfileUrl),
+    publicProfileUrl,
+    portfolioText: formatNumber(portfolioImages + portfolioVideos),
+    lifetimeDownloads: count === null ? null : formatNumber(count),
+    lifetimeEarnings: total === null ? null : formatNumber(total, { style: 'currency', currency: 'USD' }),
+    availableEarnings: texts.unpaidEarnings?.replace(/^unpaid earnings:\s*/i, '') ?? null,
+    portfolioImages,
+    portfolioVideos,
+    portfolioTotal: portfolioImages + portfolioVideos,
+    contentStatusData,
+    lifetimeDownloadsRaw: count,
+    lifetimeEarningsRaw: total,
+    scrapedAt,
+  };
+}
+
+/** Runs in the page, as the one below. */
+function pickDashboard({ lifetimeEarnings = null, contentStatusData = null }: PageState) {
+  return { lifetimeEarnings, contentStatusData };
+}
+
+function readTexts(page: PageTools, unpaidEarnings: string, profileLinks: string): DashboardTexts {
+  return {
+    contributor: page.texts('div').find(text => /^contributor id:\s*\d+$/i.test(text)) ?? null,
+    profileLinks: Array.from(document.querySelectorAll<HTMLAnchorElement>(profileLinks), link => link.getAttribute('href')!),
+    unpaidEarnings: page.text(unpaidEarnings),
+  };
+}
+
+/** Other links lead to pages of the contributor's own. */
+function isPublicAddress(address: string): boolean {
+  return getAgencyDomains('shutterstock').some(domain => address.includes(domain));
+}
+
+/** The address of the profile ends in "/g/<name>". */
+function readContributorName(address: string | null): string | null {
+  const segments = address && URL.canParse(address) ? new URL(address).pathname.split('/').filter(Boolean) : [];
+  const name = segments[segments.indexOf('g') + 1];
+  try {
+    return name && segments.includes('g') ? decodeURIComponent(name) : null;
+  } catch {
+    return null;
+  }
+}
+
+/** As people in the United States write it; null when it is no number. */
+function formatNumber(value: unknown, options?: Intl.NumberFormatOptions): string | null {
+  const number = Number(value);
+  return Number.isFinite(number) ? number.toLocaleString('en-US', options) : null;
+}

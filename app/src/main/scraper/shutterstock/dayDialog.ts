@@ -1,0 +1,204 @@
+import { warn } from '../../logger.ts';
+import type { Clock } from '../clock.ts';
+import { createSettledLook, pollPage } from '../pageLoading.ts';
+import { hasElement, inPage, lookInPage, waitInPage } from '../pageScript.ts';
+import type { PageTools } from '../pageTools.ts';
+import type { ScrapePage } from '../scrapeWindow.ts';
+import {
+  type MonthlyEarningsRow, type ProductAssetRow, type ProductType, assetProductTypes, parseInteger, parseMoney,
+} from './earningsRecords.ts';
+import { clickElement, LOADING_SIGNS, NEXT_PAGE, readPager, type TablePage } from './tables.ts';
+
+/** What opens when a day is clicked: a tab for each product, with a table of the items that sold. */
+
+export interface ProductTab {
+  label: string;
+  /** The downloads that the tab announces. */
+  count: number;
+  /** Null: a product that this program does not know. */
+  product: ProductType | null;
+}
+
+export interface ProductTable extends TablePage {
+  rows: ProductAssetRow[];
+  /** The text of the tab that is chosen. */
+  tab: string | null;
+  isLoading: boolean;
+}
+
+export type DayDialog = ReturnType<typeof createDayDialog>;
+
+const ELEMENTS = {
+  tabs: '#modalRoot [data-testid="ProductTabFilters"]',
+  close: '#modalRoot button[aria-label="Close"]',
+  table: '#modalRoot [data-testid="AssetsTable"]',
+  pager: '#modalRoot [data-testid="EarningsDateDialogPagination"]',
+};
+
+const OPEN_TIMEOUT_MS = 20_000;
+const CLOSE_TIMEOUT_MS = 3000;
+const TABS_TIMEOUT_MS = 5000;
+const TABLE_TIMEOUT_MS = 15_000;
+const NEXT_PAGE_TIMEOUT_MS = 10_000;
+
+const TABS_SETTLED_MS = 100;
+const PAGE_SETTLED_MS = 150;
+/** What may still belong to the day or the product before has to stay that long. */
+const DOUBTFUL_SETTLED_MS = 1000;
+/** More than two days have. */
+const RECENT_TABLES = 40;
+
+export function createDayDialog(scrapeWindow: ScrapePage, clock: Clock) {
+  /** The tables that were read last. The site can show each again for a moment in the place of the next one. */
+  let recentTables: string[] = [];
+
+  async function openDailyEarningsDialog(saleDate: string): Promise<void> {
+    // The sales of another day would pass for this one's.
+    if (await isOpen()) await closeDailyEarningsDialog();
+    if (await isOpen()) throw new Error(`Shutterstock earnings of ${saleDate}: another day could not be closed.`);
+    if (!(await inPage(scrapeWindow, clickElement, `[data-testid="DateLinkCell-${saleDate}"]`))) {
+      throw new Error(`Shutterstock earnings date could not be opened: ${saleDate}`);
+    }
+    const failure = `Shutterstock earnings of ${saleDate} did not open.`;
+    await waitInPage(scrapeWindow, { timeoutMs: OPEN_TIMEOUT_MS, failure, clock }, hasElement, ELEMENTS.tabs);
+  }
+
+  /** Never fails: who opens the next day looks whether it has worked. */
+  async function closeDailyEarningsDialog(): Promise<void> {
+    try {
+      if (!(await inPage(scrapeWindow, clickElement, ELEMENTS.close))) return;
+      const isClosed = async (): Promise<boolean> => !(await isOpen());
+      if (await pollPage(isClosed, { timeoutMs: CLOSE_TIMEOUT_MS, intervalMs: 25, clock })) return;
+      warn(`[shutterstock] Daily earnings dialog still appeared open after ${CLOSE_TIMEOUT_MS} ms.`);
+    } catch {
+      // The page has gone, and the dialog with it.
+    }
+  }
+
+  /** The products of the day that the month's table has in this row. */
+  async function waitForDailyProductTabs(row: MonthlyEarningsRow): Promise<ProductTab[]> {
+    const readTabs = async (): Promise<ProductTab[]> => {
+      const texts = await lookInPage(scrapeWindow, (page, selector) => page.texts(selector), `${ELEMENTS.tabs} button`);
+      return (texts ?? []).flatMap(text => parseProductTab(text) ?? []);
+    };
+    const look = createSettledLook(readTabs, tabs => getTabsSettledMs(tabs, row), clock);
+    const tabs = await pollPage(look, { timeoutMs: TABS_TIMEOUT_MS, intervalMs: 50, clock });
+    if (!tabs) throw new Error('Shutterstock daily product tabs did not stabilize.');
+    return tabs;
+  }
+
+  /** Gives the first page of the product's table. */
+  async function selectProductTab(label: string): Promise<ProductTable> {
+    if (!(await inPage(scrapeWindow, clickTab, ELEMENTS.tabs, label))) {
+      throw new Error(`Shutterstock product tab could not be selected: ${label}`);
+    }
+    return waitForTable(label, 1, {
+      timeoutMs: TABLE_TIMEOUT_MS, intervalMs: 30, failure: `Shutterstock product tab did not finish loading: ${label}.`,
+    });
+  }
+
+  async function clickNextProductPage(label: string, expectedPage: number): Promise<ProductTable> {
+    await inPage(scrapeWindow, clickElement, `${ELEMENTS.pager} ${NEXT_PAGE}`);
+    return waitForTable(label, expectedPage, {
+      timeoutMs: NEXT_PAGE_TIMEOUT_MS, intervalMs: 100,
+      failure: `Shutterstock earnings modal did not advance to page ${expectedPage}.`,
+    });
+  }
+
+  async function waitForTable(
+    label: string, expectedPage: number, { failure, ...waiting }: { failure: string; timeoutMs: number; intervalMs: number },
+  ): Promise<ProductTable> {
+    const look = createSettledLook(
+      () => lookInPage(scrapeWindow, extractCurrentProductPage, readPager, ELEMENTS, LOADING_SIGNS, NEXT_PAGE),
+      table => getTableSettledMs(table, label, expectedPage, recentTables),
+      clock,
+    );
+    const table = await pollPage(look, { ...waiting, clock });
+    if (!table) throw new Error(failure);
+    recentTables = [...recentTables, createSignature(table.rows)].slice(-RECENT_TABLES);
+    return table;
+  }
+
+  function isOpen(): Promise<boolean> {
+    return inPage(scrapeWindow, hasElement, ELEMENTS.tabs);
+  }
+
+  return {
+    openDailyEarningsDialog, closeDailyEarningsDialog, waitForDailyProductTabs, selectProductTab, clickNextProductPage,
+  };
+}
+
+/** "Single & other (4)". */
+export function parseProductTab(text: string): ProductTab | null {
+  const [, label, count] = /^(.*\S)\s*\(([\d,\s]*)\)/.exec(text) ?? [];
+  if (label === undefined) return null;
+  return { label, count: parseInteger(count!) ?? 0, product: assetProductTypes.find(type => type.label === label) ?? null };
+}
+
+/** How long the tabs must stay as they are; null: there are none yet. */
+export function getTabsSettledMs(tabs: readonly ProductTab[], row: MonthlyEarningsRow): number | null {
+  if (tabs.length === 0) return null;
+  const downloads = tabs.reduce((sum, { count }) => sum + count, 0);
+  const hasEveryProduct = assetProductTypes.every(({ label, column }) => {
+    return !parseMoney(row[column]) || tabs.some(tab => tab.label === label && tab.count > 0);
+  });
+  return hasEveryProduct && downloads === parseInteger(row.totalDownloads) ? TABS_SETTLED_MS : DOUBTFUL_SETTLED_MS;
+}
+
+/** How long the table must stay as it is to be this page of the product; null when it is another one. */
+export function getTableSettledMs(
+  table: ProductTable, label: string, expectedPage: number, recentTables: readonly string[],
+): number | null {
+  const tab = parseProductTab(table.tab ?? '');
+  if (tab?.label !== label || table.currentPage !== expectedPage) return null;
+  const downloads = countDownloads(table.rows);
+  const isWhole = expectedPage === 1 && !table.hasNextPage;
+  if (downloads === 0 || (isWhole ? downloads !== tab.count : downloads > tab.count)) return null;
+  const signature = createSignature(table.rows);
+  // The pager is ahead of its table.
+  if (expectedPage > 1 && signature === recentTables.at(-1)) return null;
+  if (recentTables.includes(signature)) return table.isLoading ? null : DOUBTFUL_SETTLED_MS;
+  return isWhole ? 0 : PAGE_SETTLED_MS;
+}
+
+export function countDownloads(rows: readonly ProductAssetRow[]): number {
+  return rows.reduce((sum, row) => sum + (parseInteger(row.dailyProductDownloads) ?? 0), 0);
+}
+
+function createSignature(rows: readonly ProductAssetRow[]): string {
+  return rows.map(row => [row.sourceAssetId, row.dailyProductDownloads, row.dailyProductEarnings].join(':')).join('|');
+}
+
+/** Runs in the page, as the one below. */
+function clickTab(page: PageTools, tabs: string, label: string): boolean {
+  const tab = Array.from(document.querySelectorAll<HTMLElement>(`${tabs} button`)).find(button => {
+    const text = page.text(button)!;
+    return text === label || text.startsWith(`${label} (`);
+  });
+  if (tab?.ariaSelected !== 'true') tab?.click();
+  return tab !== undefined;
+}
+
+function extractCurrentProductPage(
+  page: PageTools, readTablePage: typeof readPager, elements: typeof ELEMENTS, loadingSigns: string, nextPage: string,
+): ProductTable {
+  const rows = Array.from(document.querySelectorAll(`${elements.table} tbody tr`)).flatMap(row => {
+    const [item, downloads, earnings] = Array.from(row.querySelectorAll('td'));
+    if (!earnings) return [];
+    const links = Array.from(item!.querySelectorAll('a'));
+    return {
+      sourceAssetId: links.map(link => page.text(link)!).find(text => /^\d+$/.test(text)) ?? null,
+      assetType: page.texts('*', item).find(text => text === 'Image' || text === 'Video') ?? null,
+      dailyProductDownloads: page.text(downloads)!,
+      dailyProductEarnings: page.text(earnings)!,
+      thumbnailUrl: item!.querySelector('img')?.src ?? null,
+      publicUrl: links.find(({ href }) => /\/(image|video)\//.test(href))?.href ?? null,
+    };
+  });
+  return {
+    rows,
+    ...readTablePage(page, elements.pager, nextPage),
+    tab: page.text(`${elements.tabs} [aria-selected="true"]`),
+    isLoading: Array.from(document.querySelectorAll(`#modalRoot :is(${loadingSigns})`)).some(each => page.isShown(each)),
+  };
+}

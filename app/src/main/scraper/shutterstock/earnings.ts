@@ -1,0 +1,232 @@
+import type { AgencyConfig } from '../../../shared/agencies.ts';
+import { formatUtcDate } from '../../calendar.ts';
+import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
+import { info, warn } from '../../logger.ts';
+import { t } from '../../translations.ts';
+import { type Clock, systemClock } from '../clock.ts';
+import type { EarningsReadOptions } from '../readers.ts';
+import type { EarningsReadResult, EarningsSyncState, RawEarningsTransaction } from '../records.ts';
+import type { ScrapePage } from '../scrapeWindow.ts';
+import { requireSitePage } from '../site.ts';
+import { findUnreadMonths } from '../stretches.ts';
+import { scrapeAdjustments } from './adjustments.ts';
+import { type DayDialog, countDownloads, createDayDialog, parseProductTab } from './dayDialog.ts';
+import { getAccountCreationDate, getAvailableEarnings, loadEarningsPage, selectMonth } from './earningsPage.ts';
+import {
+  type MonthlyEarningsRow, type ProductAssetRow, type ProductType, addAmounts, addUpItems,
+  createAssetSaleTransactions, createSyntheticAssets, createSyntheticTransactions, parseInteger, parseMoney,
+  parseShutterstockDate,
+} from './earningsRecords.ts';
+import { site } from './page.ts';
+
+/** How long a visitor looks at a day and at a month. A first import has too many of them for that. */
+const PAUSE_MS = 700;
+const FIRST_IMPORT_PAUSE_MS = 200;
+const REOPEN_PAUSE_MS = 500;
+const PRODUCT_ATTEMPTS = 2;
+
+interface Sales {
+  transactions: RawEarningsTransaction[];
+  /** How many sales could not be read. */
+  unreadable: number;
+}
+
+const NO_SALES: Sales = { transactions: [], unreadable: 0 };
+
+/** A row of the month's table while its dialog is read. */
+interface Day {
+  saleDate: string;
+  row: MonthlyEarningsRow;
+  dialog: DayDialog;
+  clock: Clock;
+}
+
+const earningsScrapePromises = new WeakMap<ScrapePage, Promise<EarningsReadResult>>();
+
+/** Every sale, payment and adjustment since the last read. Asked again meanwhile, it gives the read that is going on. */
+export function getEarnings(
+  scrapeWindow: ScrapePage, agency: AgencyConfig, syncState: Partial<EarningsSyncState> = {},
+  options: EarningsReadOptions = {},
+): Promise<EarningsReadResult> {
+  const running = earningsScrapePromises.get(scrapeWindow);
+  if (running) {
+    info('[shutterstock] Earnings scrape already running — reusing active scrape.');
+    return running;
+  }
+  const scrape = getEarningsInternal(scrapeWindow, agency, syncState, options).catch((error: unknown) => {
+    // Without its session, the page makes way for the sign-in page at any moment.
+    const address = scrapeWindow.getUrl();
+    if (address) requireSitePage(site, 'earnings', new URL(site.origin), { address, status: 0, isBotCheck: false });
+    throw error;
+  }).finally(() => earningsScrapePromises.delete(scrapeWindow));
+  earningsScrapePromises.set(scrapeWindow, scrape);
+  return scrape;
+}
+
+async function getEarningsInternal(
+  scrapeWindow: ScrapePage, agency: AgencyConfig, syncState: Partial<EarningsSyncState>,
+  { accountSummary, clock = systemClock, onProgress, onStretch }: EarningsReadOptions,
+): Promise<EarningsReadResult> {
+  await loadEarningsPage(scrapeWindow, agency, clock);
+  const availableEarnings = await getAvailableEarnings(scrapeWindow) ?? accountSummary?.availableEarnings ?? null;
+  const today = formatUtcDate(new Date(clock.now()));
+  const { startDate, isKnown } = findStart(syncState, await getAccountCreationDate(scrapeWindow), today);
+  const months = findUnreadMonths({ startDate, endDate: today }, syncState.readStretches ?? []);
+  const isFirstImport = !syncState.initialImportComplete;
+  info(`[shutterstock] ${isFirstImport ? 'Initial' : 'Incremental'} earnings import: ${startDate} → ${today}`);
+
+  const dialog = createDayDialog(scrapeWindow, clock);
+  let transactions: RawEarningsTransaction[] = [];
+  let unreadable = 0;
+  for (const [index, range] of months.entries()) {
+    const period = range.startDate.slice(0, 7);
+    info(`[shutterstock] Retrieving ${period} (${index + 1} of ${months.length})...`);
+    onProgress?.(index, months.length);
+    const [year, month] = period.split('-').map(Number) as [number, number];
+    const rows = await selectMonth(scrapeWindow, { year, month }, clock);
+    const days = isFirstImport ? rows : rows.filter(({ date }) => {
+      const day = parseShutterstockDate(date)!;
+      return day >= startDate && day <= today;
+    });
+    const sales = await scrapeDays(days, dialog, clock, isFirstImport ? 0 : PAUSE_MS);
+    unreadable += sales.unreadable;
+    // A month that lacks sales does not count as read before the user has been told, at the end.
+    if (onStretch && isKnown && sales.unreadable === 0) await onStretch({ ...range, transactions: sales.transactions });
+    else transactions = transactions.concat(sales.transactions);
+    await clock.sleep(isFirstImport ? FIRST_IMPORT_PAUSE_MS : PAUSE_MS);
+  }
+
+  const adjustments = await scrapeAdjustments(scrapeWindow, clock);
+  unreadable += adjustments.unreadable;
+  // The next read begins with the latest stored day: one that began meanwhile must not hide the rest of this one.
+  transactions = transactions.concat(adjustments.transactions.filter(({ saleDate }) => String(saleDate) <= today));
+  info(`[shutterstock] Earnings synchronization complete: ${months.length} month(s)`);
+  return {
+    transactions: transactions.sort((a, b) => String(a.saleDate).localeCompare(String(b.saleDate))),
+    availableEarnings,
+    availableEarningsCurrency: 'USD',
+    syntheticAssets: createSyntheticAssets(),
+    initialImportComplete: !isFirstImport || isKnown,
+    lastEarningsSync: new Date(clock.now()).toISOString(),
+    ...(unreadable > 0 && { problem: t('scraper.paymentsUnreadable', { agency: agency.name, count: unreadable }) }),
+  };
+}
+
+/** The first day to read, and whether anything tells that nothing came before it. */
+export function findStart(
+  syncState: Partial<EarningsSyncState>, createTime: unknown, today: string,
+): { startDate: string; isKnown: boolean } {
+  const { initialImportComplete, latestSaleDate, earliestAssetCreationDate, lastEarningsSync } = syncState;
+  const references = initialImportComplete ? [latestSaleDate] : [createTime, earliestAssetCreationDate];
+  const reference = references.map(toUtcDay).find(day => day !== null) ?? null;
+  if (!reference && !initialImportComplete) warn('[shutterstock] Could not determine historical earnings start date.');
+  const fallback = initialImportComplete ? today : `${today.slice(0, 4)}-01-01`;
+  // A sale can be booked for an earlier day than the latest one.
+  const lastReadDay = toUtcDay(lastEarningsSync) ?? today;
+  const startDate = [reference ?? fallback, lastReadDay].sort()[0]!;
+  return { startDate, isKnown: reference !== null };
+}
+
+async function scrapeDays(
+  rows: readonly MonthlyEarningsRow[], dialog: DayDialog, clock: Clock, pauseMs: number,
+): Promise<Sales> {
+  const sales: Sales = { transactions: [], unreadable: 0 };
+  for (const [index, row] of rows.entries()) {
+    if (index > 0) await clock.sleep(pauseMs);
+    const { transactions, unreadable } = await scrapeDailyEarnings(row, dialog, clock);
+    info(`[shutterstock] ${row.date}: ${transactions.length} transaction(s)`);
+    sales.transactions.push(...transactions);
+    sales.unreadable += unreadable;
+  }
+  return sales;
+}
+
+async function scrapeDailyEarnings(row: MonthlyEarningsRow, dialog: DayDialog, clock: Clock): Promise<Sales> {
+  const saleDate = parseShutterstockDate(row.date)!;
+  const payments = createSyntheticTransactions(row, saleDate);
+  const downloads = parseInteger(row.totalDownloads) ?? 0;
+  const sales = downloads > 0 ? await scrapeDailyAssetSales({ saleDate, row, dialog, clock }) : NO_SALES;
+  if (sales.transactions.length !== downloads) {
+    warn(`[shutterstock] ${saleDate}: displayed ${downloads} downloads but reconstructed ${sales.transactions.length}.`);
+  }
+  const transactions = [...payments, ...sales.transactions];
+  validateDailyEarnings(row, transactions, saleDate);
+  return { transactions, unreadable: sales.unreadable };
+}
+
+async function scrapeDailyAssetSales(day: Day): Promise<Sales> {
+  const { saleDate, row, dialog } = day;
+  const transactions: RawEarningsTransaction[] = [];
+  let unreadable = 0;
+  await dialog.openDailyEarningsDialog(saleDate);
+  try {
+    for (const { label, count, product } of await dialog.waitForDailyProductTabs(row)) {
+      if (count === 0) continue;
+      if (!product) {
+        warn(`[shutterstock] Unknown product tab: ${label}`);
+        unreadable += count;
+        continue;
+      }
+      const sales = await scrapeProductTabWithRetry(day, product);
+      transactions.push(...sales.items.flatMap(item => createAssetSaleTransactions(item, saleDate, product)));
+      unreadable += sales.unreadable;
+    }
+  } finally {
+    await dialog.closeDailyEarningsDialog();
+  }
+  return { transactions, unreadable };
+}
+
+/** Reads a product a second time when it fails, or adds up to another amount than the month's table has. */
+async function scrapeProductTabWithRetry(
+  { saleDate, row, dialog, clock }: Day, { label, column }: ProductType,
+): Promise<ReturnType<typeof addUpItems>> {
+  const expected = parseMoney(row[column]) ?? 0;
+  for (let attempt = 1; ; attempt += 1) {
+    try {
+      const sales = addUpItems(await scrapeProductTab(dialog, label));
+      const earnings = addAmounts(sales.items.map(item => item.earnings));
+      if (isSameAmount(earnings, expected)) return sales;
+      warn(`[shutterstock] ${saleDate} ${label}: ${earnings} is not the ${expected} of the month's table.`);
+      if (attempt === PRODUCT_ATTEMPTS) return sales;
+    } catch (error) {
+      const { message } = error as Error;
+      warn(`[shutterstock] ${saleDate} ${label}: attempt ${attempt} failed: ${message}`);
+      if (attempt === PRODUCT_ATTEMPTS) throw new Error(`Shutterstock product failed after ${attempt} attempts: ${label}. Last error: ${message}`);
+    }
+    await dialog.closeDailyEarningsDialog();
+    await clock.sleep(REOPEN_PAUSE_MS);
+    await dialog.openDailyEarningsDialog(saleDate);
+    await dialog.waitForDailyProductTabs(row);
+  }
+}
+
+/** The product's items from all pages of its table. */
+async function scrapeProductTab(dialog: DayDialog, label: string): Promise<ProductAssetRow[]> {
+  let table = await dialog.selectProductTab(label);
+  const rows = [...table.rows];
+  while (table.hasNextPage) {
+    table = await dialog.clickNextProductPage(label, table.currentPage + 1);
+    rows.push(...table.rows);
+  }
+  const [found, announced] = [countDownloads(rows), parseProductTab(table.tab!)!.count];
+  if (found !== announced) throw new Error(`${found} of ${announced} downloads found`);
+  return rows;
+}
+
+function validateDailyEarnings(row: MonthlyEarningsRow, transactions: RawEarningsTransaction[], saleDate: string): void {
+  const earnings = addAmounts(transactions.map(transaction => Number(transaction.earnings)));
+  const expected = parseMoney(row.totalEarnings);
+  if (expected === null || isSameAmount(earnings, expected)) return;
+  warn(`[shutterstock] ${saleDate}: reconstructed earnings ${earnings} do not match displayed daily earnings ${expected}.`);
+}
+
+/** To the cent. */
+function isSameAmount(a: number, b: number): boolean {
+  return Math.abs(a - b) < 0.005;
+}
+
+function toUtcDay(value: unknown): string | null {
+  const time = valueToTimestamp(value);
+  return time === null ? null : formatUtcDate(new Date(time));
+}

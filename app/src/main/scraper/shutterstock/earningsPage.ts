@@ -1,0 +1,195 @@
+import type { AgencyConfig } from '../../../shared/agencies.ts';
+import { info } from '../../logger.ts';
+import type { Clock } from '../clock.ts';
+import { openPage } from '../openPage.ts';
+import { createSettledLook, pollPage } from '../pageLoading.ts';
+import { inPage, lookInPage, waitInPage } from '../pageScript.ts';
+import type { PageTools } from '../pageTools.ts';
+import type { ScrapePage } from '../scrapeWindow.ts';
+import { MONTHLY_COLUMNS, type MonthlyEarningsRow, parseMoney, parseShutterstockDate } from './earningsRecords.ts';
+import { findInState, type PageState, site } from './page.ts';
+import { LOADING_SIGNS } from './tables.ts';
+
+/** The page as its user sees it: a year, a month, and a table of the days on which something was earned. */
+
+type Filter = 'year' | 'month';
+
+export interface Month {
+  year: number;
+  /** From 1. */
+  month: number;
+}
+
+/** What the page shows while a month is being loaded, and after that. */
+export interface PeriodView {
+  year: string | null;
+  month: string | null;
+  /** The name of the file that the page offers with the month's earnings. */
+  downloadName: string | null;
+  /** The cells of the table's rows. */
+  rows: string[][];
+  isEmptyShown: boolean;
+  isLoading: boolean;
+}
+
+const ELEMENTS = {
+  header: '[data-testid="EarningsSummaryPageHeader"]',
+  year: '[data-testid="DesktopFilter-year"]',
+  month: '[data-testid="DesktopFilter-month"]',
+  balance: '[data-testid="unpaidEarnings"]',
+  table: '[data-testid="MonthlyTable"]',
+  download: 'a[download*="earnings_by_month.csv"]',
+  emptyState: '[data-testid*="EmptyState"]',
+};
+
+const PAGE_TIMEOUT_MS = 60_000;
+const MENU_TIMEOUT_MS = 10_000;
+const MONTH_TIMEOUT_MS = 30_000;
+/** How long a month has to stay as it is: an empty one can be one whose rows are still to come. */
+const ROWS_SETTLED_MS = 400;
+const EMPTY_SETTLED_MS = 1200;
+const NOTHING_SETTLED_MS = 5000;
+
+export async function loadEarningsPage(scrapeWindow: ScrapePage, agency: AgencyConfig, clock: Clock): Promise<void> {
+  await openPage(scrapeWindow, site, {
+    step: 'earnings page',
+    address: agency.earningsUrl ?? '/earnings',
+    proof: ELEMENTS.header,
+    find: () => lookInPage(scrapeWindow, hasMonth, ELEMENTS),
+    timeoutMs: PAGE_TIMEOUT_MS,
+    failure: 'Shutterstock earnings page did not finish loading.',
+    attempts: 4,
+    retryDelayMs: 1500,
+    repeatsAlways: true,
+    pauseMs: 750,
+    clock,
+  });
+}
+
+export async function getAvailableEarnings(scrapeWindow: ScrapePage): Promise<number | null> {
+  return parseMoney(await inPage(scrapeWindow, (page, balance) => page.text(balance), ELEMENTS.balance) ?? '');
+}
+
+/** When the account was opened, as the page holds it. */
+export function getAccountCreationDate(scrapeWindow: ScrapePage): Promise<unknown> {
+  return findInState(scrapeWindow, ({ dehydratedState }: PageState) => {
+    const times = dehydratedState?.queries?.map(({ state }) => state?.data?.details?.account?.createTime);
+    return times?.find(Boolean) ?? null;
+  });
+}
+
+/** Chooses a month and gives its days when they are really there. */
+export async function selectMonth(scrapeWindow: ScrapePage, month: Month, clock: Clock): Promise<MonthlyEarningsRow[]> {
+  await selectFilterValue(scrapeWindow, 'year', month.year, clock);
+  await selectFilterValue(scrapeWindow, 'month', month.month, clock);
+  return waitForEarningsPeriod(scrapeWindow, month, clock);
+}
+
+async function selectFilterValue(scrapeWindow: ScrapePage, filter: Filter, value: number, clock: Clock): Promise<void> {
+  const waiting = { timeoutMs: MENU_TIMEOUT_MS, intervalMs: 50, clock };
+  const name = ELEMENTS[filter];
+  if (await inPage(scrapeWindow, hasValue, name, String(value))) return;
+  await inPage(scrapeWindow, closeMenus);
+  await clock.sleep(50);
+  await inPage(scrapeWindow, openMenu, findTrigger, name);
+  await waitInPage(scrapeWindow, {
+    ...waiting, failure: `Could not select ${value} from the ${filter} menu of the Shutterstock earnings page.`,
+  }, chooseEntry, findTrigger, name, value, filter === 'month');
+  await waitInPage(scrapeWindow, {
+    ...waiting, failure: `The ${filter} of the Shutterstock earnings page did not change to ${value}.`,
+  }, hasValue, name, String(value));
+}
+
+async function waitForEarningsPeriod(
+  scrapeWindow: ScrapePage, month: Month, clock: Clock,
+): Promise<MonthlyEarningsRow[]> {
+  const look = createSettledLook(
+    () => lookInPage(scrapeWindow, extractCurrentMonth, ELEMENTS, LOADING_SIGNS), view => getSettledMs(view, month), clock,
+  );
+  const view = await pollPage(look, { timeoutMs: MONTH_TIMEOUT_MS, intervalMs: 150, clock });
+  if (view) return readMonthlyRows(view.rows);
+  const name = `${month.year}-${String(month.month).padStart(2, '0')}`;
+  info(`[shutterstock] ${name} is not there:`, await lookInPage(scrapeWindow, extractCurrentMonth, ELEMENTS, LOADING_SIGNS));
+  throw new Error(`Shutterstock did not finish loading earnings for ${name}.`);
+}
+
+/** How long the page must stay as it is to prove the month; null when it shows another one, or is still loading. */
+export function getSettledMs(view: PeriodView, { year, month }: Month): number | null {
+  const { downloadName, rows, isEmptyShown, isLoading } = view;
+  if (view.year !== String(year) || view.month !== String(month)) return null;
+  if (rows.length === 0) return isLoading ? null : isEmptyShown ? EMPTY_SETTLED_MS : NOTHING_SETTLED_MS;
+  const areOfMonth = rows.map(([date]) => {
+    return parseShutterstockDate(date!)?.startsWith(`${year}-${String(month).padStart(2, '0')}`) ?? false;
+  });
+  // The file's name changes before the rows do.
+  const [, fileYear, fileMonth] = /(\d{4})_0?(\d+)_earnings_by_month\.csv/.exec(downloadName ?? '') ?? [];
+  const isFileOfMonth = fileYear === view.year && fileMonth === view.month;
+  return areOfMonth.every(Boolean) || (isFileOfMonth && areOfMonth.some(Boolean)) ? ROWS_SETTLED_MS : null;
+}
+
+export function readMonthlyRows(rows: readonly string[][]): MonthlyEarningsRow[] {
+  return rows.filter(([date]) => parseShutterstockDate(date!)).map(cells => {
+    // What can't be read must not pass for a day without earnings.
+    const unreadable = MONTHLY_COLUMNS.find((_, index) => {
+      return cells[index] === undefined || (index > 1 && /\d/.test(cells[index]) && parseMoney(cells[index]) === null);
+    });
+    if (unreadable) throw new Error(`Shutterstock earnings of ${cells[0]}: the column "${unreadable}" could not be read.`);
+    return Object.fromEntries(MONTHLY_COLUMNS.map((column, index) => [column, cells[index]])) as MonthlyEarningsRow;
+  });
+}
+
+/** Runs in the page, as all below. A month without earnings has no table. */
+function hasMonth(page: PageTools, { year, month, table, emptyState }: typeof ELEMENTS): boolean {
+  const hasFilters = [year, month].every(filter => document.querySelector(filter) !== null);
+  return hasFilters && (document.querySelector(table) !== null || page.isShown(emptyState));
+}
+
+function hasValue(_page: PageTools, filter: string, value: string): boolean {
+  return document.querySelector<HTMLInputElement>(`${filter} input`)?.value === value;
+}
+
+function closeMenus(): void {
+  document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', code: 'Escape', bubbles: true }));
+}
+
+function findTrigger(filter: string): Element | null {
+  const places = ['[data-testid="select-input"] [role="button"]', '[role="button"]', '[role="combobox"]'];
+  return places.map(place => document.querySelector(`${filter} ${place}`)).find(Boolean) ?? null;
+}
+
+function openMenu(_page: PageTools, find: typeof findTrigger, filter: string): void {
+  find(filter)?.dispatchEvent(new MouseEvent('mousedown', { button: 0, bubbles: true, cancelable: true }));
+}
+
+/** The months are taken by their position: their names are in the contributor's language. */
+function chooseEntry(
+  page: PageTools, find: typeof findTrigger, filter: string, value: number, isMonth: boolean,
+): boolean {
+  const named = document.getElementById(find(filter)?.getAttribute('aria-controls') ?? '');
+  const menus = named ? [named] : Array.from(document.querySelectorAll('[role="listbox"]')).filter(menu => page.isShown(menu));
+  for (const menu of menus) {
+    const entries = Array.from(menu.querySelectorAll<HTMLElement>('[role="option"]'));
+    const names = entries.map(entry => entry.dataset.value ?? page.text(entry));
+    // A list of the last twelve years can still be open.
+    const isMenuOfMonths = entries.length === 12 && !names.some(name => /^\d{4}$/.test(name ?? ''));
+    const entry = isMonth ? isMenuOfMonths && entries[value - 1] : entries[names.indexOf(String(value))];
+    if (!entry) continue;
+    entry.click();
+    return true;
+  }
+  return false;
+}
+
+function extractCurrentMonth(page: PageTools, elements: typeof ELEMENTS, loadingSigns: string): PeriodView {
+  const getValue = (filter: string) => document.querySelector<HTMLInputElement>(`${filter} input`)?.value ?? null;
+  const isAnyShown = (selector: string) => Array.from(document.querySelectorAll(selector)).some(each => page.isShown(each));
+  const table = document.querySelector(elements.table);
+  return {
+    year: getValue(elements.year),
+    month: getValue(elements.month),
+    downloadName: document.querySelector(elements.download)?.getAttribute('download') ?? null,
+    rows: page.isShown(table) ? Array.from(table!.querySelectorAll('tbody tr'), row => page.texts('td, th', row)) : [],
+    isEmptyShown: isAnyShown(elements.emptyState),
+    isLoading: isAnyShown(loadingSigns),
+  };
+}

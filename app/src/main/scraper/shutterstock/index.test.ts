@@ -1,0 +1,77 @@
+import assert from 'node:assert/strict';
+import { mock, test } from 'node:test';
+
+import { toDay } from '../../../../../tests/sites/records/values.ts';
+import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
+
+const { site, signIn, refresh, passDays, read } = await startRefreshes('shutterstock', {
+  since: '2025-12-20', filesPerWeek: 5, salesPerFile: 10,
+});
+const { assertStoredAsRecorded } = await import('../../../../../tests/support/history.ts');
+
+const RUSH = Date.parse('2026-02-17T12:00Z');
+
+for (const method of ['log', 'warn', 'error'] as const) mock.method(console, method, () => {});
+
+/** Sells six items three times each on one day, more than a table shows at once, and takes two equal sales back. */
+function addRush(): void {
+  const { items, sales } = site.contributor.getAccount('shutterstock');
+  const [last] = sales.slice(-1);
+  const sold = items.slice(-6).flatMap(item => Array(3).fill({ ...last, item, time: RUSH, amount: 0.13 }));
+  const refunds = Array(2).fill({ ...sold[0], time: RUSH + 60_000, amount: -0.13 });
+  sales.push(...sold, ...refunds);
+}
+
+/** The months that were asked for. */
+function readMonths(): string[] {
+  return site.requests.map(({ params }) => params.month!).filter(Boolean);
+}
+
+/** Every month's sales and payments, by product and to the cent. */
+function assertMonthsAddUp(): void {
+  const { sales, payments } = site.contributor.getAccount('shutterstock');
+  const expected: Record<string, number> = {};
+  const add = (time: number, kind: string, amount: number): void => {
+    const key = `${toDay(time).slice(0, 7)} ${kind}`;
+    expected[key] = (expected[key] ?? 0) + Math.round(amount * 100);
+  };
+  for (const { time, offer, amount } of sales) add(time, amount < 0 ? 'adjustment' : offer.product, amount);
+  for (const { time, label, amount } of payments) add(time, label, amount);
+  const stored = JSON.parse(read(`
+    SELECT json_group_object(kind, cents) FROM (
+      SELECT substr(sale_date, 1, 7) || ' ' || license_type AS kind, CAST(ROUND(SUM(earnings_usd) * 100) AS INTEGER) AS cents
+      FROM earnings GROUP BY kind
+    )`) as string);
+  assert.deepEqual(stored, expected);
+}
+
+test('a first import that is interrupted goes on with its month, and every sale is there once', async () => {
+  addRush();
+  await signIn();
+  site.onRequest = ({ params }) => {
+    if (params.month === '2026-02') site.expireSessions();
+  };
+  const { success, message } = await refresh();
+  assert.deepEqual([success, message], [
+    false, 'Shutterstock earnings: the site has ended the session. Please log in again.',
+  ]);
+  assert.ok(readMonths().includes('2025-12'));
+
+  site.onRequest = () => {};
+  await signIn();
+  assert.deepEqual({ ...(await refresh()), data: null, state: null }, {
+    success: true, agencyId: 'shutterstock', notificationBaselineOnly: true, data: null, state: null,
+  });
+  assert.deepEqual(readMonths().filter(month => month < '2026-02'), []);
+  assertStoredAsRecorded('shutterstock', site);
+  assertMonthsAddUp();
+  assert.equal(read('SELECT amount FROM balance_snapshots'), site.contributor.getAccount('shutterstock').balance);
+});
+
+test('a later refresh reads from the last day that it knows', async () => {
+  passDays(30);
+  addRush();
+  assert.equal((await refresh()).success, true);
+  assert.deepEqual([...new Set(readMonths())], ['2026-04', '2026-03']);
+  assertMonthsAddUp();
+});

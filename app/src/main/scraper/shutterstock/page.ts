@@ -1,0 +1,44 @@
+import { addresses } from '../../addresses.ts';
+import { lookInPage } from '../pageScript.ts';
+import type { PageTools } from '../pageTools.ts';
+import type { RawAssetRecord } from '../records.ts';
+import type { ScrapePage } from '../scrapeWindow.ts';
+import type { AgencySite } from '../site.ts';
+import type { ContentStatusData } from './submissionStatus.ts';
+
+export const site: AgencySite = {
+  id: 'shutterstock', name: 'Shutterstock', origin: addresses.agencies.shutterstock.contributor,
+};
+
+export const DASHBOARD_PATH = '/en/dashboard';
+
+/** The state that every page of the site carries: what the readers take of it. */
+export interface PageState {
+  /** All sales and earnings since the account was opened. */
+  lifetimeEarnings?: { count?: unknown; total?: unknown } | null;
+  contentStatusData?: ContentStatusData | null;
+  data?: { data?: RawAssetRecord[]; totalCount?: unknown } | null;
+  page?: unknown;
+  sortOrder?: unknown;
+  dehydratedState?: { queries?: StateQuery[] } | null;
+}
+
+export interface StateQuery {
+  state?: { data?: { details?: { account?: { createTime?: unknown } } } };
+}
+
+/** What `pick`, which runs in the page, takes of the state; null while the page has none. */
+export function findInState<Found>(window: ScrapePage, pick: (state: PageState) => Found): Promise<Found | null> {
+  return lookInPage(window, pickFromState<Found>, pick) as Promise<Found | null>;
+}
+
+/** Runs in the page. */
+function pickFromState<Found>(_page: PageTools, pick: (state: PageState) => Found): Found | null {
+  try {
+    const { props } = JSON.parse(document.getElementById('__NEXT_DATA__')!.textContent!);
+    // What a page has asked for beforehand can stand beside its own state.
+    return pick({ dehydratedState: props.dehydratedState, ...props.pageProps });
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,161 @@
+import type { NormalizedSubmission } from '../../database/assetDb/submissionsStore.ts';
+import { toText } from '../../database/assetDb/helpers.ts';
+import type { RawAssetRecord } from '../records.ts';
+import { getSubmissionMediaType } from '../submissionMediaType.ts';
+
+/** The states of an item on its way to a buyer, as they are stored. */
+export const SUBMISSION_STATUS = {
+  NOT_SUBMITTED: 'not_submitted',
+  PENDING: 'pending',
+  APPROVED: 'approved',
+  REJECTED: 'rejected',
+  CORRECTION_NEEDED: 'correction_needed',
+  /** Taken for the training of models, not for the shop. */
+  DATA_LICENSING_ONLY: 'data_licensing_only',
+  DELETED: 'deleted',
+  /** It left the open lists. */
+  GONE: 'gone',
+  UNKNOWN: 'unknown',
+} as const;
+
+export type SubmissionStatus = (typeof SUBMISSION_STATUS)[keyof typeof SUBMISSION_STATUS];
+
+/** The lists that hold these are read to their end: an item that is not met there any more has left them. */
+export const OPEN_STATUSES = [SUBMISSION_STATUS.NOT_SUBMITTED, SUBMISSION_STATUS.PENDING] as const;
+
+export const LIST_SOURCE = { NOT_SUBMITTED: 'not_submitted', PENDING: 'pending', REVIEWED: 'reviewed' } as const;
+
+export type ListSource = (typeof LIST_SOURCE)[keyof typeof LIST_SOURCE];
+export type MediaKind = 'photo' | 'video';
+
+/** The dashboard's counts; the first two are those of the open lists. */
+const COUNT_FIELDS = [
+  'pendingSubmission', 'pendingApproval', 'recentlyReviewed', 'marketplace', 'rejected', 'returned', 'correctionNeeded',
+] as const;
+
+type CountField = (typeof COUNT_FIELDS)[number];
+type KindCounts = Record<CountField, number>;
+export type StatusCounts = Record<MediaKind, KindCounts>;
+
+/** As the dashboard's page state holds them. */
+export type ContentStatusData = Partial<Record<'images' | 'videos', Partial<Record<CountField, unknown>> | null>>;
+
+export const PAGE_SIZE = 100;
+
+const LISTS: Record<ListSource, { path: string; filter: string; ending: string }> = {
+  not_submitted: { path: '/api/next/media/list', filter: 'workflowStatus=ingested', ending: '&order=newest' },
+  pending: { path: '/api/next/media/review/list', filter: 'status=pending', ending: '' },
+  reviewed: { path: '/api/next/media/review/list', filter: 'status=reviewed', ending: '&isRecentlyReviewed=true' },
+};
+
+const STATUS_OF_WORD: ReadonlyMap<string, SubmissionStatus> = new Map([
+  ['pending', SUBMISSION_STATUS.PENDING],
+  ['approved', SUBMISSION_STATUS.APPROVED],
+  ['rejected', SUBMISSION_STATUS.REJECTED],
+  ['returned', SUBMISSION_STATUS.CORRECTION_NEEDED],
+]);
+
+export function parseContentStatusCounts(data: unknown): StatusCounts {
+  const read = (label: 'images' | 'videos'): KindCounts => {
+    const counts = (data as ContentStatusData | null | undefined)?.[label];
+    if (typeof counts !== 'object' || counts === null) throw new Error(`contentStatusData.${label} is missing.`);
+    return Object.fromEntries(COUNT_FIELDS.map(field => {
+      const count = Number(counts[field] ?? Number.NaN);
+      if (Number.isFinite(count) && count >= 0) return [field, count];
+      throw new Error(`contentStatusData.${label}.${field} is missing or not a number.`);
+    })) as KindCounts;
+  };
+  return { photo: read('images'), video: read('videos') };
+}
+
+/** The lists that hold anything: the site is asked for no others. */
+export function planListFetches(counts: StatusCounts): { source: ListSource; mediaKind: MediaKind }[] {
+  return (['photo', 'video'] as const).flatMap(mediaKind => {
+    const { pendingSubmission, pendingApproval, recentlyReviewed, rejected, returned, correctionNeeded } = counts[mediaKind];
+    const sizes: [ListSource, number][] = [
+      [LIST_SOURCE.NOT_SUBMITTED, pendingSubmission],
+      [LIST_SOURCE.PENDING, pendingApproval],
+      [LIST_SOURCE.REVIEWED, recentlyReviewed + rejected + returned + correctionNeeded],
+    ];
+    return sizes.filter(([, size]) => size > 0).map(([source]) => ({ source, mediaKind }));
+  });
+}
+
+export function buildListPath(source: ListSource, mediaKind: MediaKind, page: number, pageSize = PAGE_SIZE): string {
+  const { path, filter, ending } = LISTS[source];
+  const list = `includeMediumThumb=true&page=${page}&perPage=${pageSize}&normalize=true`;
+  return `${path}?mediaType=${mediaKind}&${filter}&${list}${ending}`;
+}
+
+export function normalizeRecord(record: RawAssetRecord, source: ListSource, mediaKind: MediaKind): NormalizedSubmission {
+  const sourceId = getSourceId(record);
+  const fileName = toText(record.originalFilename ?? record.uploadedFilename ?? record.filename) || null;
+  if (!sourceId || !fileName) throw new Error('Shutterstock record without id or file name.');
+  const { review, reviewDatetime, reviewRejectionReasons } = getReview(record);
+  const rejectionReasons = toTexts(reviewRejectionReasons);
+  const isVideo = mediaKind === 'video';
+  const { masterWidth, masterHeight } = record;
+  return {
+    sourceId,
+    contributionId: null,
+    batchId: toText(record.submissionBatch) || null,
+    fileName,
+    status: getSubmissionStatusKey(record, source),
+    apiStatus: toText(record.status) || null,
+    reviewStatus: toText(review) || null,
+    reviewedAt: toText(reviewDatetime ?? record.reviewDatetime) || null,
+    title: toText(record.description) || null,
+    keywords: toTexts(record.keywords),
+    mediaType: getSubmissionMediaType(fileName, mediaKind),
+    mediaKind,
+    clipLength: isVideo ? toText(record.duration) || null : null,
+    frameRate: isVideo ? toText(record.fps) || null : null,
+    frameSize: isVideo && masterWidth && masterHeight ? `${masterWidth}x${masterHeight}` : null,
+    mediaFormat: isVideo ? toText(record.videoFormat) || null : null,
+    validationErrors: rejectionReasons.length > 0 ? { rejectionReasons } : {},
+    createdAtSource: toText(record.uploadedDate ?? record.created) || null,
+    updatedAtSource: toText(record.updatedTime ?? record.updated) || null,
+    raw: record,
+  };
+}
+
+/** The item's own state decides, for the reviewed list holds items of every outcome. */
+export function getSubmissionStatusKey(record: RawAssetRecord, source: ListSource): SubmissionStatus {
+  if (source === LIST_SOURCE.NOT_SUBMITTED) return SUBMISSION_STATUS.NOT_SUBMITTED;
+  const [status, review] = [toToken(record.status), toToken(getReview(record).review)];
+  if (review.startsWith('deleted')) return SUBMISSION_STATUS.DELETED;
+  if (`${status} ${review}`.includes('data_licens')) return SUBMISSION_STATUS.DATA_LICENSING_ONLY;
+  if (status.startsWith('correction')) return SUBMISSION_STATUS.CORRECTION_NEEDED;
+  return STATUS_OF_WORD.get(status) ?? SUBMISSION_STATUS.UNKNOWN;
+}
+
+/** The lists write letters before the number by which the catalogue knows the item. */
+export function getSourceId(record: RawAssetRecord): string | null {
+  const id = toText(record.mediaId ?? record.legacyId ?? record.uploadId ?? record.id).replace(/^[a-z]+/i, '').trim();
+  return /^\d+$/.test(id) ? id : null;
+}
+
+/** Where the stored items of one kind and the dashboard's counts disagree. */
+export function compareOpenCounts(stored: Record<string, number>, counts: KindCounts, mediaKind: MediaKind): string[] {
+  return ([
+    [SUBMISSION_STATUS.NOT_SUBMITTED, 'not-submitted', counts.pendingSubmission],
+    [SUBMISSION_STATUS.PENDING, 'pending', counts.pendingApproval],
+  ] as const).flatMap(([status, words, count]) => {
+    const storedCount = stored[status] ?? 0;
+    if (storedCount === count) return [];
+    return `Shutterstock ${mediaKind}: ${storedCount} ${words} items stored, dashboard says ${count}.`;
+  });
+}
+
+function getReview({ hadronStatusInfo }: RawAssetRecord): Record<string, unknown> {
+  return typeof hadronStatusInfo === 'object' && hadronStatusInfo !== null ? hadronStatusInfo as Record<string, unknown> : {};
+}
+
+function toTexts(values: unknown): string[] {
+  return Array.isArray(values) ? values.map(toText).filter(text => text !== '') : [];
+}
+
+/** "Correction Required" becomes "correction_required". */
+function toToken(value: unknown): string {
+  return toText(value).toLowerCase().replace(/[^a-z0-9]+/g, '_').replace(/^_|_$/g, '');
+}

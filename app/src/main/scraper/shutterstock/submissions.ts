@@ -1,0 +1,167 @@
+import type { Database } from 'better-sqlite3';
+
+import {
+  type NormalizedSubmission, type SubmissionSaveCounts, changeSubmissionId, getSubmissionsByStatus,
+  getSubmissionStatusCounts, saveSubmissions,
+} from '../../database/assetDb/submissionsStore.ts';
+import { type Clock, systemClock } from '../clock.ts';
+import type { AgencyId, RawAssetRecord, SubmissionSyncContext, SubmissionSyncResult } from '../records.ts';
+import { getPauseMs, getRetryDelayMs, isRetryableStatus, requestJson } from '../requestKit.ts';
+import { ERROR_KIND, GettyScrapeError } from '../scrapeError.ts';
+import type { ScrapePage } from '../scrapeWindow.ts';
+import { createConnectionError } from '../siteError.ts';
+import { type StatusLists, syncStatusLists } from '../statusSync.ts';
+import { site } from './page.ts';
+import {
+  type ListSource, type MediaKind, type StatusCounts, LIST_SOURCE, OPEN_STATUSES, PAGE_SIZE, SUBMISSION_STATUS,
+  buildListPath, compareOpenCounts, normalizeRecord, parseContentStatusCounts, planListFetches,
+} from './submissionStatus.ts';
+
+const MAX_PAGES = 50;
+
+interface ListReading {
+  records: RawAssetRecord[];
+  /** False: more pages follow than are read. */
+  isComplete: boolean;
+}
+
+type SyncContext = Pick<
+  SubmissionSyncContext, 'db' | 'agencyId' | 'knownAssetIds' | 'accountSummary' | 'log' | 'clock'
+> & { scrapeWindow: ScrapePage };
+
+export class ShutterstockScrapeError extends GettyScrapeError {
+  override name = 'ShutterstockScrapeError';
+
+  protected override getSite() {
+    return { agency: site.id, origin: site.origin };
+  }
+}
+
+/** Brings the stored submissions in line with the site's lists. */
+export async function syncShutterstockSubmissions(context: SyncContext): Promise<SubmissionSyncResult> {
+  const { db, scrapeWindow, agencyId, accountSummary, log, clock = systemClock } = context;
+  const counts = readStatusCounts(accountSummary.contentStatusData);
+
+  async function readLists(): Promise<StatusLists> {
+    const lists: StatusLists = { submissions: [], isComplete: true, warnings: [] };
+    const plan = planListFetches(counts);
+    log(`[shutterstock] Status lists to read: ${plan.length}.`);
+    for (const [index, { source, mediaKind }] of plan.entries()) {
+      if (index > 0) await clock.sleep(getPauseMs(clock.random));
+      const { records, isComplete } = await fetchList(scrapeWindow, source, mediaKind, clock);
+      lists.submissions.push(...records.map(record => normalizeListRecord(record, source, mediaKind)));
+      if (isComplete) continue;
+      lists.isComplete = false;
+      lists.warnings.push(
+        `Shutterstock ${mediaKind} ${source}: only ${records.length} items were read; no item counts as gone.`,
+      );
+    }
+    const moved = moveRowsToLatestId(db, agencyId, lists.submissions);
+    if (moved > 0) log(`[shutterstock] ${moved} resubmitted item(s) moved to their new id.`);
+    return lists;
+  }
+
+  const result = await syncStatusLists(context, { siteName: site.name, openStatuses: OPEN_STATUSES, readLists });
+  const differences = (['photo', 'video'] as const).flatMap(mediaKind => {
+    return compareOpenCounts(getSubmissionStatusCounts(db, agencyId, mediaKind), counts[mediaKind], mediaKind);
+  });
+  return {
+    ...result, counts, warnings: [...result.warnings, ...differences], totals: getSubmissionStatusCounts(db, agencyId),
+  };
+}
+
+/** Every published item is a submission too. */
+export function recordCatalogSubmissions(
+  db: Database, agencyId: AgencyId, catalogAssets: readonly RawAssetRecord[] | null = [],
+): SubmissionSaveCounts {
+  const submissions = (catalogAssets ?? []).flatMap(asset => {
+    const mediaKind = String(asset.mediaType).toLowerCase() === 'video' ? 'video' : 'photo';
+    try {
+      return normalizeRecord({ ...asset, status: asset.status || 'approved' }, LIST_SOURCE.REVIEWED, mediaKind);
+    } catch {
+      // One without an id or a file name has no row here; it is saved as an item all the same.
+      return [];
+    }
+  });
+  return saveSubmissions(db, agencyId, submissions);
+}
+
+/** Submitting an item gives it a new id: the row that it had before is moved there, so that it keeps its history. */
+export function moveRowsToLatestId(db: Database, agencyId: AgencyId, records: readonly NormalizedSubmission[]): number {
+  const readIds = new Set(records.map(({ sourceId }) => sourceId));
+  const leftRows = getSubmissionsByStatus(db, agencyId, SUBMISSION_STATUS.NOT_SUBMITTED)
+    .filter(row => !readIds.has(row.source_id));
+  let moved = 0;
+  for (const { source_id: sourceId, media_kind: kind, file_name: name } of leftRows) {
+    // Only a name that stands for one item on either side tells which has become which.
+    const twins = leftRows.filter(row => row.media_kind === kind && row.file_name === name);
+    const [record, ...others] = records.filter(({ mediaKind, fileName }) => mediaKind === kind && fileName === name);
+    if (!record || others.length > 0 || twins.length > 1 || record.status === SUBMISSION_STATUS.NOT_SUBMITTED) continue;
+    if (changeSubmissionId(db, agencyId, sourceId, record.sourceId)) moved += 1;
+  }
+  return moved;
+}
+
+export function readStatusCounts(contentStatusData: unknown): StatusCounts {
+  try {
+    return parseContentStatusCounts(contentStatusData);
+  } catch (error) {
+    throw new ShutterstockScrapeError({
+      step: 'submission-counts',
+      kind: ERROR_KIND.SHAPE,
+      message: (error as Error).message,
+      expected: 'dashboard pageProps.contentStatusData with images and videos counts',
+      found: contentStatusData,
+    });
+  }
+}
+
+async function fetchList(
+  scrapeWindow: ScrapePage, source: ListSource, mediaKind: MediaKind, clock: Clock,
+): Promise<ListReading> {
+  const records: RawAssetRecord[] = [];
+  for (let page = 1; ; page += 1) {
+    const path = buildListPath(source, mediaKind, page);
+    const answer = await getJson(scrapeWindow, path, clock) as { data?: unknown; totalCount?: unknown } | null;
+    if (!Array.isArray(answer?.data)) {
+      throw new ShutterstockScrapeError({
+        step: 'submission-lists', kind: ERROR_KIND.SHAPE, message: 'The list response has no data array.', url: path,
+        expected: '{ data: [], totalCount }', found: answer,
+      });
+    }
+    records.push(...answer.data);
+    const isComplete = answer.data.length < PAGE_SIZE || records.length >= Number(answer.totalCount ?? Number.NaN);
+    if (isComplete || page === MAX_PAGES) return { records, isComplete };
+    await clock.sleep(getPauseMs(clock.random));
+  }
+}
+
+/** Asks as the site's own pages do, and again where the site is busy. */
+async function getJson(scrapeWindow: ScrapePage, path: string, clock: Clock): Promise<unknown> {
+  for (let attempt = 0; ; attempt += 1) {
+    const { status, retryAfter, body, code } = await requestJson(scrapeWindow, path);
+    if (status === 200) return body;
+    if (code) throw createConnectionError(site.name, code);
+    const failure = { step: 'submission-lists', status, url: path };
+    if (status === 401 || status === 403) {
+      throw new ShutterstockScrapeError({ ...failure, kind: ERROR_KIND.AUTH, message: 'Shutterstock rejected the session.' });
+    }
+    const delayMs = isRetryableStatus(status) ? getRetryDelayMs(attempt, retryAfter) : null;
+    if (delayMs === null) {
+      const message = `Unexpected response status ${status}.`;
+      throw new ShutterstockScrapeError({ ...failure, kind: ERROR_KIND.HTTP, message, attempts: attempt + 1 });
+    }
+    await clock.sleep(delayMs);
+  }
+}
+
+function normalizeListRecord(record: RawAssetRecord, source: ListSource, mediaKind: MediaKind): NormalizedSubmission {
+  try {
+    return normalizeRecord(record, source, mediaKind);
+  } catch (error) {
+    throw new ShutterstockScrapeError({
+      step: 'submission-normalize', kind: ERROR_KIND.SHAPE, message: (error as Error).message,
+      expected: 'id and original file name on every record', found: record,
+    });
+  }
+}

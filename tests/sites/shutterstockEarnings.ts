@@ -1,0 +1,262 @@
+import { MONTHS, toDay, toMoneyText } from './records/values.ts';
+import {
+  ACCOUNT_COLUMNS, type AdjustmentRow, type ItemRow, PRODUCT_LABELS, createAdjustmentRow, createItemRows, listDaySales,
+} from './records/shutterstock.ts';
+import { json, page, type Route, type Site, type SiteAnswer } from './site.ts';
+
+interface Product {
+  label: string;
+  downloads: number;
+  rows: ItemRow[];
+}
+
+interface Month {
+  /** The cells of each day, newest first. */
+  rows: string[][];
+  /** What the dialog of a day shows. */
+  days: Record<string, Product[]>;
+}
+
+interface PageOptions {
+  speed: number;
+  years: number[];
+  monthNames: string[];
+  year: number;
+  month: number;
+}
+
+const YEARS_LISTED = 12;
+
+/** The page with the earnings by month, day and product, and what it asks for while it is used. */
+export function createEarningsPages(site: Site): Record<string, Route> {
+  return {
+    '/earnings': () => earnings(site),
+    '/earnings/months/:month': ({ params }) => json(createMonth(site, params.month!)),
+    '/earnings/adjustments': () => json(
+      site.contributor.getAccount('shutterstock').sales.filter(({ amount }) => amount < 0).map(createAdjustmentRow),
+    ),
+  };
+}
+
+/** A page with its state, as all of the site's pages have it. */
+export function statePage(title: string, props: object, content = ''): SiteAnswer {
+  const state = JSON.stringify({ props }).replaceAll('<', '\\u003c');
+  return page(title, `<script id="__NEXT_DATA__" type="application/json">${state}</script>${content}`);
+}
+
+function earnings(site: Site): SiteAnswer {
+  const { now, getAccount } = site.contributor;
+  const { items, balance } = getAccount('shutterstock');
+  const createTime = new Date((items.at(-1)?.uploadedAt ?? now) - 3 * 24 * 60 * 60 * 1000).toISOString();
+  const queries = [{ state: {} }, { state: { data: { details: { account: { createTime } } } } }];
+  const [year, month] = toDay(now).split('-').map(Number) as [number, number];
+  const options: PageOptions = {
+    speed: site.speed,
+    years: Array.from({ length: YEARS_LISTED }, (_, index) => year - index),
+    // The site names the months in the contributor's language.
+    monthNames: MONTHS.map((_, index) => new Date(2024, index).toLocaleString('de', { month: 'long' })),
+    year,
+    month,
+  };
+  const { headers, body } = statePage('Einnahmen', { pageProps: { dehydratedState: { queries } } }, `
+    <header data-testid="EarningsSummaryPageHeader">
+      <span data-testid="unpaidEarnings">Unpaid earnings: ${toMoneyText(balance)}</span>
+    </header>
+    <div role="tablist"><button role="tab" aria-selected="true">Summary</button><button role="tab">Adjustments</button></div>
+    <main id="filters"></main><main id="month"></main><main id="tabpanel-Adjustments"></main><div id="modalRoot"></div>
+    <script>{ const __name = target => target; (${runEarningsPage})(${JSON.stringify(options)}); }</script>`);
+  return { headers, body: String(body).replace('lang="en"', 'lang="de"') };
+}
+
+function createMonth(site: Site, month: string): Month {
+  const { sales, payments } = site.contributor.getAccount('shutterstock');
+  const isInMonth = ({ time }: { time: number }): boolean => toDay(time).startsWith(month);
+  const daySales = listDaySales(sales.filter(isInMonth));
+  const paid = payments.filter(isInMonth);
+  const days = [...new Set([...daySales.map(({ day }) => day), ...paid.map(({ time }) => toDay(time))])].sort().reverse();
+  const answer: Month = { rows: [], days: {} };
+  for (const day of days) {
+    const ofDay = daySales.filter(entry => entry.day === day);
+    const products = Object.entries(PRODUCT_LABELS).map(([key, label]) => {
+      const found = ofDay.filter(({ product }) => product === key);
+      return { label, downloads: sum(found.map(({ downloads }) => downloads)), earnings: found.map(entry => entry.earnings), found };
+    });
+    const accountEarnings = Object.keys(ACCOUNT_COLUMNS).map(key => {
+      return paid.filter(({ label, time }) => label === key && toDay(time) === day).map(({ amount }) => amount);
+    });
+    const columns = [...products.map(product => product.earnings), ...accountEarnings];
+    const [year, monthOfDay, date] = day.split('-').map(Number);
+    const downloads = sum(products.map(product => product.downloads));
+    answer.rows.push([
+      `${monthOfDay}/${date}/${year}`,
+      downloads === 0 ? '-' : downloads.toLocaleString('en-US'),
+      toMoneyText(sum(columns.flat())),
+      ...columns.map(amounts => (amounts.length === 0 ? '-' : toMoneyText(sum(amounts)))),
+    ]);
+    answer.days[day] = products.map(product => (
+      { label: product.label, downloads: product.downloads, rows: product.found.flatMap(createItemRows) }
+    ));
+  }
+  return answer;
+}
+
+function sum(values: number[]): number {
+  return values.reduce((total, value) => total + value, 0);
+}
+
+/**
+ * Runs in the page. Nothing on it is there at once: controls and rows come late, a table shows its old rows for a while,
+ * or none, a dialog opens with the day before in it, and not every click on its close button counts.
+ */
+function runEarningsPage({ speed, years, monthNames, ...period }: PageOptions): void {
+  const ROWS_PER_PAGE = 4;
+  const later = (ms: number, act: () => void) => setTimeout(act, ms / speed);
+  const find = (selector: string) => document.querySelector<HTMLElement>(selector)!;
+  const months = monthNames.map((name, index) => ({ text: name, value: index + 1 }));
+
+  function createFilter(name: 'year' | 'month', entries: { text: string; value?: number }[]): void {
+    const controls = name === 'year' ? 'aria-controls="years"' : '';
+    find('#filters').insertAdjacentHTML('beforeend', `<div data-testid="DesktopFilter-${name}">
+      <div data-testid="select-input"><div role="button" ${controls}>${name}</div><input value="${period[name]}"></div>
+    </div>`);
+    const filter = find(`[data-testid="DesktopFilter-${name}"]`);
+    filter.querySelector<HTMLElement>('[role="button"]')!.onmousedown = () => later(120, () => {
+      const menu = document.createElement('ul');
+      menu.setAttribute('role', 'listbox');
+      if (name === 'year') menu.id = 'years';
+      for (const { text, value } of entries) {
+        const entry = document.createElement('li');
+        entry.setAttribute('role', 'option');
+        if (value !== undefined) entry.dataset.value = String(value);
+        entry.textContent = ` ${text} `;
+        entry.onclick = () => {
+          period[name] = value ?? Number(text);
+          filter.querySelector('input')!.value = String(period[name]);
+          later(200, () => menu.remove());
+          void showMonth();
+        };
+        menu.append(entry);
+      }
+      document.body.append(menu);
+    });
+  }
+
+  document.onkeydown = ({ key }) => {
+    if (key === 'Escape') document.querySelectorAll('[role="listbox"]').forEach(menu => menu.remove());
+  };
+
+  let loads = 0;
+  async function showMonth(): Promise<void> {
+    const load = (loads += 1);
+    const { year, month } = period;
+    const area = find('#month');
+    area.querySelector('a[download]')?.setAttribute('download', `${year}_${month}_earnings_by_month.csv`);
+    area.ariaBusy = 'true';
+    const answer = await fetch(`/earnings/months/${year}-${String(month).padStart(2, '0')}`).catch(() => null);
+    // Without its session, the page goes to the sign-in page.
+    if (!answer) return location.reload();
+    const { rows, days }: Month = await answer.json();
+    const show = (shown: string[][]): void => {
+      if (load !== loads) return;
+      area.ariaBusy = null;
+      area.innerHTML = `<a download="${year}_${month}_earnings_by_month.csv" href="/csv">CSV</a>` + (shown.length === 0
+        ? '<p data-testid="MonthlyTableEmptyState">No earnings</p>'
+        : `<table data-testid="MonthlyTable"><thead><tr><th>Date</th></tr></thead><tbody>${shown.map(([date, ...cells]) => {
+          const [monthOfDay, day] = date!.split('/').map(part => part.padStart(2, '0'));
+          const link = `<a data-testid="DateLinkCell-${year}-${monthOfDay}-${day}">${date}</a>`;
+          return `<tr><td> ${cells[0] === '-' ? date : link}\n </td>${cells.map(cell => `<td>${cell}</td>`).join('')}</tr>`;
+        }).join('')}</tbody></table>`);
+      for (const link of area.querySelectorAll<HTMLElement>('[data-testid^="DateLinkCell-"]')) {
+        link.onclick = () => openDay(days[link.dataset.testid!.slice('DateLinkCell-'.length)]!);
+      }
+    };
+    later(250, () => {
+      if (load % 3 === 0) show([]);
+      later(600, () => show(rows.slice(0, 3)));
+      later(800, () => show(rows));
+    });
+  }
+
+  const dialog = find('#modalRoot');
+  let products: Product[] = [];
+  let closings = 0;
+
+  function openDay(ofDay: Product[]): void {
+    later(150, () => {
+      dialog.innerHTML = `<button aria-label="Close">×</button><div data-testid="ProductTabFilters"></div><div id="product"></div>`;
+      showProducts(0);
+      dialog.querySelector<HTMLElement>('[aria-label="Close"]')!.onclick = () => {
+        closings += 1;
+        if (closings !== 5) later(80, () => { dialog.innerHTML = ''; });
+      };
+      later(250, () => {
+        products = ofDay;
+        showProducts(0);
+      });
+    });
+  }
+
+  function showProducts(selected: number): void {
+    const bar = dialog.querySelector('[data-testid="ProductTabFilters"]');
+    if (!bar) return;
+    bar.innerHTML = products.map(({ label, downloads }, index) => {
+      return `<button aria-selected="${index === selected}">${label.replace('&', '&amp;')} (${downloads})</button>`;
+    }).join('');
+    bar.querySelectorAll('button').forEach((button, index) => {
+      button.onclick = () => {
+        bar.querySelector('[aria-selected="true"]')!.ariaSelected = 'false';
+        button.ariaSelected = 'true';
+        later(220, () => showItems(products[index]!.rows, 1));
+      };
+    });
+    showItems(products[selected]?.rows ?? [], 1);
+  }
+
+  function showItems(rows: ItemRow[], number: number): void {
+    const area = dialog.querySelector<HTMLElement>('#product');
+    if (!area) return;
+    const shown = rows.slice((number - 1) * ROWS_PER_PAGE, number * ROWS_PER_PAGE);
+    area.innerHTML = shown.length === 0 ? '<p data-testid="NormalEmptyState">No downloads</p>' : `
+      <table data-testid="AssetsTable"><tbody>${shown.map(row => `<tr>
+        <td><a href="${row.publicUrl}"><img src="${row.thumbnailUrl}"></a> <a href="#">${row.sourceAssetId}</a>
+          <p><span>${row.assetType}</span></p></td>
+        <td>${row.dailyProductDownloads}</td><td>${row.dailyProductEarnings}</td>
+      </tr>`).join('')}</tbody></table><div data-testid="EarningsDateDialogPagination"></div>`;
+    const pager = area.querySelector<HTMLElement>('[data-testid="EarningsDateDialogPagination"]');
+    if (pager) showPager(pager, number, rows.length, next => showItems(rows, next));
+  }
+
+  /** Tells the next page's number before its rows are there. */
+  function showPager(area: HTMLElement, number: number, rowCount: number, show: (next: number) => void): void {
+    const pages = Math.ceil(rowCount / ROWS_PER_PAGE);
+    area.innerHTML = `<div data-testid="table-pagination"><button aria-label="previous page">‹</button><span>${number}</span>
+      <span data-testid="pagination-countTotal">of ${pages}</span>
+      <button aria-label="next page" ${number < pages ? '' : 'disabled'}>›</button></div>`;
+    area.querySelector<HTMLElement>('[aria-label="next page"]')!.onclick = () => {
+      area.querySelector('span')!.textContent = String(number + 1);
+      later(300, () => show(number + 1));
+    };
+  }
+
+  function showAdjustments(rows: AdjustmentRow[], number: number): void {
+    const shown = rows.slice((number - 1) * ROWS_PER_PAGE, number * ROWS_PER_PAGE);
+    const area = find('#tabpanel-Adjustments');
+    area.innerHTML = shown.length === 0 ? '<p data-testid="NormalEmptyState">No adjustments</p>' : `
+      <table><tbody>${shown.map(row => `<tr><td><a href="#">${row.sourceAssetId}</a></td><td>${row.adjustmentDate}</td>
+        <td>${row.transactionDate}</td><td>${row.downloadAdjustment}</td><td>${row.adjustment}</td></tr>`).join('')}
+      </tbody></table><div></div>`;
+    const pager = area.querySelector<HTMLElement>('div');
+    if (pager) showPager(pager, number, rows.length, next => showAdjustments(rows, next));
+  }
+
+  for (const tab of document.querySelectorAll<HTMLElement>('[role="tab"]')) {
+    tab.onclick = async () => {
+      const answer = await fetch('/earnings/adjustments');
+      const rows: AdjustmentRow[] = await answer.json();
+      later(700, () => showAdjustments(rows, 1));
+    };
+  }
+  later(200, () => createFilter('year', years.map(year => ({ text: String(year) }))));
+  later(300, () => createFilter('month', months));
+  later(400, () => void showMonth());
+}
