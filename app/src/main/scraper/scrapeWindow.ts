@@ -35,12 +35,14 @@ export function limitScripts(window: ScrapeWindow, agencyName: string, limitMs =
 
 /** The same window, but a site that could not be reached is told as a sentence for the user. */
 export function explainLoads(window: ScrapeWindow, agencyName: string): ScrapeWindow {
+  const explain = (error: unknown): never => {
+    // An aborted load: another one, or the site itself, has taken its place.
+    if (!(error instanceof LoadError) || error.code === 'ERR_ABORTED') throw error;
+    throw createConnectionError(agencyName, error.code, error);
+  };
   return {
     ...window,
-    load: (url, options) => window.load(url, options).catch((error: unknown) => {
-      // Another load or the site itself has taken its place.
-      if (!(error instanceof LoadError) || error.code === 'ERR_ABORTED') throw error;
-      throw createConnectionError(agencyName, error.code, error);
-    }),
+    load: (url, options) => window.load(url, options).catch(explain),
+    fetch: (url, options) => window.fetch(url, options).catch(explain),
   };
 }
