@@ -50,12 +50,14 @@ const SELECT_UPLOAD_DAYS = `
   SELECT COALESCE(upload_date, SUBSTR(upload_timestamp, 1, 10)) AS day, json_group_array(id) FROM assets GROUP BY day`;
 // Made-up items, on which payments of the account are booked, and items that are not normalised yet.
 const SELECT_OTHERS = `
-  SELECT id FROM assets WHERE agency_id = ? AND (asset_id IS NULL OR (asset_id >= '__' AND asset_id < '_a'))`;
+  SELECT id FROM assets WHERE agency_id = @agency AND asset_id IS NULL
+  UNION ALL
+  SELECT id FROM assets WHERE agency_id = @agency AND asset_id >= '__' AND asset_id < '_a'`;
 
 export function readItems(db: Database, agencies: readonly string[]): Items {
   const byKind = [...readGroups(db, SELECT_KINDS)];
-  const selectOthers = db.prepare<[string], number>(SELECT_OTHERS).pluck();
-  const others = new Set(agencies.flatMap(agency => selectOthers.all(agency)));
+  const selectOthers = db.prepare<[object], number>(SELECT_OTHERS).pluck();
+  const others = new Set(agencies.flatMap(agency => selectOthers.all({ agency })));
   const id = joinIds(byKind).filter(item => !others.has(item));
   const items: Items = {
     count: id.length,
