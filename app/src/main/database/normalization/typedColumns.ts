@@ -1,5 +1,6 @@
-import type { Database } from 'better-sqlite3';
+import type { Database, RunResult } from 'better-sqlite3';
 import { getColumnNames } from '../assetDb/rawSchema.ts';
+import { prepareOnce } from './preparedStatements.ts';
 
 type ColumnType = 'TEXT' | 'INTEGER' | 'REAL';
 
@@ -14,16 +15,14 @@ export function addMissingColumns(db: Database, table: string, columns: TypedCol
   return missing.map(([name]) => name);
 }
 
-export function createUpdateStatement(table: string, columns: TypedColumns<object>): string {
-  const assignments = Object.keys(columns).map(name => `${name} = @${name}`);
-  return `UPDATE ${table} SET ${assignments.join(', ')} WHERE id = @rowId`;
-}
-
-/** The record as the columns take it. */
-export function toColumnValues<Row extends object>(columns: TypedColumns<Row>, record: Row): Record<string, unknown> {
-  return Object.fromEntries(
-    Object.entries<ColumnType>(columns).map(([name, type]) => [name, toColumnValue(record[name as keyof Row], type)]),
-  );
+/** Makes the function that writes a normalised record into its row. */
+export function createRowUpdate<Row extends object>(table: string, columns: TypedColumns<Row>) {
+  const entries = Object.entries(columns) as [keyof Row, ColumnType][];
+  const update = `UPDATE ${table} SET ${entries.map(([name]) => `${String(name)} = ?`).join(', ')} WHERE id = ?`;
+  return function updateRow(db: Database, rowId: number, record: Row): RunResult {
+    const values = entries.map(([name, type]) => toColumnValue(record[name], type));
+    return prepareOnce(db, update).run([...values, rowId]);
+  };
 }
 
 function toColumnValue(value: unknown, type: ColumnType): unknown {

@@ -1,6 +1,6 @@
-import type { Database, RunResult } from 'better-sqlite3';
+import type { Database } from 'better-sqlite3';
 import { prepareOnce } from '../preparedStatements.ts';
-import { createUpdateStatement, toColumnValues } from '../typedColumns.ts';
+import { createRowUpdate } from '../typedColumns.ts';
 import { ASSET_COLUMNS } from './assetNormalizationMigration.ts';
 import type { AssetRow, NormalizedAsset } from './assetNormalizer.ts';
 
@@ -16,7 +16,7 @@ const SELECT_BY_ID = `
   SELECT id, agency_id, source_id, raw_json FROM assets
   WHERE id = @id AND (@agencyId IS NULL OR agency_id = @agencyId)`;
 
-const UPDATE_NORMALIZED = createUpdateStatement('assets', ASSET_COLUMNS);
+export const updateNormalizedAsset = createRowUpdate('assets', ASSET_COLUMNS);
 
 const LINK_SALES = `
   UPDATE earnings SET asset_row_id = @rowId
@@ -34,10 +34,6 @@ export function getAssetsNeedingNormalization(
 export function getAssetsById(db: Database, ids: number[], agencyId: string | null): StoredAssetRow[] {
   const select = prepareOnce(db, SELECT_BY_ID);
   return ids.map(id => select.get({ id, agencyId }) as StoredAssetRow | undefined).filter(row => row !== undefined);
-}
-
-export function updateNormalizedAsset(db: Database, rowId: number, asset: NormalizedAsset): RunResult {
-  return prepareOnce(db, UPDATE_NORMALIZED).run({ ...toColumnValues(ASSET_COLUMNS, asset), rowId });
 }
 
 /** Sales can be read before their item: one of a new item, or of an item that was missing from the portfolio. */

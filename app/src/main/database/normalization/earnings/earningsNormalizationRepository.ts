@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3';
 import { prepareOnce } from '../preparedStatements.ts';
-import { createUpdateStatement, toColumnValues } from '../typedColumns.ts';
+import { createRowUpdate } from '../typedColumns.ts';
 import { EARNINGS_COLUMNS } from './earningsNormalizationMigration.ts';
 import type { EarningsRow, NormalizedEarnings, SoldAsset } from './earningsNormalizer.ts';
 
@@ -20,7 +20,7 @@ const SELECT_ASSET = 'SELECT id, asset_type, original_filename FROM assets';
 const SELECT_ASSET_BY_ASSET_ID = `${SELECT_ASSET} WHERE agency_id = ? AND asset_id = ? LIMIT 1`;
 const SELECT_ASSET_BY_SOURCE_ID = `${SELECT_ASSET} WHERE agency_id = ? AND source_id = ? LIMIT 1`;
 
-const UPDATE_NORMALIZED = createUpdateStatement('earnings', EARNINGS_COLUMNS);
+const updateRow = createRowUpdate('earnings', EARNINGS_COLUMNS);
 
 export function getEarningsNeedingNormalization(
   db: Database,
@@ -52,6 +52,5 @@ export function updateNormalizedEarnings(
   record: NormalizedEarnings,
   normalizationVersion: number,
 ): void {
-  const values = toColumnValues(EARNINGS_COLUMNS, { ...record, normalization_version: normalizationVersion });
-  prepareOnce(db, UPDATE_NORMALIZED).run({ ...values, rowId });
+  updateRow(db, rowId, { ...record, normalization_version: normalizationVersion });
 }
