@@ -29,7 +29,7 @@ export function getSaleKind(transaction: SyntheticSaleRow & { transaction_type?:
   return isAccountItemId(transaction.asset_id) ? 'otherPayment' : 'download';
 }
 
-/** How a payment of the account is shown. Downloads have none, and neither do payments that only their agency names. */
+/** How a payment of the account is shown; null for downloads and for payments that only their agency names. */
 export function getPaymentPresentation(kind: SaleKind): SyntheticSalePresentation | null {
   return kind in PRESENTATIONS ? PRESENTATIONS[kind as keyof typeof PRESENTATIONS] : null;
 }
