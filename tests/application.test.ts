@@ -36,7 +36,9 @@ test('the welcome window gives way to the main window, and the language lasts', 
   const first = await launchApplication({ userDataFolder });
   t.after(first.end);
 
-  const isWelcomeOpen = async () => (await first.listWindows()).some(({ url }) => url.endsWith('startup.html'));
+  // While a page takes its place, a window has no address for a moment.
+  const isWelcomeOpen = async () =>
+    (await first.listWindows()).some(({ url }) => url === '' || url.endsWith('startup.html'));
   await first.waitFor('the welcome window', isWelcomeOpen);
   await first.waitFor('the end of the welcome window', async () => !(await isWelcomeOpen()));
   assert.ok(Date.now() - launchedAt > MINIMUM_WELCOME_MS);
