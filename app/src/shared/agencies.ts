@@ -50,8 +50,11 @@ export type RuntimeState = Record<AgencyId, AgencyState>;
 
 export interface AgencyProgress {
   stage: string;
+  /** Months count as parts of one while they are read. */
   current: number | null;
   total: number | null;
+  /** The month that is being read, YYYY-MM, of a reader that goes by months. */
+  month?: string;
   /** A whole number that never falls during a run. */
   percent: number;
 }

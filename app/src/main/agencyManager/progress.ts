@@ -11,7 +11,7 @@ type ProgressOptions = { stages: readonly Stage[] } | { assets: boolean; statuse
 
 export interface ProgressReporter {
   /** Says which stage the run is in and, where it can tell, how far. A stage that the run does not have is ignored. */
-  (stage: string, current?: number | null, total?: number | null): void;
+  (stage: string, current?: number | null, total?: number | null, month?: string): void;
   /** Takes out a stage that turned out not to apply; those after it share its part of the bar. */
   drop(stage: string): void;
   /** The stages with their shares in percent. */
@@ -33,7 +33,7 @@ export function createProgressReporter(
   let highest = 0;
   let reached = -1;
 
-  function report(stage: string, current?: number | null, total?: number | null): void {
+  function report(stage: string, current?: number | null, total?: number | null, month?: string): void {
     const position = findStage(stage);
     if (position === -1) return;
     reached = Math.max(reached, position);
@@ -43,7 +43,7 @@ export function createProgressReporter(
     const fraction = isMeasured ? Math.min(Math.max(count / goal, 0), 1) : 0;
     const percent = sumWeights(stages.slice(0, position)) + stages[position]![1] * fraction;
     highest = Math.max(highest, Math.round(percent));
-    send(agencyId, { stage, current: count, total: isMeasured ? goal : null, percent: highest });
+    send(agencyId, { stage, current: count, total: isMeasured ? goal : null, ...(month && { month }), percent: highest });
   }
 
   function drop(stage: string): void {

@@ -28,7 +28,7 @@ export async function readSales(
   const readAt = new Date().toISOString();
   const earnings = await reader.getEarnings(scrapeWindow, agency, syncState, {
     accountSummary,
-    onProgress: (current, total) => report('earnings', current, total),
+    onProgress: (current, total, month) => report('earnings', current, total, month),
     onStretch: isFirstImport ? saveStretch : undefined,
   });
   await saveSales(earnings);

@@ -15,6 +15,9 @@ import type { ScrapeWindow } from './scrapeWindow.ts';
 
 export type ReportCount = (current: number | null, total: number | null) => void;
 
+/** Pages or months read so far and how many there are; of months, also the one that is being read, YYYY-MM. */
+export type ReportSales = (current: number | null, total: number | null, month?: string) => void;
+
 export interface AssetScanOptions {
   log?: (text: string) => void;
   /** Items read so far and how many there are. */
@@ -27,8 +30,7 @@ export interface AssetScanOptions {
 export interface EarningsReadOptions {
   /** As this run has read it, for a site that shows the balance nowhere else. */
   accountSummary?: AccountSummary;
-  /** Sales pages read so far and how many there are. */
-  onProgress?: ReportCount;
+  onProgress?: ReportSales;
   /**
    * Given by a first import: takes the sales of days that are read to the end, and saves them. What it took is not
    * returned again. A reader whose site has no such stretches never calls it.

@@ -1,5 +1,6 @@
 import type { AgencyId, AgencyProgress } from '../../../../shared/agencies.ts';
 import { createElement } from '../../elements.ts';
+import { formatDate } from '../../formats.ts';
 import { appState } from '../../shell/state.ts';
 import { t } from '../../shell/translations.ts';
 import { findAgencyRow } from './agencyRows.ts';
@@ -32,8 +33,11 @@ export function applyProgress(view: HTMLElement, progress?: AgencyProgress): voi
 
 export function describeProgress(progress?: AgencyProgress): string {
   if (!progress) return t('agencies.progress.starting');
-  const { stage, current, total } = progress;
+  const { stage, current, total, month } = progress;
   const key = `agencies.progress.${stage}`;
+  if (month && total) {
+    return t(`${key}Month`, { month: formatDate(month, 'month'), current: Math.floor(current ?? 0) + 1, total });
+  }
   const counts = { current: (current ?? 0).toLocaleString(), total: (total ?? 0).toLocaleString() };
   if (total && COUNTED_STAGES.has(stage)) return t(`${key}Count`, counts);
   return stage === 'assets' && current ? t(`${key}Found`, counts) : t(key);

@@ -154,6 +154,7 @@ test('a first build shows how far it is and, when it fails, that it is still to 
     [{ stage: 'assets', current: 1240, total: 2795, percent: 37 }, 'Reading portfolio files: 1,240 of 2,795'],
     [{ stage: 'statuses', current: 3, total: 4, percent: 75 }, 'Checking pending items'],
     [{ stage: 'earnings', current: null, total: 9, percent: 80 }, 'Reading sales: page 0 of 9'],
+    [{ stage: 'earnings', current: 2.4, total: 62, month: '2021-05', percent: 81 }, 'Reading sales: May 2021 (3 of 62)'],
   ] as const) {
     await push('onAgencyProgress', { agencyId: 'adobe', progress });
     assert.equal(await row('adobe').locator('.agency-progress-text').innerText(), text);
