@@ -50,24 +50,26 @@ export function createShutterstock(site: Site): Hosts {
 /** The amount that is to be paid comes when the page has already loaded. */
 function dashboard(site: Site): SiteAnswer {
   const { accountSummary } = createShutterstockRecords(site);
-  const { contributorId, publicProfileUrl, availableEarnings, lifetimeDownloadsRaw, lifetimeEarningsRaw } = accountSummary;
-  const state = {
-    lifetimeEarnings: { count: lifetimeDownloadsRaw, total: lifetimeEarningsRaw },
-    contentStatusData: countStatuses(site),
-  };
+  const { lifetimeDownloadsRaw: count, lifetimeEarningsRaw: total } = accountSummary;
+  const state = { lifetimeEarnings: { count, total }, contentStatusData: countStatuses(site) };
   return statePage('Dashboard', { pageProps: state }, `
     <div class="account"><p>Welcome back</p><div> Contributor ID:
-      ${contributorId} </div></div>
-    <section data-testid="images_portfolio"><a href="/portfolio">Portfolio</a> <a href="${publicProfileUrl}">Profile</a></section>
+      ${accountSummary.contributorId} </div></div>
+    <section data-testid="images_portfolio">
+      <a href="/portfolio">Portfolio</a> <a href="${accountSummary.publicProfileUrl}">Profile</a>
+    </section>
+    <footer></footer>
     <script>
       setTimeout(() => {
-        document.body.insertAdjacentHTML('beforeend', '<p data-testid="unpaidEarnings">Unpaid earnings: ${availableEarnings}</p>');
+        document.querySelector('footer').innerHTML =
+          '<p data-testid="unpaidEarnings">Unpaid earnings: ${accountSummary.availableEarnings}</p>';
       }, ${600 / site.speed});
     </script>`);
 }
 
 function catalogue(site: Site, kind: string, query: URLSearchParams): SiteAnswer {
-  const items = listItems(site, 'shutterstock', 'online').filter(({ file }) => (file.kind === 'video') === (kind === 'video'));
+  const items = listItems(site, 'shutterstock', 'online')
+    .filter(({ file }) => (file.kind === 'video') === (kind === 'video'));
   const { items: shown, page: number, total } = takePage(items, Number(query.get('page') ?? 1), ITEMS_PER_PAGE);
   const data = { data: shown.map(item => createAsset(site, item)), totalCount: total };
   return statePage('Portfolio', { pageProps: { data, page: number, sortOrder: query.get('sortOrder') } });

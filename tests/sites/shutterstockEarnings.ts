@@ -78,13 +78,15 @@ function createMonth(site: Site, month: string): Month {
   for (const day of days) {
     const ofDay = daySales.filter(entry => entry.day === day);
     const products = Object.entries(PRODUCT_LABELS).map(([key, label]) => {
-      const found = ofDay.filter(({ product }) => product === key);
-      return { label, downloads: sum(found.map(({ downloads }) => downloads)), earnings: found.map(entry => entry.earnings), found };
+      const items = ofDay.filter(({ product }) => product === key);
+      return { label, items, downloads: sum(items.map(item => item.downloads)) };
     });
-    const accountEarnings = Object.keys(ACCOUNT_COLUMNS).map(key => {
-      return paid.filter(({ label, time }) => label === key && toDay(time) === day).map(({ amount }) => amount);
-    });
-    const columns = [...products.map(product => product.earnings), ...accountEarnings];
+    const columns = [
+      ...products.map(({ items }) => items.map(({ earnings: amount }) => amount)),
+      ...Object.keys(ACCOUNT_COLUMNS).map(key => {
+        return paid.filter(({ label, time }) => label === key && toDay(time) === day).map(({ amount }) => amount);
+      }),
+    ];
     const [year, monthOfDay, date] = day.split('-').map(Number);
     const downloads = sum(products.map(product => product.downloads));
     answer.rows.push([
@@ -93,9 +95,7 @@ function createMonth(site: Site, month: string): Month {
       toMoneyText(sum(columns.flat())),
       ...columns.map(amounts => (amounts.length === 0 ? '-' : toMoneyText(sum(amounts)))),
     ]);
-    answer.days[day] = products.map(product => (
-      { label: product.label, downloads: product.downloads, rows: product.found.flatMap(createItemRows) }
-    ));
+    answer.days[day] = products.map(({ items, ...product }) => ({ ...product, rows: items.flatMap(createItemRows) }));
   }
   return answer;
 }
@@ -183,7 +183,8 @@ function runEarningsPage({ speed, years, monthNames, ...period }: PageOptions): 
 
   function openDay(ofDay: Product[]): void {
     later(150, () => {
-      dialog.innerHTML = `<button aria-label="Close">×</button><div data-testid="ProductTabFilters"></div><div id="product"></div>`;
+      dialog.innerHTML = `<button aria-label="Close">×</button>
+        <div data-testid="ProductTabFilters"></div><div id="product"></div>`;
       showProducts(0);
       dialog.querySelector<HTMLElement>('[aria-label="Close"]')!.onclick = () => {
         closings += 1;
@@ -229,7 +230,8 @@ function runEarningsPage({ speed, years, monthNames, ...period }: PageOptions): 
   /** Tells the next page's number before its rows are there. */
   function showPager(area: HTMLElement, number: number, rowCount: number, show: (next: number) => void): void {
     const pages = Math.ceil(rowCount / ROWS_PER_PAGE);
-    area.innerHTML = `<div data-testid="table-pagination"><button aria-label="previous page">‹</button><span>${number}</span>
+    area.innerHTML = `<div data-testid="table-pagination">
+      <button aria-label="previous page">‹</button><span>${number}</span>
       <span data-testid="pagination-countTotal">of ${pages}</span>
       <button aria-label="next page" ${number < pages ? '' : 'disabled'}>›</button></div>`;
     area.querySelector<HTMLElement>('[aria-label="next page"]')!.onclick = () => {

@@ -44,8 +44,7 @@ export function buildAccountSummary(
 ): AccountSummary {
   const [contributorId] = /\d+/.exec(texts.contributor ?? '') ?? [];
   if (!contributorId) throw new Error('Shutterstock contributor ID could not be extracted.');
-  const profileLink = texts.profileLinks.find(isPublicAddress) ?? null;
-  const publicProfileUrl = profileLink && URL.canParse(profileLink, site.origin) ? new URL(profileLink, site.origin).href : null;
+  const publicProfileUrl = findProfileAddress(texts.profileLinks);
   const [portfolioImages, portfolioVideos] = [contentStatusData?.images, contentStatusData?.videos]
     .map(counts => Number(counts?.marketplace ?? 0)) as [number, number];
   const { count = null, total = null } = lifetimeEarnings ?? {};
@@ -75,14 +74,15 @@ function pickDashboard({ lifetimeEarnings = null, contentStatusData = null }: Pa
 function readTexts(page: PageTools, unpaidEarnings: string, profileLinks: string): DashboardTexts {
   return {
     contributor: page.texts('div').find(text => /^contributor id:\s*\d+$/i.test(text)) ?? null,
-    profileLinks: Array.from(document.querySelectorAll<HTMLAnchorElement>(profileLinks), link => link.getAttribute('href')!),
+    profileLinks: Array.from(document.querySelectorAll(profileLinks), link => link.getAttribute('href')!),
     unpaidEarnings: page.text(unpaidEarnings),
   };
 }
 
-/** Other links lead to pages of the contributor's own. */
-function isPublicAddress(address: string): boolean {
-  return getAgencyDomains('shutterstock').some(domain => address.includes(domain));
+/** The profile is on the agency's public site; links within this one name no site. */
+function findProfileAddress(links: string[]): string | null {
+  const link = links.find(address => getAgencyDomains('shutterstock').some(domain => address.includes(domain)));
+  return link && URL.canParse(link, site.origin) ? new URL(link, site.origin).href : null;
 }
 
 /** The address of the profile ends in "/g/<name>". */

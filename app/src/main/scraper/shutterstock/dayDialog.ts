@@ -1,6 +1,6 @@
 import { warn } from '../../logger.ts';
 import type { Clock } from '../clock.ts';
-import { createSettledLook, pollPage } from '../pageLoading.ts';
+import { createSettledLook, type PollOptions, pollPage } from '../pageLoading.ts';
 import { hasElement, inPage, lookInPage, waitInPage } from '../pageScript.ts';
 import type { PageTools } from '../pageTools.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
@@ -106,7 +106,7 @@ export function createDayDialog(scrapeWindow: ScrapePage, clock: Clock) {
   }
 
   async function waitForTable(
-    label: string, expectedPage: number, { failure, ...waiting }: { failure: string; timeoutMs: number; intervalMs: number },
+    label: string, expectedPage: number, { failure, ...waiting }: PollOptions & { failure: string },
   ): Promise<ProductTable> {
     const look = createSettledLook(
       () => lookInPage(scrapeWindow, extractCurrentProductPage, readPager, ELEMENTS, LOADING_SIGNS, NEXT_PAGE),
@@ -132,7 +132,8 @@ export function createDayDialog(scrapeWindow: ScrapePage, clock: Clock) {
 export function parseProductTab(text: string): ProductTab | null {
   const [, label, count] = /^(.*\S)\s*\(([\d,\s]*)\)/.exec(text) ?? [];
   if (label === undefined) return null;
-  return { label, count: parseInteger(count!) ?? 0, product: assetProductTypes.find(type => type.label === label) ?? null };
+  const product = assetProductTypes.find(type => type.label === label) ?? null;
+  return { label, count: parseInteger(count!) ?? 0, product };
 }
 
 /** How long the tabs must stay as they are; null: there are none yet. */

@@ -43,7 +43,7 @@ interface Day {
 
 const earningsScrapePromises = new WeakMap<ScrapePage, Promise<EarningsReadResult>>();
 
-/** Every sale, payment and adjustment since the last read. Asked again meanwhile, it gives the read that is going on. */
+/** Every sale, payment and adjustment since the last read. Whoever asks meanwhile gets the read that is going on. */
 export function getEarnings(
   scrapeWindow: ScrapePage, agency: AgencyConfig, syncState: Partial<EarningsSyncState> = {},
   options: EarningsReadOptions = {},
@@ -79,16 +79,16 @@ async function getEarningsInternal(
   let transactions: RawEarningsTransaction[] = [];
   let unreadable = 0;
   for (const [index, range] of months.entries()) {
-    const period = range.startDate.slice(0, 7);
-    info(`[shutterstock] Retrieving ${period} (${index + 1} of ${months.length})...`);
-    onProgress?.(index, months.length);
-    const [year, month] = period.split('-').map(Number) as [number, number];
-    const rows = await selectMonth(scrapeWindow, { year, month }, clock);
+    const month = range.startDate.slice(0, 7);
+    info(`[shutterstock] Retrieving ${month} (${index + 1} of ${months.length})...`);
+    const report = (share: number): void => onProgress?.(index + share, months.length, month);
+    report(0);
+    const rows = await selectMonth(scrapeWindow, month, clock);
     const days = isFirstImport ? rows : rows.filter(({ date }) => {
       const day = parseShutterstockDate(date)!;
       return day >= startDate && day <= today;
     });
-    const sales = await scrapeDays(days, dialog, clock, isFirstImport ? 0 : PAUSE_MS);
+    const sales = await scrapeDays(days, dialog, clock, isFirstImport ? 0 : PAUSE_MS, report);
     unreadable += sales.unreadable;
     // A month that lacks sales does not count as read before the user has been told, at the end.
     if (onStretch && isKnown && sales.unreadable === 0) await onStretch({ ...range, transactions: sales.transactions });
@@ -129,9 +129,11 @@ export function findStart(
 
 async function scrapeDays(
   rows: readonly MonthlyEarningsRow[], dialog: DayDialog, clock: Clock, pauseMs: number,
+  report: (share: number) => void,
 ): Promise<Sales> {
   const sales: Sales = { transactions: [], unreadable: 0 };
   for (const [index, row] of rows.entries()) {
+    report(index / rows.length);
     if (index > 0) await clock.sleep(pauseMs);
     const { transactions, unreadable } = await scrapeDailyEarnings(row, dialog, clock);
     info(`[shutterstock] ${row.date}: ${transactions.length} transaction(s)`);
@@ -192,7 +194,9 @@ async function scrapeProductTabWithRetry(
     } catch (error) {
       const { message } = error as Error;
       warn(`[shutterstock] ${saleDate} ${label}: attempt ${attempt} failed: ${message}`);
-      if (attempt === PRODUCT_ATTEMPTS) throw new Error(`Shutterstock product failed after ${attempt} attempts: ${label}. Last error: ${message}`);
+      if (attempt === PRODUCT_ATTEMPTS) {
+        throw new Error(`Shutterstock product failed after ${attempt} attempts: ${label}. Last error: ${message}`);
+      }
     }
     await dialog.closeDailyEarningsDialog();
     await clock.sleep(REOPEN_PAUSE_MS);
@@ -214,11 +218,13 @@ async function scrapeProductTab(dialog: DayDialog, label: string): Promise<Produ
   return rows;
 }
 
-function validateDailyEarnings(row: MonthlyEarningsRow, transactions: RawEarningsTransaction[], saleDate: string): void {
+function validateDailyEarnings(
+  row: MonthlyEarningsRow, transactions: readonly RawEarningsTransaction[], saleDate: string,
+): void {
   const earnings = addAmounts(transactions.map(transaction => Number(transaction.earnings)));
   const expected = parseMoney(row.totalEarnings);
   if (expected === null || isSameAmount(earnings, expected)) return;
-  warn(`[shutterstock] ${saleDate}: reconstructed earnings ${earnings} do not match displayed daily earnings ${expected}.`);
+  warn(`[shutterstock] ${saleDate}: reconstructed earnings ${earnings}, displayed daily earnings ${expected}.`);
 }
 
 /** To the cent. */

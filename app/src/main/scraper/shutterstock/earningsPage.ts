@@ -1,5 +1,4 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
-import { info } from '../../logger.ts';
 import type { Clock } from '../clock.ts';
 import { openPage } from '../openPage.ts';
 import { createSettledLook, pollPage } from '../pageLoading.ts';
@@ -13,12 +12,6 @@ import { LOADING_SIGNS } from './tables.ts';
 /** The page as its user sees it: a year, a month, and a table of the days on which something was earned. */
 
 type Filter = 'year' | 'month';
-
-export interface Month {
-  year: number;
-  /** From 1. */
-  month: number;
-}
 
 /** What the page shows while a month is being loaded, and after that. */
 export interface PeriodView {
@@ -78,10 +71,11 @@ export function getAccountCreationDate(scrapeWindow: ScrapePage): Promise<unknow
   });
 }
 
-/** Chooses a month and gives its days when they are really there. */
-export async function selectMonth(scrapeWindow: ScrapePage, month: Month, clock: Clock): Promise<MonthlyEarningsRow[]> {
-  await selectFilterValue(scrapeWindow, 'year', month.year, clock);
-  await selectFilterValue(scrapeWindow, 'month', month.month, clock);
+/** Chooses a month (YYYY-MM) and gives its days when they are really there. */
+export async function selectMonth(scrapeWindow: ScrapePage, month: string, clock: Clock): Promise<MonthlyEarningsRow[]> {
+  const [year, number] = month.split('-').map(Number);
+  await selectFilterValue(scrapeWindow, 'year', year!, clock);
+  await selectFilterValue(scrapeWindow, 'month', number!, clock);
   return waitForEarningsPeriod(scrapeWindow, month, clock);
 }
 
@@ -101,41 +95,43 @@ async function selectFilterValue(scrapeWindow: ScrapePage, filter: Filter, value
 }
 
 async function waitForEarningsPeriod(
-  scrapeWindow: ScrapePage, month: Month, clock: Clock,
+  scrapeWindow: ScrapePage, month: string, clock: Clock,
 ): Promise<MonthlyEarningsRow[]> {
-  const look = createSettledLook(
-    () => lookInPage(scrapeWindow, extractCurrentMonth, ELEMENTS, LOADING_SIGNS), view => getSettledMs(view, month), clock,
-  );
+  const readMonth = () => lookInPage(scrapeWindow, extractCurrentMonth, ELEMENTS, LOADING_SIGNS);
+  const look = createSettledLook(readMonth, view => getSettledMs(view, month), clock);
   const view = await pollPage(look, { timeoutMs: MONTH_TIMEOUT_MS, intervalMs: 150, clock });
-  if (view) return readMonthlyRows(view.rows);
-  const name = `${month.year}-${String(month.month).padStart(2, '0')}`;
-  info(`[shutterstock] ${name} is not there:`, await lookInPage(scrapeWindow, extractCurrentMonth, ELEMENTS, LOADING_SIGNS));
-  throw new Error(`Shutterstock did not finish loading earnings for ${name}.`);
+  if (!view) throw new Error(`Shutterstock did not finish loading earnings for ${month}.`);
+  return readMonthlyRows(view.rows);
 }
 
 /** How long the page must stay as it is to prove the month; null when it shows another one, or is still loading. */
-export function getSettledMs(view: PeriodView, { year, month }: Month): number | null {
+export function getSettledMs(view: PeriodView, month: string): number | null {
   const { downloadName, rows, isEmptyShown, isLoading } = view;
-  if (view.year !== String(year) || view.month !== String(month)) return null;
+  if (toMonth(view.year, view.month) !== month) return null;
   if (rows.length === 0) return isLoading ? null : isEmptyShown ? EMPTY_SETTLED_MS : NOTHING_SETTLED_MS;
-  const areOfMonth = rows.map(([date]) => {
-    return parseShutterstockDate(date!)?.startsWith(`${year}-${String(month).padStart(2, '0')}`) ?? false;
-  });
-  // The file's name changes before the rows do.
-  const [, fileYear, fileMonth] = /(\d{4})_0?(\d+)_earnings_by_month\.csv/.exec(downloadName ?? '') ?? [];
-  const isFileOfMonth = fileYear === view.year && fileMonth === view.month;
-  return areOfMonth.every(Boolean) || (isFileOfMonth && areOfMonth.some(Boolean)) ? ROWS_SETTLED_MS : null;
+  const ofMonth = rows.filter(([date]) => parseShutterstockDate(date!)?.startsWith(month)).length;
+  if (ofMonth === rows.length) return ROWS_SETTLED_MS;
+  // A sum can stand below the days, or a neighbour's day among them. The file's name alone changes before the rows do.
+  const [, fileYear, fileMonth] = /(\d{4})_(\d+)_earnings_by_month\.csv/.exec(downloadName ?? '') ?? [];
+  return toMonth(fileYear, fileMonth) === month && ofMonth > 0 && ofMonth >= rows.length / 2 ? ROWS_SETTLED_MS : null;
 }
 
+/** What can't be read must not pass for a day without earnings. */
 export function readMonthlyRows(rows: readonly string[][]): MonthlyEarningsRow[] {
-  return rows.filter(([date]) => parseShutterstockDate(date!)).map(cells => {
-    // What can't be read must not pass for a day without earnings.
-    const unreadable = MONTHLY_COLUMNS.find((_, index) => {
-      return cells[index] === undefined || (index > 1 && /\d/.test(cells[index]) && parseMoney(cells[index]) === null);
+  return rows.filter(([date]) => /\d/.test(date!)).map(cells => {
+    const unreadable = MONTHLY_COLUMNS.find((column, index) => {
+      const text = cells[index];
+      if (text === undefined) return true;
+      if (column === 'date') return parseShutterstockDate(text) === null;
+      return column !== 'totalDownloads' && /\d/.test(text) && parseMoney(text) === null;
     });
     if (unreadable) throw new Error(`Shutterstock earnings of ${cells[0]}: the column "${unreadable}" could not be read.`);
     return Object.fromEntries(MONTHLY_COLUMNS.map((column, index) => [column, cells[index]])) as MonthlyEarningsRow;
   });
+}
+
+function toMonth(year: string | null | undefined, month: string | null | undefined): string {
+  return `${year}-${month?.padStart(2, '0')}`;
 }
 
 /** Runs in the page, as all below. A month without earnings has no table. */
@@ -166,8 +162,8 @@ function chooseEntry(
   page: PageTools, find: typeof findTrigger, filter: string, value: number, isMonth: boolean,
 ): boolean {
   const named = document.getElementById(find(filter)?.getAttribute('aria-controls') ?? '');
-  const menus = named ? [named] : Array.from(document.querySelectorAll('[role="listbox"]')).filter(menu => page.isShown(menu));
-  for (const menu of menus) {
+  const shown = Array.from(document.querySelectorAll('[role="listbox"]')).filter(menu => page.isShown(menu));
+  for (const menu of named ? [named] : shown) {
     const entries = Array.from(menu.querySelectorAll<HTMLElement>('[role="option"]'));
     const names = entries.map(entry => entry.dataset.value ?? page.text(entry));
     // A list of the last twelve years can still be open.

@@ -39,7 +39,8 @@ function assertMonthsAddUp(): void {
   for (const { time, label, amount } of payments) add(time, label, amount);
   const stored = JSON.parse(read(`
     SELECT json_group_object(kind, cents) FROM (
-      SELECT substr(sale_date, 1, 7) || ' ' || license_type AS kind, CAST(ROUND(SUM(earnings_usd) * 100) AS INTEGER) AS cents
+      SELECT substr(sale_date, 1, 7) || ' ' || license_type AS kind,
+        CAST(ROUND(SUM(earnings_usd) * 100) AS INTEGER) AS cents
       FROM earnings GROUP BY kind
     )`) as string);
   assert.deepEqual(stored, expected);
@@ -74,4 +75,19 @@ test('a later refresh reads from the last day that it knows', async () => {
   assert.equal((await refresh()).success, true);
   assert.deepEqual([...new Set(readMonths())], ['2026-04', '2026-03']);
   assertMonthsAddUp();
+});
+
+test('sales of a product that is not known are told, and the others are stored', async () => {
+  const routes = site.hosts.contributor!;
+  const getMonth = routes['/earnings/months/:month']!;
+  routes['/earnings/months/:month'] = async request => {
+    const { headers, body } = await getMonth(request);
+    return { headers, body: String(body).replaceAll('"Subscriptions"', '"Holograms"') };
+  };
+  passDays(7);
+  const storedBefore = Number(read('SELECT COUNT(*) FROM earnings'));
+  const { success, partial, message } = { partial: false, ...(await refresh()) };
+  assert.deepEqual([success, partial], [true, true]);
+  assert.match(message!, /^Payments from Shutterstock that could not be read: [1-9]\d*\./);
+  assert.ok(Number(read('SELECT COUNT(*) FROM earnings')) > storedBefore);
 });

@@ -72,7 +72,9 @@ export async function getAssetDetails(
   }
 }
 
-function loadPortfolioPage(scrapeWindow: ScrapePage, kind: MediaKind, page: number, clock: Clock): Promise<CataloguePage> {
+function loadPortfolioPage(
+  scrapeWindow: ScrapePage, kind: MediaKind, page: number, clock: Clock,
+): Promise<CataloguePage> {
   const pageQuery = page > 1 ? `&page=${page}` : '';
   return openPage(scrapeWindow, site, {
     step: `${kind} page ${page}`,
@@ -98,7 +100,9 @@ function pickList({ data, page = 1, sortOrder }: PageState) {
 }
 
 /** The site answers with another list when it doesn't like the one asked for. */
-function requireList({ items = [], total, page, sortOrder }: ListState, kind: MediaKind, wantedPage: number): CataloguePage {
+function requireList(
+  { items = [], total, page, sortOrder }: ListState, kind: MediaKind, wantedPage: number,
+): CataloguePage {
   if (sortOrder !== 'newest') throw new Error(`Expected newest sort order but received "${sortOrder}".`);
   if (Number(page) !== wantedPage) {
     throw new Error(`Expected page ${wantedPage} but Shutterstock returned page ${page}.`);

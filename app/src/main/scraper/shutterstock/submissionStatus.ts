@@ -1,5 +1,5 @@
 import type { NormalizedSubmission } from '../../database/assetDb/submissionsStore.ts';
-import { toText } from '../../database/assetDb/helpers.ts';
+import { toRecord, toText } from '../../database/assetDb/helpers.ts';
 import type { RawAssetRecord } from '../records.ts';
 import { getSubmissionMediaType } from '../submissionMediaType.ts';
 
@@ -71,11 +71,11 @@ export function parseContentStatusCounts(data: unknown): StatusCounts {
 /** The lists that hold anything: the site is asked for no others. */
 export function planListFetches(counts: StatusCounts): { source: ListSource; mediaKind: MediaKind }[] {
   return (['photo', 'video'] as const).flatMap(mediaKind => {
-    const { pendingSubmission, pendingApproval, recentlyReviewed, rejected, returned, correctionNeeded } = counts[mediaKind];
+    const ofKind = counts[mediaKind];
     const sizes: [ListSource, number][] = [
-      [LIST_SOURCE.NOT_SUBMITTED, pendingSubmission],
-      [LIST_SOURCE.PENDING, pendingApproval],
-      [LIST_SOURCE.REVIEWED, recentlyReviewed + rejected + returned + correctionNeeded],
+      [LIST_SOURCE.NOT_SUBMITTED, ofKind.pendingSubmission],
+      [LIST_SOURCE.PENDING, ofKind.pendingApproval],
+      [LIST_SOURCE.REVIEWED, ofKind.recentlyReviewed + ofKind.rejected + ofKind.returned + ofKind.correctionNeeded],
     ];
     return sizes.filter(([, size]) => size > 0).map(([source]) => ({ source, mediaKind }));
   });
@@ -87,11 +87,13 @@ export function buildListPath(source: ListSource, mediaKind: MediaKind, page: nu
   return `${path}?mediaType=${mediaKind}&${filter}&${list}${ending}`;
 }
 
-export function normalizeRecord(record: RawAssetRecord, source: ListSource, mediaKind: MediaKind): NormalizedSubmission {
+export function normalizeRecord(
+  record: RawAssetRecord, source: ListSource, mediaKind: MediaKind,
+): NormalizedSubmission {
   const sourceId = getSourceId(record);
   const fileName = toText(record.originalFilename ?? record.uploadedFilename ?? record.filename) || null;
   if (!sourceId || !fileName) throw new Error('Shutterstock record without id or file name.');
-  const { review, reviewDatetime, reviewRejectionReasons } = getReview(record);
+  const { review, reviewDatetime, reviewRejectionReasons } = toRecord(record.hadronStatusInfo);
   const rejectionReasons = toTexts(reviewRejectionReasons);
   const isVideo = mediaKind === 'video';
   const { masterWidth, masterHeight } = record;
@@ -122,7 +124,7 @@ export function normalizeRecord(record: RawAssetRecord, source: ListSource, medi
 /** The item's own state decides, for the reviewed list holds items of every outcome. */
 export function getSubmissionStatusKey(record: RawAssetRecord, source: ListSource): SubmissionStatus {
   if (source === LIST_SOURCE.NOT_SUBMITTED) return SUBMISSION_STATUS.NOT_SUBMITTED;
-  const [status, review] = [toToken(record.status), toToken(getReview(record).review)];
+  const [status, review] = [toToken(record.status), toToken(toRecord(record.hadronStatusInfo).review)];
   if (review.startsWith('deleted')) return SUBMISSION_STATUS.DELETED;
   if (`${status} ${review}`.includes('data_licens')) return SUBMISSION_STATUS.DATA_LICENSING_ONLY;
   if (status.startsWith('correction')) return SUBMISSION_STATUS.CORRECTION_NEEDED;
@@ -145,10 +147,6 @@ export function compareOpenCounts(stored: Record<string, number>, counts: KindCo
     if (storedCount === count) return [];
     return `Shutterstock ${mediaKind}: ${storedCount} ${words} items stored, dashboard says ${count}.`;
   });
-}
-
-function getReview({ hadronStatusInfo }: RawAssetRecord): Record<string, unknown> {
-  return typeof hadronStatusInfo === 'object' && hadronStatusInfo !== null ? hadronStatusInfo as Record<string, unknown> : {};
 }
 
 function toTexts(values: unknown): string[] {

@@ -144,7 +144,8 @@ async function getJson(scrapeWindow: ScrapePage, path: string, clock: Clock): Pr
     if (code) throw createConnectionError(site.name, code);
     const failure = { step: 'submission-lists', status, url: path };
     if (status === 401 || status === 403) {
-      throw new ShutterstockScrapeError({ ...failure, kind: ERROR_KIND.AUTH, message: 'Shutterstock rejected the session.' });
+      const message = 'Shutterstock rejected the session.';
+      throw new ShutterstockScrapeError({ ...failure, kind: ERROR_KIND.AUTH, message });
     }
     const delayMs = isRetryableStatus(status) ? getRetryDelayMs(attempt, retryAfter) : null;
     if (delayMs === null) {

@@ -1,0 +1,46 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+
+import { type ProductTable, getTableSettledMs, getTabsSettledMs, parseProductTab } from './dayDialog.ts';
+import { readMonthlyRows } from './earningsPage.ts';
+import type { ProductAssetRow } from './earningsRecords.ts';
+
+test('the tabs of a day are those that the month\'s table announces, or stay for a second', () => {
+  const row = readMonthlyRows([['3/7/2025', '5', '$2.00', '$1.00', '$1.00', ...Array(12).fill('-')]])[0]!;
+  const getMs = (...texts: string[]) => getTabsSettledMs(texts.flatMap(text => parseProductTab(text) ?? []), row);
+  assert.equal(getMs('Subscriptions (4)', 'On demand (1)', 'Clip packs (0)'), 100);
+  assert.equal(getMs('Subscriptions (5)', 'On demand (0)'), 1000);
+  assert.equal(getMs('Subscriptions (4)', 'On demand (2)'), 1000);
+  assert.equal(getMs('Subscriptions'), null);
+  assert.deepEqual(parseProductTab('Single & other (1,234)'), {
+    label: 'Single & other', count: 1234,
+    product: { label: 'Single & other', key: 'single_image_and_other', column: 'singleImageAndOther' },
+  });
+  assert.deepEqual(parseProductTab('Holograms (1)'), { label: 'Holograms', count: 1, product: null });
+});
+
+const createRow = (sourceAssetId: string, dailyProductDownloads: string): ProductAssetRow => ({
+  sourceAssetId, assetType: 'Image', dailyProductDownloads, dailyProductEarnings: '$0.10', thumbnailUrl: null,
+  publicUrl: null,
+});
+const table: ProductTable = {
+  rows: [createRow('1', '2'), createRow('2', '1')],
+  tab: 'Enhanced (3)',
+  currentPage: 1,
+  hasNextPage: false,
+  isLoading: false,
+};
+for (const [situation, changes, page, recent, settledMs] of [
+  ['as many downloads as its tab announces', {}, 1, [], 0],
+  ['fewer downloads', { tab: 'Enhanced (4)' }, 1, [], null],
+  ['fewer downloads, and a further page', { tab: 'Enhanced (4)', hasNextPage: true }, 1, [], 150],
+  ['the tab of another product', { tab: 'Enhanced video (3)' }, 1, [], null],
+  ['the rows that were read before', {}, 1, ['1:2:$0.10|2:1:$0.10', ''], 1000],
+  ['the rows that were read before, while it loads', { isLoading: true }, 1, ['1:2:$0.10|2:1:$0.10'], null],
+  ['the rows of the last page', { currentPage: 2 }, 2, ['1:2:$0.10|2:1:$0.10'], null],
+  ['another page', { currentPage: 1 }, 2, [], null],
+] as [string, Partial<ProductTable>, number, string[], number | null][]) {
+  test(`a product's table is there with ${situation}: ${settledMs}`, () => {
+    assert.equal(getTableSettledMs({ ...table, ...changes }, 'Enhanced', page, recent), settledMs);
+  });
+}

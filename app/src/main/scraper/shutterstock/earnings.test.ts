@@ -1,0 +1,45 @@
+import assert from 'node:assert/strict';
+import { beforeEach, mock, test } from 'node:test';
+
+import { getAgency } from '../../agencies.ts';
+import type { EarningsSyncState } from '../records.ts';
+import { createTestClock } from '../testClock.ts';
+import { findStart, getEarnings } from './earnings.ts';
+import { createTestPage } from './testPage.ts';
+
+beforeEach(() => {
+  for (const method of ['log', 'warn'] as const) mock.method(console, method, () => {});
+});
+
+const complete = { initialImportComplete: true };
+for (const [situation, state, createTime, startDate, isKnown] of [
+  ['with the account', { earliestAssetCreationDate: '2021-05-02' }, '2021-03-15T09:00:00Z', '2021-03-15', true],
+  ['with the account, whose time is a number', {}, 1_615_798_800_000, '2021-03-15', true],
+  ['with the first item', { earliestAssetCreationDate: '2021-05-02T23:30:00-05:00' }, 'soon', '2021-05-03', true],
+  ['with the year, when nothing else is known', {}, null, '2026-01-01', false],
+  [
+    'with the last read, when that was in the year before',
+    { lastEarningsSync: '2025-12-30T10:00:00Z' }, null, '2025-12-30', false,
+  ],
+  ['with the latest sale', { ...complete, latestSaleDate: '2026-02-20T00:00:00.000Z' }, null, '2026-02-20', true],
+  [
+    'with the last read, when a sale is dated later',
+    { ...complete, latestSaleDate: '2026-04-01', lastEarningsSync: '2026-03-02T10:00:00Z' }, null, '2026-03-02', true,
+  ],
+  ['today, when nothing has sold yet', complete, '2021-03-15', '2026-03-05', false],
+] as [string, Partial<EarningsSyncState>, unknown, string, boolean][]) {
+  test(`the sales to read begin ${situation}`, () => {
+    assert.deepEqual(findStart(state, createTime, '2026-03-05'), { startDate, isKnown });
+  });
+}
+
+test('a read that is going on answers whoever asks again', async () => {
+  const page = createTestPage(() => undefined);
+  const read = () => getEarnings(page, getAgency('shutterstock'), {}, { clock: createTestClock() });
+  const first = read();
+  assert.equal(read(), first);
+  await assert.rejects(first, /Last error: Shutterstock earnings page did not finish loading/);
+  const next = read();
+  assert.notEqual(next, first);
+  await assert.rejects(next);
+});

@@ -1,0 +1,39 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+
+import { type PeriodView, getSettledMs, readMonthlyRows } from './earningsPage.ts';
+import { MONTHLY_COLUMNS } from './earningsRecords.ts';
+
+const view: PeriodView = { year: '2018', month: '8', downloadName: null, rows: [], isEmptyShown: false, isLoading: false };
+const onDays = (...days: string[]) => days.map(day => [day]);
+const july = '2018_7_earnings_by_month.csv';
+const august = '/files/2018_08_earnings_by_month.csv?v=2';
+
+for (const [situation, changes, settledMs] of [
+  ['days of the month, whatever the file is called', { rows: onDays('8/15/2018', '08/01/2018'), downloadName: july }, 400],
+  ['the days of another month', { rows: onDays('7/31/2018', '7/1/2018') }, null],
+  ['the days of another month beside the right file', { rows: onDays('7/31/2018'), downloadName: august }, null],
+  ['a sum below the days', { rows: onDays('8/1/2018', 'Total'), downloadName: august }, 400],
+  ['a sum below the days, and the old file', { rows: onDays('8/1/2018', 'Total'), downloadName: july }, null],
+  ['another month in the filter', { rows: onDays('8/1/2018'), month: '7' }, null],
+  ['the sign that there is nothing', { isEmptyShown: true }, 1200],
+  ['the sign that there is nothing, while it loads', { isEmptyShown: true, isLoading: true }, null],
+  ['nothing at all', {}, 5000],
+] as [string, Partial<PeriodView>, number | null][]) {
+  test(`a month is there with ${situation}: ${settledMs}`, () => {
+    assert.equal(getSettledMs({ ...view, ...changes }, '2018-08'), settledMs);
+  });
+}
+
+test('a month\'s table is read whole or not at all', () => {
+  const cells = ['3/7/2025', '1,234', '$0.30', ...Array(14).fill('-')];
+  const [row, ...others] = readMonthlyRows([[...cells, 'one more'], ['Total', '1,234', '$0.30']]);
+  assert.deepEqual([row!.totalDownloads, row!.prize, others], ['1,234', '-', []]);
+  assert.equal(Object.keys(row!).length, MONTHLY_COLUMNS.length);
+  for (const [changed, column] of [
+    [cells.slice(0, 16), 'prize'], [cells.with(4, '0,30 $'), 'onDemand'], [cells.with(0, '7. März 2025'), 'date'],
+  ] as const) {
+    const message = new RegExp(`the column "${column}" could not be read`);
+    assert.throws(() => readMonthlyRows([cells, changed]), { message });
+  }
+});

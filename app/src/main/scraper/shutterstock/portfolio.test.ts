@@ -1,0 +1,142 @@
+import assert from 'node:assert/strict';
+import { beforeEach, mock, test } from 'node:test';
+
+import { getAgency } from '../../agencies.ts';
+import type { RawAssetRecord } from '../records.ts';
+import { createTestClock } from '../testClock.ts';
+import type { TestPage } from '../testPage.ts';
+import { buildAccountSummary } from './accountSummary.ts';
+import { getAssetDetails } from './portfolio.ts';
+import { getPortfolio } from './portfolioCounts.ts';
+import { createTestPage } from './testPage.ts';
+
+beforeEach(() => {
+  for (const method of ['log', 'warn'] as const) mock.method(console, method, () => {});
+});
+
+const agency = getAgency('shutterstock');
+
+/** The lists of the catalogue, each page with its items' ids; a changed state takes the place of the right one. */
+function createCatalogue(
+  lists: { photo?: number[][]; video?: number[][] }, changes: { total?: number | null; state?: object } = {},
+): TestPage {
+  return createTestPage(({ pathname, searchParams }) => {
+    const kind = pathname.split('/').at(-1) as 'photo' | 'video';
+    const pages = lists[kind] ?? [];
+    const page = Number(searchParams.get('page') ?? 1);
+    const data = (pages[page - 1] ?? []).map(id => ({ id, mediaType: kind, uploadedDate: `2026-01-${10 + id}` }));
+    const { total = pages.flat().length, state } = changes;
+    return { data: { data, totalCount: total }, page, sortOrder: 'newest', ...(kind === 'photo' && state) };
+  });
+}
+
+async function scan(page: TestPage, knownIds: number[], initialImportComplete: boolean): Promise<unknown[]> {
+  const state = { knownAssetIds: new Set(knownIds.map(String)), initialImportComplete };
+  const items = await getAssetDetails(page, agency, state, { clock: createTestClock() });
+  return items.map(({ id }) => id);
+}
+
+function readSearches({ loads }: TestPage): string[] {
+  return loads.map(({ pathname, search }) => pathname.split('/').at(-1) + search);
+}
+
+test('a first import reads both lists to their end, and gives the new items of both, newest first', async () => {
+  const page = createCatalogue({ photo: [[9, 7], [5, 3], [2]], video: [[8], [5]] });
+  assert.deepEqual(await scan(page, [9], false), [8, 7, 5, 3, 2]);
+  assert.deepEqual(readSearches(page), [
+    'photo?sortOrder=newest', 'photo?sortOrder=newest&page=2', 'photo?sortOrder=newest&page=3', 'video?sortOrder=newest',
+    'video?sortOrder=newest&page=2',
+  ]);
+});
+
+test('a later scan ends each list with the first page that holds a known item', async () => {
+  const page = createCatalogue({ photo: [[9, 7], [5, 3], [2]], video: [[8]] });
+  assert.deepEqual(await scan(page, [7], true), [9, 8]);
+  assert.equal(page.loads.length, 2);
+});
+
+test('without a usable total the list goes on until a page is empty', async () => {
+  for (const total of [null, 0]) {
+    assert.deepEqual(await scan(createCatalogue({ photo: [[9], [7]] }, { total }), [], false), [9, 7]);
+  }
+});
+
+test('each page is handed over as it is read', async () => {
+  const batches: RawAssetRecord[][] = [];
+  const onBatch = (batch: RawAssetRecord[]): void => { batches.push(batch); };
+  const page = createCatalogue({ photo: [[9, 7], [5]] });
+  const items = await getAssetDetails(page, agency, {}, { onBatch, clock: createTestClock() });
+  assert.deepEqual([items, batches.map(batch => batch.map(({ id }) => id))], [[], [[9, 7], [5]]]);
+});
+
+for (const [pages, changes, message] of [
+  [[[]], { total: 250 }, 'Shutterstock reports 250 photo assets but page 1 is empty.'],
+  [[[9], [9]], {}, 'Shutterstock returned a repeated photo page at page 2.'],
+  [[[9]], { state: { sortOrder: 'popular' } }, 'Expected newest sort order but received "popular".'],
+  [[[9]], { state: { page: 3 } }, 'Expected page 1 but Shutterstock returned page 3.'],
+  [
+    [[9]], { state: { data: { data: [{ id: 9, mediaType: 'video' }] } } },
+    'Unexpected Shutterstock media type "video" on photo page.',
+  ],
+  [[[9]], { state: { data: null } }, 'Timed out waiting for Shutterstock photo page 1.'],
+] as const) {
+  test(`a list that is not as expected fails: ${message}`, async () => {
+    const page = createCatalogue({ photo: pages.map(ids => [...ids]) }, changes);
+    await assert.rejects(scan(page, [], false), (error: Error) => error.message.endsWith(message));
+  });
+}
+
+test('the portfolio is counted on the dashboard, which is loaded only when it is not there', async () => {
+  const counts = { images: { marketplace: 1200 }, videos: { marketplace: '34' } };
+  const page = createTestPage(() => ({ contentStatusData: counts }));
+  const clock = createTestClock();
+  const expected = {
+    total: 1234, images: 1200, videos: 34, photos: null, vectors: null, illustrations: null,
+    scrapedAt: '2026-03-05T10:00:00.000Z',
+  };
+  assert.deepEqual(await getPortfolio(page, agency, clock), expected);
+  assert.deepEqual(await getPortfolio(page, agency, clock), expected);
+  assert.equal(page.loads.length, 1);
+
+  const message = 'Shutterstock portfolio data could not be extracted from the dashboard.';
+  await assert.rejects(getPortfolio(createTestPage(() => ({})), agency, clock), { message });
+  assert.equal(clock.now(), Date.parse('2026-03-05T10:00:20Z'));
+});
+
+const texts = { contributor: 'Contributor ID: 987', profileLinks: [], unpaidEarnings: null };
+const nothing = { lifetimeEarnings: null, contentStatusData: null };
+
+test('the account summary says what the dashboard says, and no more', () => {
+  const contentStatusData = { images: { marketplace: 1200 }, videos: { marketplace: 34 } };
+  const lifetimeEarnings = { count: 1234, total: 1234.5 };
+  assert.deepEqual(buildAccountSummary({ lifetimeEarnings, contentStatusData }, texts, 'now'), {
+    contributorId: '987', contributorName: null, publicProfileUrl: null, portfolioText: '1,234',
+    lifetimeDownloads: '1,234', lifetimeEarnings: '$1,234.50', availableEarnings: null, portfolioImages: 1200,
+    portfolioVideos: 34, portfolioTotal: 1234, contentStatusData, lifetimeDownloadsRaw: 1234, lifetimeEarningsRaw: 1234.5,
+    scrapedAt: 'now',
+  });
+  const empty = buildAccountSummary(nothing, texts, 'now');
+  assert.deepEqual([empty.lifetimeEarnings, empty.lifetimeDownloads, empty.portfolioTotal], [null, null, 0]);
+  const message = 'Shutterstock contributor ID could not be extracted.';
+  assert.throws(() => buildAccountSummary(nothing, { ...texts, contributor: null }, 'now'), { message });
+});
+
+for (const [unpaidEarnings, expected] of [
+  ['Unpaid earnings: $45.67', '$45.67'], ['UNPAID EARNINGS:$3.10', '$3.10'], ['$8.00', '$8.00'],
+] as const) {
+  test(`"${unpaidEarnings}" is a balance of ${expected}`, () => {
+    assert.equal(buildAccountSummary(nothing, { ...texts, unpaidEarnings }, 'now').availableEarnings, expected);
+  });
+}
+
+for (const [link, name] of [
+  ['https://www.shutterstock.com/g/Jane%20Doe', 'Jane Doe'],
+  ['https://www.shutterstock.com/de/g/Jane+Doe/sets', 'Jane+Doe'],
+  ['https://www.shutterstock.com/g/', null],
+  ['https://www.shutterstock.com/g/%', null],
+] as const) {
+  test(`the profile ${link} belongs to ${name}`, () => {
+    const summary = buildAccountSummary(nothing, { ...texts, profileLinks: ['/g/own', link] }, 'now');
+    assert.deepEqual([summary.contributorName, summary.publicProfileUrl], [name, link]);
+  });
+}
