@@ -27,9 +27,13 @@ test('while somebody reads, a long save waits before the journal is too long', a
   const reader = new BetterSqlite(db.name, { readonly: true });
   reader.exec('BEGIN');
   reader.prepare('SELECT COUNT(*) FROM assets').get();
-  setTimeout(() => reader.close(), 300);
+  setTimeout(() => reader.close(), 800);
   const items = Array.from({ length: 30_000 }, (_, id) => ({ id, text: 'x'.repeat(1000) }));
-  await saveInSlices(items, slice => saveAssets('adobe', slice));
+  let longest = 0;
+  await saveInSlices(items, slice => {
+    saveAssets('adobe', slice);
+    longest = Math.max(longest, statSync(`${db.name}-wal`).size);
+  });
   assert.equal(db.prepare('SELECT COUNT(*) FROM assets').pluck().get(), items.length);
-  assert.ok(statSync(`${db.name}-wal`).size < 2 * JOURNAL_BYTES);
+  assert.ok(longest < 1.5 * JOURNAL_BYTES, `${longest} bytes`);
 });
