@@ -85,7 +85,7 @@ function open(folder: string): Promise<number> {
   return time(getDatabase);
 }
 
-/** The refresh run itself, with a reader that has everything at hand. */
+/** The refresh run itself, with a reader that has everything at hand: pages come one by one, but without a wait. */
 async function importAccount(folder: string): Promise<Record<Stage, Work>> {
   setUserDataFolder(folder);
   // The saved state is read from the data folder as soon as the module loads.
@@ -100,9 +100,10 @@ async function importAccount(folder: string): Promise<Record<Stage, Work>> {
 
   const reader: AgencyReader = {
     getAccountSummary: async () => ({}),
-    getPortfolio: async () => ({ total: account.itemCount }),
+    getPortfolio: () => nextTurn({ total: account.itemCount }),
     getAssetDetails: async (_window, _agency, _state, scan) => {
       for (let first = 0; first < account.itemCount; first += PAGE_ITEMS) {
+        await nextTurn();
         const length = Math.min(PAGE_ITEMS, account.itemCount - first);
         const items = Array.from({ length }, (_, index) => account.createItem(first + index));
         work.items.storeMs += await time(() => scan!.onBatch!(items));

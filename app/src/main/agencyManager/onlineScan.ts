@@ -1,8 +1,10 @@
+import type { AgencyConfig } from '../../shared/agencies.ts';
 import {
   getDatabase, markAssetSyncComplete, markInitialImportComplete, saveAssets, savePortfolioSnapshot,
 } from '../database/assetDatabase.ts';
 import { countAssets } from '../database/assetDb/assetsStore.ts';
 import { saveAtOnce, saveInSlices } from '../database/assetDb/slices.ts';
+import { inTransaction } from '../database/assetDb/transaction.ts';
 import { debug } from '../logger.ts';
 import type { PortfolioSnapshot, RawAssetRecord } from '../scraper/records.ts';
 import type { RefreshRun } from './refreshRun.ts';
@@ -16,6 +18,7 @@ export interface OnlineScan {
 export async function scanOnlineItems(run: RefreshRun): Promise<OnlineScan> {
   const { agency, reader, scrapeWindow, assetState, report } = run;
   const isFirstImport = !assetState.initialImportComplete;
+  const db = getDatabase();
 
   report('portfolio');
   const portfolio = await reader.getPortfolio(scrapeWindow, agency);
@@ -34,21 +37,25 @@ export async function scanOnlineItems(run: RefreshRun): Promise<OnlineScan> {
   });
   await saveItems([...heldBack, ...assetDetails]);
 
-  if (isFirstImport) {
-    // The site's own count may be a little off, but a changed page must not pass for a small portfolio.
-    const storedItems = countAssets(agency.id);
-    if (storedItems < (portfolio.total ?? 0) / 2) {
-      throw new Error(`${agency.name} portfolio scan: only ${storedItems} of ${portfolio.total} items could be read`);
-    }
-    markInitialImportComplete(agency.id);
-  }
-  markAssetSyncComplete(agency.id);
+  if (isFirstImport) requireMostItems(agency, portfolio);
+  inTransaction(db, () => {
+    if (isFirstImport) markInitialImportComplete(agency.id);
+    markAssetSyncComplete(agency.id);
+  });
   return { portfolio, assetDetails };
 
   /** Every item is a submission first; the item table holds only published ones. */
   async function saveItems(items: RawAssetRecord[]): Promise<void> {
     const save = isFirstImport ? saveInSlices : saveAtOnce;
-    await save(items, slice => reader.recordSubmissions(getDatabase(), agency.id, slice));
-    await save(items, slice => saveAssets(agency.id, slice));
+    await save(db, items, slice => reader.recordSubmissions(db, agency.id, slice));
+    await save(db, items, slice => saveAssets(agency.id, slice));
+  }
+}
+
+/** The site's own count may be a little off, but a changed page must not pass for a small portfolio. */
+function requireMostItems({ id, name }: AgencyConfig, { total }: PortfolioSnapshot): void {
+  const storedItems = countAssets(id);
+  if (storedItems < (total ?? 0) / 2) {
+    throw new Error(`${name} portfolio scan: only ${storedItems} of ${total} items could be read`);
   }
 }

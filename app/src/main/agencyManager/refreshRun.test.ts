@@ -140,10 +140,14 @@ test('a failed status check costs a later refresh its completeness and a first b
   assert.notEqual(later.state.lastUpdate, OLD_SCAN);
   assert.equal(countNormalized('earnings'), 1);
 
-  const syncSubmissions = () => { throw createConnectionError('Adobe Stock', 'ERR_TIMED_OUT'); };
-  const getEarnings = () => assert.fail('the site would let the sales wait too');
-  const endless = await refresh('adobe', createReader({ syncSubmissions, getEarnings }));
-  assert.equal(endless.message, 'Adobe Stock did not answer. Please try again later.');
+  for (const [code, message] of [
+    ['ERR_TIMED_OUT', 'Adobe Stock did not answer. Please try again later.'],
+    ['ERR_INTERNET_DISCONNECTED', 'Adobe Stock could not be reached. Check your internet connection and update again.'],
+  ] as const) {
+    const syncSubmissions = () => { throw createConnectionError('Adobe Stock', code); };
+    const getEarnings = () => assert.fail('the sales would wait too');
+    assert.equal((await refresh('adobe', createReader({ syncSubmissions, getEarnings }))).message, message);
+  }
 });
 
 test('payments that could not be read make even a first build partial, in their own words', async () => {

@@ -8,6 +8,7 @@ import { fetchRateOfBalance } from '../dashboard/balances.ts';
 import {
   getAssetSyncState, getDatabase, markEarningsSyncComplete, markInitialEarningsImportComplete, saveAccountSummarySnapshot,
 } from '../database/assetDatabase.ts';
+import { inTransaction } from '../database/assetDb/transaction.ts';
 import { normalizePendingAssetsInSlices } from '../database/normalization/assets/index.ts';
 import { normalizePendingEarnings } from '../database/normalization/earnings/index.ts';
 import { debug, error as logError, info } from '../logger.ts';
@@ -15,7 +16,7 @@ import { getScraper } from '../scraper/index.ts';
 import type { AgencyReader } from '../scraper/readers.ts';
 import type { AssetSyncState } from '../scraper/records.ts';
 import type { ScrapeWindow } from '../scraper/scrapeWindow.ts';
-import { hasTimedOut } from '../scraper/siteError.ts';
+import { isOutOfReach } from '../scraper/siteError.ts';
 import { t } from '../translations.ts';
 import { createScrapeWindow } from './agencyWindows.ts';
 import { scrapeGettyUnlocked } from './gettyRun.ts';
@@ -123,8 +124,10 @@ async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
   await normalizePendingEarnings(getDatabase(), { agencyId });
   await fetchRateOfBalance({ db: getDatabase() }, agencyId);
   // Only now: after a run that was stopped before, the sales that nobody has seen yet must not pass for new ones.
-  if (isFirstImport && earnings.initialImportComplete === true) markInitialEarningsImportComplete(agencyId);
-  markEarningsSyncComplete(agencyId);
+  inTransaction(getDatabase(), () => {
+    if (isFirstImport && earnings.initialImportComplete === true) markInitialEarningsImportComplete(agencyId);
+    markEarningsSyncComplete(agencyId);
+  });
 
   const completedAt = new Date().toISOString();
   const state = updateAgencyState(agencyId, { lastUpdate: completedAt, lastSync: completedAt });
@@ -150,13 +153,13 @@ async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
 
   /**
    * Goes on to the sales when the step fails. But a first build is done only when every step of it succeeded, and a site
-   * that did not answer would keep the rest waiting too.
+   * that is out of reach would keep the rest waiting too.
    */
   async function tolerate<Result>(stage: string, step: () => Promise<Result>): Promise<Result | null> {
     try {
       return await step();
     } catch (error) {
-      if (run.isFirstBuild || hasTimedOut(error)) throw error;
+      if (run.isFirstBuild || isOutOfReach(error)) throw error;
       logError(`[${agencyId}] ${stage} failed; the update goes on with the sales:`, error);
       problems.push({ ...describeError(error), stage });
       return null;

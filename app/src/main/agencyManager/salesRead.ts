@@ -18,6 +18,7 @@ export async function readSales(
   { agency, reader, scrapeWindow, report }: RefreshRun, accountSummary: AccountSummary,
 ): Promise<SalesRead> {
   const { id: agencyId } = agency;
+  const db = getDatabase();
   const syncState = await getEarningsSyncState(agencyId);
   const isFirstImport = !syncState.initialImportComplete;
   info(`[${agencyId}] Initial earnings import complete:`, syncState.initialImportComplete);
@@ -38,7 +39,7 @@ export async function readSales(
   /** Stopped between the two, the next run reads the stretch again, and its sales land on the same rows. */
   async function saveStretch({ startDate, endDate, ...sales }: SalesStretch): Promise<void> {
     await saveSales(sales);
-    addReadStretch(getDatabase(), agencyId, { startDate, endDate, readAt });
+    addReadStretch(db, agencyId, { startDate, endDate, readAt });
   }
 
   /** Half of a later read would hide the rest from the next one; half of a first import only waits for it. */
@@ -46,7 +47,7 @@ export async function readSales(
     { transactions, syntheticAssets = [] }: Pick<SalesStretch, 'transactions' | 'syntheticAssets'>,
   ): Promise<void> {
     const save = isFirstImport ? saveInSlices : saveAtOnce;
-    await save(syntheticAssets, items => saveAssets(agencyId, items));
-    await save(transactions, sales => saveEarnings(agencyId, sales));
+    await save(db, syntheticAssets, items => saveAssets(agencyId, items));
+    await save(db, transactions, sales => saveEarnings(agencyId, sales));
   }
 }

@@ -14,6 +14,11 @@ const TRANSIENT_LOAD_ERRORS = new Set([
   'ERR_CONNECTION_TIMED_OUT', 'ERR_NAME_NOT_RESOLVED', 'ERR_EMPTY_RESPONSE', 'ERR_NETWORK_IO_SUSPENDED',
 ]);
 
+/** The site has kept the run waiting to the end, or the computer is offline. */
+const OUT_OF_REACH = new Set([
+  'ERR_TIMED_OUT', 'ERR_INTERNET_DISCONNECTED', 'ERR_NAME_NOT_RESOLVED', 'ERR_ADDRESS_UNREACHABLE',
+]);
+
 interface Details {
   outlook?: Outlook;
   /** The browser's own name of the reason when nothing was loaded: "ERR_CONNECTION_RESET". */
@@ -53,7 +58,7 @@ export function createConnectionError(agencyName: string, code: string, cause?: 
   return new SiteError(message, { outlook, code, cause });
 }
 
-/** Whether a site has kept the run waiting to the end: the run ends too, also where it goes on after other failures. */
-export function hasTimedOut(error: unknown): boolean {
-  return error instanceof SiteError && error.code === 'ERR_TIMED_OUT';
+/** Whether reading on makes no sense now: the run ends, also where it goes on after other failures. */
+export function isOutOfReach(error: unknown): boolean {
+  return error instanceof SiteError && OUT_OF_REACH.has(error.code ?? '');
 }

@@ -7,8 +7,8 @@ import { migrateAgencyFilenamePrefixes } from '../normalization/assets/filenameP
 import { migrateAssetNormalization } from '../normalization/assets/index.ts';
 import { fillDerivedColumns } from '../normalization/derivedColumnsMigration.ts';
 import { migrateEarningsNormalization } from '../normalization/earnings/index.ts';
-import { JOURNAL_BYTES } from './journal.ts';
 import { initializeDatabase } from './rawSchema.ts';
+import { JOURNAL_BYTES } from './slices.ts';
 import { createSubmissionTables } from './submissionsSchema.ts';
 
 export { initializeDatabase };

@@ -4,8 +4,7 @@ import { mock, test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import BetterSqlite from 'better-sqlite3';
 import { saveAssets } from './assetsStore.ts';
-import { JOURNAL_BYTES } from './journal.ts';
-import { saveInSlices } from './slices.ts';
+import { JOURNAL_BYTES, saveInSlices } from './slices.ts';
 import { openTestDatabase } from './testDatabase.ts';
 
 const db = openTestDatabase();
@@ -16,7 +15,7 @@ test('everything is saved in slices, and other work has its turn between them', 
   let turns = 0;
   let isSaving = true;
   const others = (async () => { for (; isSaving; turns += 1) await nextTurn(); })();
-  await saveInSlices(Array.from({ length: 1950 }, (_, id) => id), ids => { saved.push(...ids); });
+  await saveInSlices(db, Array.from({ length: 1950 }, (_, id) => id), ids => { saved.push(...ids); });
   isSaving = false;
   await others;
   assert.deepEqual(saved, Array.from({ length: 1950 }, (_, id) => id));
@@ -30,7 +29,7 @@ test('while somebody reads, a long save waits before the journal is too long', a
   setTimeout(() => reader.close(), 800);
   const items = Array.from({ length: 30_000 }, (_, id) => ({ id, text: 'x'.repeat(1000) }));
   let longest = 0;
-  await saveInSlices(items, slice => {
+  await saveInSlices(db, items, slice => {
     saveAssets('adobe', slice);
     longest = Math.max(longest, statSync(`${db.name}-wal`).size);
   });

@@ -1,33 +1,69 @@
-import { getDatabase } from './connection.ts';
-import { letOthersWork } from './journal.ts';
-
-/** Stores the records, all at once or in parts. */
-export type Saver = <Item>(items: readonly Item[], save: (items: readonly Item[]) => void) => void | Promise<void>;
-
-const FEWEST_RECORDS = 100;
-const MOST_RECORDS = 500;
-/** What a slice should take. A slow disk can need twice as much again when it writes the journal back. */
-const SLICE_MS = 30;
+import { statSync } from 'node:fs';
+import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
+import type { Database } from 'better-sqlite3';
 
 /**
- * Saves a slice of the records at a time and lets other work have its turn before the next: the pages stay usable while a
- * first import brings a hundred thousand items. What was saved stays when a later slice fails.
+ * Long work on the database goes a slice at a time: the pages stay usable while a first import brings a hundred thousand
+ * items.
  */
-export const saveInSlices: Saver = async (items, save) => {
-  let size = FEWEST_RECORDS;
+
+/** Stores the records, all at once or in parts. */
+export type Saver = <Item>(
+  db: Database, items: readonly Item[], save: (items: readonly Item[]) => void,
+) => void | Promise<void>;
+
+/** The size of the first slice. On a disk that is slow at every commit, smaller ones would only wait more often. */
+export const FEWEST_SLICE_ROWS = 100;
+const MOST_SLICE_ROWS = 500;
+/** What a slice should take. A slow disk can need twice as much again when SQLite writes its journal back. */
+const SLICE_MS = 30;
+
+/** More than the journal gets by itself: SQLite writes it back after every 4 MB. */
+export const JOURNAL_BYTES = 8 * 1024 * 1024;
+/** A reader that takes longer doesn't hold up the work for ever. */
+const LONGEST_PAUSE_MS = 3000;
+
+/** What was saved stays when a later slice fails. */
+export const saveInSlices: Saver = async (db, items, save) => {
+  let size = FEWEST_SLICE_ROWS;
   for (let start = 0; start < items.length;) {
     const startedAt = performance.now();
     const slice = items.slice(start, start + size);
     save(slice);
     start += slice.length;
-    // At most double, as the next records may be heavier. Where every save waits long for its disk, smaller ones would
-    // only wait more often.
-    const fitting = Math.floor((slice.length * SLICE_MS) / (performance.now() - startedAt));
-    size = Math.max(FEWEST_RECORDS, Math.min(fitting, size * 2, MOST_RECORDS));
-    await letOthersWork(getDatabase());
+    size = fitToTime(size, performance.now() - startedAt);
+    await letOthersWork(db);
   }
 };
 
-export const saveAtOnce: Saver = (items, save) => {
+export const saveAtOnce: Saver = (_db, items, save) => {
   if (items.length > 0) save(items);
 };
+
+/** The slice size that the last pace allows; it at most doubles, as the next rows may be heavier. */
+export function fitToTime(size: number, elapsedMs: number): number {
+  const fitting = Math.floor((size * SLICE_MS) / Math.max(elapsedMs, 1));
+  return Math.max(FEWEST_SLICE_ROWS, Math.min(fitting, size * 2, MOST_SLICE_ROWS));
+}
+
+/**
+ * To be awaited after each slice: other work has its turn.
+ *
+ * While somebody reads, SQLite can't write its journal back, and the first save after that would have to write back all of
+ * it, with everything else waiting. So the work pauses before the journal is too long.
+ */
+export async function letOthersWork(db: Database): Promise<void> {
+  await nextTurn();
+  const end = performance.now() + LONGEST_PAUSE_MS;
+  while (getJournalBytes(db) > JOURNAL_BYTES && !writeBackJournal(db) && performance.now() < end) await sleep(20);
+}
+
+function getJournalBytes(db: Database): number {
+  return statSync(`${db.name}-wal`, { throwIfNoEntry: false })?.size ?? 0;
+}
+
+/** Whether the whole journal is in the database file now, so that the next save begins it anew. */
+function writeBackJournal(db: Database): boolean {
+  const [{ log, checkpointed }] = db.pragma('wal_checkpoint(PASSIVE)') as [{ log: number; checkpointed: number }];
+  return log === checkpointed;
+}

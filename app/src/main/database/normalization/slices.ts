@@ -1,12 +1,6 @@
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Database } from 'better-sqlite3';
+import { FEWEST_SLICE_ROWS, fitToTime, letOthersWork } from '../assetDb/slices.ts';
 import { inTransaction } from '../assetDb/transaction.ts';
-
-/** On a disk whose syncs take 20 ms, smaller slices would cost more in commits than they spare in waiting. */
-const FEWEST_SLICE_ROWS = 100;
-const MOST_SLICE_ROWS = 500;
-/** What a slice should take. Pages wait that long for an answer, and longer when SQLite writes its journal back. */
-const SLICE_MS = 15;
 
 /**
  * Ids of the rows that were never normalised, or by older rules, in ascending order and a slice at a time. Between two
@@ -35,7 +29,7 @@ export async function* pendingSlices(
     yield ids;
     lastId = ids.at(-1)!;
     limit = fitToTime(limit, performance.now() - startedAt);
-    await nextTurn();
+    await letOthersWork(db);
   }
 }
 
@@ -61,12 +55,6 @@ export function storeSlice<Row>(
     }
   });
   return refused;
-}
-
-/** The slice size that the last pace allows; it at most doubles, as the next rows may be heavier. */
-function fitToTime(limit: number, elapsedMs: number): number {
-  const fitting = Math.floor((limit * SLICE_MS) / Math.max(elapsedMs, 1));
-  return Math.max(FEWEST_SLICE_ROWS, Math.min(fitting, limit * 2, MOST_SLICE_ROWS));
 }
 
 function getOlderVersions(db: Database, table: string, currentVersion: number): number[] {
