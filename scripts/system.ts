@@ -8,7 +8,9 @@ import { findBrowser } from '../app/src/platform/browserPath.ts';
 type Program = readonly [command: string, debianPackage: string];
 
 const VIRTUAL_DISPLAY: Program[] = [['Xvfb', 'xvfb'], ['openbox', 'openbox']];
-const KEY_RING: Program[] = [['dbus-run-session', 'dbus'], ['gnome-keyring-daemon', 'gnome-keyring']];
+const DESKTOP_SERVICES: Program[] = [
+  ['dbus-run-session', 'dbus'], ['gnome-keyring-daemon', 'gnome-keyring'], ['dunst', 'dunst'],
+];
 
 export function requireBrowser(): void {
   try {
@@ -23,8 +25,9 @@ export function requireVirtualDisplay(): void {
   requirePrograms(VIRTUAL_DISPLAY);
 }
 
-export function requireKeyRing(): void {
-  requirePrograms(KEY_RING);
+/** A key ring and a server for notifications. */
+export function requireDesktopServices(): void {
+  requirePrograms(DESKTOP_SERVICES);
 }
 
 /** What a program needs in its environment to show its windows. Without a display it gets one that nobody sees. */

@@ -3,7 +3,7 @@ import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { availableParallelism, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { build } from './build.mjs';
-import { requireBrowser, requireKeyRing, requireVirtualDisplay, startVirtualDisplay } from './system.ts';
+import { requireBrowser, requireDesktopServices, requireVirtualDisplay, startVirtualDisplay } from './system.ts';
 
 const TEST_FOLDERS = ['app', 'tests'];
 
@@ -20,7 +20,7 @@ const command = [process.execPath, '--import', 'tsx', '--test', `--test-concurre
 
 if (process.platform === 'linux') {
   requireVirtualDisplay();
-  requireKeyRing();
+  requireDesktopServices();
   env.DISPLAY = (await startVirtualDisplay()).name;
   // A key ring of the tests' own: the developer's stays untouched.
   const home = mkdtempSync(join(tmpdir(), 'brindlemark-keyring-'));

@@ -4,6 +4,7 @@ import { fileURLToPath } from 'node:url';
 /** The folder of the built application, in which this code runs. */
 const applicationFolder = dirname(fileURLToPath(import.meta.url));
 
+export const iconFile = join(applicationFolder, 'build', 'icon.png');
 export const bridgeFile = join(applicationFolder, 'bridge.js');
 export const updateBridgeFile = join(applicationFolder, 'updateBridge.js');
 

@@ -2,6 +2,7 @@ import { EventEmitter } from 'node:events';
 import { error as logError, warn } from '../main/logger.ts';
 import { findBrowser } from './browserPath.ts';
 import { type BrowserProcess, acquireBrowser, endAllBrowsers, setDebuggingOrder } from './browserProcess.ts';
+import { setNotificationIcon } from './busNotifications.ts';
 import { DataFolderError } from './errors.ts';
 import { takeInstanceLock } from './instanceLock.ts';
 import { prepareFirstWindow } from './nativeWindow.ts';
@@ -37,6 +38,7 @@ export const application = {
   async start(options: ApplicationOptions): Promise<void> {
     setPagesFolder(options.pagesFolder);
     setDebuggingOrder(options.sessions);
+    setNotificationIcon(options.iconFile ?? '');
     onAllWindowsClosed(() => events.emit('all-windows-closed'));
     onQuitAsked(() => void application.quit());
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void application.quit());

@@ -131,10 +131,22 @@ describe('services of the desktop', { skip: !canShowWindows && 'needs Xvfb and o
 
   test('a notification is shown, and a click on it is heard once', async () => {
     let clicks = 0;
-    assert.equal(await showNotification({ title: 'New sales', body: '3 files', onClick: () => { clicks += 1; } }), true);
-    await window.runScript('for (let i = 0; i < 2; i += 1) notification1.dispatchEvent(new Event("click"))');
-    for (let tries = 0; tries < 50 && clicks === 0; tries += 1) await sleep(20);
-    assert.equal(clicks, 1);
+    const show = async (click: () => unknown) => {
+      assert.equal(await showNotification({ title: 'New sales', body: '3 <files>', onClick: () => { clicks += 1; } }), true);
+      for (let tries = 0; tries < 3; tries += 1) {
+        await click();
+        await sleep(200);
+      }
+    };
+    const environment = process.env;
+    process.env = { ...environment, DBUS_SESSION_BUS_ADDRESS: '', XDG_RUNTIME_DIR: '' };
+    await show(() => window.runScript('notification1.dispatchEvent(new Event("click"))'));
+    assert.equal(clicks, 1, 'from a page, where the desktop has no server for notifications');
+
+    process.env = environment;
+    spawnSync('dunstctl', ['close-all']);
+    await show(() => spawnSync('dunstctl', ['action', '0']));
+    assert.equal(clicks, 2, 'from the application itself');
   });
 
   test('full screen covers the whole display and outlasts hiding', async () => {

@@ -1,22 +1,29 @@
 import { acquireBrowser, releaseBrowser } from './browserProcess.ts';
-import type { AppWindow } from './types.ts';
+import { showOverBus } from './busNotifications.ts';
+import type { AppWindow, NotificationOptions } from './types.ts';
 import { getWindows } from './windows.ts';
-
-interface NotificationOptions {
-  title: string;
-  body: string;
-  onClick?: () => void;
-}
 
 let lastNumber = 0;
 
-/** Notifications belong to a page of the application, and go when it does. */
+/** Most systems let a page of the application show them; they go when it does. */
 export function notificationsSupported(): boolean {
   return findOwnWindow() !== undefined;
 }
 
 /** Resolves with whether the system has shown it. */
-export async function showNotification({ title, body, onClick }: NotificationOptions): Promise<boolean> {
+export async function showNotification(options: NotificationOptions): Promise<boolean> {
+  if (process.platform === 'linux') {
+    try {
+      await showOverBus(options);
+      return true;
+    } catch {
+      // A desktop without a server for notifications: the browser shows them itself, under its own name.
+    }
+  }
+  return showFromPage(options);
+}
+
+async function showFromPage({ title, body, onClick }: NotificationOptions): Promise<boolean> {
   const window = findOwnWindow();
   if (!window) return false;
   await allowNotifications();

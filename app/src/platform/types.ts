@@ -168,8 +168,16 @@ export interface ApplicationEvents {
 export interface ApplicationOptions {
   /** The folder of the application's own pages; application windows show files in it and nothing else. */
   pagesFolder: string;
+  /** The picture on notifications. */
+  iconFile?: string;
   /** Sessions in the order in which a development run gives them their debugging ports. */
   sessions: string[];
+}
+
+export interface NotificationOptions {
+  title: string;
+  body: string;
+  onClick?: () => void;
 }
 
 export interface FileToSave {
