@@ -35,3 +35,9 @@ test('the latest sales come with their cached pictures, and with the given addre
     'pallorin-thumbnail://cache/harbour.jpg', './Media/sales/payout.svg', null,
   ]);
 });
+
+test('no other window than the main one has files written', async () => {
+  const sender = { frame: { isMain: true, url: String(pathToFileURL(shellPage)) } } as MessageSender;
+  const message = 'Invalid sender for export sales history.';
+  await assert.rejects(answerRequest(sender, 'sales2:export-history', [{}]), { message });
+});

@@ -16,6 +16,8 @@ import { persistState, restoreState } from './savedState.ts';
 import { type GraphMode, graphState } from './state.ts';
 import { type GraphContent, getContent, renderGraph } from './view.ts';
 
+const DATA_KEY = 'sales:analytics';
+
 /** What was last asked for. A choice that changes nothing about it is drawn without a read. */
 let lastQuery = '';
 let hasFailed = false;
@@ -23,7 +25,9 @@ let hasFailed = false;
 const page = definePage<GraphAnswer, GraphQuery>({
   name: 'sales',
   area: 'sales-graph',
-  dataKey: 'sales:analytics',
+  dataKey: DATA_KEY,
+  // While the page was out of sight, an agency may have left its filters.
+  isDue: () => window.appPageLoadTimer.shouldRefresh(DATA_KEY) || asksForMore(),
   bind() {
     fillLists(findElement('page-sales'));
     restoreState();
@@ -84,9 +88,13 @@ function bindControls(): void {
 function update(): void {
   syncControls();
   persistState();
-  const query = readQuery();
-  if (query && JSON.stringify(query) !== lastQuery) void page.refresh();
+  if (asksForMore()) void page.refresh();
   drawContent();
+}
+
+function asksForMore(): boolean {
+  const query = readQuery();
+  return query !== null && JSON.stringify(query) !== lastQuery;
 }
 
 function readQuery(): GraphQuery | null {

@@ -80,14 +80,14 @@ function drawCards(top: number): SVGElement[] {
   const width = (INNER_WIDTH - CARD_GAP * (cards.length - 1)) / cards.length;
   return cards.flatMap((card, index) => {
     const left = MARGIN + index * (width + CARD_GAP);
-    const [label, value] = [card.querySelector('.kpi-label')!, card.querySelector('.kpi-value')!];
+    const [label, value] = [card.querySelector('[data-i18n]')!, card.querySelector('.kpi-value')!];
     const { backgroundColor, borderTopColor } = getComputedStyle(card);
     return [
       createSvgElement('rect', {
         x: left, y: top, width, height: CARD_HEIGHT, rx: 14,
         ...paint('fill', backgroundColor), ...paint('stroke', borderTopColor),
       }),
-      writeText({ x: left + 22, y: top + 34 }, label.textContent!.trim(), {
+      writeText({ x: left + 22, y: top + 34 }, label.textContent!, {
         size: 13, weight: 650, colour: getComputedStyle(label).color,
       }),
       writeText({ x: left + 22, y: top + 83 }, value.textContent!, {
