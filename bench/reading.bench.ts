@@ -44,6 +44,11 @@ const READS: Read[] = [
     first: ({ sales }) => sales.getSalesAnalytics({ period: 'month' }),
     next: ({ sales }) => sales.getSalesAnalytics({ period: 'all', secondaryMetric: 'downloads' }),
   },
+  {
+    name: 'sold files',
+    first: ({ salesAssets }) => salesAssets.getSalesAssets({ period: 'month' }),
+    next: ({ salesAssets }) => salesAssets.getSalesAssets({ tab: 'best', period: 'all' }),
+  },
 ];
 
 const ITEMS = 600_000;

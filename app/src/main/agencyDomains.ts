@@ -6,3 +6,9 @@ export function getAgencyDomains(agencyId: AgencyId): string[] {
   const hosts = Object.values(addresses.agencies[agencyId]).map(address => new URL(address).hostname);
   return [...new Set(hosts.map(host => host.split('.').slice(-2).join('.')))];
 }
+
+/** Whether a page of any agency lies there, in whatever subdomain. */
+export function isAgencyHost(hostname: string): boolean {
+  const domains = Object.keys(addresses.agencies).flatMap(id => getAgencyDomains(id as AgencyId));
+  return domains.some(domain => `.${hostname}`.endsWith(`.${domain}`));
+}

@@ -8,6 +8,7 @@ import type {
 import type { DashboardData } from './dashboard.ts';
 import type { DashboardGoalCard } from './goals.ts';
 import type { SalesAnalyticsData, SalesAnalyticsFilters, SalesExportPayload } from './sales.ts';
+import type { SoldAssetDetails, SoldAssetDetailsQuery, SoldAssetsPage, SoldAssetsQuery } from './soldAssets.ts';
 import type { UpdatePushes, UpdateRequests } from './updates.ts';
 
 /**
@@ -55,8 +56,8 @@ interface AgencyRequests {
 interface SalesRequests {
   'dashboard:get-data': () => DashboardData;
   'sales:get-analytics': (filters?: SalesAnalyticsFilters) => SalesAnalyticsData;
-  'sales2:get-assets': (query?: Query) => unknown;
-  'sales2:get-asset-details': (query: Query) => unknown;
+  'sales2:get-assets': (query?: SoldAssetsQuery) => SoldAssetsPage;
+  'sales2:get-asset-details': (query: SoldAssetDetailsQuery) => SoldAssetDetails | null;
   'sales2:export-history': (payload: SalesExportPayload) => Exported;
   'sales2:open-agency-asset': (address: string) => boolean;
   'sales-stats:get': (query?: Query) => unknown;

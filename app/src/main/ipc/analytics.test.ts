@@ -8,32 +8,41 @@ import { answerRequest } from '../../platform/messages.ts';
 import { setPagesFolder } from '../../platform/ownPages.ts';
 import type { MessageSender } from '../../platform/types.ts';
 import type { DashboardData } from '../../shared/dashboard.ts';
+import type { SoldAssetsPage } from '../../shared/soldAssets.ts';
 import { createTestFolder, openTestDatabase } from '../database/assetDb/testDatabase.ts';
 import { pagesFolder, shellPage } from '../paths.ts';
 import type { Services } from '../services.ts';
 import { createThumbnailCache } from '../thumbnailCache/index.ts';
 import { registerAnalyticsHandlers } from './analytics.ts';
 
-test('the latest sales come with their cached pictures, and with the given address where there is none', async () => {
-  const folder = createTestFolder();
-  writeFileSync(join(folder, 'harbour.jpg'), Buffer.from([0xff, 0xd8, 0xff]));
-  const latestSales = [
-    { originalFilename: 'Harbour.jpg', thumbnail: 'https://pictures.example/1.jpg' },
-    { originalFilename: '__payout__', thumbnail: './Media/sales/payout.svg' },
-    { originalFilename: null, thumbnail: null },
-  ];
-  registerAnalyticsHandlers({
-    dashboard: { getDashboardData: async () => ({ appName: 'Brindlemark', latestSales }) },
-    thumbnailCache: createThumbnailCache(openTestDatabase(), folder),
-  } as unknown as Services);
+const folder = createTestFolder();
+writeFileSync(join(folder, 'harbour.jpg'), Buffer.from([0xff, 0xd8, 0xff]));
+const latestSales = [
+  { originalFilename: 'Harbour.jpg', thumbnail: 'https://pictures.example/1.jpg' },
+  { originalFilename: '__payout__', thumbnail: './Media/sales/payout.svg' },
+  { originalFilename: null, thumbnail: null },
+];
+const items = latestSales.map(({ originalFilename, thumbnail: thumbnailUrl }) => ({ originalFilename, thumbnailUrl }));
+const shown = ['pallorin-thumbnail://cache/harbour.jpg', './Media/sales/payout.svg', null];
 
-  setPagesFolder(pagesFolder);
-  const sender = { frame: { isMain: true, url: String(pathToFileURL(shellPage)) } } as MessageSender;
+registerAnalyticsHandlers({
+  dashboard: { getDashboardData: async () => ({ appName: 'Brindlemark', latestSales }) },
+  reading: { salesAssets: { getSalesAssets: async () => ({ total: 3, items }), getAssetDetails: async () => null } },
+  thumbnailCache: createThumbnailCache(openTestDatabase(), folder),
+} as unknown as Services);
+setPagesFolder(pagesFolder);
+const sender = { frame: { isMain: true, url: String(pathToFileURL(shellPage)) } } as MessageSender;
+
+test('the latest sales come with their cached pictures, and with the given address where there is none', async () => {
   const data = (await answerRequest(sender, 'dashboard:get-data', [])) as DashboardData;
   assert.equal(data.appName, 'Brindlemark');
-  assert.deepEqual(data.latestSales.map(({ thumbnail }) => thumbnail), [
-    'pallorin-thumbnail://cache/harbour.jpg', './Media/sales/payout.svg', null,
-  ]);
+  assert.deepEqual(data.latestSales.map(({ thumbnail }) => thumbnail), shown);
+});
+
+test('so do the sold files', async () => {
+  const page = (await answerRequest(sender, 'sales2:get-assets', [])) as SoldAssetsPage;
+  assert.deepEqual([page.total, page.items.map(({ thumbnailUrl }) => thumbnailUrl)], [3, shown]);
+  assert.equal(await answerRequest(sender, 'sales2:get-asset-details', []), null);
 });
 
 test('no other window than the main one has files written', async () => {

@@ -1,9 +1,16 @@
+import { openExternal } from '../../platform/index.ts';
 import type { SalesAnalyticsFilters } from '../../shared/sales.ts';
+import type { SoldAssetDetailsQuery, SoldAssetsQuery } from '../../shared/soldAssets.ts';
 import { exportSalesHistory } from '../salesHistoryExport.ts';
 import type { Services } from '../services.ts';
-import { requirePlainObject } from './arguments.ts';
+import { requireAssetAddress, requirePlainObject } from './arguments.ts';
 import { handleRead, handleRequest } from './channel.ts';
 import { requireMainWindowSender } from './senderRules.ts';
+
+interface Pictured {
+  originalFilename: string;
+  thumbnailUrl: string | null;
+}
 
 export function registerAnalyticsHandlers({ dashboard, reading, thumbnailCache }: Services): void {
   handleRead('dashboard:get-data', async () => {
@@ -18,8 +25,29 @@ export function registerAnalyticsHandlers({ dashboard, reading, thumbnailCache }
   handleRead('sales:get-analytics', filters =>
     reading.sales.getSalesAnalytics((filters ?? {}) as SalesAnalyticsFilters));
 
+  handleRead('sales2:get-assets', async query => {
+    const page = await reading.salesAssets.getSalesAssets((query ?? {}) as SoldAssetsQuery);
+    return { ...page, items: await Promise.all(page.items.map(showCached)) };
+  });
+
+  handleRead('sales2:get-asset-details', async query => {
+    const details = await reading.salesAssets.getAssetDetails((query ?? {}) as SoldAssetDetailsQuery);
+    return details && showCached(details);
+  });
+
   handleRequest('sales2:export-history', (event, payload) => {
     requireMainWindowSender(event, 'export sales history');
     return exportSalesHistory(event.window, requirePlainObject(payload, 'Sales history export options'));
   });
+
+  handleRequest('sales2:open-agency-asset', async (event, address) => {
+    requireMainWindowSender(event, 'open agency asset');
+    await openExternal(requireAssetAddress(address));
+    return true;
+  });
+
+  async function showCached<Item extends Pictured>(item: Item): Promise<Item> {
+    const { originalFilename, thumbnailUrl } = item;
+    return { ...item, thumbnailUrl: await thumbnailCache.takeCachedThumbnail(originalFilename, thumbnailUrl) };
+  }
 }

@@ -1,7 +1,9 @@
 import type { AgencyId } from '../../shared/agencies.ts';
 import { isAgencyId } from '../agencies.ts';
+import { isAgencyHost } from '../agencyDomains.ts';
 
 const MAX_TRACKER_ID_LENGTH = 80;
+const MAX_ADDRESS_LENGTH = 2048;
 
 export function requirePlainObject(value: unknown, name: string): Record<string, unknown> {
   if (typeof value !== 'object' || value === null || Array.isArray(value)) throw new Error(`${name} must be an object.`);
@@ -23,4 +25,15 @@ export function requireTrackerId(value: unknown): string {
     throw new Error(`Tracker ID must be a non-empty string of at most ${MAX_TRACKER_ID_LENGTH} characters.`);
   }
   return value;
+}
+
+/** The address of an item's page at its agency, as the parser writes it: nothing else is opened for a page. */
+export function requireAssetAddress(value: unknown): string {
+  if (typeof value !== 'string' || value.length > MAX_ADDRESS_LENGTH) {
+    throw new Error(`Asset URL must be a string of at most ${MAX_ADDRESS_LENGTH} characters.`);
+  }
+  if (!URL.canParse(value)) throw new Error('Invalid asset URL');
+  const { protocol, hostname, href } = new URL(value);
+  if (protocol !== 'https:' || !isAgencyHost(hostname)) throw new Error('Unsupported asset URL');
+  return href;
 }

@@ -1,6 +1,7 @@
 import type { Database } from 'better-sqlite3';
 
 import { createDashboardRepository } from '../dashboardRepository.ts';
+import { createSalesAssetsRepository } from '../salesAssetsRepository.ts';
 import { createSalesRepository } from '../salesRepository.ts';
 
 /** Every read model, each made once over one read-only connection. A method reads and computes without a wait. */
@@ -8,6 +9,7 @@ export function createReadModels(db: Database) {
   return {
     dashboard: createDashboardRepository(db),
     sales: createSalesRepository(db),
+    salesAssets: createSalesAssetsRepository(db),
   };
 }
 

@@ -1,20 +1,27 @@
 import type { MediaFilter } from '../../shared/sales.ts';
 import { getPlace } from '../database/salesData/columns.ts';
-import { NONE, type SalesData } from '../database/salesData/index.ts';
-import { classifyMedia, getExtension, mediaMatches } from './media.ts';
+import { filterRows, NONE, type SalesData } from '../database/salesData/index.ts';
+import { classifyMedia, getExtension, type MediaClass, mediaMatches } from './media.ts';
 
 /** The sales of the filter. Payments of the account have no medium: they count only where all media do. */
 export function filterEarningsByMedia(data: SalesData, rows: Int32Array, filter: MediaFilter): Int32Array {
   if (filter === 'all') return rows;
   const { item, media } = data.sales;
   const passes = createMediaTest(data, filter);
-  return rows.filter(sale => item[sale] !== NONE && passes(item[sale]!, media[sale]));
+  return filterRows(rows, sale => item[sale] !== NONE && passes(item[sale]!, media[sale]));
 }
 
 export function filterAssetsByMedia(data: SalesData, items: Int32Array, filter: MediaFilter): Int32Array {
   if (filter === 'all') return items;
   const passes = createMediaTest(data, filter);
-  return items.filter(item => passes(item));
+  return filterRows(items, item => passes(item));
+}
+
+/** The medium of an item's sale, by the rule of the filters. */
+export function getMediaClass({ items, sales }: SalesData, sale: number): MediaClass {
+  const item = sales.item[sale]!;
+  const words = `${items.kinds[items.kind[item]!]!.media_words} ${sales.mediaWords[sales.media[sale]!]}`;
+  return classifyMedia(getExtension(items.names[items.name[item]!] ?? ''), words);
 }
 
 /** Whether an item passes the filter, or a sale of it, whose own words count too. */

@@ -15,15 +15,34 @@ export function* readGroups(db: Database, sql: string): Generator<Group> {
 
 /** Finds the place of an id in a column of ids. */
 export function createIndex(ids: Int32Array): (id: number) => number {
+  const places = placeIds(ids);
+  return id => places[id] ?? NONE;
+}
+
+/** The place of every id up to the highest, or `NONE`. */
+export function placeIds(ids: Int32Array): Int32Array {
   const places = new Int32Array(ids.reduce((highest, id) => Math.max(highest, id), 0) + 1).fill(NONE);
   ids.forEach((id, place) => { places[id] = place; });
-  return id => places[id] ?? NONE;
+  return places;
 }
 
 /** The place of a value in a short list, which takes it in when it is new. */
 export function getPlace<Value>(list: Value[], value: Value): number {
   const place = list.indexOf(value);
   return place === -1 ? list.push(value) - 1 : place;
+}
+
+/** The rows that pass the test. A typed array's own `filter` takes twenty times as long. */
+export function filterRows(rows: Int32Array, test: (row: number) => boolean): Int32Array {
+  const passed = new Int32Array(rows.length);
+  let count = 0;
+  for (let index = 0; index < rows.length; index += 1) {
+    const row = rows[index]!;
+    if (!test(row)) continue;
+    passed[count] = row;
+    count += 1;
+  }
+  return passed.subarray(0, count);
 }
 
 /** Divides rows by what a column holds for them, in one go; their order stays. */

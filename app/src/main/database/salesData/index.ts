@@ -5,12 +5,13 @@ import { type Items, readItems } from './items.ts';
 import { addLostItems } from './lostItems.ts';
 import { readSales, type Sales } from './sales.ts';
 
-export { NONE, splitRows } from './columns.ts';
+export { filterRows, NONE, splitRows } from './columns.ts';
 export { createFileKeys } from './fileKeys.ts';
 export { type Files, getFiles } from './files.ts';
 export type { ItemKind, Items } from './items.ts';
 export { loadColumns, type TextColumn } from './moreColumns.ts';
 export { getSaleTerms, getSaleTimes, type SaleTerms } from './saleDetails.ts';
+export { getSaleOrder } from './saleOrder.ts';
 export type { Sales } from './sales.ts';
 
 /**

@@ -24,13 +24,16 @@ const SELECT_SOLD_ITEMS = `
  */
 export function addLostItems(db: Database, agencies: readonly string[], items: Items, sales: Sales): void {
   const download = sales.kinds.indexOf('download');
-  const saleIds = sales.id.filter((_, sale) => sales.item[sale] === NONE && sales.kind[sale] === download);
+  const saleIds: number[] = [];
+  for (let sale = 0; sale < sales.count; sale += 1) {
+    if (sales.item[sale] === NONE && sales.kind[sale] === download) saleIds.push(sales.id[sale]!);
+  }
   if (saleIds.length === 0) return;
 
   const saleOf = createIndex(sales.id);
   const places = new Map<string, number>();
   const lost: SoldItem[] = [];
-  for (const row of db.prepare<[string], SoldItem>(SELECT_SOLD_ITEMS).iterate(JSON.stringify([...saleIds]))) {
+  for (const row of db.prepare<[string], SoldItem>(SELECT_SOLD_ITEMS).iterate(JSON.stringify(saleIds))) {
     const identity = identify(row);
     if (!places.has(identity)) places.set(identity, items.storedCount + lost.push(row) - 1);
     sales.item[saleOf(row.id)] = places.get(identity)!;
@@ -46,7 +49,8 @@ export function addLostItems(db: Database, agencies: readonly string[], items: I
   items.kind = append(items.kind, lost.map(({ agency_id, media_words, asset_type }) =>
     getPlace(kinds, JSON.stringify({ agency_id, media_words, asset_type, status: null, is_gen_tech: null }))));
   items.kinds = kinds.map(kind => JSON.parse(kind));
-  items.lostIds = lost.map(item => item.asset_id);
+  // What has neither a name nor an id is known by its sale.
+  items.lostIds = lost.map(item => item.asset_id ?? (item.original_filename ? null : `sale-${item.id}`));
 }
 
 /** A sale that names neither an item nor a file is an item of its own. */

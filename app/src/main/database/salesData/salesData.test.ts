@@ -63,6 +63,7 @@ test('a sale belongs to an item even when the store has none, and files join the
     assert.equal(getKey(get(transaction).file), key);
     assert.equal(findFile(key), get(transaction).file, key);
   }
+  for (const transaction of ['g', 'h']) assert.equal(findFile(getKey(get(transaction).file)), get(transaction).file, transaction);
   const nameless = files.ofItem[3]!;
   assert.deepEqual([getKey(nameless), findFile('adobe:4')], ['adobe:4', nameless]);
   assert.deepEqual(['1.jpg', 'never.jpg', '', 'item:adobe:99'].map(findFile), [NONE, NONE, NONE, NONE]);
