@@ -5,6 +5,8 @@ import type { AppWindow } from '../../platform/types.ts';
 import type { AgencyConfig, AgencyId, SessionResult } from '../../shared/agencies.ts';
 import { getAgency } from '../agencies.ts';
 import { getAgencyState } from '../agencyState.ts';
+import { getDatabase } from '../database/assetDatabase.ts';
+import { forgetReadStretches } from '../database/assetDb/salesStretches.ts';
 import { debug, error as logError, info, redactUrl } from '../logger.ts';
 import { t } from '../translations.ts';
 import { createAgencyWindow, isAuthenticatedPage } from './agencyWindows.ts';
@@ -58,6 +60,8 @@ export async function logoutAgency(agencyId: AgencyId): Promise<SessionResult> {
   deleteCredentials(agencyId);
   await Promise.all(getWindows().filter(({ session }) => session === partition).map(window => window.close()));
   await clearSession(partition);
+  // Another account may sign in next: nothing of its sales has been read.
+  forgetReadStretches(getDatabase(), agencyId);
   return { success: true, message: t('logout.completedMessage', { agency: name }), state };
 }
 

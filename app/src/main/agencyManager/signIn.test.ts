@@ -19,6 +19,8 @@ setUserDataFolder(folder);
 process.env.BRINDLEMARK_ADDRESSES = sites.addressesFile;
 const { getAgency } = await import('../agencies.ts');
 const { getAgencyState } = await import('../agencyState.ts');
+const { getDatabase } = await import('../database/assetDatabase.ts');
+const { addReadStretch, getReadStretches } = await import('../database/assetDb/salesStretches.ts');
 const { createScrapeWindow } = await import('./agencyWindows.ts');
 const { DRIVERS, autoLoginWithStored, verifyAndStoreCredentials } = await import('./autoLogin/index.ts');
 const { attemptAutoLogin } = await import('./autoLogin/runner.ts');
@@ -144,7 +146,9 @@ describe('signing in', { concurrency: 2 }, () => {
       const reading = await createScrapeWindow(getAgency('pond5'));
       await reading.load(getAgency('pond5').checkUrl);
       const checking = checkAgencySession('pond5');
+      addReadStretch(getDatabase(), 'pond5', { startDate: '2025-01-01', endDate: '2025-12-31', readAt: '' });
       await logoutAgency('pond5');
+      assert.deepEqual(getReadStretches(getDatabase(), 'pond5'), [], 'the next account has sales of those days too');
       assert.equal(reading.isDestroyed(), true, 'a running refresh could sign itself in again');
       assert.equal((await checking).success, false);
       assert.deepEqual(getCredentialSummary('pond5'), { hasCredentials: false, username: '' });
