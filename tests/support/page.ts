@@ -120,6 +120,7 @@ const freshInstall: Answers = {
     currency: 'USD', granularity: 'daily', updatedAt: null, series: [],
     kpis: { earnings: 0, downloads: 0, rpd: 0, rpi: 0, sellingAssets: 0 },
   }),
+  getSales2Assets: () => ({ total: 0, page: 1, pageSize: 20, summary: { earnings: 0, downloads: 0, rpd: 0 }, items: [] }),
 };
 
 /** Runs in the page. */

@@ -129,7 +129,7 @@ export interface SoldAssetTransaction {
 export interface SoldAssetMetadata {
   agencyId: string;
   title: string | null;
-  keywords: unknown;
+  keywords: string[];
   assetId: string;
   uploadDate: string | null;
   assetType: string | null;

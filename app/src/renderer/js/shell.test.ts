@@ -101,7 +101,8 @@ test('theme, sidebar and language are kept, and in force before the first paint'
   assert.deepEqual(await readLook(), ['dracula', true, 'de']);
   assert.equal(await page.locator('#page-settings h1').innerText(), 'Einstellungen');
   assert.deepEqual(calls.filter(({ member }) => member === 'setDesktopWidgetTheme').map(({ args }) => args[0]), ['light', 'dracula']);
-  assert.deepEqual(await page.evaluate(() => ({ ...localStorage })), {
+  const readSettings = () => Object.fromEntries(Object.entries(localStorage).filter(([key]) => key.startsWith('pallorin.')));
+  assert.deepEqual(await page.evaluate(readSettings), {
     'pallorin.theme': 'dracula', 'pallorin.sidebarCollapsed': 'true', 'pallorin.language': 'de',
   });
 

@@ -35,6 +35,7 @@ export function translateInterface(): void {
   document.documentElement.lang = appState.currentLanguage;
   // Date fields write a day as all other places do.
   document.body.lang = getDateLocale();
+  for (const field of document.querySelectorAll<HTMLInputElement>('input[type="date"]')) rewriteDay(field);
   forEachMarked('data-i18n', (element, text) => { element.textContent = text; });
   forEachMarked('data-i18n-placeholder', (element, text) => element.setAttribute('placeholder', text));
   forEachMarked('data-i18n-title', showTitle);
@@ -65,6 +66,13 @@ export function formatDateTime(isoDate: string | null | undefined): string {
 
 function forEachMarked(attribute: string, apply: (element: Element, text: string) => void): void {
   for (const element of document.querySelectorAll(`[${attribute}]`)) apply(element, t(element.getAttribute(attribute)!));
+}
+
+/** A date field takes over the language only with another value. */
+function rewriteDay(field: HTMLInputElement): void {
+  const { value } = field;
+  field.value = value === '' ? '2000-01-01' : '';
+  field.value = value;
 }
 
 /** The collapsed sidebar draws its own tooltips; the browser's would stand beside them. */

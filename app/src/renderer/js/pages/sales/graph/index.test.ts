@@ -128,7 +128,7 @@ test('days that are too few and a failed read are explained until something else
   await page.selectOption('#sales-period-filter', 'custom');
   await page.fill('#sales-period-from', '2026-01-01');
   await page.fill('#sales-period-to', '2026-01-06');
-  assert.deepEqual(await readTexts('[role="status"]'), ['Custom intervals must span at least 7 days.']);
+  assert.deepEqual(await readTexts('#sales-graph [role="status"]'), ['Custom intervals must span at least 7 days.']);
   assert.deepEqual(await readTexts('.kpi-value'), ['—', '—', '—', '—', '—']);
   assert.deepEqual(takeReads(), []);
   await page.fill('#sales-period-to', '2026-01-07');
@@ -141,11 +141,11 @@ test('days that are too few and a failed read are explained until something else
   await settle();
   await page.setViewportSize({ width: 1200, height: 800 });
   await page.click('#sales-overview-average');
-  assert.deepEqual(await readTexts('[role="status"]'), ['Could not load sales analytics.']);
+  assert.deepEqual(await readTexts('#sales-graph [role="status"]'), ['Could not load sales analytics.']);
   hasFailed = false;
   await page.selectOption('#sales-period-filter', 'year');
   await settle();
-  assert.deepEqual(await readTexts('[role="status"]'), []);
+  assert.deepEqual(await readTexts('#sales-graph [role="status"]'), []);
 });
 
 test('the legend hides agencies, and the figures are those of the others', async () => {
@@ -206,7 +206,7 @@ test('the table merges years and quarters, and is arranged without a read', asyn
   ]);
   assert.deepEqual(takeReads(), []);
   await page.selectOption('#sales-table-period', 'custom');
-  assert.deepEqual(await readTexts('[role="status"]'), ['Custom table periods must cover at least one year.']);
+  assert.deepEqual(await readTexts('#sales-graph [role="status"]'), ['Custom table periods must cover at least one year.']);
 });
 
 test('table and comparison are as they were left, the overview begins anew', async () => {

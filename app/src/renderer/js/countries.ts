@@ -1,0 +1,33 @@
+import { getPageLocale } from './formats.ts';
+
+/** The codes of all countries by their English names. */
+let codes: Map<string, string> | undefined;
+/** Making them takes a thousand times as long as asking for a name. */
+let names = { locale: '', regions: new Intl.DisplayNames('en', { type: 'region' }) };
+
+/** The name of a country in the page's language; what is no code of one stays as it is. */
+export function getCountryName(code: string): string {
+  const locale = getPageLocale();
+  if (names.locale !== locale) names = { locale, regions: new Intl.DisplayNames(locale, { type: 'region' }) };
+  return /^[a-z]{2}$/i.test(code) ? names.regions.of(code.toUpperCase())! : code;
+}
+
+/** The code of a country that an agency names in English; "Worldwide" is none. */
+export function findCountryCode(name: string): string | undefined {
+  codes ??= listCodes();
+  return codes.get(name.trim().toLowerCase());
+}
+
+function listCodes(): Map<string, string> {
+  const letters = Array.from({ length: 26 }, (_, index) => String.fromCharCode(65 + index));
+  const found = new Map<string, string>();
+  for (const style of ['long', 'short'] as const) {
+    const regions = new Intl.DisplayNames('en', { type: 'region', style, fallback: 'none' });
+    for (const code of letters.flatMap(first => letters.map(second => first + second))) {
+      const name = regions.of(code)?.toLowerCase();
+      // Codes that are out of use have the names of newer ones.
+      if (name && !found.has(name)) found.set(name, code);
+    }
+  }
+  return found;
+}

@@ -1,0 +1,44 @@
+import type { SoldAssetItem } from '../../../../../shared/soldAssets.ts';
+import { createPicture } from '../../../controls/picture.ts';
+import { createElement, createIcon } from '../../../elements.ts';
+import { formatMoney } from '../../../formats.ts';
+import { agencyText, countSales, mediaIcon, shortDate } from './formatting.ts';
+
+const PRESS_MS = 240;
+
+/** One sold file, or one sale of it, as a button that opens all that is known of the file. */
+export function card(item: SoldAssetItem, onOpen: (item: SoldAssetItem) => void): HTMLElement {
+  const isSale = item.saleId !== undefined;
+  const name = item.title || item.originalFilename || window.t('sales.asset');
+  const button = createElement('button', { type: 'button', className: 'sold-card', ariaLabel: name, title: name },
+    createElement('span', { className: 'sold-picture' },
+      createPicture(item.thumbnailUrl, window.t('sales.noPreview')), ...createBadges(item)),
+    createIcon(mediaIcon(item.mediaType)),
+    createElement('strong', {}, formatMoney(item.earnings)),
+    ...(isSale ? [] : [createElement('span', { className: 'sold-downloads' }, countSales(item.downloads, item.isSyntheticPayout ? 'payout' : 'download'))]),
+    createElement('span', { className: 'sold-agencies' }, agencyText(item.agencies)),
+    createElement('time', {}, shortDate(getDate(item))));
+  button.addEventListener('click', () => {
+    button.classList.add('is-pressed');
+    setTimeout(() => button.classList.remove('is-pressed'), PRESS_MS);
+    onOpen(item);
+  });
+  return button;
+}
+
+/** What is special about a file, over its picture. */
+function createBadges({ milestone, isVeryHot, isHot, isRising }: SoldAssetItem): HTMLElement[] {
+  const badges = [
+    ...(milestone ? [[milestone.label]] : []),
+    ...(isHot || isVeryHot ? [[createIcon('fire'), window.t(isVeryHot ? 'sales.veryHot' : 'sales.hot')]] : []),
+    ...(isRising ? [['↗ ', window.t('sales.rising')]] : []),
+  ];
+  if (badges.length === 0) return [];
+  return [createElement('span', { className: 'sold-badges' }, ...badges.map(badge => createElement('span', {}, ...badge)))];
+}
+
+/** Of a file when it was uploaded; what was never uploaded has the day of its last payout. */
+function getDate({ saleId, saleDate, uploadDate, lastSaleDate, isSyntheticPayout }: SoldAssetItem): string | null | undefined {
+  if (saleId !== undefined) return saleDate;
+  return isSyntheticPayout ? lastSaleDate : uploadDate;
+}

@@ -1,0 +1,48 @@
+import type { SoldAssetDetails } from '../../../../../../shared/soldAssets.ts';
+import { getAgencyName } from '../../../../agencyNames.ts';
+import { createPicture } from '../../../../controls/picture.ts';
+import { createElement, findElement } from '../../../../elements.ts';
+import { formatMoney, formatNumber } from '../../../../formats.ts';
+import { shortDate } from '../formatting.ts';
+import { historyChart } from './chart.ts';
+import { isPayment, translateUnknown } from './texts.ts';
+
+export function overviewDetail(details: SoldAssetDetails): void {
+  showPreview(details);
+  const tiles = {
+    'salesDetail.totalEarnings': formatMoney(details.totalEarnings),
+    [isPayment(details) ? 'sales.payouts' : 'salesDetail.downloads']: formatNumber(details.downloads),
+    'sales.rpd': formatMoney(details.rpd),
+    'salesDetail.firstUpload': shortDate(details.firstUploadDate),
+    'salesDetail.firstSale': shortDate(details.firstSaleDate),
+    'salesDetail.latestSale': shortDate(details.lastSaleDate),
+  };
+  findElement('asset-tiles').replaceChildren(...Object.entries(tiles).map(([key, value]) => (
+    createElement('div', {}, createElement('dt', {}, window.t(key)), createElement('dd', {}, value)))));
+  showSelectedSale(details);
+  historyChart(details);
+}
+
+/** A film goes on while the rest is drawn anew. */
+function showPreview({ mediaType, videoPreviewUrl, thumbnailUrl }: SoldAssetDetails): void {
+  const frame = findElement('asset-picture');
+  const film = mediaType.includes('video') ? videoPreviewUrl : null;
+  const shown = film ?? thumbnailUrl ?? '';
+  if (frame.dataset.shown === shown && frame.firstChild) return;
+  frame.dataset.shown = shown;
+  frame.replaceChildren(film
+    ? createElement('video', { src: film, poster: thumbnailUrl ?? '', controls: true, preload: 'metadata' })
+    : createPicture(thumbnailUrl, window.t('sales.noPreview')));
+}
+
+function showSelectedSale({ selectedTransaction: sale }: SoldAssetDetails): void {
+  const section = findElement('asset-selected');
+  section.hidden = sale === null;
+  if (!sale) return;
+  const { agencyId, date, earnings, productType, licenseType } = sale;
+  section.replaceChildren(
+    createElement('h3', {}, window.t('salesDetail.selected')),
+    createElement('p', {}, createElement('strong', {},
+      [getAgencyName(agencyId), shortDate(date), formatMoney(earnings)].join(' · '))),
+    createElement('p', {}, [productType, licenseType].map(translateUnknown).join(' · ')));
+}

@@ -1,0 +1,34 @@
+import type { SoldAssetDetails, SoldAssetTransaction } from '../../../../../../shared/soldAssets.ts';
+import { getAgencyName } from '../../../../agencyNames.ts';
+import { findCountryCode, getCountryName } from '../../../../countries.ts';
+import { createElement } from '../../../../elements.ts';
+
+type NamedFile = Pick<SoldAssetDetails, 'originalFilename' | 'title' | 'mediaType'>;
+
+/** What an agency does not say. */
+export function translateUnknown(text: string | null): string {
+  return !text || text === 'Unknown' ? window.t('salesDetail.unknown') : text;
+}
+
+/**
+ * Where the buyer is. The country code of a sale can be that of the account: a territory that names a country says it
+ * better.
+ */
+export function getCountry({ countryCode, salesTerritory }: SoldAssetTransaction): string {
+  const code = findCountryCode(salesTerritory ?? '') ?? countryCode?.trim();
+  return code ? getCountryName(code) : salesTerritory?.trim() || window.t('salesDetail.unknown');
+}
+
+export function createAgencyName(id: string): HTMLElement {
+  const swatch = createElement('span', { className: `swatch agency-${id}`, ariaHidden: 'true' });
+  return createElement('span', {}, swatch, getAgencyName(id));
+}
+
+/** A payment of the account is no file, and the program's own key for it means nothing to anybody. */
+export function getFileName(file: NamedFile): string {
+  return isPayment(file) ? file.title : file.originalFilename;
+}
+
+export function isPayment({ mediaType }: Pick<SoldAssetDetails, 'mediaType'>): boolean {
+  return mediaType.startsWith('synthetic-');
+}

@@ -1,0 +1,76 @@
+import type { SoldAssetsPage, SoldAssetsQuery } from '../../../../../shared/soldAssets.ts';
+import { bindChoice } from '../../../controls/choice.ts';
+import { bindFilters } from '../../../controls/filters.ts';
+import { bindPager } from '../../../controls/pager.ts';
+import { bindSearch } from '../../../controls/searchField.ts';
+import { findElement, scrollToElement } from '../../../elements.ts';
+import { definePage } from '../../definePage.ts';
+import { openDetail } from './file/index.ts';
+import { countPages, render, renderFailure } from './list.ts';
+import { persist, query, restore, soldState } from './state.ts';
+
+const DATA_KEY = 'sales:assets';
+
+/** What was last asked for. */
+let lastQuery = '';
+let hasFailed = false;
+
+const page = definePage<SoldAssetsPage, SoldAssetsQuery>({
+  name: 'sales',
+  area: 'sales2-panel',
+  dataKey: DATA_KEY,
+  redrawOn: ['lang'],
+  // While the page was out of sight, an agency may have left its filter.
+  isDue: () => window.appPageLoadTimer.shouldRefresh(DATA_KEY) || JSON.stringify(query()) !== lastQuery,
+  bind() {
+    restore();
+    bindControls();
+    syncUi();
+  },
+  readQuery: query,
+  async load(asked) {
+    lastQuery = JSON.stringify(asked);
+    const answer = await window.api.getSales2Assets(asked);
+    hasFailed = false;
+    persist();
+    return answer;
+  },
+  draw(answer) {
+    if (hasFailed) return renderFailure();
+    const pages = countPages(answer);
+    if (soldState.page <= pages) return render(answer, openDetail);
+    // Days have gone by since the last read, and with them what stood on the last pages.
+    soldState.page = pages;
+    void page.refresh();
+  },
+  showFailure() {
+    hasFailed = true;
+    // The next look at the page tries again.
+    lastQuery = '';
+    soldState.page = 1;
+    renderFailure();
+  },
+});
+
+function bindControls(): void {
+  bindChoice(findElement('sales2-tabs'), resetAndRefresh);
+  for (const id of ['sales2-controls', 'sales2-page-size-field']) bindFilters(findElement(id), resetAndRefresh);
+  bindSearch(findElement('sales2-search'), resetAndRefresh);
+  bindPager(findElement('sales2-pagination'), async number => {
+    soldState.page = number;
+    await page.refresh();
+    const panel = findElement('sales2-panel');
+    if (panel.getBoundingClientRect().top < 0) scrollToElement(panel, 'start');
+  });
+}
+
+function resetAndRefresh(): void {
+  soldState.page = 1;
+  syncUi();
+  void page.refresh();
+}
+
+/** Sales always come from the newest on; files can be sorted. */
+function syncUi(): void {
+  findElement('sales2-sort-field').hidden = query().tab !== 'best';
+}
