@@ -70,6 +70,10 @@ export function readSales(db: Database, agencies: readonly string[], items: Item
     start = end;
   }
   const placeOf = createIndex(items.id);
-  sales.item.forEach((assetRowId, sale) => { sales.item[sale] = placeOf(assetRowId); });
+  const download = sales.kinds.indexOf('download');
+  // Some payments of the account name an item, too: nobody has downloaded it.
+  sales.item.forEach((assetRowId, sale) => {
+    sales.item[sale] = sales.kind[sale] === download ? placeOf(assetRowId) : NONE;
+  });
   return sales;
 }

@@ -26,6 +26,7 @@ test('a sale belongs to an item even when the store has none, and files join the
       sale('a', '1', null), sale('b', '3', null), sale('c', '9', 'beach.JPG'), sale('d', '9', 'beach.JPG'),
       sale('e', null, 'Gone.jpg'), sale('f', null, 'Gone.jpg'), sale('g', null, null), sale('h', null, null),
       sale('i', '__adobe_other_payment__', 'Referral'), sale('j', '8', '1.jpg', 'unknown day'),
+      { ...sale('k', '1', null), license: 'free_collection' },
     ],
   });
   await storeRecords('shutterstock', { items: [{ id: 1, originalFilename: 'beach.jpg' }] });
@@ -53,7 +54,7 @@ test('a sale belongs to an item even when the store has none, and files join the
   assert.equal(files.atAgency[get('c').item], get('a').item);
   assert.notEqual(get('b').file, get('j').file, 'a name that the agency has twice joins nothing');
   assert.deepEqual([get('e').file, get('g').file === get('h').file], [get('f').file, false]);
-  assert.deepEqual([get('i').item, get('j').day, get('a').day], [NONE, null, '2026-03-05']);
+  assert.deepEqual([get('i').item, get('k').item, get('j').day, get('a').day], [NONE, NONE, null, '2026-03-05']);
   assert.deepEqual(loadRepeatedNames(db, nameKeyOf), new Set(['1.jpg']));
 
   const { getKey, findFile } = createFileKeys(db, data, nameKeyOf);
