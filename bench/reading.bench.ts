@@ -49,6 +49,16 @@ const READS: Read[] = [
     first: ({ salesAssets }) => salesAssets.getSalesAssets({ period: 'month' }),
     next: ({ salesAssets }) => salesAssets.getSalesAssets({ tab: 'best', period: 'all' }),
   },
+  {
+    name: 'first sales',
+    first: ({ hotSales }) => hotSales.getOverview(),
+    next: ({ hotSales }) => hotSales.getOverview({ period: 'all' }),
+  },
+  {
+    name: 'top performers',
+    first: ({ hotSales }) => hotSales.getOverview({ view: 'hot' }),
+    next: ({ hotSales }) => hotSales.getOverview({ view: 'hot', period: 'all', limit: 20 }),
+  },
 ];
 
 const ITEMS = 600_000;

@@ -7,6 +7,7 @@ import type {
 } from './application.ts';
 import type { DashboardData } from './dashboard.ts';
 import type { DashboardGoalCard } from './goals.ts';
+import type { HotSalesOverview, HotSalesQuery } from './hotSales.ts';
 import type { SalesAnalyticsData, SalesAnalyticsFilters, SalesExportPayload } from './sales.ts';
 import type { SoldAssetDetails, SoldAssetDetailsQuery, SoldAssetsPage, SoldAssetsQuery } from './soldAssets.ts';
 import type { UpdatePushes, UpdateRequests } from './updates.ts';
@@ -63,7 +64,7 @@ interface SalesRequests {
   'sales-stats:get': (query?: Query) => unknown;
   'sales-stats:export-unattributed': (query: Query) => Exported & { rows?: number; format?: string };
   'sales-stats:get-map': () => string;
-  'hot-sales:get-overview': (query?: Query) => unknown;
+  'hot-sales:get-overview': (query?: HotSalesQuery) => HotSalesOverview;
 }
 
 interface PortfolioRequests {

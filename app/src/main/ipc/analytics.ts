@@ -1,4 +1,5 @@
 import { openExternal } from '../../platform/index.ts';
+import type { HotSalesQuery } from '../../shared/hotSales.ts';
 import type { SalesAnalyticsFilters } from '../../shared/sales.ts';
 import type { SoldAssetDetailsQuery, SoldAssetsQuery } from '../../shared/soldAssets.ts';
 import { exportSalesHistory } from '../salesHistoryExport.ts';
@@ -34,6 +35,8 @@ export function registerAnalyticsHandlers({ dashboard, reading, thumbnailCache }
     const details = await reading.salesAssets.getAssetDetails((query ?? {}) as SoldAssetDetailsQuery);
     return details && showCached(details);
   });
+
+  handleRead('hot-sales:get-overview', query => reading.hotSales.getOverview((query ?? {}) as HotSalesQuery));
 
   handleRequest('sales2:export-history', (event, payload) => {
     requireMainWindowSender(event, 'export sales history');

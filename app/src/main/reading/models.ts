@@ -1,6 +1,7 @@
 import type { Database } from 'better-sqlite3';
 
 import { createDashboardRepository } from '../dashboardRepository.ts';
+import { createHotSalesRepository } from '../hotSalesRepository.ts';
 import { createSalesAssetsRepository } from '../salesAssetsRepository.ts';
 import { createSalesRepository } from '../salesRepository.ts';
 
@@ -10,6 +11,7 @@ export function createReadModels(db: Database) {
     dashboard: createDashboardRepository(db),
     sales: createSalesRepository(db),
     salesAssets: createSalesAssetsRepository(db),
+    hotSales: createHotSalesRepository(db),
   };
 }
 

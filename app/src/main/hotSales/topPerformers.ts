@@ -1,0 +1,62 @@
+import type { Database } from 'better-sqlite3';
+import type { HotSalesMonth, TopPerformerItem } from '../../shared/hotSales.ts';
+import { getSaleOrder, getSaleTimes, type SalesData } from '../database/salesData/index.ts';
+import { filterSales } from './filtering.ts';
+import { readLooks } from './looks.ts';
+import { splitByMonth } from './months.ts';
+import { getPortfolioFiles, type PortfolioFiles } from './portfolioFiles.ts';
+import type { HotSalesSelection } from './query.ts';
+
+interface Sums {
+  file: number;
+  earnings: number;
+  downloads: number;
+}
+
+/** The best files of each month. */
+export function listTopPerformers(
+  db: Database, data: SalesData, selection: HotSalesSelection,
+): HotSalesMonth<TopPerformerItem>[] {
+  const files = getPortfolioFiles(db, data);
+  const sales = filterSales(data, files, getSaleOrder(db, data), selection);
+  const pickBest = createPicker(data, files, selection);
+  const months = splitByMonth(sales, getSaleTimes(db, data), selection.period)
+    .map(month => ({ key: month.key, best: pickBest(month.sales) }));
+  const looks = readLooks(db, data, files, months.flatMap(({ best }) => best.map(({ file }) => file)));
+  return months.map(({ key, best }) => ({
+    key,
+    items: best.map(({ file, earnings, downloads }) => (
+      { ...looks.get(file)!, earnings, downloads, rpd: earnings / downloads })),
+  }));
+}
+
+/** Adds up sales by file and picks the best; equals follow each other as their files were stored. */
+function createPicker(
+  { sales: { amount } }: SalesData, { ofSale, count, firstItem }: PortfolioFiles, { metric, limit }: HotSalesSelection,
+): (sales: Int32Array) => Sums[] {
+  const earnings = new Float64Array(count);
+  const downloads = new Int32Array(count);
+  const compare = (one: Sums, other: Sums) => other[metric] - one[metric] || other.earnings - one.earnings
+    || other.downloads - one.downloads || firstItem[one.file]! - firstItem[other.file]!;
+
+  return function pickBest(sales) {
+    const best: Sums[] = [];
+    for (const sale of sales) {
+      earnings[ofSale[sale]!]! += amount[sale]!;
+      downloads[ofSale[sale]!]! += 1;
+    }
+    for (const sale of sales) {
+      const file = ofSale[sale]!;
+      if (downloads[file] === 0) continue;
+      const sums = { file, earnings: earnings[file]!, downloads: downloads[file]! };
+      // To sort all would take ten times as long.
+      if (best.length < limit || compare(sums, best.at(-1)!) < 0) {
+        best.push(sums);
+        best.sort(compare).splice(limit);
+      }
+      earnings[file] = 0;
+      downloads[file] = 0;
+    }
+    return best;
+  };
+}
