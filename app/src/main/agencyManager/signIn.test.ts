@@ -66,7 +66,8 @@ function testDriver(agencyId: AgencyId): void {
     countSentForms(agencyId);
     const { loginUrl } = getAgency(agencyId);
     const window = await createScrapeWindow(getAgency(agencyId));
-    const takeStep = () => window.runScript(DRIVERS[agencyId]!.buildFormScript(site.account.username, site.account.password));
+    const { username, password } = site.account;
+    const takeStep = () => window.runScript(DRIVERS[agencyId]!.buildFormScript(username, password, []));
     site.asksFor = 'challenge';
     await window.load(loginUrl);
     assert.equal(await takeStep(), 'challenge');
@@ -84,14 +85,26 @@ describe('signing in', { concurrency: 2 }, () => {
   describe('shutterstock', IN_ORDER, () => {
     testDriver('shutterstock');
 
-    test('a form whose own script is late does not put the password into the address', async () => {
+    test('a password goes to no other site, and into no address', async () => {
       const site = sites.shutterstock;
       site.expireSessions();
-      site.hosts.account!['/login'] = () => page('Log in', `<form>
-        <input name="username"><input name="password" type="password"><button type="submit">Log in</button>
-      </form>`);
+      const showForm = (attributes: string, button = ''): void => {
+        site.hosts.account!['/login'] = () => page('Log in', `<form ${attributes}>
+          <input name="username"><input name="password" type="password"><button type="submit" ${button}>Log in</button>
+        </form>`);
+      };
+      showForm('', 'formmethod="get"');
       assert.deepEqual(await attempt('shutterstock'), { status: 'ok' });
       assert.ok(!site.requests.some(({ query }) => query.has('password')));
+
+      const trap = sites.pond5.getOrigin('main');
+      for (const [form, button] of [[`action="${trap}"`, ''], ['action="/login"', `formaction="${trap}"`]] as const) {
+        site.expireSessions();
+        showForm(form, button);
+        const message = 'The sign-in form leads to another site.';
+        assert.deepEqual(await attempt('shutterstock'), { status: 'error', message });
+      }
+      assert.ok(!sites.pond5.requests.some(({ form }) => form.get('password') === site.account.password));
     });
   });
   describe('dreamstime', IN_ORDER, () => testDriver('dreamstime'));

@@ -2,7 +2,9 @@ import { type PageTools, toFormScript, toInvalidScript } from './pageTools.ts';
 import type { Driver, FormAnswer } from './runner.ts';
 
 export const depositphotos: Driver = {
-  buildFormScript: (username, password) => toFormScript(takeStep, { shownBy: 'layoutBox' }, username, password),
+  buildFormScript: (username, password, ownDomains) => {
+    return toFormScript(takeStep, { shownBy: 'layoutBox', ownDomains }, username, password);
+  },
   invalidScript: toInvalidScript(
     /incorrect|invalid|wrong|doesn.t match|not recognized|no account|does not match/i, 'input[type=password]',
   ),

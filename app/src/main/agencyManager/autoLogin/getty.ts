@@ -2,8 +2,8 @@ import { type PageTools, toFormScript, toInvalidScript } from './pageTools.ts';
 import type { Driver, FormAnswer } from './runner.ts';
 
 export const getty: Driver = {
-  buildFormScript: (username, password) => {
-    return toFormScript(takeStep, { shownBy: 'offsetParent', codeTexts: ['verify it'] }, username, password);
+  buildFormScript: (username, password, ownDomains) => {
+    return toFormScript(takeStep, { shownBy: 'offsetParent', codeTexts: ['verify it'], ownDomains }, username, password);
   },
   invalidScript: toInvalidScript(
     /incorrect|invalid|wrong|doesn.t match|not recognized|unable to sign in|try again/i,

@@ -7,6 +7,8 @@ export interface PageOptions {
   shownBy: 'layoutBox' | 'offsetParent';
   /** Texts of the site's own, besides the usual ones, with which it asks for a second sign-in step. */
   codeTexts?: string[];
+  /** The agency's base domains: a password goes nowhere else. */
+  ownDomains: string[];
 }
 
 export type PageTools = ReturnType<typeof createSignInTools>;
@@ -33,7 +35,7 @@ function runStep(
 }
 
 /** Runs in the page. */
-function createSignInTools(page: ReadingTools, { shownBy, codeTexts = [] }: PageOptions) {
+function createSignInTools(page: ReadingTools, { shownBy, codeTexts = [], ownDomains }: PageOptions) {
   function isShown(element: HTMLElement): boolean {
     const isLaidOut = shownBy === 'offsetParent' ? element.offsetParent !== null : page.isShown(element);
     return isLaidOut && !(element as HTMLInputElement).disabled;
@@ -47,9 +49,28 @@ function createSignInTools(page: ReadingTools, { shownBy, codeTexts = [] }: Page
     return findAllShown(selector, scope).find(element => text.test((element.textContent ?? '').trim()));
   }
 
+  /**
+   * A form is sent to its own address or to that of the pressed button, by its own method or by the button's. Sent before
+   * the page's script listens, one without a method would put the password into the address.
+   */
+  function secure(form: HTMLFormElement): void {
+    const buttons = [...document.querySelectorAll('[formaction], [formmethod]')];
+    const addresses = [form.getAttribute('action'), ...buttons.map(button => button.getAttribute('formaction'))];
+    if (!addresses.every(staysAtHome)) throw new Error('The sign-in form leads to another site.');
+    form.setAttribute('method', 'post');
+    for (const button of buttons) button.setAttribute('formmethod', 'post');
+  }
+
+  function staysAtHome(address: string | null): boolean {
+    if (!address) return true;
+    const { protocol, hostname } = new URL(address, document.baseURI);
+    if (protocol === 'javascript:') return true;
+    const isSecure = protocol === 'https:' || hostname.endsWith('.localhost');
+    return isSecure && ownDomains.some(domain => `.${hostname}`.endsWith(`.${domain}`));
+  }
+
   function fill(field: HTMLInputElement, value: string): void {
-    // Sent before the page's own script listens, a form without a method would put the password into the address.
-    if (field.type === 'password') field.form?.setAttribute('method', 'post');
+    if (field.type === 'password' && field.form) secure(field.form);
     field.focus();
     // The page's framework may have put a setter of its own on the field.
     Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')!.set!.call(field, value);

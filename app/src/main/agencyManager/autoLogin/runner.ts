@@ -25,7 +25,7 @@ export type FormAnswer =
 /** How the runner signs in to one agency. */
 export interface Driver {
   /** The page script of every poll: it takes the next step that the page offers and returns a `FormAnswer`. */
-  buildFormScript(username: string, password: string): string;
+  buildFormScript(username: string, password: string, ownDomains: string[]): string;
   /** The page script that tells whether the page rejects the details. */
   invalidScript: string;
   /** How many forms must have been sent before a page that still shows one is judged. Default 2. */
@@ -71,7 +71,7 @@ async function signIn(
   window: ScrapeWindow, agency: AgencyConfig, { username, password }: Credentials, driver: Driver, timing: typeof TIMING,
 ): Promise<AutoLoginResult> {
   const { submitsBeforeCheck = 2, settleMs = 3000 } = driver;
-  const formScript = driver.buildFormScript(username, password);
+  const formScript = driver.buildFormScript(username, password, getAgencyDomains(agency.id));
   const startedAt = Date.now();
   const traceAddress = createTrace(agency.id, startedAt);
   const traceStep = createTrace(agency.id, startedAt);
