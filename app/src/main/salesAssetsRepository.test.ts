@@ -33,6 +33,9 @@ function pick<Key extends keyof SoldAssetItem>(query: SoldAssetsQuery, ...keys: 
 }
 
 test('sales and files have their cards, and the same figures as the sales graph', async () => {
+  const nothing = { total: 0, page: 1, pageSize: 40, summary: { earnings: 0, downloads: 0, rpd: 0 }, items: [] };
+  assert.deepEqual([getSalesAssets(), getSalesAssets({ tab: 'best' })], [nothing, nothing]);
+
   await storeRecords('adobe', {
     items: [
       { id: 1, originalName: 'Beach.jpg', title: 'A beach', creationDate: '2025-01-02', thumbnailUrl: 'https://a.example/1' },

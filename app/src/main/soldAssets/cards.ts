@@ -55,12 +55,10 @@ export function createFileCards(
 ): Cards {
   const sums = addUpFiles(data, files, selected);
   const shown = [...sortFiles(sums, sort).subarray((page - 1) * pageSize, page * pageSize)];
-  const shownFiles = shown.map(place => sums.file[place]!);
-  const allSales = pickSales(files, files.sales, shownFiles);
-  const selectedSales = pickSales(files, selected, shownFiles);
-  const looks = readLooks(db, data, shownFiles.map(file => selectedSales.get(file)!));
-  const items = shown.map((place, index): SoldAssetItem => {
-    const file = shownFiles[index]!;
+  const allSales = pickSales(files, files.sales, shown);
+  const selectedSales = pickSales(files, selected, shown);
+  const looks = readLooks(db, data, shown.map(file => selectedSales.get(file)!));
+  const items = shown.map((file, index): SoldAssetItem => {
     const { first, ...look } = looks[index]!;
     const ownSales = first.isPayment ? [] : allSales.get(file)!;
     const key = files.getKey(file);
@@ -69,13 +67,13 @@ export function createFileCards(
       filenameKey: key,
       ...describe(first),
       ...look,
-      earnings: sums.earnings[place]!,
-      downloads: sums.downloads[place]!,
+      earnings: sums.earnings[file]!,
+      downloads: sums.downloads[file]!,
       milestone: highestMilestone(ownSales.length),
       ...findTrend(data, ownSales, now),
     };
   });
-  return { total: sums.file.length, items };
+  return { total: sums.files.length, items };
 }
 
 function describe({ title, originalFilename, thumbnailUrl, publicUrl, mediaType, isPayment }: SoldSale) {

@@ -5,9 +5,11 @@ import { NONE, type SalesData } from '../database/salesData/index.ts';
 import type { SoldFiles } from './soldFiles.ts';
 import { readSoldSales, type SoldSale } from './soldSales.ts';
 
-/** What the selected sales of each sold file come to, in the order of the files' first sales. */
+/** What the selected sales of each file come to. */
 export interface FileSums {
-  file: Int32Array;
+  /** The sold ones, in the order of their first sales. */
+  files: Int32Array;
+  /** By file. */
   earnings: Float64Array;
   downloads: Int32Array;
 }
@@ -22,32 +24,29 @@ export interface FileLook {
   uploadDate: string | null;
 }
 
-export function addUpFiles({ sales }: SalesData, files: SoldFiles, selected: Int32Array): FileSums {
-  const placeOf = new Int32Array(files.count).fill(NONE);
-  const most = Math.min(files.count, selected.length);
-  const file = new Int32Array(most);
-  const earnings = new Float64Array(most);
-  const downloads = new Int32Array(most);
-  let count = 0;
-  for (const sale of selected) {
-    const sold = files.ofSale[sale]!;
-    if (placeOf[sold] === NONE) {
-      placeOf[sold] = count;
-      file[count] = sold;
-      count += 1;
+export function addUpFiles({ sales }: SalesData, { count, ofSale }: SoldFiles, selected: Int32Array): FileSums {
+  const files = new Int32Array(Math.min(count, selected.length));
+  const earnings = new Float64Array(count);
+  const downloads = new Int32Array(count);
+  let soldCount = 0;
+  for (let index = 0; index < selected.length; index += 1) {
+    const sale = selected[index]!;
+    const file = ofSale[sale]!;
+    if (downloads[file] === 0) {
+      files[soldCount] = file;
+      soldCount += 1;
     }
-    earnings[placeOf[sold]!]! += sales.amount[sale]!;
-    downloads[placeOf[sold]!]! += 1;
+    earnings[file]! += sales.amount[sale]!;
+    downloads[file]! += 1;
   }
-  return { file: file.subarray(0, count), earnings, downloads };
+  return { files: files.subarray(0, soldCount), earnings, downloads };
 }
 
-/** The places in the sums, in the wanted order. Files with the same value stay in theirs. */
-export function sortFiles({ file, ...values }: FileSums, sort: SoldAssetsSort): Int32Array {
+/** The files in the wanted order; those with the same value stay in theirs. */
+export function sortFiles({ files, ...values }: FileSums, sort: SoldAssetsSort): Int32Array {
   const [name, direction] = sort.split('-') as ['earnings' | 'downloads', 'asc' | 'desc'];
-  const value = values[name];
   const sign = direction === 'asc' ? 1 : -1;
-  return file.map((_, place) => place).sort((one, other) => sign * (value[one]! - value[other]!) || one - other);
+  return files.slice().sort((one, other) => sign * (values[name][one]! - values[name][other]!));
 }
 
 /** Of several files at once: each is given by its sales, oldest first. */

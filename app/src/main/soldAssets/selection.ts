@@ -24,7 +24,8 @@ export function summarize({ sales }: SalesData, selected: Int32Array): SoldAsset
   let earnings = 0;
   let downloadEarnings = 0;
   let downloads = 0;
-  for (const sale of selected) {
+  for (let index = 0; index < selected.length; index += 1) {
+    const sale = selected[index]!;
     earnings += sales.amount[sale]!;
     if (sales.item[sale] === NONE) continue;
     downloadEarnings += sales.amount[sale]!;

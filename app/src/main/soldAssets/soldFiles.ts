@@ -44,7 +44,8 @@ export function pickSales(files: SoldFiles, sales: Int32Array, wanted: readonly 
   const isWanted = new Uint8Array(files.count);
   for (const file of wanted) isWanted[file] = 1;
   const picked = new Map<number, number[]>(wanted.map(file => [file, []]));
-  for (const sale of sales) {
+  for (let index = 0; index < sales.length; index += 1) {
+    const sale = sales[index]!;
     const file = files.ofSale[sale]!;
     if (isWanted[file] === 1) picked.get(file)!.push(sale);
   }

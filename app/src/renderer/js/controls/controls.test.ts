@@ -211,6 +211,17 @@ test('a table is sorted by its headings, which keep the keyboard, and its rows o
   assert.deepEqual(await takeSeen(), ['<b>sea</b>', 'fog']);
 });
 
+test('a long table gets its further rows as one scrolls', async () => {
+  const { page } = await openControls('<div class="data-table-frame" id="frame"></div>', `
+    $('frame').style.height = '300px';
+    const rows = Array.from({ length: 450 }, (_, index) => String(index));
+    drawTable($('frame'), { columns: [{ name: 'row', heading: 'Row', createContent: row => row }], rows });`);
+  for (const last of ['199', '399', '449']) {
+    await page.getByRole('rowheader', { name: last, exact: true }).scrollIntoViewIfNeeded();
+    assert.equal(await page.locator('tbody tr').count() % 200, last === '449' ? 50 : 0);
+  }
+});
+
 test('what has an explanation shows it to the pointer and to the keyboard', async () => {
   const { page } = await openControls(`
     <p><span class="help" tabindex="0" role="img" data-i18n-tip="nav.goals">?</span></p>

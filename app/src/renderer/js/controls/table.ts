@@ -29,6 +29,7 @@ export interface TableDefinition<Row> {
   onOpen?(row: Row): void;
 }
 
+const ROWS_AT_ONCE = 200;
 const SIGNS = { asc: '↑', desc: '↓', none: '⇅' };
 const ORDERS = { asc: 'ascending', desc: 'descending' } as const;
 
@@ -39,11 +40,25 @@ export function drawTable<Row>(frame: HTMLElement, definition: TableDefinition<R
     ? document.activeElement!.closest<HTMLElement>('[data-column]')?.dataset.column
     : undefined;
   const table = frame.querySelector('table') ?? createElement('table', { className: 'data-table' });
+  const body = createElement('tbody');
   table.replaceChildren(
     createElement('thead', {}, createElement('tr', {}, ...columns.map(column => createHeading(column, definition, frame)))),
-    createElement('tbody', {}, ...rows.map(row => createRow(row, columns, onOpen))));
+    body);
+  appendRows(body, rows, row => createRow(row, columns, onOpen));
   if (!table.parentElement) frame.replaceChildren(table);
   if (focused) frame.querySelector<HTMLElement>(`[data-column="${focused}"] > button`)?.focus({ preventScroll: true });
+}
+
+/** Thousands of rows would take seconds to lay out: the next ones come when the user has scrolled near them. */
+function appendRows<Row>(body: HTMLTableSectionElement, rows: Row[], create: (row: Row) => HTMLElement): void {
+  const elements = rows.slice(0, ROWS_AT_ONCE).map(create);
+  body.append(...elements);
+  if (rows.length <= ROWS_AT_ONCE) return;
+  new IntersectionObserver((entries, observer) => {
+    if (!entries.some(({ isIntersecting }) => isIntersecting)) return;
+    observer.disconnect();
+    appendRows(body, rows.slice(ROWS_AT_ONCE), create);
+  }, { scrollMargin: '1000px' }).observe(elements.at(-1)!);
 }
 
 function createHeading<Row>(column: Column<Row>, { sorting, onSort }: TableDefinition<Row>, frame: HTMLElement): HTMLElement {

@@ -8,14 +8,13 @@ const PRESS_MS = 240;
 
 /** One sold file, or one sale of it, as a button that opens all that is known of the file. */
 export function card(item: SoldAssetItem, onOpen: (item: SoldAssetItem) => void): HTMLElement {
-  const isSale = item.saleId !== undefined;
   const name = item.title || item.originalFilename || window.t('sales.asset');
   const button = createElement('button', { type: 'button', className: 'sold-card', ariaLabel: name, title: name },
     createElement('span', { className: 'sold-picture' },
       createPicture(item.thumbnailUrl, window.t('sales.noPreview')), ...createBadges(item)),
     createIcon(mediaIcon(item.mediaType)),
     createElement('strong', {}, formatMoney(item.earnings)),
-    ...(isSale ? [] : [createElement('span', { className: 'sold-downloads' }, countSales(item.downloads, item.isSyntheticPayout ? 'payout' : 'download'))]),
+    ...(item.saleId === undefined ? [createDownloads(item)] : []),
     createElement('span', { className: 'sold-agencies' }, agencyText(item.agencies)),
     createElement('time', {}, shortDate(getDate(item))));
   button.addEventListener('click', () => {
@@ -24,6 +23,10 @@ export function card(item: SoldAssetItem, onOpen: (item: SoldAssetItem) => void)
     onOpen(item);
   });
   return button;
+}
+
+function createDownloads({ downloads, isSyntheticPayout }: SoldAssetItem): HTMLElement {
+  return createElement('span', { className: 'sold-downloads' }, countSales(downloads, isSyntheticPayout ? 'payout' : 'download'));
 }
 
 /** What is special about a file, over its picture. */

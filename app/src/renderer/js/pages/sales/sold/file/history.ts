@@ -21,9 +21,10 @@ export function bindHistory(getDetails: () => SoldAssetDetails | null): void {
 /** Every sale of the period, from the newest on. */
 export function historyDetail(details: SoldAssetDetails): void {
   const period = readPeriod('history');
+  const isValid = validPeriod(period);
   const rows = filteredTransactions(details, period).toReversed();
-  showStatus(validPeriod(period) ? '' : window.t('salesDetailExtra.invalid'));
-  findElement('asset-history-empty').hidden = rows.length > 0;
+  showStatus(isValid ? '' : window.t('salesDetailExtra.invalid'));
+  findElement('asset-history-empty').hidden = rows.length > 0 || !isValid;
   drawTable(findElement('asset-history-table'), { columns: listColumns(), rows });
 }
 

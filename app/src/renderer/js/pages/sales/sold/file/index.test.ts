@@ -169,6 +169,12 @@ test('the breakdown groups the sales, and each ring has its own measure', async 
   ]);
 });
 
+test('a film that its agency has taken away leaves the picture', async () => {
+  const { page } = await openFile({ answers: { getSales2AssetDetails: () => ({ ...details, mediaType: 'ai-videos' }) } });
+  await page.getByText('No preview').last().waitFor();
+  assert.equal(await page.locator('#asset-picture video').count(), 0);
+});
+
 test('a file that was left is not shown in the place of another, and one that is gone says so', async () => {
   const late: (() => void)[] = [];
   const { page, readTexts } = await openFile({

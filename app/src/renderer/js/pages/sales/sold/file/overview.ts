@@ -30,9 +30,16 @@ function showPreview({ mediaType, videoPreviewUrl, thumbnailUrl }: SoldAssetDeta
   const shown = film ?? thumbnailUrl ?? '';
   if (frame.dataset.shown === shown && frame.firstChild) return;
   frame.dataset.shown = shown;
-  frame.replaceChildren(film
-    ? createElement('video', { src: film, poster: thumbnailUrl ?? '', controls: true, preload: 'metadata' })
-    : createPicture(thumbnailUrl, window.t('sales.noPreview')));
+  const picture = createPicture(thumbnailUrl, window.t('sales.noPreview'));
+  frame.replaceChildren(film ? createFilm(film, thumbnailUrl, picture) : picture);
+}
+
+/** Agencies take some of their films away. */
+function createFilm(address: string, poster: string | null, substitute: HTMLElement): HTMLElement {
+  const film = createElement('video', { controls: true, preload: 'metadata', poster: poster ?? '' });
+  film.addEventListener('error', () => film.replaceWith(substitute), { once: true });
+  film.src = address;
+  return film;
 }
 
 function showSelectedSale({ selectedTransaction: sale }: SoldAssetDetails): void {
