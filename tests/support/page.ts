@@ -121,6 +121,9 @@ const freshInstall: Answers = {
     kpis: { earnings: 0, downloads: 0, rpd: 0, rpi: 0, sellingAssets: 0 },
   }),
   getSales2Assets: () => ({ total: 0, page: 1, pageSize: 20, summary: { earnings: 0, downloads: 0, rpd: 0 }, items: [] }),
+  getHotSalesOverview: () => ({
+    view: 'first', period: '12m', agency: 'all', media: 'all', metric: 'earnings', limit: 10, months: [],
+  }),
 };
 
 /** Runs in the page. */

@@ -15,6 +15,8 @@ const DATE_FORMS = {
   day: { day: 'numeric', month: 'short' },
   /** Mar 2026 */
   month: { month: 'short', year: 'numeric' },
+  /** March 2026 */
+  longMonth: { month: 'long', year: 'numeric' },
   /** Mar 26 */
   shortMonth: { month: 'short', year: '2-digit' },
 } satisfies Record<string, Intl.DateTimeFormatOptions>;

@@ -2,11 +2,19 @@ import { type Tip, placeBelow, readTip, showTip } from '../charts/tooltip.ts';
 import { createElement } from '../elements.ts';
 import type { Point } from '../shell/chartSmoothing.ts';
 
-const explanations = new WeakMap<Element, () => Tip>();
+interface Explanation {
+  tip: () => Tip;
+  side: 'below' | 'beside';
+}
 
-/** What the tooltip says of an element, as things are when it is pointed at or focused. Fixed texts stand in data-tip. */
-export function explain(element: Element, tip: () => Tip): void {
-  explanations.set(element, tip);
+const explanations = new WeakMap<Element, Explanation>();
+
+/**
+ * What the tooltip says of an element, as things are when it is pointed at or focused. Fixed texts stand in data-tip. For
+ * the keyboard it stands below the element, or beside its upper corner where something below belongs to it.
+ */
+export function explain(element: Element, tip: () => Tip, side: Explanation['side'] = 'below'): void {
+  explanations.set(element, { tip, side });
 }
 
 /** One tooltip for everything in the window that has an explanation, by pointer and by keyboard. Charts have their own. */
@@ -24,9 +32,11 @@ export function installTips(): void {
 
   /** Also after a scroll, which follows when the keyboard reaches something out of sight. */
   function showFocused(): void {
-    const box = focused?.getBoundingClientRect();
-    tooltip.hidden = !box;
-    if (box) show(focused!, { x: box.left, y: box.bottom });
+    tooltip.hidden = !focused;
+    if (!focused) return;
+    const { left, right, top, bottom } = focused.getBoundingClientRect();
+    const isBeside = explanations.get(focused)?.side === 'beside';
+    show(focused, isBeside ? { x: right, y: top } : { x: left, y: bottom });
   }
 
   function hide(): void {
@@ -56,7 +66,7 @@ export function installTips(): void {
 }
 
 function getTip(element: Element): Tip {
-  return explanations.get(element)?.() ?? { lines: [element.getAttribute('data-tip')!] };
+  return explanations.get(element)?.tip() ?? { lines: [element.getAttribute('data-tip')!] };
 }
 
 function findExplained(target: EventTarget | null): Element | null {

@@ -1,0 +1,140 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+
+import { openShell } from '../../../../../../tests/support/page.ts';
+import type {
+  FirstSaleItem, HotSalesMonth, HotSalesOverview, HotSalesQuery, TopPerformerItem,
+} from '../../../../shared/hotSales.ts';
+import { getTone, getWaitingStats } from './waiting.ts';
+
+const FILE = { key: 'a', originalFilename: '<b>a</b>.jpg', thumbnailUrl: null, mediaType: 'images' } as const;
+
+function createFirstSale(waitingDays: number | null): FirstSaleItem {
+  return {
+    ...FILE, waitingDays, uploadDate: waitingDays === null ? null : '2026-01-02', firstSaleDate: '2026-02-28T23:30:00.000Z',
+    firstSaleValue: 1234.5, firstSaleAgency: 'getty',
+  };
+}
+
+const FIRST_SALES: HotSalesMonth<FirstSaleItem>[] = [
+  { key: '2026-02', items: [2, 10, 1200, null].map(createFirstSale) },
+  { key: '2026-01', items: [] },
+  { key: '2025-12', items: [createFirstSale(1)] },
+];
+const BEST: TopPerformerItem = { ...FILE, earnings: 30, downloads: 4, rpd: 7.5 };
+
+function answer({ view = 'first', ...query }: HotSalesQuery): HotSalesOverview {
+  const asked = { period: '12m', agency: 'all', media: 'all', metric: 'earnings', limit: 10, ...query } as const;
+  if (view === 'hot') return { ...asked, view, months: [{ key: '2026-02', items: [BEST, BEST] }] };
+  return { ...asked, view, months: asked.media === 'videos' ? [] : FIRST_SALES };
+}
+
+/** The page with its first answer on it; then the reads wait until the test lets them go on. */
+async function openHighlights(getOverview = answer) {
+  const waiting: (() => void)[] = [];
+  let isHeld = false;
+  const { page, calls } = await openShell({
+    answers: {
+      getHotSalesOverview: async (query: HotSalesQuery) => {
+        if (isHeld) await new Promise<void>(resolve => { waiting.push(resolve); });
+        return getOverview(query);
+      },
+    },
+  });
+  const settle = () => page.waitForSelector('#page-hot-sales:not([aria-busy])');
+  await page.evaluate(() => window.appRouter.showPage('hot-sales'));
+  await settle();
+  isHeld = true;
+  calls.length = 0;
+  return {
+    page,
+    settle,
+    reads: () => calls.filter(({ member }) => member === 'getHotSalesOverview').map(({ args: [query] }) => query),
+    /** Answers the read that waits, as soon as there is one. */
+    async goOn() {
+      while (waiting.length === 0) await page.waitForTimeout(5);
+      waiting.shift()!();
+    },
+    readTexts: async (selector: string) => (
+      await page.locator(selector).filter({ visible: true }).allInnerTexts()).map(text => text.replace(/\s+/g, ' ').trim()),
+  };
+}
+
+test('each month lists its new sellers with the days that they waited', async () => {
+  const { page, readTexts } = await openHighlights();
+  await page.locator('.hot-file').nth(4).waitFor();
+  assert.deepEqual(await readTexts('.hot-month > header'), [
+    'February 2026 4 first sellers', 'January 2026 0 first sellers', 'December 2025 1 first seller',
+  ]);
+  assert.deepEqual(await readTexts('.hot-file'), [
+    'No thumbnail Uploaded: 2 Jan 2026 2 days to first sale', 'No thumbnail Uploaded: 2 Jan 2026 10 days to first sale',
+    'No thumbnail Uploaded: 2 Jan 2026 1,200 days to first sale',
+    'No thumbnail Uploaded: Not available Waiting time unavailable', 'No thumbnail Uploaded: 2 Jan 2026 1 day to first sale',
+  ]);
+  assert.deepEqual(await readTexts('.hot-month .not-available'), ['No attributable asset sales this month.']);
+  assert.deepEqual(await readTexts('.hot-filters .filter-label'), ['Period', 'Agency', 'Media type']);
+
+  await page.getByRole('img', { name: 'February 2026, 3' }).focus();
+  assert.deepEqual(await readTexts('[role="tooltip"] > *'), [
+    'First-sale date: 28 Feb 2026', 'First-sale value: US$1,234.50', 'Time to first sale: 1,200 days to first sale',
+    'First-sale agency: Getty / iStock',
+  ]);
+});
+
+test('months far below get their files when they come near', async () => {
+  const months = Array.from({ length: 60 }, (_, index) => (
+    { key: `${2026 - Math.floor(index / 12)}-${String(12 - (index % 12)).padStart(2, '0')}`, items: Array(100).fill(createFirstSale(5)) }));
+  const { page } = await openHighlights(query => ({ ...answer(query), view: 'first', months }));
+  await page.locator('.hot-file').first().waitFor();
+  const last = page.locator('.hot-month').last();
+  assert.equal(await last.locator('.hot-file').count(), 0);
+  assert.ok(await page.locator('.hot-file').count() < 500);
+  await last.scrollIntoViewIfNeeded();
+  await last.locator('.hot-file').first().waitFor();
+});
+
+test('the page keeps the old view until the new one is there, and reads what was chosen meanwhile once', async () => {
+  const { page, settle, reads, goOn, readTexts } = await openHighlights();
+  const readView = () => readTexts('[aria-selected="true"], .hot-month h2');
+  await page.getByRole('tab', { name: 'First-time sales' }).press('ArrowRight');
+  await page.selectOption('#hot-period', '6m');
+  await page.evaluate(() => { document.documentElement.lang = 'de'; });
+  assert.deepEqual(await readView(), ['First-time sales', 'Februar 2026', 'Januar 2026', 'Dezember 2025']);
+  await page.selectOption('#hot-period', '24m');
+  await goOn();
+  await goOn();
+  await settle();
+  assert.deepEqual(reads().map(({ view, period }) => [view, period]), [['hot', '12m'], ['hot', '24m']]);
+  assert.deepEqual(await readView(), ['Top performers', 'Feb. 2026']);
+  assert.deepEqual(await readTexts('.hot-filters .filter-label'), ['Period', 'Agency', 'Media type', 'Rank by', 'Items per month']);
+
+  await page.getByRole('img', { name: 'Feb. 2026, 2' }).hover();
+  assert.deepEqual(await readTexts('[role="tooltip"] > *'), ['Monthly earnings: 30,00 $', 'Monthly downloads: 4', 'Monthly RPD: 7,50 $']);
+});
+
+test('no sales and a failed read are told apart', async () => {
+  let hasFailed = false;
+  const { page, settle, goOn, readTexts } = await openHighlights(query => {
+    if (hasFailed) throw new Error('disk');
+    return answer(query);
+  });
+  const choose = async (media: string) => {
+    await page.selectOption('#hot-media', media);
+    await goOn();
+    await settle();
+    return readTexts('#hot-notice, .hot-month h2');
+  };
+  assert.deepEqual(await choose('videos'), ['No attributable asset sales match these filters.']);
+  hasFailed = true;
+  assert.deepEqual(await choose('images'), ['Could not load the sales highlights.']);
+  hasFailed = false;
+  assert.deepEqual(await choose('all'), ['February 2026', 'January 2026', 'December 2025']);
+});
+
+test('a waiting time is fast or slow beside the others', () => {
+  const overview = { ...answer({}), view: 'first', months: [{ key: '2026-02', items: [10, null, 40, 2].map(createFirstSale) }] } as const;
+  const stats = getWaitingStats(overview as unknown as HotSalesOverview);
+  assert.deepEqual(stats, { fast: 2, slow: 10, barMax: 10 });
+  assert.deepEqual([2, 10, 40].map(days => getTone(days, stats)), ['fast', 'typical', 'slow']);
+  assert.deepEqual(getWaitingStats(answer({ media: 'videos' })), { fast: 0, slow: 0, barMax: 1 });
+});

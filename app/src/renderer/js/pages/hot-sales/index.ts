@@ -1,0 +1,85 @@
+import type { HotSalesOverview, HotSalesQuery, HotSalesView } from '../../../../shared/hotSales.ts';
+import { setChoice } from '../../controls/choice.ts';
+import { bindFilters } from '../../controls/filters.ts';
+import { moveFocus } from '../../controls/rovingKeys.ts';
+import { findElement } from '../../elements.ts';
+import { definePage } from '../definePage.ts';
+import { drawMonths } from './months.ts';
+
+/** What is asked for. The page shows the view of the last answer until the next one is there. */
+let view: HotSalesView = 'first';
+let hasFailed = false;
+/** The same answer in the same language needs no new months, whose pictures would come anew. */
+let drawn: { overview: HotSalesOverview; language: string } | null = null;
+
+definePage<HotSalesOverview, HotSalesQuery>({
+  name: 'hot-sales',
+  redrawOn: ['lang'],
+  bind(page) {
+    bindViews(page.refresh);
+    bindFilters(findElement('hot-filters'), page.refresh);
+  },
+  readQuery: () => ({
+    view,
+    period: readValue('hot-period') as HotSalesQuery['period'],
+    agency: readValue('hot-agency') as HotSalesQuery['agency'],
+    media: readValue('hot-media') as HotSalesQuery['media'],
+    metric: readValue('hot-metric') as HotSalesQuery['metric'],
+    limit: Number(readValue('hot-limit')) as HotSalesQuery['limit'],
+  }),
+  async load(query) {
+    const overview = await window.api.getHotSalesOverview(query);
+    hasFailed = false;
+    return overview;
+  },
+  draw(overview) {
+    // Months that answer another question would stand below the chosen filters.
+    if (!hasFailed) draw(overview);
+  },
+  showFailure() {
+    hasFailed = true;
+    showView(view);
+    showNotice('hotSales.loadError');
+  },
+});
+
+function bindViews(refresh: () => void): void {
+  const tabs = findElement('hot-views');
+  tabs.addEventListener('click', ({ target }) => {
+    const tab = (target as Element).closest('button');
+    if (!tab || tab.value === view) return;
+    view = tab.value as HotSalesView;
+    refresh();
+  });
+  tabs.addEventListener('keydown', event => moveFocus(event, tabs.querySelectorAll('button'))?.click());
+  setChoice(tabs, view);
+}
+
+function draw(overview: HotSalesOverview): void {
+  showView(overview.view);
+  showNotice(overview.months.length === 0 ? 'hotSales.noData' : null);
+  const language = document.documentElement.lang;
+  if (drawn?.overview === overview && drawn.language === language) return;
+  drawn = { overview, language };
+  findElement('page-hot-sales').dataset.limit = String(overview.limit);
+  drawMonths(findElement('hot-months'), overview);
+}
+
+function showView(shown: HotSalesView): void {
+  findElement('page-hot-sales').dataset.view = shown;
+  setChoice(findElement('hot-views'), shown);
+}
+
+/** In the place of the months. */
+function showNotice(key: string | null): void {
+  findElement('hot-months').hidden = key !== null;
+  findElement('hot-notice').hidden = key === null;
+  if (key === null) return;
+  const text = findElement('hot-notice-text');
+  text.dataset.i18n = key;
+  text.textContent = window.t(key);
+}
+
+function readValue(id: string): string {
+  return findElement<HTMLSelectElement>(id).value;
+}
