@@ -1,3 +1,7 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { pagesFolder } from './paths.ts';
+
 export interface PrintedPage {
   paper: 'A3' | 'A4';
   title: string;
@@ -25,6 +29,10 @@ ${styles}
 </style>
 <header><div><h1>${escapeHtml(title)}</h1><p>${escapeHtml(subtitle)}</p></div>${logo ? createBrand(logo) : ''}</header>
 ${body}`;
+}
+
+export function readPrintedLogo(): Buffer {
+  return readFileSync(join(pagesFolder, 'Media', 'dashboard', 'logo-mark-transparent.png'));
 }
 
 export function escapeHtml(text: string): string {

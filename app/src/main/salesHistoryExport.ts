@@ -1,11 +1,8 @@
-import { readFileSync } from 'node:fs';
-import { join } from 'node:path';
-
 import { printToPdf, saveFile } from '../platform/index.ts';
 import type { AppWindow, FileToSave } from '../platform/types.ts';
 import type { SalesExportPayload } from '../shared/sales.ts';
 import { createCsv } from './csv.ts';
-import { pagesFolder } from './paths.ts';
+import { readPrintedLogo } from './printedPage.ts';
 import { createSalesTablePage } from './salesTablePage.ts';
 
 const MOST_COLUMNS = 24;
@@ -22,7 +19,7 @@ export async function createSalesFile(payload: unknown): Promise<FileToSave> {
   const title = String(payload.title ?? '');
   const name = `${toFileName(title || 'asset')}-sales.${format}`;
   if (format === 'csv') return { name, content: createCsv([headers, ...rows]) };
-  const page = createSalesTablePage({ ...payload, title, period: String(payload.period ?? '') }, tablePdf ? readLogo() : null);
+  const page = createSalesTablePage({ ...payload, title, period: String(payload.period ?? '') }, tablePdf ? readPrintedLogo() : null);
   return { name, content: await printToPdf(page, { landscape: true, printBackground: true }) };
 }
 
@@ -35,8 +32,4 @@ function isSalesTable(payload: unknown): payload is SalesExportPayload {
 
 function toFileName(title: string): string {
   return title.replace(/[<>:"/\\|?*\0-\x1f]/g, '_').slice(0, LONGEST_TITLE);
-}
-
-function readLogo(): Buffer {
-  return readFileSync(join(pagesFolder, 'Media', 'dashboard', 'logo-mark-transparent.png'));
 }

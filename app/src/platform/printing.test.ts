@@ -43,6 +43,19 @@ test('a document is printed on its paper, runs and loads nothing, and leaves not
   assert.deepEqual(listLeftovers(), []);
 });
 
+test('a document in parts is one file, in which everything is found where its table says', async () => {
+  const pdf = (await printToPdf(['<p>One</p><p style="break-before: page">Two</p>', '<b>Three</b>'])).toString('latin1');
+  assert.match(pdf, /\/Type \/Pages \/Count 3 /);
+  assert.deepEqual(listLeftovers(), []);
+  const offsets = [...pdf.matchAll(/^(\d{10}) 00000 n /gm)].map(([, offset]) => Number(offset));
+  offsets.forEach((offset, index) => assert.ok(pdf.startsWith(`${index + 1} 0 obj`, offset), `object ${index + 1}`));
+  const references = [...pdf.matchAll(/\/(Parent|Contents|F\d+) (\d+) 0 R/g)].map(([, name, number]) => {
+    const [dictionary] = pdf.slice(offsets[Number(number) - 1]).split('>>');
+    return `${name!.replace(/\d+/, '')} ${/\/Type \/\w+/.exec(dictionary!)?.[0] ?? 'stream'}`;
+  });
+  assert.deepEqual([...new Set(references)].sort(), ['Contents stream', 'F /Type /Font', 'Parent /Type /Pages']);
+});
+
 test('a failed print says so and leaves nothing behind', async t => {
   process.env.BRINDLEMARK_BROWSER = process.execPath;
   t.after(() => { delete process.env.BRINDLEMARK_BROWSER; });

@@ -6,6 +6,7 @@ import { pathToFileURL } from 'node:url';
 import { findBrowser } from './browserPath.ts';
 import { QUIET_FLAGS, endProcess, getSystemFlags } from './browserProcess.ts';
 import { type DevtoolsConnection, type DevtoolsSession, connectToBrowser } from './devtools.ts';
+import { joinPdfs } from './joinPdfs.ts';
 import { withTemporaryFolder } from './temporaryFolders.ts';
 import type { PrintOptions } from './types.ts';
 
@@ -14,17 +15,24 @@ const PAPER_INCHES = { A4: { paperWidth: 8.27, paperHeight: 11.69 } };
 
 /**
  * The document on paper. Its own page rule (size, margins) comes before the options. Nothing in it runs, and it loads
- * nothing: pictures and fonts have to be part of it.
+ * nothing: pictures and fonts have to be part of it. A long one is given in parts, each of which begins a new page: the
+ * browser needs half a megabyte for each row of a table, and gives up after some thousands.
  */
-export function printToPdf(html: string, options: PrintOptions = {}): Promise<Buffer> {
+export function printToPdf(html: string | string[], options: PrintOptions = {}): Promise<Buffer> {
+  const parts = [html].flat();
   return withTemporaryFolder(async folder => {
     // A file, so that the length of the document doesn't matter.
     const documentFile = join(folder, 'document.html');
-    await writeFile(documentFile, html);
     return runHeadlessBrowser(findBrowser(), join(folder, 'profile'), async browser => {
-      const page = await openPage(browser);
-      await load(page, pathToFileURL(documentFile).href, options);
-      return print(page, options);
+      const printed: Buffer[] = [];
+      for (const part of parts) {
+        await writeFile(documentFile, part);
+        const page = await openPage(browser);
+        await load(page, pathToFileURL(documentFile).href, options);
+        printed.push(await print(page, options, parts.length === 1));
+        await page.send('Page.close');
+      }
+      return printed.length === 1 ? printed[0]! : joinPdfs(printed);
     });
   });
 }
@@ -74,11 +82,13 @@ async function failWithout(page: DevtoolsSession): Promise<never> {
   throw new Error('The document to print did not finish loading.');
 }
 
-async function print(page: DevtoolsSession, options: PrintOptions): Promise<Buffer> {
+/** Tags lead screen readers through the document. They don't survive the joining. */
+async function print(page: DevtoolsSession, options: PrintOptions, isTagged: boolean): Promise<Buffer> {
   const { data } = await page.send('Page.printToPDF', {
     landscape: options.landscape ?? false,
     printBackground: options.printBackground ?? false,
     preferCSSPageSize: true,
+    generateTaggedPDF: isTagged,
     ...PAPER_INCHES[options.paper ?? 'A4'],
   });
   return Buffer.from(data, 'base64');
