@@ -59,6 +59,11 @@ const READS: Read[] = [
     first: ({ hotSales }) => hotSales.getOverview({ view: 'hot' }),
     next: ({ hotSales }) => hotSales.getOverview({ view: 'hot', period: 'all', limit: 20 }),
   },
+  {
+    name: 'sales statistics',
+    first: ({ salesStats }) => salesStats.getSalesStats({ period: 'all' }),
+    next: ({ salesStats }) => salesStats.getSalesStats({ period: 'all', assetType: 'image' }),
+  },
 ];
 
 const ITEMS = 600_000;

@@ -4,6 +4,16 @@ import type {
 
 export type { AgencyId };
 
+/** The agencies as the pages with analytics name and order them; the names are the same in every language. */
+export const AGENCY_NAMES: Readonly<Record<AgencyId, string>> = {
+  adobe: 'Adobe Stock',
+  shutterstock: 'Shutterstock',
+  getty: 'Getty / iStock',
+  pond5: 'Pond5',
+  depositphotos: 'Depositphotos',
+  dreamstime: 'Dreamstime',
+};
+
 /** What one agency is and where its sites are. */
 export interface AgencyConfig {
   id: AgencyId;

@@ -9,6 +9,9 @@ import type { DashboardData } from './dashboard.ts';
 import type { DashboardGoalCard } from './goals.ts';
 import type { HotSalesOverview, HotSalesQuery } from './hotSales.ts';
 import type { SalesAnalyticsData, SalesAnalyticsFilters, SalesExportPayload } from './sales.ts';
+import type {
+  SalesStats, SalesStatsQuery, UnattributedPayoutsExport, UnattributedPayoutsQuery,
+} from './salesStats.ts';
 import type { SoldAssetDetails, SoldAssetDetailsQuery, SoldAssetsPage, SoldAssetsQuery } from './soldAssets.ts';
 import type { UpdatePushes, UpdateRequests } from './updates.ts';
 
@@ -61,8 +64,8 @@ interface SalesRequests {
   'sales2:get-asset-details': (query: SoldAssetDetailsQuery) => SoldAssetDetails | null;
   'sales2:export-history': (payload: SalesExportPayload) => Exported;
   'sales2:open-agency-asset': (address: string) => boolean;
-  'sales-stats:get': (query?: Query) => unknown;
-  'sales-stats:export-unattributed': (query: Query) => Exported & { rows?: number; format?: string };
+  'sales-stats:get': (query?: SalesStatsQuery) => SalesStats;
+  'sales-stats:export-unattributed': (query: UnattributedPayoutsQuery) => UnattributedPayoutsExport;
   'sales-stats:get-map': () => string;
   'hot-sales:get-overview': (query?: HotSalesQuery) => HotSalesOverview;
 }

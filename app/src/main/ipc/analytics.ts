@@ -1,8 +1,14 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+
 import { openExternal } from '../../platform/index.ts';
 import type { HotSalesQuery } from '../../shared/hotSales.ts';
 import type { SalesAnalyticsFilters } from '../../shared/sales.ts';
+import type { SalesStatsQuery, UnattributedPayoutsQuery } from '../../shared/salesStats.ts';
 import type { SoldAssetDetailsQuery, SoldAssetsQuery } from '../../shared/soldAssets.ts';
+import { pagesFolder } from '../paths.ts';
 import { exportSalesHistory } from '../salesHistoryExport.ts';
+import { exportUnattributedPayouts } from '../salesStatsExport.ts';
 import type { Services } from '../services.ts';
 import { requireAssetAddress, requirePlainObject } from './arguments.ts';
 import { handleRead, handleRequest } from './channel.ts';
@@ -47,6 +53,16 @@ export function registerAnalyticsHandlers({ dashboard, reading, thumbnailCache }
     requireMainWindowSender(event, 'open agency asset');
     await openExternal(requireAssetAddress(address));
     return true;
+  });
+
+  handleRead('sales-stats:get', query => reading.salesStats.getSalesStats((query ?? {}) as SalesStatsQuery));
+
+  handleRead('sales-stats:get-map', () => readFile(join(pagesFolder, 'Media', 'sales', 'world-map-cc0.svg'), 'utf8'));
+
+  handleRequest('sales-stats:export-unattributed', async (event, query) => {
+    requireMainWindowSender(event, 'export unattributed payouts');
+    const filters = (typeof query === 'object' && query !== null ? query : {}) as Partial<UnattributedPayoutsQuery>;
+    return exportUnattributedPayouts(event.window, await reading.salesStats.getSalesStats(filters), filters);
   });
 
   async function showCached<Item extends Pictured>(item: Item): Promise<Item> {

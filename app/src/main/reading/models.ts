@@ -4,6 +4,7 @@ import { createDashboardRepository } from '../dashboardRepository.ts';
 import { createHotSalesRepository } from '../hotSalesRepository.ts';
 import { createSalesAssetsRepository } from '../salesAssetsRepository.ts';
 import { createSalesRepository } from '../salesRepository.ts';
+import { createSalesStatsRepository } from '../salesStatsRepository.ts';
 
 /** Every read model, each made once over one read-only connection. A method reads and computes without a wait. */
 export function createReadModels(db: Database) {
@@ -12,6 +13,7 @@ export function createReadModels(db: Database) {
     sales: createSalesRepository(db),
     salesAssets: createSalesAssetsRepository(db),
     hotSales: createHotSalesRepository(db),
+    salesStats: createSalesStatsRepository(db),
   };
 }
 

@@ -26,9 +26,9 @@ export function getAssetKeys(data: SalesData, crossAgency: boolean): AssetKeys {
  * The size of the portfolio at the end of each of the days, which are in ascending order. A file counts from its first
  * upload on, and always when an upload day is not known: older periods would else seem to have had fewer items.
  */
-export function countPortfolio(data: SalesData, items: Int32Array, crossAgency: boolean, days: number[]): number[] {
-  const { ofItem, limit } = getAssetKeys(data, crossAgency);
-  const { uploadDay } = data.items;
+export function countPortfolio(
+  { items: { uploadDay } }: SalesData, items: Int32Array, { ofItem, limit }: AssetKeys, days: number[],
+): number[] {
   const firstDays = new Int32Array(limit).fill(NEVER);
   for (const item of items) {
     const asset = ofItem[item]!;

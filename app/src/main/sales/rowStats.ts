@@ -37,7 +37,8 @@ export function summarizeRows(
 ): { summary: SalesSummary; points: SalesAnalyticsPoint[] } {
   const sums = addUpRows(selection, buckets);
   const lastDays = buckets.map(({ endDate }) => toDayNumber(endDate)!);
-  const portfolio = countPortfolio(selection.data, selection.items, selection.crossAgency, lastDays);
+  const { data, items, crossAgency } = selection;
+  const portfolio = countPortfolio(data, items, getAssetKeys(data, crossAgency), lastDays);
   let cumulativeEarnings = 0;
   const points = buckets.map(({ key, label }, bucket) => {
     const { portfolioItems: _, ...figures } = createSummary(sums, bucket, portfolio[bucket]!);

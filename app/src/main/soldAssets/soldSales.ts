@@ -1,7 +1,6 @@
 import type { Database } from 'better-sqlite3';
 import { parseJson, readFirst, toRecord, toText } from '../database/assetDb/helpers.ts';
-import { createIndex } from '../database/salesData/columns.ts';
-import { NONE, type SalesData } from '../database/salesData/index.ts';
+import { getSaleIndex, NONE, type SalesData } from '../database/salesData/index.ts';
 import { getPaymentPresentation } from '../database/saleKinds.ts';
 import { getMediaClass } from '../sales/filtering.ts';
 
@@ -53,7 +52,7 @@ const OTHER_PAYMENT = 'synthetic-other';
 export function readSoldSales(db: Database, data: SalesData, sales: Iterable<number>): SoldSale[] {
   const ids = Array.from(sales, sale => data.sales.id[sale]!);
   const rows = db.prepare<[string], Row>(SELECT_SALES).all(JSON.stringify(ids));
-  const saleOf = data.keep(readSoldSales, () => createIndex(data.sales.id));
+  const saleOf = getSaleIndex(data);
   const byId = new Map(rows.map(row => [row.id, buildSoldSale(data, saleOf(row.id), row)]));
   return ids.map(id => byId.get(id)!);
 }

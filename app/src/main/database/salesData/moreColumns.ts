@@ -22,7 +22,8 @@ type ColumnOf<Type> = Type extends 'TEXT' ? TextColumn : Float64Array;
 
 /**
  * Further columns of all items or sales, for a model that needs them of every row. The first time costs one scan of the
- * table, however many are asked for together. What only the shown rows need is better read by their ids.
+ * table, however many are asked for together, or of an index that holds all of them. What only the shown rows need is
+ * better read by their ids.
  */
 export function loadColumns<Table extends keyof Types, Name extends keyof Types[Table] & string>(
   db: Database, data: SalesData, table: Table, names: readonly Name[],
@@ -33,7 +34,10 @@ export function loadColumns<Table extends keyof Types, Name extends keyof Types[
   if (missing.length > 0) {
     const ids = table === 'assets' ? data.items.id : data.sales.id;
     const fillings = missing.map(name => (types[name] === 'TEXT' ? fillTexts : fillNumbers)(ids.length));
-    readValues(db, table, missing, ids, fillings.map(({ add }) => add));
+    const columns = fillings.map(({ add }) => add);
+    // Numbers are short enough to come in one piece, for which an index is enough.
+    if (missing.some(name => types[name] === 'TEXT')) readInPieces(db, table, missing, ids, columns);
+    else readAtOnce(db, table, missing, ids, columns);
     fillings.forEach(({ column }, index) => kept.set(missing[index]!, column));
   }
   return Object.fromEntries(names.map(name => [name, kept.get(name)])) as ReturnType<typeof loadColumns<Table, Name>>;
@@ -63,16 +67,26 @@ function fillTexts(length: number): { column: TextColumn; add: Add } {
   };
 }
 
-function readValues(db: Database, table: string, names: readonly string[], ids: Int32Array, columns: Add[]): void {
-  const lists = ['id', ...names].map(name => `json_group_array(${name})`);
-  const select = db
-    .prepare<[number, number], string[]>(`SELECT ${lists.join(', ')} FROM ${table} WHERE id > ? AND id <= ?`)
-    .raw();
+function readAtOnce(db: Database, table: string, names: readonly string[], ids: Int32Array, columns: Add[]): void {
+  const lists = db.prepare<[], string[]>(selectLists(table, names)).raw().get()!;
+  addLists(lists, createIndex(ids), columns);
+}
+
+function readInPieces(db: Database, table: string, names: readonly string[], ids: Int32Array, columns: Add[]): void {
+  const select = db.prepare<[number, number], string[]>(`${selectLists(table, names)} WHERE id > ? AND id <= ?`).raw();
   const placeOf = createIndex(ids);
   const lastId = ids.reduce((last, id) => Math.max(last, id), 0);
   for (let from = 0; from < lastId; from += IDS_AT_ONCE) {
-    const [rowIds, ...values] = select.get(from, from + IDS_AT_ONCE)!.map(list => JSON.parse(list) as Value[]);
-    const rows = rowIds!.map(id => placeOf(id as number));
-    columns.forEach((add, index) => add(rows, values[index]!));
+    addLists(select.get(from, from + IDS_AT_ONCE)!, placeOf, columns);
   }
+}
+
+/** Each column as one text: rows would take five times as long. */
+function selectLists(table: string, names: readonly string[]): string {
+  return `SELECT ${['id', ...names].map(name => `json_group_array(${name})`).join(', ')} FROM ${table}`;
+}
+
+function addLists([ids, ...lists]: string[], placeOf: (id: number) => number, columns: Add[]): void {
+  const rows = (JSON.parse(ids!) as number[]).map(placeOf);
+  columns.forEach((add, index) => add(rows, JSON.parse(lists[index]!) as Value[]));
 }

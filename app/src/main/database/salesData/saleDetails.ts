@@ -26,7 +26,7 @@ const SELECT_TIMES = `
 /** The terms of each sale: `terms[place[sale]]`. */
 export function getSaleTerms(db: Database, data: SalesData): { place: Int32Array; terms: SaleTerms[] } {
   return data.keep(getSaleTerms, () => {
-    const saleOf = createIndex(data.sales.id);
+    const saleOf = getSaleIndex(data);
     const place = new Int32Array(data.sales.count).fill(NONE);
     const terms: SaleTerms[] = [];
     for (const [text, ids] of readGroups(db, SELECT_TERMS)) {
@@ -40,8 +40,9 @@ export function getSaleTerms(db: Database, data: SalesData): { place: Int32Array
 /** The time of each sale in milliseconds since 1970; where its agency tells the day only, its midnight in UTC. */
 export function getSaleTimes(db: Database, data: SalesData): Float64Array {
   return data.keep(getSaleTimes, () => {
-    const times = Float64Array.from(data.sales.day, day => (day === NONE ? Number.NaN : day * DAY_MS));
-    const saleOf = createIndex(data.sales.id);
+    const times = new Float64Array(data.sales.count);
+    data.sales.day.forEach((day, sale) => { times[sale] = day === NONE ? Number.NaN : day * DAY_MS; });
+    const saleOf = getSaleIndex(data);
     const [texts, ids] = db.prepare<[], [string, string]>(SELECT_TIMES).raw().get()!;
     const timestamps = JSON.parse(texts) as string[];
     (JSON.parse(ids) as number[]).forEach((id, index) => {
@@ -49,4 +50,9 @@ export function getSaleTimes(db: Database, data: SalesData): Float64Array {
     });
     return times;
   });
+}
+
+/** Finds the row of a sale by its id. */
+export function getSaleIndex(data: SalesData): (id: number) => number {
+  return data.keep(getSaleIndex, () => createIndex(data.sales.id));
 }

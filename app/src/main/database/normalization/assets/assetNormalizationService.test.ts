@@ -105,8 +105,8 @@ test('a run in slices ends with the error when the file is locked, and the items
 test('the schema step adds only what is missing', () => {
   const db = createStore();
   assert.deepEqual(migrateAssetNormalization(db), { version: 1, addedColumns: [] });
-  db.exec('ALTER TABLE assets DROP COLUMN price_text; ALTER TABLE assets DROP COLUMN fps');
-  assert.deepEqual(migrateAssetNormalization(db).addedColumns, ['fps', 'price_text']);
+  db.exec('ALTER TABLE assets DROP COLUMN price_text; ALTER TABLE assets DROP COLUMN views');
+  assert.deepEqual(migrateAssetNormalization(db).addedColumns, ['views', 'price_text']);
 });
 
 test('stored file names lose their agency token once in the life of a database', () => {

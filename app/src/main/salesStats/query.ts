@@ -1,0 +1,41 @@
+import type { AgencyId } from '../../shared/agencies.ts';
+import { SALES_STATS_MEDIA, type SalesStatsAssetType, type SalesStatsQuery } from '../../shared/salesStats.ts';
+import { readChosenDay, toDayNumber } from '../calendar.ts';
+import { ALLOWED_AGENCIES } from '../sales/constants.ts';
+
+export const DAY = 24 * 60 * 60 * 1000;
+
+/** A question as it is answered. */
+export interface StatsSelection {
+  agency: AgencyId | 'all';
+  assetType: SalesStatsAssetType;
+  /** In milliseconds since 1970. Without a start it begins with the first sale. */
+  start: number | null;
+  end: number;
+}
+
+/**
+ * What a page sends is taken as far as it makes sense. Periods count back from the newest sale of any agency; all days
+ * are those of the UTC calendar.
+ */
+export function readQuery(query: SalesStatsQuery, newestSale: number, now: Date): StatsSelection {
+  return {
+    agency: ALLOWED_AGENCIES.find(agency => agency === query.agency) ?? 'all',
+    assetType: SALES_STATS_MEDIA.find(media => media === query.assetType) ?? 'all',
+    ...periodRange(query, newestSale, now),
+  };
+}
+
+function periodRange({ period, from, to }: SalesStatsQuery, newestSale: number, now: Date) {
+  const readDay = (day: unknown) => toDayNumber(period === 'custom' ? readChosenDay(day, now) : null);
+  const [firstDay, lastDay] = [readDay(from), readDay(to)];
+  const end = lastDay === null ? newestSale : (lastDay + 1) * DAY - 1;
+  return { start: firstDay === null ? findStart(period, end) : firstDay * DAY, end };
+}
+
+function findStart(period: SalesStatsQuery['period'], end: number): number | null {
+  if (period === 'all') return null;
+  if (period === '30d') return end - 29 * DAY;
+  const date = new Date(end);
+  return Date.UTC(date.getUTCFullYear(), date.getUTCMonth() - (period === '6m' ? 5 : 11));
+}

@@ -1,0 +1,33 @@
+/** To so many decimals, halves up. */
+export function round(value: number, digits = 2): number {
+  return Math.round(value * 10 ** digits) / 10 ** digits;
+}
+
+/** Of nothing it is 0. The values are rearranged. */
+export function median(values: Float64Array): number {
+  const middle = values.length >> 1;
+  if (values.length === 0) return 0;
+  const upper = selectPlace(values, middle);
+  if (values.length % 2 === 1) return upper;
+  return (values.subarray(0, middle).reduce((highest, value) => Math.max(highest, value)) + upper) / 2;
+}
+
+/** The value that would have this place in order, with the lower ones before it: sorting all takes ten times as long. */
+function selectPlace(values: Float64Array, place: number): number {
+  let [from, to] = [0, values.length - 1];
+  while (from < to) {
+    const pivot = values[place]!;
+    let [low, high] = [from, to];
+    while (low <= high) {
+      while (values[low]! < pivot) low += 1;
+      while (values[high]! > pivot) high -= 1;
+      if (low > high) break;
+      [values[low], values[high]] = [values[high]!, values[low]!];
+      low += 1;
+      high -= 1;
+    }
+    if (high < place) from = low;
+    if (low > place) to = high;
+  }
+  return values[place]!;
+}

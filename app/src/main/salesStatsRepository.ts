@@ -1,0 +1,85 @@
+import type { Database } from 'better-sqlite3';
+import { AGENCY_NAMES, type AgencyId } from '../shared/agencies.ts';
+import type { SalesBreakdownItem, SalesStats, SalesStatsQuery } from '../shared/salesStats.ts';
+import { createAnswerCache } from './database/answerCache.ts';
+import { getSalesData } from './database/salesData/index.ts';
+import { DURATION_ORDER, RESOLUTION_ORDER, SALE_VALUE_ORDER } from './salesStats/bands.ts';
+import { breakdown, createCoverage, orderedBreakdown, sum, type Sum } from './salesStats/breakdowns.ts';
+import { describePayouts } from './salesStats/payouts.ts';
+import { readQuery } from './salesStats/query.ts';
+import { median, round } from './salesStats/rounding.ts';
+import { getSaleGroups, type SaleGroup } from './salesStats/saleGroups.ts';
+import { addUpGroups, findNewestSale, selectSales } from './salesStats/selection.ts';
+import { buildTrends } from './salesStats/trends.ts';
+
+type Sums = Sum<SaleGroup>[];
+
+const AGENCIES = Object.entries(AGENCY_NAMES).map(([id, name]) => ({ id: id as AgencyId, name }));
+
+/** Answers what sells, to whom and for how much, and how revenue develops for each download and each item. */
+export function createSalesStatsRepository(db: Database, now = Date.now) {
+  if (typeof db?.prepare !== 'function') throw new Error('Sales stats repository requires an open database.');
+  const answers = createAnswerCache(db, { now });
+
+  function getSalesStats(query: SalesStatsQuery = {}): SalesStats {
+    return answers.get(JSON.stringify(query), () => compute(query));
+  }
+
+  function compute(query: SalesStatsQuery): SalesStats {
+    const today = new Date(now());
+    const data = getSalesData(db);
+    const selection = readQuery(query, findNewestSale(db, data) ?? now(), today);
+    const selected = selectSales(db, data, selection);
+    const { downloads, payouts, countedPayouts } = selected;
+    const { amount } = data.sales;
+    const sums = addUpGroups(data, getSaleGroups(db, data), downloads);
+    const earned = sum(sums, 'earnings');
+    const paid = payouts.reduce((total, sale) => total + amount[sale]!, 0);
+    const perSale = round(earned / (downloads.length || 1));
+    return {
+      generatedAt: today.toISOString(),
+      agencies: AGENCIES,
+      filters: { period: query.period ?? '12m', agency: selection.agency, assetType: selection.assetType },
+      kpis: {
+        sales: downloads.length,
+        earnings: round(earned + (countedPayouts.length > 0 ? paid : 0)),
+        averageSale: perSale,
+        medianSale: round(median(new Float64Array(downloads.length).map((_, index) => amount[downloads[index]!]!))),
+        rpd: perSale,
+      },
+      ...breakDown(sums),
+      ...describePayouts(db, data, payouts, earned + paid),
+      ...buildTrends(db, data, selection, selected),
+    };
+  }
+
+  return { getSalesStats, invalidate: answers.invalidate };
+}
+
+function breakDown(sums: Sums) {
+  const ofImages = sums.filter(({ group }) => group.kind.endsWith('image'));
+  const ofVideos = sums.filter(({ group }) => group.kind.endsWith('video'));
+  const byMedia = (createList: (sums: Sums) => SalesBreakdownItem[]) =>
+    ({ image: createList(ofImages), video: createList(ofVideos) });
+  const byLicense = (agency: string) => byMedia(list =>
+    breakdown(list.filter(({ group }) => group.agency === agency), group => group.licenseType));
+  return {
+    productTypes: breakdown(sums, group => group.productType),
+    licensesByAgencyAndMedia: Object.fromEntries(AGENCIES.map(({ id }) => [id, byLicense(id)])) as
+      SalesStats['licensesByAgencyAndMedia'],
+    countries: breakdown(sums, group => group.country, Infinity),
+    media: breakdown(sums, group => group.kind),
+    dimensionsByMedia: byMedia(list => orderedBreakdown(list, group => group.resolution, RESOLUTION_ORDER)),
+    fps: breakdown(sums, group => group.fps),
+    duration: orderedBreakdown(sums, group => group.duration, DURATION_ORDER),
+    fileSizes: breakdown(sums, group => group.fileSize),
+    saleValues: orderedBreakdown(sums, group => group.saleValue, SALE_VALUE_ORDER),
+    coverages: {
+      geography: createCoverage(sums, group => group.country),
+      dimensions: createCoverage(sums, group => group.resolution),
+      fps: createCoverage(sums, group => group.fps),
+      duration: createCoverage(sums, group => group.duration),
+      fileSize: createCoverage(sums, group => group.fileSize),
+    },
+  };
+}
