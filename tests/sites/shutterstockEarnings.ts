@@ -190,7 +190,7 @@ function runEarningsPage({ speed, years, monthNames, ...period }: PageOptions): 
         closings += 1;
         if (closings !== 5) later(80, () => { dialog.innerHTML = ''; });
       };
-      later(250, () => {
+      later(700, () => {
         products = ofDay;
         showProducts(0);
       });
@@ -207,7 +207,7 @@ function runEarningsPage({ speed, years, monthNames, ...period }: PageOptions): 
       button.onclick = () => {
         bar.querySelector('[aria-selected="true"]')!.ariaSelected = 'false';
         button.ariaSelected = 'true';
-        later(220, () => showItems(products[index]!.rows, 1));
+        later(400, () => showItems(products[index]!.rows, 1));
       };
     });
     showItems(products[selected]?.rows ?? [], 1);

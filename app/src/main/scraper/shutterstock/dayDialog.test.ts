@@ -10,6 +10,7 @@ test('the tabs of a day are those that the month\'s table announces, or stay for
   const getMs = (...texts: string[]) => getTabsSettledMs(texts.flatMap(text => parseProductTab(text) ?? []), row);
   assert.equal(getMs('Subscriptions (4)', 'On demand (1)', 'Clip packs (0)'), 100);
   assert.equal(getMs('Subscriptions (5)', 'On demand (0)'), 1000);
+  assert.equal(getMs('Subscriptions (3)', 'On demand (1)', 'Clip packs (1)'), 1000);
   assert.equal(getMs('Subscriptions (4)', 'On demand (2)'), 1000);
   assert.equal(getMs('Subscriptions'), null);
   assert.deepEqual(parseProductTab('Single & other (1,234)'), {

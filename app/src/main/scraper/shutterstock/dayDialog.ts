@@ -43,6 +43,8 @@ const NEXT_PAGE_TIMEOUT_MS = 10_000;
 
 const TABS_SETTLED_MS = 100;
 const PAGE_SETTLED_MS = 150;
+/** After that, a click has had no effect. */
+const LOST_CLICK_MS = 500;
 /** What may still belong to the day or the product before has to stay that long. */
 const DOUBTFUL_SETTLED_MS = 1000;
 /** More than two days have. */
@@ -89,34 +91,46 @@ export function createDayDialog(scrapeWindow: ScrapePage, clock: Clock) {
 
   /** Gives the first page of the product's table. */
   async function selectProductTab(label: string): Promise<ProductTable> {
-    if (!(await inPage(scrapeWindow, clickTab, ELEMENTS.tabs, label))) {
-      throw new Error(`Shutterstock product tab could not be selected: ${label}`);
-    }
-    return waitForTable(label, 1, {
+    let clickedAt = await clickProductTab(label);
+    const readChosenTable = async (): Promise<ProductTable | null> => {
+      const table = await readTable();
+      // When the content of the day comes late, the site goes back to its first product.
+      const isLost = table && !isTableOf(table, label) && clock.now() - clickedAt >= LOST_CLICK_MS;
+      if (isLost) clickedAt = await clickProductTab(label);
+      return table;
+    };
+    return waitForTable(readChosenTable, label, 1, {
       timeoutMs: TABLE_TIMEOUT_MS, intervalMs: 30, failure: `Shutterstock product tab did not finish loading: ${label}.`,
     });
   }
 
+  async function clickProductTab(label: string): Promise<number> {
+    if (await inPage(scrapeWindow, clickTab, ELEMENTS.tabs, label)) return clock.now();
+    throw new Error(`Shutterstock product tab could not be selected: ${label}`);
+  }
+
   async function clickNextProductPage(label: string, expectedPage: number): Promise<ProductTable> {
     await inPage(scrapeWindow, clickElement, `${ELEMENTS.pager} ${NEXT_PAGE}`);
-    return waitForTable(label, expectedPage, {
+    return waitForTable(readTable, label, expectedPage, {
       timeoutMs: NEXT_PAGE_TIMEOUT_MS, intervalMs: 100,
       failure: `Shutterstock earnings modal did not advance to page ${expectedPage}.`,
     });
   }
 
   async function waitForTable(
-    label: string, expectedPage: number, { failure, ...waiting }: PollOptions & { failure: string },
+    read: typeof readTable, label: string, expectedPage: number, { failure, ...waiting }: PollOptions & { failure: string },
   ): Promise<ProductTable> {
     const look = createSettledLook(
-      () => lookInPage(scrapeWindow, extractCurrentProductPage, readPager, ELEMENTS, LOADING_SIGNS, NEXT_PAGE),
-      table => getTableSettledMs(table, label, expectedPage, recentTables),
-      clock,
+      read, table => getTableSettledMs(table, label, expectedPage, recentTables), clock,
     );
     const table = await pollPage(look, { ...waiting, clock });
     if (!table) throw new Error(failure);
     recentTables = [...recentTables, createSignature(table.rows)].slice(-RECENT_TABLES);
     return table;
+  }
+
+  function readTable(): Promise<ProductTable | null> {
+    return lookInPage(scrapeWindow, extractCurrentProductPage, readPager, ELEMENTS, LOADING_SIGNS, NEXT_PAGE);
   }
 
   function isOpen(): Promise<boolean> {
@@ -140,26 +154,30 @@ export function parseProductTab(text: string): ProductTab | null {
 export function getTabsSettledMs(tabs: readonly ProductTab[], row: MonthlyEarningsRow): number | null {
   if (tabs.length === 0) return null;
   const downloads = tabs.reduce((sum, { count }) => sum + count, 0);
-  const hasEveryProduct = assetProductTypes.every(({ label, column }) => {
-    return !parseMoney(row[column]) || tabs.some(tab => tab.label === label && tab.count > 0);
+  const hasSameProducts = assetProductTypes.every(({ label, column }) => {
+    return Boolean(parseMoney(row[column])) === tabs.some(tab => tab.label === label && tab.count > 0);
   });
-  return hasEveryProduct && downloads === parseInteger(row.totalDownloads) ? TABS_SETTLED_MS : DOUBTFUL_SETTLED_MS;
+  return hasSameProducts && downloads === parseInteger(row.totalDownloads) ? TABS_SETTLED_MS : DOUBTFUL_SETTLED_MS;
 }
 
 /** How long the table must stay as it is to be this page of the product; null when it is another one. */
 export function getTableSettledMs(
   table: ProductTable, label: string, expectedPage: number, recentTables: readonly string[],
 ): number | null {
-  const tab = parseProductTab(table.tab ?? '');
-  if (tab?.label !== label || table.currentPage !== expectedPage) return null;
+  if (!isTableOf(table, label) || table.currentPage !== expectedPage) return null;
+  const announced = parseProductTab(table.tab!)!.count;
   const downloads = countDownloads(table.rows);
   const isWhole = expectedPage === 1 && !table.hasNextPage;
-  if (downloads === 0 || (isWhole ? downloads !== tab.count : downloads > tab.count)) return null;
+  if (downloads === 0 || (isWhole ? downloads !== announced : downloads > announced)) return null;
   const signature = createSignature(table.rows);
   // The pager is ahead of its table.
   if (expectedPage > 1 && signature === recentTables.at(-1)) return null;
   if (recentTables.includes(signature)) return table.isLoading ? null : DOUBTFUL_SETTLED_MS;
   return isWhole ? 0 : PAGE_SETTLED_MS;
+}
+
+function isTableOf({ tab }: ProductTable, label: string): boolean {
+  return parseProductTab(tab ?? '')?.label === label;
 }
 
 export function countDownloads(rows: readonly ProductAssetRow[]): number {

@@ -10,36 +10,15 @@ import type { ScrapePage } from '../scrapeWindow.ts';
 import { requireSitePage } from '../site.ts';
 import { findUnreadMonths } from '../stretches.ts';
 import { scrapeAdjustments } from './adjustments.ts';
-import { type DayDialog, countDownloads, createDayDialog, parseProductTab } from './dayDialog.ts';
+import { type DayDialog, createDayDialog } from './dayDialog.ts';
+import { type Sales, scrapeDailyEarnings } from './dayEarnings.ts';
 import { getAccountCreationDate, getAvailableEarnings, loadEarningsPage, selectMonth } from './earningsPage.ts';
-import {
-  type MonthlyEarningsRow, type ProductAssetRow, type ProductType, addAmounts, addUpItems,
-  createAssetSaleTransactions, createSyntheticAssets, createSyntheticTransactions, parseInteger, parseMoney,
-  parseShutterstockDate,
-} from './earningsRecords.ts';
+import { type MonthlyEarningsRow, createSyntheticAssets, parseShutterstockDate } from './earningsRecords.ts';
 import { site } from './page.ts';
 
 /** How long a visitor looks at a day and at a month. A first import has too many of them for that. */
 const PAUSE_MS = 700;
 const FIRST_IMPORT_PAUSE_MS = 200;
-const REOPEN_PAUSE_MS = 500;
-const PRODUCT_ATTEMPTS = 2;
-
-interface Sales {
-  transactions: RawEarningsTransaction[];
-  /** How many sales could not be read. */
-  unreadable: number;
-}
-
-const NO_SALES: Sales = { transactions: [], unreadable: 0 };
-
-/** A row of the month's table while its dialog is read. */
-interface Day {
-  saleDate: string;
-  row: MonthlyEarningsRow;
-  dialog: DayDialog;
-  clock: Clock;
-}
 
 const earningsScrapePromises = new WeakMap<ScrapePage, Promise<EarningsReadResult>>();
 
@@ -141,95 +120,6 @@ async function scrapeDays(
     sales.unreadable += unreadable;
   }
   return sales;
-}
-
-async function scrapeDailyEarnings(row: MonthlyEarningsRow, dialog: DayDialog, clock: Clock): Promise<Sales> {
-  const saleDate = parseShutterstockDate(row.date)!;
-  const payments = createSyntheticTransactions(row, saleDate);
-  const downloads = parseInteger(row.totalDownloads) ?? 0;
-  const sales = downloads > 0 ? await scrapeDailyAssetSales({ saleDate, row, dialog, clock }) : NO_SALES;
-  if (sales.transactions.length !== downloads) {
-    warn(`[shutterstock] ${saleDate}: displayed ${downloads} downloads but reconstructed ${sales.transactions.length}.`);
-  }
-  const transactions = [...payments, ...sales.transactions];
-  validateDailyEarnings(row, transactions, saleDate);
-  return { transactions, unreadable: sales.unreadable };
-}
-
-async function scrapeDailyAssetSales(day: Day): Promise<Sales> {
-  const { saleDate, row, dialog } = day;
-  const transactions: RawEarningsTransaction[] = [];
-  let unreadable = 0;
-  await dialog.openDailyEarningsDialog(saleDate);
-  try {
-    for (const { label, count, product } of await dialog.waitForDailyProductTabs(row)) {
-      if (count === 0) continue;
-      if (!product) {
-        warn(`[shutterstock] Unknown product tab: ${label}`);
-        unreadable += count;
-        continue;
-      }
-      const sales = await scrapeProductTabWithRetry(day, product);
-      transactions.push(...sales.items.flatMap(item => createAssetSaleTransactions(item, saleDate, product)));
-      unreadable += sales.unreadable;
-    }
-  } finally {
-    await dialog.closeDailyEarningsDialog();
-  }
-  return { transactions, unreadable };
-}
-
-/** Reads a product a second time when it fails, or adds up to another amount than the month's table has. */
-async function scrapeProductTabWithRetry(
-  { saleDate, row, dialog, clock }: Day, { label, column }: ProductType,
-): Promise<ReturnType<typeof addUpItems>> {
-  const expected = parseMoney(row[column]) ?? 0;
-  for (let attempt = 1; ; attempt += 1) {
-    try {
-      const sales = addUpItems(await scrapeProductTab(dialog, label));
-      const earnings = addAmounts(sales.items.map(item => item.earnings));
-      if (isSameAmount(earnings, expected)) return sales;
-      warn(`[shutterstock] ${saleDate} ${label}: ${earnings} is not the ${expected} of the month's table.`);
-      if (attempt === PRODUCT_ATTEMPTS) return sales;
-    } catch (error) {
-      const { message } = error as Error;
-      warn(`[shutterstock] ${saleDate} ${label}: attempt ${attempt} failed: ${message}`);
-      if (attempt === PRODUCT_ATTEMPTS) {
-        throw new Error(`Shutterstock product failed after ${attempt} attempts: ${label}. Last error: ${message}`);
-      }
-    }
-    await dialog.closeDailyEarningsDialog();
-    await clock.sleep(REOPEN_PAUSE_MS);
-    await dialog.openDailyEarningsDialog(saleDate);
-    await dialog.waitForDailyProductTabs(row);
-  }
-}
-
-/** The product's items from all pages of its table. */
-async function scrapeProductTab(dialog: DayDialog, label: string): Promise<ProductAssetRow[]> {
-  let table = await dialog.selectProductTab(label);
-  const rows = [...table.rows];
-  while (table.hasNextPage) {
-    table = await dialog.clickNextProductPage(label, table.currentPage + 1);
-    rows.push(...table.rows);
-  }
-  const [found, announced] = [countDownloads(rows), parseProductTab(table.tab!)!.count];
-  if (found !== announced) throw new Error(`${found} of ${announced} downloads found`);
-  return rows;
-}
-
-function validateDailyEarnings(
-  row: MonthlyEarningsRow, transactions: readonly RawEarningsTransaction[], saleDate: string,
-): void {
-  const earnings = addAmounts(transactions.map(transaction => Number(transaction.earnings)));
-  const expected = parseMoney(row.totalEarnings);
-  if (expected === null || isSameAmount(earnings, expected)) return;
-  warn(`[shutterstock] ${saleDate}: reconstructed earnings ${earnings}, displayed daily earnings ${expected}.`);
-}
-
-/** To the cent. */
-function isSameAmount(a: number, b: number): boolean {
-  return Math.abs(a - b) < 0.005;
 }
 
 function toUtcDay(value: unknown): string | null {
