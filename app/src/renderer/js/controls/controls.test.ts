@@ -216,10 +216,11 @@ test('a long table gets its further rows as one scrolls', async () => {
     $('frame').style.height = '300px';
     const rows = Array.from({ length: 450 }, (_, index) => String(index));
     drawTable($('frame'), { columns: [{ name: 'row', heading: 'Row', createContent: row => row }], rows });`);
+  assert.equal(await page.locator('tbody tr').count(), 200);
   for (const last of ['199', '399', '449']) {
     await page.getByRole('rowheader', { name: last, exact: true }).scrollIntoViewIfNeeded();
-    assert.equal(await page.locator('tbody tr').count() % 200, last === '449' ? 50 : 0);
   }
+  assert.equal(await page.locator('tbody tr').count(), 450);
 });
 
 test('what has an explanation shows it to the pointer and to the keyboard', async () => {
