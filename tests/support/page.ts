@@ -6,9 +6,10 @@ import { type Browser, type Page, chromium } from 'playwright-core';
 import { getAgencies } from '../../app/src/main/agencies.ts';
 import { getStartupStrings, readLocaleFile } from '../../app/src/main/translations.ts';
 import { findBrowser } from '../../app/src/platform/browserPath.ts';
-import type { AgencyState } from '../../app/src/shared/agencies.ts';
+import { AGENCY_NAMES, type AgencyId, type AgencyState } from '../../app/src/shared/agencies.ts';
 import type { Api } from '../../app/src/shared/api.ts';
 import type { Language } from '../../app/src/shared/application.ts';
+import type { SalesStats } from '../../app/src/shared/salesStats.ts';
 import type { UpdateApi } from '../../app/src/shared/updates.ts';
 
 type Members = Api & UpdateApi;
@@ -124,7 +125,35 @@ const freshInstall: Answers = {
   getHotSalesOverview: () => ({
     view: 'first', period: '12m', agency: 'all', media: 'all', metric: 'earnings', limit: 10, months: [],
   }),
+  getSalesStats: () => createSalesStats(),
+  getSalesStatsMap: () => '<svg xmlns="http://www.w3.org/2000/svg"/>',
 };
+
+/** Sales statistics of nothing but what the test gives. */
+export function createSalesStats(stats: Partial<SalesStats> = {}): SalesStats {
+  const unknown = { known: 0, total: 0, percent: 0 };
+  return {
+    generatedAt: '2026-01-02T03:04:05.678Z',
+    agencies: Object.entries(AGENCY_NAMES).map(([id, name]) => ({ id: id as AgencyId, name })),
+    filters: { period: 'all', agency: 'all', assetType: 'all' },
+    kpis: { sales: 0, earnings: 0, averageSale: 0, medianSale: 0, rpd: 0 },
+    productTypes: [],
+    licensesByAgencyAndMedia: {} as SalesStats['licensesByAgencyAndMedia'],
+    countries: [],
+    media: [],
+    dimensionsByMedia: { image: [], video: [] },
+    fps: [],
+    duration: [],
+    fileSizes: [],
+    saleValues: [],
+    unattributed: [],
+    unattributedDetails: [],
+    coverages: { geography: unknown, dimensions: unknown, fps: unknown, duration: unknown, fileSize: unknown },
+    trends: [],
+    trendGranularity: 'month',
+    ...stats,
+  };
+}
 
 /** Runs in the page. */
 function installApi(missing: string[]): void {

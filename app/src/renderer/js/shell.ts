@@ -4,6 +4,7 @@ import './pages/dashboard/index.ts';
 import './pages/help-support/index.ts';
 import './pages/hot-sales/index.ts';
 import './pages/sales/graph/index.ts';
+import './pages/sales-stats/index.ts';
 import './pages/sales/sold/index.ts';
 import { initialise } from './shell/initialise.ts';
 

@@ -1,4 +1,6 @@
+import { explain } from '../controls/tips.ts';
 import { createElement, createSvgElement } from '../elements.ts';
+import type { Tip } from './tooltip.ts';
 
 export interface MeterOptions {
   isThin?: boolean;
@@ -8,11 +10,17 @@ export interface MeterOptions {
 
 export interface BarItem {
   label: string;
+  /** What a short label stands for. */
+  name?: string;
+  /** A word behind the label that sets the line apart. */
+  mark?: string;
   amount: string;
   /** Of the list's longest bar, in percent. */
   share: number;
   /** The class that gives its colour. */
   colour?: string;
+  /** What the tooltip says of the line; it then names the line in full. */
+  describe?(): Tip;
 }
 
 /** A share in percent as a length. The colour comes from an agency or series around it. */
@@ -25,9 +33,14 @@ export function createMeter(share: number, { isThin = false, paleShare }: MeterO
 }
 
 /** A line of a `bars` list: an amount that is also a length. */
-export function createBar({ label, amount, share, colour = '' }: BarItem): HTMLLIElement {
-  return createElement('li', { className: colour },
-    createElement('span', { className: 'bars-label' }, createElement('span', { title: label }, label)),
+export function createBar({ label, name, mark, amount, share, colour = '', describe }: BarItem): HTMLLIElement {
+  const text = createElement('span', {}, ...(name ? [createElement('b', {}, label), ` ${name}`] : [label]));
+  const marks = mark ? [createElement('abbr', { className: 'bars-mark' }, mark)] : [];
+  const line = createElement('li', { className: colour },
+    createElement('span', { className: 'bars-label' }, text, ...marks),
     createMeter(share),
     createElement('span', { className: 'bars-amount' }, amount));
+  if (describe) explain(line, describe);
+  else text.title = name ?? label;
+  return line;
 }

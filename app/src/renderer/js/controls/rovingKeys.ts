@@ -8,13 +8,13 @@ const STEPS: Record<string, (index: number, count: number) => number> = {
   End: (_index, count) => count - 1,
 };
 
-/** Moves the focus among buttons that are one stop for the Tab key; answers the one that has it now. */
-export function moveFocus(event: KeyboardEvent, buttons: Iterable<HTMLButtonElement>): HTMLButtonElement | null {
+/** Moves the focus among entries that are one stop for the Tab key; answers the one that has it now. */
+export function moveFocus<Entry extends HTMLElement>(event: KeyboardEvent, entries: Iterable<Entry>): Entry | null {
   const step = STEPS[event.key];
-  const reachable = [...buttons].filter(button => !button.disabled && button.checkVisibility());
+  const reachable = [...entries].filter(entry => !entry.matches(':disabled') && entry.checkVisibility());
   if (!step || reachable.length === 0 || event.ctrlKey || event.altKey || event.metaKey) return null;
   event.preventDefault();
-  const button = reachable[step(reachable.indexOf(document.activeElement as HTMLButtonElement), reachable.length)]!;
-  button.focus();
-  return button;
+  const entry = reachable[step(reachable.indexOf(document.activeElement as Entry), reachable.length)]!;
+  entry.focus();
+  return entry;
 }

@@ -11,10 +11,12 @@ const explanations = new WeakMap<Element, Explanation>();
 
 /**
  * What the tooltip says of an element, as things are when it is pointed at or focused. Fixed texts stand in data-tip. For
- * the keyboard it stands below the element, or beside its upper corner where something below belongs to it.
+ * the keyboard it stands below the element, or beside its upper corner where something below belongs to it. Null takes an
+ * explanation away.
  */
-export function explain(element: Element, tip: () => Tip, side: Explanation['side'] = 'below'): void {
-  explanations.set(element, { tip, side });
+export function explain(element: Element, tip: (() => Tip) | null, side: Explanation['side'] = 'below'): void {
+  if (tip) explanations.set(element, { tip, side });
+  else explanations.delete(element);
 }
 
 /** One tooltip for everything in the window that has an explanation, by pointer and by keyboard. Charts have their own. */

@@ -1,0 +1,124 @@
+import type { AgencyId } from '../../../../shared/agencies.ts';
+import type { SalesStats, SalesStatsQuery } from '../../../../shared/salesStats.ts';
+import { getAgencyName } from '../../agencyNames.ts';
+import { offerAgencies } from '../../controls/agencyLists.ts';
+import { bindChoice, getChoice } from '../../controls/choice.ts';
+import { bindFilters, readDay } from '../../controls/filters.ts';
+import { findElement } from '../../elements.ts';
+import { formatDate, formatMoney, formatNumber, formatPercent } from '../../formats.ts';
+import { definePage } from '../definePage.ts';
+import { renderBars } from './bars.ts';
+import { renderGeography } from './geography.ts';
+import { bindLineCharts, renderLine } from './lineChart.ts';
+import { type Measure, metricText, metricValue } from './measures.ts';
+import { renderMedia } from './mediaDonut.ts';
+import { bindPayoutExports, renderUnattributed } from './payouts.ts';
+import { tr } from './texts.ts';
+
+type Media = 'image' | 'video';
+
+let hasFailed = false;
+/** The list on the licence card shows the agency of the filters while there is one, and then this one again. */
+let licenseAgency: AgencyId = 'adobe';
+
+definePage<SalesStats, SalesStatsQuery>({
+  name: 'sales-stats',
+  bind({ refresh, redraw }) {
+    bindLineCharts();
+    bindFilters(findElement('sales-stats-filters'), refresh);
+    for (const name of ['measures', 'license-media', 'dimension-media']) {
+      bindChoice(findElement(`sales-stats-${name}`), redraw);
+    }
+    findElement('sales-stats-license-agency').addEventListener('change', event => {
+      licenseAgency = (event.target as HTMLSelectElement).value as AgencyId;
+      redraw();
+    });
+    bindPayoutExports(readFilters);
+  },
+  readQuery() {
+    const filters = readFilters();
+    return filters.period === 'custom' && !(filters.from && filters.to) ? null : filters;
+  },
+  async load(query) {
+    const stats = await window.api.getSalesStats(query);
+    hasFailed = false;
+    return stats;
+  },
+  draw: render,
+  showFailure() {
+    hasFailed = true;
+    showNotice('salesStatsPage.loadError');
+  },
+});
+
+function readFilters(): SalesStatsQuery {
+  const readList = (name: string) => findElement<HTMLSelectElement>(`sales-stats-${name}`).value;
+  return {
+    period: readList('period') as SalesStatsQuery['period'],
+    agency: readList('agency') as SalesStatsQuery['agency'],
+    assetType: readList('asset-type') as SalesStatsQuery['assetType'],
+    from: readDay(findElement<HTMLInputElement>('sales-stats-from')),
+    to: readDay(findElement<HTMLInputElement>('sales-stats-to')),
+  };
+}
+
+function render(stats: SalesStats): void {
+  const measure = getChoice<Measure>(findElement('sales-stats-measures'));
+  const isEmpty = !(stats.kpis.earnings > 0);
+  findElement('page-sales-stats').classList.toggle('is-empty', isEmpty);
+  showNotice(hasFailed ? 'salesStatsPage.loadError' : isEmpty ? 'salesStatsPage.noData' : null);
+  findElement('sales-stats-updated').textContent = `${tr('updated')} ${formatDate(stats.generatedAt, 'dateTime')}`;
+  findElement('sales-stats-kpi-sales').textContent = formatNumber(stats.kpis.sales);
+  findElement('sales-stats-kpi-earnings').textContent = formatMoney(stats.kpis.earnings);
+  findElement('sales-stats-kpi-rpd').textContent = formatMoney(stats.kpis.rpd);
+
+  renderLine('rpd', isEmpty ? [] : stats.trends);
+  renderLine('rpi', isEmpty ? [] : stats.trends);
+  renderProducts(stats, measure);
+  renderLicenses(stats, measure);
+  renderUnattributed(stats);
+  renderGeography(stats.countries, measure);
+  renderMedia(stats.media, measure);
+  renderDimensions(stats, measure);
+  renderBars('sales-stats-values', stats.saleValues, measure, { missing: tr('missingDownloads') });
+  renderBars('sales-stats-fps', stats.fps, measure, { missing: tr('missingFps') });
+  renderBars('sales-stats-duration', stats.duration, measure, { missing: tr('missingDuration') });
+  renderBars('sales-stats-sizes', stats.fileSizes, measure, { missing: tr('missingFileSize') });
+  for (const label of document.querySelectorAll<HTMLElement>('#page-sales-stats [data-coverage]')) {
+    const { percent } = stats.coverages[label.dataset.coverage as keyof SalesStats['coverages']];
+    label.textContent = `${tr('coverage')}: ${formatPercent(percent, 1)}`;
+  }
+}
+
+function renderProducts({ productTypes }: SalesStats, measure: Measure): void {
+  const all = productTypes.reduce((sum, { sales, earnings }) => (
+    { label: '', sales: sum.sales + sales, earnings: sum.earnings + earnings }), { label: '', sales: 0, earnings: 0 });
+  findElement('sales-stats-product-total').textContent = metricText(metricValue(all, measure), measure);
+  renderBars('sales-stats-products', productTypes, measure, { missing: tr('missingDownloads') });
+}
+
+function renderLicenses({ agencies, filters, licensesByAgencyAndMedia: licenses }: SalesStats, measure: Measure): void {
+  const list = findElement<HTMLSelectElement>('sales-stats-license-agency');
+  offerAgencies(list, agencies);
+  list.value = filters.agency === 'all' ? licenseAgency : filters.agency;
+  const media = getChoice<Media>(findElement('sales-stats-license-media'));
+  const missing = media === 'image' ? 'missingImageLicenses' : 'missingVideoLicenses';
+  renderBars('sales-stats-licenses', licenses[list.value as AgencyId]?.[media] ?? [], measure, {
+    missing: tr(missing, { agency: getAgencyName(list.value) }),
+  });
+}
+
+function renderDimensions({ dimensionsByMedia }: SalesStats, measure: Measure): void {
+  const media = getChoice<Media>(findElement('sales-stats-dimension-media'));
+  const missing = tr(media === 'image' ? 'missingImageDimensions' : 'missingVideoDimensions');
+  renderBars('sales-stats-dimensions', dimensionsByMedia[media], measure, { missing });
+}
+
+function showNotice(key: string | null): void {
+  const notice = findElement('sales-stats-notice');
+  notice.hidden = key === null;
+  notice.classList.toggle('notice--error', hasFailed);
+  if (key === null) return;
+  notice.dataset.i18n = key;
+  notice.textContent = window.t(key);
+}

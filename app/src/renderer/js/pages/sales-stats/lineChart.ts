@@ -1,0 +1,89 @@
+import type { SalesTrendPoint } from '../../../../shared/salesStats.ts';
+import { chooseLabels } from '../../charts/axis.ts';
+import { type Chart, createChart } from '../../charts/chart.ts';
+import { drawDots, drawGrid, drawLabels, drawLine, drawText } from '../../charts/drawing.ts';
+import { type Plot, placeColumns, scaleTo } from '../../charts/layout.ts';
+import type { Tip } from '../../charts/tooltip.ts';
+import { findElement } from '../../elements.ts';
+import { formatMoney, formatNumber } from '../../formats.ts';
+import type { Point } from '../../shell/chartSmoothing.ts';
+import { createMissing, tr } from './texts.ts';
+
+export type TrendField = 'rpd' | 'rpi';
+
+const PLOT: Plot = { left: 45, right: 605, top: 14, bottom: 160 };
+const MIDDLE = 310;
+const LABELS_AT = 183;
+const MOST_LABELS = 6;
+const COLOUR = 'tone-0';
+/** With the least value for which the scale has room. */
+const FIELDS: Record<TrendField, { decimals: number; leastTop: number; missing: string }> = {
+  rpd: { decimals: 2, leastTop: 1, missing: 'missingDownloads' },
+  rpi: { decimals: 4, leastTop: 0.01, missing: 'missingPortfolio' },
+};
+
+const charts = new Map<TrendField, Chart>();
+
+export function bindLineCharts(): void {
+  for (const field of ['rpd', 'rpi'] as const) {
+    const svg = findElement<SVGSVGElement>(`sales-stats-${field}`);
+    charts.set(field, createChart(svg, { tooltip: findPart(field, '.tooltip') }));
+  }
+}
+
+/** A dot for each month or year that has a value; the line goes on over the others. */
+export function renderLine(field: TrendField, points: readonly SalesTrendPoint[]): void {
+  const { decimals, leastTop, missing } = FIELDS[field];
+  const write = (value: number) => formatMoney(value, { decimals });
+  const values = points.flatMap(point => point[field] ?? []);
+  const top = Math.max(leastTop, ...values);
+  const yOf = scaleTo(PLOT, top);
+  const columns = placeColumns(points.length, PLOT, 'line');
+  if (columns.length === 1) columns[0]!.x = MIDDLE;
+  const known = points.map((_, index) => index).filter(index => points[index]![field] !== null);
+  const places = known.map((index, dot) => ({ ...columns[index]!, y: yOf(values[dot]!) }));
+
+  showMissing(field, values.length === 0 ? tr(missing) : null);
+  charts.get(field)!.draw([
+    drawGrid(PLOT, [top, top / 2, 0].map(value => ({ y: yOf(value), text: write(value) })), 8),
+    drawLine(places, COLOUR),
+    drawDots(places, COLOUR, 4),
+    drawLabels(columns, LABELS_AT, chooseLabels(points.length, MOST_LABELS), index => points[index]!.key),
+    ...(values.length === 0 ? [] : [drawLatest(places, write(values.at(-1)!))]),
+  ], {
+    places,
+    describe: dot => describePoint(points[known[dot]!]!, field, write),
+    mark: dot => [drawDots([places[dot]!], COLOUR, 5.5)],
+  });
+}
+
+function describePoint(point: SalesTrendPoint, field: TrendField, write: (value: number) => string): Tip {
+  return {
+    title: `${point.key} · ${field.toUpperCase()} ${write(point[field]!)}`,
+    lines: [
+      { label: `${tr('earnings')}:`, value: formatMoney(point.earnings) },
+      { label: `${tr('sales')}:`, value: formatNumber(point.downloads) },
+      { label: `${tr('portfolioAssets')}:`, value: formatNumber(point.portfolioAssets) },
+    ],
+  };
+}
+
+/** The newest value stands at its dot, on the side where the line doesn't run. */
+function drawLatest(places: readonly Point[], text: string): SVGElement {
+  const latest = places.at(-1)!;
+  const nearby = places.filter(({ x }, index) => x > latest.x - 65 || index === places.length - 2);
+  const isBelow = nearby.some(({ y }) => y < latest.y - 3);
+  const anchor = places.length === 1 ? 'middle' : 'end';
+  return drawText({ x: latest.x, y: latest.y + (isBelow ? 18 : -15) }, text, anchor, 'chart-value');
+}
+
+function showMissing(field: TrendField, reason: string | null): void {
+  const notice = findPart(field, '.not-available');
+  notice.hidden = reason === null;
+  notice.replaceChildren(...(reason === null ? [] : createMissing(reason)));
+  findPart(field, 'svg').classList.toggle('is-missing', reason !== null);
+}
+
+function findPart(field: TrendField, selector: string): HTMLElement {
+  return findElement(`sales-stats-${field}`).parentElement!.querySelector<HTMLElement>(selector)!;
+}

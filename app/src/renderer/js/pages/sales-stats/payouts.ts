@@ -1,0 +1,53 @@
+import type { SalesStats, SalesStatsQuery, UnattributedPayoutsQuery } from '../../../../shared/salesStats.ts';
+import { bindExports } from '../../controls/exports.ts';
+import { createElement, findElement } from '../../elements.ts';
+import { formatMoney, formatNumber, formatPercent } from '../../formats.ts';
+import { tr, writeLabel } from './texts.ts';
+
+/** Any other category is the title of its payments and has no translation. */
+const CATEGORY_KEYS: Record<string, string> = {
+  'AI training': 'aiTraining', 'Free collection': 'freeCollection', 'Unlimited descriptions': 'unlimitedDescriptions',
+};
+
+/** The menu writes what the filters say into a file, and a line below tells how that went. */
+export function bindPayoutExports(readFilters: () => SalesStatsQuery): void {
+  bindExports(findElement('sales-stats-export'), async format => {
+    showStatus(null);
+    const { canceled, rows } = await window.api.exportUnattributedPayouts(
+      { ...readFilters(), format: format as UnattributedPayoutsQuery['format'] });
+    if (!canceled) showStatus(tr('unattributedExported', { count: formatNumber(rows) }));
+  }, () => showStatus(tr('unattributedExportError'), true));
+}
+
+/** Payments of the account: their sum, and what they are for. */
+export function renderUnattributed(stats: SalesStats): void {
+  const { unattributed } = stats;
+  const total = unattributed.reduce((sum, { earnings }) => sum + earnings, 0);
+  const facts = unattributed.map(({ label, sales, earnings }) => createFact(
+    Object.hasOwn(CATEGORY_KEYS, label) ? tr(CATEGORY_KEYS[label]!) : writeLabel(label),
+    formatMoney(earnings),
+    `${formatNumber(sales)} ${tr(sales === 1 ? 'payout' : 'payouts')} · ${formatPercent(getShare(stats, label), 1)}`));
+  findElement('sales-stats-payouts-total').textContent = formatMoney(total);
+  findElement('sales-stats-payouts').replaceChildren(
+    ...(facts.length > 0 ? facts : [createFact(tr('noUnattributed'), formatMoney(0))]));
+}
+
+/** Of all earnings. What has no payments of its own stands for all categories that have no card. */
+function getShare({ unattributed, unattributedDetails }: SalesStats, label: string): number {
+  const shares = new Map(unattributedDetails.map(payout => [payout.category, payout.categoryEarningsSharePercent]));
+  const others = [...shares].filter(([category]) => !unattributed.some(item => item.label === category));
+  return shares.get(label) ?? others.reduce((sum, [, share]) => sum + share, 0);
+}
+
+function createFact(label: string, value: string, note = ''): HTMLElement {
+  return createElement('div', {},
+    createElement('dt', { title: label }, label), createElement('dd', {}, value),
+    ...(note ? [createElement('dd', { className: 'facts-note' }, note)] : []));
+}
+
+function showStatus(text: string | null, isError = false): void {
+  const line = findElement('sales-stats-export-status');
+  line.hidden = text === null;
+  line.textContent = text;
+  line.classList.toggle('is-error', isError);
+}
