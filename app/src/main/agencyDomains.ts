@@ -3,8 +3,11 @@ import { addresses } from './addresses.ts';
 
 /** The base domains of an agency's sites. Each covers its subdomains too. */
 export function getAgencyDomains(agencyId: AgencyId): string[] {
-  const hosts = Object.values(addresses.agencies[agencyId]).map(address => new URL(address).hostname);
-  return [...new Set(hosts.map(host => host.split('.').slice(-2).join('.')))];
+  return [...new Set(Object.values(addresses.agencies[agencyId]).map(getBaseDomain))];
+}
+
+export function getBaseDomain(address: string): string {
+  return new URL(address).hostname.split('.').slice(-2).join('.');
 }
 
 /** Whether a page of any agency lies there, in whatever subdomain. */

@@ -13,6 +13,8 @@ import { createConnectionError, SiteError } from './siteError.ts';
 export interface PageRequest<Found> extends SiteRequest {
   /** A whole address, or a path of the site with its query. */
   address: string;
+  /** The window shows the page already, so that it need not be loaded. */
+  isOpen?: boolean;
   /** The element that only this page has. */
   proof?: string;
   /** Takes what the caller wants of the page; null while it is not there yet. */
@@ -33,12 +35,16 @@ export async function openPage<Found = true>(
   window: ScrapePage, site: AgencySite, request: PageRequest<Found>,
 ): Promise<Found> {
   const { step, address, pauseMs = 0, clock = systemClock } = request;
+  const wanted = new URL(address, site.origin);
+  let { isOpen = false } = request;
   const found = await repeatAttempt(site, request, async () => {
-    // It can come to its end by itself at this moment.
-    if (window.isLoading()) await window.stopLoading().catch(() => {});
-    info(`[${site.id}] Loading ${step}.`);
-    const wanted = new URL(address, site.origin);
-    await window.load(wanted.href);
+    if (!isOpen) {
+      // It can come to its end by itself at this moment.
+      if (window.isLoading()) await window.stopLoading().catch(() => {});
+      info(`[${site.id}] Loading ${step}.`);
+      await window.load(wanted.href);
+    }
+    isOpen = false;
     return provePage(window, site, wanted, request);
   });
   if (pauseMs > 0) await clock.sleep(pauseMs);

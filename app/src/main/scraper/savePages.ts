@@ -19,7 +19,7 @@ export interface SavedPages {
 
 /**
  * For developers who write or mend a reader: saves pages of the site as the signed-in account sees them, in a folder on
- * the desktop. `pages` has the name of each page and its path.
+ * the desktop. `pages` has the name of each page and its path, or its whole address when it is on another site.
  */
 export async function savePages(
   scrapeWindow: ScrapePage, site: AgencySite, pages: Record<string, string>, clock = systemClock,
@@ -29,11 +29,12 @@ export async function savePages(
   info(`[${site.id}] Saving pages to: ${outputDirectory}`);
   for (const [name, path] of Object.entries(pages)) {
     const request = { step: `${name} page`, attempts: 4, retryDelayMs: 1500, repeatsAlways: true, clock };
-    await repeatAttempt(site, request, () => scrapeWindow.load(new URL(path, site.origin).href));
+    const { href, origin } = new URL(path, site.origin);
+    await repeatAttempt(site, request, () => scrapeWindow.load(href));
     await clock.sleep(FILLING_MS);
     // What is shown instead may be just what the developer has to see.
     const address = scrapeWindow.getUrl();
-    if (!address.startsWith(`${site.origin}/`)) warn(`[${site.id}] Unexpected address of ${name}:`, redactUrl(address));
+    if (!address.startsWith(`${origin}/`)) warn(`[${site.id}] Unexpected address of ${name}:`, redactUrl(address));
     const file = join(outputDirectory, `${site.id}-${name}`);
     replaceFile(`${file}.html`, await inPage(scrapeWindow, () => document.documentElement.outerHTML));
     replaceFile(`${file}.mhtml`, await scrapeWindow.saveArchive());

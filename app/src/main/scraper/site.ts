@@ -42,13 +42,17 @@ const SIGN_IN_PATH = /^(\/[a-z]{2})?\/(log|sign)-?in\b/i;
 export function requireSitePage({ name, botCheck }: AgencySite, step: string, wanted: URL, view: SiteView): void {
   const { host, pathname } = new URL(view.address);
   if (host !== wanted.host || (SIGN_IN_PATH.test(pathname) && !SIGN_IN_PATH.test(wanted.pathname))) {
-    const message = `${name} ${step}: the site has ended the session. Please log in again.`;
-    throw new SiteError(message, { outlook: 'lasting' });
+    throw createSessionError(name, step);
   }
   if (view.isBotCheck || (botCheck && view.status === 403)) throw new ChallengeError(name, step);
   if (view.status < 400) return;
   const outlook = isRetryableStatus(view.status) ? 'passing' : 'unclear';
   throw new SiteError(`${name} ${step}: the site answered with status ${view.status}.`, { outlook });
+}
+
+export function createSessionError(agencyName: string, step: string): SiteError {
+  const message = `${agencyName} ${step}: the site has ended the session. Please log in again.`;
+  return new SiteError(message, { outlook: 'lasting' });
 }
 
 export function createStructureError({ name }: AgencySite, step: string): SiteError {
