@@ -65,6 +65,12 @@ export function getStoredBatchFingerprints(db: Database, agencyId: string): Map<
   return new Map(fingerprints.raw().all(agencyId));
 }
 
+/** Has batches that are no longer listed read again should they come back: no batch has this fingerprint. */
+export function clearBatchFingerprints(db: Database, agencyId: string, batchIds: readonly string[]): void {
+  const clear = db.prepare("UPDATE agency_submission_batches SET fingerprint = '' WHERE agency_id = ? AND batch_id = ?");
+  for (const batchId of batchIds) clear.run(agencyId, batchId);
+}
+
 export function getEarliestBatchDate(db: Database, agencyId: string): string | null {
   const earliest = db.prepare<[string], string | null>(`
     SELECT MIN(created_at_source) FROM agency_submission_batches WHERE agency_id = ?`);

@@ -143,6 +143,10 @@ const MARK_MISSING = `
 const CHANGE_ID = `
   UPDATE OR IGNORE agency_submissions SET source_id = @newId WHERE agency_id = @agencyId AND source_id = @sourceId`;
 
+const FIND_OTHER_ROW = `
+  SELECT 1 FROM agency_submissions own JOIN agency_submissions other USING (agency_id)
+  WHERE agency_id = ? AND own.contribution_id = ? AND other.source_id = ? AND other.id <> own.id`;
+
 const SELECT_IDS = `
   SELECT source_id FROM agency_submissions
   WHERE agency_id = @agencyId
@@ -221,6 +225,13 @@ export function getSubmissionStatusCounts(
 /** Some agencies give an item a new id on its way; so its history stays on one row. False when the new id has a row. */
 export function changeSubmissionId(db: Database, agencyId: string, sourceId: string, newId: string): boolean {
   return db.prepare(CHANGE_ID).run({ agencyId, sourceId, newId }).changes === 1;
+}
+
+/** Whether the key that this upload's row should get belongs to the row of another one. */
+export function isSubmissionIdTaken(
+  db: Database, agencyId: string, { sourceId, contributionId }: NormalizedSubmission,
+): boolean {
+  return db.prepare(FIND_OTHER_ROW).get(agencyId, contributionId, sourceId) !== undefined;
 }
 
 /** The agency's rows in one status, the newest status change first. */
