@@ -1,4 +1,5 @@
 import type { AgencyId } from '../../app/src/shared/agencies.ts';
+import type { SubmissionBatch } from '../../app/src/main/database/assetDb/submissionBatches.ts';
 import type { NormalizedSubmission } from '../../app/src/main/database/assetDb/submissionsStore.ts';
 import type {
   AccountSummary, BalanceValue, PortfolioSnapshot, RawAssetRecord, RawEarningsTransaction,
@@ -24,6 +25,8 @@ export interface AgencyRecords {
   accountAssets?: RawAssetRecord[];
   /** The items in every state. */
   submissions: NormalizedSubmission[];
+  /** Where submissions come in batches, those that are stored as read. */
+  batches?: SubmissionBatch[];
   transactions: RawEarningsTransaction[];
   balance: BalanceValue | null;
 }

@@ -6,6 +6,7 @@ import {
   saveBalanceSnapshot, saveEarnings, savePortfolioSnapshot,
 } from '../../app/src/main/database/assetDatabase.ts';
 import { createEarningsTransactionKey } from '../../app/src/main/database/assetDb/helpers.ts';
+import { saveBatchFingerprints } from '../../app/src/main/database/assetDb/submissionBatches.ts';
 import { saveSubmissions } from '../../app/src/main/database/assetDb/submissionsStore.ts';
 import { normalizePendingAssetsInSlices } from '../../app/src/main/database/normalization/assets/index.ts';
 import { normalizePendingEarnings } from '../../app/src/main/database/normalization/earnings/index.ts';
@@ -76,6 +77,7 @@ async function saveRecords(agencyId: AgencyId, records: AgencyRecords): Promise<
   // Asking makes the row that the marks below change.
   getAssetSyncState(agencyId);
   saveSubmissions(getDatabase(), agencyId, records.submissions);
+  saveBatchFingerprints(getDatabase(), agencyId, records.batches ?? []);
   saveAssets(agencyId, [...records.assets, ...(records.accountAssets ?? [])]);
   markInitialImportComplete(agencyId);
   markAssetSyncComplete(agencyId);

@@ -1,9 +1,32 @@
+import type { SubmissionBatch } from '../../../app/src/main/database/assetDb/submissionBatches.ts';
 import type { NormalizedSubmission } from '../../../app/src/main/database/assetDb/submissionsStore.ts';
 import type { RawAssetRecord, RawEarningsTransaction } from '../../../app/src/main/scraper/records.ts';
 import { getSubmissionMediaType } from '../../../app/src/main/scraper/submissionMediaType.ts';
-import { type FileKind, type Item, type Payment, type Sale, type Stage, getStage } from '../contributor.ts';
+import {
+  type FileKind, type Item, type Payment, type Sale, type Stage, type StockFile, getStage,
+} from '../contributor.ts';
 import type { AgencyRecords } from '../records.ts';
-import { type SiteFacts, MONTHS, countKinds, getPicture, listEntries, listItems, toAddressWords, toDay } from './values.ts';
+import {
+  type SiteFacts, MONTHS, countKinds, getPicture, listEntries, listItems, toAddressWords, toDay,
+} from './values.ts';
+
+export type Channel = 'standard' | 'connect';
+
+/** What the contributor uploaded in one month, by kind. */
+export interface Batch {
+  id: number;
+  name: string;
+  type: string;
+  items: Item[];
+}
+
+/** What only the contributor should ever see: it stands on the pages that are read, and nowhere else. */
+export const PRIVATE_TEXTS = {
+  legalName: 'Adelaide Q. Example-Smith',
+  contractName: 'Example-Smith Pictures B.V.',
+  email: 'adelaide@private.example',
+  token: 'CfDJ8-form-token-5e1',
+};
 
 const STATUSES: Record<Stage, { api: string; status: string }> = {
   uploaded: { api: 'pending', status: 'ready_to_submit' },
@@ -17,10 +40,13 @@ const STATUSES: Record<Stage, { api: string; status: string }> = {
 const KINDS: Record<FileKind, { mediaType: string; mediaKind: string; batchType: string }> = {
   photo: { mediaType: 'Photography', mediaKind: 'photo', batchType: 'istock_creative_still' },
   illustration: { mediaType: 'Illustration', mediaKind: 'illustration', batchType: 'istock_creative_illustration' },
-  vector: { mediaType: 'Illustration', mediaKind: 'illustration', batchType: 'istock_creative_illustration' },
+  vector: { mediaType: 'Illustration', mediaKind: 'illustration', batchType: 'istock_creative_vector_illustration' },
   video: { mediaType: 'Film', mediaKind: 'video', batchType: 'istock_creative_video' },
 };
 
+const DAY_MS = 24 * 60 * 60 * 1000;
+/** The public site shows an item only some days after it was accepted. */
+const PUBLIC_AFTER_MS = 4 * DAY_MS;
 /** A month's statements come out in the middle of the next month. */
 const STATEMENT_DAY = 15;
 const ROYALTY_RATE = 15;
@@ -28,7 +54,7 @@ const CONNECT_TITLES: Record<string, string> = { photo: 'Getty Connect — Photo
 
 export function createGettyRecords(site: SiteFacts): AgencyRecords {
   const online = listItems(site, 'getty', 'online');
-  const { total, photo, video, vector, illustration } = countKinds(online);
+  const { total, photo, video, vector, illustration } = countKinds(listPublicItems(site));
   const publicProfileUrl = `${site.getOrigin('public')}/portfolio/adaexample`;
   return {
     accountSummary: {
@@ -38,8 +64,12 @@ export function createGettyRecords(site: SiteFacts): AgencyRecords {
       portfolioText: 'adaexample',
       portfolioSize: total,
       availableEarnings: 0,
-      yearToDateDownloads: 0,
-      contentTypes: [],
+      yearToDateDownloads: 1234,
+      contentTypes: [
+        createContentType('photo', 'Foto’s', 1204, 15),
+        createContentType('illustration', 'Illustraties', null, 15),
+        createContentType('video', 'Video’s', 30, 20.5),
+      ],
     },
     portfolio: {
       portfolioSize: total,
@@ -53,30 +83,26 @@ export function createGettyRecords(site: SiteFacts): AgencyRecords {
     assets: online.map(item => createAsset(site, item)),
     accountAssets: createConnectAssets(),
     submissions: site.contributor.getAccount('getty').items.map(item => createSubmission(site, item)),
-    transactions: listPublished(site).map(entry =>
-      ('item' in entry ? createSaleTransaction(entry) : createConnectTransaction(entry))),
+    batches: listBatches(site).map(batch => createStoredBatch(site, batch)),
+    transactions: [...createTransactions(site, 'standard'), ...createTransactions(site, 'connect')],
     // No page tells it.
     balance: null,
   };
 }
 
-/** The sales and Getty Connect royalties of the months whose statements are out. */
-export function listPublished(site: SiteFacts): (Sale | Payment)[] {
-  const { now } = site.contributor;
-  const today = new Date(now);
-  const openMonths = today.getUTCDate() < STATEMENT_DAY ? 1 : 0;
-  const end = Date.UTC(today.getUTCFullYear(), today.getUTCMonth() - openMonths);
-  return listEntries(site, 'getty').filter(({ time }) => time < end);
+/** The items that buyers can find, newest first. */
+export function listPublicItems(site: SiteFacts): Item[] {
+  return listItems(site, 'getty', 'online').filter(item => isPublic(site, item));
 }
 
-/** An item of the public portfolio, completed with what the contributor's own pages know. */
-export function createAsset(site: SiteFacts, { id, file, uploadedAt }: Item): RawAssetRecord {
+/** An item as the public site lists it: without the file's name and keywords. */
+export function createGalleryAsset(site: SiteFacts, { id, file, uploadedAt }: Item): RawAssetRecord {
   const isVideo = file.kind === 'video';
   return {
     id: String(id),
     title: file.title,
     altText: `${file.title} - stock ${isVideo ? 'video' : 'photo'}`,
-    caption: `${file.title}, ${file.keywords.slice(0, 3).join(', ')}`,
+    caption: null,
     assetType: isVideo ? 'film' : 'image',
     mediaType: KINDS[file.kind].mediaType,
     people: '',
@@ -84,17 +110,99 @@ export function createAsset(site: SiteFacts, { id, file, uploadedAt }: Item): Ra
     editorialOnly: false,
     uploadDate: new Date(uploadedAt).toISOString(),
     dateSubmitted: toDay(uploadedAt),
-    clipLength: isVideo ? file.durationMs! / 1000 : null,
+    clipLength: null,
     thumbUrl: getPicture(file),
-    landingUrl: `${site.getOrigin('public')}/${isVideo ? 'video' : 'photo'}/${toAddressWords(file.title)}-gm${id}`,
+    landingUrl: `${site.getOrigin('public')}${getPublicPath({ id, file })}`,
     isOffline: false,
-    originalFilename: file.name,
-    keywords: file.keywords,
   };
 }
 
-/** A row of the month's statement of sales, or of that of Getty Connect, which names no item of the contributor's. */
-export function createStatementRow(entry: Sale | Payment): Record<string, string> {
+/** Where buyers find an item. The number at its end is that of the item's older name. */
+export function getPublicPath({ id, file }: Pick<Item, 'id' | 'file'>): string {
+  return `/${file.kind === 'video' ? 'video' : 'photo'}/${toAddressWords(file.title)}-gm${id}-${file.id + 500_000}`;
+}
+
+/** Newest first. */
+export function listBatches({ contributor }: SiteFacts): Batch[] {
+  const batches = new Map<number, Batch>();
+  for (const item of contributor.getAccount('getty').items) {
+    const id = getBatchId(item);
+    const { kind } = item.file;
+    const month = toDay(item.uploadedAt).slice(0, 7);
+    const batch = batches.get(id) ?? { id, name: `${month} ${kind}s`, type: KINDS[kind].batchType, items: [] };
+    batch.items.push(item);
+    batches.set(id, batch);
+  }
+  return [...batches.values()].sort((a, b) => b.id - a.id);
+}
+
+export function createBatchRow({ contributor: { now } }: SiteFacts, { id, name, type, items }: Batch) {
+  const count = (...stages: Stage[]): number => items.filter(item => stages.includes(getStage(item, now))).length;
+  const changes = items.flatMap(({ uploadedAt, submittedAt, reviewedAt }) => [uploadedAt, submittedAt, reviewedAt]);
+  return {
+    id,
+    submission_name: name,
+    submission_type: type,
+    created_at: new Date(Math.min(...changes)).toISOString(),
+    updated_at: new Date(Math.max(...changes.filter(time => time <= now))).toISOString(),
+    contributions_count: items.length,
+    pending_contributions_count: count('uploaded'),
+    contributions_awaiting_review_count: count('inReview'),
+    processed_contributions_count: count('online'),
+    rejected_contributions_count: count('rejected'),
+    revisable_contributions_count: count('incomplete'),
+  };
+}
+
+/** An item as its batch has it. */
+export function createContribution({ contributor: { now } }: SiteFacts, item: Item) {
+  const { id, file, uploadedAt, submittedAt, reviewedAt } = item;
+  const stage = getStage(item, now);
+  return {
+    id: id - 1_000_000_000,
+    file_name: file.name,
+    status: STATUSES[stage].api,
+    // The agency gives an item its number when the contributor submits it.
+    master_id: stage === 'uploaded' ? null : id,
+    submittable: stage === 'uploaded',
+    revision_requested: stage === 'incomplete',
+    headline: file.title,
+    caption: createCaption(file),
+    keywords: file.keywords.map(term => ({ term, type: 'Unknown' })),
+    clip_length: file.kind === 'video' ? toTimecode(file) : null,
+    frame_rate: file.fps && String(file.fps),
+    audio: false,
+    errors: {},
+    submitted_at: stage === 'uploaded' ? null : new Date(submittedAt).toISOString(),
+    published_at: stage === 'online' ? new Date(reviewedAt).toISOString() : null,
+    created_at: new Date(uploadedAt).toISOString(),
+  };
+}
+
+/** The rows of one month's statement, oldest first; null while it is not out, and for a month without one. */
+export function createStatement(site: SiteFacts, month: string, channel: Channel): Record<string, string>[] | null {
+  const entries = listPublished(site, channel).filter(({ time }) => toDay(time).startsWith(month));
+  return entries.length > 0 ? entries.map(createStatementRow) : null;
+}
+
+/** The last month whose statements are out, YYYY-MM. */
+export function getLatestStatementMonth({ contributor: { now } }: SiteFacts): string {
+  return toDay(getStatementEnd(now) - 1).slice(0, 7);
+}
+
+function listPublished(site: SiteFacts, channel: Channel): (Sale | Payment)[] {
+  const end = getStatementEnd(site.contributor.now);
+  return listEntries(site, 'getty').reverse()
+    .filter(entry => entry.time < end && 'item' in entry === (channel === 'standard'));
+}
+
+function getStatementEnd(now: number): number {
+  const today = new Date(now);
+  return Date.UTC(today.getUTCFullYear(), today.getUTCMonth() - (today.getUTCDate() < STATEMENT_DAY ? 1 : 0));
+}
+
+/** Of a statement of sales, or of one of Getty Connect, which names no item of the contributor's. */
+function createStatementRow(entry: Sale | Payment): Record<string, string> {
   const isSale = 'item' in entry;
   const day = new Date(entry.time);
   const month = MONTHS[day.getUTCMonth()]!;
@@ -103,7 +211,8 @@ export function createStatementRow(entry: Sale | Payment): Record<string, string
   return {
     'Contact ID': '6120044',
     'Contract ID': '889120',
-    'Invoice Number': `${entry.time / 1000}${isSale ? entry.item.id % 1000 : Number(isVideo)}`,
+    // What is bought at once stands on one invoice.
+    'Invoice Number': `${entry.time / 1000}`,
     'Royalty Month': `${month}-${day.getUTCFullYear()}`,
     'Sales Date': `${String(day.getUTCDate()).padStart(2, '0')}-${month}-${day.getUTCFullYear()}`,
     'Asset Number': isSale ? String(entry.item.id) : '',
@@ -121,40 +230,38 @@ export function createStatementRow(entry: Sale | Payment): Record<string, string
   };
 }
 
-function createSaleTransaction(sale: Sale): RawEarningsTransaction {
-  const row = createStatementRow(sale);
-  return {
-    ...readRow(row, 'standard'),
-    saleDate: toDay(sale.time),
-    sourceAssetId: String(sale.item.id),
-    alternateAssetNumber: row['Alternate Asset Number'],
-    sourceStatementType: 'monthly',
-    syntheticAsset: false,
-    sourceRow: row,
-  };
+/** Every row of a statement is a sale of its own, also where several share an invoice and even an item. */
+function createTransactions(site: SiteFacts, channel: Channel): RawEarningsTransaction[] {
+  const rows = listPublished(site, channel).map(createStatementRow);
+  const firstItems = new Map<string, number>();
+  for (const row of rows) {
+    const item = Number(row['Asset Number']);
+    firstItems.set(row['Invoice Number']!, Math.min(item, firstItems.get(row['Invoice Number']!) ?? item));
+  }
+  const counts = new Map<string, number>();
+  return rows.map(row => {
+    const { 'Invoice Number': invoice = '', 'Asset Number': item = '' } = row;
+    const id = `getty-${channel}-${invoice}${Number(item) === firstItems.get(invoice) ? '' : `-${item}`}`;
+    const count = (counts.get(id) ?? 0) + 1;
+    counts.set(id, count);
+    return createTransaction(row, channel, count > 1 ? `${id}-${count}` : id);
+  });
 }
 
-function createConnectTransaction(payment: Payment): RawEarningsTransaction {
-  const row = createStatementRow(payment);
+function createTransaction(
+  row: Record<string, string>, channel: Channel, transactionId: string,
+): RawEarningsTransaction {
+  const isSale = channel === 'standard';
+  const [day, month, year] = row['Sales Date']!.split('-') as [string, string, string];
+  const monthNumber = String(MONTHS.indexOf(month) + 1).padStart(2, '0');
+  const assetType = row['Content Type']!.toLowerCase();
   return {
-    ...readRow(row, 'connect'),
-    saleDate: `${toDay(payment.time).slice(0, 7)}-01`,
-    sourceAssetId: `__getty_connect_${row['Content Type']!.toLowerCase()}__`,
-    invoiceDate: null,
-    usageDate: null,
-    sourceConnectAssetNumber: null,
-    sourceStatementType: 'connect',
-    syntheticAsset: true,
-    sourceRow: row,
-  };
-}
-
-function readRow(row: Record<string, string>, channel: 'standard' | 'connect'): RawEarningsTransaction {
-  return {
-    transactionId: `getty-${channel}-${row['Invoice Number']}`,
+    transactionId,
     transactionType: 'sale',
     earningsChannel: channel,
-    assetType: row['Content Type']!.toLowerCase(),
+    saleDate: `${year}-${monthNumber}-${isSale ? day : '01'}`,
+    sourceAssetId: isSale ? row['Asset Number'] : `__getty_connect_${assetType}__`,
+    assetType,
     license: row['Product Type'],
     productType: row['Product Type'],
     earnings: Number(row['Gross Royalty in USD']),
@@ -166,6 +273,13 @@ function readRow(row: Record<string, string>, channel: 'standard' | 'connect'): 
     invoiceNumber: row['Invoice Number'],
     collection: row.Collection,
     salesTerritory: row['Sales Territory'],
+    ...(isSale
+      ? { alternateAssetNumber: row['Alternate Asset Number'], sourceStatementType: 'monthly', syntheticAsset: false }
+      : {
+        invoiceDate: null, usageDate: null, sourceConnectAssetNumber: null, sourceStatementType: 'connect',
+        syntheticAsset: true,
+      }),
+    sourceRow: row,
   };
 }
 
@@ -179,32 +293,123 @@ function createConnectAssets(): RawAssetRecord[] {
   });
 }
 
-function createSubmission({ contributor }: SiteFacts, item: Item): NormalizedSubmission {
-  const { id, file, uploadedAt, submittedAt, reviewedAt } = item;
-  const stage = getStage(item, contributor.now);
-  const { mediaKind, batchType } = KINDS[file.kind];
-  const { api, status } = STATUSES[stage];
-  const day = toDay(uploadedAt);
+/** What is known of an accepted item: from the public site, completed from its batch, or from the batch alone. */
+function createAsset(site: SiteFacts, item: Item): RawAssetRecord {
+  const { id, file } = item;
+  const { name, keywords, kind } = file;
+  const batchId = String(getBatchId(item));
+  const batchName = `${toDay(item.uploadedAt).slice(0, 7)} ${kind}s`;
   const contributionId = String(id - 1_000_000_000);
+  const { caption, submitted_at: uploadDate, published_at: publishedAt } = createContribution(site, item);
+  const clipLength = kind === 'video' ? getClipSeconds(file) : null;
+  if (isPublic(site, item)) {
+    const espEnriched = { batchId, batchName, contributionId };
+    return { ...createGalleryAsset(site, item), originalFilename: name, keywords, caption, clipLength, espEnriched };
+  }
   return {
-    // The agency gives an item its number when the contributor submits it.
-    sourceId: stage === 'uploaded' ? `contribution:${contributionId}` : String(id),
-    contributionId,
-    batchId: `${day.replaceAll('-', '')}${Object.keys(KINDS).indexOf(file.kind)}`,
-    batchName: `${file.subject.name} ${day}`,
-    fileName: file.name,
-    status,
-    apiStatus: api,
-    submittable: stage === 'uploaded' ? 1 : 0,
-    revisionRequested: stage === 'incomplete' ? 1 : 0,
+    id: String(id),
+    assetId: String(id),
+    originalFilename: name,
     title: file.title,
+    caption,
+    keywords,
+    assetType: kind === 'video' ? 'film' : 'image',
+    mediaType: KINDS[kind].mediaType,
+    editorialOnly: false,
+    clipLength,
+    uploadDate,
+    dateSubmitted: uploadDate!.slice(0, 10),
+    isOffline: null,
+    espOnly: true,
+    espContributionId: contributionId,
+    espBatchId: batchId,
+    espBatchName: batchName,
+    espPublishedAt: publishedAt,
+  };
+}
+
+function createSubmission(site: SiteFacts, item: Item): NormalizedSubmission {
+  const raw = createContribution(site, item);
+  const { file } = item;
+  const { mediaKind, batchType } = KINDS[file.kind];
+  const contributionId = String(raw.id);
+  return {
+    sourceId: raw.master_id === null ? `contribution:${contributionId}` : String(raw.master_id),
+    contributionId,
+    batchId: String(getBatchId(item)),
+    batchName: `${toDay(item.uploadedAt).slice(0, 7)} ${file.kind}s`,
+    fileName: file.name,
+    status: STATUSES[getStage(item, site.contributor.now)].status,
+    apiStatus: raw.status,
+    submittable: raw.submittable ? 1 : 0,
+    revisionRequested: raw.revision_requested ? 1 : 0,
+    title: file.title,
+    caption: raw.caption,
     keywords: file.keywords,
     mediaType: getSubmissionMediaType(file.name, mediaKind),
     submissionType: batchType,
     mediaKind,
-    submittedAt: stage === 'uploaded' ? null : new Date(submittedAt).toISOString(),
-    publishedAt: stage === 'online' ? new Date(reviewedAt).toISOString() : null,
-    createdAtSource: new Date(uploadedAt).toISOString(),
-    raw: { id: contributionId, file_name: file.name, status: api },
+    clipLength: raw.clip_length,
+    frameRate: raw.frame_rate,
+    submittedAt: raw.submitted_at,
+    publishedAt: raw.published_at,
+    createdAtSource: raw.created_at,
+    raw,
   };
+}
+
+function createStoredBatch(site: SiteFacts, batch: Batch): SubmissionBatch {
+  const row = createBatchRow(site, batch);
+  const counts = {
+    contributions: row.contributions_count,
+    pending: row.pending_contributions_count,
+    awaitingReview: row.contributions_awaiting_review_count,
+    processed: row.processed_contributions_count,
+    rejected: row.rejected_contributions_count,
+    revisable: row.revisable_contributions_count,
+  };
+  return {
+    batchId: String(row.id),
+    name: row.submission_name,
+    createdAtSource: row.created_at,
+    updatedAtSource: row.updated_at,
+    counts,
+    fingerprint: `${row.updated_at}|${JSON.stringify(counts)}`,
+  };
+}
+
+function createContentType(contentType: string, label: string, downloads: number | null, rate: number) {
+  return {
+    contentType,
+    sourceContentType: label,
+    joinDate: '28-okt-2021',
+    exclusivity: 'Niet-exclusief',
+    yearToDateDownloads: downloads,
+    royaltyRate: rate,
+    sourceRoyaltyRate: `${rate} %`.replace('.', ','),
+  };
+}
+
+function isPublic({ contributor: { now } }: SiteFacts, { reviewedAt }: Item): boolean {
+  return now >= reviewedAt + PUBLIC_AFTER_MS;
+}
+
+function getBatchId({ uploadedAt, file }: Item): number {
+  return Number(toDay(uploadedAt).slice(0, 7).replace('-', '')) * 10 + Object.keys(KINDS).indexOf(file.kind);
+}
+
+function createCaption({ title, keywords }: StockFile): string {
+  return `${title}, ${keywords.slice(0, 3).join(', ')}`;
+}
+
+/** Hours, minutes, seconds and frames. */
+function toTimecode({ durationMs, fps }: StockFile): string {
+  const seconds = Math.floor(durationMs! / 1000);
+  const frames = Math.floor(((durationMs! % 1000) / 1000) * fps!);
+  return [0, Math.floor(seconds / 60), seconds % 60, frames].map(part => String(part).padStart(2, '0')).join(':');
+}
+
+function getClipSeconds(file: StockFile): number {
+  const [, minutes, seconds, frames] = toTimecode(file).split(':').map(Number) as [number, number, number, number];
+  return Math.round((minutes * 60 + seconds + frames / file.fps!) * 100) / 100;
 }

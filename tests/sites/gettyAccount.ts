@@ -1,0 +1,130 @@
+import { randomUUID } from 'node:crypto';
+
+import {
+  type Channel, PRIVATE_TEXTS, createGettyRecords, createStatement, getLatestStatementMonth,
+} from './records/getty.ts';
+import { page, redirect, type Route, type Site, type SiteAnswer, type SiteRequest } from './site.ts';
+
+const SESSION_MS = 8 * 60 * 60 * 1000;
+const CHANNELS: Record<string, Channel> = { tsv: 'standard', ctsv: 'connect' };
+const STATEMENT_FIELDS = {
+  __RequestVerificationToken: PRIVATE_TEXTS.token, reportTypes: 'monthly', contractId: '889120', exportIStockHistory: 'false',
+};
+
+/**
+ * The site with the contributor's details and statements. Its sessions are its own: they come from a link on the
+ * contributor site and end soon.
+ */
+export function createGettyAccountPages(site: Site): { accountManagement: Record<string, Route>; openAccount: Route } {
+  const origin = site.getOrigin('accountManagement');
+  const contributorPage = `${site.getOrigin('contributor')}/`;
+  const tickets = new Set<string>();
+  const sessionEnds = new Map<string, number>();
+
+  function hasSession({ headers, isSignedIn }: SiteRequest): boolean {
+    const session = /account=([\w-]+)/.exec(headers.cookie as string)?.[1];
+    return isSignedIn && (sessionEnds.get(session ?? '') ?? 0) > site.contributor.now;
+  }
+
+  /** Visitors without a session go back to where they can get one. */
+  const forHandedOver = (route: Route): Route => request => {
+    return hasSession(request) ? route(request) : redirect(contributorPage);
+  };
+
+  return {
+    openAccount: () => {
+      const ticket = randomUUID();
+      tickets.add(ticket);
+      return redirect(`${origin}/sso?ticket=${ticket}`);
+    },
+    accountManagement: {
+      '/': () => page('Your account'),
+      '/sso': ({ query }) => {
+        if (!tickets.delete(query.get('ticket')!)) return redirect(contributorPage);
+        const session = randomUUID();
+        sessionEnds.set(session, site.contributor.now + SESSION_MS);
+        return redirect('/Account', { 'set-cookie': `account=${session}; Path=/; HttpOnly` });
+      },
+      '/Account': forHandedOver(() => page('Your account')),
+      '/Account/Profile': forHandedOver(() => profile(site)),
+      '/Account/Login': () => page('Sign in', '<form><input type="password"></form>'),
+      '/Reports/Export': forHandedOver(() => exportPage(site)),
+      'POST /Reports/Royalties': request => {
+        return hasSession(request) ? statement(site, request) : redirect('/Account/Login?ReturnUrl=%2FReports%2FExport');
+      },
+    },
+  };
+}
+
+function profile(site: Site): SiteAnswer {
+  const { accountSummary } = createGettyRecords(site);
+  const contentTypes = accountSummary.contentTypes as Record<string, string | number | null>[];
+  const rows = contentTypes.map(type => [
+    type.sourceContentType, type.joinDate, type.exclusivity, type.yearToDateDownloads?.toLocaleString('nl') ?? '',
+    type.sourceRoyaltyRate,
+  ]);
+  return page('Profile', `
+    <main class="content"></main>
+    <script>
+      setTimeout(() => {
+        document.querySelector('main').innerHTML = ${JSON.stringify(`
+          <form method="post" action="/Account/Profile">
+            <input type="hidden" name="__RequestVerificationToken" value="${PRIVATE_TEXTS.token}">
+            <input name="Details.LegalName" value="${PRIVATE_TEXTS.legalName}">
+            <input name="Details.Email" value="${PRIVATE_TEXTS.email}">
+            <input id="Details_VendorId" name="Details.VendorId" value="${accountSummary.contributorId}">
+            <input id="Details_ProfileAttributes_PortfolioName" value="${accountSummary.contributorName}">
+          </form>
+          <a href="${site.getOrigin('public')}/blog/portfolio/tips">Tips</a>
+          <a href="${accountSummary.publicProfileUrl}">Portfolio</a>
+          <table class="table table-striped">
+            <tbody><tr><td colspan="5">2026</td></tr>${rows.map(createTableRow).join('')}</tbody>
+          </table>`)};
+      }, ${700 / site.speed});
+    </script>`);
+}
+
+/** The lists of the form are filled when the page has already loaded. */
+function exportPage(site: Site): SiteAnswer {
+  const [year, month] = getLatestStatementMonth(site).split('-').map(Number) as [number, number];
+  const firstYear = new Date(site.contributor.getAccount('getty').items.at(-1)!.uploadedAt).getUTCFullYear();
+  const years = Array.from({ length: year - firstYear + 1 }, (_, index) => year - index);
+  const months = Array.from({ length: month }, (_, index) => index + 1);
+  const lists = {
+    reportTypes: ['monthly', 'yearly'], statementYear: years, statementMonth: months, contractId: ['', 889120],
+  };
+  return page('Export', `
+    <form id="royaltiesExportForm" method="post" action="/Reports/Royalties">
+      <input type="hidden" name="__RequestVerificationToken" value="${PRIVATE_TEXTS.token}">
+      <select id="reportTypes" name="reportTypes"></select>
+      <select id="statementYear" name="Years"></select> <select id="statementMonth" name="Months"></select>
+      <select id="contractId" name="contractId"></select> <input id="exportFormat" name="exportFormat" value="pdf">
+    </form>
+    <script>
+      setTimeout(() => {
+        for (const [id, values] of Object.entries(${JSON.stringify(lists)})) {
+          document.getElementById(id).append(...values.map(value => new Option(value || 'All', value)));
+        }
+      }, ${800 / site.speed});
+    </script>`);
+}
+
+/** A table as text. Months without sales have a page instead, those without other royalties nothing at all. */
+function statement(site: Site, { form }: SiteRequest): SiteAnswer {
+  const isComplete = Object.entries(STATEMENT_FIELDS).every(([name, value]) => form.get(name) === value);
+  const channel = CHANNELS[form.get('exportFormat')!];
+  if (!isComplete || !channel) return { ...page('Bad request'), status: 400 };
+  const rows = createStatement(site, `${form.get('Years')}-${form.get('Months')}`, channel);
+  if (!rows) return channel === 'connect' ? { ...page('Not found'), status: 404 } : page('No royalties in this month');
+  const lines = rows.map(({ 'Contact ID': contact, 'Contract ID': contract, ...row }) => ({
+    Name: PRIVATE_TEXTS.legalName, 'Contact ID': contact!, 'Contract ID': contract!,
+    'Contract Name': `"${PRIVATE_TEXTS.contractName}"`, ...row,
+  }));
+  const cells = [Object.keys(lines[0]!), ...lines.map(line => Object.values(line))];
+  const body = `\uFEFF${cells.map(line => line.join('\t')).join('\r\n')}\r\n`;
+  return { headers: { 'content-type': 'text/tab-separated-values' }, body };
+}
+
+function createTableRow(cells: unknown[]): string {
+  return `<tr>${cells.map(cell => `<td> ${cell} </td>`).join('')}</tr>`;
+}
