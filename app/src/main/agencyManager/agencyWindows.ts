@@ -1,7 +1,7 @@
 import { createWindow } from '../../platform/index.ts';
 import type { AppWindow, WindowOptions } from '../../platform/types.ts';
-import type { AgencyConfig } from '../../shared/agencies.ts';
-import { debug, info } from '../logger.ts';
+import type { AgencyConfig, AgencyId } from '../../shared/agencies.ts';
+import { debug, error as logError, info } from '../logger.ts';
 import { explainLoads, limitScripts, type ScrapeWindow } from '../scraper/scrapeWindow.ts';
 import { guardScripts } from './guardedScripts.ts';
 
@@ -53,4 +53,10 @@ export function createSessionCheckWindow(agency: AgencyConfig): Promise<AppWindo
 export async function createScrapeWindow(agency: AgencyConfig): Promise<ScrapeWindow> {
   const window = await createAgencyWindow(agency, { background: true });
   return guardScripts(limitScripts(explainLoads(window, agency.name), agency.name), agency.id);
+}
+
+/** What was read counts, even when the window cannot be closed. */
+export async function closeScrapeWindow(agencyId: AgencyId, window: ScrapeWindow): Promise<void> {
+  if (window.isDestroyed()) return;
+  await window.close().catch(error => logError(`[${agencyId}] Could not close the reading window:`, error));
 }

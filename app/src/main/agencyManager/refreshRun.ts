@@ -5,10 +5,7 @@ import type {
 import { getAgency } from '../agencies.ts';
 import { getAgencyState, updateAgencyState } from '../agencyState.ts';
 import { fetchRateOfBalance } from '../dashboard/balances.ts';
-import {
-  getAssetSyncState, getDatabase, markEarningsSyncComplete, markInitialEarningsImportComplete, saveAccountSummarySnapshot,
-} from '../database/assetDatabase.ts';
-import { inTransaction } from '../database/assetDb/transaction.ts';
+import { getAssetSyncState, getDatabase, saveAccountSummarySnapshot } from '../database/assetDatabase.ts';
 import { normalizePendingAssetsInSlices } from '../database/normalization/assets/index.ts';
 import { normalizePendingEarnings } from '../database/normalization/earnings/index.ts';
 import { debug, error as logError, info } from '../logger.ts';
@@ -18,11 +15,10 @@ import type { AssetSyncState } from '../scraper/records.ts';
 import type { ScrapeWindow } from '../scraper/scrapeWindow.ts';
 import { isOutOfReach } from '../scraper/siteError.ts';
 import { t } from '../translations.ts';
-import { createScrapeWindow } from './agencyWindows.ts';
-import { scrapeGettyUnlocked } from './gettyRun.ts';
+import { closeScrapeWindow, createScrapeWindow } from './agencyWindows.ts';
 import { type OnlineScan, scanOnlineItems } from './onlineScan.ts';
 import { clearAgencyProgress, createProgressReporter, type ProgressReporter, sendToEveryWindow } from './progress.ts';
-import { readSales } from './salesRead.ts';
+import { markSalesRead, readSales } from './salesRead.ts';
 import { shouldRefreshPortfolioAssets } from './scanSchedule.ts';
 import { checkAgencySession } from './sessionCheck.ts';
 import { syncStatuses } from './statusSync.ts';
@@ -44,7 +40,8 @@ const surroundings = {
   checkAgencySession,
   createScrapeWindow,
   getScraper,
-  scrapeGettyUnlocked,
+  // Loaded when it is first needed, as every reader is.
+  scrapeGettyUnlocked: async (options: { now: Date }) => (await import('./gettyRun.ts')).scrapeGettyUnlocked(options),
   sendProgress: sendToEveryWindow,
 };
 
@@ -88,7 +85,7 @@ export async function scrapeAgencyRun(agencyId: AgencyId, outside = surroundings
     logError(`[${agencyId}] Scrape failed:`, error);
     return describeFailure(agencyId, error);
   } finally {
-    await closeWindow(agencyId, scrapeWindow);
+    await closeScrapeWindow(agencyId, scrapeWindow);
   }
 }
 
@@ -115,7 +112,8 @@ async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
     scan = await tolerate('online-scan', () => scanOnlineItems(run));
   }
 
-  const { earnings, isFirstImport } = await readSales(run, accountSummary);
+  const sales = await readSales(run, accountSummary);
+  const { earnings, isFirstImport } = sales;
   // What is missing in the earnings comes before what is missing elsewhere.
   if (earnings.problem) problems.unshift({ name: 'Error', message: earnings.problem, stage: 'earnings' });
 
@@ -123,11 +121,7 @@ async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
   await normalizePendingAssetsInSlices(getDatabase(), { agencyId });
   await normalizePendingEarnings(getDatabase(), { agencyId });
   await fetchRateOfBalance({ db: getDatabase() }, agencyId);
-  // Only now: after a run that was stopped before, the sales that nobody has seen yet must not pass for new ones.
-  inTransaction(getDatabase(), () => {
-    if (isFirstImport && earnings.initialImportComplete === true) markInitialEarningsImportComplete(agencyId);
-    markEarningsSyncComplete(agencyId);
-  });
+  markSalesRead(agencyId, sales);
 
   const completedAt = new Date().toISOString();
   const state = updateAgencyState(agencyId, { lastUpdate: completedAt, lastSync: completedAt });
@@ -175,10 +169,4 @@ function describeFailure(agencyId: AgencyId, error: unknown): ScrapeFailure {
 function describeError(error: unknown): RefreshError {
   const { name, message } = error instanceof Error ? error : new Error(String(error));
   return { name, message };
-}
-
-/** What was read counts, even when the window cannot be closed. */
-async function closeWindow(agencyId: AgencyId, window: ScrapeWindow): Promise<void> {
-  if (window.isDestroyed()) return;
-  await window.close().catch(error => logError(`[${agencyId}] Could not close the reading window:`, error));
 }

@@ -1,9 +1,14 @@
+import type { AgencyId } from '../../shared/agencies.ts';
 import {
-  getDatabase, getEarningsSyncState, saveAssets, saveBalanceSnapshot, saveEarnings,
+  getDatabase, getEarningsSyncState, markEarningsSyncComplete, markInitialEarningsImportComplete, saveAssets,
+  saveBalanceSnapshot, saveEarnings,
 } from '../database/assetDatabase.ts';
 import { addReadStretch } from '../database/assetDb/salesStretches.ts';
 import { saveAtOnce, saveInSlices } from '../database/assetDb/slices.ts';
+import { inTransaction } from '../database/assetDb/transaction.ts';
 import { info } from '../logger.ts';
+import type { Clock } from '../scraper/clock.ts';
+import type { AgencyReader } from '../scraper/readers.ts';
 import type { AccountSummary, EarningsReadResult, SalesStretch } from '../scraper/records.ts';
 import type { RefreshRun } from './refreshRun.ts';
 
@@ -13,9 +18,14 @@ export interface SalesRead {
   isFirstImport: boolean;
 }
 
+type SalesRun = Pick<RefreshRun, 'agency' | 'scrapeWindow' | 'report'> & {
+  reader: Pick<AgencyReader, 'getEarnings'>;
+  clock?: Clock;
+};
+
 /** Reads the sales since the last stored one, or all of them the first time, and saves them. */
 export async function readSales(
-  { agency, reader, scrapeWindow, report }: RefreshRun, accountSummary: AccountSummary,
+  { agency, reader, scrapeWindow, report, clock }: SalesRun, accountSummary?: AccountSummary,
 ): Promise<SalesRead> {
   const { id: agencyId } = agency;
   const db = getDatabase();
@@ -31,6 +41,7 @@ export async function readSales(
     accountSummary,
     onProgress: (current, total, month) => report('earnings', current, total, month),
     onStretch: isFirstImport ? saveStretch : undefined,
+    clock,
   });
   await saveSales(earnings);
   saveBalanceSnapshot(agencyId, earnings.availableEarnings);
@@ -50,4 +61,15 @@ export async function readSales(
     await save(db, syntheticAssets, items => saveAssets(agencyId, items));
     await save(db, transactions, sales => saveEarnings(agencyId, sales));
   }
+}
+
+/**
+ * To be called when the sales are normalised: after a run that was stopped before, those that nobody has seen yet must
+ * not pass for new ones.
+ */
+export function markSalesRead(agencyId: AgencyId, { earnings, isFirstImport }: SalesRead): void {
+  inTransaction(getDatabase(), () => {
+    if (isFirstImport && earnings.initialImportComplete === true) markInitialEarningsImportComplete(agencyId);
+    markEarningsSyncComplete(agencyId);
+  });
 }
