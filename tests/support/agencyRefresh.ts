@@ -1,4 +1,3 @@
-import assert from 'node:assert/strict';
 import { after } from 'node:test';
 import { setTimeout as wait } from 'node:timers/promises';
 
@@ -39,6 +38,7 @@ export async function startRefreshes(agencyId: AgencyId, options: ContributorOpt
   const { getAgency } = await import('../../app/src/main/agencies.ts');
   const { updateAgencyState } = await import('../../app/src/main/agencyState.ts');
   const { createAgencyWindow, createScrapeWindow } = await import('../../app/src/main/agencyManager/agencyWindows.ts');
+  const { scrapeGettyUnlocked } = await import('../../app/src/main/agencyManager/gettyRun.ts');
   const { scrapeAgencyRun } = await import('../../app/src/main/agencyManager/refreshRun.ts');
   const { checkAgencySession } = await import('../../app/src/main/agencyManager/sessionCheck.ts');
   const { getScraper } = await import('../../app/src/main/scraper/index.ts');
@@ -61,12 +61,16 @@ export async function startRefreshes(agencyId: AgencyId, options: ContributorOpt
 
   async function refresh(): Promise<ScrapeResult> {
     site.requests.length = 0;
+    const clock = createClock(site.contributor);
+    const sendProgress = () => {};
     const result = await scrapeAgencyRun(agencyId, {
       checkAgencySession,
       createScrapeWindow,
-      getScraper: async () => withClock(await getScraper(agencyId), createClock(site.contributor)),
-      scrapeGettyUnlocked: () => assert.fail('not the run of Getty Images'),
-      sendProgress: () => {},
+      getScraper: async () => withClock(await getScraper(agencyId), clock),
+      scrapeGettyUnlocked: () => scrapeGettyUnlocked(
+        { now: new Date(clock.now()), clock }, { createScrapeWindow, sendProgress },
+      ),
+      sendProgress,
     });
     // The store has noted this computer's time, not the contributor's.
     const now = new Date(site.contributor.now).toISOString();

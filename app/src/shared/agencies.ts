@@ -124,10 +124,11 @@ export interface ScrapeSuccess {
   error?: RefreshError;
   /** Everything that was read. Pages get the outcome without it: a first import can hold a million sales. */
   data?: {
-    accountSummary: AccountSummary;
+    accountSummary: AccountSummary | null;
     portfolio: PortfolioSnapshot | null;
     assetDetails: RawAssetRecord[];
-    earnings: EarningsReadResult;
+    /** Statements come once a month: most runs read none. */
+    earnings: EarningsReadResult | { skipped: true; reason: string; statementMonth: string | null };
     [field: string]: unknown;
   };
   state: AgencyState;

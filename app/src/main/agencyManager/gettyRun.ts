@@ -1,8 +1,179 @@
-import type { ScrapeResult } from '../../shared/agencies.ts';
-import { getAgencyState } from '../agencyState.ts';
+import type { RefreshError, ScrapeResult, ScrapeSuccess } from '../../shared/agencies.ts';
+import { getAgency } from '../agencies.ts';
+import { getAgencyState, updateAgencyState } from '../agencyState.ts';
+import {
+  getAssetSyncState, getDatabase, markAssetSyncComplete, markInitialImportComplete,
+} from '../database/assetDatabase.ts';
+import { getRunState, setRunState } from '../database/assetDb/runState.ts';
+import { inTransaction } from '../database/assetDb/transaction.ts';
+import { error as logError, warn } from '../logger.ts';
+import { systemClock } from '../scraper/clock.ts';
+import { hasRunToday, type ScanDecision } from '../scraper/getty/contributor/gettySchedule.ts';
+import { getEarnings } from '../scraper/getty/index.ts';
+import type { AccountSummary, PortfolioSnapshot, RawAssetRecord } from '../scraper/records.ts';
+import { ERROR_KIND, type ErrorReport, GettyScrapeError } from '../scraper/scrapeError.ts';
+import { SiteError } from '../scraper/siteError.ts';
+import { t } from '../translations.ts';
+import { closeScrapeWindow, createScrapeWindow } from './agencyWindows.ts';
+import { getCachedGettyPortfolioUrl } from './gettyPortfolioUrl.ts';
+import {
+  compareSites, completeSoldItems, countPublicItems, enrichPublicItems, findPublicProfile, type GettyRun, normalizeAll,
+  planStatements, promoteAcceptedItems, scanPublicItems, signIn, syncBatches,
+} from './gettySteps.ts';
+import { createProgressReporter, getGettyStages, sendToEveryWindow } from './progress.ts';
+import { markSalesRead, readSales, type SalesRead } from './salesRead.ts';
 
-/** Nothing reads Getty Images yet: its refresh says so. */
-export async function scrapeGettyUnlocked(_options: { now?: Date } = {}): Promise<ScrapeResult> {
-  const message = 'No scraper configured for agency: getty';
-  return { success: false, message, error: { name: 'Error', message }, state: getAgencyState('getty') };
+export type GettyRunStep =
+  | 'public-profile-url' | 'public-counts' | 'public-scan' | 'login' | 'contributor-batches' | 'promote-accepted'
+  | 'enrich-assets' | 'cross-check' | 'earnings' | 'reconcile' | 'normalize';
+
+type TakeStep = <Result>(step: GettyRunStep, work: () => Promise<Result>) => Promise<Result>;
+
+interface PublicPart {
+  accountSummary: AccountSummary | null;
+  portfolio: PortfolioSnapshot | null;
+  decision: ScanDecision;
+  assets: RawAssetRecord[];
+}
+
+const KEY_LAST_SUCCESS = 'last_successful_run';
+const NOT_READ: PublicPart = {
+  accountSummary: null, portfolio: null, decision: { run: false, reason: 'status-only' }, assets: [],
+};
+
+/** What a run needs of the world outside the database. */
+const surroundings = { createScrapeWindow, sendProgress: sendToEveryWindow };
+
+/**
+ * Brings Getty Images up to date. The agency has three sites and monthly statements, and is asked for little: one full run
+ * a day, and after that only the review states of uploads.
+ */
+export async function scrapeGettyUnlocked(
+  { now = new Date(), clock = systemClock } = {}, outside = surroundings,
+): Promise<ScrapeResult> {
+  const state = getAgencyState('getty');
+  const { name } = getAgency('getty');
+  if (!state.enabled) return { success: false, message: t('scraper.loginRequired', { agency: name }), state };
+
+  const statusOnly = hasRunToday(getRunState(getDatabase(), 'getty', KEY_LAST_SUCCESS), now);
+  const scrapeWindow = await outside.createScrapeWindow(getAgency('getty'));
+  let currentStep: GettyRunStep = 'public-profile-url';
+  const take: TakeStep = (step, work) => {
+    currentStep = step;
+    return work();
+  };
+  try {
+    const agency = { ...getAgency('getty'), portfolioUrl: getCachedGettyPortfolioUrl() ?? undefined };
+    const statements = statusOnly ? { includeEarnings: false, statementMonth: null } : planStatements(now);
+    const stages = getGettyStages({
+      profileLogin: !agency.portfolioUrl, earnings: statements.includeEarnings, statusOnly,
+    });
+    const report = createProgressReporter('getty', { stages }, outside.sendProgress);
+    const run: GettyRun = { agency, scrapeWindow, assetState: getAssetSyncState('getty'), now, clock, report };
+    return await readGetty(run, { statusOnly, ...statements }, take);
+  } catch (error) {
+    logError('[getty] Run failed:', error);
+    const { message, report } = describeFailure(error, currentStep);
+    return {
+      success: false,
+      message,
+      error: toRefreshError(error, report),
+      errorReport: report,
+      state: updateAgencyState('getty', { lastError: report }),
+    };
+  } finally {
+    await closeScrapeWindow('getty', scrapeWindow);
+  }
+}
+
+/** The user's message for a failure, and what a bug report may hold of it. */
+export function describeFailure(error: unknown, step: string): { message: string; report: ErrorReport } {
+  const { name: agency } = getAgency('getty');
+  const isUnreached = error instanceof SiteError && error.code !== null;
+  const failure = error instanceof GettyScrapeError ? error : new GettyScrapeError({
+    step,
+    kind: isUnreached ? ERROR_KIND.NETWORK : ERROR_KIND.UNKNOWN,
+    message: (error instanceof Error ? error.message : String(error ?? '')) || 'Unknown error',
+  });
+  const messages: Partial<Record<ErrorReport['kind'], string>> = {
+    login: t('scraper.gettyWrongPassword'),
+    captcha: t('scraper.gettyNeedsUser'),
+    network: isUnreached ? error.message : t('scraper.notReached', { agency }),
+  };
+  const message = messages[failure.kind] ?? t('scraper.gettyRunFailed', { step: failure.step });
+  return { message, report: failure.toReport() };
+}
+
+/** After a full run, only what is on the contributor site changes on the same day. */
+async function readGetty(
+  run: GettyRun,
+  { statusOnly, includeEarnings, statementMonth }: {
+    statusOnly: boolean; includeEarnings: boolean; statementMonth: string | null;
+  },
+  take: TakeStep,
+): Promise<ScrapeSuccess> {
+  let publicPart = NOT_READ;
+  if (!statusOnly) {
+    const accountSummary = await take('public-profile-url', () => findPublicProfile(run));
+    const { portfolio, decision } = await take('public-counts', () => countPublicItems(run));
+    const assets = await take('public-scan', () => scanPublicItems(run, decision));
+    publicPart = { accountSummary, portfolio, decision, assets };
+  }
+  await take('login', () => signIn(run));
+  const contributor = await take('contributor-batches', () => syncBatches(run));
+  await take('promote-accepted', () => promoteAcceptedItems(run));
+  const enrichment = await take('enrich-assets', enrichPublicItems);
+  const crossCheck = await take('cross-check', () => compareSites(run, publicPart.assets));
+  const warnings = [...contributor.warnings, ...crossCheck.warnings];
+  for (const warning of warnings) warn(`[getty] ${warning}`);
+  const sales = includeEarnings
+    ? await take('earnings', () => readSales({ ...run, reader: { getEarnings } }))
+    : null;
+  if (!statusOnly) await take('reconcile', () => completeSoldItems(run));
+  await take('normalize', () => normalizeAll(run));
+
+  markComplete(run, statusOnly, sales);
+  const completedAt = new Date().toISOString();
+  const problem = sales?.earnings.problem;
+  return {
+    success: true,
+    agencyId: 'getty',
+    statusOnly,
+    notificationBaselineOnly: !run.assetState.initialImportComplete || sales?.isFirstImport === true,
+    ...(problem && { partial: true, message: problem, error: { name: 'Error', message: problem, stage: 'earnings' } }),
+    warnings,
+    data: {
+      accountSummary: publicPart.accountSummary,
+      portfolio: publicPart.portfolio,
+      assetDetails: publicPart.assets,
+      contributor,
+      enrichment,
+      crossCheck,
+      publicScan: publicPart.decision,
+      earnings: sales?.earnings ?? { skipped: true, reason: 'outside-window-or-stored', statementMonth },
+    },
+    state: updateAgencyState('getty', { lastUpdate: completedAt, lastSync: completedAt, lastError: null }),
+  };
+}
+
+/** Only at the end: until then, what was stored has been seen by nobody, and the day does not count as done. */
+function markComplete({ assetState, now }: GettyRun, statusOnly: boolean, sales: SalesRead | null): void {
+  const db = getDatabase();
+  inTransaction(db, () => {
+    if (sales) markSalesRead('getty', sales);
+    if (statusOnly) return;
+    if (!assetState.initialImportComplete) markInitialImportComplete('getty');
+    markAssetSyncComplete('getty');
+    setRunState(db, 'getty', KEY_LAST_SUCCESS, now.toISOString());
+  });
+}
+
+function toRefreshError(error: unknown, report: ErrorReport): RefreshError {
+  const { name, message } = error instanceof Error ? error : new Error(String(error));
+  const { step: stage, kind, status, url, expected, found, attempts } = report;
+  return {
+    name, message, stage, kind, status, expected, attempts,
+    endpoint: url && new URL(url).pathname,
+    found: found && JSON.stringify(found),
+  };
 }

@@ -1,0 +1,76 @@
+import assert from 'node:assert/strict';
+import { beforeEach, mock, test } from 'node:test';
+
+import { LoadError } from '../../platform/errors.ts';
+import type { SessionResult } from '../../shared/agencies.ts';
+import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
+import type { PageFetchResult } from '../scraper/requestKit.ts';
+import type { ScrapeWindow } from '../scraper/scrapeWindow.ts';
+import { createConnectionError } from '../scraper/siteError.ts';
+import type { AutoLoginResult } from './autoLogin/runner.ts';
+
+// The saved state is read from the data folder as soon as the module loads.
+openTestDatabase();
+const { getAgencyState, updateAgencyState } = await import('../agencyState.ts');
+const { ESP_BATCHES_URL, ensureEspLogin } = await import('./gettyLogin.ts');
+
+type Look = Partial<PageFetchResult> | 'sign-in page' | Error;
+
+const SIGNED_IN: Look = { status: 200 };
+const SIGNED_OUT: Look = { status: 401 };
+const ABORTED = new LoadError('ERR_ABORTED', '');
+const NO_ANSWER = createConnectionError('Getty Images', 'ERR_TIMED_OUT');
+
+beforeEach(() => {
+  mock.method(console, 'log', () => {});
+  updateAgencyState('getty', { enabled: true, status: 'loggedIn' });
+});
+
+/** Signs in with a site that shows these things, one at each look. Resolves to what was asked of whom. */
+async function signIn(looks: Look[], saved: AutoLoginResult['status'] = 'noCredentials', byHand = true) {
+  const steps: string[] = [];
+  let shown: Look;
+  const window: Partial<ScrapeWindow> = {
+    isDestroyed: () => false,
+    load: async () => {
+      steps.push('look');
+      shown = looks.shift()!;
+      if (shown instanceof Error) throw shown;
+    },
+    getUrl: () => (shown === 'sign-in page' ? new URL('/sign-in', ESP_BATCHES_URL).href : ESP_BATCHES_URL),
+    runScript: async () => (shown instanceof Error ? SIGNED_OUT : shown) as never,
+  };
+  const error = await ensureEspLogin({ scrapeWindow: window as ScrapeWindow }, {
+    autoLoginWithStored: async () => {
+      steps.push('saved');
+      return { status: saved } as AutoLoginResult;
+    },
+    loginAgency: async () => {
+      steps.push('window');
+      return { success: byHand } as SessionResult;
+    },
+  }).then(() => null, (reason: { kind?: string; name: string }) => reason.kind ?? reason.name);
+  return [steps.join(' '), error];
+}
+
+for (const [title, looks, saved, byHand, steps, error] of [
+  ['a session that is still there is enough', [SIGNED_IN], undefined, true, 'look', null],
+  ['the saved details renew it', [SIGNED_OUT, SIGNED_IN], 'ok', true, 'look saved look', null],
+  ['else the user does', ['sign-in page', SIGNED_IN], 'needsUser', true, 'look saved window look', null],
+  ['an aborted load may have led to the sign-in page', [ABORTED, SIGNED_IN], 'ok', true, 'look saved look', null],
+  ['a closed window ends it', [SIGNED_OUT], 'noCredentials', false, 'look saved window', 'login'],
+  ['as at a challenge', [SIGNED_OUT, SIGNED_OUT], 'ok', false, 'look saved look window', 'captcha'],
+  ['a site that does not answer tells nothing', [NO_ANSWER], undefined, true, 'look', 'SiteError'],
+  ['nor does one that is busy', [{ status: 503 }], undefined, true, 'look', 'http'],
+] as const) {
+  test(`signing in: ${title}`, async () => {
+    assert.deepEqual(await signIn([...looks], saved, byHand), [steps, error]);
+    assert.equal(getAgencyState('getty').enabled, true);
+  });
+}
+
+test('refused details end it, and the agency waits for others', async () => {
+  assert.deepEqual(await signIn([SIGNED_OUT], 'invalid'), ['look saved', 'login']);
+  const { enabled, status } = getAgencyState('getty');
+  assert.deepEqual([enabled, status], [false, 'loggedOut']);
+});

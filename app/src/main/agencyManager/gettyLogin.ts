@@ -1,0 +1,98 @@
+import { isLeftPage, LoadError } from '../../platform/errors.ts';
+import type { AgencyConfig } from '../../shared/agencies.ts';
+import { getAgency } from '../agencies.ts';
+import { updateAgencyState } from '../agencyState.ts';
+import { contributorSite } from '../scraper/getty/sites.ts';
+import { isRetryableStatus, requestJson } from '../scraper/requestKit.ts';
+import { ERROR_KIND, type ErrorKind, GettyScrapeError } from '../scraper/scrapeError.ts';
+import type { ScrapeWindow } from '../scraper/scrapeWindow.ts';
+import { createConnectionError } from '../scraper/siteError.ts';
+import { autoLoginWithStored } from './autoLogin/index.ts';
+import { deleteCredentials } from './credentialStore.ts';
+import { loginAgency } from './login.ts';
+
+/** The page from which the contributor interface is asked. */
+export const ESP_BATCHES_URL = `${contributorSite.origin}/contribute/batches`;
+/** Asked only for the status of its answer. */
+export const SESSION_PROBE_PATH = '/api/account/v1/users/current';
+
+interface LoginOptions {
+  scrapeWindow: ScrapeWindow;
+  log?: (text: string) => void;
+}
+
+/** The ways to sign in, so that a test can stand in for them. */
+const waysIn = { autoLoginWithStored, loginAgency };
+
+/**
+ * Leaves the window on the contributor's batches, signed in: with the session that is there, else with the saved details,
+ * else by the user in a window.
+ */
+export async function ensureEspLogin({ scrapeWindow, log = () => {} }: LoginOptions, outside = waysIn): Promise<void> {
+  const agency = getAgency('getty');
+  if (await openEspAndCheck(scrapeWindow, agency)) return;
+
+  const { status: saved } = await outside.autoLoginWithStored('getty');
+  log(`[getty] Saved login result: ${saved}`);
+  if (saved === 'ok' && await openEspAndCheck(scrapeWindow, agency)) return;
+  if (saved === 'invalid') {
+    deleteCredentials('getty');
+    updateAgencyState('getty', { enabled: false, status: 'loggedOut' });
+    throw createLoginError(ERROR_KIND.LOGIN, 'Getty rejected the saved username or password.');
+  }
+  requireOpenWindow(scrapeWindow);
+
+  log('[getty] Opening the visible login window.');
+  const { success } = await outside.loginAgency('getty', true, { skipStored: true });
+  if (!success) {
+    throw saved === 'noCredentials'
+      ? createLoginError(ERROR_KIND.LOGIN, 'No saved login and the login window was closed before signing in.')
+      : createLoginError(
+        ERROR_KIND.CAPTCHA,
+        'Getty needs a manual step (CAPTCHA or 2FA) and the login window was closed before it was completed.',
+      );
+  }
+  if (await openEspAndCheck(scrapeWindow, agency)) return;
+  throw createLoginError(ERROR_KIND.LOGIN, 'The contributor page still shows the sign-in page after logging in.');
+}
+
+export function isSignedInEspUrl(address: string, { authenticatedHost }: AgencyConfig): boolean {
+  if (!URL.canParse(address)) return false;
+  const { hostname, pathname } = new URL(address);
+  return hostname === authenticatedHost && !pathname.startsWith('/sign-in');
+}
+
+/** The page alone doesn't tell: it shows itself first, and makes way for the sign-in page when its own requests fail. */
+export async function probeEspSession(scrapeWindow: ScrapeWindow): Promise<boolean> {
+  const answer = await requestJson(scrapeWindow, SESSION_PROBE_PATH).catch((error: unknown) => {
+    if (isLeftPage(error)) return null;
+    throw error;
+  });
+  if (!answer) return false;
+  const { status, code } = answer;
+  // A site in trouble tells nothing about the session, and a sign-in would fail there too.
+  if (code) throw createConnectionError(contributorSite.name, code);
+  if (isRetryableStatus(status)) {
+    const message = `The session could not be checked (HTTP ${status}).`;
+    throw new GettyScrapeError({ step: 'login', kind: ERROR_KIND.HTTP, message, status, url: SESSION_PROBE_PATH });
+  }
+  return status === 200;
+}
+
+async function openEspAndCheck(scrapeWindow: ScrapeWindow, agency: AgencyConfig): Promise<boolean> {
+  requireOpenWindow(scrapeWindow);
+  await scrapeWindow.load(ESP_BATCHES_URL).catch((error: unknown) => {
+    // The site can lead on to its sign-in page before this one has loaded.
+    if (!(error instanceof LoadError)) throw error;
+  });
+  return isSignedInEspUrl(scrapeWindow.getUrl(), agency) && probeEspSession(scrapeWindow);
+}
+
+/** Who signs out meanwhile closes it, and is not to be asked to sign in again. */
+function requireOpenWindow(scrapeWindow: ScrapeWindow): void {
+  if (scrapeWindow.isDestroyed()) throw new Error('The reading window of Getty Images was closed.');
+}
+
+function createLoginError(kind: ErrorKind, message: string): GettyScrapeError {
+  return new GettyScrapeError({ step: 'login', kind, message, expected: 'a signed-in contributor page' });
+}

@@ -1,0 +1,215 @@
+import type { AgencyConfig } from '../../shared/agencies.ts';
+import {
+  getDatabase, saveAccountSummarySnapshot, saveAssets, savePortfolioSnapshot,
+} from '../database/assetDatabase.ts';
+import { getRunState, setRunState } from '../database/assetDb/runState.ts';
+import { getReadStretches } from '../database/assetDb/salesStretches.ts';
+import { letOthersWork, saveInSlices } from '../database/assetDb/slices.ts';
+import { getEarliestBatchDate } from '../database/assetDb/submissionBatches.ts';
+import { getSubmissionIds } from '../database/assetDb/submissionsStore.ts';
+import { inTransaction } from '../database/assetDb/transaction.ts';
+import { getNewestSnapshots, type PortfolioRow, readPortfolioTotal } from '../database/newestSnapshots.ts';
+import { normalizePendingAssetsInSlices } from '../database/normalization/assets/index.ts';
+import { normalizePendingEarnings } from '../database/normalization/earnings/index.ts';
+import { debug } from '../logger.ts';
+import type { Clock } from '../scraper/clock.ts';
+import { type ContributorSyncSummary, syncContributorBatches } from '../scraper/getty/contributor/contributorSync.ts';
+import { type CrossCheckResult, evaluateCrossCheck } from '../scraper/getty/contributor/crossCheck.ts';
+import { type EnrichmentSummary, enrichAssetsFromSubmissions } from '../scraper/getty/contributor/enrichAssets.ts';
+import { createEspClient, createPageFetcher, createPageRefresher } from '../scraper/getty/contributor/espClient.ts';
+import {
+  type EarningsPlan, type ScanDecision, decidePublicScan, getEarningsPlan, previousMonthKey,
+} from '../scraper/getty/contributor/gettySchedule.ts';
+import {
+  getAssetsToPromote, getEspOnlyAssetIds, getWaitingForPublic,
+} from '../scraper/getty/contributor/promoteAccepted.ts';
+import {
+  getAccountSummary, getAssetDetails, getPortfolio, reconcileMissingSoldAssets,
+} from '../scraper/getty/index.ts';
+import { SUBMISSION_STATUS } from '../scraper/getty/submissionModel.ts';
+import type { AccountSummary, AssetSyncState, PortfolioSnapshot, RawAssetRecord } from '../scraper/records.ts';
+import { ERROR_KIND, GettyScrapeError } from '../scraper/scrapeError.ts';
+import type { ScrapeWindow } from '../scraper/scrapeWindow.ts';
+import { ensureEspLogin } from './gettyLogin.ts';
+import type { ProgressReporter } from './progress.ts';
+
+/** What the steps of one run work with. */
+export interface GettyRun {
+  /** With the address of the public portfolio, as soon as it is known. */
+  agency: AgencyConfig;
+  scrapeWindow: ScrapeWindow;
+  /** The stored items as they were when the run began. */
+  assetState: AssetSyncState;
+  /** The whole run belongs to the day on which it began. */
+  now: Date;
+  clock: Clock;
+  report: ProgressReporter;
+}
+
+const KEY_LAST_PUBLIC_SCAN = 'last_public_scan';
+/** There are more public items than when they were last scanned. */
+const KEY_PUBLIC_GROWTH = 'unscanned_public_growth';
+
+const IS_MONTH_STORED = `
+  SELECT 1 FROM earnings_sync_state JOIN earnings USING (agency_id)
+  WHERE agency_id = 'getty' AND initial_import_complete = 1 AND sale_date BETWEEN ? AND ? LIMIT 1`;
+
+/**
+ * Whether this run reads statements. What an unfinished first import has stored of a month doesn't count, and such an
+ * import goes on at any time: half of it would otherwise be shown for weeks.
+ */
+export function planStatements(now: Date): EarningsPlan {
+  const db = getDatabase();
+  const month = previousMonthKey(now);
+  const previousMonthStored = db.prepare(IS_MONTH_STORED).get(month, `${month}~`) !== undefined;
+  const plan = getEarningsPlan({ date: now, previousMonthStored });
+  return { ...plan, includeEarnings: plan.includeEarnings || getReadStretches(db, 'getty').length > 0 };
+}
+
+/** Reads the contributor's profile for the address of the public portfolio, unless an earlier run has found it. */
+export async function findPublicProfile(
+  { agency, scrapeWindow, clock, report }: GettyRun,
+): Promise<AccountSummary | null> {
+  if (agency.portfolioUrl) return null;
+  report('summary');
+  await ensureEspLogin({ scrapeWindow, log: debug });
+  const accountSummary = await getAccountSummary(scrapeWindow, agency, clock);
+  saveAccountSummarySnapshot('getty', accountSummary);
+  if (!accountSummary.publicProfileUrl) {
+    throw new GettyScrapeError({
+      step: 'public-profile-url',
+      kind: ERROR_KIND.SHAPE,
+      message: 'The public portfolio address was not found on the account page.',
+      expected: 'publicProfileUrl',
+      found: accountSummary,
+    });
+  }
+  agency.portfolioUrl = accountSummary.publicProfileUrl;
+  return accountSummary;
+}
+
+/** Counts what buyers can find, and decides by that whether to look for new items there. */
+export async function countPublicItems(
+  { agency, scrapeWindow, assetState, now, clock, report }: GettyRun,
+): Promise<{ portfolio: PortfolioSnapshot; decision: ScanDecision }> {
+  const db = getDatabase();
+  report('portfolio');
+  const portfolio = await getPortfolio(scrapeWindow, agency, clock);
+  const lastPortfolio = getNewestSnapshots<PortfolioRow>(db, 'portfolio_snapshots')
+    .find(snapshot => snapshot.agency_id === 'getty');
+  const decision = decidePublicScan({
+    initialImportComplete: assetState.initialImportComplete,
+    publicCount: portfolio.portfolioSize as number,
+    previousPublicCount: lastPortfolio ? readPortfolioTotal(lastPortfolio) : null,
+    hasGrownBefore: getRunState(db, 'getty', KEY_PUBLIC_GROWTH) !== null,
+    lastScanAt: getRunState(db, 'getty', KEY_LAST_PUBLIC_SCAN),
+    now,
+  });
+  inTransaction(db, () => {
+    savePortfolioSnapshot('getty', portfolio);
+    // The next run compares with this count: it must not forget what this one doesn't scan, or not to the end.
+    if (decision.reason !== 'count-not-increased') setRunState(db, 'getty', KEY_PUBLIC_GROWTH, 1);
+  });
+  return { portfolio, decision };
+}
+
+/** Finds items on the public site that the store lacks, or knows only from their batches. */
+export async function scanPublicItems(
+  { agency, scrapeWindow, assetState, now, clock, report }: GettyRun, decision: ScanDecision,
+): Promise<RawAssetRecord[]> {
+  const db = getDatabase();
+  debug(`[getty] Public scan: ${decision.run ? 'running' : 'skipped'} (${decision.reason}).`);
+  if (!decision.run) {
+    report.drop('assets');
+    return [];
+  }
+  report('assets');
+  const espOnlyIds = await getEspOnlyAssetIds(db);
+  const knownAssetIds = new Set([...assetState.knownAssetIds].filter(id => !espOnlyIds.has(id)));
+  const assets = await getAssetDetails(scrapeWindow, agency, { knownAssetIds }, {
+    includeBatches: false, clock, onProgress: (current, total) => report('assets', current, total),
+  });
+  await saveInSlices(db, assets, slice => saveAssets('getty', slice));
+  inTransaction(db, () => {
+    setRunState(db, 'getty', KEY_LAST_PUBLIC_SCAN, now.toISOString());
+    setRunState(db, 'getty', KEY_PUBLIC_GROWTH, null);
+  });
+  return assets;
+}
+
+/** Leaves the window on the contributor site, from which its interface is asked. */
+export async function signIn({ scrapeWindow, report }: GettyRun): Promise<void> {
+  report('session');
+  await ensureEspLogin({ scrapeWindow, log: debug });
+}
+
+/** Reads the review states of everything that was uploaded. The site drops its sessions often: then once more. */
+export async function syncBatches({ scrapeWindow, clock, report }: GettyRun): Promise<ContributorSyncSummary> {
+  report('batches');
+  const sync = () => syncContributorBatches({
+    client: createEspClient({ fetchJson: createPageFetcher(scrapeWindow), log: debug, clock }),
+    db: getDatabase(),
+    refresh: createPageRefresher(scrapeWindow),
+    log: debug,
+    onProgress: (fetched, total) => report('batches', fetched, total),
+    now: new Date(clock.now()).toISOString(),
+  });
+  try {
+    return await sync();
+  } catch (error) {
+    if (!(error instanceof GettyScrapeError) || error.kind !== ERROR_KIND.AUTH) throw error;
+    debug('[getty] The contributor API rejected the session. Signing in again and retrying once.');
+    await ensureEspLogin({ scrapeWindow, log: debug });
+    return sync();
+  }
+}
+
+/** Accepted items belong to the portfolio, also before buyers can find them. */
+export async function promoteAcceptedItems({ report }: GettyRun): Promise<void> {
+  report('processing');
+  for await (const assets of getAssetsToPromote(getDatabase())) saveAssets('getty', assets);
+}
+
+/** The public site tells neither the names of files nor keywords. */
+export async function enrichPublicItems(): Promise<EnrichmentSummary> {
+  const enrichment = await enrichAssetsFromSubmissions(getDatabase());
+  debug(`[getty] Enriched ${enrichment.enriched} of ${enrichment.checked} matching public assets.`);
+  return enrichment;
+}
+
+/** Whether the public site and the batches tell the same. A first scan has nothing new: it returns the whole portfolio. */
+export async function compareSites(
+  { assetState, now }: GettyRun, publicAssets: RawAssetRecord[],
+): Promise<CrossCheckResult> {
+  const db = getDatabase();
+  return evaluateCrossCheck({
+    newPublicAssets: assetState.initialImportComplete ? publicAssets : [],
+    acceptedIds: new Set(getSubmissionIds(db, 'getty', { statuses: [SUBMISSION_STATUS.ACCEPTED] })),
+    waiting: await getWaitingForPublic(db),
+    earliestBatchDate: getEarliestBatchDate(db, 'getty'),
+    now,
+  });
+}
+
+/** Looks for sold items that neither site lists, and for the names of files that only the statements have. */
+export async function completeSoldItems({ scrapeWindow, clock, report }: GettyRun): Promise<void> {
+  const db = getDatabase();
+  report('reconcile');
+  // The normalised columns tell which items have a file name.
+  await normalizePendingAssetsInSlices(db, { agencyId: 'getty' });
+  await reconcileMissingSoldAssets(scrapeWindow, db, {
+    onBatch: async assets => {
+      saveAssets('getty', assets);
+      await letOthersWork(db);
+    },
+    onProgress: (current, total) => report('reconcile', current, total),
+    clock,
+  });
+}
+
+export async function normalizeAll({ report }: GettyRun): Promise<void> {
+  const db = getDatabase();
+  report('finishing');
+  await normalizePendingAssetsInSlices(db, { agencyId: 'getty' });
+  await normalizePendingEarnings(db, { agencyId: 'getty' });
+}

@@ -1,0 +1,60 @@
+import { info } from '../../logger.ts';
+import type { Clock } from '../clock.ts';
+import { openPage, type PageRequest } from '../openPage.ts';
+import { pollPage } from '../pageLoading.ts';
+import { lookInPage } from '../pageScript.ts';
+import type { PageTools } from '../pageTools.ts';
+import type { ScrapePage } from '../scrapeWindow.ts';
+import { repeatAttempt, requireSitePage } from '../site.ts';
+import { accountSite, contributorSite } from './sites.ts';
+
+type AccountPageRequest<Found> = PageRequest<Found> & { clock: Clock };
+
+const ENTRY_PATH = '/Account';
+const HAND_OVER_TIMEOUT_MS = 15_000;
+const LOOK_INTERVAL_MS = 200;
+
+/**
+ * Opens a page of the Account Management site. Its session is shorter than that of the contributor site and comes from
+ * there: without one, every address leads back.
+ */
+export function openAccountPage<Found>(scrapeWindow: ScrapePage, request: AccountPageRequest<Found>): Promise<Found> {
+  const { step, clock } = request;
+  return repeatAttempt(accountSite, { step, attempts: 2, retryDelayMs: 500, repeatsAlways: true, clock }, async () => {
+    await scrapeWindow.load(accountSite.origin + ENTRY_PATH);
+    if (!isAccountPage(scrapeWindow)) await handOver(scrapeWindow, step, clock);
+    return openPage(scrapeWindow, accountSite, { ...request, attempts: 1 });
+  });
+}
+
+/** Follows the contributor site's own link, by which the other site gets to know who comes. */
+async function handOver(scrapeWindow: ScrapePage, step: string, clock: Clock): Promise<void> {
+  info('[getty] Opening Account Management through the contributor site.');
+  const waiting = { timeoutMs: HAND_OVER_TIMEOUT_MS, intervalMs: LOOK_INTERVAL_MS, clock };
+  const domain = new URL(accountSite.origin).host;
+  const isFollowed = await pollPage(async () => {
+    const view = { address: scrapeWindow.getUrl(), status: 0, isBotCheck: false };
+    requireSitePage(contributorSite, step, new URL(contributorSite.origin), view);
+    return lookInPage(scrapeWindow, followAccountLink, domain);
+  }, waiting);
+  const hasArrived = isFollowed
+    && await pollPage(async () => isAccountPage(scrapeWindow) && !scrapeWindow.isLoading(), waiting);
+  if (!hasArrived) throw new Error('The contributor site did not lead to Account Management.');
+}
+
+function isAccountPage(scrapeWindow: ScrapePage): boolean {
+  return scrapeWindow.getUrl().startsWith(`${accountSite.origin}/`);
+}
+
+/** Runs in the page. The link would open another window. */
+function followAccountLink(page: PageTools, domain: string): boolean {
+  const link = Array.from(document.querySelectorAll<HTMLElement>('a, button')).find(element => {
+    const address = element.getAttribute('href')?.toLowerCase() ?? '';
+    return page.text(element)!.toLowerCase().includes('account management')
+      || address.includes(domain) || address.includes('account-management');
+  });
+  if (!link) return false;
+  link.removeAttribute('target');
+  link.click();
+  return true;
+}

@@ -1,0 +1,107 @@
+import type { AgencyConfig } from '../../../shared/agencies.ts';
+import { info, warn } from '../../logger.ts';
+import { readAmount, readCount } from '../../amounts.ts';
+import { systemClock } from '../clock.ts';
+import { inPage, lookInPage } from '../pageScript.ts';
+import type { PageTools } from '../pageTools.ts';
+import type { AccountSummary } from '../records.ts';
+import type { ScrapePage } from '../scrapeWindow.ts';
+import { openAccountPage } from './accountManagement.ts';
+import { ALL_CONTENT, loadPortfolioFilter } from './portfolioCounts.ts';
+import { isPortfolioAddress } from './publicPages.ts';
+
+const PROFILE_TIMEOUT_MS = 30_000;
+
+const ELEMENTS = {
+  contributorId: '#Details_VendorId, input[name="Details.VendorId"], input[name$="VendorId"]',
+  form: 'form[action*="/Account/Profile"]',
+  portfolioName: '#Details_ProfileAttributes_PortfolioName',
+  contentTypes: ['main.content table.table.table-striped', 'table.table.table-striped'],
+};
+
+/** What is taken of the profile. The contributor's own name and address stand there too, and stay there. */
+export interface Profile {
+  contributorId: string | null;
+  portfolioName: string | null;
+  links: string[];
+  /** The cells of the table of content types. */
+  rows: string[][];
+}
+
+/** Who the contributor is to buyers, and where their portfolio is. */
+export async function getAccountSummary(
+  scrapeWindow: ScrapePage, _agency: AgencyConfig, clock = systemClock,
+): Promise<AccountSummary> {
+  await openAccountPage(scrapeWindow, {
+    step: 'account profile',
+    address: '/Account/Profile',
+    find: () => lookInPage(scrapeWindow, hasProfile, ELEMENTS),
+    timeoutMs: PROFILE_TIMEOUT_MS,
+    failure: 'Getty authenticated account profile could not be loaded.',
+    clock,
+  });
+  const profile = await inPage(scrapeWindow, readProfile, ELEMENTS);
+  const summary = buildAccountSummary(profile);
+  const { publicProfileUrl } = summary;
+  if (!publicProfileUrl) warn('[getty] Public portfolio URL was not available.');
+  const portfolio = publicProfileUrl && await loadPortfolioFilter(scrapeWindow, publicProfileUrl, ALL_CONTENT, clock);
+  info('[getty] Account summary updated');
+  return {
+    ...summary,
+    portfolioSize: portfolio ? portfolio.total : null,
+    scrapedAt: new Date(clock.now()).toISOString(),
+  };
+}
+
+export function buildAccountSummary({ contributorId, portfolioName, links, rows }: Profile): AccountSummary {
+  if (!contributorId) throw new Error('Getty contributor ID could not be found on the account profile page.');
+  const contentTypes = rows.filter(cells => cells.length >= 5).map(createContentType);
+  return {
+    contributorId,
+    contributorName: portfolioName,
+    publicProfileUrl: links.find(isPortfolioAddress) ?? null,
+    portfolioText: portfolioName,
+    // No page tells a balance.
+    availableEarnings: 0,
+    yearToDateDownloads: contentTypes.reduce((sum, { yearToDateDownloads }) => sum + (yearToDateDownloads ?? 0), 0),
+    contentTypes,
+  };
+}
+
+function createContentType([label = '', joinDate, exclusivity, downloads = '', rate = '']: string[], index: number) {
+  return {
+    contentType: normalizeContentType(label, index),
+    sourceContentType: label,
+    joinDate,
+    exclusivity,
+    yearToDateDownloads: readCount(downloads),
+    royaltyRate: readAmount(rate, 'last'),
+    sourceRoyaltyRate: rate,
+  };
+}
+
+/** The site speaks the contributor's language. */
+function normalizeContentType(label: string, index: number): string {
+  const text = label.toLowerCase();
+  if (/photo|foto/.test(text)) return 'photo';
+  if (text.includes('illustr')) return 'illustration';
+  return text.includes('video') ? 'video' : `content-${index + 1}`;
+}
+
+/** Runs in the page, as the one below. */
+function hasProfile(_page: PageTools, { contributorId, form }: typeof ELEMENTS): boolean {
+  const field = document.querySelector<HTMLInputElement>(contributorId);
+  return Boolean(field && (field.form ?? document.querySelector(form)));
+}
+
+function readProfile(page: PageTools, elements: typeof ELEMENTS): Profile {
+  const getValue = (selector: string) => document.querySelector<HTMLInputElement>(selector)?.value ?? null;
+  const table = elements.contentTypes.map(selector => document.querySelector<HTMLTableElement>(selector)).find(Boolean);
+  const rows = Array.from(table?.tBodies ?? []).flatMap(body => Array.from(body.rows));
+  return {
+    contributorId: getValue(elements.contributorId),
+    portfolioName: getValue(elements.portfolioName),
+    links: Array.from(document.querySelectorAll<HTMLAnchorElement>('a[href*="/portfolio/"]'), link => link.href),
+    rows: rows.map(row => page.texts('td', row)),
+  };
+}

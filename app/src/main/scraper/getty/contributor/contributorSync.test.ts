@@ -1,0 +1,108 @@
+import assert from 'node:assert/strict';
+import { beforeEach, test } from 'node:test';
+
+import { openTestDatabase } from '../../../database/assetDb/testDatabase.ts';
+import type { RawBatch, RawContribution } from '../submissionModel.ts';
+import { type ContributorSyncOptions, syncContributorBatches } from './contributorSync.ts';
+
+const db = openTestDatabase();
+
+interface TestBatch {
+  items: RawContribution[];
+  /** What the list says, when it differs from the items. */
+  count?: number;
+}
+
+/** The batches of the account, by their id. */
+let account: Record<string, TestBatch>;
+let fetchedIds: string[];
+let day = 0;
+
+beforeEach(() => {
+  for (const table of ['agency_submissions', 'agency_submission_batches']) db.exec(`DELETE FROM ${table}`);
+  account = {};
+});
+
+function createItem(id: number, status = 'review', changes: RawContribution = {}): RawContribution {
+  return { id, file_name: `${id}.jpg`, status, master_id: 1000 + id, ...changes };
+}
+
+async function sync(changes: Partial<ContributorSyncOptions> = {}) {
+  fetchedIds = [];
+  day += 1;
+  const listBatches = async (): Promise<RawBatch[]> => Object.entries(account).map(([id, { items, count }]) => {
+    return { id, updated_at: JSON.stringify(items), contributions_count: count ?? items.length };
+  });
+  const fetchBatchItems = async (id: string) => {
+    fetchedIds.push(id);
+    return account[id]!.items;
+  };
+  const now = new Date(Date.UTC(2026, 0, day)).toISOString();
+  return syncContributorBatches({ client: { listBatches, fetchBatchItems }, db, now, ...changes });
+}
+
+function readRows(): Record<string, string> {
+  const rows = db.prepare<[], [string, string]>('SELECT source_id, status FROM agency_submissions ORDER BY id').raw();
+  return Object.fromEntries(rows.all());
+}
+
+test('only changed batches are read again, and one whose reading failed', async () => {
+  account = { a: { items: [createItem(1), createItem(2, 'processed')] }, b: { items: [createItem(3, 'pending')] } };
+  const progress: string[] = [];
+  const { items, statusCounts } = await sync({ onProgress: (...count) => progress.push(count.join('/')) });
+  assert.deepEqual([items.inserted, progress], [3, ['0/2', '1/2', '2/2']]);
+  assert.deepEqual(statusCounts, { accepted: 1, in_review: 1, not_ready: 1 });
+  assert.equal((await sync()).batchesFetched, 0);
+
+  account.a!.items = [createItem(1, 'processed'), createItem(2, 'processed')];
+  account.b!.items = [createItem(3, 'withdrawn')];
+  const failing = { listBatches: async () => [{ id: 'a' }, { id: 'b' }], fetchBatchItems: async (id: string) => {
+    if (id === 'b') throw new Error('gone');
+    return account.a!.items;
+  } };
+  await assert.rejects(sync({ client: failing }), { message: 'gone' });
+  const { warnings } = await sync();
+  assert.deepEqual(fetchedIds, ['a', 'b']);
+  assert.deepEqual(warnings, ['Batch b: 1 item(s) with unknown status (withdrawn).']);
+  assert.deepEqual(readRows(), { 1001: 'accepted', 1002: 'accepted', 1003: 'unknown' });
+});
+
+test('what has left a batch is gone, unless it was accepted or the batch was not read completely', async () => {
+  account = { a: { items: [createItem(1), createItem(2, 'processed'), createItem(3)] } };
+  await sync();
+  account.a = { items: [createItem(3)], count: 2 };
+  let refreshes = 0;
+  const refresh = async () => { refreshes += 1; };
+  const { warnings, gone } = await sync({ refresh });
+  assert.deepEqual([refreshes, gone, fetchedIds], [1, 0, ['a', 'a']]);
+  assert.deepEqual(warnings, ['Batch a: 1 items fetched, batch reports 2 (still differs after a page refresh).']);
+
+  account.a = { items: [createItem(3)] };
+  assert.deepEqual((await sync()).warnings, [
+    '1 accepted item(s) are no longer in their batch. They were left as accepted.',
+  ]);
+  assert.deepEqual(readRows(), { 1001: 'gone', 1002: 'accepted', 1003: 'in_review' });
+});
+
+test('a batch that vanishes and comes back is read again', async () => {
+  account = { a: { items: [createItem(1)] } };
+  await sync();
+  const { a } = account;
+  account = {};
+  assert.equal((await sync()).gone, 1);
+  account = { a: a! };
+  await sync();
+  assert.deepEqual(readRows(), { 1001: 'in_review' });
+});
+
+test('an upload gets its number later; one that another upload has is no reason to stop', async () => {
+  account = { a: { items: [1, 2].map(id => createItem(id, 'pending', { master_id: null })) } };
+  await sync();
+  assert.deepEqual(Object.keys(readRows()), ['contribution:1', 'contribution:2']);
+  account = { a: { items: [createItem(1), createItem(2, 'review', { master_id: 1001 }), createItem(1)], count: 3 } };
+  const { warnings } = await sync();
+  assert.deepEqual(warnings, ['Batch a: upload 2 has the number of another one (1001).']);
+  account.a!.items = [createItem(2, 'processed', { master_id: 1001 })];
+  assert.equal((await sync()).warnings[1], 'Batch a: upload 2 has the number of another one (1001).');
+  assert.deepEqual(readRows(), { 1001: 'in_review', 'contribution:2': 'accepted' });
+});

@@ -1,0 +1,147 @@
+import type { Database } from 'better-sqlite3';
+
+import {
+  clearBatchFingerprints, getStoredBatchFingerprints, markMissingInBatches, saveBatchFingerprints,
+} from '../../../database/assetDb/submissionBatches.ts';
+import {
+  type NormalizedSubmission, type SubmissionSaveCounts, getSubmissionStatusCounts, isSubmissionIdTaken, saveSubmissions,
+} from '../../../database/assetDb/submissionsStore.ts';
+import { inTransaction } from '../../../database/assetDb/transaction.ts';
+import { ERROR_KIND, GettyScrapeError } from '../../scrapeError.ts';
+import {
+  type Batch, type RawBatch, SUBMISSION_STATUS, createContributionKey, findChangedBatches, normalizeBatch,
+  normalizeContribution, textOrNull,
+} from '../submissionModel.ts';
+import type { EspClient } from './espClient.ts';
+
+export interface ContributorSyncOptions {
+  client: Pick<EspClient, 'listBatches' | 'fetchBatchItems'>;
+  db: Database;
+  agencyId?: string;
+  /** Reloads the contributor page, for a batch whose items don't add up. */
+  refresh?: (() => Promise<void>) | null;
+  log?: (text: string) => void;
+  /** Changed batches read so far and how many there are. */
+  onProgress?: (fetched: number, total: number) => void;
+  /** One time for the whole sync: what it has just saved must not pass for missing. */
+  now?: string;
+}
+
+export interface ContributorSyncSummary {
+  batchesTotal: number;
+  batchesChanged: number;
+  batchesFetched: number;
+  items: SubmissionSaveCounts;
+  gone: number;
+  refreshes: number;
+  warnings: string[];
+  statusCounts: Record<string, number>;
+}
+
+/** Brings the review state of everything that the contributor has uploaded into the store. */
+export async function syncContributorBatches({
+  client, db, agencyId = 'getty', refresh = null, log = () => {}, onProgress = () => {}, now = new Date().toISOString(),
+}: ContributorSyncOptions): Promise<ContributorSyncSummary> {
+  const batches = readBatchList(await client.listBatches());
+  const changedBatches = findChangedBatches(getStoredBatchFingerprints(db, agencyId), batches);
+  log(`[getty] ${batches.length} batches, ${changedBatches.length} changed.`);
+  onProgress(0, changedBatches.length);
+
+  const summary: ContributorSyncSummary = {
+    batchesTotal: batches.length,
+    batchesChanged: changedBatches.length,
+    batchesFetched: 0,
+    items: { inserted: 0, updated: 0, statusChanged: 0, unchanged: 0 },
+    gone: 0,
+    refreshes: 0,
+    warnings: [],
+    statusCounts: {},
+  };
+  const completeIds: string[] = [];
+  for (const batch of changedBatches) {
+    const items = await fetchItems(batch);
+    save(batch, items);
+    if (items.length === batch.counts.contributions) completeIds.push(batch.batchId);
+    summary.batchesFetched += 1;
+    log(`[getty] Batch ${batch.batchId}: ${items.length} items saved.`);
+    onProgress(summary.batchesFetched, changedBatches.length);
+  }
+  markGoneItems();
+  summary.statusCounts = getSubmissionStatusCounts(db, agencyId);
+  return summary;
+
+  async function fetchItems(batch: Batch): Promise<NormalizedSubmission[]> {
+    const { batchId, counts: { contributions: reported } } = batch;
+    let items = await client.fetchBatchItems(batchId);
+    if (refresh && items.length !== reported) {
+      log(
+        `[getty] Batch ${batchId}: ${items.length} items, batch reports ${reported}. `
+        + 'Refreshing the page and fetching again.',
+      );
+      await refresh();
+      items = await client.fetchBatchItems(batchId);
+      summary.refreshes += 1;
+    }
+    if (items.length !== reported) {
+      const note = refresh ? ' (still differs after a page refresh)' : '';
+      summary.warnings.push(`Batch ${batchId}: ${items.length} items fetched, batch reports ${reported}${note}.`);
+    }
+    return items.map(item => normalizeContribution(item, batch));
+  }
+
+  /** The fingerprint comes last: a sync that stops before it reads the batch again. */
+  function save(batch: Batch, items: NormalizedSubmission[]): void {
+    const unknown = items.filter(({ status }) => status === SUBMISSION_STATUS.UNKNOWN);
+    if (unknown.length > 0) {
+      const values = [...new Set(unknown.map(({ apiStatus }) => apiStatus))].join(', ');
+      summary.warnings.push(`Batch ${batch.batchId}: ${unknown.length} item(s) with unknown status (${values}).`);
+    }
+    const saved = saveSubmissions(db, agencyId, keepKeysApart(batch, items), now);
+    for (const key of Object.keys(saved) as (keyof SubmissionSaveCounts)[]) summary.items[key] += saved[key];
+    saveBatchFingerprints(db, agencyId, [batch], now);
+  }
+
+  /** Two uploads can get the same number at the agency. The second one keeps that of its upload. */
+  function keepKeysApart({ batchId }: Batch, items: NormalizedSubmission[]): NormalizedSubmission[] {
+    const owners = new Map<string, unknown>();
+    return items.map(item => {
+      const { sourceId, contributionId } = item;
+      const owner = owners.get(sourceId) ?? contributionId;
+      owners.set(sourceId, owner);
+      if (owner === contributionId && !isSubmissionIdTaken(db, agencyId, item)) return item;
+      summary.warnings.push(`Batch ${batchId}: upload ${contributionId} has the number of another one (${sourceId}).`);
+      return { ...item, sourceId: createContributionKey({ id: contributionId }) };
+    });
+  }
+
+  /** Only a batch that was read completely, or is listed no more, tells that an item has left it. */
+  function markGoneItems(): void {
+    const listedIds = new Set(batches.map(({ batchId }) => batchId));
+    const vanishedIds = [...getStoredBatchFingerprints(db, agencyId).keys()].filter(id => !listedIds.has(id));
+    const { moved, kept } = inTransaction(db, () => {
+      clearBatchFingerprints(db, agencyId, vanishedIds);
+      return markMissingInBatches(db, agencyId, {
+        batchIds: [...completeIds, ...vanishedIds],
+        seenBefore: now,
+        goneStatus: SUBMISSION_STATUS.GONE,
+        keepStatuses: [SUBMISSION_STATUS.ACCEPTED],
+      }, now);
+    });
+    summary.gone = moved;
+    if (moved > 0) log(`[getty] ${moved} item(s) are no longer in their batch.`);
+    if (kept > 0) {
+      summary.warnings.push(`${kept} accepted item(s) are no longer in their batch. They were left as accepted.`);
+    }
+  }
+}
+
+/** Each batch once: while the list is read, a new one moves the others on. */
+function readBatchList(rawBatches: RawBatch[]): Batch[] {
+  const nameless = rawBatches.find(batch => textOrNull(batch?.id) === null);
+  if (nameless !== undefined) {
+    throw new GettyScrapeError({
+      step: 'list-batches', kind: ERROR_KIND.SHAPE, message: 'A batch has no id.', expected: 'id', found: nameless,
+    });
+  }
+  return [...new Map(rawBatches.map(normalizeBatch).map(batch => [batch.batchId, batch])).values()];
+}

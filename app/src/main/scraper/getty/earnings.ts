@@ -1,0 +1,54 @@
+import type { AgencyConfig } from '../../../shared/agencies.ts';
+import { info, warn } from '../../logger.ts';
+import { t } from '../../translations.ts';
+import { systemClock } from '../clock.ts';
+import type { EarningsReadOptions } from '../readers.ts';
+import type { EarningsReadResult, EarningsSyncState, RawEarningsTransaction } from '../records.ts';
+import type { ScrapePage } from '../scrapeWindow.ts';
+import { buildEarningsPeriods } from './earningsPeriods.ts';
+import { type Channel, downloadStatement, openExportPage } from './exportPage.ts';
+import { connectSyntheticAssets, readStatement } from './statementRecords.ts';
+
+/** Sales of the contributor's items, and royalties that name none of them. */
+const CHANNELS: Channel[] = ['standard', 'connect'];
+
+/** The royalties of every month whose statements can have changed since the last read, oldest first. */
+export async function getEarnings(
+  scrapeWindow: ScrapePage, agency: AgencyConfig, syncState: Partial<EarningsSyncState> = {},
+  { clock = systemClock, onProgress, onStretch }: EarningsReadOptions = {},
+): Promise<EarningsReadResult> {
+  const form = await openExportPage(scrapeWindow, agency.earningsUrl ?? '/Reports/Export', clock);
+  const months = buildEarningsPeriods(form, syncState);
+  info(`[getty] Earnings periods to retrieve: ${months.length}`);
+
+  let transactions: RawEarningsTransaction[] = [];
+  let unreadable = 0;
+  for (const [index, range] of months.entries()) {
+    const month = range.startDate.slice(0, 7);
+    onProgress?.(index, months.length, month);
+    const sales: RawEarningsTransaction[] = [];
+    let lost = 0;
+    for (const channel of CHANNELS) {
+      const text = await downloadStatement(scrapeWindow, month, channel, form.contractId, clock);
+      if (text === null) continue;
+      const statement = readStatement(text, channel);
+      info(`[getty] ${month}: ${statement.transactions.length} ${channel} transaction(s)`);
+      if (statement.unreadable > 0) warn(`[getty] ${month}: ${statement.unreadable} ${channel} row(s) can't be read.`);
+      for (const transaction of statement.transactions) sales.push(transaction);
+      lost += statement.lost;
+    }
+    unreadable += lost;
+    // A month that lacks sales does not count as read before the user has been told, at the end.
+    if (onStretch && lost === 0) await onStretch({ ...range, transactions: sales });
+    else transactions = transactions.concat(sales);
+  }
+  info(`[getty] Earnings synchronization complete: ${months.length} month(s)`);
+  return {
+    transactions,
+    availableEarnings: null,
+    availableEarningsCurrency: 'USD',
+    syntheticAssets: connectSyntheticAssets,
+    initialImportComplete: true,
+    ...(unreadable > 0 && { problem: t('scraper.paymentsUnreadable', { agency: agency.name, count: unreadable }) }),
+  };
+}

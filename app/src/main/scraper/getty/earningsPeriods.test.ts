@@ -1,0 +1,55 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+
+import type { EarningsSyncState } from '../records.ts';
+import { buildEarningsPeriods } from './earningsPeriods.ts';
+import { type ExportForm, readExportState, requireStatement } from './exportPage.ts';
+import { accountSite } from './sites.ts';
+
+const form = { years: [2026, 2025, 2019], months: [1, 2, 3, 4, 5, 6], selectedYear: 2026 };
+const later = { initialImportComplete: true };
+const readAt = '2026-07-15T10:00:00.000Z';
+
+for (const [title, state, expected] of [
+  ['a first import reads everything that the form offers', {}, ['2019-01', '2026-06', 90]],
+  [
+    'an interrupted one goes on',
+    { readStretches: [{ startDate: '2019-01-01', endDate: '2026-04-30', readAt }] }, ['2026-05', '2026-06', 2],
+  ],
+  ['two months before the last read', { ...later, lastEarningsSync: '2026-07-20T08:00Z' }, ['2026-05', '2026-06', 2]],
+  ['after a long pause, more', { ...later, lastEarningsSync: '2026-01-05T10:00:00.000Z' }, ['2025-11', '2026-06', 8]],
+  ['the last sale counts when no read is known', { ...later, latestSaleDate: '2026-02-14' }, ['2025-12', '2026-06', 7]],
+  ['with neither, the last two months', later, ['2026-05', '2026-06', 2]],
+  ['never before the first year', { ...later, latestSaleDate: '2011-02-14' }, ['2019-01', '2026-06', 90]],
+] as [string, Partial<EarningsSyncState>, unknown][]) {
+  test(`statements to read: ${title}`, () => {
+    const months = buildEarningsPeriods(form, state).map(({ startDate }) => startDate.slice(0, 7));
+    assert.deepEqual([months[0], months.at(-1), months.length], expected);
+  });
+}
+
+test('the form counts when its lists are filled; the choice of all contracts stands for the first', () => {
+  const lists: ExportForm = {
+    reportTypes: ['', 'monthly'], years: ['', '2026'], months: ['', '1', '13'], contractIds: ['', '88', '89'],
+    selectedYear: '2026', selectedMonth: '1', selectedContractId: '',
+  };
+  assert.deepEqual(readExportState(lists), { years: [2026], months: [1], selectedYear: 2026, contractId: '88' });
+  for (const empty of [{ reportTypes: [''] }, { months: [''] }, { selectedYear: '' }]) {
+    assert.equal(readExportState({ ...lists, ...empty }), null);
+  }
+});
+
+for (const [path, status, text, outcome] of [
+  ['/Reports/Royalties', 200, '\uFEFFName\tContact ID\tContract ID\r\n', 'statement'],
+  ['/Reports/Royalties', 200, '<!doctype html><p>No royalties', null],
+  ['/Account/LogIn', 200, '<!doctype html>', /ended the session/],
+  ['/Reports/Royalties', 200, '<input name="p" type="password">', /ended the session/],
+  ['/Reports/Royalties', 200, 'Naam\tContact-ID\tContract-ID\r\n', /expected page structure not found/],
+  ['/Reports/Royalties', 500, 'Sorry', /status 500/],
+] as const) {
+  test(`the answer ${status} ${JSON.stringify(text)} at ${path} is ${outcome}`, () => {
+    const read = () => requireStatement({ failure: null, status, address: accountSite.origin + path, text }, 'statement');
+    if (outcome instanceof RegExp) assert.throws(read, outcome);
+    else assert.equal(read(), outcome && text);
+  });
+}

@@ -1,0 +1,146 @@
+import { info } from '../../logger.ts';
+import type { Clock } from '../clock.ts';
+import { inPage, lookInPage } from '../pageScript.ts';
+import type { PageTools } from '../pageTools.ts';
+import type { ScrapePage } from '../scrapeWindow.ts';
+import { createSessionError, createStructureError, repeatAttempt, requireSitePage } from '../site.ts';
+import { createConnectionError } from '../siteError.ts';
+import { openAccountPage } from './accountManagement.ts';
+import { accountSite } from './sites.ts';
+
+/** The page on which a contributor chooses a month and gets its statement as a table. */
+
+export type Channel = 'standard' | 'connect';
+
+/** What the form offers. */
+export interface ExportState {
+  years: number[];
+  /** Of the selected year. */
+  months: number[];
+  selectedYear: number;
+  contractId: string;
+}
+
+/** The values of the form's lists. */
+export interface ExportForm {
+  reportTypes: string[];
+  years: string[];
+  months: string[];
+  contractIds: string[];
+  selectedYear: string;
+  selectedMonth: string;
+  selectedContractId: string;
+}
+
+interface StatementAnswer {
+  /** Why no answer arrived, as the browser names such failures of a load. */
+  failure: string | null;
+  status: number;
+  address: string;
+  text: string;
+}
+
+const FORM_ID = 'royaltiesExportForm';
+const FORM_TIMEOUT_MS = 15_000;
+const STATEMENT_TIMEOUT_MS = 120_000;
+const EXPORT_FORMATS: Record<Channel, string> = { standard: 'tsv', connect: 'ctsv' };
+/** How every statement begins. */
+const STATEMENT_HEADER = /^\uFEFF?Name\tContact ID\tContract ID/;
+
+export function openExportPage(scrapeWindow: ScrapePage, address: string, clock: Clock): Promise<ExportState> {
+  return openAccountPage(scrapeWindow, {
+    step: 'royalty export',
+    address,
+    find: async () => {
+      const form = await lookInPage(scrapeWindow, readForm, FORM_ID);
+      return form && readExportState(form);
+    },
+    timeoutMs: FORM_TIMEOUT_MS,
+    failure: 'Getty royalty export configuration could not be read.',
+    clock,
+  });
+}
+
+/** Null while the page is still filling its lists. */
+export function readExportState(form: ExportForm): ExportState | null {
+  const toNumbers = (values: string[]): number[] => values.filter(value => /^\d+$/.test(value)).map(Number);
+  const years = toNumbers(form.years);
+  const months = toNumbers(form.months).filter(month => month >= 1 && month <= 12);
+  const [selectedYear] = toNumbers([form.selectedYear]);
+  const isFilled = form.reportTypes.some(Boolean) && years.length > 0 && months.length > 0
+    && selectedYear !== undefined && toNumbers([form.selectedMonth]).length > 0;
+  // The choice of all contracts has no value.
+  const contractId = form.selectedContractId || form.contractIds.find(Boolean) || '';
+  return isFilled ? { years, months, selectedYear, contractId } : null;
+}
+
+/** The statement of a month (YYYY-MM) as a table in text; null when the month has none. */
+export async function downloadStatement(
+  scrapeWindow: ScrapePage, month: string, channel: Channel, contractId: string, clock: Clock,
+): Promise<string | null> {
+  const step = `${channel} statement ${month}`;
+  info(`[getty] Retrieving ${step}`);
+  const fields = {
+    reportTypes: 'monthly',
+    Years: month.slice(0, 4),
+    Months: month.slice(5),
+    contractId,
+    exportFormat: EXPORT_FORMATS[channel],
+    exportIStockHistory: 'false',
+  };
+  const text = await repeatAttempt(accountSite, { step, clock }, async () => {
+    const answer = await inPage(scrapeWindow, sendForm, FORM_ID, fields, STATEMENT_TIMEOUT_MS);
+    if (answer.failure) throw createConnectionError(accountSite.name, answer.failure);
+    return answer.status === 404 ? null : requireStatement(answer, step);
+  });
+  if (text === null) info(`[getty] No ${step} available.`);
+  return text;
+}
+
+/** A lost session and a changed table must not pass for a month without a statement. */
+export function requireStatement({ status, address, text }: StatementAnswer, step: string): string | null {
+  const isSignIn = /login|sign-?in/i.test(new URL(address).pathname) || /<input[^>]+type=["']?password/i.test(text);
+  if (isSignIn) throw createSessionError(accountSite.name, step);
+  requireSitePage(accountSite, step, new URL(accountSite.origin), { status, address, isBotCheck: false });
+  if (STATEMENT_HEADER.test(text)) return text;
+  const [firstLine = ''] = text.split(/[\r\n]/, 1);
+  if (firstLine.includes('\t')) throw createStructureError(accountSite, step);
+  return null;
+}
+
+/** Runs in the page, as the one below. */
+function readForm(_page: PageTools, formId: string): ExportForm | null {
+  const find = <Element extends HTMLElement>(id: string) => document.getElementById(id) as Element | null;
+  const [types, years, months, contracts] = ['reportTypes', 'statementYear', 'statementMonth', 'contractId']
+    .map(id => find<HTMLSelectElement>(id));
+  if (!find(formId) || !types || !years || !months || !contracts || !find('exportFormat')) return null;
+  const getValues = (list: HTMLSelectElement) => Array.from(list.options, option => option.value);
+  return {
+    reportTypes: getValues(types),
+    years: getValues(years),
+    months: getValues(months),
+    contractIds: getValues(contracts),
+    selectedYear: years.value,
+    selectedMonth: months.value,
+    selectedContractId: contracts.value,
+  };
+}
+
+/** As the page itself sends it. What else the form holds, its token too, stays in the page. */
+async function sendForm(
+  _page: PageTools, formId: string, fields: Record<string, string>, timeoutMs: number,
+): Promise<StatementAnswer> {
+  const form = document.getElementById(formId) as HTMLFormElement | null;
+  if (!form) throw new Error('Getty royalties export form was not found.');
+  const body = new URLSearchParams(new FormData(form) as unknown as Record<string, string>);
+  for (const [name, value] of Object.entries(fields)) body.set(name, value);
+  try {
+    const response = await fetch(new URL(form.getAttribute('action') ?? '', location.href), {
+      method: 'POST', credentials: 'include', body, signal: AbortSignal.timeout(timeoutMs),
+    });
+    return { failure: null, status: response.status, address: response.url, text: await response.text() };
+  } catch (error) {
+    const failure = (error as Error).name === 'TimeoutError' ? 'ERR_TIMED_OUT' : 'ERR_CONNECTION_CLOSED';
+    return { failure, status: 0, address: '', text: '' };
+  }
+}

@@ -1,0 +1,138 @@
+import assert from 'node:assert/strict';
+import { mock, test } from 'node:test';
+import { inspect } from 'node:util';
+
+import { type Item, getStage } from '../../../../../tests/sites/contributor.ts';
+import { PRIVATE_TEXTS, getPublicPath, listPublicItems } from '../../../../../tests/sites/records/getty.ts';
+import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
+import type { ScrapeSuccess } from '../../../shared/agencies.ts';
+import { systemClock } from '../clock.ts';
+
+// The half-finished import of this day has to go on when the days of new statements are over.
+const { site, signIn, openWindow, refresh, passDays, read } = await startRefreshes('getty', {
+  since: '2025-11-01', now: Date.parse('2026-03-16T09:00Z'), filesPerWeek: 25, salesPerFile: 4,
+});
+const { getGettyBatchAssetDetails } = await import('./batchList.ts');
+const { getDatabase } = await import('../../database/assetDatabase.ts');
+const { assertStoredAsRecorded } = await import('../../../../../tests/support/history.ts');
+
+const TEAM_PURCHASE = Date.parse('2026-01-20T12:00Z');
+
+const output: unknown[] = [];
+for (const method of ['log', 'warn', 'error'] as const) {
+  mock.method(console, method, (...values: unknown[]) => void output.push(...values));
+}
+
+/** The months whose statements were asked for. */
+function readMonths(): string[] {
+  const months = site.requests.map(({ form }) => form.get('Months') && `${form.get('Years')}-${form.get('Months')}`);
+  return [...new Set(months.filter(month => month !== null))];
+}
+
+/** A team buys two items at once, one of them three times: all of it stands on one invoice. */
+function sellToTeam(): void {
+  const { sales, items } = site.contributor.getAccount('getty');
+  const [first, second] = items.filter(item => getStage(item, TEAM_PURCHASE) === 'online') as [Item, Item];
+  const bought = [first, second, first, first].map(item => ({ ...sales[0]!, item, time: TEAM_PURCHASE }));
+  sales.splice(sales.findIndex(({ time }) => time < TEAM_PURCHASE), 0, ...bought);
+}
+
+test('a first import that stops in the middle goes on, also on a later day, and every sale is there once', async () => {
+  sellToTeam();
+  await signIn();
+  site.onRequest = ({ form }) => {
+    if (form.get('Years') === '2026') site.expireSessions();
+  };
+  const { success, message, error } = await refresh();
+  assert.deepEqual([success, message, error?.message], [
+    false,
+    'The Getty update failed at the step "earnings". Details are in Help & support, Report a bug.',
+    'Getty Images connect statement 2026-01: the site has ended the session. Please log in again.',
+  ]);
+
+  site.onRequest = () => {};
+  passDays(12);
+  sellToTeam();
+  await signIn();
+  site.trouble = { kind: 'status', status: 503, path: '/api/submission/v1/submission_batches', times: 1 };
+  const { data: _, state: __, ...result } = (await refresh()) as ScrapeSuccess;
+  assert.deepEqual(result, {
+    success: true, agencyId: 'getty', statusOnly: false, notificationBaselineOnly: true, warnings: [],
+  });
+  assert.deepEqual(readMonths(), ['2026-01', '2026-02']);
+  assertStoredAsRecorded('getty', site);
+});
+
+test('nothing of the account that is nobody’s business stands in a table, a log or a report', () => {
+  const records = ['account_summary_snapshots', 'portfolio_snapshots', 'assets', 'earnings', 'agency_submissions']
+    .flatMap(table => getDatabase().prepare<[], string>(`SELECT raw_json FROM ${table}`).pluck().all());
+  const texts = [
+    ...records, read('SELECT group_concat(value) FROM agency_run_state'),
+    inspect(output, { depth: 9, maxArrayLength: null, maxStringLength: null }),
+  ].join('\n');
+  assert.ok(site.requests.some(({ form }) => form.get('__RequestVerificationToken') === PRIVATE_TEXTS.token));
+  for (const text of Object.values(PRIVATE_TEXTS)) assert.equal(texts.includes(text), false, text);
+});
+
+test('on the same day only the uploads are looked at, and only their list when nothing has changed', async () => {
+  const { statusOnly, data } = (await refresh()) as ScrapeSuccess;
+  assert.deepEqual([statusOnly, data!.portfolio], [true, null]);
+  assert.deepEqual(site.requests.map(({ path }) => path).filter(path => path.startsWith('/api/submission')), [
+    '/api/submission/v1/submission_batches',
+  ]);
+  assert.deepEqual([...new Set(site.requests.map(({ host }) => host))], ['contributor']);
+});
+
+test('a month later, new items and the statements that can have changed are read', async () => {
+  passDays(28);
+  sellToTeam();
+  const { data } = (await refresh()) as ScrapeSuccess;
+  assert.deepEqual(data!.publicScan, { run: false, reason: 'scanned-within-30-days' });
+  assert.deepEqual(readMonths(), ['2026-01', '2026-02', '2026-03']);
+});
+
+test('a sold item that neither site lists comes from its public page', async () => {
+  const { sales } = site.contributor.getAccount('getty');
+  const { item } = sales.at(-1)!;
+  for (const table of ['assets', 'agency_submissions']) {
+    getDatabase().prepare(`DELETE FROM ${table} WHERE source_id = ?`).run(String(item.id));
+  }
+  passDays(1);
+  assert.equal((await refresh()).success, true);
+  const columns = `SELECT json_array(title, original_filename, public_url) FROM assets WHERE source_id = '${item.id}'`;
+  assert.deepEqual(JSON.parse(read(columns) as string), [
+    item.file.title, item.file.name, site.getOrigin('public') + getPublicPath(item),
+  ]);
+});
+
+test('a public scan that fell due stays due until it has reached its end', async () => {
+  passDays(2);
+  site.onRequest = ({ query }) => {
+    if (query.get('sort') === 'newest') site.trouble = { kind: 'drop' };
+  };
+  const { success, message } = await refresh();
+  assert.deepEqual([success, message], [
+    false, 'Getty Images could not be reached. Check your internet connection and update again.',
+  ]);
+  site.onRequest = () => {};
+  site.trouble = null;
+  const { data } = (await refresh()) as ScrapeSuccess;
+  assert.deepEqual(data!.publicScan, { run: true, reason: 'count-increased' });
+  assert.equal(read("SELECT COUNT(*) FROM assets WHERE status = 'online'"), listPublicItems(site).length);
+});
+
+test('the pages of the batches tell of the published items, too', async () => {
+  const window = await openWindow();
+  const clock = { ...systemClock, sleep: (ms: number) => systemClock.sleep(ms / site.speed) };
+  const assets = await getGettyBatchAssetDetails(window, clock);
+  await window.close();
+  const { now, getAccount } = site.contributor;
+  const submitted = getAccount('getty').items.filter(item => getStage(item, now) !== 'uploaded');
+  assert.deepEqual(assets.map(({ id }) => id).sort(), submitted.map(({ id }) => String(id)).sort());
+  const { title, originalName, gettyContributions } = assets.find(({ id }) => id === String(submitted[0]!.id))!;
+  const [{ batch }] = gettyContributions as [{ batch: { batchName: string } }];
+  const { file, uploadedAt } = submitted[0]!;
+  assert.deepEqual([title, originalName, batch.batchName], [
+    file.title, file.name, `${new Date(uploadedAt).toISOString().slice(0, 7)} ${file.kind}s`,
+  ]);
+});

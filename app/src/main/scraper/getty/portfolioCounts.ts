@@ -1,0 +1,86 @@
+import type { AgencyConfig } from '../../../shared/agencies.ts';
+import { info, warn } from '../../logger.ts';
+import { systemClock } from '../clock.ts';
+import { openPage } from '../openPage.ts';
+import type { PortfolioSnapshot } from '../records.ts';
+import type { ScrapePage } from '../scrapeWindow.ts';
+import { type Gallery, isPortfolioAddress, lookAtGallery } from './publicPages.ts';
+import { publicSite } from './sites.ts';
+
+/** The site's own keys for a part of a portfolio. */
+export type PortfolioFilter = Partial<Record<'assettype' | 'mediatype' | 'assetfiletype', string>>;
+
+const FILTER_TIMEOUT_MS = 15_000;
+
+export const ALL_CONTENT: PortfolioFilter = { assettype: 'image,film' };
+
+/** The site counts vectors among the illustrations. */
+const COUNTED_PARTS: Record<string, PortfolioFilter> = {
+  portfolioSize: ALL_CONTENT,
+  photoCount: { assettype: 'image', mediatype: 'photography' },
+  illustrationCount: { assettype: 'image', mediatype: 'illustration' },
+  vectorCount: { assettype: 'image', mediatype: 'illustration', assetfiletype: 'eps' },
+  videoCount: { assettype: 'film' },
+};
+
+/** Counts what buyers can find. The window is left on the page with all content, from which the scan starts. */
+export async function getPortfolio(
+  scrapeWindow: ScrapePage, agency: AgencyConfig, clock = systemClock,
+): Promise<PortfolioSnapshot> {
+  const portfolioUrl = getPortfolioAddress(scrapeWindow, agency);
+  const counts: Record<string, number> = {};
+  for (const [name, filter] of Object.entries(COUNTED_PARTS)) {
+    counts[name] = (await loadPortfolioFilter(scrapeWindow, portfolioUrl, filter, clock)).total;
+  }
+  const { portfolioSize = 0, photoCount = 0, illustrationCount = 0, videoCount = 0 } = counts;
+  const sum = photoCount + illustrationCount + videoCount;
+  if (sum !== portfolioSize) {
+    warn(`[getty] Portfolio media counts (${sum}) do not match All content total (${portfolioSize}).`);
+  }
+  const { pageSize, lastPage } = await loadPortfolioFilter(scrapeWindow, portfolioUrl, ALL_CONTENT, clock);
+  const portfolio = {
+    ...counts,
+    pageSize,
+    pageCount: lastPage,
+    selectedMediaType: 'all',
+    publicProfileUrl: scrapeWindow.getUrl(),
+    scrapedAt: new Date(clock.now()).toISOString(),
+  };
+  info('[getty] Portfolio:', portfolio);
+  return portfolio;
+}
+
+/** The portfolio that the window shows, else the one that is known. */
+export function getPortfolioAddress(scrapeWindow: ScrapePage, { portfolioUrl }: AgencyConfig): string {
+  const address = scrapeWindow.getUrl();
+  if (isPortfolioAddress(address)) return address;
+  if (portfolioUrl) return portfolioUrl;
+  throw new Error('Getty/iStock portfolio page is not open and no portfolioUrl is configured.');
+}
+
+/** The first page of a part of the portfolio, in the given order. Whatever else the address asks for stays. */
+export function createPortfolioAddress(portfolioUrl: string, filter: PortfolioFilter, sort: string): string {
+  const address = new URL(portfolioUrl);
+  for (const key of ['assettype', 'mediatype', 'assetfiletype', 'sort', 'page']) address.searchParams.delete(key);
+  for (const [key, value] of Object.entries({ ...filter, sort, page: '1' })) address.searchParams.append(key, value);
+  return address.href;
+}
+
+export function loadPortfolioFilter(
+  scrapeWindow: ScrapePage, portfolioUrl: string, filter: PortfolioFilter, clock = systemClock,
+): Promise<Gallery & { total: number }> {
+  const address = createPortfolioAddress(portfolioUrl, filter, 'mostpopular');
+  return openPage(scrapeWindow, publicSite, {
+    step: 'portfolio counts',
+    address,
+    isOpen: scrapeWindow.getUrl() === address,
+    find: async () => {
+      const gallery = await lookAtGallery(scrapeWindow);
+      const total = gallery?.total ?? null;
+      return gallery && total !== null ? { ...gallery, total } : null;
+    },
+    timeoutMs: FILTER_TIMEOUT_MS,
+    failure: `Getty/iStock portfolio filter could not be retrieved: ${JSON.stringify(filter)}`,
+    clock,
+  });
+}

@@ -1,0 +1,114 @@
+import { getBaseDomain } from '../../agencyDomains.ts';
+import { isStructure } from '../../database/assetDb/helpers.ts';
+import { toNumber } from '../../database/normalization/assets/normalizer/generalHelpers.ts';
+import { warn } from '../../logger.ts';
+import { lookInPage } from '../pageScript.ts';
+import type { PageTools } from '../pageTools.ts';
+import type { RawAssetRecord } from '../records.ts';
+import type { ScrapePage } from '../scrapeWindow.ts';
+import { publicSite } from './sites.ts';
+
+/**
+ * The public site's pages carry what they show as data: those of a search, which a contributor's portfolio also is, and
+ * those of one item.
+ */
+type Component = 'Search' | 'AssetDetail';
+
+/** The results of a search that a page shows. */
+export interface Gallery {
+  page: number | null;
+  lastPage: number | null;
+  pageSize: number | null;
+  /** How many results there are on all pages. */
+  total: number | null;
+  assets: RawAssetRecord[] | null;
+}
+
+export interface PublicPage {
+  status: number;
+  /** After redirects. */
+  address: string;
+  html: string;
+}
+
+const NO_RESULTS: Gallery = { page: null, lastPage: null, pageSize: null, total: 0, assets: [] };
+
+const PAGE_HEADERS = {
+  Accept: 'text/html,application/xhtml+xml,application/xml;q=0.9,*/*;q=0.8',
+  'Accept-Language': 'en-US,en;q=0.9',
+};
+
+/** The results that the page in the window shows; null while it has none to tell of. */
+export async function lookAtGallery(scrapeWindow: ScrapePage): Promise<Gallery | null> {
+  const { data = null, isEmptyShown = false } = (await lookInPage(scrapeWindow, viewSearch)) ?? {};
+  // The data can then still be that of the search before.
+  return isEmptyShown ? NO_RESULTS : readGallery(data);
+}
+
+/** Requests a page beside the window: several times as fast as loading it. */
+export async function requestPublicPage(scrapeWindow: ScrapePage, address: string): Promise<PublicPage> {
+  const { status, url, body } = await scrapeWindow.fetch(address, { headers: PAGE_HEADERS });
+  return { status, address: url || address, html: body.toString('utf8') };
+}
+
+/** The data of the first such component in the page's text for which `isWanted` holds. */
+export function findPageData<Data extends object>(
+  html: string, component: Component, isWanted: (data: Data) => boolean = () => true,
+): Data | null {
+  for (const [, attributes = '', content = ''] of html.matchAll(/<script\b([^>]*)>(.*?)<\/script\s*>/gis)) {
+    const isComponent = /\btype\s*=\s*(["'])application\/json\1/i.test(attributes)
+      && new RegExp(`\\bdata-component\\s*=\\s*(["'])${component}\\1`, 'i').test(attributes);
+    if (!isComponent) continue;
+    try {
+      const data: unknown = JSON.parse(content);
+      if (isStructure(data) && isWanted(data as Data)) return data as Data;
+    } catch (error) {
+      warn(`[getty] iStock ${component} JSON could not be parsed: ${(error as Error).message}`);
+      return null;
+    }
+  }
+  return null;
+}
+
+/** Numbers can be texts there. */
+export function readGallery(data: object | null): Gallery | null {
+  const { search } = (data ?? {}) as { search?: { gallery?: Record<string, unknown>; totalNumberOfResults?: unknown } };
+  const gallery = search?.gallery;
+  if (!gallery) return null;
+  return {
+    page: toNumber(gallery.page),
+    lastPage: toNumber(gallery.lastPage),
+    pageSize: toNumber(gallery.pageSize),
+    total: toNumber(gallery.totalNumberOfResults ?? search.totalNumberOfResults),
+    assets: Array.isArray(gallery.assets) ? gallery.assets : null,
+  };
+}
+
+/**
+ * The address that a page names, when it may be opened: one on the public site's domain, and safe on the way. Null for
+ * any other.
+ */
+export function toPublicAddress(value: unknown): string | null {
+  if (typeof value !== 'string' || value === '' || !URL.canParse(value, publicSite.origin)) return null;
+  const { protocol, origin, hostname, href } = new URL(value, publicSite.origin);
+  const isSafe = protocol === 'https:' || origin === publicSite.origin;
+  return isSafe && `.${hostname}`.endsWith(`.${getBaseDomain(publicSite.origin)}`) ? href : null;
+}
+
+export function isPortfolioAddress(address: string): boolean {
+  const url = URL.canParse(address) ? toPublicAddress(address) : null;
+  return url !== null && new URL(url).pathname.startsWith('/portfolio/');
+}
+
+/** Runs in the page. */
+function viewSearch(_page: PageTools): { data: object | null; isEmptyShown: boolean } {
+  const emptyGallery = document.querySelector('[data-testid="gallery-zero-assets"]');
+  const isEmptyShown = emptyGallery?.checkVisibility({ visibilityProperty: true }) ?? false;
+  try {
+    const script = document.querySelector('script[type="application/json"][data-component="Search"]')!;
+    const { gallery, totalNumberOfResults } = JSON.parse(script.textContent!).search;
+    return { data: { search: { gallery, totalNumberOfResults } }, isEmptyShown };
+  } catch {
+    return { data: null, isEmptyShown };
+  }
+}

@@ -1,0 +1,15 @@
+import { getCachedGettyPortfolioUrl } from '../../agencyManager/gettyPortfolioUrl.ts';
+import { systemClock } from '../clock.ts';
+import { savePages, type SavedPages } from '../savePages.ts';
+import type { ScrapePage } from '../scrapeWindow.ts';
+import { accountSite, publicSite } from './sites.ts';
+
+/** For developers: the pages that the readers know. */
+export function saveGettyPages(scrapeWindow: ScrapePage, clock = systemClock): Promise<SavedPages> {
+  const pages = {
+    'account-profile': '/Account/Profile',
+    royalties: '/Reports/Export',
+    assets: getCachedGettyPortfolioUrl() ?? publicSite.origin,
+  };
+  return savePages(scrapeWindow, { ...accountSite, name: 'Getty' }, pages, clock);
+}

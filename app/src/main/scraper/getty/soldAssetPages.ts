@@ -1,0 +1,95 @@
+import { isStructure, readFirst, toText } from '../../database/assetDb/helpers.ts';
+import { warn } from '../../logger.ts';
+import { lookInPage } from '../pageScript.ts';
+import type { ScrapePage } from '../scrapeWindow.ts';
+import { isOutOfReach } from '../siteError.ts';
+import { findPageData, requestPublicPage, toPublicAddress } from './publicPages.ts';
+import { publicSite } from './sites.ts';
+import type { AssetDetail, SoldAssetCandidate } from './soldAssetRecord.ts';
+
+/** Finding the public page of an item of which a statement tells little more than the number. */
+
+export interface AssetPage {
+  component: AssetDetail;
+  /** After redirects. */
+  address: string;
+}
+
+/** Where the data of a search can have its results. */
+const RESULT_KEYS = ['search.gallery.assets', 'gallery.assets', 'assets'];
+
+type Candidate = Pick<SoldAssetCandidate, 'sourceAssetId' | 'assetType' | 'alternateAssetNumber'>;
+
+/** The item's page, by a short address or by the site's search; null when there is none any more. */
+export async function findAssetPage(scrapeWindow: ScrapePage, candidate: Candidate): Promise<AssetPage | null> {
+  const { sourceAssetId } = candidate;
+  const shortAddress = buildIstockAssetUrl(candidate);
+  const guessed = shortAddress && await requestAssetPage(scrapeWindow, shortAddress, sourceAssetId);
+  if (guessed) return guessed;
+  const address = await findCanonicalIstockUrl(scrapeWindow, candidate);
+  if (!address) return null;
+  return (await requestAssetPage(scrapeWindow, address, sourceAssetId))
+    ?? loadAssetPage(scrapeWindow, address, sourceAssetId);
+}
+
+/** The site leads from it to the item's page, when the second number is the right one. */
+export function buildIstockAssetUrl({ sourceAssetId, assetType, alternateAssetNumber }: Candidate): string | null {
+  const [digits] = /\d+/.exec(alternateAssetNumber ?? '') ?? [];
+  if (!digits || (assetType !== 'photo' && assetType !== 'video')) return null;
+  return `${publicSite.origin}/${assetType}/gm${sourceAssetId}-${digits.replace(/^0+(?=\d)/, '')}`;
+}
+
+/** Searches for the item's number among pictures and videos, in the more likely place first. */
+export async function findCanonicalIstockUrl(
+  scrapeWindow: ScrapePage, { sourceAssetId, assetType }: Candidate,
+): Promise<string | null> {
+  for (const type of assetType === 'video' ? ['film', 'image'] : ['image', 'film']) {
+    const search = `${publicSite.origin}/search/2/${type}?phrase=${encodeURIComponent(sourceAssetId)}`;
+    const address = await attempt(sourceAssetId, async () => {
+      const page = await requestPublicPage(scrapeWindow, search);
+      if (page.status < 200 || page.status > 299) return null;
+      // It can lead straight to the item.
+      if (new RegExp(`/(photo|video)/.*gm${sourceAssetId}-`).test(page.address)) return toPublicAddress(page.address);
+      const detail = findPageData<AssetDetail>(page.html, 'AssetDetail', ({ asset }) => isItem(asset, sourceAssetId));
+      const results = readFirst(findPageData(page.html, 'Search') ?? {}, RESULT_KEYS);
+      const result = Array.isArray(results) ? results.find(each => isItem(each, sourceAssetId)) : null;
+      return toPublicAddress(readFirst(detail?.asset ?? result ?? {}, ['landingUrl', 'url', 'href']));
+    });
+    if (address) return address;
+  }
+  return null;
+}
+
+async function requestAssetPage(scrapeWindow: ScrapePage, url: string, id: string): Promise<AssetPage | null> {
+  return attempt(id, async () => {
+    const { status, address, html } = await requestPublicPage(scrapeWindow, url);
+    if (status < 200 || status > 299) return null;
+    const component = findPageData<AssetDetail>(html, 'AssetDetail', ({ asset }) => isItem(asset, id));
+    return component && { component, address };
+  });
+}
+
+/** For a page that fills itself only in a window. */
+async function loadAssetPage(scrapeWindow: ScrapePage, url: string, id: string): Promise<AssetPage | null> {
+  return attempt(id, async () => {
+    await scrapeWindow.load(url);
+    const html = await lookInPage(scrapeWindow, () => document.documentElement.outerHTML);
+    const component = findPageData<AssetDetail>(html ?? '', 'AssetDetail', ({ asset }) => isItem(asset, id));
+    return component && { component, address: scrapeWindow.getUrl() };
+  });
+}
+
+/** One address that fails leaves the others; a site that is out of reach would fail them all, each after its time. */
+async function attempt<Found>(id: string, find: () => Promise<Found | null>): Promise<Found | null> {
+  try {
+    return await find();
+  } catch (error) {
+    if (isOutOfReach(error)) throw error;
+    warn(`[getty] iStock request failed for ${id}: ${(error as Error).message}`);
+    return null;
+  }
+}
+
+function isItem(value: unknown, id: string): boolean {
+  return isStructure(value) && toText(readFirst(value, ['assetId', 'id', 'imageNumber'])) === id;
+}

@@ -1,0 +1,168 @@
+import { isStructure, type RawRecord, readFirst, toRecord, toText } from '../../database/assetDb/helpers.ts';
+import type { RawAssetRecord } from '../records.ts';
+
+/** A sold item that the store lacks, or holds without the name of its file. */
+export interface SoldAssetCandidate {
+  /** The item's number at the agency. */
+  sourceAssetId: string;
+  assetType: string | null;
+  /** On many statements this is the name of the file, on others a number. */
+  alternateAssetNumber: string | null;
+  transactionOriginalFilename: string | null;
+  existingAsset: RawAssetRecord | null;
+  reason: 'missing_asset' | 'missing_original_filename';
+}
+
+/** What an item's page carries as data. */
+export interface AssetDetail {
+  asset: RawRecord;
+  [field: string]: unknown;
+}
+
+interface Keyword {
+  text?: string;
+  type?: string;
+}
+
+/**
+ * Where the page has what a record of the public portfolio holds, the preferred place first. Absent values are null, so
+ * that resolved items look like scanned ones.
+ */
+const SOURCES: Record<string, string[]> = {
+  family: ['family'],
+  licenseType: ['licenseType'],
+  clipLength: ['clipLength'],
+  seoDuration: ['clipLength'],
+  filmDefinition: ['filmDefinition'],
+  filmPreviewUrl: ['filmCompUrl', 'deliveryUrls.FilmComp.Url', 'videoTemplatePreviewUrl'],
+  istockCollection: ['istockCollection'],
+  eventName: ['primaryEvent.name'],
+  eventId: ['eventId', 'primaryEvent.id'],
+  eventDate: ['primaryEvent.date'],
+  thumbUrl: ['thumb612Url', 'deliveryUrls.Thumb612', 'deliveryUrls.Comp', 'compUrl', 'thumbUrl', 'assetPreview'],
+  dateSubmitted: ['dateSubmitted'],
+  uploadDate: ['dateSubmittedVideo', 'dateSubmitted'],
+  dateCreated: ['dateCreated'],
+  title: ['title'],
+  shortTitle: ['title'],
+  seoTitle: ['title'],
+  caption: ['caption'],
+  localizedCaption: ['localizedCaption', 'caption'],
+  seoCaption: ['localizedCaption', 'caption'],
+  maxDimensions: ['actualMaxDimensions', 'assetDimensions'],
+  artist: ['artist', 'photographer', 'contributor.display_name'],
+  contributorDisplayName: ['contributor.display_name', 'artist', 'photographer'],
+  contributorMemberName: ['contributor.member_name', 'artist', 'photographer'],
+  collectionCode: ['collectionCode'],
+  collectionName: ['collectionDisplayName'],
+  landingUrl: ['landingUrl'],
+  isOffline: ['isOffline'],
+  isEmbeddable: ['embeddable'],
+  orientation: ['orientation'],
+  usageInfo: ['allowedUseText'],
+  ...Object.fromEntries([
+    'videoTemplateApp', 'videoTemplateAppVersion', 'videoTemplateDimensions', 'objectName',
+    'location', 'actualMaxDimensions', 'assetDimensions', 'ratio', 'deliveryUrls', 'assetPreview', 'compUrl',
+    'mainImageUrl', 'mainWebPUrl', 'highResCompUrl', 'filmCompUrl', 'downloadableFilmCompUrl', 'masteredTo',
+    'releaseType', 'isCreative', 'isEditorial', 'isImage', 'isIllustration', 'isVector', 'isRoyaltyFree',
+    'collectionDisplayName',
+  ].map(name => [name, [name]])),
+  // Only the search knows these.
+  ...Object.fromEntries([
+    'agreement', 'cirActionCount', 'eventUrlSlug', 'slot', 'isAnalogArchive', 'isCallForImage', 'collapsedImageCount',
+    'collapsedVideoCount',
+  ].map(name => [name, []])),
+};
+
+/** False when the page has none of them. */
+const FLAG_SOURCES: Record<string, string[]> = {
+  editorialOnly: ['isEditorialUseOnly', 'isEditorial'],
+  isIstockSignature: ['isSignatureImage', 'isIstockExclusive'],
+  isExclusiveContent: ['exclusiveContent', 'isIstockExclusive'],
+  is360: ['is360Image', 'isAsset360'],
+};
+
+/** Empty when the page has none. */
+const LISTS = ['agreements', 'agreementDetails', 'editorialProducts', 'imageSizes', 'keywords', 'keyFrames'];
+
+const METADATA = ['editable', 'isAiEditable', 'versionCount', 'metaTags', 'categories', 'keywordsView'];
+
+/** The item's record from its public page, laid over the stored one; null when the page names no item. */
+export function buildResolvedAsset(
+  component: AssetDetail, candidate: SoldAssetCandidate, finalUrl: string,
+): RawAssetRecord | null {
+  const { asset } = component;
+  if (!isStructure(asset)) return null;
+  const sourceId = toText(asset.assetId ?? asset.id ?? candidate.sourceAssetId);
+  if (!sourceId) return null;
+  const isVideo = candidate.assetType === 'video';
+  const keywords = (Array.isArray(asset.keywords) ? asset.keywords : []) as Keyword[];
+  const lastSize = Array.isArray(asset.imageSizes) ? asset.imageSizes.at(-1) : null;
+  const resolved = {
+    sourceId,
+    id: sourceId,
+    assetId: sourceId,
+    // For some videos, the page has a name of the agency's own.
+    originalFilename: toFilename(candidate.transactionOriginalFilename ?? candidate.alternateAssetNumber)
+      ?? toFilename(asset.objectName),
+    ...pick(asset, SOURCES, null),
+    ...pick(asset, FLAG_SOURCES, false),
+    ...Object.fromEntries(LISTS.map(name => [name, asset[name] ?? []])),
+    altText: toRecord(component.metaTags).seoAlt ?? asset.title ?? asset.caption ?? null,
+    fileType: lastSize?.contentType ?? null,
+    assetType: asset.assetType ?? (isVideo ? 'film' : 'image'),
+    mediaType: capitalizeValue(asset.mediaType),
+    quality: capitalizeValue(asset.quality),
+    releaseCode: asset.releaseType === 'no_release_required' ? 'NRR' : asset.releaseType ?? null,
+    colorIndexes: [],
+    people: keywords.find(({ type }) => type === 'NumberOfPeople')?.text ?? '',
+    keywordTexts: keywords.map(({ text }) => text).filter(Boolean),
+    isAiEditable: component.isAiEditable ?? null,
+    isFilm: asset.isFilm ?? isVideo,
+    resolvedFromEarnings: true,
+    reconciliationReason: candidate.reason,
+    resolvedFromUrl: finalUrl,
+    earningsAlternateAssetNumber: candidate.alternateAssetNumber,
+    assetDetail: asset,
+    assetDetailMetadata: Object.fromEntries(METADATA.map(name => [name, component[name] ?? null])),
+  };
+  return mergeWithExistingAsset(candidate, resolved);
+}
+
+/** A stored item that lacks only the name of its file, which the statement has. */
+export function completeFromStatement(candidate: SoldAssetCandidate): RawAssetRecord {
+  return {
+    ...candidate.existingAsset,
+    originalFilename: candidate.transactionOriginalFilename,
+    earningsAlternateAssetNumber: candidate.alternateAssetNumber,
+    resolvedFromEarnings: true,
+    reconciliationReason: 'missing_original_filename',
+    filenameSource: 'getty_earnings',
+  };
+}
+
+/** The trimmed text; null when it stands for no name. */
+export function toFilename(value: unknown): string | null {
+  const name = toText(value);
+  return /^(null|undefined)?$/i.test(name) ? null : name;
+}
+
+/** The store keeps only the last record of an item: what the page doesn't have must be in it too. */
+function mergeWithExistingAsset({ existingAsset }: SoldAssetCandidate, resolved: RawRecord): RawAssetRecord {
+  if (!existingAsset) return resolved;
+  const merge = (name: string) => ({ ...toRecord(existingAsset[name]), ...toRecord(resolved[name]) });
+  return {
+    ...existingAsset,
+    ...resolved,
+    assetDetail: merge('assetDetail'),
+    assetDetailMetadata: merge('assetDetailMetadata'),
+  };
+}
+
+function pick(asset: RawRecord, sources: Record<string, string[]>, fallback: false | null): RawRecord {
+  return Object.fromEntries(Object.entries(sources).map(([name, keys]) => [name, readFirst(asset, keys) ?? fallback]));
+}
+
+function capitalizeValue(value: unknown): unknown {
+  return typeof value === 'string' ? value.charAt(0).toUpperCase() + value.slice(1) : value ?? null;
+}

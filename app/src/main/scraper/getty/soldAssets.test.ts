@@ -1,0 +1,152 @@
+import assert from 'node:assert/strict';
+import { beforeEach, mock, test } from 'node:test';
+
+import { saveAssets } from '../../database/assetDb/assetsStore.ts';
+import { saveEarnings } from '../../database/assetDb/earningsStore.ts';
+import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
+import { normalizePendingAssets } from '../../database/normalization/assets/index.ts';
+import type { RawAssetRecord } from '../records.ts';
+import type { ScrapePage } from '../scrapeWindow.ts';
+import { createConnectionError } from '../siteError.ts';
+import { createTestClock } from '../testClock.ts';
+import { findPageData, isPortfolioAddress, toPublicAddress } from './publicPages.ts';
+import { reconcileMissingSoldAssets } from './reconcileMissingSoldAssets.ts';
+import { publicSite } from './sites.ts';
+import { buildIstockAssetUrl } from './soldAssetPages.ts';
+import { type SoldAssetCandidate, buildResolvedAsset } from './soldAssetRecord.ts';
+
+const db = openTestDatabase();
+
+beforeEach(() => {
+  for (const method of ['log', 'warn'] as const) mock.method(console, method, () => {});
+  for (const table of ['assets', 'earnings']) db.exec(`DELETE FROM ${table}`);
+});
+
+const candidate: SoldAssetCandidate = {
+  sourceAssetId: '123', assetType: 'photo', alternateAssetNumber: null, transactionOriginalFilename: null,
+  existingAsset: null, reason: 'missing_asset',
+};
+
+function createData(component: string, data: object | string): string {
+  const text = typeof data === 'string' ? data : JSON.stringify(data);
+  return `<SCRIPT data-component='${component}' nonce="x" type = "application/json"> ${text}\n</SCRIPT >`;
+}
+
+/** The page of a search with these results. */
+function createResults(...assets: object[]): string {
+  return createData('Search', { search: { gallery: { assets } } });
+}
+
+function saveSales(...sales: object[]): void {
+  saveEarnings('getty', sales.map((sale, index) => ({
+    transactionId: index, saleDate: `2026-0${index + 1}-05`, assetType: 'photo', syntheticAsset: false, ...sale,
+  })));
+}
+
+/** The reading window of a site that has these pages, by path and query. */
+function createWindow(pages: Record<string, string>) {
+  const requests: string[] = [];
+  const fetch = async (url: string) => {
+    const path = url.replace(publicSite.origin, '');
+    requests.push(path);
+    if (pages[path] === 'offline') throw createConnectionError('Getty Images', 'ERR_INTERNET_DISCONNECTED');
+    return { status: pages[path] ? 200 : 404, url, headers: {}, body: Buffer.from(pages[path] ?? '') };
+  };
+  const load = async (url: string) => { await fetch(url); };
+  const window: Partial<ScrapePage> = { fetch, load, runScript: async () => '' as never, getUrl: () => '' };
+  return { window: window as ScrapePage, requests };
+}
+
+async function reconcile(pages: Record<string, string>) {
+  normalizePendingAssets(db);
+  const { window, requests } = createWindow(pages);
+  const batches: RawAssetRecord[][] = [];
+  const onBatch = (assets: RawAssetRecord[]): void => { batches.push(assets); };
+  const summary = await reconcileMissingSoldAssets(window, db, { onBatch, clock: createTestClock() });
+  return { summary, requests, batches };
+}
+
+test('a file name from a statement needs no page; other items are looked for, the likely way first', async () => {
+  saveAssets('getty', [{ id: '1', originalFilename: 'a.jpg' }, { id: '2', title: 'Nameless' }, { id: '4' }]);
+  saveSales(
+    { sourceAssetId: '1' }, { sourceAssetId: '2' }, { sourceAssetId: '2', alternateAssetNumber: '0002_b.jpg' },
+    { sourceAssetId: ' 3 ', alternateAssetNumber: '0077.jpg' }, { sourceAssetId: '4', alternateAssetNumber: '2499' },
+    { sourceAssetId: 'x', syntheticAsset: true },
+  );
+  const { requests, batches: [assets], summary } = await reconcile({
+    '/photo/gm3-77': createData('AssetDetail', { asset: { assetId: 3, title: 'Found' } }),
+    // Another item's page, which must not be taken for this one's.
+    '/photo/gm4-2499': createData('AssetDetail', { asset: { assetId: 5 } }),
+    '/search/2/image?phrase=4': createResults({ id: 4, landingUrl: 'http://evil.example/' }),
+    '/search/2/film?phrase=4': createResults({ id: 5 }, { imageNumber: 4, landingUrl: '/video/d-gm4-5' }),
+    '/video/d-gm4-5': createData('AssetDetail', { asset: { id: '4', objectName: 'd.mov' } }),
+  });
+  assert.deepEqual(assets!.map(({ id, title, originalFilename }) => [id, title, originalFilename]), [
+    ['2', 'Nameless', '0002_b.jpg'], ['3', 'Found', '0077.jpg'], ['4', null, '2499'],
+  ]);
+  assert.deepEqual(requests, [
+    '/photo/gm3-77', '/photo/gm4-2499', '/search/2/image?phrase=4', '/search/2/film?phrase=4', '/video/d-gm4-5',
+  ]);
+  assert.deepEqual(summary, {
+    newlyDiscoveredCount: 1, enrichedExistingCount: 2, filenameRecoveredCount: 3, unresolvedCount: 0,
+  });
+});
+
+test('what was found is handed over in batches, also when the site is suddenly out of reach', async () => {
+  const ids = Array.from({ length: 26 }, (_, index) => `1${index}`);
+  saveAssets('getty', ids.map(id => ({ id })));
+  saveEarnings('getty', [...ids, '9', '8'].map(id => ({
+    transactionId: id, saleDate: '2026-01-10', sourceAssetId: id, alternateAssetNumber: `${id}.jpg`,
+  })));
+  const { batches, requests } = await reconcile({ '/search/2/image?phrase=9': 'offline' });
+  assert.deepEqual(batches.map(batch => batch.length), [25, 1]);
+  assert.deepEqual(requests, ['/search/2/image?phrase=9']);
+});
+
+test('a resolved item has the fields of a scanned one, over what was stored', () => {
+  const asset = {
+    assetId: 123, objectName: 'c.mov', mediaType: 'photography', releaseType: 'no_release_required',
+    keywords: [{ text: 'sea' }, { text: '2', type: 'NumberOfPeople' }], imageSizes: [{}, { contentType: 'image/jpeg' }],
+    deliveryUrls: { Thumb612: '/612.jpg' }, contributor: { display_name: 'ada' },
+  };
+  const component = { asset, metaTags: { seoAlt: 'The sea' } };
+  const fresh = buildResolvedAsset(component, candidate, 'https://example.com')!;
+  assert.equal(Object.keys(fresh).length, 95);
+  const expected = {
+    originalFilename: 'c.mov', mediaType: 'Photography', releaseCode: 'NRR', people: '2', keywordTexts: ['sea', '2'],
+    fileType: 'image/jpeg', thumbUrl: '/612.jpg', artist: 'ada', altText: 'The sea', isFilm: false,
+  };
+  assert.deepEqual({ ...fresh, ...expected }, fresh);
+  const existingAsset = { id: '123', title: 'Old', espBatchId: '7', assetDetail: { views: 5, assetId: 1 } };
+  const merged = buildResolvedAsset(component, { ...candidate, existingAsset }, 'https://example.com')!;
+  assert.deepEqual([merged.title, merged.espBatchId, merged.assetDetail], [null, '7', { views: 5, ...asset }]);
+  assert.equal(buildResolvedAsset({ asset: {} }, { ...candidate, sourceAssetId: ' ' }, ''), null);
+});
+
+for (const [alternateAssetNumber, assetType, path] of [
+  ['000987654321_Unapproved.jpg', 'photo', '/photo/gm123-987654321'], ['0000', 'video', '/video/gm123-0'],
+  ['sea.jpg', 'photo', null], ['2499', null, null],
+] as const) {
+  test(`the short address of a ${assetType} with ${alternateAssetNumber} is ${path}`, () => {
+    const address = buildIstockAssetUrl({ ...candidate, alternateAssetNumber, assetType });
+    assert.equal(address, path && publicSite.origin + path);
+  });
+}
+
+for (const [address, isAllowed] of [
+  ['/photo/a', true], ['https://media.istockphoto.com/a', true], ['http://media.istockphoto.com/a', false],
+  ['https://istockphoto.com.evil.example/', false], ['javascript:alert(1)', false], ['', false], [null, false],
+] as const) {
+  test(`the address ${address} may ${isAllowed ? '' : 'not '}be opened`, () => {
+    assert.equal(toPublicAddress(address) !== null, isAllowed);
+  });
+}
+
+test('a portfolio is known by its host and path, and a page’s data by its name', () => {
+  assert.equal(isPortfolioAddress(`${publicSite.origin}/portfolio/ada?page=2`), true);
+  assert.equal(isPortfolioAddress(`https://example.com/?from=${publicSite.origin}/portfolio/ada`), false);
+  const html = createData('Search', { a: 1 }) + createData('AssetDetail', {}) + createData('AssetDetail', { asset: {} });
+  assert.deepEqual(findPageData(html, 'Search'), { a: 1 });
+  assert.deepEqual(findPageData(html, 'AssetDetail', data => 'asset' in data), { asset: {} });
+  assert.equal(findPageData(createData('Search', '{damaged') + html, 'Search'), null);
+});

@@ -1,0 +1,66 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+
+import { type StatementRow, parseGettyDate, parseNumber, parseTsv, readStatement } from './statementRecords.ts';
+
+const HEADER = [
+  'Name', 'Contact ID', 'Contract ID', 'Contract Name', 'Invoice Number', 'Royalty Month', 'Sales Date', 'Asset Number',
+  'Content Type', 'Gross Royalty in USD',
+];
+
+/** A statement with these values, in the order of the headings from the invoice on. */
+function createStatement(...rows: string[][]): string {
+  const lines = [HEADER, ...rows.map(row => ['Ada Example', '1', '2', 'Example Ltd', ...row])];
+  return lines.map(line => line.join('\t')).join('\r\n');
+}
+
+for (const [text, rows] of [
+  ['', []],
+  ['a\tb', []],
+  ['\uFEFFa\tb\r\n1\t2\r\n\t \r\n3', [{ a: '1', b: '2' }, { a: '3', b: '' }]],
+  ['a\tb\n"x\ty\nz"\tp"q""r"\trest', [{ a: 'x\ty\nz', b: 'pq"r' }]],
+  ['a\tb\r1\t"never closed\t2\n3', [{ a: '1', b: 'never closed\t2\n3' }]],
+] as [string, StatementRow[]][]) {
+  test(`the table ${JSON.stringify(text)} has ${rows.length} row(s)`, () => assert.deepEqual(parseTsv(text), rows));
+}
+
+for (const [text, number] of [
+  ['0.35', 0.35], ['12,5', 12.5], ['-4.20', -4.2], ['1,234.56', 1234.56], ['1.234,56', 1234.56], ['0', 0],
+  ['n/a', null], [' ', null], [undefined, null],
+] as const) {
+  test(`the amount "${text}" is ${number}`, () => assert.equal(parseNumber(text), number));
+}
+
+for (const [text, day] of [
+  ['01-jul-2026', '2026-07-01'], ['1-mei-2026', '2026-05-01'], ['5-Sept.-2025', '2025-09-05'], ['1-MRT-2026', '2026-03-01'],
+  ['2025-10-01T00:00:00', '2025-10-01'], ['01/10/2025', null], ['2026-03', null], ['', null],
+] as const) {
+  test(`the statement date "${text}" is ${day}`, () => assert.equal(parseGettyDate(text), day));
+}
+
+test('every row is a sale of its own, also where an invoice names several items, and an item twice', () => {
+  const row = (invoice: string, item: string) => [invoice, 'mar-2026', '05-mar-2026', item, 'PHOTO', '1.00'];
+  const rows = [row('77', '900'), row('77', '1000'), row('77', '900'), row(' 78 ', '5'), row('', '5'), row('', '5')];
+  const readIds = () => {
+    return readStatement(createStatement(...rows), 'standard').transactions.map(sale => String(sale.transactionId));
+  };
+  const ids = readIds();
+  assert.deepEqual(ids.slice(0, 4), [
+    'getty-standard-77', 'getty-standard-77-1000', 'getty-standard-77-2', 'getty-standard-78',
+  ]);
+  assert.match(ids[4]!, /^getty-standard-[\da-f]{64}$/);
+  assert.equal(ids[5], `${ids[4]}-2`);
+  assert.deepEqual(readIds(), ids);
+});
+
+test('rows that can’t be read are counted, and an amount that goes missing with one most of all', () => {
+  const statement = createStatement(
+    ['1', 'mar-2026', 'soon', '9', 'PHOTO', '1.00'], ['2', 'mar-2026', '05-mar-2026', '9', 'PHOTO', ''],
+    ['3', 'mrt.-2026', '', '9', 'ILLUSTRATION', '-1.5'],
+  );
+  const standard = readStatement(statement, 'standard');
+  assert.deepEqual([standard.transactions.length, standard.unreadable, standard.lost], [0, 3, 2]);
+  const { transactions: [royalty, other] } = readStatement(statement, 'connect');
+  assert.deepEqual([royalty!.saleDate, royalty!.sourceAssetId], ['2026-03-01', '__getty_connect_photo__']);
+  assert.deepEqual([other!.earnings, other!.assetType, other!.sourceAssetId], [-1.5, null, '__getty_connect_video__']);
+});

@@ -1,0 +1,193 @@
+import { createHash } from 'node:crypto';
+
+import { toCalendarDay } from '../../calendar.ts';
+import type { RawAssetRecord, RawEarningsTransaction } from '../records.ts';
+import { findMonth } from '../siteDates.ts';
+import type { Channel } from './exportPage.ts';
+
+/** A row of a statement: texts by the headings of its columns. */
+export type StatementRow = Record<string, string>;
+
+export interface Statement {
+  transactions: RawEarningsTransaction[];
+  /** How many rows gave none, and how many of these have an amount. */
+  unreadable: number;
+  lost: number;
+}
+
+/** The site writes the months of its statements in one of these languages. */
+const MONTH_LANGUAGES = ['en', 'nl'];
+
+/** They stand for the items that royalties through Getty Connect don't name. */
+export const connectSyntheticAssets: RawAssetRecord[] = (['Photo', 'Video'] as const).map(kind => {
+  const type = kind.toLowerCase();
+  const id = `__getty_connect_${type}__`;
+  return {
+    sourceId: id,
+    id,
+    title: `Getty Connect — ${kind}`,
+    description: `Consolidated Getty Connect ${type} earnings`,
+    assetType: type,
+    mediaType: type,
+    syntheticAsset: true,
+    sourceType: 'connect',
+  };
+});
+
+/** Cells, the tabs between them, and the ends of rows. What stands between quotes belongs to its cell. */
+const TOKENS = /"([^"]*(?:""[^"]*)*)"?|\t|\r\n|[\r\n]|[^"\t\r\n]+/g;
+
+const byNumber = new Intl.Collator('en', { numeric: true });
+
+export function readStatement(text: string, channel: Channel): Statement {
+  const createTransaction = channel === 'standard' ? createStandardTransaction : createConnectTransaction;
+  const rows = parseTsv(text);
+  const transactions: RawEarningsTransaction[] = [];
+  let lost = 0;
+  for (const row of rows) {
+    const transaction = createTransaction(row);
+    if (transaction) transactions.push(transaction);
+    else if (row['Gross Royalty in USD']?.trim()) lost += 1;
+  }
+  return { transactions: keepApart(transactions), unreadable: rows.length - transactions.length, lost };
+}
+
+export function parseTsv(text: string): StatementRow[] {
+  const lines = [['']];
+  for (const [token, quoted] of text.replace(/^\uFEFF/, '').matchAll(TOKENS)) {
+    const cells = lines.at(-1)!;
+    if (token === '\t') cells.push('');
+    else if (quoted !== undefined) cells.push(cells.pop() + quoted.replaceAll('""', '"'));
+    else if (/^[\r\n]/.test(token)) lines.push(['']);
+    else cells.push(cells.pop() + token);
+  }
+  const [header = [], ...rows] = lines.filter(cells => cells.some(cell => cell.trim() !== ''));
+  return rows.map(cells => Object.fromEntries(header.map((name, index) => [name, cells[index] ?? ''])));
+}
+
+/** A sale of one of the contributor's items; null when its amount or its day can't be read. */
+export function createStandardTransaction(row: StatementRow): RawEarningsTransaction | null {
+  const earnings = parseNumber(row['Gross Royalty in USD']);
+  const saleDate = parseGettyDate(row['Sales Date']);
+  if (earnings === null || saleDate === null) return null;
+  const productType = row['Product Type'] || null;
+  return {
+    ...readSharedColumns(row, 'standard'),
+    saleDate,
+    sourceAssetId: row['Asset Number']?.trim() || null,
+    license: productType,
+    productType,
+    earnings,
+    alternateAssetNumber: row['Alternate Asset Number'] || null,
+    sourceStatementType: 'monthly',
+    syntheticAsset: false,
+  };
+}
+
+/** A royalty that belongs to its statement's month: its invoice can be much older. */
+export function createConnectTransaction(row: StatementRow): RawEarningsTransaction | null {
+  const earnings = parseNumber(row['Gross Royalty in USD']);
+  const saleDate = parseRoyaltyMonth(row['Royalty Month']);
+  if (earnings === null || saleDate === null) return null;
+  const isPhoto = normalizeContentType(row['Content Type']) === 'photo';
+  const productType = row['Product Type'] || 'Getty Connect';
+  return {
+    ...readSharedColumns(row, 'connect'),
+    saleDate,
+    sourceAssetId: isPhoto ? '__getty_connect_photo__' : '__getty_connect_video__',
+    license: productType,
+    productType,
+    earnings,
+    invoiceDate: parseGettyDate(row['Invoice Date']),
+    usageDate: parseGettyDate(row['Usage Date']),
+    sourceConnectAssetNumber: row['Asset Number'] || null,
+    sourceStatementType: 'connect',
+    syntheticAsset: true,
+  };
+}
+
+function readSharedColumns(row: StatementRow, channel: Channel) {
+  // They name the contributor.
+  const { Name: _, 'Contract Name': __, ...sourceRow } = row;
+  return {
+    transactionId: createTransactionId(row, channel),
+    transactionType: 'sale',
+    earningsChannel: channel,
+    assetType: normalizeContentType(row['Content Type']),
+    currencyCode: row.Currency || 'USD',
+    licenseFeeUsd: parseNumber(row['License Fee in USD']),
+    royaltyRate: parseNumber(row['Royalty Rate']),
+    royaltyMonth: row['Royalty Month'] || null,
+    royaltyPayDate: row['Royalty Pay Date'] || null,
+    invoiceNumber: row['Invoice Number'] || null,
+    collection: row.Collection || null,
+    salesTerritory: row['Sales Territory'] || null,
+    sourceRow,
+  };
+}
+
+/** The same whenever the statement is read. */
+export function createTransactionId(row: StatementRow, channel: Channel): string {
+  const invoice = row['Invoice Number']?.trim();
+  if (invoice) return `getty-${channel}-${invoice}`;
+  const identity = [
+    channel, row['Contract ID'], row['Royalty Month'], row['Sales Date'] ?? row['Invoice Date'], row['Asset Number'],
+    row['Product Type'], row['Sales Territory'],
+  ];
+  return `getty-${channel}-${createHash('sha256').update(identity.join('|')).digest('hex')}`;
+}
+
+/**
+ * One invoice can name several items, and an item several times: every row is a sale of its own. The lowest item keeps
+ * the invoice's id.
+ */
+function keepApart(transactions: RawEarningsTransaction[]): RawEarningsTransaction[] {
+  const firstItems = new Map<unknown, string>();
+  for (const transaction of transactions) {
+    const item = getAssetNumber(transaction);
+    const first = firstItems.get(transaction.transactionId) ?? item;
+    firstItems.set(transaction.transactionId, byNumber.compare(item, first) < 0 ? item : first);
+  }
+  const counts = new Map<string, number>();
+  return transactions.map(transaction => {
+    const item = getAssetNumber(transaction);
+    const isFirst = item === firstItems.get(transaction.transactionId);
+    const id = isFirst ? String(transaction.transactionId) : `${transaction.transactionId}-${item}`;
+    const count = (counts.get(id) ?? 0) + 1;
+    counts.set(id, count);
+    return { ...transaction, transactionId: count > 1 ? `${id}-${count}` : id };
+  });
+}
+
+function getAssetNumber({ sourceRow }: RawEarningsTransaction): string {
+  return (sourceRow as StatementRow)['Asset Number']?.trim() ?? '';
+}
+
+/** Point or comma begins the decimals; where both stand, the last one. */
+export function parseNumber(value = ''): number | null {
+  const text = value.trim();
+  const isCommaLast = text.lastIndexOf(',') > text.lastIndexOf('.');
+  const hasThousands = text.includes(',') && text.includes('.');
+  const digits = hasThousands ? text.replaceAll(isCommaLast ? '.' : ',', '') : text;
+  const number = Number(digits.replace(',', '.'));
+  return text !== '' && Number.isFinite(number) ? number : null;
+}
+
+/** "01-jul-2026", or a date that begins as 2026-07-01. */
+export function parseGettyDate(value = ''): string | null {
+  const text = value.trim();
+  if (/^\d{4}-\d\d-\d\d/.test(text)) return text.slice(0, 10);
+  const [day, name = '', year, ...others] = text.split('-');
+  const month = findMonth(name.trim(), MONTH_LANGUAGES);
+  return month && others.length === 0 ? toCalendarDay(Number(year), month, Number(day)) : null;
+}
+
+/** The first day of "jul-2026". */
+export function parseRoyaltyMonth(value = ''): string | null {
+  return parseGettyDate(`01-${value.trim()}`);
+}
+
+function normalizeContentType(value = ''): string | null {
+  const type = value.trim().toLowerCase();
+  return type === 'photo' || type === 'video' ? type : null;
+}
