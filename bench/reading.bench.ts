@@ -64,6 +64,11 @@ const READS: Read[] = [
     first: ({ salesStats }) => salesStats.getSalesStats({ period: 'all' }),
     next: ({ salesStats }) => salesStats.getSalesStats({ period: 'all', assetType: 'image' }),
   },
+  {
+    name: 'portfolio health',
+    first: ({ portfolioHealth }) => portfolioHealth.getPortfolioHealth({}),
+    next: ({ portfolioHealth }) => portfolioHealth.getPortfolioHealth({ salesPeriod: 'all', cohortGrouping: 'quarter' }),
+  },
 ];
 
 const ITEMS = 600_000;

@@ -8,6 +8,7 @@ import type {
 import type { DashboardData } from './dashboard.ts';
 import type { DashboardGoalCard } from './goals.ts';
 import type { HotSalesOverview, HotSalesQuery } from './hotSales.ts';
+import type { ChartPdfExportRequest, PortfolioHealthQuery, PortfolioHealthReport } from './portfolioHealth.ts';
 import type { SalesAnalyticsData, SalesAnalyticsFilters, SalesExportPayload } from './sales.ts';
 import type {
   SalesStats, SalesStatsQuery, UnattributedPayoutsExport, UnattributedPayoutsQuery,
@@ -78,8 +79,8 @@ interface PortfolioRequests {
   'portfolio:export': (options: { agencyId: AgencyId; format: 'csv' }) => Exported;
   'portfolio:export-all': () => Exported;
   'uploads:get-stats': (query?: Query) => unknown;
-  'sales-health:get': (query?: Query) => unknown;
-  'sales-health:export-pdf': (chart: { title: string; svg: string; width: number; height: number }) => Exported;
+  'sales-health:get': (query?: PortfolioHealthQuery) => PortfolioHealthReport;
+  'sales-health:export-pdf': (chart: ChartPdfExportRequest) => Exported;
 }
 
 interface KeywordRequests {

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 
 import { openExternal } from '../../platform/index.ts';
 import type { HotSalesQuery } from '../../shared/hotSales.ts';
+import type { PortfolioHealthQuery } from '../../shared/portfolioHealth.ts';
 import type { SalesAnalyticsFilters } from '../../shared/sales.ts';
 import type { SalesStatsQuery, UnattributedPayoutsQuery } from '../../shared/salesStats.ts';
 import type { SoldAssetDetailsQuery, SoldAssetsQuery } from '../../shared/soldAssets.ts';
@@ -64,6 +65,9 @@ export function registerAnalyticsHandlers({ dashboard, reading, thumbnailCache }
     const filters = (typeof query === 'object' && query !== null ? query : {}) as Partial<UnattributedPayoutsQuery>;
     return exportUnattributedPayouts(event.window, await reading.salesStats.getSalesStats(filters), filters);
   });
+
+  handleRead('sales-health:get', query =>
+    reading.portfolioHealth.getPortfolioHealth((query ?? {}) as PortfolioHealthQuery));
 
   async function showCached<Item extends Pictured>(item: Item): Promise<Item> {
     const { originalFilename, thumbnailUrl } = item;

@@ -2,6 +2,7 @@ import type { Database } from 'better-sqlite3';
 
 import { createDashboardRepository } from '../dashboardRepository.ts';
 import { createHotSalesRepository } from '../hotSalesRepository.ts';
+import { createPortfolioHealthRepository } from '../portfolioHealthRepository.ts';
 import { createSalesAssetsRepository } from '../salesAssetsRepository.ts';
 import { createSalesRepository } from '../salesRepository.ts';
 import { createSalesStatsRepository } from '../salesStatsRepository.ts';
@@ -14,6 +15,7 @@ export function createReadModels(db: Database) {
     salesAssets: createSalesAssetsRepository(db),
     hotSales: createHotSalesRepository(db),
     salesStats: createSalesStatsRepository(db),
+    portfolioHealth: createPortfolioHealthRepository(db),
   };
 }
 

@@ -1,0 +1,49 @@
+import { AGENCY_NAMES } from '../../shared/agencies.ts';
+import {
+  COHORT_GROUPINGS, type EarningsVintage, HEALTH_SALES_PERIODS, type PortfolioHealthQuery, type VintageMonth,
+} from '../../shared/portfolioHealth.ts';
+import { findMonth, getYear, toMonthKey } from './calendar.ts';
+import type { EarningsGroup, HealthData } from './data.ts';
+
+const UNATTRIBUTED = 'Unattributed earnings';
+const MONTHS = { '6m': 6, '12m': 12, all: null };
+
+/** What each month up to the current one earned, by when the files were uploaded. */
+export function vintage({ halves }: HealthData, query: PortfolioHealthQuery, now: number): EarningsVintage {
+  const period = HEALTH_SALES_PERIODS.find(value => value === query.salesPeriod) ?? '12m';
+  const agency = Object.keys(AGENCY_NAMES).includes(String(query.agency)) ? query.agency! : 'all';
+  const grouping = COHORT_GROUPINGS.find(value => value === query.cohortGrouping) ?? 'year';
+
+  const lastMonth = findMonth(new Date(now));
+  const earliest = MONTHS[period] === null ? 0 : lastMonth - MONTHS[period] + 1;
+  const groups = [...halves.values()].flatMap(halfYear => halfYear.groups).filter(({ month, agency: seller }) =>
+    month >= earliest && month <= lastMonth && (agency === 'all' || seller === agency));
+  const firstMonth = earliest || groups.reduce((first, { month }) => Math.min(first, month), lastMonth);
+  const months = Array.from({ length: lastMonth - firstMonth + 1 }, (_, index): VintageMonth =>
+    ({ key: toMonthKey(firstMonth + index), total: 0, segments: {} }));
+  for (const group of groups) {
+    const { segments } = months[group.month - firstMonth]!;
+    const label = getUploadLabel(group, grouping, getYear(lastMonth));
+    months[group.month - firstMonth]!.total += group.earnings;
+    segments[label] = (segments[label] ?? 0) + group.earnings;
+  }
+  return { period, agency, grouping, labels: listLabels(months), months };
+}
+
+/** Older uploads share a label: five years back by years, four by quarters. */
+function getUploadLabel(
+  { uploadMonth }: EarningsGroup, grouping: EarningsVintage['grouping'], currentYear: number,
+): string {
+  if (uploadMonth === null) return UNATTRIBUTED;
+  const year = getYear(uploadMonth);
+  const oldest = currentYear - (grouping === 'year' ? 5 : 4);
+  if (year <= oldest) return `${oldest} & older`;
+  return grouping === 'year' ? String(year) : `${year} Q${Math.floor((uploadMonth % 12) / 3) + 1}`;
+}
+
+/** The newest uploads first, since their labels begin with the year. */
+function listLabels(months: VintageMonth[]): string[] {
+  const labels = new Set(months.flatMap(({ segments }) => Object.keys(segments)));
+  const hasUnattributed = labels.delete(UNATTRIBUTED);
+  return [...[...labels].sort().reverse(), ...(hasUnattributed ? [UNATTRIBUTED] : [])];
+}
