@@ -7,6 +7,30 @@ export function createCsv(rows: readonly unknown[][]): string {
   return `\ufeff${rows.map(row => row.map(csvCell).join(',')).join('\r\n')}`;
 }
 
+export interface CsvTable {
+  columns: string[];
+  /** Texts by the names of their columns. */
+  rows: Record<string, string>[];
+}
+
+/** Reads what another program has written: what stands between quotes belongs to its cell. Empty lines are no rows. */
+export function parseCsv(text: string, separator = ','): CsvTable {
+  const lines = [['']];
+  const tokens = new RegExp(`"([^"]*(?:""[^"]*)*)("?)|${separator}|\\r\\n|[\\r\\n]|[^"${separator}\\r\\n]+`, 'g');
+  for (const [token, quoted, end] of text.matchAll(tokens)) {
+    const cells = lines.at(-1)!;
+    if (end === '') throw new Error('The file ends within a cell.');
+    if (token === separator) cells.push('');
+    else if (/^[\r\n]/.test(token)) lines.push(['']);
+    else cells.push(cells.pop() + (quoted?.replaceAll('""', '"') ?? token));
+  }
+  const [header = [], ...records] = lines.filter(cells => cells.some(cell => cell !== ''));
+  // White space, for which a byte-order mark counts too.
+  const columns = header.map(name => name.trim());
+  const rows = records.map(cells => Object.fromEntries(columns.map((name, index) => [name, cells[index] ?? ''])));
+  return { columns, rows };
+}
+
 /** A text that a spreadsheet would run as a formula gets an apostrophe in front. Numbers and percentages stay what they are. */
 export function csvCell(value: unknown): string {
   const text = String(value ?? '');
