@@ -13,13 +13,19 @@ export interface DocumentRequest extends SiteRequest {
   proof: string;
 }
 
+export type TextRequest = Omit<DocumentRequest, 'proof'>;
+
 interface DocumentTarget extends Pick<DocumentRequest, 'path' | 'proof'>, Pick<AgencySite, 'botCheck'> {
   timeoutMs: number;
 }
 
-interface DocumentAnswer<Values> extends SiteView {
+interface TextAnswer extends SiteView {
   /** Why no answer arrived, as the browser names such failures of a load. */
   failure: string | null;
+  text: string;
+}
+
+interface DocumentAnswer<Values> extends Omit<TextAnswer, 'text'> {
   isProven: boolean;
   values: Values | null;
 }
@@ -37,7 +43,7 @@ export async function requestDocument<Args extends unknown[], Values>(
   const { step, path, proof } = request;
   const target = { path, proof, botCheck: site.botCheck, timeoutMs: REQUEST_TIMEOUT_MS };
   return repeatAttempt(site, request, async () => {
-    const answer = await inPage(window, fetchDocument<Args, Values>, target, pick, ...args);
+    const answer = await inPage(window, fetchDocument<Args, Values>, fetchText, target, pick, ...args);
     if (answer.failure) throw createConnectionError(site.name, answer.failure);
     requireSitePage(site, step, new URL(path, site.origin), answer);
     if (!answer.isProven) throw createStructureError(site, step);
@@ -45,28 +51,44 @@ export async function requestDocument<Args extends unknown[], Values>(
   });
 }
 
-/** Runs in the page. */
+/** As `requestDocument`, for what is no page, such as a file. `read` makes something of the text, or fails. */
+export async function requestText<Value>(
+  window: ScrapePage, site: AgencySite, request: TextRequest, read: (text: string) => Value,
+): Promise<Value> {
+  const { step, path } = request;
+  return repeatAttempt(site, request, async () => {
+    const { text, ...answer } = await inPage(window, fetchText, path, REQUEST_TIMEOUT_MS);
+    if (answer.failure) throw createConnectionError(site.name, answer.failure);
+    requireSitePage(site, step, new URL(path, site.origin), answer);
+    return read(text);
+  });
+}
+
+/** Runs in the page, as the one below. */
 async function fetchDocument<Args extends unknown[], Values>(
-  page: PageTools, { path, proof, botCheck, timeoutMs }: DocumentTarget,
+  page: PageTools, request: typeof fetchText, { path, proof, botCheck, timeoutMs }: DocumentTarget,
   pick: PageFunction<[document: Document, ...Args], Values>, ...args: Args
 ): Promise<DocumentAnswer<Awaited<Values>>> {
-  const view = { address: location.href, status: 0, isBotCheck: false, isProven: false, failure: null, values: null };
-  let html: string;
-  try {
-    const response = await fetch(path, { credentials: 'include', signal: AbortSignal.timeout(timeoutMs) });
-    view.address = response.url;
-    view.status = response.status;
-    html = await response.text();
-  } catch (error) {
-    const isTimeout = (error as Error).name === 'TimeoutError';
-    return { ...view, failure: isTimeout ? 'ERR_TIMED_OUT' : 'ERR_CONNECTION_CLOSED' };
-  }
-  const content = new DOMParser().parseFromString(html, 'text/html');
+  const { text, ...view } = await request(page, path, timeoutMs);
+  if (view.failure) return { ...view, isProven: false, values: null };
+  const content = new DOMParser().parseFromString(text, 'text/html');
   if (!content.querySelector('base[href]')) {
     // Links would else be taken from the page that asks.
     content.head.prepend(Object.assign(content.createElement('base'), { href: view.address }));
   }
   view.isBotCheck = botCheck?.test(content.body.textContent ?? '') ?? false;
-  view.isProven = content.querySelector(proof) !== null;
-  return { ...view, values: view.isProven ? await pick(page, content, ...args) : null };
+  const isProven = content.querySelector(proof) !== null;
+  return { ...view, isProven, values: isProven ? await pick(page, content, ...args) : null };
+}
+
+async function fetchText(_page: PageTools, path: string, timeoutMs: number): Promise<TextAnswer> {
+  try {
+    const signal = AbortSignal.timeout(timeoutMs);
+    const response = await fetch(path, { credentials: 'include', cache: 'no-store', signal });
+    const { url: address, status } = response;
+    return { address, status, isBotCheck: false, failure: null, text: await response.text() };
+  } catch (error) {
+    const failure = (error as Error).name === 'TimeoutError' ? 'ERR_TIMED_OUT' : 'ERR_CONNECTION_CLOSED';
+    return { address: location.href, status: 0, isBotCheck: false, failure, text: '' };
+  }
 }

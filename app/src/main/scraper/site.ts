@@ -1,5 +1,5 @@
 import type { AgencyId } from '../../shared/agencies.ts';
-import { warn } from '../logger.ts';
+import { redactUrl, warn } from '../logger.ts';
 import { type Clock, systemClock } from './clock.ts';
 import { isRetryableStatus } from './requestKit.ts';
 import { ChallengeError, SiteError } from './siteError.ts';
@@ -12,6 +12,8 @@ export interface AgencySite {
   origin: string;
   /** Texts by which a page asks whether the visitor is human. */
   botCheck?: RegExp;
+  /** The page to which the site sends who is signed out, when its name doesn't say so. */
+  signedOutPath?: string;
 }
 
 /** What the site has answered with. */
@@ -39,9 +41,10 @@ export interface SiteRequest {
 const SIGN_IN_PATH = /^(\/[a-z]{2})?\/(log|sign)-?in\b/i;
 
 /** Fails when a sign-in page, a bot check or an error page would otherwise pass for a page without content. */
-export function requireSitePage({ name, botCheck }: AgencySite, step: string, wanted: URL, view: SiteView): void {
+export function requireSitePage(site: AgencySite, step: string, wanted: URL, view: SiteView): void {
+  const { name, botCheck } = site;
   const { host, pathname } = new URL(view.address);
-  if (host !== wanted.host || (SIGN_IN_PATH.test(pathname) && !SIGN_IN_PATH.test(wanted.pathname))) {
+  if (host !== wanted.host || (isSignInPage(site, pathname) && !isSignInPage(site, wanted.pathname))) {
     throw createSessionError(name, step);
   }
   if (view.isBotCheck || (botCheck && view.status === 403)) throw new ChallengeError(name, step);
@@ -53,6 +56,12 @@ export function requireSitePage({ name, botCheck }: AgencySite, step: string, wa
 export function createSessionError(agencyName: string, step: string): SiteError {
   const message = `${agencyName} ${step}: the site has ended the session. Please log in again.`;
   return new SiteError(message, { outlook: 'lasting' });
+}
+
+/** An address that a page names, if it is the site's own. No other is opened in the signed-in session. */
+export function requireOwnAddress({ name, origin }: AgencySite, step: string, address: string): string {
+  if (URL.canParse(address, origin) && new URL(address, origin).origin === origin) return address;
+  throw new SiteError(`${name} ${step}: the page names an address outside of the site: ${redactUrl(address)}`);
 }
 
 export function createStructureError({ name }: AgencySite, step: string): SiteError {
@@ -72,10 +81,14 @@ export async function repeatAttempt<Result>(
       const canHelp = outlook === 'passing' || (outlook === 'unclear' && repeatsAlways);
       if (!canHelp) throw error;
       const reason = (error as Error).message.replace(`${site.name} ${step}: `, '');
-      warn(`[${site.id}] ${step}: attempt ${count} of ${attempts} failed: ${reason}`);
+      if (attempts > 1) warn(`[${site.id}] ${step}: attempt ${count} of ${attempts} failed: ${reason}`);
       if (count < attempts) await clock.sleep(count * retryDelayMs);
       else if (outlook === 'passing') throw error;
       else throw new SiteError(`Could not load ${site.name} ${step} after ${attempts} attempts. Last error: ${reason}`);
     }
   }
+}
+
+function isSignInPage({ signedOutPath }: AgencySite, path: string): boolean {
+  return SIGN_IN_PATH.test(path) || path === signedOutPath;
 }
