@@ -1,4 +1,9 @@
-import { CHALLENGE, CODE_FORM, forMembers, type Hosts, json, page, redirect, type Site, WRONG_DETAILS } from './site.ts';
+import { createStatementPages } from './pond5Statements.ts';
+import { createUploadsPages } from './pond5Uploads.ts';
+import { createPond5Records } from './records/pond5.ts';
+import {
+  CHALLENGE, CODE_FORM, forMembers, type Hosts, json, page, redirect, type Route, type Site, type SiteAnswer, WRONG_DETAILS,
+} from './site.ts';
 
 /** The dialog lies over the site's pages. Its fields are in no form, and its tabs have a "Log In" too. */
 const DIALOG = `
@@ -26,6 +31,13 @@ const DIALOG = `
   </script>`;
 
 export function createPond5(site: Site): Hosts {
+  const members: Record<string, Route> = {
+    '/my-recent-sales': () => dashboard(site),
+    '/my-statistics': () => statistics(site),
+    '/ajax/user-account/statistics/:period': ({ params }) => json(listFigures(site, params.period!)),
+    ...createUploadsPages(site),
+    ...createStatementPages(site),
+  };
   return {
     main: {
       '/': () => page('Stock footage', site.asksFor === 'challenge' ? DIALOG + CHALLENGE : DIALOG),
@@ -37,7 +49,71 @@ export function createPond5(site: Site): Hosts {
       },
       '/null': () => ({ ...page('Not found'), status: 404 }),
       '/login': () => redirect('/'),
-      '/my-recent-sales': forMembers('/', () => page('My recent sales')),
+      '/artist/:name': () => profile(site),
+      ...Object.fromEntries(Object.entries(members).map(([path, route]) => [path, forMembers('/', route)])),
     },
   };
+}
+
+/** The balance comes row by row when the page has already loaded. */
+function dashboard(site: Site): SiteAnswer {
+  const { contributorId, contributorName, publicProfileUrl, availableEarnings } = createPond5Records(site).accountSummary;
+  const balances = Object.entries({ Pending: '€12.00', ' TOTAL ': availableEarnings, 'Total paid': '€1,234.00' });
+  return page('My recent sales', `
+    <script>window.P5 = ${JSON.stringify({ _userId: contributorId, _u: contributorName, _lpp: '' })};</script>
+    <div class="UserHero"><b class="UserHero-username">Ada</b>
+      <a class="UserHero-profileLink" href="${new URL(publicProfileUrl!).pathname}">Profile</a>
+    </div>
+    <div class="js-accountPageContent"></div>
+    <script>
+      ${JSON.stringify(balances)}.forEach(([name, amount], index) => {
+        setTimeout(() => document.querySelector('.js-accountPageContent').insertAdjacentHTML('beforeend',
+          '<p class="Arrange"><i class="Arrange-sizeFill">' + name + '</i><b class="Arrange-right"> ' + amount + ' </b></p>'),
+        (index + 1) * ${300 / site.speed});
+      });
+    </script>`);
+}
+
+/** Shows the last days' figures until another period is chosen, and those come a while later, one after another. */
+function statistics(site: Site): SiteAnswer {
+  const periods = Object.entries({ 7: 'Last 7 days', 30: 'Last 30 days', all: 'All time' });
+  return page('My statistics', `
+    <div></div>
+    ${Object.entries(listFigures(site, '7')).map(([name, value]) => `<section class="Grid-cell u-spacing20px">
+      <p class="u-textUpperCase">${name}</p><p class="u-text26px"> ${value} </p>
+    </section>`).join('')}
+    <script>
+      setTimeout(() => {
+        document.querySelector('div').innerHTML = '<select data-placeholder="Select period">'
+          + '${periods.map(([value, text]) => `<option value="${value}">${text}</option>`).join('')}</select>';
+        document.querySelector('div').onchange = async ({ target }) => {
+          const answer = await fetch('/ajax/user-account/statistics/' + target.value);
+          Object.values(await answer.json()).forEach((value, index) => {
+            setTimeout(() => { document.querySelectorAll('.u-text26px')[index].textContent = value; }, (4 + index) * ${700 / site.speed});
+          });
+        };
+      }, ${500 / site.speed});
+    </script>`);
+}
+
+function listFigures(site: Site, period: string): Record<string, string> {
+  const { lifetimeEarnings, lifetimeDownloads, lifetimeItemPageViews, lifetimeArtistPageViews } =
+    createPond5Records(site).accountSummary;
+  const figures = {
+    'Total sales': '€0.00',
+    SALES: lifetimeEarnings,
+    Downloads: lifetimeDownloads,
+    'Item page views': Number(lifetimeItemPageViews).toLocaleString('en-US'),
+    'Artist Page Views': Number(lifetimeArtistPageViews).toLocaleString('en-US'),
+  };
+  return Object.fromEntries(Object.entries(figures).map(([name, value]) => [name, period === 'all' ? String(value) : '3']));
+}
+
+/** The counts stand in one of the page's records about itself. */
+function profile(site: Site): SiteAnswer {
+  const { photos, videos, music } = createPond5Records(site).portfolio;
+  const counts = { 'Sound Effects': 0, Photos: photos!, Videos: videos!.toLocaleString('en-US'), 'Music Tracks': music };
+  const author = { additionalProperty: Object.entries(counts).map(([name, value]) => ({ name, value })) };
+  return page('Ada Example', [{ '@type': 'BreadcrumbList' }, { '@type': 'ProfilePage', author }]
+    .map(record => `<script type="application/ld+json">${JSON.stringify(record)}</script>`).join(''));
 }

@@ -63,6 +63,7 @@ export async function startRefreshes(agencyId: AgencyId, options: ContributorOpt
     site.requests.length = 0;
     const clock = createClock(site.contributor);
     const sendProgress = () => {};
+    const lastSync = read('SELECT last_earnings_sync FROM earnings_sync_state') ?? null;
     const result = await scrapeAgencyRun(agencyId, {
       checkAgencySession,
       createScrapeWindow,
@@ -74,9 +75,13 @@ export async function startRefreshes(agencyId: AgencyId, options: ContributorOpt
     });
     // The store has noted this computer's time, not the contributor's.
     const now = new Date(site.contributor.now).toISOString();
-    db.prepare('UPDATE earnings_sync_state SET last_earnings_sync = ?').run(now);
+    db.prepare('UPDATE earnings_sync_state SET last_earnings_sync = ? WHERE last_earnings_sync IS NOT ?').run(now, lastSync);
     for (const stretch of getReadStretches(db, agencyId)) addReadStretch(db, agencyId, { ...stretch, readAt: now });
     return result;
+  }
+
+  function read(sql: string): unknown {
+    return db.prepare(sql).pluck().get();
   }
 
   function passDays(days: number): void {
@@ -89,7 +94,7 @@ export async function startRefreshes(agencyId: AgencyId, options: ContributorOpt
     openWindow: () => createScrapeWindow(getAgency(agencyId)),
     refresh,
     passDays,
-    read: sql => db.prepare(sql).pluck().get(),
+    read,
   };
 }
 

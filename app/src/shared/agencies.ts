@@ -63,7 +63,7 @@ export interface AgencyProgress {
   /** Months count as parts of one while they are read. */
   current: number | null;
   total: number | null;
-  /** The month that is being read, YYYY-MM, of a reader that goes by months. */
+  /** The month that is being read, YYYY-MM, of a reader that goes by months; or the year, YYYY. */
   month?: string;
   /** A whole number that never falls during a run. */
   percent: number;

@@ -5,17 +5,28 @@ import { type Item, type Payment, type Sale, type Stage, getStage } from '../con
 import type { AgencyRecords } from '../records.ts';
 import { type SiteFacts, countKinds, getPicture, listEntries, listItems, toDay, toMoneyText } from './values.ts';
 
-/** The site's own word for an item's stage, and the list that holds it. */
-const STAGES: Record<Stage, { word: string; status: string }> = {
-  uploaded: { word: 'Needs Edits', status: 'needs_edits' },
-  incomplete: { word: 'Needs Edits', status: 'needs_edits' },
-  inReview: { word: 'Pending', status: 'pending' },
-  rejected: { word: 'Rejected', status: 'rejected' },
-  online: { word: 'Online', status: 'online' },
+const DAY_MS = 24 * 60 * 60 * 1000;
+/** The first year whose statement has a column more. */
+const NEW_COLUMN_SINCE = 2025;
+
+/** One of the lists on the uploads page: the value of its filter, the site's word for its items, and what is stored. */
+interface StatusList {
+  filter: string;
+  word: string;
+  status: string;
+}
+
+const LISTS: Record<Stage | 'returned', StatusList> = {
+  uploaded: { filter: '21', word: 'Needs Edits', status: 'needs_edits' },
+  incomplete: { filter: '21', word: 'Needs Edits', status: 'needs_edits' },
+  inReview: { filter: '20', word: 'Pending', status: 'pending' },
+  rejected: { filter: '22', word: 'Rejected', status: 'rejected' },
+  returned: { filter: '25', word: 'Returned', status: 'rejected' },
+  online: { filter: '30', word: 'Online', status: 'online' },
 };
 
 export function createPond5Records(site: SiteFacts): AgencyRecords {
-  const { items, sales, payouts, balance } = site.contributor.getAccount('pond5');
+  const { items, sales, balance } = site.contributor.getAccount('pond5');
   const online = listItems(site, 'pond5', 'online');
   const { total, photo, video } = countKinds(online);
   const views = online.reduce((sum, item) => sum + item.views, 0);
@@ -34,10 +45,15 @@ export function createPond5Records(site: SiteFacts): AgencyRecords {
     portfolio: { total, photos: photo, videos: video, music: 0 },
     assets: online.map(item => createAsset(site, item)),
     submissions: items.map(item => createSubmission(site, item)),
-    transactions: [...listEntries(site, 'pond5'), ...payouts].map(createStatementRow).map(createTransaction),
+    transactions: listTransactions(site),
     // It comes with the account summary.
     balance: null,
   };
+}
+
+export function getStatusList({ contributor }: SiteFacts, item: Item): StatusList {
+  const stage = getStage(item, contributor.now);
+  return LISTS[stage === 'rejected' && item.id % 4 === 0 ? 'returned' : stage];
 }
 
 /** What the three tables of the uploads page and the item's own answers tell together. */
@@ -55,7 +71,7 @@ export function createAsset(site: SiteFacts, item: Item): RawAssetRecord {
     tagCount: file.keywords.length,
     price,
     priceText: toMoneyText(price, '€'),
-    status: STAGES[getStage(item, site.contributor.now)].word,
+    status: getStatusList(site, item).word,
     thumbnailUrl: getPicture(file),
     itemUrl: address,
     editUrl: `${site.getOrigin('main')}/index.php?page=my_uploads&edit=${id}`,
@@ -65,7 +81,9 @@ export function createAsset(site: SiteFacts, item: Item): RawAssetRecord {
     height: file.height,
     isExclusive: false,
     isSubscription: true,
-    formatsData: { gtmCategory: kind, variant: kind, x: file.width, y: file.height },
+    formatsData: {
+      gtmCategory: kind, variant: kind, x: file.width, y: file.height, isExclusive: false, isSubscription: true,
+    },
     originalName: file.name,
     fileSizeBytes: file.bytes,
     techDetails: isVideo
@@ -87,34 +105,64 @@ export function createAsset(site: SiteFacts, item: Item): RawAssetRecord {
   };
 }
 
-/** A row of a year's statement: a sale, another payment or a payout, which only says that it was paid. */
-export function createStatementRow(entry: Sale | Payment): Record<string, string> {
-  const created = new Date(entry.time).toISOString().slice(0, 19).replace('T', ' ');
-  const isSale = 'item' in entry;
-  const isPayout = !isSale && entry.label === 'Payout';
-  return {
-    receipt_id: `${Math.floor(entry.time / 1000)}${isSale ? entry.item.id % 1000 : 0}`,
-    created,
-    receipt_type: isSale ? entry.offer.product : isPayout ? 'payday' : entry.label,
-    item_id: isSale ? String(entry.item.id) : '',
-    file_name: isSale ? entry.item.file.name : '',
-    your_payout: isPayout ? '' : toMoneyText(entry.amount, '€'),
-  };
+/** Everything that the site's statements list, newest first. */
+export function listStatementEntries(site: SiteFacts): (Sale | Payment)[] {
+  return [...listEntries(site, 'pond5'), ...site.contributor.getAccount('pond5').payouts];
 }
 
-function createTransaction(row: Record<string, string>): RawEarningsTransaction {
-  return {
-    transactionId: row.receipt_id || null,
-    sourceAssetId: row.item_id || null,
-    saleDate: row.created || null,
-    sourceYear: Number(row.created!.slice(0, 4)),
-    ...row,
+/** A row of a year's statement: a sale, another payment or a payout, which only says that it was paid. */
+export function createStatementRow(entry: Sale | Payment, year: number): Record<string, string> {
+  const created = new Date(entry.time).toISOString().slice(0, 19).replace('T', ' ');
+  const isPayout = 'label' in entry && entry.label === 'Payout';
+  const row = {
+    // What somebody buys at once is on one receipt.
+    receipt_id: String(Math.floor(entry.time / 1000)),
+    created,
+    your_payout: isPayout ? '' : toMoneyText(entry.amount, '€'),
+    ...(year >= NEW_COLUMN_SINCE && { buyer_region: 'item' in entry ? 'Europe' : '' }),
   };
+  if ('label' in entry) {
+    const receiptType = isPayout ? 'payday' : entry.label;
+    return { ...row, receipt_id: `${row.receipt_id}0`, receipt_type: receiptType, item_id: '', file_name: '', item_title: '' };
+  }
+  const { id, file } = entry.item;
+  // As contributors type it.
+  const title = `"${file.title}"\nby Ada Example, ${created.slice(0, 4)}`;
+  return { ...row, receipt_type: entry.offer.product, item_id: String(id), file_name: file.name, item_title: title };
+}
+
+/** The statement of a year begins with the last day of the one before. */
+export function getStatementYears({ contributor }: SiteFacts, { time }: Sale | Payment): number[] {
+  const years = [time, Math.min(time + DAY_MS, contributor.now)].map(each => new Date(each).getUTCFullYear());
+  return [...new Set(years)];
+}
+
+/** Each with the last statement that has it. Of several files on one receipt, the one with the lowest number has its id. */
+function listTransactions(site: SiteFacts): RawEarningsTransaction[] {
+  const firstItems = new Map<string, number>();
+  const transactions = listStatementEntries(site).map(entry => {
+    const sourceYear = getStatementYears(site, entry).at(-1)!;
+    const row = createStatementRow(entry, sourceYear);
+    const item = Number(row.item_id);
+    firstItems.set(row.receipt_id!, Math.min(item, firstItems.get(row.receipt_id!) ?? item));
+    return {
+      transactionId: row.receipt_id!,
+      sourceAssetId: row.item_id || null,
+      saleDate: row.created,
+      sourceYear,
+      ...row,
+    };
+  });
+  return transactions.map(transaction => {
+    const { transactionId, sourceAssetId } = transaction;
+    const isFirst = Number(sourceAssetId) === firstItems.get(transactionId);
+    return isFirst ? transaction : { ...transaction, transactionId: `${transactionId}-${sourceAssetId}` };
+  });
 }
 
 function createSubmission(site: SiteFacts, item: Item): NormalizedSubmission {
   const { id, file } = item;
-  const { word, status } = STAGES[getStage(item, site.contributor.now)];
+  const { word, status } = getStatusList(site, item);
   const raw = createAsset(site, item);
   const kind = file.kind === 'video' ? 'video' : 'photo';
   return {

@@ -70,6 +70,7 @@ export async function readSales(
 export function markSalesRead(agencyId: AgencyId, { earnings, isFirstImport }: SalesRead): void {
   inTransaction(getDatabase(), () => {
     if (isFirstImport && earnings.initialImportComplete === true) markInitialEarningsImportComplete(agencyId);
-    markEarningsSyncComplete(agencyId);
+    // When something is missing in a later read, the next one begins where this one did.
+    if (isFirstImport || earnings.initialImportComplete) markEarningsSyncComplete(agencyId);
   });
 }

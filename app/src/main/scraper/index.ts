@@ -4,6 +4,7 @@ import type { AgencyId } from './records.ts';
 /** A reader is loaded when its agency is first read. */
 const readers: Partial<Record<AgencyId, () => Promise<AgencyReader>>> = {
   adobe: () => import('./adobe/index.ts'),
+  pond5: () => import('./pond5/index.ts'),
   shutterstock: () => import('./shutterstock/index.ts'),
 };
 

@@ -15,7 +15,7 @@ import type { ScrapeWindow } from './scrapeWindow.ts';
 
 export type ReportCount = (current: number | null, total: number | null) => void;
 
-/** Pages or months read so far and how many there are; of months, also the one that is being read, YYYY-MM. */
+/** Pages, months or years read so far and how many there are; also the month (YYYY-MM) or year that is being read. */
 export type ReportSales = (current: number | null, total: number | null, month?: string) => void;
 
 export interface AssetScanOptions {

@@ -36,7 +36,8 @@ export function describeProgress(progress?: AgencyProgress): string {
   const { stage, current, total, month } = progress;
   const key = `agencies.progress.${stage}`;
   if (month && total) {
-    return t(`${key}Month`, { month: formatDate(month, 'month'), current: Math.floor(current ?? 0) + 1, total });
+    const period = month.length > 4 ? formatDate(month, 'month') : month;
+    return t(`${key}Month`, { month: period, current: Math.floor(current ?? 0) + 1, total });
   }
   const counts = { current: (current ?? 0).toLocaleString(), total: (total ?? 0).toLocaleString() };
   if (total && COUNTED_STAGES.has(stage)) return t(`${key}Count`, counts);

@@ -1,0 +1,147 @@
+import type { AgencyConfig } from '../../../shared/agencies.ts';
+import { readCount } from '../../amounts.ts';
+import { info } from '../../logger.ts';
+import { type Clock, systemClock } from '../clock.ts';
+import { openPage } from '../openPage.ts';
+import { createSettledLook, pollPage } from '../pageLoading.ts';
+import { hasElement, inPage, lookInPage } from '../pageScript.ts';
+import type { PageTools } from '../pageTools.ts';
+import type { AccountSummary } from '../records.ts';
+import type { ScrapePage } from '../scrapeWindow.ts';
+import { requireOwnAddress } from '../site.ts';
+import { findProfileCounts, type ProfileCounts, site } from './page.ts';
+
+const PAGE_TIMEOUT_MS = 10_000;
+const STATISTICS_TIMEOUT_MS = 30_000;
+/** The balances come one by one; an account can be without the one that counts. */
+const BALANCES_SETTLED_MS = 2000;
+/** How long the figures have to stay as they are: those of all time can also be those that the page showed before. */
+const CHANGED_SETTLED_MS = 1500;
+const SAME_SETTLED_MS = 5000;
+
+const PERIOD = 'select[data-placeholder="Select period"]';
+const ALL_TIME = 'all';
+
+interface Dashboard {
+  contributorId: string | number | null;
+  contributorName: string | null;
+  publicProfileUrl: string | null;
+  /** Texts by the balances' names. */
+  balances: Record<string, string>;
+}
+
+interface Statistics {
+  period: string | null;
+  /** Texts by the figures' names in lower case. */
+  figures: Record<string, string>;
+}
+
+export async function getAccountSummary(
+  scrapeWindow: ScrapePage, agency: AgencyConfig, clock = systemClock,
+): Promise<AccountSummary> {
+  const dashboard = await openDashboard(scrapeWindow, agency, clock);
+  const profileAddress = getProfileAddress(dashboard);
+  const figures = await readAllTimeFigures(scrapeWindow, clock);
+  // The next reader counts the items on this page.
+  const counts = await openPage(scrapeWindow, site, {
+    step: 'public profile',
+    address: profileAddress,
+    find: () => findProfileCounts(scrapeWindow),
+    timeoutMs: PAGE_TIMEOUT_MS,
+    failure: 'Pond5 portfolio size could not be retrieved from the public profile.',
+    clock,
+  });
+  info('[pond5] Account summary updated');
+  return buildAccountSummary(dashboard, figures, counts, new Date(clock.now()).toISOString());
+}
+
+/** The page of recent sales tells whose account it is. */
+export function openDashboard(scrapeWindow: ScrapePage, agency: AgencyConfig, clock: Clock): Promise<Dashboard> {
+  const look = createSettledLook(
+    () => lookInPage(scrapeWindow, readDashboard),
+    ({ publicProfileUrl, balances }) => (publicProfileUrl && 'total' in balances ? 0 : BALANCES_SETTLED_MS),
+    clock,
+  );
+  return openPage(scrapeWindow, site, {
+    step: 'account summary', address: agency.checkUrl, find: look, timeoutMs: PAGE_TIMEOUT_MS, clock,
+  });
+}
+
+export function getProfileAddress({ publicProfileUrl }: Dashboard): string {
+  if (!publicProfileUrl) throw new Error('Pond5 public profile URL could not be found.');
+  return requireOwnAddress(site, 'account summary', publicProfileUrl);
+}
+
+export function buildAccountSummary(
+  { balances, ...account }: Dashboard, figures: Statistics['figures'], counts: ProfileCounts, scrapedAt: string,
+): AccountSummary {
+  const total = Object.values(counts.byName ?? counts.shown).reduce((sum, count) => sum + count, 0);
+  const readViews = (text?: string): number | null => (text === undefined ? null : readCount(text) ?? 0);
+  return {
+    ...account,
+    portfolioText: `All(${total})`,
+    lifetimeDownloads: figures.downloads ?? null,
+    lifetimeEarnings: figures.sales ?? null,
+    availableEarnings: balances.total ?? null,
+    lifetimeItemPageViews: readViews(figures['item page views']),
+    lifetimeArtistPageViews: readViews(figures['artist page views']),
+    scrapedAt,
+  };
+}
+
+async function readAllTimeFigures(scrapeWindow: ScrapePage, clock: Clock): Promise<Statistics['figures']> {
+  const option = `${PERIOD} option[value="${ALL_TIME}"]`;
+  await openPage(scrapeWindow, site, {
+    step: 'statistics',
+    address: '/my-statistics',
+    find: () => lookInPage(scrapeWindow, hasElement, option),
+    timeoutMs: PAGE_TIMEOUT_MS,
+    failure: 'Pond5 statistics page did not load: its period selector was not found.',
+    clock,
+  });
+  const before = JSON.stringify((await inPage(scrapeWindow, readStatistics, PERIOD)).figures);
+  await inPage(scrapeWindow, choosePeriod, PERIOD, ALL_TIME);
+  const look = createSettledLook(
+    () => lookInPage(scrapeWindow, readStatistics, PERIOD),
+    ({ figures }) => (JSON.stringify(figures) === before ? SAME_SETTLED_MS : CHANGED_SETTLED_MS),
+    clock,
+  );
+  const statistics = await pollPage(look, { timeoutMs: STATISTICS_TIMEOUT_MS, clock });
+  if (!statistics) throw new Error('Pond5 all-time statistics did not load.');
+  const { period, figures } = statistics;
+  if (period !== ALL_TIME) throw new Error(`Pond5 statistics period is "${period}" instead of "${ALL_TIME}".`);
+  return figures;
+}
+
+/** Runs in the page, as all below. Null while the page has no balance. */
+function readDashboard(page: PageTools): Dashboard | null {
+  const rows = Array.from(document.querySelectorAll('.js-accountPageContent .Arrange'));
+  const balances = rows.map(row => [page.text('.Arrange-sizeFill', row)?.toLowerCase(), page.text('.Arrange-right', row)]);
+  if (balances.length === 0) return null;
+  const { P5 = {} } = globalThis as { P5?: { _userId?: string | number; _u?: string } };
+  const link = document.querySelector<HTMLAnchorElement>('.UserHero-profileLink')?.href
+    || document.querySelector<HTMLMetaElement>('.UserHero meta[itemprop="url"]')?.content;
+  return {
+    contributorId: P5._userId ?? null,
+    contributorName: P5._u ?? page.text('.UserHero-username'),
+    publicProfileUrl: link ? new URL(link, location.href).href : null,
+    // The first of a name counts.
+    balances: Object.fromEntries(balances.reverse()),
+  };
+}
+
+function readStatistics(page: PageTools, period: string): Statistics {
+  const cards = Array.from(document.querySelectorAll('.Grid-cell.u-spacing20px'), card => {
+    return [page.text('.u-textUpperCase', card)?.toLowerCase(), page.text('.u-text26px', card)] as const;
+  });
+  return {
+    period: document.querySelector<HTMLSelectElement>(period)?.value ?? null,
+    figures: Object.fromEntries(cards.filter(([name, value]) => name && value !== null).reverse()),
+  };
+}
+
+function choosePeriod(_page: PageTools, period: string, value: string): void {
+  const choice = document.querySelector<HTMLSelectElement>(period)!;
+  choice.value = value;
+  choice.dispatchEvent(new Event('change', { bubbles: true }));
+}

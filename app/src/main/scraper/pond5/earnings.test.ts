@@ -1,0 +1,103 @@
+import assert from 'node:assert/strict';
+import { beforeEach, mock, test } from 'node:test';
+
+import { getAgency } from '../../agencies.ts';
+import type { EarningsSyncState, SalesStretch } from '../records.ts';
+import { createTestClock } from '../testClock.ts';
+import { getEarnings, planYears } from './earnings.ts';
+import { buildTransactions, findYears, readStatement } from './statements.ts';
+import { createTestPage } from './testPage.ts';
+
+beforeEach(() => {
+  for (const method of ['log', 'warn'] as const) mock.method(console, method, () => {});
+});
+
+const HEADER = 'created,"receipt_id",your_payout,item_id,note';
+
+function createRow(created: string, receipt: string, item: string, amount = '$10.00'): string {
+  return `${created} 08:30:00,${receipt},"${amount}",${item},"two\nlines, ""quoted"""`;
+}
+
+/** Statements by their path: "2026/0" is a year, "2026/03" a month. What is missing is no statement. */
+async function read(statements: Record<string, string[]>, syncState: Partial<EarningsSyncState> = {}) {
+  const asked: string[] = [];
+  const page = createTestPage({ readChoices: () => [['USD'], ['', '2025', '2026']] }, path => {
+    const [, period] = /csv\/(.*)$/.exec(path)!;
+    asked.push(period!);
+    const rows = statements[period!];
+    return rows ? { body: [HEADER, ...rows].join('\r\n') } : { body: '<!doctype html>' };
+  });
+  const stretches: SalesStretch[] = [];
+  const onStretch = syncState.initialImportComplete ? undefined : (stretch: SalesStretch): void => { stretches.push(stretch); };
+  const result = await getEarnings(page, getAgency('pond5'), syncState, { clock: createTestClock(), onStretch });
+  return { asked: [...new Set(asked)], stretches, result };
+}
+
+test('a first import hands over each year, and a year in which a month is missing is still to be read', async () => {
+  const january = { '2026/01': [createRow('2026-01-05', '8', '1')] };
+  const { stretches, result } = await read({ '2025/00': [createRow('2025-04-01', '7', '1')], ...january });
+  assert.deepEqual(stretches.map(({ startDate, endDate, transactions }) => [startDate, endDate, transactions.length]), [
+    ['2025-01-01', '2025-12-31', 1],
+  ]);
+  assert.deepEqual([result.transactions.length, result.initialImportComplete], [1, false]);
+  // The months after March are still to come.
+  assert.match(result.problem!, /^Sales from Pond 5 that could not be read: February 2026, March 2026\./);
+
+  const months = Object.fromEntries(['02', '03'].map(month => [`2026/${month}`, []]));
+  const readStretches = [{ ...stretches[0]!, readAt: '2026-03-05T10:00:00.000Z' }];
+  const next = await read({ ...january, ...months }, { readStretches });
+  assert.equal(next.asked.some(period => period.startsWith('2025')), false);
+  assert.deepEqual([next.stretches.length, next.result.initialImportComplete, next.result.problem], [1, true, undefined]);
+});
+
+test('a later read goes on with the year of the last one, and sales around the turn of the year count once', async () => {
+  const turn = createRow('2025-12-31', '6', '1');
+  const { asked, result } = await read({
+    '2025/0': [turn, createRow('2025-12-30', '5', '1')],
+    '2026/0': [createRow('2026-01-03', '9', '2'), turn],
+  }, { initialImportComplete: true, latestSaleDate: '2026-01-03', lastEarningsSync: '2026-01-04T10:00:00.000Z' });
+  assert.deepEqual(asked, ['2025/0', '2026/0']);
+  assert.deepEqual(result.transactions.map(({ transactionId, sourceYear }) => [transactionId, sourceYear]), [
+    ['5', 2025], ['6', 2026], ['9', 2026],
+  ]);
+});
+
+test('amounts that the store cannot book are told', async () => {
+  const rows = [createRow('2026-01-05', '8', '1', '12.50'), createRow('2026-01-05', '9', '1', 'soon'), createRow('2026-01-05', ' ', '1')];
+  const sum = createRow('2026-01-05', '', '');
+  const { stretches, result } = await read({ '2025/0': [sum], '2026/0': [...rows, createRow('2026-01-05', '10', '', '')] });
+  assert.equal(stretches.length, 1);
+  assert.match(result.problem!, /^Payments from Pond 5 that could not be read: 3\./);
+});
+
+const YEARS = [2024, 2025, 2026];
+for (const [what, syncState, years] of [
+  ['a first import', {}, YEARS],
+  ['the first read of a seller', { initialImportComplete: true }, YEARS],
+  ['a read in March', { latestSaleDate: '2026-03-01', lastEarningsSync: '2026-03-04' }, [2026]],
+  ['a read after a missing month', { latestSaleDate: '2026-03-01', lastEarningsSync: '2025-11-30' }, [2025, 2026]],
+  ['a read after a sale with a wrong date', { latestSaleDate: '2062-03-01', lastEarningsSync: '2026-03-04' }, [2026]],
+  ['a read after a sale without a date', { latestSaleDate: 'soon', lastEarningsSync: '2026-03-04' }, YEARS],
+] as const) {
+  test(`${what} covers ${years.join(', ')}`, () => {
+    assert.deepEqual(planYears(YEARS, { initialImportComplete: 'latestSaleDate' in syncState, ...syncState }), years);
+  });
+}
+
+test('a single year is offered, too, beside choices of other things', () => {
+  assert.deepEqual(findYears([['0', '12'], ['', '2026'], ['2019']]), [2026]);
+  assert.deepEqual(findYears([['2026', '2024', '2026', '1999.5']]), [2024, 2026]);
+  assert.deepEqual(findYears([['USD']]), []);
+});
+
+test('files on one receipt are sales of their own, and keep their ids in every order', () => {
+  const rows = [['7', '20'], ['7', ''], [' 7 ', '3'], ['7', '20'], ['8', '20']]
+    .map(([receipt, item]) => ({ receipt_id: receipt!, item_id: item!, created: '2026-01-01', transactionId: 'x' }));
+  const getIds = (order: typeof rows) => buildTransactions(order, 2026).transactions.map(({ transactionId }) => transactionId);
+  assert.deepEqual(getIds(rows), ['7-20', '7-', '7', '8']);
+  assert.deepEqual(getIds(rows.toReversed()).sort(), ['7', '7-', '7-20', '8']);
+});
+
+for (const text of ['<html>', 'receipt_id,created', 'old_receipt_id,created,your_payout\n1,2026-01-01,$1', '']) {
+  test(`"${text}" is no statement`, () => assert.throws(() => readStatement(text), /not a financial CSV/));
+}

@@ -1,0 +1,91 @@
+import type { AgencyConfig } from '../../../shared/agencies.ts';
+import { addDays, toDayNumber } from '../../calendar.ts';
+import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
+import { info } from '../../logger.ts';
+import { getLanguage, t } from '../../translations.ts';
+import { systemClock } from '../clock.ts';
+import type { EarningsReadOptions } from '../readers.ts';
+import type { EarningsReadResult, EarningsSyncState, RawEarningsTransaction } from '../records.ts';
+import type { ScrapePage } from '../scrapeWindow.ts';
+import { findUnreadYears, OVERLAP_DAYS } from '../stretches.ts';
+import { buildTransactions, fetchYear, getAvailableYears } from './statements.ts';
+
+const YEAR_PAUSE_MS = 300;
+const MOST_NAMED_MONTHS = 6;
+
+/** Every sale and payment since the last read, oldest first. The balance comes with the account summary. */
+export async function getEarnings(
+  scrapeWindow: ScrapePage, agency: AgencyConfig, syncState: Partial<EarningsSyncState> = {},
+  { clock = systemClock, onProgress, onStretch }: EarningsReadOptions = {},
+): Promise<EarningsReadResult> {
+  const years = planYears(await getAvailableYears(scrapeWindow, clock), syncState);
+  const kind = syncState.initialImportComplete ? 'Incremental earnings synchronization' : 'Initial earnings import';
+  info(`[pond5] ${kind}: ${years.join(', ')}`);
+
+  const transactions = new Map<unknown, RawEarningsTransaction>();
+  const unreadMonths: string[] = [];
+  let unreadable = 0;
+  for (const [index, year] of years.entries()) {
+    const report = (period: string): void => onProgress?.(index, years.length, period);
+    report(String(year));
+    const statement = await fetchYear(scrapeWindow, year, clock, report);
+    const found = buildTransactions(statement.rows, year);
+    info(`[pond5] ${year}: ${found.transactions.length} financial transactions.`);
+    unreadMonths.push(...statement.unreadMonths);
+    unreadable += found.unreadable;
+    // A year that lacks something does not count as read before the user has been told, at the end.
+    if (onStretch && found.unreadable + statement.unreadMonths.length === 0) {
+      await onStretch({ startDate: `${year}-01-01`, endDate: `${year}-12-31`, transactions: sortByTime(found.transactions) });
+    } else {
+      // The days around the turn of the year can stand in both statements.
+      for (const transaction of found.transactions) transactions.set(transaction.transactionId, transaction);
+    }
+    await clock.sleep(YEAR_PAUSE_MS);
+  }
+
+  const { name } = agency;
+  const problems = [
+    ...(unreadMonths.length > 0 ? [t('scraper.monthsUnread', { agency: name, months: describeMonths(unreadMonths) })] : []),
+    ...(unreadable > 0 ? [t('scraper.paymentsUnreadable', { agency: name, count: unreadable })] : []),
+  ];
+  return {
+    transactions: sortByTime([...transactions.values()]),
+    availableEarnings: null,
+    // The next read begins where the last complete one ended.
+    initialImportComplete: unreadMonths.length === 0,
+    ...(problems.length > 0 && { problem: problems.join(' ') }),
+  };
+}
+
+/** The years whose statements can have something new. */
+export function planYears(offered: number[], syncState: Partial<EarningsSyncState>): number[] {
+  const [first, last] = [offered[0]!, offered.at(-1)!];
+  if (!syncState.initialImportComplete) {
+    const span = { startDate: `${first}-01-01`, endDate: `${last}-12-31` };
+    const unread = findUnreadYears(span, syncState.readStretches ?? []).map(({ startDate }) => getYear(startDate));
+    return offered.filter(year => unread.includes(year));
+  }
+  const { latestSaleDate, lastEarningsSync } = syncState;
+  if (toDayNumber(latestSaleDate) === null) return offered;
+  // A sale can be booked late, and one with a wrong date must not end all reading.
+  const [latestDay] = [latestSaleDate!, lastEarningsSync ?? latestSaleDate!].sort();
+  return offered.filter(year => year >= getYear(addDays(latestDay!, -OVERLAP_DAYS)));
+}
+
+function getYear(day: string): number {
+  return Number(day.slice(0, 4));
+}
+
+function describeMonths(months: readonly string[]): string {
+  if (months.length > MOST_NAMED_MONTHS) return [...new Set(months.map(month => month.slice(0, 4)))].join(', ');
+  const format = new Intl.DateTimeFormat(getLanguage(), { month: 'long', year: 'numeric', timeZone: 'UTC' });
+  return months.map(month => format.format(new Date(month))).join(', ');
+}
+
+function sortByTime(transactions: readonly RawEarningsTransaction[]): RawEarningsTransaction[] {
+  return transactions.toSorted((a, b) => getSaleTime(a) - getSaleTime(b));
+}
+
+function getSaleTime({ saleDate }: RawEarningsTransaction): number {
+  return valueToTimestamp(saleDate) ?? 0;
+}

@@ -1,0 +1,95 @@
+import assert from 'node:assert/strict';
+import { mock, test } from 'node:test';
+
+import { getStage } from '../../../../../tests/sites/contributor.ts';
+import { getUploadsFilter } from '../../../../../tests/sites/pond5Uploads.ts';
+import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
+
+const contributor = { since: '2024-11-01', now: Date.parse('2026-11-20T10:00Z'), filesPerWeek: 5 };
+const { site, signIn, refresh, passDays, openWindow, read } = await startRefreshes('pond5', contributor);
+const { assertStoredAsRecorded } = await import('../../../../../tests/support/history.ts');
+const { createPond5Reader } = await import('./submissions.ts');
+
+const PURCHASE = Date.parse('2026-10-01');
+const STATEMENTS = '/ajax/user-account/financials-sales-csv';
+
+if (!process.env.LOUD) for (const method of ['log', 'warn', 'error'] as const) mock.method(console, method, () => {});
+
+/** The years whose statements were asked for. */
+function readYears(): string[] {
+  const years = site.requests.filter(({ path }) => path.startsWith(STATEMENTS)).map(({ params }) => params.year!);
+  return [...new Set(years)];
+}
+
+/** Somebody has bought another file with one. */
+function sellTogether(): void {
+  const { items, sales } = site.contributor.getAccount('pond5');
+  const index = sales.findIndex(({ time }) => time < PURCHASE);
+  sales.splice(index, 0, { ...sales[index]!, item: items.at(-1)! });
+}
+
+/** What the site shows now, against what the store holds. */
+function assertAllStored(): void {
+  const { now, getAccount } = site.contributor;
+  const { items, sales, payments, payouts } = getAccount('pond5');
+  assert.equal(read('SELECT COUNT(*) FROM assets'), items.filter(item => getStage(item, now) === 'online').length);
+  const cents = [...sales, ...payments].reduce((sum, { amount }) => sum + Math.round(amount * 100), 0);
+  assert.equal(read('SELECT COUNT(*) FROM earnings'), sales.length + payments.length + payouts.length);
+  assert.equal(read('SELECT SUM(CAST(ROUND(earnings_amount_original * 100) AS INTEGER)) FROM earnings'), cents);
+  assert.deepEqual(getUploadsFilter(site), { media_type: '-1', max_per_page: '800', status: '30' });
+}
+
+test('a first import that breaks off twice goes on and stores everything once', async () => {
+  sellTogether();
+  await signIn();
+  site.onRequest = ({ query }) => {
+    if (query.get('at_page') === '1') site.trouble = { kind: 'status', status: 500 };
+  };
+  assert.equal((await refresh()).message, 'Pond5 uploads page: the site answered with status 500.');
+  assert.equal(read('SELECT COUNT(*) FROM assets'), 60);
+
+  site.trouble = null;
+  site.onRequest = ({ params }) => {
+    if (params.year === '2025') site.trouble = { kind: 'drop' };
+  };
+  assert.equal((await refresh()).message, 'Pond5 could not be reached. Check your internet connection and update again.');
+
+  site.onRequest = () => {};
+  site.trouble = null;
+  const result = await refresh();
+  assert.deepEqual([result.success, result.message], [true, undefined]);
+  assert.deepEqual(readYears(), ['2025', '2026']);
+  assertAllStored();
+  assertStoredAsRecorded('pond5', site);
+});
+
+test('the filter of the account is set back after a failure and after a closed window, and the sales go on', async () => {
+  passDays(12);
+  sellTogether();
+  site.onRequest = ({ form }) => {
+    if (form.get('status') === '22') site.trouble = { kind: 'status', status: 500, path: '/index.php', times: 3 };
+  };
+  const partial = await refresh();
+  assert.ok(partial.success && partial.partial);
+  assert.equal(partial.error!.message, 'Pond5 uploads page: the site answered with status 500.');
+  assert.equal(getUploadsFilter(site).status, '30');
+
+  const window = await openWindow();
+  await createPond5Reader(window).readStatusList('25');
+  await window.close();
+  assert.equal(getUploadsFilter(site).status, '25');
+  site.onRequest = ({ path }) => {
+    if (path === '/my-financials') site.expireSessions();
+  };
+  const { success, message } = await refresh();
+  assert.deepEqual([success, message], [
+    false, 'Pond5 statement of 2026: the site has ended the session. Please log in again.',
+  ]);
+  assert.equal(getUploadsFilter(site).status, '30');
+
+  site.onRequest = () => {};
+  await signIn();
+  assert.equal((await refresh()).success, true);
+  assert.deepEqual(readYears(), ['2026']);
+  assertAllStored();
+});

@@ -1,0 +1,81 @@
+import { warn } from '../../logger.ts';
+import { type Clock, systemClock } from '../clock.ts';
+import { inPage } from '../pageScript.ts';
+import type { RawAssetRecord } from '../records.ts';
+import { requestText } from '../requestDocument.ts';
+import { requestJson } from '../requestKit.ts';
+import type { ScrapePage } from '../scrapeWindow.ts';
+import { site } from './page.ts';
+
+const WORKERS = 4;
+const ATTEMPTS = 3;
+const RETRY_DELAY_MS = 300;
+const ITEM_PAUSE_MS = 25;
+
+interface Answer {
+  has_error?: unknown;
+  keywords?: unknown;
+  description?: unknown;
+}
+
+/** Adds what the tables lack: all keywords, and the descriptions that they cut. An item can do without either. */
+export async function enrichAssetsWithRemoteMetadata(
+  window: ScrapePage, assets: RawAssetRecord[], clock: Clock = systemClock,
+): Promise<RawAssetRecord[]> {
+  if (assets.length === 0) return assets;
+  const prefix = await inPage(window, () => (globalThis as { P5?: { _lpp?: string } }).P5?._lpp ?? '');
+  const ask = (what: string, { sourceId }: RawAssetRecord): Promise<Answer | null> => {
+    const item = encodeURIComponent(String(sourceId));
+    return requestAnswer(window, `${prefix}/index.php?page=my_uploads_ajax&what=${what}&itemid=${item}`, clock);
+  };
+  const failures = { keywords: 0, descriptions: 0 };
+  // All workers take from the same list.
+  const waiting = assets.values();
+  const work = Array.from({ length: Math.min(WORKERS, assets.length) }, async () => {
+    for (const asset of waiting) {
+      const keywords = await ask('getKeywords', asset);
+      if (keywords) addKeywords(asset, keywords);
+      else failures.keywords += 1;
+      if (isCut(asset.description)) {
+        const description = await ask('getDesc', asset);
+        asset.description = toText(description?.description) || asset.description;
+        if (!description) failures.descriptions += 1;
+      }
+      await clock.sleep(ITEM_PAUSE_MS);
+    }
+  });
+  // Also when one fails, the others are waited for: they use the same page.
+  for (const result of await Promise.allSettled(work)) if (result.status === 'rejected') throw result.reason;
+
+  if (failures.keywords + failures.descriptions > 0) {
+    // Nobody asks for them again: they must not be missing because the session has ended.
+    await requestText(window, site, { step: 'keywords', path: '/my-recent-sales', clock }, () => {});
+    warn(`[pond5] Of ${assets.length} items, ${failures.keywords} are without keywords`
+      + ` and ${failures.descriptions} without their full description.`);
+  }
+  return assets;
+}
+
+/** Null when the site did not tell, however often it was asked. */
+async function requestAnswer(window: ScrapePage, path: string, clock: Clock): Promise<Answer | null> {
+  for (let attempt = 1; ; attempt += 1) {
+    const { status, body } = await requestJson<Answer>(window, path);
+    const isAnswer = status >= 200 && status < 300 && body && typeof body === 'object' && !('__unparsable' in body);
+    if (isAnswer && !body.has_error) return body;
+    if (attempt === ATTEMPTS) return null;
+    await clock.sleep(attempt * RETRY_DELAY_MS);
+  }
+}
+
+function addKeywords(asset: RawAssetRecord, { keywords }: Answer): void {
+  asset.keywordsText = toText(keywords);
+  asset.keywords = toText(keywords).split(',').map(keyword => keyword.trim()).filter(Boolean);
+}
+
+function isCut(description: unknown): boolean {
+  return toText(description).endsWith('...');
+}
+
+function toText(value: unknown): string {
+  return typeof value === 'string' ? value.trim() : '';
+}

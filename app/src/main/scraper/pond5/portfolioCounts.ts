@@ -1,0 +1,22 @@
+import type { AgencyConfig } from '../../../shared/agencies.ts';
+import { info, redactUrl } from '../../logger.ts';
+import { systemClock } from '../clock.ts';
+import type { PortfolioSnapshot } from '../records.ts';
+import type { ScrapePage } from '../scrapeWindow.ts';
+import { findProfileCounts } from './page.ts';
+
+/** The account summary has just left the public profile in the window. */
+export async function getPortfolio(
+  scrapeWindow: ScrapePage, _agency: AgencyConfig, clock = systemClock,
+): Promise<PortfolioSnapshot> {
+  const address = scrapeWindow.getUrl();
+  if (!address.includes('/artist/')) {
+    throw new Error(`Pond5 portfolio expected public profile page, but current URL is: ${redactUrl(address)}`);
+  }
+  const { byName = null } = await findProfileCounts(scrapeWindow) ?? {};
+  if (!byName) throw new Error('Pond5 portfolio data not found on public profile.');
+  const { photos = 0, videos = 0, 'music tracks': music = 0 } = byName;
+  const portfolio = { total: photos + videos + music, photos, videos, music, scrapedAt: new Date(clock.now()).toISOString() };
+  info('[pond5] Portfolio:', portfolio);
+  return portfolio;
+}

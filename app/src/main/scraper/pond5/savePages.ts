@@ -1,0 +1,19 @@
+import { getAgency } from '../../agencies.ts';
+import { systemClock } from '../clock.ts';
+import { savePages, type SavedPages } from '../savePages.ts';
+import type { ScrapePage } from '../scrapeWindow.ts';
+import { getProfileAddress, openDashboard } from './accountSummary.ts';
+import { site } from './page.ts';
+import { UPLOADS_PATH } from './uploadsPage.ts';
+
+/** For developers: the pages that the readers know. */
+export async function savePond5Pages(scrapeWindow: ScrapePage, clock = systemClock): Promise<SavedPages> {
+  const publicProfileUrl = getProfileAddress(await openDashboard(scrapeWindow, getAgency('pond5'), clock));
+  return savePages(scrapeWindow, site, {
+    publicProfileUrl,
+    'recent-sales': '/my-recent-sales',
+    'all sales': '/my-statistics',
+    financials: '/my-financials',
+    uploads: UPLOADS_PATH,
+  }, clock);
+}

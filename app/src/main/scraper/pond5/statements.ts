@@ -1,0 +1,175 @@
+import { parseCsv } from '../../csv.ts';
+import { getOriginalCurrency, getOriginalEarningsAmount } from '../../database/normalization/earnings/normalizer/money.ts';
+import { warn } from '../../logger.ts';
+import type { Clock } from '../clock.ts';
+import { openPage } from '../openPage.ts';
+import { createSettledLook } from '../pageLoading.ts';
+import { lookInPage } from '../pageScript.ts';
+import type { RawEarningsTransaction } from '../records.ts';
+import { requestText } from '../requestDocument.ts';
+import type { ScrapePage } from '../scrapeWindow.ts';
+import { isOutOfReach, SiteError } from '../siteError.ts';
+import { site } from './page.ts';
+
+/** The site offers everything that was sold and paid in a year, or in a month, as a file. */
+
+const STATEMENTS_PATH = '/ajax/user-account/financials-sales-csv/';
+/** The page fills its list of years when it has already loaded. */
+const YEARS_SETTLED_MS = 1000;
+const PAGE_TIMEOUT_MS = 20_000;
+const MONTH_PAUSE_MS = 250;
+const DAY_MS = 24 * 60 * 60 * 1000;
+
+/** The site has changed between them. */
+const WHOLE_YEAR = ['0', '00'];
+const MONTHS = Array.from({ length: 12 }, (_, index) => String(index + 1).padStart(2, '0'));
+
+/** The columns that make it a statement. */
+const COLUMNS = ['receipt_id', 'created', 'your_payout'];
+
+/** A row with the texts of its columns. */
+export type StatementRow = Record<string, string>;
+
+export interface YearStatement {
+  rows: StatementRow[];
+  /** The months that could not be read, YYYY-MM. */
+  unreadMonths: string[];
+}
+
+/** The years that the site has statements of, oldest first. */
+export async function getAvailableYears(scrapeWindow: ScrapePage, clock: Clock): Promise<number[]> {
+  const findInPage = async (): Promise<number[] | null> => {
+    const years = findYears(await lookInPage(scrapeWindow, readChoices) ?? []);
+    return years.length > 0 ? years : null;
+  };
+  return openPage(scrapeWindow, site, {
+    step: 'financials page',
+    address: '/my-financials',
+    proof: `form[action*="${STATEMENTS_PATH}"]`,
+    find: createSettledLook(findInPage, () => YEARS_SETTLED_MS, clock),
+    timeoutMs: PAGE_TIMEOUT_MS,
+    failure: 'Pond5 financial years could not be detected.',
+    attempts: 4,
+    retryDelayMs: 1000,
+    repeatsAlways: true,
+    clock,
+  });
+}
+
+/** The page has several choices, and none is called that of the year. */
+export function findYears(choices: readonly string[][]): number[] {
+  const years = choices.map(values => values.map(Number).filter(value => Number.isInteger(value) && value >= 2000 && value <= 3000));
+  return [...new Set(years.find(({ length }) => length > 0))].sort((a, b) => a - b);
+}
+
+/** One statement for the whole year, or else what the statements of its months have. */
+export async function fetchYear(
+  scrapeWindow: ScrapePage, year: number, clock: Clock, onMonth: (month: string) => void = () => {},
+): Promise<YearStatement> {
+  for (const value of WHOLE_YEAR) {
+    try {
+      return { rows: await fetchCsv(scrapeWindow, year, value, clock), unreadMonths: [] };
+    } catch (error) {
+      // The year can be too much for the site.
+      if (isOutOfReach(error)) break;
+      if (isLasting(error)) throw error;
+    }
+  }
+  warn(`[pond5] Falling back to monthly CSV requests for ${year}.`);
+  const statement: YearStatement = { rows: [], unreadMonths: [] };
+  // Where the site stands, a month can begin a day later.
+  const currentMonth = new Date(clock.now() - DAY_MS).toISOString().slice(0, 7);
+  let isReached = false;
+  let lastError: unknown;
+  for (const value of MONTHS) {
+    const month = `${year}-${value}`;
+    onMonth(month);
+    try {
+      statement.rows.push(...await fetchCsv(scrapeWindow, year, value, clock));
+      isReached = true;
+    } catch (error) {
+      if (isLasting(error)) throw error;
+      isReached ||= !(error instanceof SiteError && error.code);
+      lastError = error;
+      // There is no statement of a month to come.
+      if (month <= currentMonth) statement.unreadMonths.push(month);
+    }
+    await clock.sleep(MONTH_PAUSE_MS);
+  }
+  if (!isReached) throw lastError;
+  return statement;
+}
+
+/** Each sale and payment once, under an id that it keeps in every statement; and how many the store can't book. */
+export function buildTransactions(
+  rows: readonly StatementRow[], year: number,
+): { transactions: RawEarningsTransaction[]; unreadable: number } {
+  // Several files can be on one receipt: the one with the lowest number has its id.
+  const firstItems = new Map<string, string>();
+  const receipts = rows.filter(row => getReceipt(row) !== '');
+  for (const row of receipts) {
+    const [receipt, item] = [getReceipt(row), getItem(row)];
+    const firstItem = firstItems.get(receipt);
+    if (firstItem === undefined || isBefore(item, firstItem)) firstItems.set(receipt, item);
+  }
+  const transactions = new Map<string, RawEarningsTransaction>();
+  for (const row of receipts) {
+    const [receipt, item] = [getReceipt(row), getItem(row)];
+    const transactionId = firstItems.get(receipt) === item ? receipt : `${receipt}-${item}`;
+    const own = { transactionId, sourceAssetId: item || null, saleDate: row.created || null, sourceYear: year };
+    // A column that is called like one of these must not change by what a stored sale is recognised.
+    transactions.set(transactionId, { ...own, ...row, ...own });
+  }
+  const found = [...transactions.values()];
+  // A line without a receipt can also be a sum.
+  const lostSales = rows.filter(row => getReceipt(row) === '' && getItem(row) !== '');
+  return { transactions: found, unreadable: found.filter(each => !hasReadableAmount(each)).length + lostSales.length };
+}
+
+function fetchCsv(scrapeWindow: ScrapePage, year: number, month: string, clock: Clock): Promise<StatementRow[]> {
+  return requestText(scrapeWindow, site, {
+    step: `statement of ${Number(month) === 0 ? year : `${year}-${month}`}`,
+    path: `${STATEMENTS_PATH}${year}/${month}`,
+    retryDelayMs: 750,
+    repeatsAlways: true,
+    clock,
+  }, readStatement);
+}
+
+/** Without one of its columns, a statement could pass for one without sales. */
+export function readStatement(text: string): StatementRow[] {
+  const { columns, rows } = parseCsv(text);
+  if (COLUMNS.every(column => columns.includes(column))) return rows;
+  throw new SiteError('Pond5 response was not a financial CSV.');
+}
+
+function getReceipt(row: StatementRow): string {
+  return row.receipt_id?.trim() ?? '';
+}
+
+function getItem(row: StatementRow): string {
+  return row.item_id?.trim() ?? '';
+}
+
+/** A payment without an item comes last. */
+function isBefore(item: string, other: string): boolean {
+  return item !== '' && (other === '' || Number(item) < Number(other));
+}
+
+/** A payout may be without an amount, and no amount without its currency. */
+function hasReadableAmount(transaction: RawEarningsTransaction): boolean {
+  if (String(transaction.your_payout ?? '').trim() === '') return true;
+  return getOriginalEarningsAmount(site.id, transaction) !== null && getOriginalCurrency(site.id, transaction) !== null;
+}
+
+/** Asking again, or for a month, would bring the same: the session has ended, for example. */
+function isLasting(error: unknown): boolean {
+  return error instanceof SiteError && error.outlook === 'lasting';
+}
+
+/** Runs in the page: the values of every choice in the account's own part. */
+function readChoices(): string[][] {
+  return Array.from(document.querySelectorAll<HTMLSelectElement>('.js-accountPageContent select'), ({ options }) => {
+    return Array.from(options, ({ value }) => value);
+  });
+}

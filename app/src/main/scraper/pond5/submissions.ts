@@ -1,0 +1,115 @@
+import type { Database } from 'better-sqlite3';
+
+import {
+  type NormalizedSubmission, type SubmissionSaveCounts, saveSubmissions,
+} from '../../database/assetDb/submissionsStore.ts';
+import { warn } from '../../logger.ts';
+import { type Clock, systemClock } from '../clock.ts';
+import type { AgencyId, RawAssetRecord, SubmissionSyncContext, SubmissionSyncResult } from '../records.ts';
+import type { ScrapeWindow } from '../scrapeWindow.ts';
+import { type FoundItems, type StatusLists, syncStatusLists } from '../statusSync.ts';
+import { enrichAssetsWithRemoteMetadata } from './keywords.ts';
+import {
+  type SubmissionStatus, normalizeAsset, ONLINE_FILTER, OPEN_STATUSES, STATUS_FILTERS, SUBMISSION_STATUS,
+} from './submissionStatus.ts';
+import { openUploads, readUploads } from './uploadsPage.ts';
+
+const MAX_PAGES = 20;
+
+interface ListReading {
+  items: RawAssetRecord[];
+  /** False: more pages follow than are read. */
+  isComplete: boolean;
+}
+
+export interface StatusListReader {
+  readStatusList(filter: string): Promise<ListReading>;
+  /** Those of the items that are online. Complete when all were found, or the list was read to its end. */
+  findOnlineAssets(sourceIds: string[]): Promise<ListReading>;
+  /** The site keeps the filter of the last list for the account. */
+  restoreOnline(): Promise<void>;
+}
+
+type SyncContext = Pick<SubmissionSyncContext, 'db' | 'agencyId' | 'knownAssetIds' | 'log' | 'clock' | 'scrapeWindow'>;
+
+export function createPond5Reader(scrapeWindow: ScrapeWindow, clock: Clock = systemClock): StatusListReader {
+  async function readList(filter: string, isEnough = (_items: RawAssetRecord[]) => false): Promise<ListReading> {
+    const items: RawAssetRecord[] = [];
+    let page = 0;
+    for await (const { assets, nextPageUrl } of readUploads(scrapeWindow, filter, clock)) {
+      items.push(...assets);
+      page += 1;
+      const isComplete = nextPageUrl === null || isEnough(items);
+      if (isComplete || page === MAX_PAGES) return { items, isComplete };
+    }
+    return { items, isComplete: true };
+  }
+
+  return {
+    readStatusList: filter => readList(filter),
+    findOnlineAssets: async sourceIds => {
+      const wantedIds = new Set(sourceIds);
+      const pickWanted = (items: RawAssetRecord[]): RawAssetRecord[] => {
+        const wanted = items.filter(({ sourceId }) => wantedIds.has(String(sourceId)));
+        return [...new Map(wanted.map(item => [item.sourceId, item])).values()];
+      };
+      const { items, isComplete } = await readList(ONLINE_FILTER, read => pickWanted(read).length === wantedIds.size);
+      return { items: await enrichAssetsWithRemoteMetadata(scrapeWindow, pickWanted(items), clock), isComplete };
+    },
+    restoreOnline: async () => { await openUploads(scrapeWindow, ONLINE_FILTER, clock); },
+  };
+}
+
+/** Brings the stored submissions in line with the site's lists. */
+export async function syncPond5Submissions(
+  context: SyncContext, reader = createPond5Reader(context.scrapeWindow, context.clock),
+): Promise<SubmissionSyncResult> {
+  const { log } = context;
+  const lists: StatusLists = { submissions: [], isComplete: true, warnings: [] };
+
+  async function readLists(): Promise<StatusLists> {
+    for (const { value, status } of STATUS_FILTERS) {
+      const { items, isComplete } = await reader.readStatusList(value);
+      log(`[pond5] Status filter ${value}: ${items.length} item(s).`);
+      lists.submissions.push(...normalizeAssets(items, status));
+      if (isComplete) continue;
+      lists.isComplete = false;
+      lists.warnings.push(`Pond5 status filter ${value}: only ${items.length} items were read; no item counts as gone.`);
+    }
+    return lists;
+  }
+
+  async function findMissing(sourceIds: string[]): Promise<FoundItems> {
+    const { items: assets, isComplete } = await reader.findOnlineAssets(sourceIds);
+    log(`[pond5] ${assets.length} of ${sourceIds.length} item(s) that left the open lists are online.`);
+    if (!isComplete) lists.warnings.push('Pond5: the list of online items goes on beyond what was read; no item counts as gone.');
+    return { submissions: normalizeOnlineAssets(assets), assets, isComplete };
+  }
+
+  try {
+    return await syncStatusLists(context, {
+      siteName: 'Pond5', openStatuses: OPEN_STATUSES, readLists, findMissing, findsOnlineItems: true,
+    });
+  } finally {
+    await reader.restoreOnline().catch((error: Error) => {
+      warn(`[pond5] Could not set the status filter back to Online: ${error.message}`);
+    });
+  }
+}
+
+/** Every published item is a submission too. */
+export function recordOnlineSubmissions(
+  db: Database, agencyId: AgencyId, onlineAssets: readonly RawAssetRecord[] | null = [],
+): SubmissionSaveCounts {
+  return saveSubmissions(db, agencyId, normalizeOnlineAssets(onlineAssets ?? []));
+}
+
+function normalizeOnlineAssets(assets: readonly RawAssetRecord[]): NormalizedSubmission[] {
+  return normalizeAssets(assets.map(asset => ({ ...asset, status: asset.status ?? 'Online' })), SUBMISSION_STATUS.ONLINE);
+}
+
+/** One without an id has no row here; saving the items themselves is what fails. */
+function normalizeAssets(assets: readonly RawAssetRecord[], listStatus: SubmissionStatus): NormalizedSubmission[] {
+  return assets.filter(({ sourceId }) => String(sourceId ?? '').trim() !== '')
+    .map(asset => normalizeAsset(asset, listStatus));
+}

@@ -1,0 +1,62 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+
+import { buildUploadsPage, parseTechDetails } from './uploadsPage.ts';
+
+const ADDRESS = 'https://pond5.example/index.php?page=my_uploads';
+const filter = { media_type: '-1', max_per_page: '800', status: '30' };
+
+function createRow(id: string, cells: string[], formatsData: string | null = null) {
+  return { id, cells, picture: null, links: [`${ADDRESS}&item=${id}`, null], formatsData };
+}
+
+test('the three tables tell of each item together', () => {
+  const data = { gtmCategory: 'video', variant: 'clip', x: 1920, y: '1080', isExclusive: true, iurl: 'https://pond5.example/7.jpg' };
+  const details = ['', '', '', 'Sea', 'Waves', 'MR', '1,234 tags', '$1,025.50', 'Online'];
+  const { assets } = buildUploadsPage({
+    filter,
+    tables: [
+      [createRow(' 7 ', details, JSON.stringify(data)), createRow('', details), createRow('8', ['', '', '', 'Sky'], '{broken')],
+      [createRow('7', ['', '', 'sea.mov', '52,428,800', '3840 x 2160 @ 25fps. no snd / H.264 8.5s', '2026-02-01'])],
+      [createRow('9', ['', '', '', '12', '-', '1,200', '', '3'])],
+    ],
+    address: ADDRESS,
+    links: [],
+  });
+  const [complete, partial, sold] = assets;
+  assert.deepEqual(complete, {
+    sourceId: '7', title: 'Sea', description: 'Waves', release: 'MR', tagCount: 1234, price: 1025.5, priceText: '$1,025.50',
+    status: 'Online', thumbnailUrl: data.iurl, itemUrl: `${ADDRESS}&item= 7 `, editUrl: null, mediaType: 'video',
+    variant: 'clip', width: 3840, height: 2160, isExclusive: true, isSubscription: null, formatsData: data,
+    originalName: 'sea.mov', fileSizeBytes: 52_428_800, techDetails: '3840 x 2160 @ 25fps. no snd / H.264 8.5s',
+    dateUploaded: '2026-02-01', fps: 25, durationSeconds: 8.5, hasSound: false,
+  });
+  assert.deepEqual([partial!.title, partial!.formatsData, partial!.price, 'originalName' in partial!], ['Sky', null, null, false]);
+  assert.deepEqual(sold, {
+    sourceId: '9', sales: 12, revenue: null, revenueText: '-', views: 1200, binAdds: null, cartAdds: 3, free: null,
+  });
+});
+
+for (const [number, links, next] of [
+  [null, ['&at_page=0', '&at_page=2', '&at_page=1', '&at_page=1#top'], '&at_page=1'],
+  [1, ['&at_page=1', '&at_page=12', '&at_page=2'], '&at_page=2'],
+  [2, ['&at_page=0', '&at_page=1'], null],
+] as const) {
+  test(`after page ${number ?? 'one'} comes ${next ?? 'none'}`, () => {
+    const address = number === null ? ADDRESS : `${ADDRESS}&at_page=${number}`;
+    const page = buildUploadsPage({
+      filter, tables: [], address, links: ['mailto:at_page=1', ...links.map(link => ADDRESS + link)],
+    });
+    assert.equal(page.nextPageUrl, next && ADDRESS + next);
+  });
+}
+
+test('technical details are read as far as they go', () => {
+  const nothing = { fps: null, durationSeconds: null, hasSound: null };
+  assert.deepEqual(parseTechDetails(''), nothing);
+  assert.deepEqual(parseTechDetails('6000X4000 JPEG'), { ...nothing, width: 6000, height: 4000 });
+  assert.deepEqual(parseTechDetails('Stereo 24bit / 2 sec'), { ...nothing, durationSeconds: 2 });
+  assert.deepEqual(parseTechDetails('720 x 576 @29.97 FPS, NO  SND'), {
+    width: 720, height: 576, fps: 29.97, durationSeconds: null, hasSound: false,
+  });
+});

@@ -1,0 +1,61 @@
+import { createStatementRow, getStatementYears, listStatementEntries } from './records/pond5.ts';
+import { page, type Route, type Site, type SiteAnswer } from './site.ts';
+
+const STATEMENTS = '/ajax/user-account/financials-sales-csv';
+const YEARS_DELAY_MS = 400;
+
+export function createStatementPages(site: Site): Record<string, Route> {
+  return {
+    '/my-financials': () => financials(site),
+    [`${STATEMENTS}/:year/:month`]: ({ params }) => statement(site, Number(params.year), params.month!),
+  };
+}
+
+/** The years come one after another when the page has already loaded. */
+function financials(site: Site): SiteAnswer {
+  const entries = listStatementEntries(site);
+  const years = [...new Set(entries.flatMap(entry => getStatementYears(site, entry)))].sort((a, b) => b - a);
+  const months = Array.from({ length: 13 }, (_, month) => `<option value="${month}">${month || 'All months'}</option>`);
+  return page('My financials', `
+    <select><option value="2001">Season 2001</option></select>
+    <div class="js-accountPageContent">
+      <select name="currency"><option value="EUR">Euro</option><option value="USD">US dollar</option></select>
+      <form action="${STATEMENTS}/">
+        <select name="month">${months.join('')}</select><select name="year"><option value="">Year</option></select>
+        <button>Download</button>
+      </form>
+    </div>
+    <script>
+      ${JSON.stringify(years)}.forEach((year, index) => {
+        setTimeout(() => document.querySelector('[name=year]').add(new Option(year, year)), (index + 1) * ${YEARS_DELAY_MS / site.speed});
+      });
+    </script>`);
+}
+
+/** Whole years have the month 0, or 00 in some years. The site has no statement of months to come. */
+function statement(site: Site, year: number, month: string): SiteAnswer {
+  const wholeYear = year % 4 === 0 ? '00' : '0';
+  const isWhole = month === wholeYear;
+  const isToCome = Date.UTC(year, Number(month) - 1) > site.contributor.now;
+  if (!isWhole && (Number(month) === 0 || isToCome)) return { ...page('No such statement'), status: isToCome ? 404 : 200 };
+  const rows = listStatementEntries(site)
+    .filter(entry => getStatementYears(site, entry).includes(year))
+    .filter(({ time }) => isWhole || new Date(time).getUTCMonth() === Number(month) - 1)
+    .map(entry => createStatementRow(entry, year));
+  return { headers: { 'content-type': 'text/csv; charset=utf-8' }, body: createCsv(rows, year) };
+}
+
+/** Every year has its own way of writing them. */
+function createCsv(rows: Record<string, string>[], year: number): string {
+  const columns = ['receipt_id', 'created', 'receipt_type', 'item_id', 'file_name', 'item_title', 'your_payout'];
+  const known = [...new Set([...columns, ...rows.flatMap(Object.keys)])];
+  const order = year % 2 === 0 ? known.toReversed() : known;
+  const lineEnd = year % 2 === 0 ? '\r\n' : '\n';
+  const lines = rows.map(row => order.map(column => quote(row[column] ?? '')).join(','));
+  // The last row can stand there twice, and an empty one behind it.
+  return `\ufeff\ufeff${[order.join(', '), ...lines, ...lines.slice(-1), order.map(() => '').join(',')].join(lineEnd)}${lineEnd}`;
+}
+
+function quote(cell: string): string {
+  return /[",\n]/.test(cell) ? `"${cell.replaceAll('"', '""')}"` : cell;
+}

@@ -1,0 +1,124 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+
+import type { Item } from './contributor.ts';
+import { createAsset, getStatusList } from './records/pond5.ts';
+import { json, page, type Route, type Site, type SiteAnswer, takePage } from './site.ts';
+
+/** What the uploads page shows. The site keeps the choice for the account, until its form is sent again. */
+export interface UploadsFilter {
+  media_type: string;
+  max_per_page: string;
+  status: string;
+}
+
+type Asset = ReturnType<typeof createAsset>;
+
+const CHOICES: Record<keyof UploadsFilter, Record<string, string>> = {
+  media_type: { 10: 'Footage', 14: 'Photos', '-1': 'All media types' },
+  max_per_page: { 50: '50', 200: '200', 800: '800' },
+  status: { 30: 'Online', 20: 'Pending', 21: 'Needs Edits', 22: 'Rejected', 25: 'Returned' },
+};
+/** Fewer rows than the choice says, so that a small portfolio has several pages. */
+const ROWS: Record<string, number> = { 50: 10, 200: 30, 800: 60 };
+const SLOW_FORM_MS = 1500;
+const TABLE_DELAY_MS = 300;
+/** The table cuts descriptions. */
+const DESCRIPTION_LENGTH = 40;
+
+const filters = new WeakMap<Site, UploadsFilter>();
+
+export function getUploadsFilter(site: Site): UploadsFilter {
+  const filter = filters.get(site) ?? { media_type: '10', max_per_page: '50', status: '30' };
+  filters.set(site, filter);
+  return filter;
+}
+
+/** The site's older pages all have the same path. */
+export function createUploadsPages(site: Site): Record<string, Route> {
+  return {
+    '/index.php': ({ query }) => {
+      if (query.get('page') === 'my_uploads') return uploads(site, Number(query.get('at_page') ?? 0));
+      const item = site.contributor.getAccount('pond5').items.find(({ id }) => String(id) === query.get('itemid'));
+      if (query.get('page') !== 'my_uploads_ajax' || !item) return json({ has_error: true, errstr: 'Item not found' });
+      const { description, keywordsText } = createAsset(site, item);
+      return json(query.get('what') === 'getDesc' ? { description } : { has_error: false, keywords: `${keywordsText} ` });
+    },
+    // The form is answered late, and its choice holds only then.
+    'POST /index.php': async ({ form }) => {
+      await sleep(SLOW_FORM_MS / site.speed);
+      Object.assign(getUploadsFilter(site), Object.fromEntries(form));
+      return uploads(site, 0);
+    },
+  };
+}
+
+/** Its three tables hold the same items, and come one after another when the page has already loaded. */
+function uploads(site: Site, number: number): SiteAnswer {
+  const filter = getUploadsFilter(site);
+  const items = site.contributor.getAccount('pond5').items
+    .filter(item => getStatusList(site, item).filter === filter.status && isOfType(item, filter.media_type));
+  const size = ROWS[filter.max_per_page]!;
+  const { items: shown, pages } = takePage(items, number + 1, size);
+  // The next page begins with the last row of the one before.
+  const before = number > 0 ? items.slice(number * size - 1, number * size) : [];
+  const assets = [...before, ...shown].map(item => createAsset(site, item));
+  const links = Array.from({ length: pages }, (_, index) => index).filter(index => index !== number).reverse();
+  return page('My uploads', `
+    <form id="searchform" method="post" action="/index.php?page=my_uploads" onsubmit="return false">
+      ${Object.entries(CHOICES).map(([name, options]) => `<select id="${name}" name="${name}">
+        ${Object.entries(options).map(([value, text]) => {
+          return `<option value="${value}"${filter[name as keyof UploadsFilter] === value ? ' selected' : ''}>${text}</option>`;
+        }).join('')}
+      </select>`).join('')}
+      <input type="submit" name="submit" value="Search">
+    </form>
+    <a href="//help.example/uploads?at_page=${number + 1}x">Help</a>
+    ${links.map(index => `<a href="?page=my_uploads&amp;at_page=${index}">${index + 1}</a>`).join(' ')}
+    <main></main>
+    ${Object.entries(TABLES).map(([name, createRow]) => `<template>
+      <table id="${name}"><tr class="UploadsTable-row"><th>Item</th></tr>${assets.map(createRow).join('')}</table>
+    </template>`).join('')}
+    <script>
+      document.querySelectorAll('template').forEach((table, index) => {
+        setTimeout(() => document.querySelector('main').append(table.content), index * ${TABLE_DELAY_MS / site.speed});
+      });
+    </script>`);
+}
+
+const TABLES: Record<string, (asset: Asset) => string> = {
+  details_table: asset => createRow(asset, [
+    `<a href="${asset.itemUrl}"><img src="${escape(asset.thumbnailUrl)}" width="60"></a>`,
+    '<input type="checkbox">',
+    `<a href="${escape(asset.editUrl)}">Edit</a>`,
+    `\n  ${escape(asset.title).replace(' ', '\n   ')}\n`,
+    escape(shorten(String(asset.description))),
+    escape(asset.release),
+    `${asset.tagCount} tags`,
+    escape(asset.priceText),
+    escape(asset.status),
+  ], `formats_data="${escape(JSON.stringify(asset.formatsData))}"`),
+  tech_table: asset => createRow(asset, [
+    '', '', escape(asset.originalName), Number(asset.fileSizeBytes).toLocaleString('en-US'),
+    escape(asset.techDetails).replace(' / ', '<br> / '), escape(asset.dateUploaded),
+  ]),
+  // Its rows have no class.
+  sales_table: asset => createRow(asset, [
+    '', '', '', asset.sales, asset.revenueText, Number(asset.views).toLocaleString('en-US'), asset.binAdds, asset.cartAdds, asset.free,
+  ]).replace(' class="UploadsTable-row"', ''),
+};
+
+function createRow({ sourceId }: Asset, cells: unknown[], attributes = ''): string {
+  return `<tr class="UploadsTable-row" itemid="${sourceId}" ${attributes}>${cells.map(cell => `<td>${cell}</td>`).join('')}</tr>`;
+}
+
+function isOfType({ file }: Item, type: string): boolean {
+  return type === '-1' || (file.kind === 'video') === (type === '10');
+}
+
+function shorten(text: string): string {
+  return text.length > DESCRIPTION_LENGTH ? `${text.slice(0, DESCRIPTION_LENGTH - 3)}...` : text;
+}
+
+function escape(text: unknown): string {
+  return String(text).replaceAll('&', '&amp;').replaceAll('"', '&quot;').replaceAll('<', '&lt;');
+}
