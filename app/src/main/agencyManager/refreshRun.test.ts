@@ -260,6 +260,11 @@ test('an interrupted first import keeps its stretches unseen, and the next run r
     return { transactions: [], initialImportComplete: true };
   }));
   assert.equal(later.success, true);
+
+  const readSyncTime = (): unknown => db.prepare('SELECT last_earnings_sync FROM earnings_sync_state').pluck().get();
+  const lastCompleteRead = readSyncTime();
+  await refresh('adobe', createSalesReader(async () => ({ transactions: [], initialImportComplete: false })));
+  assert.equal(readSyncTime(), lastCompleteRead, 'the next read begins where the last complete one ended');
 });
 
 test('payout items are saved, and a reader without a balance can take that of the summary', async () => {

@@ -155,6 +155,7 @@ test('a first build shows how far it is and, when it fails, that it is still to 
     [{ stage: 'statuses', current: 3, total: 4, percent: 75 }, 'Checking pending items'],
     [{ stage: 'earnings', current: null, total: 9, percent: 80 }, 'Reading sales: page 0 of 9'],
     [{ stage: 'earnings', current: 2.4, total: 62, month: '2021-05', percent: 81 }, 'Reading sales: May 2021 (3 of 62)'],
+    [{ stage: 'earnings', current: 2, total: 6, month: '2021', percent: 81 }, 'Reading sales: 2021 (3 of 6)'],
   ] as const) {
     await push('onAgencyProgress', { agencyId: 'adobe', progress });
     assert.equal(await row('adobe').locator('.agency-progress-text').innerText(), text);
