@@ -7,6 +7,7 @@ import type { PortfolioHealthQuery } from '../../shared/portfolioHealth.ts';
 import type { SalesAnalyticsFilters } from '../../shared/sales.ts';
 import type { SalesStatsQuery, UnattributedPayoutsQuery } from '../../shared/salesStats.ts';
 import type { SoldAssetDetailsQuery, SoldAssetsQuery } from '../../shared/soldAssets.ts';
+import { exportPortfolioHealthPdf } from '../chartPdfExport.ts';
 import { pagesFolder } from '../paths.ts';
 import { exportSalesHistory } from '../salesHistoryExport.ts';
 import { exportUnattributedPayouts } from '../salesStatsExport.ts';
@@ -68,6 +69,11 @@ export function registerAnalyticsHandlers({ dashboard, reading, thumbnailCache }
 
   handleRead('sales-health:get', query =>
     reading.portfolioHealth.getPortfolioHealth((query ?? {}) as PortfolioHealthQuery));
+
+  handleRequest('sales-health:export-pdf', (event, chart) => {
+    requireMainWindowSender(event, 'export portfolio trends');
+    return exportPortfolioHealthPdf(event.window, requirePlainObject(chart, 'Portfolio trends export options'));
+  });
 
   async function showCached<Item extends Pictured>(item: Item): Promise<Item> {
     const { originalFilename, thumbnailUrl } = item;
