@@ -31,11 +31,11 @@ export function openAccountPage<Found>(scrapeWindow: ScrapePage, request: Accoun
 async function handOver(scrapeWindow: ScrapePage, step: string, clock: Clock): Promise<void> {
   info('[getty] Opening Account Management through the contributor site.');
   const waiting = { timeoutMs: HAND_OVER_TIMEOUT_MS, intervalMs: LOOK_INTERVAL_MS, clock };
-  const domain = new URL(accountSite.origin).host;
+  const { host } = new URL(accountSite.origin);
   const isFollowed = await pollPage(async () => {
     const view = { address: scrapeWindow.getUrl(), status: 0, isBotCheck: false };
     requireSitePage(contributorSite, step, new URL(contributorSite.origin), view);
-    return lookInPage(scrapeWindow, followAccountLink, domain);
+    return lookInPage(scrapeWindow, followAccountLink, host);
   }, waiting);
   const hasArrived = isFollowed
     && await pollPage(async () => isAccountPage(scrapeWindow) && !scrapeWindow.isLoading(), waiting);
@@ -47,11 +47,11 @@ function isAccountPage(scrapeWindow: ScrapePage): boolean {
 }
 
 /** Runs in the page. The link would open another window. */
-function followAccountLink(page: PageTools, domain: string): boolean {
+function followAccountLink(page: PageTools, accountHost: string): boolean {
   const link = Array.from(document.querySelectorAll<HTMLElement>('a, button')).find(element => {
     const address = element.getAttribute('href')?.toLowerCase() ?? '';
     return page.text(element)!.toLowerCase().includes('account management')
-      || address.includes(domain) || address.includes('account-management');
+      || address.includes(accountHost) || address.includes('account-management');
   });
   if (!link) return false;
   link.removeAttribute('target');

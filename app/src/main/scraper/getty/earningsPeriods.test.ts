@@ -48,7 +48,7 @@ for (const [path, status, text, outcome] of [
   ['/Reports/Royalties', 500, 'Sorry', /status 500/],
 ] as const) {
   test(`the answer ${status} ${JSON.stringify(text)} at ${path} is ${outcome}`, () => {
-    const read = () => requireStatement({ failure: null, status, address: accountSite.origin + path, text }, 'statement');
+    const read = () => requireStatement({ status, address: accountSite.origin + path, text }, 'statement');
     if (outcome instanceof RegExp) assert.throws(read, outcome);
     else assert.equal(read(), outcome && text);
   });

@@ -98,7 +98,9 @@ export async function downloadStatement(
 }
 
 /** A lost session and a changed table must not pass for a month without a statement. */
-export function requireStatement({ status, address, text }: StatementAnswer, step: string): string | null {
+export function requireStatement(
+  { status, address, text }: Omit<StatementAnswer, 'failure'>, step: string,
+): string | null {
   const isSignIn = /login|sign-?in/i.test(new URL(address).pathname) || /<input[^>]+type=["']?password/i.test(text);
   if (isSignIn) throw createSessionError(accountSite.name, step);
   requireSitePage(accountSite, step, new URL(accountSite.origin), { status, address, isBotCheck: false });

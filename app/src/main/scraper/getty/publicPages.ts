@@ -90,14 +90,19 @@ export function readGallery(data: object | null): Gallery | null {
  */
 export function toPublicAddress(value: unknown): string | null {
   if (typeof value !== 'string' || value === '' || !URL.canParse(value, publicSite.origin)) return null;
-  const { protocol, origin, hostname, href } = new URL(value, publicSite.origin);
-  const isSafe = protocol === 'https:' || origin === publicSite.origin;
-  return isSafe && `.${hostname}`.endsWith(`.${getBaseDomain(publicSite.origin)}`) ? href : null;
+  const url = new URL(value, publicSite.origin);
+  const isSafe = url.protocol === 'https:' || url.origin === publicSite.origin;
+  return isSafe && isPublic(url) ? url.href : null;
 }
 
 export function isPortfolioAddress(address: string): boolean {
-  const url = URL.canParse(address) ? toPublicAddress(address) : null;
-  return url !== null && new URL(url).pathname.startsWith('/portfolio/');
+  if (!URL.canParse(address)) return false;
+  const url = new URL(address);
+  return isPublic(url) && url.pathname.startsWith('/portfolio/');
+}
+
+function isPublic({ hostname }: URL): boolean {
+  return `.${hostname}`.endsWith(`.${getBaseDomain(publicSite.origin)}`);
 }
 
 /** Runs in the page. */

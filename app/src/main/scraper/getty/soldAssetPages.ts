@@ -36,10 +36,14 @@ export async function findAssetPage(scrapeWindow: ScrapePage, candidate: Candida
 export function buildIstockAssetUrl({ sourceAssetId, assetType, alternateAssetNumber }: Candidate): string | null {
   const [digits] = /\d+/.exec(alternateAssetNumber ?? '') ?? [];
   if (!digits || (assetType !== 'photo' && assetType !== 'video')) return null;
-  return `${publicSite.origin}/${assetType}/gm${sourceAssetId}-${digits.replace(/^0+(?=\d)/, '')}`;
+  const id = encodeURIComponent(sourceAssetId);
+  return `${publicSite.origin}/${assetType}/gm${id}-${digits.replace(/^0+(?=\d)/, '')}`;
 }
 
-/** Searches for the item's number among pictures and videos, in the more likely place first. */
+/**
+ * Searches for the item's number among pictures and videos, in the more likely place first. The search can also lead
+ * straight to the item.
+ */
 export async function findCanonicalIstockUrl(
   scrapeWindow: ScrapePage, { sourceAssetId, assetType }: Candidate,
 ): Promise<string | null> {
@@ -48,12 +52,13 @@ export async function findCanonicalIstockUrl(
     const address = await attempt(sourceAssetId, async () => {
       const page = await requestPublicPage(scrapeWindow, search);
       if (page.status < 200 || page.status > 299) return null;
-      // It can lead straight to the item.
-      if (new RegExp(`/(photo|video)/.*gm${sourceAssetId}-`).test(page.address)) return toPublicAddress(page.address);
+      const isItemPage = /\/(photo|video)\//.test(page.address) && page.address.includes(`gm${sourceAssetId}-`);
+      if (isItemPage) return toPublicAddress(page.address);
       const detail = findPageData<AssetDetail>(page.html, 'AssetDetail', ({ asset }) => isItem(asset, sourceAssetId));
+      if (detail) return toPublicAddress(detail.asset.landingUrl ?? page.address);
       const results = readFirst(findPageData(page.html, 'Search') ?? {}, RESULT_KEYS);
       const result = Array.isArray(results) ? results.find(each => isItem(each, sourceAssetId)) : null;
-      return toPublicAddress(readFirst(detail?.asset ?? result ?? {}, ['landingUrl', 'url', 'href']));
+      return toPublicAddress(readFirst(result ?? {}, ['landingUrl', 'url', 'href']));
     });
     if (address) return address;
   }

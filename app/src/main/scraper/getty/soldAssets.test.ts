@@ -71,6 +71,7 @@ test('a file name from a statement needs no page; other items are looked for, th
   saveSales(
     { sourceAssetId: '1' }, { sourceAssetId: '2' }, { sourceAssetId: '2', alternateAssetNumber: '0002_b.jpg' },
     { sourceAssetId: ' 3 ', alternateAssetNumber: '0077.jpg' }, { sourceAssetId: '4', alternateAssetNumber: '2499' },
+    { sourceAssetId: '6' },
     { sourceAssetId: 'x', syntheticAsset: true },
   );
   const { requests, batches: [assets], summary } = await reconcile({
@@ -80,15 +81,19 @@ test('a file name from a statement needs no page; other items are looked for, th
     '/search/2/image?phrase=4': createResults({ id: 4, landingUrl: 'http://evil.example/' }),
     '/search/2/film?phrase=4': createResults({ id: 5 }, { imageNumber: 4, landingUrl: '/video/d-gm4-5' }),
     '/video/d-gm4-5': createData('AssetDetail', { asset: { id: '4', objectName: 'd.mov' } }),
+    // The search leads straight to the item.
+    '/search/2/image?phrase=6': createData('AssetDetail', { asset: { id: 6, landingUrl: '/vector/e-gm6-7' } }),
+    '/vector/e-gm6-7': createData('AssetDetail', { asset: { id: 6, objectName: 'e.eps' } }),
   });
   assert.deepEqual(assets!.map(({ id, title, originalFilename }) => [id, title, originalFilename]), [
-    ['2', 'Nameless', '0002_b.jpg'], ['3', 'Found', '0077.jpg'], ['4', null, '2499'],
+    ['2', 'Nameless', '0002_b.jpg'], ['3', 'Found', '0077.jpg'], ['4', null, '2499'], ['6', null, 'e.eps'],
   ]);
   assert.deepEqual(requests, [
     '/photo/gm3-77', '/photo/gm4-2499', '/search/2/image?phrase=4', '/search/2/film?phrase=4', '/video/d-gm4-5',
+    '/search/2/image?phrase=6', '/vector/e-gm6-7',
   ]);
   assert.deepEqual(summary, {
-    newlyDiscoveredCount: 1, enrichedExistingCount: 2, filenameRecoveredCount: 3, unresolvedCount: 0,
+    newlyDiscoveredCount: 2, enrichedExistingCount: 2, filenameRecoveredCount: 4, unresolvedCount: 0,
   });
 });
 
@@ -144,6 +149,7 @@ for (const [address, isAllowed] of [
 
 test('a portfolio is known by its host and path, and a page’s data by its name', () => {
   assert.equal(isPortfolioAddress(`${publicSite.origin}/portfolio/ada?page=2`), true);
+  assert.equal(isPortfolioAddress('http://www.istockphoto.com/portfolio/ada'), true);
   assert.equal(isPortfolioAddress(`https://example.com/?from=${publicSite.origin}/portfolio/ada`), false);
   const html = createData('Search', { a: 1 }) + createData('AssetDetail', {}) + createData('AssetDetail', { asset: {} });
   assert.deepEqual(findPageData(html, 'Search'), { a: 1 });
