@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3';
-import { getPlace, groupRows, joinPlaces, NONE } from '../database/salesData/columns.ts';
+import { getPlace, groupRows } from '../database/salesData/columns.ts';
 import {
   type Files, getFiles, type ItemKind, type Items, loadColumns, type SalesData,
 } from '../database/salesData/index.ts';
@@ -21,7 +21,8 @@ export interface ItemLook {
 }
 
 const FORMAT_COLUMNS = ['width_px', 'height_px', 'duration_seconds', 'fps', 'file_size_bytes'] as const;
-const VIDEO_STATES = [false, true, null];
+/** No list of bands or agencies is longer. */
+const MOST_BANDS = 8;
 const UNKNOWN = Number.NaN;
 const CONFLICT = Infinity;
 
@@ -45,23 +46,28 @@ export function readItemLooks(db: Database, data: SalesData): { place: Int32Arra
   const type = resolve(spreadKinds(items, ({ asset_type: name }) => (name ? getPlace(types, name) : UNKNOWN)));
   const generated = resolve(spreadKinds(items, kind => kind.is_gen_tech ?? UNKNOWN));
 
-  const frameRates: number[] = [];
   const isVideoOfType = types.map(isVideoType);
   const isVideo = (item: number) => (seconds[item]! > 0 ? true : isVideoOfType[type[item]!] ?? null);
-  const isGenerated = (item: number) => generated[item] === 1;
-  const getResolution = (item: number) => resolutionCategory(width[item]!, height[item]!);
-  const getFrameRate = (item: number) => (fps[item]! > 0 ? getPlace(frameRates, round(fps[item]!)) : NONE);
-  return groupRows(items.count, item => joinPlaces(
-    getFrameRate(item), items.agency[item]!, VIDEO_STATES.indexOf(isVideo(item)), Number(isGenerated(item)),
-    getResolution(item), durationBand(seconds[item]!), fileSizeBand(bytes[item]!),
-  ), item => ({
+
+  const frameRates: number[] = [];
+  const keys = new Int32Array(items.count);
+  for (let item = 0; item < items.count; item += 1) {
+    let key = fps[item]! > 0 ? getPlace(frameRates, round(fps[item]!)) + 1 : 0;
+    key = key * MOST_BANDS + items.agency[item]!;
+    key = key * MOST_BANDS + (isVideo(item) === null ? 2 : Number(isVideo(item)));
+    key = key * MOST_BANDS + (generated[item] === 1 ? 1 : 0);
+    key = key * MOST_BANDS + resolutionCategory(width[item]!, height[item]!) + 1;
+    key = key * MOST_BANDS + durationBand(seconds[item]!) + 1;
+    keys[item] = key * MOST_BANDS + fileSizeBand(bytes[item]!) + 1;
+  }
+  return groupRows(keys, item => ({
     agency: agencies[items.agency[item]!]!,
     isVideo: isVideo(item),
-    isGenerated: isGenerated(item),
-    resolution: RESOLUTION_ORDER[getResolution(item)] ?? null,
+    isGenerated: generated[item] === 1,
+    resolution: RESOLUTION_ORDER[resolutionCategory(width[item]!, height[item]!)] ?? null,
     duration: DURATION_ORDER[durationBand(seconds[item]!)] ?? null,
     fileSize: FILE_SIZE_ORDER[fileSizeBand(bytes[item]!)] ?? null,
-    fps: fps[item]! > 0 ? `${frameRates[getFrameRate(item)]} fps` : null,
+    fps: fps[item]! > 0 ? `${round(fps[item]!)} fps` : null,
   }));
 }
 

@@ -9,7 +9,9 @@ export function median(values: Float64Array): number {
   if (values.length === 0) return 0;
   const upper = selectPlace(values, middle);
   if (values.length % 2 === 1) return upper;
-  return (values.subarray(0, middle).reduce((highest, value) => Math.max(highest, value)) + upper) / 2;
+  let lower = values[0]!;
+  for (let place = 1; place < middle; place += 1) lower = Math.max(lower, values[place]!);
+  return (lower + upper) / 2;
 }
 
 /** The value that would have this place in order, with the lower ones before it: sorting all takes ten times as long. */

@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3';
 import type { SalesStatsMedia } from '../../shared/salesStats.ts';
-import { groupRows, joinPlaces } from '../database/salesData/columns.ts';
-import { getSaleTerms, NONE, type SalesData } from '../database/salesData/index.ts';
+import { groupRows } from '../database/salesData/columns.ts';
+import { getSaleTerms, type SalesData } from '../database/salesData/index.ts';
 import { SALE_VALUE_ORDER, saleValueBand } from './bands.ts';
 import { countryCode } from './countries.ts';
 import { type ItemLook, readItemLooks } from './itemLooks.ts';
@@ -39,14 +39,14 @@ function groupSales(db: Database, data: SalesData): SaleGroups {
   const getLook = (sale: number) => looks.kinds[looks.place[item[sale]!]!]!;
   const isVideo = (sale: number) => getLook(sale).isVideo ?? saysVideo[media[sale]!]!;
 
-  function getKey(sale: number): number {
-    if (kind[sale] !== download || !(amount[sale]! > 0)) return NONE;
-    const look = looks.place[item[sale]!]!;
-    return joinPlaces(look * terms.length + termsOf[sale]!, saleValueBand(amount[sale]!), Number(isVideo(sale)));
+  const keys = new Int32Array(count);
+  for (let sale = 0; sale < count; sale += 1) {
+    if (kind[sale] !== download || !(amount[sale]! > 0)) continue;
+    const alike = looks.place[item[sale]!]! * terms.length + termsOf[sale]!;
+    keys[sale] = 1 + (alike * SALE_VALUE_ORDER.length + saleValueBand(amount[sale]!)) * 2 + Number(isVideo(sale));
   }
-
-  return groupRows(count, getKey, sale => {
-    if (getKey(sale) === NONE) return null;
+  return groupRows(keys, sale => {
+    if (keys[sale] === 0) return null;
     const { isVideo: _, isGenerated, ...look } = getLook(sale);
     return {
       ...look,

@@ -53,7 +53,9 @@ export function buildTrends(
 }
 
 function findFirst(times: Float64Array, sales: Int32Array): number {
-  return sales.reduce((first, sale) => Math.min(first, times[sale]!), Infinity);
+  let first = Infinity;
+  for (const sale of sales) if (times[sale]! < first) first = times[sale]!;
+  return first;
 }
 
 function listBuckets(start: number, end: number, granularity: Granularity): Bucket[] {

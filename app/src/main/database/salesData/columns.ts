@@ -59,28 +59,23 @@ export function splitRows(rows: Int32Array, column: Uint8Array, parts: number): 
   return lists;
 }
 
-/** Rows with the same key are alike and share what is created of the first of them: `kinds[place[row]]`. */
+/**
+ * Rows with the same key are alike and share what is created of the first of them: `kinds[place[row]]`. Keys are whole
+ * numbers from 0.
+ */
 export function groupRows<Kind>(
-  count: number, keyOf: (row: number) => number, create: (row: number) => Kind,
+  keys: Int32Array, create: (row: number) => Kind,
 ): { place: Int32Array; kinds: Kind[] } {
   const places = new Map<number, number>();
-  const place = new Int32Array(count);
+  const place = new Int32Array(keys.length);
   const kinds: Kind[] = [];
-  for (let row = 0; row < count; row += 1) {
-    const key = keyOf(row);
-    let known = places.get(key);
+  for (let row = 0; row < keys.length; row += 1) {
+    let known = places.get(keys[row]!);
     if (known === undefined) {
       known = kinds.push(create(row)) - 1;
-      places.set(key, known);
+      places.set(keys[row]!, known);
     }
     place[row] = known;
   }
   return { place, kinds };
-}
-
-/** One key for places in several lists, of which only the first may be longer than ten. */
-export function joinPlaces(...places: number[]): number {
-  let key = 0;
-  for (const place of places) key = key * 12 + place + 1;
-  return key;
 }

@@ -17,6 +17,8 @@ import { tr } from './texts.ts';
 
 type Media = 'image' | 'video';
 
+/** The question whose answer the page shows, or soon will. */
+let asked: SalesStatsQuery = {};
 let hasFailed = false;
 /** The list on the licence card shows the agency of the filters while there is one, and then this one again. */
 let licenseAgency: AgencyId = 'adobe';
@@ -33,13 +35,11 @@ definePage<SalesStats, SalesStatsQuery>({
       licenseAgency = (event.target as HTMLSelectElement).value as AgencyId;
       redraw();
     });
-    bindPayoutExports(readFilters);
+    bindPayoutExports(() => readQuery() ?? asked);
   },
-  readQuery() {
-    const filters = readFilters();
-    return filters.period === 'custom' && !(filters.from && filters.to) ? null : filters;
-  },
+  readQuery,
   async load(query) {
+    asked = query;
     const stats = await window.api.getSalesStats(query);
     hasFailed = false;
     return stats;
@@ -51,15 +51,17 @@ definePage<SalesStats, SalesStatsQuery>({
   },
 });
 
-function readFilters(): SalesStatsQuery {
+/** Null while an own period lacks a day. */
+function readQuery(): SalesStatsQuery | null {
   const readList = (name: string) => findElement<HTMLSelectElement>(`sales-stats-${name}`).value;
-  return {
+  const query = {
     period: readList('period') as SalesStatsQuery['period'],
     agency: readList('agency') as SalesStatsQuery['agency'],
     assetType: readList('asset-type') as SalesStatsQuery['assetType'],
     from: readDay(findElement<HTMLInputElement>('sales-stats-from')),
     to: readDay(findElement<HTMLInputElement>('sales-stats-to')),
   };
+  return query.period === 'custom' && !(query.from && query.to) ? null : query;
 }
 
 function render(stats: SalesStats): void {

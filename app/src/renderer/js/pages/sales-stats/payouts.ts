@@ -9,12 +9,12 @@ const CATEGORY_KEYS: Record<string, string> = {
   'AI training': 'aiTraining', 'Free collection': 'freeCollection', 'Unlimited descriptions': 'unlimitedDescriptions',
 };
 
-/** The menu writes what the filters say into a file, and a line below tells how that went. */
-export function bindPayoutExports(readFilters: () => SalesStatsQuery): void {
+/** The menu writes the payments of the card into a file, and a line below tells how that went. */
+export function bindPayoutExports(getQuery: () => SalesStatsQuery): void {
   bindExports(findElement('sales-stats-export'), async format => {
     showStatus(null);
     const { canceled, rows } = await window.api.exportUnattributedPayouts(
-      { ...readFilters(), format: format as UnattributedPayoutsQuery['format'] });
+      { ...getQuery(), format: format as UnattributedPayoutsQuery['format'] });
     if (!canceled) showStatus(tr('unattributedExported', { count: formatNumber(rows) }));
   }, () => showStatus(tr('unattributedExportError'), true));
 }
