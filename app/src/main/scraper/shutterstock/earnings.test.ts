@@ -33,13 +33,15 @@ for (const [situation, state, createTime, startDate, isKnown] of [
   });
 }
 
-test('a read that is going on answers whoever asks again', async () => {
-  const page = createTestPage(() => undefined);
+test('a read that is going on answers whoever asks again, and a lost connection is called by its name', async () => {
+  const navigator = { onLine: true };
+  const page = createTestPage(() => undefined, navigator);
   const read = () => getEarnings(page, getAgency('shutterstock'), {}, { clock: createTestClock() });
   const first = read();
   assert.equal(read(), first);
   await assert.rejects(first, /Last error: Shutterstock earnings page did not finish loading/);
+  navigator.onLine = false;
   const next = read();
   assert.notEqual(next, first);
-  await assert.rejects(next);
+  await assert.rejects(next, /^SiteError: Shutterstock could not be reached/);
 });

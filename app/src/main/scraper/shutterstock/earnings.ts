@@ -4,10 +4,12 @@ import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
 import { info, warn } from '../../logger.ts';
 import { t } from '../../translations.ts';
 import { type Clock, systemClock } from '../clock.ts';
+import { lookInPage } from '../pageScript.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import type { EarningsReadResult, EarningsSyncState, RawEarningsTransaction } from '../records.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { requireSitePage } from '../site.ts';
+import { createConnectionError } from '../siteError.ts';
 import { findUnreadMonths } from '../stretches.ts';
 import { scrapeAdjustments } from './adjustments.ts';
 import { type DayDialog, createDayDialog } from './dayDialog.ts';
@@ -32,12 +34,9 @@ export function getEarnings(
     info('[shutterstock] Earnings scrape already running — reusing active scrape.');
     return running;
   }
-  const scrape = getEarningsInternal(scrapeWindow, agency, syncState, options).catch((error: unknown) => {
-    // Without its session, the page makes way for the sign-in page at any moment.
-    const address = scrapeWindow.getUrl();
-    if (address) requireSitePage(site, 'earnings', new URL(site.origin), { address, status: 0, isBotCheck: false });
-    throw error;
-  }).finally(() => earningsScrapePromises.delete(scrapeWindow));
+  const scrape = getEarningsInternal(scrapeWindow, agency, syncState, options)
+    .catch((error: unknown) => explainFailure(scrapeWindow, error))
+    .finally(() => earningsScrapePromises.delete(scrapeWindow));
   earningsScrapePromises.set(scrapeWindow, scrape);
   return scrape;
 }
@@ -89,6 +88,15 @@ async function getEarningsInternal(
     lastEarningsSync: new Date(clock.now()).toISOString(),
     ...(unreadable > 0 && { problem: t('scraper.paymentsUnreadable', { agency: agency.name, count: unreadable }) }),
   };
+}
+
+/** The page stays when its connection or its session ends, and only lacks what it was to show next. */
+async function explainFailure(scrapeWindow: ScrapePage, error: unknown): Promise<never> {
+  const isOffline = await lookInPage(scrapeWindow, () => !navigator.onLine).catch(() => false);
+  if (isOffline) throw createConnectionError(site.name, 'ERR_INTERNET_DISCONNECTED', error);
+  const address = scrapeWindow.getUrl();
+  if (address) requireSitePage(site, 'earnings', new URL(site.origin), { address, status: 0, isBotCheck: false });
+  throw error;
 }
 
 /** The first day to read, and whether anything tells that nothing came before it. */

@@ -5,7 +5,7 @@ import { toDay } from '../../../../../tests/sites/records/values.ts';
 import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
 
 const { site, signIn, refresh, passDays, read } = await startRefreshes('shutterstock', {
-  since: '2025-12-20', filesPerWeek: 5, salesPerFile: 10,
+  since: '2025-12-20', filesPerWeek: 5, salesPerFile: 5,
 });
 const { assertStoredAsRecorded } = await import('../../../../../tests/support/history.ts');
 
