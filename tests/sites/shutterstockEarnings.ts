@@ -106,7 +106,8 @@ function sum(values: number[]): number {
 
 /**
  * Runs in the page. Nothing on it is there at once: controls and rows come late, a table shows its old rows for a while,
- * or none, a dialog opens with the day before in it, and not every click on its close button counts.
+ * or none, a dialog opens with the day before in it, or begins anew when a product has been chosen already, and not every
+ * click on its close button counts.
  */
 function runEarningsPage({ speed, years, monthNames, ...period }: PageOptions): void {
   const ROWS_PER_PAGE = 4;
@@ -142,7 +143,8 @@ function runEarningsPage({ speed, years, monthNames, ...period }: PageOptions): 
   }
 
   document.onkeydown = ({ key }) => {
-    if (key === 'Escape') document.querySelectorAll('[role="listbox"]').forEach(menu => menu.remove());
+    const menus = document.querySelectorAll('[role="listbox"]');
+    if (key === 'Escape') later(200, () => menus.forEach(menu => menu.remove()));
   };
 
   let loads = 0;
@@ -179,10 +181,13 @@ function runEarningsPage({ speed, years, monthNames, ...period }: PageOptions): 
 
   const dialog = find('#modalRoot');
   let products: Product[] = [];
+  let openings = 0;
   let closings = 0;
 
   function openDay(ofDay: Product[]): void {
+    openings += 1;
     later(150, () => {
+      if (openings % 2 === 0) products = ofDay;
       dialog.innerHTML = `<button aria-label="Close">×</button>
         <div data-testid="ProductTabFilters"></div><div id="product"></div>`;
       showProducts(0);
