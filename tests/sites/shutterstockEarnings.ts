@@ -133,7 +133,7 @@ function runEarningsPage({ speed, years, monthNames, ...period }: PageOptions): 
         entry.onclick = () => {
           period[name] = value ?? Number(text);
           filter.querySelector('input')!.value = String(period[name]);
-          later(200, () => menu.remove());
+          later(900, () => menu.remove());
           void showMonth();
         };
         menu.append(entry);
@@ -144,7 +144,7 @@ function runEarningsPage({ speed, years, monthNames, ...period }: PageOptions): 
 
   document.onkeydown = ({ key }) => {
     const menus = document.querySelectorAll('[role="listbox"]');
-    if (key === 'Escape') later(200, () => menus.forEach(menu => menu.remove()));
+    if (key === 'Escape') later(900, () => menus.forEach(menu => menu.remove()));
   };
 
   let loads = 0;
