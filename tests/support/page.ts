@@ -11,6 +11,7 @@ import type { Api } from '../../app/src/shared/api.ts';
 import type { Language } from '../../app/src/shared/application.ts';
 import type { SalesStats } from '../../app/src/shared/salesStats.ts';
 import type { UpdateApi } from '../../app/src/shared/updates.ts';
+import { createHealthReport } from './portfolioHealth.ts';
 
 type Members = Api & UpdateApi;
 type Answers = { [Member in keyof Members]?: (...args: any[]) => unknown };
@@ -126,6 +127,7 @@ const freshInstall: Answers = {
     view: 'first', period: '12m', agency: 'all', media: 'all', metric: 'earnings', limit: 10, months: [],
   }),
   getSalesStats: () => createSalesStats(),
+  getPortfolioHealth: () => createHealthReport(),
   getSalesStatsMap: () => '<svg xmlns="http://www.w3.org/2000/svg"/>',
 };
 

@@ -3,11 +3,12 @@ import { toDayNumber } from '../calendar.ts';
 // Months and half-years are numbers, counted from the year 0, so that the one before is one less. All of it is in UTC.
 
 const DAY_MS = 24 * 60 * 60 * 1000;
-const monthOfDay: number[] = [];
+/** Filled when they are asked for: a million sales ask. Later days are worked out each time. */
+const monthOfDay = new Int32Array(50_000);
 
 /** The month of a day that is given in days since the beginning of 1970. */
 export function toMonth(day: number): number {
-  return monthOfDay[day] ??= findMonth(new Date(day * DAY_MS));
+  return monthOfDay[day] || (monthOfDay[day] = findMonth(new Date(day * DAY_MS)));
 }
 
 export function findMonth(date: Date): number {

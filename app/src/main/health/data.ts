@@ -1,17 +1,13 @@
-import type { MediaGroup } from '../../shared/portfolioHealth.ts';
-import { filterRows, getFiles, NONE, type SalesData } from '../database/salesData/index.ts';
+import { filterRows, NONE, type SalesData } from '../database/salesData/index.ts';
 import { readEarningsRows } from '../sales/readers.ts';
-import { fileKey } from '../salesStats/itemLooks.ts';
 import { getLastDay, toHalf, toMonth } from './calendar.ts';
-import { countUploads, createFileCount, MEDIA_GROUPS, readMediaGroups, type UploadCounts } from './uploads.ts';
+import { type ItemFacts, type ItemLook, readItemFacts } from './items.ts';
+import { countUploads, type UploadCounts } from './uploads.ts';
 
 /** Sales that are alike in everything that most figures tell apart. */
-export interface EarningsGroup {
+export interface EarningsGroup extends ItemLook {
   month: number;
   agency: string;
-  /** Null for payments of the account and for sales of items that the portfolio doesn't have. */
-  media: MediaGroup | null;
-  uploadMonth: number | null;
   earnings: number;
   sales: number;
 }
@@ -42,91 +38,91 @@ const YEAR_DAYS = 365;
 
 /** Adds up all sales that brought something and have a day. */
 export function readData(data: SalesData, latest: number): HealthData {
-  const { sales, items } = data;
-  const { ofItem: fileOf, atAgency, count: fileCount } = getFiles(data, fileKey);
-  const mediaOf = readMediaGroups(items);
-  const countFiles = createFileCount(fileOf, fileCount);
-  const portfolio = items.id.map((_, item) => item);
-  const lastHalves = new Int32Array(fileCount);
-  const fileSums = new Float64Array(fileCount);
+  const items = readItemFacts(data);
+  const { byHalf, ...uploads } = countUploads(data.items, items);
+  const addUpFiles = createFileSums(data, items);
 
-  const rows = filterRows(readEarningsRows(data, {}), sale => sales.amount[sale]! > 0);
+  const rows = filterRows(readEarningsRows(data, {}), sale => data.sales.amount[sale]! > 0);
   const halves = new Map<number, HalfYear>();
-  for (const [half, sold] of splitByHalf(rows, sales.day)) halves.set(half, describeHalf(half, sold));
+  for (const [half, sold] of splitByHalf(rows, data.sales.day)) halves.set(half, describeHalf(half, sold));
   if (!halves.has(latest)) halves.set(latest, describeHalf(latest, new Int32Array()));
-  return { halves, uploads: countUploads(items, mediaOf, countFiles) };
+  return { halves, uploads };
 
-  /** The portfolio's item that was sold, also where its agency has it under another id by now. */
-  function findItem(sale: number): number {
-    const sold = sales.item[sale]!;
-    const item = sold === NONE ? NONE : atAgency[sold]!;
-    return item < items.storedCount ? item : NONE;
-  }
-
-  function groupSales(sold: Int32Array): EarningsGroup[] {
-    const groups = new Map<number, EarningsGroup>();
-    for (const sale of sold) {
-      const month = toMonth(sales.day[sale]!);
-      const agency = sales.agency[sale]!;
-      const item = findItem(sale);
-      const media = item === NONE ? NONE : mediaOf[item]!;
-      const uploadMonth = item === NONE || items.uploadDay[item]! < 0 ? NONE : toMonth(items.uploadDay[item]!);
-      const key = (((uploadMonth + 1) * 5 + media + 1) * 256 + agency) * 6 + (month % 6);
-      let group = groups.get(key);
-      if (!group) {
-        group = {
-          month,
-          agency: data.agencies[agency]!,
-          media: MEDIA_GROUPS[media] ?? null,
-          uploadMonth: uploadMonth === NONE ? null : uploadMonth,
-          earnings: 0,
-          sales: 0,
-        };
-        groups.set(key, group);
-      }
-      group.earnings += sales.amount[sale]!;
-      group.sales += 1;
-    }
-    return [...groups.values()];
-  }
-
-  function describeHalf(half: number, allSold: Int32Array): HalfYear {
-    const sold = filterRows(allSold, sale => findItem(sale) !== NONE);
+  function describeHalf(half: number, sold: Int32Array): HalfYear {
     const lastDay = getLastDay(half);
-    const isRecent = (item: number) =>
-      items.uploadDay[item]! > lastDay - YEAR_DAYS && items.uploadDay[item]! <= lastDay;
-    let evergreenEarnings = 0;
-    for (const sale of sold) {
-      const uploadDay = items.uploadDay[findItem(sale)]!;
-      if (uploadDay >= 0 && uploadDay <= lastDay - YEAR_DAYS) evergreenEarnings += sales.amount[sale]!;
-    }
+    // The year reaches back into the half-year before.
+    const uploaded = (byHalf.get(half - 1) ?? []).concat(byHalf.get(half) ?? []);
     return {
       half,
-      groups: groupSales(allSold),
-      ...addUpFiles(half, sold),
-      evergreenEarnings,
-      recentFiles: countFiles(filterRows(portfolio.subarray(0, items.storedCount), isRecent)),
-      recentFilesEarning: countFiles(filterRows(sold.map(findItem), isRecent)),
+      groups: groupSales(data, items, sold),
+      ...addUpFiles(half, sold, lastDay),
+      recentFiles: items.countFiles(uploaded.filter(item => items.uploadDay[item]! > lastDay - YEAR_DAYS)),
     };
   }
+}
 
-  /** Half-years come in their order, so that the last one in which a file sold is known of each. */
-  function addUpFiles(half: number, sold: Int32Array): Pick<HalfYear, 'fileEarnings' | 'keptFiles' | 'newFiles'> {
+function groupSales({ sales, agencies }: SalesData, { look, looks }: ItemFacts, sold: Int32Array): EarningsGroup[] {
+  const count = 6 * agencies.length * looks.length;
+  const earnings = new Float64Array(count);
+  const counts = new Int32Array(count);
+  const firstMonth = sold.length === 0 ? 0 : toHalf(toMonth(sales.day[sold[0]!]!)) * 6;
+  for (let index = 0; index < sold.length; index += 1) {
+    const sale = sold[index]!;
+    const month = toMonth(sales.day[sale]!) - firstMonth;
+    const item = sales.item[sale]!;
+    const soldLook = look[item === NONE ? look.length - 1 : item]!;
+    const group = (month * agencies.length + sales.agency[sale]!) * looks.length + soldLook;
+    earnings[group]! += sales.amount[sale]!;
+    counts[group]! += 1;
+  }
+  const groups: EarningsGroup[] = [];
+  counts.forEach((salesCount, group) => {
+    if (salesCount === 0) return;
+    const ofLooks = Math.floor(group / looks.length);
+    groups.push({
+      month: firstMonth + Math.floor(ofLooks / agencies.length),
+      agency: agencies[ofLooks % agencies.length]!,
+      ...looks[group % looks.length]!,
+      earnings: earnings[group]!,
+      sales: salesCount,
+    });
+  });
+  return groups;
+}
+
+/** Half-years come in their order, so that of each file the last one is known in which it sold. */
+function createFileSums({ sales }: SalesData, { file: fileOf, fileCount, uploadDay }: ItemFacts) {
+  const sums = new Float64Array(fileCount);
+  const lastHalves = new Int32Array(fileCount);
+  const lastRecentHalves = new Int32Array(fileCount);
+  return (half: number, sold: Int32Array, lastDay: number) => {
     const files: number[] = [];
-    let [keptFiles, newFiles] = [0, 0];
-    for (const sale of sold) {
-      const file = fileOf[findItem(sale)]!;
+    const counts = { keptFiles: 0, newFiles: 0, evergreenEarnings: 0, recentFilesEarning: 0 };
+    for (let index = 0; index < sold.length; index += 1) {
+      const item = sales.item[sold[index]!]!;
+      const file = item === NONE ? NONE : fileOf[item]!;
+      if (file === NONE) continue;
+      const amount = sales.amount[sold[index]!]!;
       if (lastHalves[file] !== half) {
-        if (lastHalves[file] === half - 1) keptFiles += 1;
-        if (lastHalves[file] === 0) newFiles += 1;
+        if (lastHalves[file] === half - 1) counts.keptFiles += 1;
+        if (lastHalves[file] === 0) counts.newFiles += 1;
         lastHalves[file] = half;
-        fileSums[file] = 0;
+        sums[file] = 0;
         files.push(file);
       }
-      fileSums[file]! += sales.amount[sale]!;
+      sums[file]! += amount;
+
+      const day = uploadDay[item]!;
+      if (day < 0 || day > lastDay) continue;
+      if (day <= lastDay - YEAR_DAYS) {
+        counts.evergreenEarnings += amount;
+      } else if (lastRecentHalves[file] !== half) {
+        lastRecentHalves[file] = half;
+        counts.recentFilesEarning += 1;
+      }
     }
-    return { fileEarnings: Float64Array.from(files, file => fileSums[file]!), keptFiles, newFiles };
-  }
+    return { fileEarnings: Float64Array.from(files, file => sums[file]!), ...counts };
+  };
 }
 
 /** The sales come by their days. */

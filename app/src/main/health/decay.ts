@@ -49,7 +49,9 @@ export function decayAnalysis({ halves, uploads }: HealthData, media: MediaGroup
     return { eligible: false, reasons, ...counts, halfLifeMonths: null, quarterLifeMonths: null, points: [] };
   }
 
-  const curves = mature.map(batch => drawCurve(batch, sold, lastMonth)).filter(curve => curve !== null);
+  const curves = mature
+    .map(batch => drawCurve(batch, sold.filter(({ uploadMonth }) => toHalf(uploadMonth!) === batch.half), lastMonth))
+    .filter(curve => curve !== null);
   const halfLifeMonths = findDecayAge(curves, 50);
   const quarterLife = findDecayAge(curves, 25);
   return {
@@ -64,10 +66,9 @@ export function decayAnalysis({ halves, uploads }: HealthData, media: MediaGroup
 }
 
 /** Three months are averaged, so that one good sale is no peak. A batch is established from its fourth to sixth month. */
-function drawCurve({ half, files, firstMonth }: UploadBatch, sold: EarningsGroup[], lastMonth: number): Curve | null {
+function drawCurve({ files, firstMonth }: UploadBatch, sold: EarningsGroup[], lastMonth: number): Curve | null {
   const rates = new Array<number>(Math.min(lastMonth - firstMonth, OLDEST_AGE) + 1).fill(0);
   for (const { month, uploadMonth, earnings } of sold) {
-    if (toHalf(uploadMonth!) !== half) continue;
     const age = Math.max(month - uploadMonth!, 0);
     if (age < rates.length) rates[age]! += earnings / files;
   }

@@ -1,6 +1,7 @@
 import type { MediaGroup } from '../../shared/portfolioHealth.ts';
-import { type Items, NONE } from '../database/salesData/index.ts';
+import type { Items } from '../database/salesData/index.ts';
 import { toHalf, toMonth } from './calendar.ts';
+import { type ItemFacts, MEDIA_GROUPS } from './items.ts';
 
 /** The files of a medium that were uploaded in one half-year. */
 export interface UploadBatch {
@@ -17,60 +18,29 @@ export interface UploadCounts {
   files: Record<MediaGroup, number>;
 }
 
-export const MEDIA_GROUPS: readonly MediaGroup[] = ['image', 'video', 'aiImage', 'aiVideo'];
-
-const VIDEO_NAME = /\.(?:mp4|mov|avi|m4v|webm|mxf)\s*$/i;
-const GENERATED_TYPE = /\b(?:ai|generative|generated)\b/i;
-
-/** For each item its place in `MEDIA_GROUPS`. Here every agency is believed that something was generated. */
-export function readMediaGroups({ count, kind, kinds, name, names }: Items): Uint8Array {
-  const isVideoName = names.map(text => VIDEO_NAME.test(text));
-  const isVideoKind = kinds.map(({ asset_type: type }) => /video/i.test(type ?? ''));
-  const isGenerated = kinds.map(({ asset_type: type, is_gen_tech: flag }) =>
-    flag === 1 || GENERATED_TYPE.test(type ?? ''));
-  return new Uint8Array(count).map((_, item) => {
-    const isVideo = isVideoKind[kind[item]!] || (name[item] !== NONE && isVideoName[name[item]!]);
-    return Number(isVideo) + 2 * Number(isGenerated[kind[item]!]);
-  });
-}
-
-/** Counts the different files among items. */
-export function createFileCount(fileOf: Int32Array, fileCount: number): (items: Iterable<number>) => number {
-  const turns = new Int32Array(fileCount);
-  let turn = 0;
-  return items => {
-    turn += 1;
-    let count = 0;
-    for (const item of items) {
-      const file = fileOf[item]!;
-      if (turns[file] !== turn) count += 1;
-      turns[file] = turn;
-    }
-    return count;
-  };
-}
-
+/** Counts the portfolio's files, and lists its items by the half-year of their upload. */
 export function countUploads(
-  { storedCount, uploadDay }: Items, mediaOf: Uint8Array, countFiles: (items: Iterable<number>) => number,
-): UploadCounts {
-  const byMedia = MEDIA_GROUPS.map((): number[] => []);
+  { storedCount }: Items, { uploadDay, look, looks, countFiles }: ItemFacts,
+): UploadCounts & { byHalf: Map<number, number[]> } {
+  const byHalf = new Map<number, number[]>();
   for (let item = 0; item < storedCount; item += 1) {
-    if (uploadDay[item]! >= 0) byMedia[mediaOf[item]!]!.push(item);
+    if (uploadDay[item]! < 0) continue;
+    const half = toHalf(toMonth(uploadDay[item]!));
+    if (!byHalf.has(half)) byHalf.set(half, []);
+    byHalf.get(half)!.push(item);
   }
-  const batches = byMedia.flatMap((items, media) => {
-    const byHalf = new Map<number, number[]>();
-    for (const item of items) {
-      const half = toHalf(toMonth(uploadDay[item]!));
-      if (!byHalf.has(half)) byHalf.set(half, []);
-      byHalf.get(half)!.push(item);
+
+  const batches: UploadBatch[] = [];
+  const files = { image: 0, video: 0, aiImage: 0, aiVideo: 0 };
+  for (const media of MEDIA_GROUPS) {
+    const isOfMedia = looks.map(kind => kind.media === media);
+    const uploads = Array.from(byHalf, ([half, items]) =>
+      ({ half, items: items.filter(item => isOfMedia[look[item]!]) })).filter(({ items }) => items.length > 0);
+    files[media] = countFiles(uploads.reduce<number[]>((all, { items }) => all.concat(items), []));
+    for (const { half, items } of uploads) {
+      const firstDay = items.reduce((first, item) => Math.min(first, uploadDay[item]!), Infinity);
+      batches.push({ media, half, firstMonth: toMonth(firstDay), files: countFiles(items) });
     }
-    return [...byHalf].map(([half, uploads]): UploadBatch => ({
-      media: MEDIA_GROUPS[media]!,
-      half,
-      firstMonth: toMonth(uploads.reduce((first, item) => Math.min(first, uploadDay[item]!), Infinity)),
-      files: countFiles(uploads),
-    }));
-  });
-  const [image, video, aiImage, aiVideo] = byMedia.map(countFiles) as [number, number, number, number];
-  return { batches, files: { image, video, aiImage, aiVideo } };
+  }
+  return { batches, files, byHalf };
 }

@@ -1,0 +1,76 @@
+import type { PortfolioHealthQuery, PortfolioHealthReport } from '../../../../shared/portfolioHealth.ts';
+import { offerAgencies } from '../../controls/agencyLists.ts';
+import { bindChoice } from '../../controls/choice.ts';
+import { bindExports } from '../../controls/exports.ts';
+import { bindFilters } from '../../controls/filters.ts';
+import { showPageMessage } from '../../controls/pageMessage.ts';
+import { explain } from '../../controls/tips.ts';
+import { findElement } from '../../elements.ts';
+import { definePage } from '../definePage.ts';
+import { renderCards } from './cards.ts';
+import { bindDecay, renderDecay } from './decay.ts';
+import { exportPortfolioHealthChart } from './exportChart.ts';
+import { createHelpButton, openAnalysisHelp } from './help.ts';
+import { bindHistory, renderHistory } from './history.ts';
+import { describeMomentum, renderOverview } from './overview.ts';
+import { tr } from './texts.ts';
+import { renderVintage } from './vintage.ts';
+
+let hasFailed = false;
+
+definePage<PortfolioHealthReport, PortfolioHealthQuery>({
+  name: 'portfolio-trends',
+  bind({ refresh, getData }) {
+    bindFilters(findElement('portfolio-health-filters'), refresh);
+    // A change of the view draws its own part only.
+    const redrawFrom = (render: (report: PortfolioHealthReport) => void) => () => {
+      const report = getData();
+      if (report) render(report);
+    };
+    bindHistory(redrawFrom(renderHistory));
+    bindChoice(findElement('portfolio-health-value'), redrawFrom(({ vintage }) => renderVintage(vintage)));
+    bindDecay(() => getData()?.decay);
+
+    const badge = findElement('portfolio-health-momentum');
+    explain(badge, () => describeMomentum(getData()!.current));
+    badge.addEventListener('click', () => openAnalysisHelp('portfolio-health'));
+    for (const chart of ['vintage', 'decay'] as const) {
+      bindExports(findElement(`portfolio-health-${chart}-export`), async format => {
+        const report = getData();
+        if (report) await exportPortfolioHealthChart(report, chart, format);
+      }, () => window.showMessage(window.t('message.operationFailed'), 'error'));
+    }
+  },
+  readQuery() {
+    const readList = (name: string) => findElement<HTMLSelectElement>(`portfolio-health-${name}`).value;
+    return {
+      salesPeriod: readList('sales-period'),
+      agency: readList('agency'),
+      cohortGrouping: readList('cohort-group'),
+    } as PortfolioHealthQuery;
+  },
+  async load(query) {
+    const report = await window.api.getPortfolioHealth(query);
+    hasFailed = false;
+    return report;
+  },
+  draw: render,
+  showFailure() {
+    hasFailed = true;
+    showPageMessage(findElement('portfolio-health-empty'), tr('loadError'), 'error');
+  },
+});
+
+function render(report: PortfolioHealthReport): void {
+  const { agencies, current, vintage, decay } = report;
+  offerAgencies(findElement('portfolio-health-agency'), agencies);
+  renderOverview(current);
+  renderHistory(report);
+  renderVintage(vintage);
+  renderCards(current);
+  renderDecay(decay);
+  findElement('portfolio-health-decay-help').replaceChildren(
+    createHelpButton(() => tr('decayTitle'), 'decayCardHelp', 'decay'));
+  const text = hasFailed ? tr('loadError') : current.totalEarnings > 0 ? '' : tr('noData');
+  showPageMessage(findElement('portfolio-health-empty'), text, hasFailed ? 'error' : 'info');
+}

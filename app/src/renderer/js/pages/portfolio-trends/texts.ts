@@ -1,0 +1,28 @@
+import type { Criterion } from '../../../../shared/portfolioHealth.ts';
+import { formatNumber } from '../../formats.ts';
+
+/** A score of the history: the overall one or that of a criterion. */
+export type Metric = 'overall' | Criterion;
+
+export const CRITERIA: readonly Criterion[] = ['asset', 'agency', 'cohort', 'renewal'];
+
+const METRIC_TEXTS: Record<Metric, string> = {
+  overall: 'overallScore',
+  asset: 'assetDiversification',
+  agency: 'agencyDiversification',
+  cohort: 'cohortDiversification',
+  renewal: 'renewalTitle',
+};
+
+export function tr(key: string, variables?: Record<string, string>): string {
+  return window.t(`portfolioHealth.${key}`, variables);
+}
+
+export function getMetricLabel(metric: Metric): string {
+  return tr(METRIC_TEXTS[metric]);
+}
+
+/** How long something takes, where there is enough history to tell. */
+export function formatMonths(months: number | null): string {
+  return months === null ? tr('notEnoughHistory') : `${formatNumber(months)} ${tr('months')}`;
+}

@@ -1,0 +1,98 @@
+import type { EarningsVintage, VintageMonth } from '../../../../shared/portfolioHealth.ts';
+import { drawLegend } from '../../charts/legend.ts';
+import type { Tip } from '../../charts/tooltip.ts';
+import { getChoice } from '../../controls/choice.ts';
+import { showLines } from '../../controls/lines.ts';
+import { explain } from '../../controls/tips.ts';
+import { createElement, findElement } from '../../elements.ts';
+import { formatMoney, formatPercent, NO_VALUE } from '../../formats.ts';
+import { tr } from './texts.ts';
+
+export type ValueMode = 'absolute' | 'share';
+
+/** The part of a month's bar that files of one upload period earned. */
+export interface Segment {
+  label: string;
+  /** The place of its label, which gives its colour. */
+  series: number;
+  amount: number;
+  /** Of the whole track, from 0 to 1. */
+  length: number;
+}
+
+/** More months than these scroll in the panel. */
+const MOST_WITHOUT_SCROLLING = 12;
+
+let shownPeriod = '';
+
+export function getValueMode(): ValueMode {
+  return getChoice(findElement('portfolio-health-value'));
+}
+
+/** Against the best month, or as shares of each. The newest uploads come first, so that theirs begin on one line. */
+export function layOutMonths({ labels, months }: EarningsVintage, mode: ValueMode): Segment[][] {
+  const largest = months.reduce((most, { total }) => Math.max(most, total), 1);
+  return months.map(({ total, segments }) => labels
+    .map((label, series) => ({ label, series, amount: segments[label] ?? 0 }))
+    .filter(({ amount }) => amount > 0)
+    .map(segment => ({ ...segment, length: segment.amount / (mode === 'share' ? total : largest) })));
+}
+
+export function formatTotal(total: number, mode: ValueMode): string {
+  if (mode === 'absolute') return formatMoney(total, { decimals: 0 });
+  return total > 0 ? '100%' : NO_VALUE;
+}
+
+export function renderVintage(vintage: EarningsVintage): void {
+  const mode = getValueMode();
+  const list = findElement('portfolio-health-vintage');
+  const { scrollTop } = list;
+  const bars = layOutMonths(vintage, mode);
+  list.classList.toggle('is-long', vintage.months.length > MOST_WITHOUT_SCROLLING);
+  showLines(list, vintage.months.map((month, index) => createMonth(month, bars[index]!, mode)));
+  // The latest months are what one wants to see first.
+  const period = `${vintage.months[0]!.key} ${vintage.months.length}`;
+  list.scrollTop = period === shownPeriod ? scrollTop : list.scrollHeight;
+  shownPeriod = period;
+  drawLegend(findElement('portfolio-health-legend'), vintage.labels.map((label, series) => (
+    { id: label, name: label, colour: getTone(series) })));
+}
+
+function createMonth(month: VintageMonth, segments: Segment[], mode: ValueMode): HTMLElement {
+  const bar = createElement('span', { className: 'vintage-bar' }, ...segments.map(segment => {
+    const part = createElement('i', { className: getTone(segment.series) });
+    part.style.width = `${segment.length * 100}%`;
+    explain(part, () => describeSegment(month, segment));
+    return part;
+  }));
+  const line = createElement('li', {},
+    createElement('span', {}, month.key), bar, createElement('b', {}, formatTotal(month.total, mode)));
+  explain(line, () => describeMonth(month, segments));
+  return line;
+}
+
+function describeSegment({ key, total }: VintageMonth, { label, amount }: Segment): Tip {
+  return {
+    title: tr('vintageTooltipTitle'),
+    lines: [
+      { label: tr('salesMonth'), value: key },
+      { label: tr('uploadedIn'), value: label },
+      { label: tr('cohortEarnings'), value: formatMoney(amount) },
+      { label: tr('monthlyShare'), value: formatPercent((amount / total) * 100) },
+    ],
+  };
+}
+
+/** The whole bar, for the keyboard and beside it. */
+function describeMonth({ key, total }: VintageMonth, segments: Segment[]): Tip {
+  return {
+    title: `${key} · ${formatMoney(total)}`,
+    lines: segments.map(({ label, series, amount }) => ({
+      label, colour: getTone(series), value: `${formatMoney(amount)} · ${formatPercent((amount / total) * 100)}`,
+    })),
+  };
+}
+
+function getTone(series: number): string {
+  return `tone-${series % 8}`;
+}

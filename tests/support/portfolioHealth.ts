@@ -1,0 +1,43 @@
+import { completedHalfYears, toHalf } from '../../app/src/main/health/calendar.ts';
+import type { EarningsGroup, HealthData, HalfYear } from '../../app/src/main/health/data.ts';
+import { decay } from '../../app/src/main/health/decay.ts';
+import { applyEarningsMomentum } from '../../app/src/main/health/momentum.ts';
+import { history } from '../../app/src/main/health/periods.ts';
+import { vintage } from '../../app/src/main/health/vintage.ts';
+import { AGENCY_NAMES, type AgencyId } from '../../app/src/shared/agencies.ts';
+import type { PortfolioHealthQuery, PortfolioHealthReport } from '../../app/src/shared/portfolioHealth.ts';
+
+/** The report of these sales, as of March 2026; without any, that of a fresh install. */
+export function createHealthReport(
+  { groups = [], uploads, query = {} }: {
+    groups?: EarningsGroup[]; uploads?: HealthData['uploads']; query?: PortfolioHealthQuery;
+  } = {},
+): PortfolioHealthReport {
+  const now = Date.UTC(2026, 2, 18);
+  const latest = completedHalfYears(now);
+  const numbers = [...new Set([...groups.map(({ month }) => toHalf(month)), latest])].sort((one, other) => one - other);
+  const data: HealthData = {
+    halves: new Map(numbers.map(half => [half, createHalfYear(half, groups.filter(({ month }) => toHalf(month) === half))])),
+    uploads: uploads ?? { batches: [], files: { image: 0, video: 0, aiImage: 0, aiVideo: 0 } },
+  };
+  const decayed = decay(data);
+  const periods = applyEarningsMomentum(history(data, latest), data, decayed.halfLifeMonths);
+  return {
+    generatedAt: new Date(now).toISOString(),
+    agencies: Object.entries(AGENCY_NAMES).map(([id, name]) => ({ id: id as AgencyId, name })),
+    current: periods.at(-1)!,
+    history: periods,
+    vintage: vintage(data, query, now),
+    decay: decayed,
+  };
+}
+
+/** As if each group were one file. */
+function createHalfYear(half: number, groups: EarningsGroup[]): HalfYear {
+  return {
+    half,
+    groups,
+    fileEarnings: Float64Array.from(groups, ({ earnings }) => earnings),
+    keptFiles: 0, newFiles: groups.length, evergreenEarnings: 0, recentFiles: groups.length, recentFilesEarning: groups.length,
+  };
+}
