@@ -1,5 +1,5 @@
 import type { MediaGroup } from '../../shared/portfolioHealth.ts';
-import { groupRows, joinPlaces } from '../database/salesData/columns.ts';
+import { groupRows } from '../database/salesData/columns.ts';
 import { getFiles, type Items, NONE, type SalesData } from '../database/salesData/index.ts';
 import { fileKey } from '../salesStats/itemLooks.ts';
 import { toMonth } from './calendar.ts';
@@ -37,19 +37,22 @@ export function readItemFacts(data: SalesData): ItemFacts {
   const { items } = data;
   const { ofItem, atAgency, count: fileCount } = getFiles(data, fileKey);
   const media = readMediaGroups(items);
-  const stored = atAgency.map(item => (item < items.storedCount ? item : NONE));
-  const file = stored.map(item => (item === NONE ? NONE : ofItem[item]!));
-  const uploadDay = stored.map(item => (item === NONE ? NONE : items.uploadDay[item]!));
-  const getMonth = (item: number) => (uploadDay[item]! >= 0 ? toMonth(uploadDay[item]!) : NONE);
-  const isInPortfolio = (item: number) => item < items.count && stored[item] !== NONE;
-  const { place: look, kinds: looks } = groupRows(
-    items.count + 1,
-    item => (isInPortfolio(item) ? joinPlaces(getMonth(item), media[stored[item]!]!) : NONE),
-    (item): ItemLook => ({
-      media: isInPortfolio(item) ? MEDIA_GROUPS[media[stored[item]!]!]! : null,
-      uploadMonth: isInPortfolio(item) && getMonth(item) !== NONE ? getMonth(item) : null,
-    }),
-  );
+  const file = new Int32Array(items.count).fill(NONE);
+  const uploadDay = new Int32Array(items.count).fill(NONE);
+  const keys = new Int32Array(items.count + 1);
+  for (let item = 0; item < items.count; item += 1) {
+    const stored = atAgency[item]!;
+    if (stored >= items.storedCount) continue;
+    const day = items.uploadDay[stored]!;
+    file[item] = ofItem[stored]!;
+    uploadDay[item] = day;
+    keys[item] = 1 + media[stored]! + MEDIA_GROUPS.length * (day < 0 ? 0 : toMonth(day));
+  }
+  const { place: look, kinds: looks } = groupRows(keys, (item): ItemLook => {
+    if (keys[item] === 0) return { media: null, uploadMonth: null };
+    const day = uploadDay[item]!;
+    return { media: MEDIA_GROUPS[(keys[item]! - 1) % MEDIA_GROUPS.length]!, uploadMonth: day < 0 ? null : toMonth(day) };
+  });
   return { file, fileCount, uploadDay, look, looks, countFiles: createFileCount(file, fileCount) };
 }
 
