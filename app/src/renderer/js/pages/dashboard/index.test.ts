@@ -67,7 +67,8 @@ test('the page shows totals, connected agencies, the trend and the latest sales'
   assert.deepEqual(await readTexts('.kpi'), ['Today $3.50', 'This week -$2.00', 'This month $1,234.50', 'Balance $99.00']);
   assert.deepEqual(await readTexts('.dashboard-agency'), ['Adobe Stock $1,234.50 now', 'Pond 5 $0.00 —']);
   assert.deepEqual(await readTexts('#dashboard-connected'), ['2 agencies connected']);
-  assert.deepEqual(await page.locator('.chart-axis text').allTextContents(), ['$200.00', '$150.00', '$100.00', '$50.00', '$0.00']);
+  const axis = await page.locator('#page-dashboard .chart-axis text').allTextContents();
+  assert.deepEqual(axis, ['$200.00', '$150.00', '$100.00', '$50.00', '$0.00']);
   assert.deepEqual(await readTexts('#dashboard-sales li'), [
     '< <b>Fog</b> $0.33 adobe • 3/4/26, 5:06 AM', 'P Untitled asset $0.33 pond5 • 3/4/26, 12:00 AM',
     'AI training payout $0.33 adobe • 3/4/26, 5:06 AM',
@@ -113,7 +114,7 @@ test('the trend is chosen and read by pointer and by keyboard', async () => {
   await page.keyboard.press('Space');
   assert.ok(await page.getByText('Select at least one agency.').isVisible());
   await page.keyboard.press('Space');
-  assert.deepEqual(await page.locator('.chart-axis text').first().textContent(), '$50.00');
+  assert.deepEqual(await page.locator('#page-dashboard .chart-axis text').first().textContent(), '$50.00');
 });
 
 test('a refresh shows on its card, and is read in after a read that it overtook', async () => {
