@@ -18,7 +18,8 @@ import { createPond5 } from './pond5.ts';
 import { answerRate } from './rates.ts';
 import { createShutterstock } from './shutterstock.ts';
 import {
-  CODE_FORM, type Hosts, type Route, type Site, type SiteAnswer, type SiteRequest, type Trouble, page, redirect, WRONG_DETAILS,
+  BOT_CHECK_ANSWER, CODE_FORM, type Hosts, type Route, type Site, type SiteAnswer, type SiteRequest, type Trouble, createBotCheck,
+  page, redirect, WRONG_DETAILS,
 } from './site.ts';
 
 const creators: Record<AgencyId, (site: Site) => Hosts> = {
@@ -84,14 +85,13 @@ export async function startSites(port = 0, contributor = createContributor()): P
     };
     site.requests.push(request);
     site.onRequest(request);
+    if (request.path === BOT_CHECK_ANSWER) site.trouble = null;
     const trouble = takeTrouble(site, request.path);
     if (trouble?.kind === 'hang') return;
     if (trouble?.kind === 'drop') return void response.destroy();
     if (trouble?.kind === 'nonsense') return void response.end('%!&"§ 0x1F {');
     if (trouble?.kind === 'late') await sleep(trouble.ms);
-    const { status = 200, headers, body } = trouble?.kind === 'status'
-      ? { ...page('Sorry'), status: trouble.status }
-      : await route(request);
+    const { status = 200, headers, body } = await getAnswer(trouble, site.speed, () => route(request));
     response.writeHead(status, { ...greeting, ...headers }).end(body);
   }
 
@@ -165,6 +165,13 @@ function matchPath(pattern: string, path: string): Record<string, string> | null
   const source = pattern.replace(/[.*+?^${}()|[\]\\]/g, '\\$&').replace(/:(\w+)/g, '(?<$1>[^/]+)');
   const match = new RegExp(`^${source}$`).exec(path);
   return match && { ...match.groups };
+}
+
+function getAnswer(
+  trouble: Trouble | null, speed: number, answer: () => SiteAnswer | Promise<SiteAnswer>,
+): SiteAnswer | Promise<SiteAnswer> {
+  if (trouble?.kind === 'botCheck') return createBotCheck(speed);
+  return trouble?.kind === 'status' ? { ...page('Sorry'), status: trouble.status } : answer();
 }
 
 function notFound(path: string): SiteAnswer {

@@ -36,6 +36,8 @@ export type Trouble = {
   times?: number;
 } & (
   | { kind: 'hang' | 'drop' | 'nonsense' }
+  /** Asks whether the visitor is human, until somebody has answered. */
+  | { kind: 'botCheck' }
   /** The right answer, but so much later. */
   | { kind: 'late'; ms: number }
   | { kind: 'status'; status: number }
@@ -103,3 +105,23 @@ export function json(data: unknown): SiteAnswer {
 export const WRONG_DETAILS = '<p role="alert">Incorrect user name or password.</p>';
 export const CHALLENGE = '<iframe src="/captcha-delivery/puzzle" width="300" height="200"></iframe>';
 export const CODE_FORM = '<p>We sent you a verification code.</p><input name="digits" inputmode="numeric">';
+
+export const BOT_CHECK_ANSWER = '/bot-check/answer';
+
+/** The question comes a moment after the page, and a click is no answer: the button wants to be held. */
+export function createBotCheck(speed: number): SiteAnswer {
+  return { status: 403, ...page('Just a moment', `<div></div><script>
+    setTimeout(() => {
+      document.querySelector('div').innerHTML = '<p>Press &amp; hold to confirm you are a human.</p><button>Press &amp; hold</button>';
+      const button = document.querySelector('button');
+      let holding;
+      button.onpointerdown = () => {
+        holding = setTimeout(async () => {
+          await fetch('${BOT_CHECK_ANSWER}', { method: 'POST' });
+          location.reload();
+        }, ${1500 / speed});
+      };
+      button.onpointerup = () => clearTimeout(holding);
+    }, ${600 / speed});
+  </script>`) };
+}

@@ -86,6 +86,8 @@ export async function startRefreshes(agencyId: AgencyId, options: ContributorOpt
 
   function passDays(days: number): void {
     site.contributor = createContributor({ ...options, now: site.contributor.now + days * DAY_MS });
+    // The scan of online items goes by this computer's day.
+    db.exec('UPDATE agency_sync_state SET last_asset_sync = NULL');
   }
 
   return {

@@ -115,7 +115,7 @@ export const MARKETS: Record<AgencyId, Market> = {
     minimumPayout: 25,
   },
   depositphotos: {
-    currency: 'USD', takesGenerated: false, accepted: 0.93, refunded: 0, pace: 0.16, firstItemId: 561_000_000,
+    currency: 'USD', takesGenerated: false, accepted: 0.93, refunded: 0.008, pace: 0.16, firstItemId: 561_000_000,
     offered: { photo: 0.85, video: 0.4, vector: 0.9, illustration: 0.9 },
     pictures: [
       { product: 'Subscription', license: 'XL', weight: 74, amounts: [0.3, 0.3, 0.31, 0.33, 0.35] },
@@ -127,7 +127,7 @@ export const MARKETS: Record<AgencyId, Market> = {
     minimumPayout: 50,
   },
   dreamstime: {
-    currency: 'USD', takesGenerated: false, accepted: 0.78, refunded: 0, pace: 0.016, firstItemId: 268_000_000,
+    currency: 'USD', takesGenerated: false, accepted: 0.78, refunded: 0.02, pace: 0.016, firstItemId: 268_000_000,
     offered: { photo: 0.7, video: 0.3, vector: 0.6, illustration: 0.7 },
     pictures: [
       { product: 'Subscription', license: 'Large', weight: 66, amounts: [0.35, 0.35, 0.42] },

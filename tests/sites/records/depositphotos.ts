@@ -6,7 +6,7 @@ import { getSubmissionMediaType } from '../../../app/src/main/scraper/submission
 import { type FileKind, type Item, type Payment, type Sale, type Stage, getStage } from '../contributor.ts';
 import type { AgencyRecords } from '../records.ts';
 import {
-  type SiteFacts, MONTHS, countKinds, getPicture, listEntries, listItems, toDay, toMoneyText,
+  type SiteFacts, MONTHS, countKinds, getPicture, listEntries, listItems, toChangingMoneyText, toDay,
 } from './values.ts';
 
 const TYPES: Record<FileKind, string> = { photo: 'image', illustration: 'image', vector: 'vector', video: 'video' };
@@ -48,7 +48,7 @@ export function createAsset(site: SiteFacts, item: Item): RawAssetRecord {
     title: file.title,
     description: `${file.title}, ${file.keywords.slice(0, 3).join(', ')}`,
     filename_orig: `Depositphotos_${id}_${file.name}`,
-    type: TYPES[file.kind],
+    type: getType(item),
     status: STAGES[getStage(item, site.contributor.now)].state,
     width: file.width,
     height: file.height,
@@ -64,9 +64,21 @@ export function createAsset(site: SiteFacts, item: Item): RawAssetRecord {
   };
 }
 
+/** What the site's lists call a file's kind. */
+export function getType({ file }: Item): string {
+  return TYPES[file.kind];
+}
+
+/** As the site writes a day: "Oct.24, 2026". */
+export function toDateText(time: number): string {
+  const date = new Date(time);
+  const month = MONTHS[date.getUTCMonth()]!;
+  return `${month}${month === 'May' ? ' ' : '.'}${date.getUTCDate()}, ${date.getUTCFullYear()}`;
+}
+
 /** A row of the sales list. It has no number of its own. */
 export function createCells(entry: Sale | Payment): string[] {
-  const [day, money] = [toDateText(entry.time), toMoneyText(entry.amount, '$', 3)];
+  const [day, money] = [toDateText(entry.time), toChangingMoneyText(entry.amount, entry.time, 3)];
   if (!('item' in entry)) return ['', '-', entry.label, day, '-', 'Bonus', money, '$0.000', money];
   const { item: { id, file }, offer: { license, product } } = entry;
   return ['', String(id), `Depositphotos_${id}_${file.name}`, day, license, product, money, '$0.000', money];
@@ -117,8 +129,3 @@ function createSubmission(site: SiteFacts, item: Item): NormalizedSubmission {
   };
 }
 
-/** As the site writes a day: "Oct.24, 2026". */
-function toDateText(time: number): string {
-  const date = new Date(time);
-  return `${MONTHS[date.getUTCMonth()]}.${date.getUTCDate()}, ${date.getUTCFullYear()}`;
-}

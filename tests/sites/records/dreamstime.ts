@@ -5,12 +5,13 @@ import type { RawAssetRecord, RawEarningsTransaction } from '../../../app/src/ma
 import { getSubmissionMediaType } from '../../../app/src/main/scraper/submissionMediaType.ts';
 import { type Item, type Sale, type Stage, getStage } from '../contributor.ts';
 import type { AgencyRecords } from '../records.ts';
-import { type SiteFacts, countKinds, getPicture, listItems, toAddressWords, toDay, toMoneyText } from './values.ts';
+import { type SiteFacts, countKinds, getPicture, listItems, toAddressWords, toChangingMoneyText, toDay } from './values.ts';
 
 const STATUSES: Record<Stage, string> = {
   uploaded: 'not_submitted', incomplete: 'not_submitted', inReview: 'pending', rejected: 'rejected', online: 'online',
 };
 const REFUSALS_SHOWN_MS = 14 * 24 * 60 * 60 * 1000;
+const MEGABYTE = 1024 ** 2;
 
 export function createDreamstimeRecords(site: SiteFacts): AgencyRecords {
   const { items, sales, balance } = site.contributor.getAccount('dreamstime');
@@ -63,14 +64,23 @@ export function createAsset(site: SiteFacts, item: Item): RawAssetRecord {
     extendedLicensesUnavailable: ['sr-el'],
     publicUploadDate: toDay(uploadedAt),
     ...(isVideo && {
-      width: file.width, height: file.height, fileSizeBytes: file.bytes, fileFormat: 'mov', videoVariant: 'Original',
+      width: file.width,
+      height: file.height,
+      fileSizeBytes: Math.round(toMegabytes(file.bytes) * MEGABYTE),
+      fileFormat: 'mov',
+      videoVariant: 'Original',
     }),
   };
 }
 
+/** Public pages show a size rounded. */
+export function toSizeText(bytes: number): string {
+  return `${toMegabytes(bytes)}MB`;
+}
+
 /** The pieces of a row of the sales list: amount, royalty, price type and size. It has no number of its own. */
-export function createPieces({ offer, amount }: Sale): string[] {
-  return [toMoneyText(amount), '35%', offer.product, offer.license];
+export function createPieces({ offer, amount, time }: Sale): string[] {
+  return [toChangingMoneyText(amount, time), '35%', offer.product, offer.license];
 }
 
 /** What the buyer searched for, where the site tells it. */
@@ -101,6 +111,10 @@ function createTransactions(sales: Sale[]): RawEarningsTransaction[] {
       currencyCode: 'USD',
     };
   });
+}
+
+function toMegabytes(bytes: number): number {
+  return Number((bytes / MEGABYTE).toFixed(1));
 }
 
 function getStatus({ contributor }: SiteFacts, item: Item): string {

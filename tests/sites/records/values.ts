@@ -50,3 +50,9 @@ export function toAddressWords(title: string): string {
 export function toMoneyText(amount: number, sign = '$', digits: keyof typeof NUMBERS = 2): string {
   return `${amount < 0 ? '-' : ''}${sign}${NUMBERS[digits].format(Math.abs(amount))}`;
 }
+
+/** Some agencies have put the minus of a refund before the sign and behind it. */
+export function toChangingMoneyText(amount: number, time: number, digits?: keyof typeof NUMBERS): string {
+  const text = toMoneyText(amount, '$', digits);
+  return Math.floor(time / 86_400_000) % 2 === 0 ? text : text.replace('-$', '$-');
+}

@@ -5,6 +5,8 @@ import type { AgencyId } from './records.ts';
 const readers: Partial<Record<AgencyId, () => Promise<AgencyReader>>> = {
   adobe: () => import('./adobe/index.ts'),
   pond5: () => import('./pond5/index.ts'),
+  depositphotos: () => import('./depositphotos/index.ts'),
+  dreamstime: () => import('./dreamstime/index.ts'),
   shutterstock: () => import('./shutterstock/index.ts'),
 };
 

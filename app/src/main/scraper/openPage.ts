@@ -98,6 +98,12 @@ async function provePage<Found>(
   return found;
 }
 
+/** Whether the window shows the site's bot check; null while its page makes way for the next one. */
+export async function showsBotCheck(window: ScrapePage, { botCheck }: AgencySite): Promise<boolean | null> {
+  const view = await lookInPage(window, viewPage, undefined, botCheck);
+  return view && (view.isBotCheck || view.status === 403);
+}
+
 /** Runs in the page. */
 function viewPage(_page: PageTools, proof?: string, botCheck?: RegExp): SiteView & { isProven: boolean } {
   const [navigation] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];

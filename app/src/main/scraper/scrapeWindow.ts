@@ -9,7 +9,9 @@ export type ScrapePage = Pick<AppWindow, 'load' | 'getUrl' | 'isLoading' | 'stop
 };
 
 /** The hidden window in which one run reads an agency. A reader may show it when the site asks for the user. */
-export type ScrapeWindow = ScrapePage & Pick<AppWindow, 'isDestroyed' | 'show' | 'focus' | 'hide' | 'close' | 'on'>;
+export type ScrapeWindow = ScrapePage & Pick<
+  AppWindow, 'isDestroyed' | 'setTitle' | 'show' | 'focus' | 'hide' | 'close' | 'on'
+>;
 
 // Longer than any reader lets a script wait for its page.
 const SCRIPT_TIMEOUT_MS = 180_000;

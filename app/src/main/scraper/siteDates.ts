@@ -21,6 +21,11 @@ export function readSiteDate(text: string, language: string): string | null {
   return date.toISOString();
 }
 
+/** The day of an English date, YYYY-MM-DD. */
+export function readSiteDay(text: string): string | null {
+  return readSiteDate(text, 'en')?.slice(0, 10) ?? null;
+}
+
 /** The month (from 1) that a name, or the beginning of one, means in one of the languages; null when it is none. */
 export function findMonth(name: string, languages: readonly string[] = ['en']): number | null {
   const wanted = normalizeName(name);

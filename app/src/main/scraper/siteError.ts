@@ -14,15 +14,20 @@ const TRANSIENT_LOAD_ERRORS = new Set([
   'ERR_CONNECTION_TIMED_OUT', 'ERR_NAME_NOT_RESOLVED', 'ERR_EMPTY_RESPONSE', 'ERR_NETWORK_IO_SUSPENDED',
 ]);
 
+/** Our own reason: nobody has answered the site's bot check. */
+export const UNSOLVED_CHALLENGE = 'UNSOLVED_CHALLENGE';
+
 /** The site has kept the run waiting to the end, or the computer is offline. */
 const OUT_OF_REACH = new Set([
-  'ERR_TIMED_OUT', 'ERR_INTERNET_DISCONNECTED', 'ERR_NAME_NOT_RESOLVED', 'ERR_ADDRESS_UNREACHABLE',
+  'ERR_TIMED_OUT', 'ERR_INTERNET_DISCONNECTED', 'ERR_NAME_NOT_RESOLVED', 'ERR_ADDRESS_UNREACHABLE', UNSOLVED_CHALLENGE,
 ]);
 
 interface Details {
   outlook?: Outlook;
   /** The browser's own name of the reason when nothing was loaded: "ERR_CONNECTION_RESET". */
   code?: string;
+  /** The HTTP status of an error page. */
+  status?: number;
   cause?: unknown;
 }
 
@@ -31,11 +36,13 @@ export class SiteError extends Error {
   override name = 'SiteError';
   readonly outlook: Outlook;
   readonly code: string | null;
+  readonly status: number | null;
 
-  constructor(message: string, { outlook = 'unclear', code, cause }: Details = {}) {
+  constructor(message: string, { outlook = 'unclear', code, status, cause }: Details = {}) {
     super(message, { cause });
     this.outlook = outlook;
     this.code = code ?? null;
+    this.status = status ?? null;
   }
 }
 

@@ -1,0 +1,57 @@
+import { info } from '../logger.ts';
+import { t } from '../translations.ts';
+import { systemClock } from './clock.ts';
+import { showsBotCheck } from './openPage.ts';
+import { createSettledLook, pollPage } from './pageLoading.ts';
+import type { ScrapeWindow } from './scrapeWindow.ts';
+import type { AgencySite } from './site.ts';
+import { ChallengeError, SiteError, UNSOLVED_CHALLENGE } from './siteError.ts';
+
+/** How often the user is asked within one read. */
+const MAX_CHALLENGE_SOLVES = 2;
+const CHALLENGE_TIMEOUT_MS = 10 * 60 * 1000;
+/** A page can ask a moment after it has loaded. */
+const SETTLED_MS = 2000;
+
+/**
+ * Runs a read that the site may answer with its bot check. Then the user gets to see the window, with the page at `path`,
+ * and the read begins again when the check is solved.
+ */
+export async function withChallengeRecovery<Result>(
+  window: ScrapeWindow, site: AgencySite, path: string, read: () => Promise<Result>, clock = systemClock,
+): Promise<Result> {
+  for (let solves = 0; ; solves += 1) {
+    try {
+      return await read();
+    } catch (error) {
+      if (!(error instanceof ChallengeError)) throw error;
+      if (solves === MAX_CHALLENGE_SOLVES) throw createEnd(`${error.message} again after it was solved, run stopped`);
+    }
+    await waitForChallengeSolved(window, site, path, clock);
+  }
+}
+
+async function waitForChallengeSolved(
+  window: ScrapeWindow, site: AgencySite, path: string, clock = systemClock,
+): Promise<void> {
+  info(`[${site.id}] Bot check shown. Waiting for the user to solve it in the opened window.`);
+  const look = createSettledLook(async () => (await showsBotCheck(window, site)) === false || null, () => SETTLED_MS, clock);
+  try {
+    await window.setTitle(t('scraper.botCheckTitle', { agency: site.name }));
+    // Without it, the window shows what it did before.
+    await window.load(new URL(path, site.origin).href).catch(() => {});
+    await window.show();
+    await window.focus();
+    const isSolved = await pollPage(look, { timeoutMs: CHALLENGE_TIMEOUT_MS, intervalMs: 1000, clock });
+    if (!isSolved) throw createEnd(t('scraper.botCheckTimeout', { agency: site.name }));
+  } catch (error) {
+    throw window.isDestroyed() ? createEnd(t('scraper.botCheckClosed', { agency: site.name })) : error;
+  } finally {
+    if (!window.isDestroyed()) await window.hide();
+  }
+}
+
+/** No other read of the run would come further. */
+function createEnd(message: string): SiteError {
+  return new SiteError(message, { outlook: 'lasting', code: UNSOLVED_CHALLENGE });
+}

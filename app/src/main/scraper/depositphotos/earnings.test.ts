@@ -1,0 +1,33 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+
+import { buildTransactions } from './earnings.ts';
+
+const sale = ['', '123', 'Depositphotos_123_heron.jpg', 'Oct.24, 2026', 'XL', 'Subscription', '$0.300', '$0.050', '$0.250'];
+
+/** The sale with other cells, by their position. */
+function buildWith(changes: Record<number, string>) {
+  return buildTransactions([Object.assign([...sale], changes)])[0]!;
+}
+
+test('a row is a sale of an item, or another payment', () => {
+  assert.deepEqual(buildWith({}), {
+    identity: '123|Depositphotos_123_heron.jpg|2026-10-24|XL|Subscription|$0.300|$0.050|$0.250',
+    record: {
+      saleDate: '2026-10-24', sourceAssetId: '123', file_name: 'Depositphotos_123_heron.jpg', description: null, size: 'XL',
+      method: 'Subscription', earnedBeforeTax: 0.3, taxWithheld: 0.05, netEarned: 0.25, currencyCode: 'USD',
+    },
+  });
+  const { sourceAssetId, file_name: name, description, size } = buildWith({ 1: '-', 2: 'Data licensing', 4: '-' }).record;
+  assert.deepEqual([sourceAssetId, name, description, size], [null, null, 'Data licensing', null]);
+});
+
+for (const [text, amount] of [['$1,234.560', 1234.56], ['-$1.000', -1], ['$-1.000', -1], ['$ 0.25', 0.25]] as const) {
+  test(`the amount ${text} is ${amount}`, () => assert.equal(buildWith({ 8: text }).record.netEarned, amount));
+}
+
+test('a row that cannot be read ends the read', () => {
+  assert.throws(() => buildTransactions([sale.slice(1)]), { message: 'Depositphotos sales: unexpected column count' });
+  assert.throws(() => buildWith({ 3: 'yesterday' }), { message: 'Depositphotos sales: unreadable sale date' });
+  assert.throws(() => buildWith({ 8: '' }), { message: 'Depositphotos sales: unreadable amount' });
+});

@@ -1,0 +1,67 @@
+import type { AgencyConfig } from '../../../shared/agencies.ts';
+import { readAmount } from '../../amounts.ts';
+import { type Clock, systemClock } from '../clock.ts';
+import { openPage } from '../openPage.ts';
+import { inPage } from '../pageScript.ts';
+import type { PageTools } from '../pageTools.ts';
+import type { EarningsReadOptions } from '../readers.ts';
+import type { EarningsReadResult, EarningsSyncState } from '../records.ts';
+import { type ListedSale, readNewSales } from '../salesPages.ts';
+import type { ScrapePage } from '../scrapeWindow.ts';
+import { readSiteDay } from '../siteDates.ts';
+import { getBalance } from './accountSummary.ts';
+import { site } from './page.ts';
+
+const COLUMN_COUNT = 9;
+
+/** Every sale and other payment since the last read, each once, newest first. */
+export async function getEarnings(
+  scrapeWindow: ScrapePage, _agency: AgencyConfig, syncState: Partial<EarningsSyncState> = {},
+  options: EarningsReadOptions = {},
+): Promise<EarningsReadResult> {
+  const { clock = systemClock } = options;
+  const readPage = async (page: number) => {
+    return { sales: buildTransactions(await readSaleRows(scrapeWindow, page, clock)), pages: null };
+  };
+  const transactions = await readNewSales({ site, readPage }, syncState, options);
+  return { transactions, availableEarnings: await getBalance(scrapeWindow, clock), initialImportComplete: true };
+}
+
+export function buildTransactions(rows: string[][]): ListedSale[] {
+  return rows.map(cells => {
+    if (cells.length < COLUMN_COUNT) throw new Error('Depositphotos sales: unexpected column count');
+    const [, fileId = '', fileName = '', date = '', size = '', method = '', ...amounts] = cells.slice(0, COLUMN_COUNT);
+    const saleDate = readSiteDay(date);
+    if (!saleDate) throw new Error('Depositphotos sales: unreadable sale date');
+    const [earnedBeforeTax, taxWithheld, netEarned] = amounts.map(text => readAmount(text, 'point'));
+    if (netEarned === null) throw new Error('Depositphotos sales: unreadable amount');
+    const isItem = /^\d+$/.test(fileId);
+    return {
+      identity: [fileId, fileName, saleDate, size, method, ...amounts].join('|'),
+      record: {
+        saleDate,
+        sourceAssetId: isItem ? fileId : null,
+        file_name: isItem ? fileName : null,
+        // A bonus, for example.
+        description: isItem ? null : fileName,
+        size: size === '-' ? null : size,
+        method,
+        earnedBeforeTax,
+        taxWithheld,
+        netEarned,
+        currencyCode: 'USD',
+      },
+    };
+  });
+}
+
+async function readSaleRows(scrapeWindow: ScrapePage, page: number, clock: Clock): Promise<string[][]> {
+  const address = page > 1 ? `/sales/page${page}.html` : '/sales.html';
+  await openPage(scrapeWindow, site, { step: 'sales list', address, proof: 'table', clock });
+  return inPage(scrapeWindow, pickRows);
+}
+
+/** Runs in the page. Headings have no data cells. */
+function pickRows(page: PageTools): string[][] {
+  return Array.from(document.querySelectorAll('table tr'), row => page.texts('td', row)).filter(({ length }) => length > 0);
+}

@@ -1,0 +1,66 @@
+import { addresses } from '../../addresses.ts';
+import { readCount } from '../../amounts.ts';
+import type { Clock } from '../clock.ts';
+import type { PageTools } from '../pageTools.ts';
+import { isRetryableStatus, requestJson } from '../requestKit.ts';
+import type { ScrapePage } from '../scrapeWindow.ts';
+import { type AgencySite, createStructureError, repeatAttempt } from '../site.ts';
+import { createConnectionError, SiteError } from '../siteError.ts';
+
+export const site: AgencySite = {
+  id: 'depositphotos', name: 'Depositphotos', origin: addresses.agencies.depositphotos.main,
+};
+
+/** Above every list of files: each type with the number of its files. */
+export const TYPE_TABS = 'a[href^="?type="]';
+
+export interface TypeTab {
+  type: string;
+  text: string;
+}
+
+/** A file as the site's edit dialog gets it: what the readers take of it. */
+export interface SiteItem {
+  deposit_item_id?: string | number;
+  title?: string;
+  description?: string;
+  filename_orig?: string;
+  type?: string;
+  /** "approved" when it is online. */
+  status?: string;
+  width?: number | string;
+  height?: number | string;
+  is_editorial?: string;
+  keywords?: { keyword_name?: string }[];
+  thumb?: string;
+}
+
+/** Runs in the page. */
+export function readTypeTabs(_page: PageTools, tabs: string, scope: ParentNode = document): TypeTab[] {
+  return Array.from(scope.querySelectorAll<HTMLAnchorElement>(tabs), link => {
+    return { type: link.getAttribute('href')!.slice('?type='.length), text: link.textContent ?? '' };
+  });
+}
+
+/** The number in "Images (1,234)"; null when there is none. */
+export function readTabCount(text: string): number | null {
+  return readCount(/\(([^)]*)\)/.exec(text)?.[1] ?? '');
+}
+
+/** Null when the site has no such item. */
+export async function readItem(window: ScrapePage, id: string, clock: Clock): Promise<SiteItem | null> {
+  const step = 'item details';
+  return repeatAttempt(site, { step, clock }, async () => {
+    const { status, body, code } = await requestJson<{ data?: Record<string, SiteItem> }>(
+      window, `/files/getitem/${id}`, { 'X-Requested-With': 'XMLHttpRequest' },
+    );
+    if (code) throw createConnectionError(site.name, code);
+    if (status < 200 || status > 299) {
+      const outlook = isRetryableStatus(status) ? 'passing' : 'unclear';
+      throw new SiteError(`${site.name} ${step}: HTTP ${status}`, { outlook });
+    }
+    // The sign-in page, for example.
+    if (!body || '__unparsable' in body) throw createStructureError(site, step);
+    return body.data?.[id] ?? null;
+  });
+}

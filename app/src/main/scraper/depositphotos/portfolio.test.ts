@@ -1,0 +1,48 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+
+import { buildAccountSummary } from './accountSummary.ts';
+import { site, type TypeTab } from './page.ts';
+import { buildRecord } from './portfolio.ts';
+import { buildPortfolioSnapshot } from './portfolioCounts.ts';
+
+const tabs: TypeTab[] = [
+  { type: 'image', text: 'Images (1,120)' }, { type: 'png', text: 'PNG (3)' }, { type: 'vector', text: 'Vectors (0)' },
+  { type: 'video', text: '4K Videos (7)' }, { type: 'audio', text: 'Audio (2)' }, { type: 'models', text: '3D (9)' },
+];
+
+test('the type tabs count the portfolio, and a changed page does not pass for an empty one', () => {
+  assert.deepEqual(buildPortfolioSnapshot(tabs, 'now'), {
+    total: 1132, photos: 1123, videos: 7, vectors: 0, illustrations: 0, scrapedAt: 'now',
+  });
+  assert.throws(() => buildPortfolioSnapshot(tabs.slice(1), 'now'), {
+    message: 'Depositphotos portfolio counts: image tab not found',
+  });
+  assert.throws(() => buildPortfolioSnapshot([{ type: 'image', text: 'Images 12' }], 'now'), {
+    message: 'Depositphotos portfolio counts: count missing in tab',
+  });
+});
+
+test('the account summary names the contributor, or fails', () => {
+  const profile = { links: ['/portfolio-tips.html', '/portfolio-77.html'], name: '' };
+  assert.deepEqual(buildAccountSummary(profile, 0, 'now'), {
+    contributorId: '77', contributorName: null, publicProfileUrl: `${site.origin}/portfolio-77.html`,
+    availableEarnings: 0, currency: 'USD', scrapedAt: 'now',
+  });
+  assert.throws(() => buildAccountSummary({ ...profile, links: [] }, 0, 'now'), /contributor id not found$/);
+  assert.throws(() => buildAccountSummary(profile, null, 'now'), /balance not found$/);
+});
+
+test('an item is what its details and its row tell', () => {
+  const row = {
+    id: '5', cells: ['', 'Heron', 'June 5, 2026', '1,204', '12', '$3.60', ''], thumb: '/5.jpg', type: 'image',
+  };
+  const item = {
+    title: '', filename_orig: 'Depositphotos_5_heron.jpg', keywords: [{ keyword_name: 'bird' }, {}], is_editorial: 'yes',
+  };
+  assert.deepEqual(buildRecord(item, row), {
+    sourceId: '5', title: null, description: null, filename_orig: 'Depositphotos_5_heron.jpg', type: 'image', status: null,
+    width: null, height: null, isEditorial: true, keywords: ['bird'], thumbnail: '/5.jpg', itemUrl: `${site.origin}/5`,
+    onlineDate: '2026-06-05', views: 1204, downloads: 12, earned: 3.6, revenueShare: null,
+  });
+});

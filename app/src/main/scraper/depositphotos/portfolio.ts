@@ -1,0 +1,126 @@
+import type { AgencyConfig } from '../../../shared/agencies.ts';
+import { readAmount } from '../../amounts.ts';
+import { type Clock, systemClock } from '../clock.ts';
+import { type ItemList, readNewItems, readTogether } from '../itemScan.ts';
+import { openPage } from '../openPage.ts';
+import { inPage } from '../pageScript.ts';
+import type { PageTools } from '../pageTools.ts';
+import type { AssetScanOptions } from '../readers.ts';
+import type { AssetSyncState, RawAssetRecord } from '../records.ts';
+import { requestDocument } from '../requestDocument.ts';
+import { getPauseMs } from '../requestKit.ts';
+import type { ScrapePage } from '../scrapeWindow.ts';
+import { readSiteDay } from '../siteDates.ts';
+import { readItem, readTabCount, readTypeTabs, site, type SiteItem, TYPE_TABS, type TypeTab } from './page.ts';
+
+const TYPES = ['image', 'vector', 'png', 'video', 'audio'];
+/** The site answers several requests about as fast as one. */
+const ITEM_CONCURRENCY = 4;
+
+interface ListRow {
+  id: string;
+  /** Picture, title, online date, views, downloads, earnings, revenue share. */
+  cells: string[];
+  thumb: string | null;
+  type: string | null;
+}
+
+/** The items that the store lacks, newest first in each type. */
+export async function getAssetDetails(
+  scrapeWindow: ScrapePage, _agency: AgencyConfig, syncState: Partial<AssetSyncState> = {}, options: AssetScanOptions = {},
+): Promise<RawAssetRecord[]> {
+  const { clock = systemClock } = options;
+  await openPage(scrapeWindow, site, { step: 'online list tabs', address: '/files.html', proof: TYPE_TABS, clock });
+  const tabs = await inPage(scrapeWindow, readTypeTabs, TYPE_TABS);
+  const lists = TYPES.flatMap(type => {
+    const count = readCountOfType(tabs, type);
+    return count ? createItemList(scrapeWindow, type, count, clock) : [];
+  });
+  return readNewItems(lists, syncState, options);
+}
+
+export function buildRecord(item: SiteItem, { id, cells, thumb, type }: ListRow): RawAssetRecord {
+  const [, , onlineDate = '', views = '', downloads = '', earned = '', revenueShare = ''] = cells;
+  return {
+    ...buildItemRecord(item, id),
+    type: item.type || type,
+    thumbnail: thumb,
+    onlineDate: readSiteDay(onlineDate),
+    views: readAmount(views, 'point'),
+    downloads: readAmount(downloads, 'point'),
+    earned: readAmount(earned, 'point'),
+    revenueShare: revenueShare || null,
+  };
+}
+
+/** What the item's own details tell. */
+export function buildItemRecord(item: SiteItem, id: string): RawAssetRecord {
+  return {
+    sourceId: id,
+    title: item.title || null,
+    description: item.description || null,
+    filename_orig: item.filename_orig || null,
+    type: item.type || null,
+    status: item.status ?? null,
+    width: item.width ?? null,
+    height: item.height ?? null,
+    isEditorial: item.is_editorial === 'yes',
+    keywords: (item.keywords ?? []).map(({ keyword_name: name }) => name).filter(Boolean),
+    thumbnail: item.thumb || null,
+    itemUrl: `${site.origin}/${id}`,
+  };
+}
+
+function createItemList(scrapeWindow: ScrapePage, type: string, firstCount: number, clock: Clock): ItemList<ListRow> {
+  let count = firstCount;
+  let pageSize = 0;
+  return {
+    site,
+    type,
+    readPage: async (page, rowsBefore) => {
+      const { rows, tabs } = await readRows(scrapeWindow, type, page, clock);
+      count = readCountOfType(tabs, type) ?? count;
+      pageSize = Math.max(pageSize, rows.length);
+      // A page past the end would be the last one again.
+      return { rows, total: count, isLast: rows.length < pageSize || rowsBefore + rows.length >= count };
+    },
+    groupSize: ITEM_CONCURRENCY,
+    readItems: async rows => {
+      await clock.sleep(getPauseMs(clock.random, 500, 1000));
+      const items = await readTogether(rows, ({ id }) => readItem(scrapeWindow, id, clock));
+      return items.flatMap((item, index) => (item ? [buildRecord(item, rows[index]!)] : []));
+    },
+  };
+}
+
+function readRows(
+  scrapeWindow: ScrapePage, type: string, page: number, clock: Clock,
+): Promise<{ rows: ListRow[]; tabs: TypeTab[] }> {
+  const path = `/files${page > 1 ? `/page${page}` : ''}.html?type=${type}`;
+  const request = { step: `online list ${type}`, path, proof: 'table', clock };
+  return requestDocument(scrapeWindow, site, request, pickRows, readTypeTabs, TYPE_TABS);
+}
+
+/** Runs in the page. */
+function pickRows(
+  page: PageTools, content: Document, readTabs: typeof readTypeTabs, tabs: string,
+): { rows: ListRow[]; tabs: TypeTab[] } {
+  return {
+    rows: Array.from(content.querySelectorAll('tr.online-table-row'), row => {
+      const picture = row.querySelector('img');
+      return {
+        id: row.id.trim(),
+        cells: page.texts('td', row),
+        thumb: picture?.getAttribute('src') ?? null,
+        type: picture?.getAttribute('data-type') ?? null,
+      };
+    }),
+    tabs: readTabs(page, tabs, content),
+  };
+}
+
+/** Null where the page doesn't say. */
+function readCountOfType(tabs: TypeTab[], type: string): number | null {
+  const tab = tabs.find(each => each.type === type);
+  return tab ? readTabCount(tab.text) : null;
+}

@@ -1,0 +1,31 @@
+import type { AgencyConfig } from '../../../shared/agencies.ts';
+import { info } from '../../logger.ts';
+import { systemClock } from '../clock.ts';
+import { openPage } from '../openPage.ts';
+import { inPage } from '../pageScript.ts';
+import type { PortfolioSnapshot } from '../records.ts';
+import type { ScrapePage } from '../scrapeWindow.ts';
+import { readTabCount, readTypeTabs, site, TYPE_TABS, type TypeTab } from './page.ts';
+
+export async function getPortfolio(
+  scrapeWindow: ScrapePage, _agency: AgencyConfig, clock = systemClock,
+): Promise<PortfolioSnapshot> {
+  await openPage(scrapeWindow, site, { step: 'portfolio counts', address: '/files.html', proof: TYPE_TABS, clock });
+  const tabs = await inPage(scrapeWindow, readTypeTabs, TYPE_TABS);
+  const portfolio = buildPortfolioSnapshot(tabs, new Date(clock.now()).toISOString());
+  info('[depositphotos] Portfolio summary:', portfolio);
+  return portfolio;
+}
+
+export function buildPortfolioSnapshot(tabs: TypeTab[], scrapedAt: string): PortfolioSnapshot {
+  const counts = new Map(tabs.map(({ type, text }) => {
+    const count = readTabCount(text);
+    if (count === null) throw new Error('Depositphotos portfolio counts: count missing in tab');
+    return [type, count];
+  }));
+  // A changed page must not pass for an empty portfolio.
+  if (!counts.has('image')) throw new Error('Depositphotos portfolio counts: image tab not found');
+  const [image, png, vector, video, audio] = ['image', 'png', 'vector', 'video', 'audio'].map(type => counts.get(type) ?? 0);
+  const [photos, vectors, videos] = [image! + png!, vector!, video!];
+  return { total: photos + vectors + videos + audio!, photos, videos, vectors, illustrations: 0, scrapedAt };
+}

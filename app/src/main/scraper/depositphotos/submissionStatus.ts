@@ -1,0 +1,96 @@
+import { readCount } from '../../amounts.ts';
+import type { NormalizedSubmission } from '../../database/assetDb/submissionsStore.ts';
+import { stripDepositphotosPrefix } from '../../database/normalization/assets/originalFilename.ts';
+import { getSubmissionMediaType } from '../submissionMediaType.ts';
+import { readTabCount, type SiteItem, type TypeTab } from './page.ts';
+
+/** The states of an item on its way to a buyer, as they are stored. */
+export const SUBMISSION_STATUS = {
+  NOT_SUBMITTED: 'not_submitted',
+  PENDING: 'pending',
+  ONLINE: 'online',
+  REJECTED: 'rejected',
+  /** The contributor has taken it offline. */
+  DEACTIVATED: 'deactivated',
+  /** It left the lists and is not online. */
+  GONE: 'gone',
+  UNKNOWN: 'unknown',
+} as const;
+
+export type SubmissionStatus = (typeof SUBMISSION_STATUS)[keyof typeof SUBMISSION_STATUS];
+
+export interface StatusList {
+  key: 'unfinished' | 'pending' | 'rejected' | 'deactivated';
+  path: string;
+  status: SubmissionStatus;
+}
+
+/** Every item that is not online stands on one of them. */
+export const STATUS_LISTS: readonly StatusList[] = [
+  { key: 'unfinished', path: '/files/unfinished.html', status: SUBMISSION_STATUS.NOT_SUBMITTED },
+  { key: 'pending', path: '/files/pending.html', status: SUBMISSION_STATUS.PENDING },
+  { key: 'rejected', path: '/files/rejected.html', status: SUBMISSION_STATUS.REJECTED },
+  { key: 'deactivated', path: '/files/deactivated.html', status: SUBMISSION_STATUS.DEACTIVATED },
+];
+
+export const OPEN_STATUSES = STATUS_LISTS.map(({ status }) => status);
+
+export type ListCounts = Record<StatusList['key'], number>;
+
+export interface MenuLink {
+  path: string;
+  text: string;
+}
+
+/** The number of items on each list, which stands behind its name in the menu. */
+export function parseMenuCounts(links: readonly MenuLink[]): ListCounts {
+  return Object.fromEntries(STATUS_LISTS.map(({ key, path }) => {
+    const text = links.find(link => link.path === path)?.text ?? '';
+    const count = readCount(/\d+(?:[.,]\d{3})*\s*$/.exec(text)?.[0] ?? '');
+    if (count === null) throw new Error(`Depositphotos status lists: count for ${key} not found`);
+    return [key, count];
+  })) as ListCounts;
+}
+
+export function parseTypeTabs(tabs: readonly TypeTab[]): { type: string; count: number }[] {
+  return tabs.map(({ type, text }) => {
+    const count = readTabCount(text);
+    if (count === null) throw new Error('Depositphotos status lists: count missing in type tab');
+    return { type, count };
+  });
+}
+
+/** Takes an item as the site gives it, or the record of a portfolio item. */
+export function normalizeItem(
+  item: Omit<SiteItem, 'keywords'> & { sourceId?: unknown; keywords?: unknown }, listStatus: SubmissionStatus = 'unknown',
+): NormalizedSubmission {
+  const sourceId = toTextOrNull(item.deposit_item_id ?? item.sourceId);
+  if (!sourceId) throw new Error('Depositphotos record without id.');
+  const fileName = toTextOrNull(stripDepositphotosPrefix(item.filename_orig));
+  const mediaKind = toTextOrNull(item.type)?.toLowerCase() ?? null;
+  return {
+    sourceId,
+    contributionId: null,
+    fileName,
+    status: listStatus,
+    apiStatus: toTextOrNull(item.status),
+    title: toTextOrNull(item.title),
+    caption: toTextOrNull(item.description),
+    keywords: getKeywords(item.keywords),
+    mediaType: getSubmissionMediaType(fileName, mediaKind),
+    mediaKind,
+    frameSize: Number(item.width) && Number(item.height) ? `${item.width}x${item.height}` : null,
+    raw: item,
+  };
+}
+
+function getKeywords(keywords: unknown): string[] {
+  if (!Array.isArray(keywords)) return [];
+  return keywords
+    .map(entry => toTextOrNull(typeof entry === 'object' ? entry?.keyword_name : entry))
+    .filter(keyword => keyword !== null);
+}
+
+function toTextOrNull(value: unknown): string | null {
+  return String(value ?? '').replace(/\s+/g, ' ').trim() || null;
+}

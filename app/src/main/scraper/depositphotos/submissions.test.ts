@@ -1,0 +1,102 @@
+import assert from 'node:assert/strict';
+import { beforeEach, mock, test } from 'node:test';
+
+import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
+import type { ScrapePage } from '../scrapeWindow.ts';
+import { createTestClock } from '../testClock.ts';
+import type { SiteItem } from './page.ts';
+import { recordOnlineSubmissions, syncSubmissions } from './submissions.ts';
+import { type ListCounts, normalizeItem, parseMenuCounts } from './submissionStatus.ts';
+
+const db = openTestDatabase();
+const clock = createTestClock();
+
+beforeEach(() => {
+  mock.method(console, 'log', () => {});
+  db.exec('DELETE FROM agency_submissions; DELETE FROM assets');
+});
+
+type Lists = Partial<Record<keyof ListCounts, string[]>>;
+
+/** A sync of these lists; the site knows the items with the state that is given for them, or else a new one. */
+async function sync(lists: Lists, states: Record<string, string | null> = {}, counts: Partial<ListCounts> = {}) {
+  await clock.sleep(60_000);
+  const asked: string[] = [];
+  const reader = {
+    readCounts: async () => {
+      const keys = ['unfinished', 'pending', 'rejected', 'deactivated'] as const;
+      return Object.fromEntries(keys.map(key => [key, counts[key] ?? lists[key]?.length ?? 0])) as ListCounts;
+    },
+    readListIds: async ({ key }: { key: keyof ListCounts }) => lists[key] ?? [],
+    readItem: async (id: string): Promise<SiteItem | null> => {
+      asked.push(id);
+      const status = states[id] === undefined ? 'new' : states[id];
+      return status === null ? null : { deposit_item_id: id, filename_orig: `Depositphotos_${id}_file.jpg`, status };
+    },
+  };
+  const context = {
+    db, agencyId: 'depositphotos', knownAssetIds: new Set<string>(), log: () => {}, clock, scrapeWindow: {} as ScrapePage,
+  } as const;
+  return { ...await syncSubmissions(context, reader), asked };
+}
+
+/** Each row's status and the one before. */
+function readStatuses(): Record<string, unknown[]> {
+  const rows = db.prepare<[], [string, ...unknown[]]>('SELECT source_id, status, previous_status FROM agency_submissions');
+  return Object.fromEntries(rows.raw().all().map(([id, ...statuses]) => [id, statuses]));
+}
+
+test('items follow their lists, and one that is found online is a portfolio item since today', async () => {
+  await sync({ unfinished: ['1'], pending: ['2', '3'], deactivated: ['4'] });
+  const { gone, resolvedAssets, asked } = await sync({ pending: ['1'] }, { 2: 'approved', 3: 'approved_disabled', 4: 'approved' });
+  assert.deepEqual(readStatuses(), {
+    1: ['pending', 'not_submitted'], 2: ['online', 'pending'], 3: ['gone', 'pending'], 4: ['online', 'deactivated'],
+  });
+  assert.equal(gone, 1);
+  assert.deepEqual(asked.sort(), ['1', '2', '3', '4']);
+  // The fourth came back: it was online long before.
+  const onlineDates = resolvedAssets!.map(({ sourceId, onlineDate }) => [sourceId, onlineDate]);
+  assert.deepEqual(onlineDates.sort(), [['2', '2026-03-05'], ['4', undefined]]);
+});
+
+test('items that stay on their list are not asked for again', async () => {
+  await sync({ rejected: ['1', '2'] });
+  const { saved, asked } = await sync({ rejected: ['1', '2', '3'] });
+  assert.deepEqual([saved, asked], [{ inserted: 1, updated: 2, statusChanged: 0, unchanged: 2 }, ['3']]);
+  assert.equal(db.prepare("SELECT file_name FROM agency_submissions WHERE source_id = '1'").pluck().get(), 'file.jpg');
+});
+
+for (const [what, lists, states, counts, warning] of [
+  ['misses an item', { pending: ['2'] }, {}, { pending: 2 }, 'the pending list shows 2 item(s) but 1 were read.'],
+  ['names what is no item', { pending: ['2', '../x'] }, {}, {}, 'the pending list shows 2 item(s) but 1 were read.'],
+  ['names an unknown item', { pending: ['2'] }, { 2: null }, {}, 'item details missing for an item in the pending list.'],
+] as [string, Lists, Record<string, null>, Partial<ListCounts>, string][]) {
+  test(`a list that ${what} moves nothing to gone, and says so`, async () => {
+    await sync({ rejected: ['1'] });
+    const { gone, warnings } = await sync(lists, states, counts);
+    assert.equal(gone, 0);
+    assert.ok(warnings[0]!.startsWith(`Depositphotos: ${warning}`), warnings[0]);
+    assert.deepEqual(readStatuses()[1], ['rejected', null]);
+  });
+}
+
+test('the menu counts every list', () => {
+  const links = ['unfinished', 'pending', 'rejected', 'deactivated'].map((key, index) => {
+    return { path: `/files/${key}.html`, text: `${key} since 2024 ${index * 1000}` };
+  });
+  assert.deepEqual(parseMenuCounts(links), { unfinished: 0, pending: 1000, rejected: 2000, deactivated: 3000 });
+  links[1]!.text = 'Pending 1,204';
+  assert.equal(parseMenuCounts(links).pending, 1204);
+  assert.throws(() => parseMenuCounts(links.slice(1)), {
+    message: 'Depositphotos status lists: count for unfinished not found',
+  });
+});
+
+test('an online item is a submission, whatever it was before', async () => {
+  await sync({ pending: ['7'] });
+  recordOnlineSubmissions(db, 'depositphotos', [{ sourceId: '7', keywords: ['sea'], type: 'video', width: 10, height: 5 }, {}]);
+  assert.deepEqual(readStatuses(), { 7: ['online', 'pending'] });
+  const item = normalizeItem({ sourceId: '7', keywords: ['sea'], type: 'Video', width: 10, height: '5' });
+  assert.deepEqual([item.apiStatus, item.keywords, item.mediaType, item.frameSize], [null, ['sea'], 'video', '10x5']);
+  assert.throws(() => normalizeItem({}), { message: 'Depositphotos record without id.' });
+});

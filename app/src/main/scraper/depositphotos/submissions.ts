@@ -1,0 +1,186 @@
+import type { Database } from 'better-sqlite3';
+
+import { formatLocalDate } from '../../calendar.ts';
+import { parseJson } from '../../database/assetDb/helpers.ts';
+import {
+  type SubmissionSaveCounts, getSubmissionIds, getSubmissionsByStatus, saveSubmissions,
+} from '../../database/assetDb/submissionsStore.ts';
+import { type Clock, systemClock } from '../clock.ts';
+import { openPage } from '../openPage.ts';
+import { inPage } from '../pageScript.ts';
+import type { PageTools } from '../pageTools.ts';
+import type { AgencyId, RawAssetRecord, SubmissionSyncContext } from '../records.ts';
+import { getPauseMs } from '../requestKit.ts';
+import type { ScrapePage } from '../scrapeWindow.ts';
+import { type FoundItems, type StatusLists, type StatusSyncResult, syncStatusLists } from '../statusSync.ts';
+import { readItem, readTypeTabs, site, type SiteItem, TYPE_TABS } from './page.ts';
+import { buildItemRecord } from './portfolio.ts';
+import {
+  type ListCounts, type MenuLink, type StatusList, OPEN_STATUSES, STATUS_LISTS, SUBMISSION_STATUS, normalizeItem,
+  parseMenuCounts, parseTypeTabs,
+} from './submissionStatus.ts';
+
+const MAX_LIST_PAGES = 200;
+
+/** The lists show their items in two ways. */
+const ITEMS = { rows: 'tr.dp-item', pictures: 'img.itemeditor__thumb' };
+const ITEM_SELECTOR = Object.values(ITEMS).join(', ');
+
+interface ListPage {
+  ids: string[];
+  /** The addresses of the list's pages that this one names, each a path with its query. */
+  pages: string[];
+}
+
+export interface StatusListReader {
+  readCounts(): Promise<ListCounts>;
+  /** Every item on a list that has some. */
+  readListIds(list: StatusList): Promise<string[]>;
+  /** Null when the site has no such item. */
+  readItem(id: string): Promise<SiteItem | null>;
+}
+
+type SyncContext = Pick<SubmissionSyncContext, 'db' | 'agencyId' | 'knownAssetIds' | 'log' | 'clock'> & {
+  scrapeWindow: ScrapePage;
+};
+
+export function createReader(scrapeWindow: ScrapePage, options: Partial<Clock> = {}): StatusListReader {
+  const clock = { ...systemClock, ...options };
+  const pause = (): Promise<void> => clock.sleep(getPauseMs(clock.random));
+
+  async function readListIds({ key, path }: StatusList): Promise<string[]> {
+    const proof = `${ITEM_SELECTOR}, ${TYPE_TABS}`;
+    await openPage(scrapeWindow, site, { step: `${key} list`, address: path, proof, clock });
+    const tabs = parseTypeTabs(await inPage(scrapeWindow, readTypeTabs, TYPE_TABS));
+    if (tabs.length === 0) return readPages(key, path, await inPage(scrapeWindow, readListPage, ITEMS));
+    const ids: string[] = [];
+    for (const { type } of tabs.filter(({ count }) => count > 0)) {
+      await pause();
+      ids.push(...await readPages(`${key} ${type}`, `${path}?type=${encodeURIComponent(type)}`));
+    }
+    return [...new Set(ids)];
+  }
+
+  /** Goes by the pages' own links to each other. */
+  async function readPages(label: string, firstAddress: string, firstPage?: ListPage): Promise<string[]> {
+    const ids = new Set<string>();
+    const addresses = new Set([firstAddress]);
+    // Grows while it is gone through.
+    for (const address of addresses) {
+      if (address !== firstAddress) await pause();
+      const { ids: found, pages } = address === firstAddress && firstPage ? firstPage : await openListPage(label, address);
+      for (const id of found) ids.add(id);
+      for (const page of pages) addresses.add(page);
+      if (addresses.size > MAX_LIST_PAGES) throw new Error(`Depositphotos ${label} list: more than ${MAX_LIST_PAGES} pages`);
+    }
+    return [...ids];
+  }
+
+  async function openListPage(label: string, address: string): Promise<ListPage> {
+    await openPage(scrapeWindow, site, { step: `${label} list`, address, proof: ITEM_SELECTOR, clock });
+    return inPage(scrapeWindow, readListPage, ITEMS);
+  }
+
+  return {
+    readCounts: async () => {
+      const proof = 'a[href="/files/pending.html"]';
+      await openPage(scrapeWindow, site, { step: 'status counts', address: '/files.html', proof, clock });
+      return parseMenuCounts(await inPage(scrapeWindow, readLinks));
+    },
+    readListIds,
+    readItem: async id => {
+      await pause();
+      return readItem(scrapeWindow, id, clock);
+    },
+  };
+}
+
+/** Brings the stored submissions in line with the site's lists. */
+export async function syncSubmissions(
+  context: SyncContext, reader = createReader(context.scrapeWindow, context.clock),
+): Promise<StatusSyncResult> {
+  const { db, agencyId, log, clock = systemClock } = context;
+
+  async function readLists(): Promise<StatusLists> {
+    const lists: StatusLists = { submissions: [], isComplete: true, warnings: [] };
+    const counts = await reader.readCounts();
+    for (const list of STATUS_LISTS.filter(({ key }) => counts[key] > 0)) {
+      const { key, status } = list;
+      const count = counts[key];
+      // An address is made of them.
+      const ids = (await reader.readListIds(list)).filter(id => /^\d+$/.test(id));
+      log(`[depositphotos] ${key}: ${ids.length} of ${count} item(s).`);
+      if (ids.length !== count) {
+        lists.isComplete = false;
+        lists.warnings.push(
+          `Depositphotos: the ${key} list shows ${count} item(s) but ${ids.length} were read. Nothing is marked gone this run.`,
+        );
+      }
+      const storedItems = readStoredItems(db, agencyId, list);
+      for (const id of ids) {
+        const item = storedItems.get(id) ?? await reader.readItem(id);
+        if (item) {
+          lists.submissions.push(normalizeItem(item, status));
+        } else {
+          lists.isComplete = false;
+          lists.warnings.push(`Depositphotos: item details missing for an item in the ${key} list.`);
+        }
+      }
+    }
+    return lists;
+  }
+
+  /** An item that the contributor brings back stands deep in the online list, where no scan comes. */
+  async function findMissing(sourceIds: string[]): Promise<FoundItems> {
+    const found = { submissions: [], assets: [] } as Required<Pick<FoundItems, 'submissions' | 'assets'>>;
+    const reactivatedIds = new Set(getSubmissionIds(db, agencyId, { statuses: [SUBMISSION_STATUS.DEACTIVATED] }));
+    const today = formatLocalDate(new Date(clock.now()));
+    for (const id of sourceIds) {
+      const item = await reader.readItem(id);
+      if (item?.status !== 'approved') continue;
+      found.submissions.push(normalizeItem(item, SUBMISSION_STATUS.ONLINE));
+      // Its details don't tell since when it is online. A new item has come online since the last refresh.
+      const record = buildItemRecord(item, id);
+      found.assets.push(reactivatedIds.has(id) ? record : { ...record, onlineDate: today });
+    }
+    log(`[depositphotos] ${found.assets.length} of ${sourceIds.length} item(s) that left the open lists are online.`);
+    return found;
+  }
+
+  return syncStatusLists(context, {
+    siteName: site.name, openStatuses: OPEN_STATUSES, readLists, findMissing, findsOnlineItems: true,
+  });
+}
+
+/** Every published item is a submission too. */
+export function recordOnlineSubmissions(
+  db: Database, agencyId: AgencyId, onlineAssets: readonly RawAssetRecord[] | null = [],
+): SubmissionSaveCounts {
+  // One without an id has no row here; saving the items themselves is what fails.
+  const identified = (onlineAssets ?? []).filter(({ sourceId }) => String(sourceId ?? '').trim() !== '');
+  return saveSubmissions(db, agencyId, identified.map(record => {
+    return normalizeItem({ ...record, status: String(record.status ?? 'approved') }, SUBMISSION_STATUS.ONLINE);
+  }));
+}
+
+/** An item that stays on its list is not asked for at every refresh: the rejected ones alone can be thousands. */
+function readStoredItems(db: Database, agencyId: AgencyId, { status }: StatusList): Map<string, SiteItem> {
+  return new Map(getSubmissionsByStatus(db, agencyId, status).map(row => [row.source_id, parseJson(row.raw_json) as SiteItem]));
+}
+
+/** Runs in the page, as the one below. */
+function readListPage(_page: PageTools, { rows, pictures }: typeof ITEMS): ListPage {
+  const ids = [
+    ...Array.from(document.querySelectorAll(rows), row => row.id),
+    ...Array.from(document.querySelectorAll<HTMLElement>(pictures), picture => picture.dataset.id ?? ''),
+  ];
+  const links = Array.from(document.querySelectorAll<HTMLAnchorElement>('a[data-page][href]'), link => new URL(link.href));
+  return {
+    ids: [...new Set(ids.map(id => id.trim()))].filter(Boolean),
+    pages: links.filter(({ origin }) => origin === location.origin).map(({ pathname, search }) => pathname + search),
+  };
+}
+
+function readLinks(page: PageTools): MenuLink[] {
+  return Array.from(document.querySelectorAll('a[href]'), link => ({ path: link.getAttribute('href')!, text: page.text(link)! }));
+}

@@ -1,0 +1,34 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+
+import { buildTransactions, type SaleRow } from './earnings.ts';
+
+const sale: SaleRow = {
+  date: 'March 5, 2024', imageId: '12', title: 'Heron', parts: ['$0.35', '35%', 'Subscription', 'Large'], search: null,
+};
+
+test('a row becomes a sale, known by all that it shows but its title', () => {
+  assert.deepEqual(buildTransactions([sale])[0], {
+    identity: '12|2024-03-05|$0.35|35%|Subscription|Large|',
+    record: {
+      saleDate: '2024-03-05', sourceAssetId: '12', title: 'Heron', earned: 0.35, royaltyPercent: 35,
+      licenseType: 'Subscription', size: 'Large', searchTerm: null, currencyCode: 'USD',
+    },
+  });
+  const [refund, found] = buildTransactions([
+    { ...sale, date: '5 March 2024', parts: ['-$1,000.35'] }, { ...sale, search: 'grey heron' },
+  ]);
+  assert.equal(refund!.identity, '12|2024-03-05|-$1,000.35||||');
+  assert.deepEqual([refund!.record.earned, refund!.record.licenseType], [-1000.35, null]);
+  assert.equal(found!.identity, '12|2024-03-05|$0.35|35%|Subscription|Large|grey heron');
+});
+
+test('a row that cannot be read ends the read', () => {
+  for (const [changes, message] of [
+    [{ date: null }, 'Dreamstime sales: unreadable sale date'],
+    [{ parts: [] }, 'Dreamstime sales: unreadable amount'],
+    [{ imageId: null }, 'Dreamstime sales: row without item id'],
+  ] as const) {
+    assert.throws(() => buildTransactions([{ ...sale, ...changes } as SaleRow]), { message });
+  }
+});

@@ -1,0 +1,93 @@
+import type { AgencyConfig } from '../../../shared/agencies.ts';
+import { readAmount } from '../../amounts.ts';
+import { withChallengeRecovery } from '../botCheck.ts';
+import { type Clock, systemClock } from '../clock.ts';
+import type { PageTools } from '../pageTools.ts';
+import type { EarningsReadOptions } from '../readers.ts';
+import type { EarningsReadResult, EarningsSyncState } from '../records.ts';
+import { requestDocument } from '../requestDocument.ts';
+import { type ListedSale, readNewSales, type SalesPage } from '../salesPages.ts';
+import type { ScrapeWindow } from '../scrapeWindow.ts';
+import { readSiteDay } from '../siteDates.ts';
+import { getBalance } from './accountSummary.ts';
+import { parsePageCount, readPageCounters, site } from './page.ts';
+
+const SALES_PER_PAGE = 20;
+
+export interface SaleRow {
+  /** The heading of its day. */
+  date: string | null;
+  imageId: string | null;
+  title: string | null;
+  /** Amount, royalty, price type and size, as the page's markup writes them. */
+  parts: string[];
+  /** What the buyer searched for. */
+  search: string | null;
+}
+
+/** Every sale since the last read, each once, newest first. */
+export async function getEarnings(
+  scrapeWindow: ScrapeWindow, _agency: AgencyConfig, syncState: Partial<EarningsSyncState> = {},
+  options: EarningsReadOptions = {},
+): Promise<EarningsReadResult> {
+  const { clock = systemClock } = options;
+  const readPage = (page: number): Promise<SalesPage> => readEarningsPage(scrapeWindow, page, clock);
+  const transactions = await readNewSales({ site, readPage, pageSize: SALES_PER_PAGE }, syncState, options);
+  return { transactions, availableEarnings: await getBalance(scrapeWindow, clock), initialImportComplete: true };
+}
+
+export function buildTransactions(rows: SaleRow[]): ListedSale[] {
+  return rows.map(({ date, imageId, title, parts, search }) => {
+    const [amount = '', royalty = '', priceType = '', size = ''] = parts;
+    const saleDate = readSiteDay(date ?? '');
+    if (!saleDate) throw new Error('Dreamstime sales: unreadable sale date');
+    const earned = readAmount(amount, 'point');
+    if (earned === null) throw new Error('Dreamstime sales: unreadable amount');
+    if (!/^\d+$/.test(imageId ?? '')) throw new Error('Dreamstime sales: row without item id');
+    return {
+      identity: [imageId, saleDate, amount, royalty, priceType, size, search ?? ''].join('|'),
+      record: {
+        saleDate,
+        sourceAssetId: imageId,
+        title,
+        earned,
+        royaltyPercent: readAmount(royalty, 'point'),
+        licenseType: priceType || null,
+        size: size || null,
+        searchTerm: search,
+        currencyCode: 'USD',
+      },
+    };
+  });
+}
+
+async function readEarningsPage(scrapeWindow: ScrapeWindow, page: number, clock: Clock): Promise<SalesPage> {
+  const path = `/account/earnings-images?showlicense=all&pg=${page}`;
+  const request = { step: 'sales list', path, proof: '.account-pagination', clock };
+  const { rows, counters } = await withChallengeRecovery(scrapeWindow, site, '/account/earnings-images', () => {
+    return requestDocument(scrapeWindow, site, request, pickRows, readPageCounters);
+  }, clock);
+  return { sales: buildTransactions(rows), pages: parsePageCount(counters) };
+}
+
+/** Runs in the page. */
+function pickRows(
+  page: PageTools, content: Document, readCounters: typeof readPageCounters,
+): { rows: SaleRow[]; counters: string } {
+  let date: string | null = null;
+  const rows: SaleRow[] = [];
+  for (const entry of content.querySelector('.account-list')?.children ?? []) {
+    if (entry.matches('.account-list__date')) date = page.text(entry);
+    if (!entry.matches('.account-list__item')) continue;
+    const address = entry.querySelector('a[href*="earnings-stats?imageid="]')?.getAttribute('href');
+    const markup = entry.querySelector('.account-list__text > p')?.innerHTML;
+    rows.push({
+      date,
+      imageId: /imageid=(\d+)/.exec(address ?? '')?.[1] ?? null,
+      title: page.text('a.account-list__title', entry),
+      parts: markup?.split(/<span[^>]*account-list__sep[^>]*><\/span>/).map(part => part.replace(/<[^>]*>/g, '').trim()) ?? [],
+      search: /buyer searched for:\s*(.+)/i.exec(page.text('.d-text', entry) ?? '')?.[1] ?? null,
+    });
+  }
+  return { rows, counters: readCounters(page, content) };
+}

@@ -1,0 +1,69 @@
+import assert from 'node:assert/strict';
+import { mock, test } from 'node:test';
+import { setTimeout as wait } from 'node:timers/promises';
+
+import { getStage } from '../../../../../tests/sites/contributor.ts';
+import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
+import type { AppWindow } from '../../../platform/types.ts';
+
+const { site, signIn, refresh, passDays, read } = await startRefreshes('dreamstime', {
+  since: '2025-10-15', salesPerFile: 300,
+});
+const { getWindows } = await import('../../../platform/index.ts');
+const { assertStoredAsRecorded } = await import('../../../../../tests/support/history.ts');
+
+for (const method of ['log', 'warn', 'error'] as const) mock.method(console, method, () => {});
+
+/** The window in which the site asks its visitor something. */
+async function waitForQuestion(): Promise<AppWindow> {
+  for (let attempt = 0; attempt < 200; attempt += 1) {
+    const shown = getWindows().find(window => window.isVisible());
+    if (shown && await shown.runScript('document.querySelector("button") !== null')) return shown;
+    await wait(50);
+  }
+  throw new Error('No window was shown.');
+}
+
+/** What the site shows now, against what the store holds. */
+function assertAllStored(): void {
+  const { now, getAccount } = site.contributor;
+  const { items, sales, balance } = getAccount('dreamstime');
+  assert.equal(read('SELECT COUNT(*) FROM assets'), items.filter(item => getStage(item, now) === 'online').length);
+  assert.ok(sales.some(({ amount }) => amount < 0));
+  const cents = sales.reduce((sum, { amount }) => sum + Math.round(amount * 100), 0);
+  assert.equal(read('SELECT COUNT(*) FROM earnings'), sales.length);
+  assert.equal(read('SELECT SUM(CAST(ROUND(earnings_usd * 100) AS INTEGER)) FROM earnings'), cents);
+  assert.equal(read('SELECT amount FROM balance_snapshots ORDER BY id DESC LIMIT 1'), balance);
+}
+
+test('a first refresh waits for the user who answers the bot check, and stores everything', async () => {
+  await signIn();
+  // It is approved later than 30 newer ones.
+  const { getAccount, now } = site.contributor;
+  getAccount('dreamstime').items.filter(item => getStage(item, now) === 'online')[30]!.reviewedAt = now + 1;
+  site.onRequest = ({ path, query }) => {
+    if (path === '/account/online-files' && query.get('pg') === '2') site.trouble = { kind: 'botCheck' };
+  };
+  const running = refresh();
+  const question = await waitForQuestion();
+  site.onRequest = () => {};
+  assert.equal(await question.runScript('document.title'), 'Dreamstime -- Confirm that you are human');
+  await question.runScript('void document.querySelector("button").dispatchEvent(new PointerEvent("pointerdown"))');
+  assert.equal((await running).success, true);
+  assertStoredAsRecorded('dreamstime', site);
+  assertAllStored();
+});
+
+test('an item that is approved after newer ones is found, however deep it stands', async () => {
+  passDays(5);
+  assert.equal((await refresh()).success, true);
+  assertAllStored();
+});
+
+test('a refresh ends and says so when the user closes the window with the bot check', async () => {
+  site.trouble = { kind: 'botCheck', path: '/account/disabled-files' };
+  const running = refresh();
+  await (await waitForQuestion()).close();
+  const { success, message } = await running;
+  assert.deepEqual([success, message], [false, 'Dreamstime bot check: window closed before it was solved']);
+});

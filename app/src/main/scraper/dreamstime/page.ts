@@ -1,0 +1,37 @@
+import { addresses } from '../../addresses.ts';
+import { readCount } from '../../amounts.ts';
+import { withChallengeRecovery } from '../botCheck.ts';
+import { openPage, type PageRequest } from '../openPage.ts';
+import type { PageTools } from '../pageTools.ts';
+import type { ScrapeWindow } from '../scrapeWindow.ts';
+import type { AgencySite } from '../site.ts';
+
+export const site: AgencySite = {
+  id: 'dreamstime',
+  name: 'Dreamstime',
+  origin: addresses.agencies.dreamstime.main,
+  botCheck: /press\s*&\s*hold|confirm you are a human/i,
+};
+
+/** Loads a page of the site. When that asks whether the visitor is human, the user answers. */
+export function loadPage<Found = true>(window: ScrapeWindow, request: PageRequest<Found>): Promise<Found> {
+  return withChallengeRecovery(window, site, request.address, () => openPage(window, site, request), request.clock);
+}
+
+/** What the site's lists say when they are empty. */
+export const NO_ITEMS = /no images found|no (refused )?files/i;
+
+/** Runs in the page. The counters of a list come first, for titles and searches can read like them. */
+export function readPageCounters(page: PageTools, content: Document): string {
+  return [...page.texts('[class*="account-pagination"]', content), page.text(content.body)].join(' ');
+}
+
+/** The number of files in "Showing 1 - 20 of 1,245 images". */
+export function parseListTotal(text: string): number | null {
+  return readCount(/showing\s+[\d.,]+\s*-\s*[\d.,]+\s+of\s+([\d.,]+)/i.exec(text)?.[1] ?? '');
+}
+
+/** The number of pages in "1 of 13 pages". */
+export function parsePageCount(text: string): number | null {
+  return readCount(/\d\s+of\s+([\d.,]+)\s+pages?\b/i.exec(text)?.[1] ?? '');
+}

@@ -1,0 +1,68 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+
+import { buildAccountSummary } from './accountSummary.ts';
+import { parseListTotal, parsePageCount, site } from './page.ts';
+import { buildItemDetails, buildRecord } from './portfolio.ts';
+import { type PublicPage, buildPublicDetails, parseVariant } from './publicPage.ts';
+
+const publicPage: PublicPage = {
+  description: 'A grey heron.', keywords: 'heron, bird,,', uploadDate: '2024-03-05T08:00:00Z', stamp: 'Royalty-Free Stock Photo',
+  licenses: [{ code: 'u-el', isDisabled: false }, { code: 'sr-el', isDisabled: true }, { code: null, isDisabled: false }],
+  sizes: [
+    { name: 'HD', resolution: '1280x720px 141.7MB', extension: 'mp4' },
+    { name: 'Full HD', resolution: '1920 x 1080 px 25.5MB', extension: 'MOV' },
+    { name: 'Master', resolution: '1920x1080px 2.1GB', extension: 'mov' },
+    { name: 'Unknown', resolution: '', extension: '' },
+  ],
+};
+const imageUrl = `${site.origin}/heron-image12`;
+
+test('an item is what its row, its statistics and its public page tell', () => {
+  const row = {
+    id: '12', title: 'Heron', url: imageUrl, thumb: '/12.jpg', meta: 'Level 3 | 1,204 downloads',
+    info: 'File ID: 12 Uploaded: 05 March 2024 | Extended licenses | online since: 12 March 2024',
+  };
+  const details = buildItemDetails(['Download Excel', 'Original filename was: heron 1.jpg', 'Heron', 'A grey…']);
+  assert.deepEqual(buildRecord(row, details, buildPublicDetails(publicPage, imageUrl)), {
+    sourceId: '12', title: 'Heron', description: 'A grey heron.', filename_orig: 'heron 1.jpg', thumbnail: '/12.jpg',
+    uploadDate: '2024-03-05', onlineDate: '2024-03-12', downloads: 1204, level: 3, itemUrl: imageUrl,
+    keywords: ['heron', 'bird'], licenseStamp: 'Royalty-Free Stock Photo', isEditorial: false, extendedLicenses: ['u-el'],
+    extendedLicensesUnavailable: ['sr-el'], publicUploadDate: '2024-03-05',
+  });
+
+  // Listed before it has a page of its own.
+  const bare = buildRecord({ ...row, meta: '', info: 'File ID: 12' }, details, buildPublicDetails(null, imageUrl));
+  const { description, keywords, isEditorial, downloads, onlineDate } = bare;
+  assert.deepEqual([description, keywords, isEditorial, downloads, onlineDate], ['A grey…', [], null, null, null]);
+  assert.deepEqual(buildItemDetails(['Original filename was:', 'Heron', 'A grey…']), { filename: null, description: 'A grey…' });
+  assert.deepEqual(buildItemDetails(['No such file']), { filename: null, description: null });
+});
+
+test('only a video has the size of its largest variant', () => {
+  const video = buildPublicDetails({ ...publicPage, stamp: 'Editorial Stock Footage' }, imageUrl);
+  const { isEditorial, width, height, fileSizeBytes, fileFormat, videoVariant } = video;
+  assert.deepEqual(
+    [isEditorial, width, height, fileSizeBytes, fileFormat, videoVariant], [true, 1920, 1080, 2_254_857_830, 'mov', 'Master'],
+  );
+  assert.equal(buildPublicDetails({ ...publicPage, sizes: [] }, `${site.origin}/heron-video12`).width, null);
+  assert.equal(buildPublicDetails({ ...publicPage, stamp: 'Stock Photo' }, imageUrl).isEditorial, null);
+  assert.deepEqual(parseVariant(publicPage.sizes[1]!), {
+    name: 'Full HD', width: 1920, height: 1080, sizeBytes: 26_738_688, format: 'mov',
+  });
+});
+
+test('the account summary has the counts of all lists, or null, and names the contributor', () => {
+  const entries = { 'CURRENT EARNINGS': '$1,234.50', 'ONLINE FILES': '1,450', 'REFUSED FILES': '0' };
+  assert.deepEqual(buildAccountSummary({ memberId: '77', name: '', entries }, 'now'), {
+    contributorId: '77', contributorName: null, publicProfileUrl: null, availableEarnings: 1234.5, currency: 'USD',
+    onlineFiles: 1450, pendingFiles: null, refusedFiles: 0, unfinishedFiles: null, scrapedAt: 'now',
+  });
+  assert.throws(() => buildAccountSummary({ memberId: 'ada', name: null, entries }, 'now'), /contributor id not found$/);
+});
+
+test('counters read with and without thousands', () => {
+  const texts = ['Showing 1 - 20 of 1,245 images', 'Showing 1-3 of 3 files', '1 of 13 pages', '1 of 1 page', 'page 2'];
+  assert.deepEqual(texts.map(parseListTotal), [1245, 3, null, null, null]);
+  assert.deepEqual(texts.map(parsePageCount), [null, null, 13, 1, null]);
+});

@@ -1,0 +1,200 @@
+import type { AgencyConfig } from '../../../shared/agencies.ts';
+import { readCount } from '../../amounts.ts';
+import { warn } from '../../logger.ts';
+import { withChallengeRecovery } from '../botCheck.ts';
+import { type Clock, systemClock } from '../clock.ts';
+import { type ItemList, readNewItems, readTogether } from '../itemScan.ts';
+import type { PageTools } from '../pageTools.ts';
+import type { AssetScanOptions } from '../readers.ts';
+import type { AssetSyncState, RawAssetRecord } from '../records.ts';
+import { requestDocument } from '../requestDocument.ts';
+import { getPauseMs } from '../requestKit.ts';
+import type { ScrapePage, ScrapeWindow } from '../scrapeWindow.ts';
+import { readSiteDay } from '../siteDates.ts';
+import { loadPage, parseListTotal, parsePageCount, readPageCounters, site } from './page.ts';
+import { buildPublicDetails, readPublicPage } from './publicPage.ts';
+
+const ITEMS_PER_PAGE = 10;
+/** Half a page of the list. */
+const ITEM_CONCURRENCY = 5;
+
+export interface ListRow {
+  id: string | null;
+  title: string | null;
+  url: string | null;
+  thumb: string | null;
+  /** "Level 3 | 12 downloads" */
+  meta: string;
+  /** "File ID: 123 Uploaded: 05 March 2024 … online since: 12 March 2024" */
+  info: string;
+}
+
+interface ListPage {
+  rows: ListRow[];
+  total: number | null;
+  pages: number | null;
+}
+
+/** What an item's statistics tell. */
+interface ItemDetails {
+  filename: string | null;
+  description: string | null;
+}
+
+/** The items that the store lacks, newest first. */
+export async function getAssetDetails(
+  scrapeWindow: ScrapeWindow, _agency: AgencyConfig, syncState: Partial<AssetSyncState> = {}, options: AssetScanOptions = {},
+): Promise<RawAssetRecord[]> {
+  const { clock = systemClock } = options;
+  const proof = '.account-list, .account-pagination__counter';
+  await loadPage(scrapeWindow, { step: 'online list', address: '/account/online-files?itemstype=all', proof, clock });
+
+  let [rowsRead, total]: [number, number | null] = [0, null];
+  const unclear = { names: 0, flags: 0 };
+  const list: ItemList<ListRow> = {
+    site,
+    readPage: async (page, rowsBefore) => {
+      const { rows, pages, ...counted } = await readListPage(scrapeWindow, page, clock);
+      [rowsRead, total] = [rowsBefore + rows.length, counted.total];
+      if (rows.length === 0 && total !== null && rowsRead < total) {
+        throw new Error(
+          `Dreamstime online list: page ${page} was empty before the end (${rowsRead} of ${total} items read)`,
+        );
+      }
+      return { rows, total, isLast: pages === null ? rows.length < ITEMS_PER_PAGE : page >= pages };
+    },
+    groupSize: ITEM_CONCURRENCY,
+    readItems: async rows => {
+      const items = await readItems(scrapeWindow, rows, clock);
+      unclear.names += items.filter(item => item.filename_orig === null).length;
+      unclear.flags += items.filter(item => item.isEditorial === null).length;
+      return items;
+    },
+  };
+  try {
+    const items = await readNewItems([list], syncState, options);
+    // Later scans end long before.
+    if (!syncState.initialImportComplete && total !== null && rowsRead !== total) {
+      throw new Error(`Dreamstime online list: read ${rowsRead} items, the list reports ${total}`);
+    }
+    return items;
+  } finally {
+    if (unclear.names > 0) {
+      warn(`[dreamstime] ${unclear.names} item(s) have no original file name and cannot be matched across agencies.`);
+    }
+    if (unclear.flags > 0) warn(`[dreamstime] ${unclear.flags} item(s) have an editorial flag that could not be read.`);
+  }
+}
+
+/**
+ * Those of the items that are online. The list goes by their numbers: an item that was approved after later ones stands
+ * deep in it, where no scan comes.
+ */
+export async function findOnlineItems(
+  scrapeWindow: ScrapeWindow, ids: readonly string[], clock: Clock,
+): Promise<RawAssetRecord[]> {
+  const knownPages = new Map<number, ListPage>();
+  const getPage = async (number: number): Promise<ListPage> => {
+    const known = knownPages.get(number);
+    if (known) return known;
+    await clock.sleep(getPauseMs(clock.random));
+    const page = await readListPage(scrapeWindow, number, clock);
+    knownPages.set(number, page);
+    return page;
+  };
+  const findRow = async (id: string): Promise<ListRow[]> => {
+    let [low, high] = [1, (await getPage(1)).pages ?? 1];
+    while (low <= high) {
+      // Most are new, and stand on the first pages.
+      const number = Math.min((low + high) >> 1, low * 2 - 1);
+      const { rows } = await getPage(number);
+      if (rows.length === 0 || Number(id) > Number(rows[0]!.id)) high = number - 1;
+      else if (Number(id) < Number(rows.at(-1)!.id)) low = number + 1;
+      else return rows.filter(row => row.id === id);
+    }
+    return [];
+  };
+
+  const items: RawAssetRecord[] = [];
+  for (const id of ids) {
+    const rows = await findRow(id);
+    if (rows.length > 0) items.push(...await readItems(scrapeWindow, rows, clock));
+  }
+  return items;
+}
+
+export function buildRecord(
+  { id, title, url, thumb, meta, info }: ListRow, { filename, description }: ItemDetails, details: RawAssetRecord,
+): RawAssetRecord {
+  const date = String.raw`\s*(\d{1,2} [a-z]+ \d{4})`;
+  const [, uploaded = '', online = ''] = new RegExp(`Uploaded:${date}.*online since:${date}`, 'i').exec(info) ?? [];
+  const readNumber = (match: RegExpExecArray | null): number | null => (match ? readCount(match[1]!) : null);
+  return {
+    sourceId: id,
+    title,
+    filename_orig: filename,
+    thumbnail: thumb,
+    uploadDate: readSiteDay(uploaded),
+    onlineDate: readSiteDay(online),
+    downloads: readNumber(/([\d.,]+)\s+downloads?\b/i.exec(meta)),
+    level: readNumber(/level\s*(\d+)/i.exec(meta)),
+    itemUrl: url,
+    ...details,
+    // The statistics cut it short.
+    description: details.description ?? description,
+  };
+}
+
+/** Each item takes two pages: its statistics and what buyers see. */
+async function readItems(scrapeWindow: ScrapeWindow, rows: ListRow[], clock: Clock): Promise<RawAssetRecord[]> {
+  await clock.sleep(getPauseMs(clock.random, 1200, 1600));
+  return withChallengeRecovery(scrapeWindow, site, '/account', () => readTogether(rows, async row => {
+    const details = await readItem(scrapeWindow, row.id!, clock);
+    return buildRecord(row, details, buildPublicDetails(await readPublicPage(scrapeWindow, row.url, clock), row.url));
+  }), clock);
+}
+
+async function readListPage(scrapeWindow: ScrapeWindow, page: number, clock: Clock): Promise<ListPage> {
+  const path = `/account/online-files?orderc=id&itemstype=all&orderm=DESC&pg=${page}`;
+  const request = { step: 'online list', path, proof: '.account-list, .account-pagination__counter', clock };
+  const { rows, counters } = await withChallengeRecovery(scrapeWindow, site, '/account/online-files', () => {
+    return requestDocument(scrapeWindow, site, request, pickRows, readPageCounters);
+  }, clock);
+  return { rows, total: parseListTotal(counters), pages: parsePageCount(counters) };
+}
+
+async function readItem(scrapeWindow: ScrapePage, id: string, clock: Clock): Promise<ItemDetails> {
+  const request = { step: 'item details', path: `/account/earnings-stats?imageid=${id}`, proof: 'body', clock };
+  const lines = await requestDocument(scrapeWindow, site, request, (_page, content) => {
+    return content.body.textContent!.split('\n').map(line => line.trim()).filter(Boolean);
+  });
+  return buildItemDetails(lines);
+}
+
+/** The name stands behind its label, and two lines further the beginning of the description. */
+export function buildItemDetails(lines: readonly string[]): ItemDetails {
+  const texts = lines.filter(line => !/^download excel$/i.test(line));
+  const label = /^original filename was:\s*/i;
+  const start = texts.findIndex(line => label.test(line));
+  if (start === -1) return { filename: null, description: null };
+  return { filename: texts[start]!.replace(label, '') || null, description: texts[start + 2] ?? null };
+}
+
+/** Runs in the page. */
+function pickRows(
+  page: PageTools, content: Document, readCounters: typeof readPageCounters,
+): { rows: ListRow[]; counters: string } {
+  const rows = Array.from(content.querySelectorAll('.account-list__item'), (item): ListRow => {
+    const link = item.querySelector('a.account-list__title');
+    const info = page.text('.js-d-text', item) ?? '';
+    return {
+      id: /File ID\D{0,3}(\d+)/.exec(info)?.[1] ?? null,
+      title: page.text(link),
+      url: link?.getAttribute('href') ?? null,
+      thumb: item.querySelector('img')?.getAttribute('src') ?? null,
+      meta: page.text('.account-list__text p', item) ?? '',
+      info,
+    };
+  });
+  return { rows, counters: readCounters(page, content) };
+}

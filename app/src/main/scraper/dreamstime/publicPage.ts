@@ -1,0 +1,124 @@
+import type { Clock } from '../clock.ts';
+import type { PageTools } from '../pageTools.ts';
+import type { RawAssetRecord } from '../records.ts';
+import { requestDocument } from '../requestDocument.ts';
+import type { ScrapePage } from '../scrapeWindow.ts';
+import { SiteError } from '../siteError.ts';
+import { site } from './page.ts';
+
+const UNITS: Record<string, number> = { kb: 1024, mb: 1024 ** 2, gb: 1024 ** 3 };
+
+interface SizeRow {
+  name: string | null;
+  resolution: string;
+  extension: string;
+}
+
+interface License {
+  code: string | null;
+  isDisabled: boolean;
+}
+
+/** What an item's page tells its buyers. */
+export type PublicPage = ReturnType<typeof pickPublicPage>;
+
+const NO_PAGE: PublicPage = { description: null, keywords: '', uploadDate: null, stamp: null, licenses: [], sizes: [] };
+
+export interface Variant {
+  name: string | null;
+  width: number;
+  height: number;
+  sizeBytes: number | null;
+  format: string | null;
+}
+
+/** Null when the item has none: it can be on the list before. */
+export async function readPublicPage(
+  window: ScrapePage, address: string | null, clock: Clock,
+): Promise<PublicPage | null> {
+  const url = address !== null && URL.canParse(address, site.origin) ? new URL(address, site.origin) : null;
+  if (url?.origin !== site.origin) throw new Error('Dreamstime public page: unexpected item link');
+  const request = { step: 'public page', path: url.pathname + url.search, proof: '.item-preview', clock };
+  return requestDocument(window, site, request, pickPublicPage).catch((error: unknown) => {
+    if (error instanceof SiteError && error.status === 404) return null;
+    throw error;
+  });
+}
+
+export function buildPublicDetails(publicPage: PublicPage | null, itemUrl: string | null): RawAssetRecord {
+  const { description, keywords, uploadDate, stamp, licenses, sizes } = publicPage ?? NO_PAGE;
+  const listLicenses = (areDisabled: boolean): string[] => {
+    return licenses.flatMap(({ code, isDisabled }) => (code && isDisabled === areDisabled ? [code] : []));
+  };
+  const isVideo = /-video\d+$/.test(itemUrl ?? '') || /footage|video/i.test(stamp ?? '');
+  return {
+    description,
+    keywords: keywords.split(',').map(keyword => keyword.trim()).filter(Boolean),
+    licenseStamp: stamp,
+    isEditorial: readEditorialFlag(stamp ?? ''),
+    extendedLicenses: listLicenses(false),
+    extendedLicensesUnavailable: listLicenses(true),
+    publicUploadDate: uploadDate?.slice(0, 10) ?? null,
+    // The largest picture for sale is not always the original, the largest video is.
+    ...(isVideo && buildVideoDetails(sizes)),
+  };
+}
+
+/** Null when the row tells no size in pixels. */
+export function parseVariant({ name, resolution, extension }: SizeRow): Variant | null {
+  const text = `${resolution} ${extension}`;
+  const [, width, height] = /(\d+)\s*x\s*(\d+)\s*px/i.exec(text) ?? [];
+  if (!width) return null;
+  const [, size, unit = ''] = /(\d+(?:\.\d+)?)\s*([kmg]b)/i.exec(text) ?? [];
+  const [format = null] = /\b(?:jpe?g|tiff?|png|mov|mp4|avi|mpe?g|wmv|webm)\b/i.exec(text) ?? [];
+  return {
+    name,
+    width: Number(width),
+    height: Number(height),
+    sizeBytes: size ? Math.round(Number(size) * UNITS[unit.toLowerCase()]!) : null,
+    format: format && format.toLowerCase(),
+  };
+}
+
+function buildVideoDetails(sizes: SizeRow[]): RawAssetRecord {
+  const [largest] = sizes.map(parseVariant).filter(variant => variant !== null)
+    .sort((a, b) => b.width * b.height - a.width * a.height || (b.sizeBytes ?? 0) - (a.sizeBytes ?? 0));
+  return {
+    width: largest?.width ?? null,
+    height: largest?.height ?? null,
+    fileSizeBytes: largest?.sizeBytes ?? null,
+    fileFormat: largest?.format ?? null,
+    videoVariant: largest?.name ?? null,
+  };
+}
+
+function readEditorialFlag(stamp: string): boolean | null {
+  if (/^editorial/i.test(stamp)) return true;
+  return /^royalty[- ]free/i.test(stamp) ? false : null;
+}
+
+/** Runs in the page. */
+function pickPublicPage(page: PageTools, content: Document) {
+  let facts: Record<string, unknown> = {};
+  try {
+    facts = JSON.parse(content.querySelector('script[type="application/ld+json"]')!.textContent!) ?? {};
+  } catch {
+    // An item without them has no keywords here.
+  }
+  const toText = (value: unknown): string | null => (value ? String(value) : null);
+  return {
+    description: toText(facts.description),
+    keywords: toText(facts.keywords) ?? '',
+    uploadDate: toText(facts.uploadDate ?? facts.datePublished),
+    stamp: page.text('.item-preview__stamp', content) || null,
+    licenses: Array.from(content.querySelectorAll('.licenses-table__item'), (item): License => {
+      const input = item.querySelector('input');
+      return { code: input?.id || null, isDisabled: input?.disabled ?? false };
+    }),
+    sizes: Array.from(content.querySelectorAll('.size'), (row): SizeRow => ({
+      name: page.text('.size__name', row) || null,
+      resolution: page.text('.size__res', row) ?? '',
+      extension: page.text('.size__ext', row) ?? '',
+    })),
+  };
+}

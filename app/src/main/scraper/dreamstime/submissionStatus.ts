@@ -1,0 +1,119 @@
+import type { NormalizedSubmission } from '../../database/assetDb/submissionsStore.ts';
+import type { AccountSummary, RawAssetRecord } from '../records.ts';
+import { readSiteDay } from '../siteDates.ts';
+import { getSubmissionMediaType } from '../submissionMediaType.ts';
+
+/** The states of an item on its way to a buyer, as they are stored. */
+export const SUBMISSION_STATUS = {
+  NOT_SUBMITTED: 'not_submitted',
+  PENDING: 'pending',
+  ONLINE: 'online',
+  REJECTED: 'rejected',
+  /** It can't be bought any more. */
+  DEACTIVATED: 'deactivated',
+  /** It left the lists and is not online. */
+  GONE: 'gone',
+  UNKNOWN: 'unknown',
+} as const;
+
+export type SubmissionStatus = (typeof SUBMISSION_STATUS)[keyof typeof SUBMISSION_STATUS];
+
+export interface StatusList {
+  key: 'unfinished' | 'pending' | 'rejected' | 'deactivated';
+  path: string;
+  status: SubmissionStatus;
+  /** Where the account's page counts its items. */
+  countField: 'unfinishedFiles' | 'pendingFiles' | 'refusedFiles' | null;
+  /** False: the list shows only the last two weeks. */
+  showsAll: boolean;
+}
+
+/** Every item that is not online stands on one of them. */
+export const STATUS_LISTS: readonly StatusList[] = [
+  {
+    key: 'unfinished', path: '/upload', status: SUBMISSION_STATUS.NOT_SUBMITTED, countField: 'unfinishedFiles', showsAll: true,
+  },
+  {
+    key: 'pending', path: '/upload/under-review', status: SUBMISSION_STATUS.PENDING, countField: 'pendingFiles',
+    showsAll: true,
+  },
+  {
+    key: 'rejected', path: '/upload/refused-files', status: SUBMISSION_STATUS.REJECTED, countField: 'refusedFiles',
+    showsAll: false,
+  },
+  {
+    key: 'deactivated', path: '/account/disabled-files', status: SUBMISSION_STATUS.DEACTIVATED, countField: null,
+    showsAll: false,
+  },
+];
+
+export const OPEN_STATUSES = STATUS_LISTS.map(({ status }) => status);
+
+/** An item as a status list shows it. */
+export interface ListCard {
+  id: string | null;
+  fileName: string | null;
+  /** The kind of the file: "JPG+EPS". */
+  badge: string | null;
+  /** "Oct 26, 2024" */
+  date: string | null;
+  thumb: string | null;
+}
+
+/** The number of items on each list; null where the site doesn't count them. */
+export function getListCounts(summary: AccountSummary): Record<StatusList['key'], number | null> {
+  return Object.fromEntries(STATUS_LISTS.map(({ key, countField }) => {
+    const count = countField && summary[countField];
+    if (countField && !(Number.isInteger(count) && Number(count) >= 0)) {
+      throw new Error(`Dreamstime status lists: count for ${key} not found`);
+    }
+    return [key, count];
+  })) as Record<StatusList['key'], number | null>;
+}
+
+export function normalizeItem(
+  { id, fileName, badge, date, thumb }: ListCard, listStatus: SubmissionStatus = 'unknown',
+): NormalizedSubmission {
+  return normalize(id, fileName, {
+    status: listStatus,
+    mediaKind: getMediaKind(badge ?? ''),
+    mediaFormat: toTextOrNull(badge),
+    submittedAt: readSiteDay(date ?? ''),
+  }, thumb);
+}
+
+export function normalizeAsset(asset: RawAssetRecord): NormalizedSubmission {
+  return normalize(asset.sourceId, asset.filename_orig, {
+    status: SUBMISSION_STATUS.ONLINE,
+    title: toTextOrNull(asset.title),
+    caption: toTextOrNull(asset.description),
+    keywords: asset.keywords as string[] ?? [],
+    mediaKind: 'image',
+    submittedAt: toTextOrNull(asset.uploadDate),
+    publishedAt: toTextOrNull(asset.onlineDate),
+  }, asset.thumbnail);
+}
+
+function normalize(
+  id: unknown, name: unknown, facts: Omit<NormalizedSubmission, 'sourceId'>, thumb: unknown,
+): NormalizedSubmission {
+  const sourceId = toTextOrNull(id);
+  if (!/^\d+$/.test(sourceId ?? '')) throw new Error('Dreamstime record without id.');
+  const fileName = toTextOrNull(name);
+  return {
+    sourceId: sourceId!,
+    fileName,
+    mediaType: getSubmissionMediaType(fileName, facts.mediaKind),
+    ...facts,
+    raw: { id: sourceId, thumb: thumb ?? null },
+  };
+}
+
+function getMediaKind(badge: string): 'video' | 'audio' | 'image' {
+  if (/mov|mp4|avi|mpe?g|wmv/i.test(badge)) return 'video';
+  return /mp3|wav|aif/i.test(badge) ? 'audio' : 'image';
+}
+
+function toTextOrNull(value: unknown): string | null {
+  return String(value ?? '').replace(/\s+/g, ' ').trim() || null;
+}

@@ -1,0 +1,124 @@
+import type { Database } from 'better-sqlite3';
+
+import { type SubmissionSaveCounts, saveSubmissions } from '../../database/assetDb/submissionsStore.ts';
+import { type Clock, systemClock } from '../clock.ts';
+import { createSettledLook } from '../pageLoading.ts';
+import { lookInPage } from '../pageScript.ts';
+import type { PageTools } from '../pageTools.ts';
+import type { AgencyId, RawAssetRecord, SubmissionSyncContext } from '../records.ts';
+import { getPauseMs } from '../requestKit.ts';
+import type { ScrapeWindow } from '../scrapeWindow.ts';
+import { type FoundItems, type StatusLists, type StatusSyncResult, syncStatusLists } from '../statusSync.ts';
+import { getAccountSummary } from './accountSummary.ts';
+import { loadPage, NO_ITEMS, site } from './page.ts';
+import { findOnlineItems } from './portfolio.ts';
+import {
+  type ListCard, type StatusList, OPEN_STATUSES, STATUS_LISTS, getListCounts, normalizeAsset, normalizeItem,
+} from './submissionStatus.ts';
+
+const CARDS = '.upload-item, .account-list__item';
+/** A list can say that it is empty while its items are still on their way, and they can come one by one. */
+const SETTLED_MS = { empty: 10_000, filling: 1000 };
+const LIST_TIMEOUT_MS = 25_000;
+/** A first import can have taken hours since the account counted its lists. */
+const COUNTS_VALID_MS = 10 * 60 * 1000;
+
+interface ListView {
+  cards: ListCard[];
+  isEmpty: boolean;
+}
+
+export interface StatusListReader {
+  /** The items that a list shows. `expected`: how many the account counts on it; null where it doesn't. */
+  readList(list: StatusList, expected: number | null): Promise<ListCard[]>;
+  /** Those of the items that are online. */
+  findOnlineItems(ids: string[]): Promise<RawAssetRecord[]>;
+}
+
+export function createReader(scrapeWindow: ScrapeWindow, options: Partial<Clock> = {}): StatusListReader {
+  const clock = { ...systemClock, ...options };
+
+  async function readList({ key, path, showsAll }: StatusList, expected: number | null): Promise<ListCard[]> {
+    const getSettledMs = ({ cards, isEmpty }: ListView): number | null => {
+      if (cards.length > 0) return cards.length === expected ? 0 : SETTLED_MS.filling;
+      // A list that is known to have items must not pass for an empty one.
+      return isEmpty && !showsAll ? SETTLED_MS.empty : null;
+    };
+    const { cards } = await loadPage(scrapeWindow, {
+      step: `${key} list`,
+      address: path,
+      proof: `${CARDS}, .js-no-items, main`,
+      find: createSettledLook(() => lookInPage(scrapeWindow, readCards, CARDS, NO_ITEMS), getSettledMs, clock),
+      timeoutMs: LIST_TIMEOUT_MS,
+      clock,
+    });
+    if (!cards.every(({ id }) => id)) throw new Error(`Dreamstime ${key} list: item without id`);
+    return [...new Map(cards.map(card => [card.id, card])).values()];
+  }
+
+  return { readList, findOnlineItems: ids => findOnlineItems(scrapeWindow, ids, clock) };
+}
+
+/** Brings the stored submissions in line with the site's lists. */
+export async function syncSubmissions(
+  context: SubmissionSyncContext, reader = createReader(context.scrapeWindow, context.clock),
+): Promise<StatusSyncResult> {
+  const { scrapeWindow, agency, accountSummary, log, clock = systemClock } = context;
+
+  async function readLists(): Promise<StatusLists> {
+    const isOutdated = clock.now() - Date.parse(accountSummary.scrapedAt ?? '') > COUNTS_VALID_MS;
+    const counts = getListCounts(isOutdated ? await getAccountSummary(scrapeWindow, agency, clock) : accountSummary);
+    const lists: StatusLists = { submissions: [], isComplete: true, warnings: [] };
+    for (const [index, list] of STATUS_LISTS.filter(({ key }) => counts[key] !== 0).entries()) {
+      const { key, status, showsAll } = list;
+      const count = counts[key];
+      if (index > 0) await clock.sleep(getPauseMs(clock.random));
+      const cards = await reader.readList(list, count);
+      log(`[dreamstime] ${key}: ${cards.length} item(s)${count === null ? '' : ` of ${count}`}.`);
+      lists.submissions.push(...cards.map(card => normalizeItem(card, status)));
+      if (!showsAll || cards.length === count) continue;
+      lists.isComplete = false;
+      lists.warnings.push(
+        `Dreamstime: the ${key} list shows ${count} item(s) but ${cards.length} were read. Nothing is marked gone this run.`,
+      );
+    }
+    return lists;
+  }
+
+  async function findMissing(sourceIds: string[]): Promise<FoundItems> {
+    const assets = await reader.findOnlineItems(sourceIds);
+    log(`[dreamstime] ${assets.length} of ${sourceIds.length} item(s) that left the open lists are online.`);
+    return { submissions: assets.map(normalizeAsset), assets };
+  }
+
+  return syncStatusLists(context, {
+    siteName: site.name, openStatuses: OPEN_STATUSES, readLists, findMissing, findsOnlineItems: true,
+  });
+}
+
+/** Every published item is a submission too. */
+export function recordOnlineSubmissions(
+  db: Database, agencyId: AgencyId, onlineAssets: readonly RawAssetRecord[] | null = [],
+): SubmissionSaveCounts {
+  // One without an id has no row here; saving the items themselves is what fails.
+  const identified = (onlineAssets ?? []).filter(({ sourceId }) => /^\s*\d+\s*$/.test(String(sourceId)));
+  return saveSubmissions(db, agencyId, identified.map(normalizeAsset));
+}
+
+/** Runs in the page. */
+function readCards(page: PageTools, selector: string, emptyText: RegExp): ListView {
+  const cards = Array.from(document.querySelectorAll(selector), (card): ListCard => {
+    const text = page.text(card)!;
+    const link = card.querySelector<HTMLElement>('a[data-id], a[href*="/upload/edit"]');
+    const ownId = card.matches('.upload-item') ? card.id : /File ID\D{0,3}(\d+)/.exec(text)?.[1];
+    const name = card.querySelector<HTMLElement>('.js-filenamefull');
+    return {
+      id: ownId || link?.dataset.id || /edit\D*(\d+)/.exec(link?.getAttribute('href') ?? '')?.[1] || null,
+      fileName: name?.dataset.text ?? page.text(name),
+      badge: page.text('.extension', card),
+      date: /Date:\s*([a-z]+\.? \d{1,2}, \d{4})/i.exec(text)?.[1] ?? null,
+      thumb: card.querySelector('img')?.getAttribute('src') ?? null,
+    };
+  });
+  return { cards, isEmpty: emptyText.test(document.body.innerText) };
+}

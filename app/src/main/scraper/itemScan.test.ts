@@ -1,0 +1,84 @@
+import assert from 'node:assert/strict';
+import { beforeEach, mock, test } from 'node:test';
+
+import { type ItemList, readNewItems } from './itemScan.ts';
+import type { RawAssetRecord } from './records.ts';
+import type { AgencySite } from './site.ts';
+import { createTestClock } from './testClock.ts';
+
+const PAGE_SIZE = 10;
+
+const site = { id: 'dreamstime', name: 'Dreamstime' } as AgencySite;
+
+beforeEach(() => { mock.method(console, 'warn', () => {}); });
+
+/** Item ids from `first` downwards: the site lists the newest first. */
+function countDown(first: number, length: number): string[] {
+  return Array.from({ length }, (_, index) => String(first - index));
+}
+
+/** A list that changes while it is read: `changes` has what happens before each request. */
+function createList(ids: string[], changes: Record<number, (ids: string[]) => void> = {}) {
+  const requests: number[] = [];
+  const list: ItemList<{ id: string }> = {
+    site,
+    readPage: async page => {
+      changes[requests.push(page)]?.(ids);
+      const rows = ids.slice((page - 1) * PAGE_SIZE, page * PAGE_SIZE).map(id => ({ id }));
+      return { rows, total: ids.length, isLast: page * PAGE_SIZE >= ids.length };
+    },
+    groupSize: 4,
+    readItems: async rows => rows.map(({ id }) => ({ sourceId: id })),
+  };
+  return { list, requests };
+}
+
+async function scan(list: ItemList<{ id: string }>, knownIds: string[] = [], initialImportComplete = false) {
+  const state = { knownAssetIds: new Set(knownIds), initialImportComplete };
+  const items = await readNewItems([list], state, { clock: createTestClock() });
+  return items.map(({ sourceId }) => sourceId);
+}
+
+for (const [happening, change, requests] of [
+  ['an item comes online', ids => { ids.unshift('151'); }, [1, 2, 3, 4, 5, 6]],
+  ['a page of items comes online', ids => { ids.unshift(...countDown(160, 10)); }, [1, 2, 3, 4, 5, 6]],
+  ['items of an earlier page go', ids => { ids.splice(3, 2); }, [1, 2, 3, 2, 3, 4, 5]],
+  ['more than a page goes', ids => { ids.splice(1, 12); }, [1, 2, 3, 1, 2, 3, 4]],
+] as [string, (ids: string[]) => void, number[]][]) {
+  test(`a first import has every item once when ${happening} while it reads`, async () => {
+    const { list, requests: asked } = createList(countDown(150, 50), { 3: change });
+    assert.deepEqual((await scan(list)).sort().reverse(), countDown(150, 50));
+    assert.deepEqual(asked, requests);
+  });
+}
+
+test('what was read before a failure is handed over, and the next first import reads only the rest', async () => {
+  const saved: string[] = [];
+  const onBatch = (batch: RawAssetRecord[]): void => { saved.push(...batch.map(({ sourceId }) => String(sourceId))); };
+  const scanUntil = (most: number) => {
+    const { list } = createList(countDown(900, 130));
+    let left = most;
+    const readItems = (rows: { id: string }[]) => {
+      return (left -= rows.length) < 0 ? Promise.reject(new Error('The line is down.')) : list.readItems(rows);
+    };
+    return readNewItems([{ ...list, readItems }], { knownAssetIds: new Set(saved) }, { clock: createTestClock(), onBatch });
+  };
+  await assert.rejects(scanUntil(60), { message: 'The line is down.' });
+  assert.deepEqual(saved, countDown(900, 60));
+  assert.deepEqual(await scanUntil(130), []);
+  assert.deepEqual(saved, countDown(900, 130));
+});
+
+test('a later scan ends with the first page that holds a known item', async () => {
+  const { list, requests } = createList(countDown(150, 50));
+  assert.deepEqual(await scan(list, ['137', '120'], true), [...countDown(150, 13), ...countDown(136, 6)]);
+  assert.deepEqual(requests, [1, 2]);
+});
+
+test('a site that repeats a page, or tells no id, does not pass for a portfolio', async () => {
+  const { list } = createList(countDown(150, 50));
+  const repeating = { ...list, readPage: () => list.readPage(1, 0) };
+  await assert.rejects(scan(repeating), { message: 'Dreamstime online list: same page returned twice' });
+  await assert.rejects(scan({ ...repeating, type: 'video' }), /^Error: Dreamstime online list video: same page/);
+  await assert.rejects(scan(createList(['x7']).list), { message: 'Dreamstime online list: row without item id' });
+});

@@ -1,0 +1,115 @@
+import assert from 'node:assert/strict';
+import { beforeEach, mock, test } from 'node:test';
+
+import { createRandom } from '../../../../tests/support/random.ts';
+import type { RefreshRun } from '../agencyManager/refreshRun.ts';
+import { readSales } from '../agencyManager/salesRead.ts';
+import { addDays, formatUtcDate } from '../calendar.ts';
+import { markInitialEarningsImportComplete } from '../database/assetDatabase.ts';
+import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
+import type { AgencyReader } from './readers.ts';
+import type { EarningsSyncState } from './records.ts';
+import { type ListedSale, readNewSales, type SalesList } from './salesPages.ts';
+import type { AgencySite } from './site.ts';
+import { createTestClock } from './testClock.ts';
+
+const site = { id: 'dreamstime', name: 'Dreamstime' } as AgencySite;
+const PAGE_SIZE = 20;
+const db = openTestDatabase();
+const today = formatUtcDate(new Date());
+
+beforeEach(() => { mock.method(console, 'log', () => {}); });
+
+function createSale(saleDate: string, file: number): ListedSale {
+  return { identity: `${saleDate}|${file}`, record: { saleDate, file } };
+}
+
+/** A list of the site; one that doesn't count its pages shows the last one again for those past the end. */
+function createList(sales: ListedSale[], countsPages: boolean, onRequest: (page: number) => void = () => {}): SalesList {
+  return {
+    site,
+    readPage: async page => {
+      onRequest(page);
+      const pages = Math.ceil(sales.length / PAGE_SIZE);
+      const start = (countsPages ? page - 1 : Math.min(page, pages) - 1) * PAGE_SIZE;
+      return { sales: sales.slice(start, start + PAGE_SIZE), pages: countsPages ? pages : null };
+    },
+  };
+}
+
+/** Reads and saves as a refresh does. */
+function refresh(list: SalesList) {
+  const reader = {
+    getEarnings: async (_window, _agency, state, options) => {
+      const transactions = await readNewSales(list, state, { ...options, clock: createTestClock() });
+      return { transactions, initialImportComplete: true };
+    },
+  } as AgencyReader;
+  return readSales({ agency: { id: site.id }, reader, report: () => {} } as unknown as RefreshRun, {});
+}
+
+/** The keys of all sales that one read brings, and the pages that it asked for. */
+async function read(sales: ListedSale[], countsPages: boolean, state: Partial<EarningsSyncState> = {}) {
+  const pages: number[] = [];
+  const list = createList(sales, countsPages, page => pages.push(page));
+  const transactions = await readNewSales(list, state, { clock: createTestClock() });
+  return { keys: transactions.map(({ transactionKey }) => String(transactionKey)), pages };
+}
+
+for (const countsPages of [true, false]) {
+  const kind = countsPages ? 'counts its pages' : 'repeats its last page';
+
+  test(`every sale is stored once, from a list that ${kind}, grows and breaks off`, async () => {
+    db.exec('DELETE FROM earnings; DELETE FROM earnings_sync_state; DELETE FROM agency_run_state');
+    const random = createRandom(countsPages ? 1 : 2);
+    const sales: ListedSale[] = [];
+    // A few files that sell all the time, so that equal sales stand side by side.
+    for (let day = today; sales.length < 3000; day = addDays(day, -1)) {
+      for (let left = random() * 12; left > 0; left -= 1) sales.push(createSale(day, Math.floor(random() ** 2 * 3)));
+    }
+    let trouble = { newSale: 0.1, breakOff: 0.015 };
+    let requests = 0;
+    const list = createList(sales, countsPages, () => {
+      requests += 1;
+      if (random() < trouble.newSale) sales.unshift(createSale(today, Math.floor(random() * 3)));
+      if (random() < trouble.breakOff) throw new Error('The line is down.');
+    });
+    let refreshes = 1;
+    while (await refresh(list).then(() => false, () => true)) refreshes += 1;
+    const allPages = sales.length / PAGE_SIZE;
+    assert.ok(refreshes > 3 && requests < 5 * allPages, `${refreshes} refreshes did not begin anew: ${requests} requests`);
+
+    markInitialEarningsImportComplete(site.id);
+    trouble = { newSale: 0, breakOff: 0 };
+    await refresh(list);
+    const stored = db.prepare<[], string>(`
+      SELECT json_extract(raw_json, '$.saleDate') || '|' || json_extract(raw_json, '$.file') FROM earnings
+    `).pluck().all();
+    assert.deepEqual(stored.sort(), sales.map(({ identity }) => identity).sort());
+  });
+
+  test(`a popular file can fill pages of a list that ${kind}`, async () => {
+    const sales = [...Array(3 * PAGE_SIZE).fill(createSale('2026-02-03', 1)), createSale('2026-02-02', 2)];
+    const { keys } = await read(sales, countsPages);
+    assert.equal(new Set(keys).size, 3 * PAGE_SIZE + 1);
+  });
+}
+
+test('a later read ends with the first page that is wholly older, and an equal sale keeps its key', async () => {
+  const days = ['2026-02-05', '2026-02-05', '2026-02-04', '2026-02-03', '2026-02-02'];
+  const sales = days.flatMap(day => Array.from({ length: 15 }, (_, index) => createSale(day, Math.max(index, 1))));
+  const state = { initialImportComplete: true, latestSaleDate: '2026-02-05T00:00:00.000Z' };
+  const { keys, pages } = await read(sales, true, state);
+  assert.deepEqual(pages, [1, 2, 3]);
+  const later = await read([createSale('2026-02-05', 1), ...sales], true, state);
+  assert.deepEqual(later.keys.filter(key => !keys.includes(key)).map(key => key.split(':').at(-1)), ['5']);
+  assert.deepEqual((await read(sales.slice(0, 3), false, state)).pages, [1, 2]);
+});
+
+test('a site that repeats a page does not pass for one with few sales', async () => {
+  const sales = Array.from({ length: 50 }, (_, index) => createSale('2026-02-05', index));
+  const list = createList(sales, true);
+  const repeating = { ...list, readPage: () => list.readPage(1) };
+  const message = 'Dreamstime sales list: same page returned twice';
+  await assert.rejects(readNewSales(repeating, {}, { clock: createTestClock() }), { message });
+});
