@@ -30,7 +30,14 @@ export async function getAssetDetails(
   scrapeWindow: ScrapePage, _agency: AgencyConfig, syncState: Partial<AssetSyncState> = {}, options: AssetScanOptions = {},
 ): Promise<RawAssetRecord[]> {
   const { clock = systemClock } = options;
-  await openPage(scrapeWindow, site, { step: 'online list tabs', address: '/files.html', proof: TYPE_TABS, clock });
+  await openPage(scrapeWindow, site, {
+    step: 'online list tabs',
+    address: '/files.html',
+    // The portfolio's counts have just left it there.
+    isOpen: scrapeWindow.getUrl() === `${site.origin}/files.html`,
+    proof: TYPE_TABS,
+    clock,
+  });
   const tabs = await inPage(scrapeWindow, readTypeTabs, TYPE_TABS);
   const lists = TYPES.flatMap(type => {
     const count = readCountOfType(tabs, type);

@@ -14,6 +14,8 @@ import { readSiteDay } from '../siteDates.ts';
 import { loadPage, parseListTotal, parsePageCount, readPageCounters, site } from './page.ts';
 import { buildPublicDetails, readPublicPage } from './publicPage.ts';
 
+const LIST_PATH = '/account/online-files?itemstype=all';
+const LIST = '.account-list, .account-pagination__counter';
 const ITEMS_PER_PAGE = 10;
 /** Half a page of the list. */
 const ITEM_CONCURRENCY = 5;
@@ -46,8 +48,14 @@ export async function getAssetDetails(
   scrapeWindow: ScrapeWindow, _agency: AgencyConfig, syncState: Partial<AssetSyncState> = {}, options: AssetScanOptions = {},
 ): Promise<RawAssetRecord[]> {
   const { clock = systemClock } = options;
-  const proof = '.account-list, .account-pagination__counter';
-  await loadPage(scrapeWindow, { step: 'online list', address: '/account/online-files?itemstype=all', proof, clock });
+  await loadPage(scrapeWindow, {
+    step: 'online list',
+    address: LIST_PATH,
+    // The portfolio's counts have just left it there.
+    isOpen: scrapeWindow.getUrl() === site.origin + LIST_PATH,
+    proof: LIST,
+    clock,
+  });
 
   let [rowsRead, total]: [number, number | null] = [0, null];
   const unclear = { names: 0, flags: 0 };
@@ -156,7 +164,7 @@ async function readItems(scrapeWindow: ScrapeWindow, rows: ListRow[], clock: Clo
 
 async function readListPage(scrapeWindow: ScrapeWindow, page: number, clock: Clock): Promise<ListPage> {
   const path = `/account/online-files?orderc=id&itemstype=all&orderm=DESC&pg=${page}`;
-  const request = { step: 'online list', path, proof: '.account-list, .account-pagination__counter', clock };
+  const request = { step: 'online list', path, proof: LIST, clock };
   const { rows, counters } = await withChallengeRecovery(scrapeWindow, site, '/account/online-files', () => {
     return requestDocument(scrapeWindow, site, request, pickRows, readPageCounters);
   }, clock);

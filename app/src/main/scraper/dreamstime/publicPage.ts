@@ -3,6 +3,7 @@ import type { PageTools } from '../pageTools.ts';
 import type { RawAssetRecord } from '../records.ts';
 import { requestDocument } from '../requestDocument.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
+import { requireOwnAddress } from '../site.ts';
 import { SiteError } from '../siteError.ts';
 import { site } from './page.ts';
 
@@ -36,9 +37,9 @@ export interface Variant {
 export async function readPublicPage(
   window: ScrapePage, address: string | null, clock: Clock,
 ): Promise<PublicPage | null> {
-  const url = address !== null && URL.canParse(address, site.origin) ? new URL(address, site.origin) : null;
-  if (url?.origin !== site.origin) throw new Error('Dreamstime public page: unexpected item link');
-  const request = { step: 'public page', path: url.pathname + url.search, proof: '.item-preview', clock };
+  const step = 'public page';
+  if (address === null) throw new Error('Dreamstime public page: unexpected item link');
+  const request = { step, path: requireOwnAddress(site, step, address), proof: '.item-preview', clock };
   return requestDocument(window, site, request, pickPublicPage).catch((error: unknown) => {
     if (error instanceof SiteError && error.status === 404) return null;
     throw error;
