@@ -2,7 +2,8 @@ import { createStatementPages } from './pond5Statements.ts';
 import { createUploadsPages } from './pond5Uploads.ts';
 import { createPond5Records } from './records/pond5.ts';
 import {
-  CHALLENGE, CODE_FORM, forMembers, type Hosts, json, page, redirect, type Route, type Site, type SiteAnswer, WRONG_DETAILS,
+  CHALLENGE, CODE_FORM, forMembers, type Hosts, json, page, redirect, type Route, type Site, type SiteAnswer,
+  WRONG_DETAILS,
 } from './site.ts';
 
 /** The dialog lies over the site's pages. Its fields are in no form, and its tabs have a "Log In" too. */
@@ -57,19 +58,20 @@ export function createPond5(site: Site): Hosts {
 
 /** The balance comes row by row when the page has already loaded. */
 function dashboard(site: Site): SiteAnswer {
-  const { contributorId, contributorName, publicProfileUrl, availableEarnings } = createPond5Records(site).accountSummary;
-  const balances = Object.entries({ Pending: '€12.00', ' TOTAL ': availableEarnings, 'Total paid': '€1,234.00' });
+  const { accountSummary: account } = createPond5Records(site);
+  const balances = Object.entries({ Pending: '€12.00', ' TOTAL ': account.availableEarnings, 'Total paid': '€1,234.00' });
   return page('My recent sales', `
-    <script>window.P5 = ${JSON.stringify({ _userId: contributorId, _u: contributorName, _lpp: '' })};</script>
+    <script>const P5 = ${JSON.stringify({ _userId: account.contributorId, _u: account.contributorName })};</script>
     <div class="UserHero"><b class="UserHero-username">Ada</b>
-      <a class="UserHero-profileLink" href="${new URL(publicProfileUrl!).pathname}">Profile</a>
+      <a class="UserHero-profileLink" href="${new URL(account.publicProfileUrl!).pathname}">Profile</a>
     </div>
     <div class="js-accountPageContent"></div>
     <script>
       ${JSON.stringify(balances)}.forEach(([name, amount], index) => {
-        setTimeout(() => document.querySelector('.js-accountPageContent').insertAdjacentHTML('beforeend',
-          '<p class="Arrange"><i class="Arrange-sizeFill">' + name + '</i><b class="Arrange-right"> ' + amount + ' </b></p>'),
-        (index + 1) * ${300 / site.speed});
+        const cells = '<i class="Arrange-sizeFill">' + name + '</i><b class="Arrange-right"> ' + amount + ' </b>';
+        const content = document.querySelector('.js-accountPageContent');
+        const add = () => content.insertAdjacentHTML('beforeend', '<p class="Arrange">' + cells + '</p>');
+        setTimeout(add, (index + 1) * ${300 / site.speed});
       });
     </script>`);
 }
@@ -87,9 +89,11 @@ function statistics(site: Site): SiteAnswer {
         document.querySelector('div').innerHTML = '<select data-placeholder="Select period">'
           + '${periods.map(([value, text]) => `<option value="${value}">${text}</option>`).join('')}</select>';
         document.querySelector('div').onchange = async ({ target }) => {
+          const figures = document.querySelectorAll('.u-text26px');
+          for (const figure of figures) figure.textContent = '-';
           const answer = await fetch('/ajax/user-account/statistics/' + target.value);
           Object.values(await answer.json()).forEach((value, index) => {
-            setTimeout(() => { document.querySelectorAll('.u-text26px')[index].textContent = value; }, (4 + index) * ${700 / site.speed});
+            setTimeout(() => { figures[index].textContent = value; }, (4 + index) * ${700 / site.speed});
           });
         };
       }, ${500 / site.speed});
@@ -97,22 +101,22 @@ function statistics(site: Site): SiteAnswer {
 }
 
 function listFigures(site: Site, period: string): Record<string, string> {
-  const { lifetimeEarnings, lifetimeDownloads, lifetimeItemPageViews, lifetimeArtistPageViews } =
-    createPond5Records(site).accountSummary;
+  const { accountSummary: account } = createPond5Records(site);
   const figures = {
     'Total sales': '€0.00',
-    SALES: lifetimeEarnings,
-    Downloads: lifetimeDownloads,
-    'Item page views': Number(lifetimeItemPageViews).toLocaleString('en-US'),
-    'Artist Page Views': Number(lifetimeArtistPageViews).toLocaleString('en-US'),
+    SALES: account.lifetimeEarnings,
+    Downloads: account.lifetimeDownloads,
+    'Item page views': account.lifetimeItemPageViews!.toLocaleString('en-US'),
+    'Artist Page Views': account.lifetimeArtistPageViews!.toLocaleString('en-US'),
   };
-  return Object.fromEntries(Object.entries(figures).map(([name, value]) => [name, period === 'all' ? String(value) : '3']));
+  const entries = Object.entries(figures).map(([name, value]) => [name, period === 'all' ? String(value) : '3']);
+  return Object.fromEntries(entries);
 }
 
 /** The counts stand in one of the page's records about itself. */
 function profile(site: Site): SiteAnswer {
   const { photos, videos, music } = createPond5Records(site).portfolio;
-  const counts = { 'Sound Effects': 0, Photos: photos!, Videos: videos!.toLocaleString('en-US'), 'Music Tracks': music };
+  const counts = { Followers: 12, Photos: photos, Videos: videos!.toLocaleString('en-US'), 'Music Tracks': music };
   const author = { additionalProperty: Object.entries(counts).map(([name, value]) => ({ name, value })) };
   return page('Ada Example', [{ '@type': 'BreadcrumbList' }, { '@type': 'ProfilePage', author }]
     .map(record => `<script type="application/ld+json">${JSON.stringify(record)}</script>`).join(''));

@@ -27,7 +27,8 @@ function financials(site: Site): SiteAnswer {
     </div>
     <script>
       ${JSON.stringify(years)}.forEach((year, index) => {
-        setTimeout(() => document.querySelector('[name=year]').add(new Option(year, year)), (index + 1) * ${YEARS_DELAY_MS / site.speed});
+        const delay = (index + 1) * ${YEARS_DELAY_MS / site.speed};
+        setTimeout(() => document.querySelector('[name=year]').add(new Option(year, year)), delay);
       });
     </script>`);
 }
@@ -37,7 +38,8 @@ function statement(site: Site, year: number, month: string): SiteAnswer {
   const wholeYear = year % 4 === 0 ? '00' : '0';
   const isWhole = month === wholeYear;
   const isToCome = Date.UTC(year, Number(month) - 1) > site.contributor.now;
-  if (!isWhole && (Number(month) === 0 || isToCome)) return { ...page('No such statement'), status: isToCome ? 404 : 200 };
+  if (isToCome) return { ...page('No such statement'), status: 404 };
+  if (!isWhole && Number(month) === 0) return page('No such statement');
   const rows = listStatementEntries(site)
     .filter(entry => getStatementYears(site, entry).includes(year))
     .filter(({ time }) => isWhole || new Date(time).getUTCMonth() === Number(month) - 1)
@@ -53,7 +55,8 @@ function createCsv(rows: Record<string, string>[], year: number): string {
   const lineEnd = year % 2 === 0 ? '\r\n' : '\n';
   const lines = rows.map(row => order.map(column => quote(row[column] ?? '')).join(','));
   // The last row can stand there twice, and an empty one behind it.
-  return `\ufeff\ufeff${[order.join(', '), ...lines, ...lines.slice(-1), order.map(() => '').join(',')].join(lineEnd)}${lineEnd}`;
+  const all = [order.join(', '), ...lines, ...lines.slice(-1), order.map(() => '').join(',')];
+  return `\ufeff\ufeff${all.join(lineEnd)}${lineEnd}`;
 }
 
 function quote(cell: string): string {

@@ -41,7 +41,8 @@ export function createUploadsPages(site: Site): Record<string, Route> {
       const item = site.contributor.getAccount('pond5').items.find(({ id }) => String(id) === query.get('itemid'));
       if (query.get('page') !== 'my_uploads_ajax' || !item) return json({ has_error: true, errstr: 'Item not found' });
       const { description, keywordsText } = createAsset(site, item);
-      return json(query.get('what') === 'getDesc' ? { description } : { has_error: false, keywords: `${keywordsText} ` });
+      if (query.get('what') === 'getDesc') return json({ description });
+      return json({ has_error: false, keywords: `${keywordsText} ` });
     },
     // The form is answered late, and its choice holds only then.
     'POST /index.php': async ({ form }) => {
@@ -67,7 +68,8 @@ function uploads(site: Site, number: number): SiteAnswer {
     <form id="searchform" method="post" action="/index.php?page=my_uploads" onsubmit="return false">
       ${Object.entries(CHOICES).map(([name, options]) => `<select id="${name}" name="${name}">
         ${Object.entries(options).map(([value, text]) => {
-          return `<option value="${value}"${filter[name as keyof UploadsFilter] === value ? ' selected' : ''}>${text}</option>`;
+          const isChosen = filter[name as keyof UploadsFilter] === value;
+          return `<option value="${value}"${isChosen ? ' selected' : ''}>${text}</option>`;
         }).join('')}
       </select>`).join('')}
       <input type="submit" name="submit" value="Search">
@@ -103,12 +105,14 @@ const TABLES: Record<string, (asset: Asset) => string> = {
   ]),
   // Its rows have no class.
   sales_table: asset => createRow(asset, [
-    '', '', '', asset.sales, asset.revenueText, Number(asset.views).toLocaleString('en-US'), asset.binAdds, asset.cartAdds, asset.free,
+    '', '', '', asset.sales, asset.revenueText, Number(asset.views).toLocaleString('en-US'), asset.binAdds, asset.cartAdds,
+    asset.free,
   ]).replace(' class="UploadsTable-row"', ''),
 };
 
 function createRow({ sourceId }: Asset, cells: unknown[], attributes = ''): string {
-  return `<tr class="UploadsTable-row" itemid="${sourceId}" ${attributes}>${cells.map(cell => `<td>${cell}</td>`).join('')}</tr>`;
+  const content = cells.map(cell => `<td>${cell}</td>`).join('');
+  return `<tr class="UploadsTable-row" itemid="${sourceId}" ${attributes}>${content}</tr>`;
 }
 
 function isOfType({ file }: Item, type: string): boolean {

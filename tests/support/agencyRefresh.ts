@@ -75,7 +75,8 @@ export async function startRefreshes(agencyId: AgencyId, options: ContributorOpt
     });
     // The store has noted this computer's time, not the contributor's.
     const now = new Date(site.contributor.now).toISOString();
-    db.prepare('UPDATE earnings_sync_state SET last_earnings_sync = ? WHERE last_earnings_sync IS NOT ?').run(now, lastSync);
+    db.prepare('UPDATE earnings_sync_state SET last_earnings_sync = ? WHERE last_earnings_sync IS NOT ?')
+      .run(now, lastSync);
     for (const stretch of getReadStretches(db, agencyId)) addReadStretch(db, agencyId, { ...stretch, readAt: now });
     return result;
   }

@@ -122,8 +122,8 @@ export function createStatementRow(entry: Sale | Payment, year: number): Record<
     ...(year >= NEW_COLUMN_SINCE && { buyer_region: 'item' in entry ? 'Europe' : '' }),
   };
   if ('label' in entry) {
-    const receiptType = isPayout ? 'payday' : entry.label;
-    return { ...row, receipt_id: `${row.receipt_id}0`, receipt_type: receiptType, item_id: '', file_name: '', item_title: '' };
+    const noItem = { item_id: '', file_name: '', item_title: '' };
+    return { ...row, ...noItem, receipt_id: `${row.receipt_id}0`, receipt_type: isPayout ? 'payday' : entry.label };
   }
   const { id, file } = entry.item;
   // As contributors type it.
@@ -137,7 +137,7 @@ export function getStatementYears({ contributor }: SiteFacts, { time }: Sale | P
   return [...new Set(years)];
 }
 
-/** Each with the last statement that has it. Of several files on one receipt, the one with the lowest number has its id. */
+/** Each with the last statement that has it. Of several files on a receipt, the one with the lowest number has its id. */
 function listTransactions(site: SiteFacts): RawEarningsTransaction[] {
   const firstItems = new Map<string, number>();
   const transactions = listStatementEntries(site).map(entry => {

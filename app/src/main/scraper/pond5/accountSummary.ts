@@ -15,9 +15,12 @@ const PAGE_TIMEOUT_MS = 10_000;
 const STATISTICS_TIMEOUT_MS = 30_000;
 /** The balances come one by one; an account can be without the one that counts. */
 const BALANCES_SETTLED_MS = 2000;
-/** How long the figures have to stay as they are: those of all time can also be those that the page showed before. */
-const CHANGED_SETTLED_MS = 1500;
-const SAME_SETTLED_MS = 5000;
+/**
+ * How long the figures have to stay as they are. Those that the page showed before, or a dash, can also be those of all
+ * time.
+ */
+const NEW_SETTLED_MS = 2500;
+const DOUBTFUL_SETTLED_MS = 5000;
 
 const PERIOD = 'select[data-placeholder="Select period"]';
 const ALL_TIME = 'all';
@@ -99,11 +102,11 @@ async function readAllTimeFigures(scrapeWindow: ScrapePage, clock: Clock): Promi
     failure: 'Pond5 statistics page did not load: its period selector was not found.',
     clock,
   });
-  const before = JSON.stringify((await inPage(scrapeWindow, readStatistics, PERIOD)).figures);
+  const { figures: before } = await inPage(scrapeWindow, readStatistics, PERIOD);
   await inPage(scrapeWindow, choosePeriod, PERIOD, ALL_TIME);
   const look = createSettledLook(
     () => lookInPage(scrapeWindow, readStatistics, PERIOD),
-    ({ figures }) => (JSON.stringify(figures) === before ? SAME_SETTLED_MS : CHANGED_SETTLED_MS),
+    ({ figures }) => (isNew(figures, before) ? NEW_SETTLED_MS : DOUBTFUL_SETTLED_MS),
     clock,
   );
   const statistics = await pollPage(look, { timeoutMs: STATISTICS_TIMEOUT_MS, clock });
@@ -113,17 +116,23 @@ async function readAllTimeFigures(scrapeWindow: ScrapePage, clock: Clock): Promi
   return figures;
 }
 
+function isNew(figures: Statistics['figures'], before: Statistics['figures']): boolean {
+  const names = Object.keys(figures);
+  return names.every(name => /\d/.test(figures[name]!)) && names.some(name => figures[name] !== before[name]);
+}
+
 /** Runs in the page, as all below. Null while the page has no balance. */
 function readDashboard(page: PageTools): Dashboard | null {
-  const rows = Array.from(document.querySelectorAll('.js-accountPageContent .Arrange'));
-  const balances = rows.map(row => [page.text('.Arrange-sizeFill', row)?.toLowerCase(), page.text('.Arrange-right', row)]);
+  const balances = Array.from(document.querySelectorAll('.js-accountPageContent .Arrange'), row => {
+    return [page.text('.Arrange-sizeFill', row)?.toLowerCase(), page.text('.Arrange-right', row)];
+  });
   if (balances.length === 0) return null;
-  const { P5 = {} } = globalThis as { P5?: { _userId?: string | number; _u?: string } };
+  const { _userId: contributorId = null, _u: contributorName } = typeof P5 === 'undefined' ? {} : P5;
   const link = document.querySelector<HTMLAnchorElement>('.UserHero-profileLink')?.href
     || document.querySelector<HTMLMetaElement>('.UserHero meta[itemprop="url"]')?.content;
   return {
-    contributorId: P5._userId ?? null,
-    contributorName: P5._u ?? page.text('.UserHero-username'),
+    contributorId,
+    contributorName: contributorName ?? page.text('.UserHero-username'),
     publicProfileUrl: link ? new URL(link, location.href).href : null,
     // The first of a name counts.
     balances: Object.fromEntries(balances.reverse()),

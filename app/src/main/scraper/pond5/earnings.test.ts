@@ -28,8 +28,9 @@ async function read(statements: Record<string, string[]>, syncState: Partial<Ear
     return rows ? { body: [HEADER, ...rows].join('\r\n') } : { body: '<!doctype html>' };
   });
   const stretches: SalesStretch[] = [];
-  const onStretch = syncState.initialImportComplete ? undefined : (stretch: SalesStretch): void => { stretches.push(stretch); };
-  const result = await getEarnings(page, getAgency('pond5'), syncState, { clock: createTestClock(), onStretch });
+  const onStretch = (stretch: SalesStretch): void => { stretches.push(stretch); };
+  const options = { clock: createTestClock(), ...(!syncState.initialImportComplete && { onStretch }) };
+  const result = await getEarnings(page, getAgency('pond5'), syncState, options);
   return { asked: [...new Set(asked)], stretches, result };
 }
 
@@ -62,12 +63,16 @@ test('a later read goes on with the year of the last one, and sales around the t
   ]);
 });
 
-test('amounts that the store cannot book are told', async () => {
-  const rows = [createRow('2026-01-05', '8', '1', '12.50'), createRow('2026-01-05', '9', '1', 'soon'), createRow('2026-01-05', ' ', '1')];
-  const sum = createRow('2026-01-05', '', '');
-  const { stretches, result } = await read({ '2025/0': [sum], '2026/0': [...rows, createRow('2026-01-05', '10', '', '')] });
+test('sales that the store cannot book are told, but no sum and no payout', async () => {
+  const day = '2026-01-05';
+  const { stretches, result } = await read({
+    '2025/0': [createRow(day, '', ''), createRow(day, '10', '', '')],
+    '2026/0': [
+      createRow(day, '7', '1', '12.50'), createRow(day, '8', '1', 'soon'), createRow(day, ' ', '1'), createRow('soon', '9', '1'),
+    ],
+  });
   assert.equal(stretches.length, 1);
-  assert.match(result.problem!, /^Payments from Pond 5 that could not be read: 3\./);
+  assert.match(result.problem!, /^Payments from Pond 5 that could not be read: 4\./);
 });
 
 const YEARS = [2024, 2025, 2026];

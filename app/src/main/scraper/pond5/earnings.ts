@@ -30,12 +30,13 @@ export async function getEarnings(
     report(String(year));
     const statement = await fetchYear(scrapeWindow, year, clock, report);
     const found = buildTransactions(statement.rows, year);
+    const days = { startDate: `${year}-01-01`, endDate: `${year}-12-31` };
     info(`[pond5] ${year}: ${found.transactions.length} financial transactions.`);
     unreadMonths.push(...statement.unreadMonths);
     unreadable += found.unreadable;
     // A year that lacks something does not count as read before the user has been told, at the end.
     if (onStretch && found.unreadable + statement.unreadMonths.length === 0) {
-      await onStretch({ startDate: `${year}-01-01`, endDate: `${year}-12-31`, transactions: sortByTime(found.transactions) });
+      await onStretch({ ...days, transactions: sortByTime(found.transactions) });
     } else {
       // The days around the turn of the year can stand in both statements.
       for (const transaction of found.transactions) transactions.set(transaction.transactionId, transaction);
@@ -43,13 +44,12 @@ export async function getEarnings(
     await clock.sleep(YEAR_PAUSE_MS);
   }
 
-  const { name } = agency;
   const problems = [
-    ...(unreadMonths.length > 0 ? [t('scraper.monthsUnread', { agency: name, months: describeMonths(unreadMonths) })] : []),
-    ...(unreadable > 0 ? [t('scraper.paymentsUnreadable', { agency: name, count: unreadable })] : []),
-  ];
+    unreadMonths.length > 0 && t('scraper.monthsUnread', { agency: agency.name, months: describeMonths(unreadMonths) }),
+    unreadable > 0 && t('scraper.paymentsUnreadable', { agency: agency.name, count: unreadable }),
+  ].filter(Boolean);
   return {
-    transactions: sortByTime([...transactions.values()]),
+    transactions: sortByTime(transactions.values()),
     availableEarnings: null,
     // The next read begins where the last complete one ended.
     initialImportComplete: unreadMonths.length === 0,
@@ -82,10 +82,7 @@ function describeMonths(months: readonly string[]): string {
   return months.map(month => format.format(new Date(month))).join(', ');
 }
 
-function sortByTime(transactions: readonly RawEarningsTransaction[]): RawEarningsTransaction[] {
-  return transactions.toSorted((a, b) => getSaleTime(a) - getSaleTime(b));
-}
-
-function getSaleTime({ saleDate }: RawEarningsTransaction): number {
-  return valueToTimestamp(saleDate) ?? 0;
+function sortByTime(transactions: Iterable<RawEarningsTransaction>): RawEarningsTransaction[] {
+  const timed = Array.from(transactions, transaction => ({ transaction, time: valueToTimestamp(transaction.saleDate) ?? 0 }));
+  return timed.sort((a, b) => a.time - b.time).map(({ transaction }) => transaction);
 }

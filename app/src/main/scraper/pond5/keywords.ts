@@ -23,7 +23,7 @@ export async function enrichAssetsWithRemoteMetadata(
   window: ScrapePage, assets: RawAssetRecord[], clock: Clock = systemClock,
 ): Promise<RawAssetRecord[]> {
   if (assets.length === 0) return assets;
-  const prefix = await inPage(window, () => (globalThis as { P5?: { _lpp?: string } }).P5?._lpp ?? '');
+  const prefix = await inPage(window, () => (typeof P5 === 'undefined' ? '' : P5._lpp ?? ''));
   const ask = (what: string, { sourceId }: RawAssetRecord): Promise<Answer | null> => {
     const item = encodeURIComponent(String(sourceId));
     return requestAnswer(window, `${prefix}/index.php?page=my_uploads_ajax&what=${what}&itemid=${item}`, clock);

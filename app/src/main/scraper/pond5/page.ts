@@ -4,6 +4,11 @@ import { lookInPage } from '../pageScript.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import type { AgencySite } from '../site.ts';
 
+declare global {
+  /** What the site's pages know of the account. `_lpp` stands before their paths in another language. */
+  const P5: { _userId?: string | number; _u?: string; _lpp?: string } | undefined;
+}
+
 export const site: AgencySite = {
   id: 'pond5', name: 'Pond5', origin: addresses.agencies.pond5.main, signedOutPath: '/',
 };

@@ -33,7 +33,8 @@ function createUploads(pages: number[][], getNextLink = (page: number) => `${sit
 
 async function scan(page: ReturnType<typeof createUploads>, knownIds: number[], initialImportComplete: boolean) {
   const knownAssetIds = new Set(knownIds.map(String));
-  const items = await getAssetDetails(page, getAgency('pond5'), { knownAssetIds, initialImportComplete }, { clock: createTestClock() });
+  const state = { knownAssetIds, initialImportComplete };
+  const items = await getAssetDetails(page, getAgency('pond5'), state, { clock: createTestClock() });
   return items.map(({ sourceId }) => Number(sourceId));
 }
 
@@ -47,7 +48,8 @@ test('a first import reads every page, a later scan ends with the first that hol
 });
 
 test('a page that comes twice, and a next page on another site, end the scan', async () => {
-  await assert.rejects(scan(createUploads([[2, 1], [2, 1]]), [], false), { message: 'Pond5 returned a page of uploads twice.' });
+  const repeated = createUploads([[2, 1], [2, 1]]);
+  await assert.rejects(scan(repeated, [], false), { message: 'Pond5 returned a page of uploads twice.' });
   const elsewhere = createUploads([[2], [1]], () => 'https://elsewhere.example/a?at_page=1&token=x');
   await assert.rejects(scan(elsewhere, [], false), {
     message: 'Pond5 uploads page: the page names an address outside of the site: https://elsewhere.example/a',
@@ -69,7 +71,9 @@ test('items get all keywords and whole descriptions, or do without', async () =>
   });
   await page.load(site.origin);
   const assets: RawAssetRecord[] = [
-    { sourceId: '1', description: 'Waves and...' }, { sourceId: '2', description: 'Waves…' }, { sourceId: '3', description: 'Cut...' },
+    { sourceId: '1', description: 'Waves and...' },
+    { sourceId: '2', description: 'Waves…' },
+    { sourceId: '3', description: 'Cut...' },
   ];
   const clock = createTestClock();
   const keywords = { keywords: ['sea', 'sky'], keywordsText: 'sea, , sky' };

@@ -27,12 +27,14 @@ export async function getAssetDetails(
     const newItems = unmetItems.filter(({ sourceId }) => !knownAssetIds.has(String(sourceId)));
     newCount += newItems.length;
     for (let start = 0; start < newItems.length; start += BATCH_SIZE) {
-      const batch = await enrichAssetsWithRemoteMetadata(scrapeWindow, newItems.slice(start, start + BATCH_SIZE), clock);
+      const batch = newItems.slice(start, start + BATCH_SIZE);
+      await enrichAssetsWithRemoteMetadata(scrapeWindow, batch, clock);
       if (onBatch) await onBatch(batch);
       else heldItems.push(...batch);
       onProgress?.(metIds.size + start + batch.length, null);
     }
     for (const { sourceId } of unmetItems) metIds.add(String(sourceId));
+    onProgress?.(metIds.size, null);
 
     // An interrupted first import can have left gaps anywhere, so the next one reads past what it saved.
     const hasReachedKnown = initialImportComplete && newItems.length < unmetItems.length;

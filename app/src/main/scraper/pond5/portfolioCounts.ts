@@ -1,9 +1,12 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { info, redactUrl } from '../../logger.ts';
 import { systemClock } from '../clock.ts';
+import { openPage } from '../openPage.ts';
 import type { PortfolioSnapshot } from '../records.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
-import { findProfileCounts } from './page.ts';
+import { findProfileCounts, site } from './page.ts';
+
+const COUNTS_TIMEOUT_MS = 10_000;
 
 /** The account summary has just left the public profile in the window. */
 export async function getPortfolio(
@@ -13,10 +16,22 @@ export async function getPortfolio(
   if (!address.includes('/artist/')) {
     throw new Error(`Pond5 portfolio expected public profile page, but current URL is: ${redactUrl(address)}`);
   }
-  const { byName = null } = await findProfileCounts(scrapeWindow) ?? {};
-  if (!byName) throw new Error('Pond5 portfolio data not found on public profile.');
-  const { photos = 0, videos = 0, 'music tracks': music = 0 } = byName;
-  const portfolio = { total: photos + videos + music, photos, videos, music, scrapedAt: new Date(clock.now()).toISOString() };
+  const { photos = 0, videos = 0, 'music tracks': music = 0 } = await openPage(scrapeWindow, site, {
+    step: 'portfolio counts',
+    address,
+    isOpen: true,
+    find: async () => (await findProfileCounts(scrapeWindow))?.byName ?? null,
+    timeoutMs: COUNTS_TIMEOUT_MS,
+    failure: 'Pond5 portfolio data not found on public profile.',
+    clock,
+  });
+  const portfolio = {
+    total: photos + videos + music,
+    photos,
+    videos,
+    music,
+    scrapedAt: new Date(clock.now()).toISOString(),
+  };
   info('[pond5] Portfolio:', portfolio);
   return portfolio;
 }

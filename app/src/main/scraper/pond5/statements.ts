@@ -1,6 +1,9 @@
 import { parseCsv } from '../../csv.ts';
-import { getOriginalCurrency, getOriginalEarningsAmount } from '../../database/normalization/earnings/normalizer/money.ts';
-import { warn } from '../../logger.ts';
+import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
+import {
+  getOriginalCurrency, getOriginalEarningsAmount,
+} from '../../database/normalization/earnings/normalizer/money.ts';
+import { error as logError, warn } from '../../logger.ts';
 import type { Clock } from '../clock.ts';
 import { openPage } from '../openPage.ts';
 import { createSettledLook } from '../pageLoading.ts';
@@ -38,8 +41,10 @@ export interface YearStatement {
 
 /** The years that the site has statements of, oldest first. */
 export async function getAvailableYears(scrapeWindow: ScrapePage, clock: Clock): Promise<number[]> {
+  let choices: string[][] | null = null;
   const findInPage = async (): Promise<number[] | null> => {
-    const years = findYears(await lookInPage(scrapeWindow, readChoices) ?? []);
+    choices = await lookInPage(scrapeWindow, readChoices);
+    const years = findYears(choices ?? []);
     return years.length > 0 ? years : null;
   };
   return openPage(scrapeWindow, site, {
@@ -53,12 +58,16 @@ export async function getAvailableYears(scrapeWindow: ScrapePage, clock: Clock):
     retryDelayMs: 1000,
     repeatsAlways: true,
     clock,
+  }).catch((error: unknown) => {
+    logError('[pond5] Financial year detection diagnostic:', choices);
+    throw error;
   });
 }
 
 /** The page has several choices, and none is called that of the year. */
 export function findYears(choices: readonly string[][]): number[] {
-  const years = choices.map(values => values.map(Number).filter(value => Number.isInteger(value) && value >= 2000 && value <= 3000));
+  const isYear = (value: number): boolean => Number.isInteger(value) && value >= 2000 && value <= 3000;
+  const years = choices.map(values => values.map(Number).filter(isYear));
   return [...new Set(years.find(({ length }) => length > 0))].sort((a, b) => a - b);
 }
 
@@ -123,7 +132,7 @@ export function buildTransactions(
   const found = [...transactions.values()];
   // A line without a receipt can also be a sum.
   const lostSales = rows.filter(row => getReceipt(row) === '' && getItem(row) !== '');
-  return { transactions: found, unreadable: found.filter(each => !hasReadableAmount(each)).length + lostSales.length };
+  return { transactions: found, unreadable: found.filter(each => !isReadable(each)).length + lostSales.length };
 }
 
 function fetchCsv(scrapeWindow: ScrapePage, year: number, month: string, clock: Clock): Promise<StatementRow[]> {
@@ -156,10 +165,11 @@ function isBefore(item: string, other: string): boolean {
   return item !== '' && (other === '' || Number(item) < Number(other));
 }
 
-/** A payout may be without an amount, and no amount without its currency. */
-function hasReadableAmount(transaction: RawEarningsTransaction): boolean {
+/** A payout may be without an amount; whatever has one needs a currency and a day. */
+function isReadable(transaction: RawEarningsTransaction): boolean {
   if (String(transaction.your_payout ?? '').trim() === '') return true;
-  return getOriginalEarningsAmount(site.id, transaction) !== null && getOriginalCurrency(site.id, transaction) !== null;
+  const money = [getOriginalEarningsAmount(site.id, transaction), getOriginalCurrency(site.id, transaction)];
+  return !money.includes(null) && valueToTimestamp(transaction.saleDate) !== null;
 }
 
 /** Asking again, or for a month, would bring the same: the session has ended, for example. */

@@ -36,7 +36,9 @@ export const STATUS_FILTERS: readonly StatusFilter[] = [
 export const ONLINE_FILTER = '30';
 
 /** Every sync reads these lists in full; an item that it doesn't meet there has left them. */
-export const OPEN_STATUSES = [SUBMISSION_STATUS.NEEDS_EDITS, SUBMISSION_STATUS.PENDING, SUBMISSION_STATUS.REJECTED] as const;
+export const OPEN_STATUSES = [
+  SUBMISSION_STATUS.NEEDS_EDITS, SUBMISSION_STATUS.PENDING, SUBMISSION_STATUS.REJECTED,
+] as const;
 
 const STATUS_OF_WORD: ReadonlyMap<string, SubmissionStatus> = new Map([
   ['needs_edits', SUBMISSION_STATUS.NEEDS_EDITS],

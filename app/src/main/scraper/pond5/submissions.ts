@@ -74,7 +74,9 @@ export async function syncPond5Submissions(
       lists.submissions.push(...normalizeAssets(items, status));
       if (isComplete) continue;
       lists.isComplete = false;
-      lists.warnings.push(`Pond5 status filter ${value}: only ${items.length} items were read; no item counts as gone.`);
+      lists.warnings.push(
+        `Pond5 status filter ${value}: only ${items.length} items were read; no item counts as gone.`,
+      );
     }
     return lists;
   }
@@ -82,7 +84,9 @@ export async function syncPond5Submissions(
   async function findMissing(sourceIds: string[]): Promise<FoundItems> {
     const { items: assets, isComplete } = await reader.findOnlineAssets(sourceIds);
     log(`[pond5] ${assets.length} of ${sourceIds.length} item(s) that left the open lists are online.`);
-    if (!isComplete) lists.warnings.push('Pond5: the list of online items goes on beyond what was read; no item counts as gone.');
+    if (!isComplete) {
+      lists.warnings.push('Pond5: the list of online items goes on beyond what was read; no item counts as gone.');
+    }
     return { submissions: normalizeOnlineAssets(assets), assets, isComplete };
   }
 
@@ -105,7 +109,8 @@ export function recordOnlineSubmissions(
 }
 
 function normalizeOnlineAssets(assets: readonly RawAssetRecord[]): NormalizedSubmission[] {
-  return normalizeAssets(assets.map(asset => ({ ...asset, status: asset.status ?? 'Online' })), SUBMISSION_STATUS.ONLINE);
+  const named = assets.map(asset => ({ ...asset, status: asset.status ?? 'Online' }));
+  return normalizeAssets(named, SUBMISSION_STATUS.ONLINE);
 }
 
 /** One without an id has no row here; saving the items themselves is what fails. */

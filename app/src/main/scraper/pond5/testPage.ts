@@ -4,8 +4,8 @@ import { type TestPage, createTestPage as createPage } from '../testPage.ts';
 type SiteAnswer = { status?: number; address?: string; body: string } | null;
 
 /**
- * A window with a page of the site. `read` has the values of functions that need its document, by name; `answer` what the
- * site answers to a request from inside the page, and null when the connection breaks.
+ * A window with a page of the site. `read` has the values of functions that need its document, by name. `answer` is what
+ * a request from inside the page gets; null when the connection breaks.
  */
 export function createTestPage(
   read: Record<string, () => unknown>, answer: (path: string) => SiteAnswer = () => null,
@@ -15,7 +15,8 @@ export function createTestPage(
     const found = answer(path);
     if (!found) throw new Error('connection closed');
     const { status = 200, body } = found;
-    return { url: new URL(found.address ?? path, address).href, status, headers: new Headers(), text: async () => body };
+    const { href: url } = new URL(found.address ?? path, address);
+    return { url, status, headers: new Headers(), text: async () => body };
   };
   const page = createPage(url => {
     address = url.href;

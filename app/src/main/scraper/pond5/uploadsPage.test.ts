@@ -11,7 +11,8 @@ function createRow(id: string, cells: string[], formatsData: string | null = nul
 }
 
 test('the three tables tell of each item together', () => {
-  const data = { gtmCategory: 'video', variant: 'clip', x: 1920, y: '1080', isExclusive: true, iurl: 'https://pond5.example/7.jpg' };
+  const iurl = 'https://pond5.example/7.jpg';
+  const data = { gtmCategory: 'video', variant: 'clip', x: 1920, y: '1080', isExclusive: true, iurl };
   const details = ['', '', '', 'Sea', 'Waves', 'MR', '1,234 tags', '$1,025.50', 'Online'];
   const { assets } = buildUploadsPage({
     filter,
@@ -26,12 +27,13 @@ test('the three tables tell of each item together', () => {
   const [complete, partial, sold] = assets;
   assert.deepEqual(complete, {
     sourceId: '7', title: 'Sea', description: 'Waves', release: 'MR', tagCount: 1234, price: 1025.5, priceText: '$1,025.50',
-    status: 'Online', thumbnailUrl: data.iurl, itemUrl: `${ADDRESS}&item= 7 `, editUrl: null, mediaType: 'video',
+    status: 'Online', thumbnailUrl: iurl, itemUrl: `${ADDRESS}&item= 7 `, editUrl: null, mediaType: 'video',
     variant: 'clip', width: 3840, height: 2160, isExclusive: true, isSubscription: null, formatsData: data,
     originalName: 'sea.mov', fileSizeBytes: 52_428_800, techDetails: '3840 x 2160 @ 25fps. no snd / H.264 8.5s',
     dateUploaded: '2026-02-01', fps: 25, durationSeconds: 8.5, hasSound: false,
   });
-  assert.deepEqual([partial!.title, partial!.formatsData, partial!.price, 'originalName' in partial!], ['Sky', null, null, false]);
+  const { title, formatsData, price } = partial!;
+  assert.deepEqual([title, formatsData, price, 'originalName' in partial!], ['Sky', null, null, false]);
   assert.deepEqual(sold, {
     sourceId: '9', sales: 12, revenue: null, revenueText: '-', views: 1200, binAdds: null, cartAdds: 3, free: null,
   });

@@ -131,7 +131,8 @@ function buildDetails({ cells, picture, links, formatsData }: TableRow): RawAsse
 
 function buildTechnicalDetails({ cells }: TableRow): RawAssetRecord {
   const [, , originalName = null, fileSize, techDetails = null, dateUploaded = null] = cells;
-  return { originalName, fileSizeBytes: toCount(fileSize), techDetails, dateUploaded, ...parseTechDetails(techDetails ?? '') };
+  const details = { originalName, fileSizeBytes: toCount(fileSize), techDetails, dateUploaded };
+  return { ...details, ...parseTechDetails(techDetails ?? '') };
 }
 
 /** Reads "3840 x 2160 @ 29.97fps. no snd / H.264 30.8s". Without a size there, the item keeps the one that it has. */
@@ -189,12 +190,16 @@ function readFilter(): UploadsFilter | null {
 }
 
 function submitFilter(_page: PageTools, filter: UploadsFilter): void {
-  for (const [id, value] of Object.entries(filter)) document.querySelector<HTMLSelectElement>(`#searchform #${id}`)!.value = value;
+  for (const [id, value] of Object.entries(filter)) {
+    document.querySelector<HTMLSelectElement>(`#searchform #${id}`)!.value = value;
+  }
   // One of the form's fields can be called "submit".
   HTMLFormElement.prototype.submit.call(document.querySelector('#searchform'));
 }
 
-function readTables(page: PageTools, readShownFilter: typeof readFilter, names: readonly string[]): UploadsTexts | null {
+function readTables(
+  page: PageTools, readShownFilter: typeof readFilter, names: readonly string[],
+): UploadsTexts | null {
   const filter = readShownFilter();
   const tables = names.map(name => document.querySelector(`#${name}`));
   return filter && {
