@@ -1,16 +1,26 @@
 import type { Database } from 'better-sqlite3';
 import { AGENCY_NAMES, type AgencyId } from '../shared/agencies.ts';
-import type { PortfolioHealthQuery, PortfolioHealthReport, UploadEarningsDecay } from '../shared/portfolioHealth.ts';
+import type {
+  HealthPeriod, PortfolioHealthQuery, PortfolioHealthReport, UploadEarningsDecay,
+} from '../shared/portfolioHealth.ts';
 import { createAnswerCache } from './database/answerCache.ts';
-import { getSalesData } from './database/salesData/index.ts';
+import { getSalesData, type SalesData } from './database/salesData/index.ts';
 import { completedHalfYears } from './health/calendar.ts';
-import { readData } from './health/data.ts';
+import { type HealthData, readData } from './health/data.ts';
 import { decay } from './health/decay.ts';
 import { applyEarningsMomentum } from './health/momentum.ts';
 import { history } from './health/periods.ts';
 import { vintage } from './health/vintage.ts';
 
 const AGENCIES = Object.entries(AGENCY_NAMES).map(([id, name]) => ({ id: id as AgencyId, name }));
+
+/** What is the same for every query. */
+interface Analysis {
+  latest: number;
+  data: HealthData;
+  decay: UploadEarningsDecay;
+  history: HealthPeriod[];
+}
 
 /** Answers whether the portfolio grows old or earns: its health by half-years, and how long uploads go on selling. */
 export function createPortfolioHealthRepository(db: Database, now = Date.now) {
@@ -19,29 +29,33 @@ export function createPortfolioHealthRepository(db: Database, now = Date.now) {
 
   function getPortfolioHealth(query: PortfolioHealthQuery = {}): PortfolioHealthReport {
     return answers.get(JSON.stringify(query), () => {
-      const periods = getHistory();
+      const { data, decay: decayed, history: periods } = getAnalysis();
       return {
         generatedAt: new Date(now()).toISOString(),
         agencies: AGENCIES,
         current: periods.at(-1)!,
         history: periods,
-        vintage: vintage(getData(), query, now()),
-        decay: getUploadEarningsDecay(),
+        vintage: vintage(data, query, now()),
+        decay: decayed,
       };
     });
   }
 
-  function getUploadEarningsDecay(): UploadEarningsDecay {
-    return answers.get('upload-earnings-decay', () => decay(getData()));
+  /** Kept until other sales are stored or another half-year is over: working it out takes most of an answer's time. */
+  function getAnalysis(): Analysis {
+    const sales = getSalesData(db);
+    const latest = completedHalfYears(now());
+    const kept = sales.keep(analyse, (): { analysis?: Analysis } => ({}));
+    if (kept.analysis?.latest !== latest) kept.analysis = analyse(sales, latest);
+    return kept.analysis;
   }
 
-  // These two are the same for every query. No query's key is such a word.
-  const getHistory = () => answers.get('history', () => {
-    const data = getData();
-    const periods = history(data, completedHalfYears(now()));
-    return applyEarningsMomentum(periods, data, getUploadEarningsDecay().halfLifeMonths);
-  });
-  const getData = () => answers.get('data', () => readData(getSalesData(db), completedHalfYears(now())));
+  return { getPortfolioHealth, getUploadEarningsDecay: () => getAnalysis().decay, invalidate: answers.invalidate };
+}
 
-  return { getPortfolioHealth, getUploadEarningsDecay, invalidate: answers.invalidate };
+function analyse(sales: SalesData, latest: number): Analysis {
+  const data = readData(sales, latest);
+  const decayed = decay(data);
+  const periods = applyEarningsMomentum(history(data, latest), data, decayed.halfLifeMonths);
+  return { latest, data, decay: decayed, history: periods };
 }

@@ -1,6 +1,7 @@
 import type { DecayGroup, DecayPoint, MediaGroup, UploadEarningsDecay } from '../../shared/portfolioHealth.ts';
 import { toHalf } from './calendar.ts';
 import type { EarningsGroup, HealthData } from './data.ts';
+import { groupBy } from './groupBy.ts';
 import { rounded } from './scoring.ts';
 import type { UploadBatch } from './uploads.ts';
 
@@ -49,8 +50,9 @@ export function decayAnalysis({ halves, uploads }: HealthData, media: MediaGroup
     return { eligible: false, reasons, ...counts, halfLifeMonths: null, quarterLifeMonths: null, points: [] };
   }
 
+  const soldOf = groupBy(sold, ({ uploadMonth }) => toHalf(uploadMonth!));
   const curves = mature
-    .map(batch => drawCurve(batch, sold.filter(({ uploadMonth }) => toHalf(uploadMonth!) === batch.half), lastMonth))
+    .map(batch => drawCurve(batch, soldOf.get(batch.half) ?? [], lastMonth))
     .filter(curve => curve !== null);
   const halfLifeMonths = findDecayAge(curves, 50);
   const quarterLife = findDecayAge(curves, 25);

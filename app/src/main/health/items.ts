@@ -62,10 +62,12 @@ function readMediaGroups({ count, kind, kinds, name, names }: Items): Uint8Array
   const isVideoKind = kinds.map(({ asset_type: type }) => /video/i.test(type ?? ''));
   const isGenerated = kinds.map(({ asset_type: type, is_gen_tech: flag }) =>
     flag === 1 || GENERATED_TYPE.test(type ?? ''));
-  return new Uint8Array(count).map((_, item) => {
+  const media = new Uint8Array(count);
+  for (let item = 0; item < count; item += 1) {
     const isVideo = isVideoKind[kind[item]!] || (name[item] !== NONE && isVideoName[name[item]!]);
-    return Number(isVideo) + 2 * Number(isGenerated[kind[item]!]);
-  });
+    media[item] = Number(isVideo) + 2 * Number(isGenerated[kind[item]!]);
+  }
+  return media;
 }
 
 function createFileCount(fileOf: Int32Array, fileCount: number): (items: Iterable<number>) => number {

@@ -113,8 +113,8 @@ function rateFiles(halfYear: HalfYear, previous: HalfYear | undefined, baseScore
 }
 
 /** The momentum of each agency or upload batch, by what it earns now. */
-function rateGroups(
-  halfYears: (HalfYear | undefined)[], addUp: (groups: EarningsGroup[]) => Map<string, number>,
+function rateGroups<Key>(
+  halfYears: (HalfYear | undefined)[], addUp: (groups: EarningsGroup[]) => Map<Key, number>,
 ): Score {
   const [current, previous, yearAgo] = halfYears.map(halfYear => addUp(halfYear?.groups ?? []));
   return weightedScore(...Array.from(current!, ([key, earnings]): [Score, number] =>

@@ -68,7 +68,10 @@ export function structuralScore({ asset, agency, cohort, renewal }: HealthScores
 /** Sums by a key, in the order in which the keys first come. */
 export function sumBy<Key>(groups: EarningsGroup[], getKey: (group: EarningsGroup) => Key): Map<Key, number> {
   const sums = new Map<Key, number>();
-  for (const group of groups) sums.set(getKey(group), (sums.get(getKey(group)) ?? 0) + group.earnings);
+  for (const group of groups) {
+    const key = getKey(group);
+    sums.set(key, (sums.get(key) ?? 0) + group.earnings);
+  }
   return sums;
 }
 
@@ -77,8 +80,8 @@ export function sumEarnings(groups: EarningsGroup[]): number {
 }
 
 /** The half-year in which the files of a dated group were uploaded. */
-export function getCohort({ uploadMonth }: EarningsGroup): string {
-  return halfKey(toHalf(uploadMonth!));
+export function getCohort({ uploadMonth }: EarningsGroup): number {
+  return toHalf(uploadMonth!);
 }
 
 function describeAgencies(groups: EarningsGroup[], total: number): BaseHealthPeriod['agency'] {
@@ -94,10 +97,10 @@ function describeAgencies(groups: EarningsGroup[], total: number): BaseHealthPer
 
 function describeCohorts(dated: EarningsGroup[]): BaseHealthPeriod['cohort'] {
   const sums = sumBy(dated, getCohort);
-  const [topCohort, earnings] = [...sums].sort(([, one], [, other]) => other - one)[0] ?? [null, 0];
+  const [topHalf, earnings] = [...sums].sort(([, one], [, other]) => other - one)[0] ?? [null, 0];
   return {
     ...concentration(sums.values()),
-    topCohort,
+    topCohort: topHalf === null ? null : halfKey(topHalf),
     topCohortShare: rounded(percentOf(earnings, sumEarnings(dated))),
   };
 }

@@ -1,7 +1,8 @@
 import type { MediaGroup } from '../../shared/portfolioHealth.ts';
 import type { Items } from '../database/salesData/index.ts';
 import { toHalf, toMonth } from './calendar.ts';
-import { type ItemFacts, MEDIA_GROUPS } from './items.ts';
+import { groupBy } from './groupBy.ts';
+import type { ItemFacts } from './items.ts';
 
 /** The files of a medium that were uploaded in one half-year. */
 export interface UploadBatch {
@@ -22,25 +23,22 @@ export interface UploadCounts {
 export function countUploads(
   { storedCount }: Items, { uploadDay, look, looks, countFiles }: ItemFacts,
 ): UploadCounts & { byHalf: Map<number, number[]> } {
-  const byHalf = new Map<number, number[]>();
-  for (let item = 0; item < storedCount; item += 1) {
-    if (uploadDay[item]! < 0) continue;
-    const half = toHalf(toMonth(uploadDay[item]!));
-    if (!byHalf.has(half)) byHalf.set(half, []);
-    byHalf.get(half)!.push(item);
-  }
-
-  const batches: UploadBatch[] = [];
-  const files = { image: 0, video: 0, aiImage: 0, aiVideo: 0 };
-  for (const media of MEDIA_GROUPS) {
-    const isOfMedia = looks.map(kind => kind.media === media);
-    const uploads = Array.from(byHalf, ([half, items]) =>
-      ({ half, items: items.filter(item => isOfMedia[look[item]!]) })).filter(({ items }) => items.length > 0);
-    files[media] = countFiles(uploads.reduce<number[]>((all, { items }) => all.concat(items), []));
-    for (const { half, items } of uploads) {
-      const firstDay = items.reduce((first, item) => Math.min(first, uploadDay[item]!), Infinity);
-      batches.push({ media, half, firstMonth: toMonth(firstDay), files: countFiles(items) });
-    }
-  }
-  return { batches, files, byHalf };
+  const dated: number[] = [];
+  for (let item = 0; item < storedCount; item += 1) if (uploadDay[item]! >= 0) dated.push(item);
+  const ofMedia = groupBy(dated, item => looks[look[item]!]!.media!);
+  const getHalf = (item: number) => toHalf(toMonth(uploadDay[item]!));
+  const batches = Array.from(ofMedia, ([media, items]) => Array.from(groupBy(items, getHalf), ([half, uploads]) => ({
+    media,
+    half,
+    firstMonth: toMonth(uploads.reduce((first, item) => Math.min(first, uploadDay[item]!), Infinity)),
+    files: countFiles(uploads),
+  }))).flat();
+  const countOf = (media: MediaGroup) => countFiles(ofMedia.get(media) ?? []);
+  return {
+    batches,
+    files: {
+      image: countOf('image'), video: countOf('video'), aiImage: countOf('aiImage'), aiVideo: countOf('aiVideo'),
+    },
+    byHalf: groupBy(dated, getHalf),
+  };
 }
