@@ -15,9 +15,9 @@ export function createHealthReport(
 ): PortfolioHealthReport {
   const now = Date.UTC(2026, 2, 18);
   const latest = completedHalfYears(now);
-  const numbers = [...new Set([...groups.map(({ month }) => toHalf(month)), latest])].sort((one, other) => one - other);
+  const halves = [...new Set([...groups.map(({ month }) => toHalf(month)), latest])].sort((one, other) => one - other);
   const data: HealthData = {
-    halves: new Map(numbers.map(half => [half, createHalfYear(half, groups.filter(({ month }) => toHalf(month) === half))])),
+    halves: new Map(halves.map(half => [half, createHalfYear(half, groups)])),
     uploads: uploads ?? { batches: [], files: { image: 0, video: 0, aiImage: 0, aiVideo: 0 } },
   };
   const decayed = decay(data);
@@ -33,11 +33,16 @@ export function createHealthReport(
 }
 
 /** As if each group were one file. */
-function createHalfYear(half: number, groups: EarningsGroup[]): HalfYear {
+function createHalfYear(half: number, allGroups: EarningsGroup[]): HalfYear {
+  const groups = allGroups.filter(({ month }) => toHalf(month) === half);
   return {
     half,
     groups,
     fileEarnings: Float64Array.from(groups, ({ earnings }) => earnings),
-    keptFiles: 0, newFiles: groups.length, evergreenEarnings: 0, recentFiles: groups.length, recentFilesEarning: groups.length,
+    keptFiles: 0,
+    newFiles: groups.length,
+    evergreenEarnings: 0,
+    recentFiles: groups.length,
+    recentFilesEarning: groups.length,
   };
 }

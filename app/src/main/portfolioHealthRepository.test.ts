@@ -107,6 +107,11 @@ test('each month is divided by when the files were uploaded', () => {
 test('an answer is kept until another sale is stored', async () => {
   const report = getPortfolioHealth({});
   assert.equal(getPortfolioHealth({}), report);
-  await storeRecords('getty', { sales: [sellAtGetty(7, '2025-08-02', 1000)] });
-  assert.equal(getPortfolioHealth({}).current.totalEarnings, 1200);
+  // The agency has got the file anew since: it counts neither among the half-year's new files nor among its old ones.
+  await storeRecords('getty', {
+    items: [{ sourceId: 8, originalFilename: 'dunes.jpg', uploadDate: '2026-02-01' }],
+    sales: [sellAtGetty(8, '2025-08-02', 1000)],
+  });
+  const { totalEarnings, renewal } = getPortfolioHealth({}).current;
+  assert.deepEqual([totalEarnings, renewal.recentAssets, renewal.recentAssetsEarning], [1200, 1, 1]);
 });

@@ -14,7 +14,8 @@ export function renderCards({ asset, agency, cohort, renewal }: HealthPeriod): v
     createCard('asset', 'assetConcentration', asset.score,
       createFigure(formatNumber(asset.count), tr('earningAssets')),
       createElement('div', { className: 'pairs-beside' },
-        createPairs(['topAssetShare', 'top5Share', 'top10Share'].map((key, index) => [tr(key), formatPercent(asset.top[index])])),
+        createPairs(['topAssetShare', 'top5Share', 'top10Share'].map((key, index) => (
+          [tr(key), formatPercent(asset.top[index])]))),
         createPairs(countLargest(asset, 'assetsForShare', [50, 75, 80, 90, 95])))),
     createCard('agency', 'agencyConcentration', agency.score,
       createFigure(formatNumber(agency.count), tr('activeAgencies')),

@@ -85,7 +85,8 @@ function renderCurves(groups: DecayGroup[]): void {
     createSvgElement('g', { class: 'chart-labels' }, ...labels.map(({ x, month }) => (
       drawText({ x, y: LABELS_Y }, `${month}m`, 'middle')))),
     drawLevel(PLOT, levelY),
-    hideBelowBase(PLOT, 'portfolio-health-decay-base', lines.map(({ series, points }) => drawLine(points, `tone-${series}`))),
+    hideBelowBase(PLOT, 'portfolio-health-decay-base', lines.map(({ series, points }) => (
+      drawLine(points, `tone-${series}`)))),
   ], {
     places,
     describe: month => describeMonth(groups, shown, month),

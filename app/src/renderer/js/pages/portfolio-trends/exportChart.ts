@@ -42,6 +42,7 @@ export function drawVintagePicture(vintage: EarningsVintage, mark: string | null
     findElement<HTMLSelectElement>(`portfolio-health-${name}`).selectedOptions[0]?.text ?? ''));
   const subtitle = [tr('vintageSubtitle'), ...choices, mode === 'share' ? '%' : 'US$'].join(' · ');
 
+  const background = readThemeColour('--bg-main');
   const rows = layOutMonths(vintage, mode).flatMap((segments, index) => {
     const { key, total } = months[index]!;
     const y = ROWS_TOP + index * ROW_HEIGHT;
@@ -49,12 +50,16 @@ export function drawVintagePicture(vintage: EarningsVintage, mark: string | null
     return [
       write({ x: 164, y: y + 16 }, key, '--text-secondary', { anchor: 'end' }),
       createSvgElement('rect', { ...TRACK, y: y + 1, rx: 5, ...paint('fill', readThemeColour('--divider')) }),
-      ...segments.map(({ series, length }) => {
-        const width = length * TRACK.width;
-        x += width;
-        return createSvgElement('rect', {
-          x: x - width, y: y + 1, width, height: TRACK.height, ...paint('fill', readToneColour(series)),
+      ...segments.flatMap(({ series, length }, place) => {
+        const start = x;
+        x += length * TRACK.width;
+        // Neighbours can have nearly the same colour.
+        const border = createSvgElement('path', {
+          d: `M${start} ${y + 1}v${TRACK.height}`, ...paint('stroke', background),
         });
+        return [createSvgElement('rect', {
+          x: start, y: y + 1, width: x - start, height: TRACK.height, ...paint('fill', readToneColour(series)),
+        }), ...(place > 0 ? [border] : [])];
       }),
       write({ x: 1320, y: y + 16 }, formatTotal(total, mode), '--text-primary'),
     ];
