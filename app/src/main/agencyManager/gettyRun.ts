@@ -94,6 +94,7 @@ export function describeFailure(error: unknown, step: string): { message: string
     step,
     kind: isUnreached ? ERROR_KIND.NETWORK : ERROR_KIND.UNKNOWN,
     message: (error instanceof Error ? error.message : String(error ?? '')) || 'Unknown error',
+    status: error instanceof SiteError ? error.status : null,
   });
   const messages: Partial<Record<ErrorReport['kind'], string>> = {
     login: t('scraper.gettyWrongPassword'),
