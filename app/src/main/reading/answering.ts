@@ -1,6 +1,7 @@
 import type { MessagePort } from 'node:worker_threads';
 import BetterSqlite, { type Database } from 'better-sqlite3';
 
+import { completeFigures } from '../database/normalization/figuresMigration.ts';
 import { ENDING, type ForgetOrder, type Problem, type Question, READING, type Reply, type ThreadData } from './messages.ts';
 import { createReadModels } from './models.ts';
 
@@ -38,6 +39,7 @@ export function answerQuestions(
 
   /** Its tables are there: the main process has opened the database before it asks. */
   function openStore() {
+    completeFigures(database);
     const db = new BetterSqlite(database, { readonly: true, fileMustExist: true, timeout: BUSY_TIMEOUT_MS });
     return { models: createModels(db) as Models, read: db.transaction((ask: () => unknown) => ask()) };
   }

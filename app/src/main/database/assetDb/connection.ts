@@ -5,8 +5,8 @@ import { getUserDataFolder } from '../../../platform/userData.ts';
 import { info } from '../../logger.ts';
 import { migrateAgencyFilenamePrefixes } from '../normalization/assets/filenamePrefixMigration.ts';
 import { migrateAssetNormalization } from '../normalization/assets/index.ts';
-import { fillDerivedColumns } from '../normalization/derivedColumnsMigration.ts';
 import { migrateEarningsNormalization } from '../normalization/earnings/index.ts';
+import { migrateFigures } from '../normalization/figuresMigration.ts';
 import { initializeDatabase } from './rawSchema.ts';
 import { JOURNAL_BYTES } from './slices.ts';
 import { createSubmissionTables } from './submissionsSchema.ts';
@@ -41,7 +41,7 @@ export function applySchema(db: Database): void {
   migrateAssetNormalization(db);
   migrateEarningsNormalization(db);
   migrateAgencyFilenamePrefixes(db);
-  fillDerivedColumns(db);
+  migrateFigures(db);
   createSubmissionTables(db);
 }
 

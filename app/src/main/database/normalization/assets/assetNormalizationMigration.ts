@@ -39,15 +39,11 @@ export const ASSET_COLUMNS = {
   normalization_version: 'INTEGER',
 } as const satisfies TypedColumns<NormalizedAsset>;
 
-// The last four let the figures of a whole portfolio be read without touching its records.
 const CREATE_INDEXES = `
   CREATE INDEX IF NOT EXISTS idx_assets_normalization_version ON assets (normalization_version);
   CREATE INDEX IF NOT EXISTS idx_assets_agency_asset_id ON assets (agency_id, asset_id);
   CREATE INDEX IF NOT EXISTS idx_assets_upload_timestamp ON assets (upload_timestamp);
-  CREATE INDEX IF NOT EXISTS idx_assets_original_filename ON assets (original_filename);
-  CREATE INDEX IF NOT EXISTS idx_assets_upload_day ON assets (COALESCE(upload_date, SUBSTR(upload_timestamp, 1, 10)));
-  CREATE INDEX IF NOT EXISTS idx_assets_kind ON assets (agency_id, media_words, asset_type, status, is_gen_tech);
-  CREATE INDEX IF NOT EXISTS idx_assets_format ON assets (width_px, height_px, duration_seconds, fps, file_size_bytes);`;
+  CREATE INDEX IF NOT EXISTS idx_assets_original_filename ON assets (original_filename);`;
 
 /** Adds what the typed columns need and is not there yet. */
 export function migrateAssetNormalization(db: Database): { version: number; addedColumns: string[] } {

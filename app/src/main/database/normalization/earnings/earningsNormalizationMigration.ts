@@ -39,8 +39,6 @@ const CREATE_FX_RATES = `
     PRIMARY KEY (rate_date, currency_code)
   )`;
 
-// The last two hold what figures are made from, so that neither a year's sums nor reading all sales touches their
-// records. An older index held less.
 const CREATE_INDEXES = `
   CREATE INDEX IF NOT EXISTS idx_earnings_normalization_version ON earnings (normalization_version);
   CREATE INDEX IF NOT EXISTS idx_earnings_agency_asset_id ON earnings (agency_id, asset_id);
@@ -48,12 +46,7 @@ const CREATE_INDEXES = `
   CREATE INDEX IF NOT EXISTS idx_earnings_sale_date_normalized ON earnings (sale_date);
   CREATE INDEX IF NOT EXISTS idx_earnings_agency_sale_date_normalized ON earnings (agency_id, sale_date);
   CREATE INDEX IF NOT EXISTS idx_earnings_sale_timestamp ON earnings (sale_timestamp);
-  CREATE INDEX IF NOT EXISTS idx_earnings_agency_sale_timestamp ON earnings (agency_id, sale_timestamp);
-  DROP INDEX IF EXISTS idx_earnings_day_figures;
-  CREATE INDEX IF NOT EXISTS idx_earnings_figures
-    ON earnings (sale_date, agency_id, sale_kind, media_words, asset_row_id, earnings_usd);
-  CREATE INDEX IF NOT EXISTS idx_earnings_terms
-    ON earnings (product_type, license_type, country_code, sales_territory);`;
+  CREATE INDEX IF NOT EXISTS idx_earnings_agency_sale_timestamp ON earnings (agency_id, sale_timestamp);`;
 
 /** Adds what the typed columns need and is not there yet. */
 export function migrateEarningsNormalization(db: Database): { version: number; addedColumns: string[] } {
