@@ -34,22 +34,23 @@ export function bindLineCharts(): void {
 /** A dot for each month or year that has a value; the line goes on over the others. */
 export function renderLine(field: TrendField, points: readonly SalesTrendPoint[]): void {
   const { decimals, leastTop, missing } = FIELDS[field];
-  const write = (value: number) => formatMoney(value, { decimals });
   const values = points.flatMap(point => point[field] ?? []);
+  showMissing(field, values.length === 0 ? tr(missing) : null);
+  if (values.length === 0) return charts.get(field)!.draw([]);
+
+  const write = (value: number) => formatMoney(value, { decimals });
   const top = Math.max(leastTop, ...values);
   const yOf = scaleTo(PLOT, top);
   const columns = placeColumns(points.length, PLOT, 'line');
   if (columns.length === 1) columns[0]!.x = MIDDLE;
   const known = points.map((_, index) => index).filter(index => points[index]![field] !== null);
   const places = known.map((index, dot) => ({ ...columns[index]!, y: yOf(values[dot]!) }));
-
-  showMissing(field, values.length === 0 ? tr(missing) : null);
   charts.get(field)!.draw([
     drawGrid(PLOT, [top, top / 2, 0].map(value => ({ y: yOf(value), text: write(value) })), 8),
     drawLine(places, COLOUR),
     drawDots(places, COLOUR, 4),
     drawLabels(columns, LABELS_AT, chooseLabels(points.length, MOST_LABELS), index => points[index]!.key),
-    ...(values.length === 0 ? [] : [drawLatest(places, write(values.at(-1)!))]),
+    drawLatest(places, write(values.at(-1)!)),
   ], {
     places,
     describe: dot => describePoint(points[known[dot]!]!, field, write),
