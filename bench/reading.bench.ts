@@ -69,6 +69,17 @@ const READS: Read[] = [
     first: ({ portfolioHealth }) => portfolioHealth.getPortfolioHealth({}),
     next: ({ portfolioHealth }) => portfolioHealth.getPortfolioHealth({ salesPeriod: 'all', cohortGrouping: 'quarter' }),
   },
+  { name: 'portfolio overlap', first: ({ portfolio }) => portfolio.getOverview() },
+  {
+    name: 'portfolio composition',
+    first: ({ portfolio }) => portfolio.getDistributions('all'),
+    next: ({ portfolio }) => portfolio.getDistributions('adobe'),
+  },
+  {
+    name: 'portfolio search',
+    first: ({ portfolio }) => portfolio.searchAssets({ query: 'number 77' }),
+    next: ({ portfolio }) => portfolio.searchAssets({ query: 'sunset', media: 'videos' }),
+  },
 ];
 
 const ITEMS = 600_000;

@@ -5,7 +5,7 @@ import { isPackaged } from '../platform/runMode.ts';
 /** Every address outside this computer that the application uses; an empty one has not been set up yet. */
 const publicAddresses = {
   agencies: {
-    adobe: { contributor: 'https://contributor.stock.adobe.com' },
+    adobe: { contributor: 'https://contributor.stock.adobe.com', public: 'https://stock.adobe.com' },
     pond5: { main: 'https://www.pond5.com' },
     depositphotos: { main: 'https://depositphotos.com' },
     shutterstock: {

@@ -4,7 +4,16 @@ const PERCENTAGE = /^\s*[+-]?\d[\d.,\s]*%$/;
 
 /** A CSV file as every spreadsheet reads it: in UTF-8 with its mark. */
 export function createCsv(rows: readonly unknown[][]): string {
-  return `\ufeff${rows.map(row => row.map(csvCell).join(',')).join('\r\n')}`;
+  return joinCsvRows(rows.map(createCsvRow));
+}
+
+/** For a long file, of which the rows are made one after the other. */
+export function joinCsvRows(rows: readonly string[]): string {
+  return `\ufeff${rows.join('\r\n')}`;
+}
+
+export function createCsvRow(cells: readonly unknown[]): string {
+  return cells.map(csvCell).join(',');
 }
 
 export interface CsvTable {

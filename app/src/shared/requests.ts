@@ -8,6 +8,9 @@ import type {
 import type { DashboardData } from './dashboard.ts';
 import type { DashboardGoalCard } from './goals.ts';
 import type { HotSalesOverview, HotSalesQuery } from './hotSales.ts';
+import type {
+  PortfolioAssetDetails, PortfolioDistributions, PortfolioOverview, PortfolioSearchPage, PortfolioSearchQuery,
+} from './portfolio.ts';
 import type { ChartPdfExportRequest, PortfolioHealthQuery, PortfolioHealthReport } from './portfolioHealth.ts';
 import type { SalesAnalyticsData, SalesAnalyticsFilters, SalesExportPayload } from './sales.ts';
 import type {
@@ -72,10 +75,10 @@ interface SalesRequests {
 }
 
 interface PortfolioRequests {
-  'portfolio:get-overview': () => unknown;
-  'portfolio:get-distributions': (agencyId?: AgencyId | 'all') => unknown;
-  'portfolio:search-assets': (query: Query) => unknown;
-  'portfolio:get-asset-details': (query: { key: string }) => unknown;
+  'portfolio:get-overview': () => PortfolioOverview;
+  'portfolio:get-distributions': (agencyId?: AgencyId | 'all') => PortfolioDistributions;
+  'portfolio:search-assets': (query: PortfolioSearchQuery) => PortfolioSearchPage;
+  'portfolio:get-asset-details': (query: { key: string }) => PortfolioAssetDetails | null;
   'portfolio:export': (options: { agencyId: AgencyId; format: 'csv' }) => Exported;
   'portfolio:export-all': () => Exported;
   'uploads:get-stats': (query?: Query) => unknown;

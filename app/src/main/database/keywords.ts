@@ -1,5 +1,9 @@
 import { parseJson, readFirst, toRecord, toText } from './assetDb/helpers.ts';
 
+/** SQL for how many keywords an item has, null without a list. An index holds it, so that no list is read for it. */
+export const KEYWORD_COUNT = `
+  CASE WHEN json_valid(keywords) AND json_type(keywords) = 'array' THEN json_array_length(keywords) END`;
+
 /**
  * The keywords of an item, as its column holds them: a list as the agency gave it, some with a record for each keyword,
  * or a text with commas.

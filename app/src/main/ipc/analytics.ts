@@ -3,21 +3,24 @@ import { join } from 'node:path';
 
 import { openExternal } from '../../platform/index.ts';
 import type { HotSalesQuery } from '../../shared/hotSales.ts';
+import type { PortfolioSearchQuery } from '../../shared/portfolio.ts';
 import type { PortfolioHealthQuery } from '../../shared/portfolioHealth.ts';
 import type { SalesAnalyticsFilters } from '../../shared/sales.ts';
 import type { SalesStatsQuery, UnattributedPayoutsQuery } from '../../shared/salesStats.ts';
 import type { SoldAssetDetailsQuery, SoldAssetsQuery } from '../../shared/soldAssets.ts';
+import { getRuntimeState } from '../agencyState.ts';
 import { exportPortfolioHealthPdf } from '../chartPdfExport.ts';
 import { pagesFolder } from '../paths.ts';
+import { exportAgencyPortfolio, exportAllUniquePortfolio } from '../portfolioExport.ts';
 import { exportSalesHistory } from '../salesHistoryExport.ts';
 import { exportUnattributedPayouts } from '../salesStatsExport.ts';
 import type { Services } from '../services.ts';
-import { requireAssetAddress, requirePlainObject } from './arguments.ts';
+import { requireAgencyId, requireAssetAddress, requirePlainObject } from './arguments.ts';
 import { handleRead, handleRequest } from './channel.ts';
 import { requireMainWindowSender } from './senderRules.ts';
 
 interface Pictured {
-  originalFilename: string;
+  originalFilename: string | null;
   thumbnailUrl: string | null;
 }
 
@@ -67,6 +70,33 @@ export function registerAnalyticsHandlers({ dashboard, reading, thumbnailCache }
     return exportUnattributedPayouts(event.window, await reading.salesStats.getSalesStats(filters), filters);
   });
 
+  handleRead('portfolio:get-overview', () => reading.portfolio.getOverview());
+
+  handleRead('portfolio:get-distributions', agencyId => reading.portfolio.getDistributions(agencyId));
+
+  handleRead('portfolio:search-assets', async query => {
+    const page = await reading.portfolio.searchAssets((query ?? {}) as PortfolioSearchQuery);
+    return { ...page, items: await Promise.all(page.items.map(waitForPicture)) };
+  });
+
+  handleRead('portfolio:get-asset-details', async query => {
+    const details = await reading.portfolio.getAssetDetails((query ?? {}) as { key?: unknown });
+    return details && waitForPicture(details);
+  });
+
+  handleRequest('portfolio:export', (event, options) => {
+    requireMainWindowSender(event, 'export agency portfolio');
+    const { agencyId, format } = requirePlainObject(options, 'Portfolio export options');
+    const id = requireAgencyId(agencyId);
+    if (format !== 'csv') throw new Error('Portfolio export format must be CSV.');
+    return exportAgencyPortfolio(event.window, reading.portfolio, id);
+  });
+
+  handleRequest('portfolio:export-all', event => {
+    requireMainWindowSender(event, 'export all portfolios');
+    return exportAllUniquePortfolio(event.window, reading.portfolio, getRuntimeState());
+  });
+
   handleRead('sales-health:get', query =>
     reading.portfolioHealth.getPortfolioHealth((query ?? {}) as PortfolioHealthQuery));
 
@@ -74,6 +104,11 @@ export function registerAnalyticsHandlers({ dashboard, reading, thumbnailCache }
     requireMainWindowSender(event, 'export portfolio trends');
     return exportPortfolioHealthPdf(event.window, requirePlainObject(chart, 'Portfolio trends export options'));
   });
+
+  async function waitForPicture<Item extends Pictured>(item: Item): Promise<Item> {
+    const { originalFilename, thumbnailUrl } = item;
+    return { ...item, thumbnailUrl: await thumbnailCache.waitForThumbnail(originalFilename, thumbnailUrl) };
+  }
 
   async function showCached<Item extends Pictured>(item: Item): Promise<Item> {
     const { originalFilename, thumbnailUrl } = item;

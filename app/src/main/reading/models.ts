@@ -3,6 +3,7 @@ import type { Database } from 'better-sqlite3';
 import { createDashboardRepository } from '../dashboardRepository.ts';
 import { createHotSalesRepository } from '../hotSalesRepository.ts';
 import { createPortfolioHealthRepository } from '../portfolioHealthRepository.ts';
+import { createPortfolioRepository } from '../portfolioRepository.ts';
 import { createSalesAssetsRepository } from '../salesAssetsRepository.ts';
 import { createSalesRepository } from '../salesRepository.ts';
 import { createSalesStatsRepository } from '../salesStatsRepository.ts';
@@ -16,6 +17,7 @@ export function createReadModels(db: Database) {
     hotSales: createHotSalesRepository(db),
     salesStats: createSalesStatsRepository(db),
     portfolioHealth: createPortfolioHealthRepository(db),
+    portfolio: createPortfolioRepository(db),
   };
 }
 

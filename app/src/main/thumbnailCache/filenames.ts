@@ -13,6 +13,7 @@ export function safeCacheFilename(value: unknown): string {
   return takeLastSegment(value).normalize('NFC').replace(FORBIDDEN_CHARACTERS, '_').replace(/^\.+$/, '_');
 }
 
-function takeLastSegment(value: unknown): string {
+/** A name without the folder that it may come with. */
+export function takeLastSegment(value: unknown): string {
   return posix.basename(String(value ?? '').trim().replaceAll('\\', '/'));
 }

@@ -1,6 +1,7 @@
 import BetterSqlite, { type Database } from 'better-sqlite3';
 import { parseJson, type RawRecord, toRecord } from '../assetDb/helpers.ts';
 import { JOURNAL_BYTES } from '../assetDb/slices.ts';
+import { KEYWORD_COUNT } from '../keywords.ts';
 import { getSaleKind } from '../saleKinds.ts';
 import { getItemMediaWords, getSaleMediaWords } from './mediaWords.ts';
 import { hasRewritten, noteRewrite } from './rewriteOnce.ts';
@@ -37,7 +38,10 @@ const CREATE_INDEXES = `
     ON earnings (product_type, license_type, country_code, sales_territory);
   CREATE INDEX IF NOT EXISTS idx_assets_upload_day ON assets (COALESCE(upload_date, SUBSTR(upload_timestamp, 1, 10)));
   CREATE INDEX IF NOT EXISTS idx_assets_kind ON assets (agency_id, media_words, asset_type, status, is_gen_tech);
-  CREATE INDEX IF NOT EXISTS idx_assets_format ON assets (width_px, height_px, duration_seconds, fps, file_size_bytes);`;
+  CREATE INDEX IF NOT EXISTS idx_assets_format ON assets (width_px, height_px, duration_seconds, fps, file_size_bytes);
+  CREATE INDEX IF NOT EXISTS idx_assets_rights ON assets (
+    is_exclusive, is_editorial, has_model_release, has_property_release, ${KEYWORD_COUNT}
+  );`;
 
 /**
  * Adds what figures are made from and an older version has not stored: the columns that the normalisers have learnt

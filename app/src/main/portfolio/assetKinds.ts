@@ -1,0 +1,56 @@
+import type { AssetKind } from '../../shared/portfolio.ts';
+import { groupRows } from '../database/salesData/columns.ts';
+import { NONE, type SalesData } from '../database/salesData/index.ts';
+import { VIDEO_EXTENSIONS } from '../sales/constants.ts';
+import { getExtension } from '../sales/media.ts';
+
+export interface KindRecord {
+  agency_id: string;
+  original_filename: string | null;
+  asset_type: string | null;
+  is_gen_tech: number | null;
+}
+
+const VECTOR_EXTENSIONS = ['eps', 'svg'];
+/** Of file names that say what the file is; one of each decides for all. */
+const TELLING_NAMES = [null, 'file.mov', 'file.eps'];
+
+/** The portfolio's word for what a record is. Only Adobe Stock is believed that something was generated. */
+export function assetKind({ agency_id: agency, original_filename: filename, ...record }: KindRecord): AssetKind {
+  const extension = getExtension(filename ?? '');
+  const type = (record.asset_type ?? '').toLowerCase();
+  const isGenerated = record.is_gen_tech === 1 && agency === 'adobe';
+  if (type.includes('video') || VIDEO_EXTENSIONS.includes(extension)) return isGenerated ? 'AI video' : 'Video';
+  if (type.includes('vector') || VECTOR_EXTENSIONS.includes(extension)) return 'Vector';
+  if (type.includes('illustr')) return 'Illustration';
+  return isGenerated ? 'AI photo' : 'Photo';
+}
+
+export function isVideo(kind: AssetKind): boolean {
+  return kind === 'Video' || kind === 'AI video';
+}
+
+/** The same for all items: `kinds[place[item]]`. */
+export function getItemKinds(data: SalesData): { place: Int32Array; kinds: AssetKind[] } {
+  return data.keep(getItemKinds, () => {
+    const { items } = data;
+    const getNameKind = getNameKinds(data);
+    const keys = items.name.map((_, item) => items.kind[item]! * TELLING_NAMES.length + getNameKind(item));
+    return groupRows(keys, item => (
+      assetKind({ ...items.kinds[items.kind[item]!]!, original_filename: getNameOfKind(getNameKind(item)) })));
+  });
+}
+
+/** What an item's name says it is, as a number for `getNameOfKind`. */
+export function getNameKinds(data: SalesData): (item: number) => number {
+  const { items } = data;
+  const ofName = data.keep(getNameKinds, () => Uint8Array.from(items.names, name => {
+    const extension = getExtension(name);
+    return VIDEO_EXTENSIONS.includes(extension) ? 1 : VECTOR_EXTENSIONS.includes(extension) ? 2 : 0;
+  }));
+  return item => (items.name[item] === NONE ? 0 : ofName[items.name[item]!]!);
+}
+
+export function getNameOfKind(nameKind: number): string | null {
+  return TELLING_NAMES[nameKind]!;
+}

@@ -1,0 +1,35 @@
+import { AGENCY_NAMES, type AgencyId } from '../../shared/agencies.ts';
+import { parseJson } from '../database/assetDb/helpers.ts';
+
+export { AGENCY_NAMES };
+
+/** Every list of agencies is in this order. */
+export const AGENCY_ORDER = Object.keys(AGENCY_NAMES) as AgencyId[];
+
+/** Some agencies write that they have no value. */
+const NO_VALUES = ['', 'null', 'undefined'];
+
+/** Zero is a value. */
+export function isPresent(value: unknown): boolean {
+  return value !== null && value !== undefined && !NO_VALUES.includes(String(value).trim().toLowerCase());
+}
+
+export function firstValue<Value>(...values: Value[]): NonNullable<Value> | null {
+  return (values.find(isPresent) as NonNullable<Value> | undefined) ?? null;
+}
+
+export function hasExportValue(value: unknown): boolean {
+  if (Array.isArray(value)) return value.length > 0;
+  return typeof value === 'object' ? value !== null : isPresent(value);
+}
+
+/** What an agency id stands for as a filter. */
+export function sanitizeAgency(value: unknown): AgencyId | 'all' {
+  return AGENCY_ORDER.find(id => id === value) ?? 'all';
+}
+
+/** The value of a stored JSON text; a text that is none stands for itself. */
+export function parseStored(text: string | null): unknown {
+  const value = parseJson(text);
+  return value === null && text !== 'null' ? text : value;
+}
