@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import BetterSqlite from 'better-sqlite3';
-import { applySchema } from './assetDb/connection.ts';
+import { openTestDatabase } from './assetDb/testDatabase.ts';
 import { normalizePendingAssets } from './normalization/assets/index.ts';
 import { normalizePendingEarnings } from './normalization/earnings/index.ts';
+import { completeFigures } from './normalization/figuresMigration.ts';
 import { IS_DOWNLOAD, IS_SALE, type SaleKind } from './saleKinds.ts';
 
 const TRANSACTIONS: [agency: string, transaction: object, kind: SaleKind | null][] = [
@@ -19,9 +19,8 @@ const TRANSACTIONS: [agency: string, transaction: object, kind: SaleKind | null]
   ['dreamstime', { earned: 'a sum without a currency 1' }, null],
 ];
 
-test('what a transaction counts as is stored once; rows of older versions get it when the schema is updated', async () => {
-  const db = new BetterSqlite(':memory:');
-  applySchema(db);
+test('what a transaction counts as is stored once; rows of older versions get it later', async () => {
+  const db = openTestDatabase();
   const insert = db.prepare(`
     INSERT INTO earnings (agency_id, transaction_key, sale_date, raw_json, first_seen_at, last_seen_at)
     VALUES (?, ?, '2026-01-01', ?, '', '')`);
@@ -47,7 +46,7 @@ test('what a transaction counts as is stored once; rows of older versions get it
     UPDATE earnings SET sale_kind = NULL, media_words = NULL, asset_row_id = NULL;
     UPDATE assets SET media_words = NULL;
     DELETE FROM app_data_migrations WHERE id LIKE 'fill%'`);
-  applySchema(db);
+  completeFigures(db.name);
   assert.deepEqual(read(), stored);
 
   const count = (rule: string) => db.prepare(`SELECT COUNT(*) FROM earnings WHERE ${rule}`).pluck().get();
