@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
 import { getAgency } from '../../agencies.ts';
+import { createConnectionError } from '../siteError.ts';
 import { createTestClock } from '../testClock.ts';
 import { createTestPage } from '../testPage.ts';
 import { mergeGettyAssetCollections } from './assetMerge.ts';
@@ -73,10 +74,14 @@ test('a scan reads every part to its end, five pages at most, and returns each n
   );
 });
 
-test('a part that does not even begin fails the scan', async () => {
+test('a part that does not even begin fails the scan, and so does a connection that is lost', async () => {
+  const options = { clock: createTestClock(), includeBatches: false };
   const { window } = createSite(query => (query.get('assettype') === 'film' ? null : { assets: [{ id: 1 }] }));
-  const scan = getAssetDetails(window, agency, {}, { clock: createTestClock(), includeBatches: false });
-  await assert.rejects(scan, /portfolio page 1 after 4 attempts/);
+  await assert.rejects(getAssetDetails(window, agency, {}, options), /portfolio page 1 after 4 attempts/);
+
+  const { window: offline } = createSite((query, page) => ({ assets: createItems(query.get('assettype')!, page) }));
+  offline.fetch = async () => { throw createConnectionError('Getty Images', 'ERR_INTERNET_DISCONNECTED'); };
+  await assert.rejects(getAssetDetails(offline, agency, {}, options), { code: 'ERR_INTERNET_DISCONNECTED' });
 });
 
 test('the parts of the portfolio are counted, also those without items', async () => {

@@ -7,6 +7,7 @@ import { pollPage } from '../pageLoading.ts';
 import type { AssetScanOptions } from '../readers.ts';
 import type { AssetSyncState, RawAssetRecord } from '../records.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
+import { isOutOfReach } from '../siteError.ts';
 import { mergeGettyAssetCollections } from './assetMerge.ts';
 import { getGettyBatchAssetDetails } from './batchList.ts';
 import { type PortfolioFilter, createPortfolioAddress, getPortfolioAddress } from './portfolioCounts.ts';
@@ -69,12 +70,12 @@ export async function getAssetDetails(
     }
   }
 
-  /** A part that has begun can do without its further pages. */
+  /** A part that has begun can do without its further pages, but not a scan without the site. */
   async function readPage(name: string, address: string, page: number): Promise<RawAssetRecord[]> {
     try {
       return await getPortfolioPage(scrapeWindow, address, page, clock);
     } catch (error) {
-      if (page === 1) throw error;
+      if (page === 1 || isOutOfReach(error)) throw error;
       warn(`[getty] ${name}: page ${page} could not be read. Ending this scan. Reason: ${(error as Error).message}`);
       return [];
     }
