@@ -13,7 +13,9 @@ export interface DocumentRequest extends SiteRequest {
   proof: string;
 }
 
-export type TextRequest = Omit<DocumentRequest, 'proof'>;
+export interface TextRequest extends Omit<DocumentRequest, 'proof'> {
+  headers?: Record<string, string>;
+}
 
 interface DocumentTarget extends Pick<DocumentRequest, 'path' | 'proof'>, Pick<AgencySite, 'botCheck'> {
   timeoutMs: number;
@@ -55,9 +57,9 @@ export async function requestDocument<Args extends unknown[], Values>(
 export async function requestText<Value>(
   window: ScrapePage, site: AgencySite, request: TextRequest, read: (text: string) => Value,
 ): Promise<Value> {
-  const { step, path } = request;
+  const { step, path, headers = {} } = request;
   return repeatAttempt(site, request, async () => {
-    const { text, ...answer } = await inPage(window, fetchText, path, REQUEST_TIMEOUT_MS);
+    const { text, ...answer } = await inPage(window, fetchText, path, REQUEST_TIMEOUT_MS, headers);
     if (answer.failure) throw createConnectionError(site.name, answer.failure);
     requireSitePage(site, step, new URL(path, site.origin), answer);
     return read(text);
@@ -81,10 +83,12 @@ async function fetchDocument<Args extends unknown[], Values>(
   return { ...view, isProven, values: isProven ? await pick(page, content, ...args) : null };
 }
 
-async function fetchText(_page: PageTools, path: string, timeoutMs: number): Promise<TextAnswer> {
+async function fetchText(
+  _page: PageTools, path: string, timeoutMs: number, headers: Record<string, string> = {},
+): Promise<TextAnswer> {
   try {
     const signal = AbortSignal.timeout(timeoutMs);
-    const response = await fetch(path, { credentials: 'include', cache: 'no-store', signal });
+    const response = await fetch(path, { credentials: 'include', cache: 'no-store', headers, signal });
     const { url: address, status } = response;
     return { address, status, isBotCheck: false, failure: null, text: await response.text() };
   } catch (error) {

@@ -65,6 +65,14 @@ export function createConnectionError(agencyName: string, code: string, cause?: 
   return new SiteError(message, { outlook, code, cause });
 }
 
+/** For what the site need not have: null when it answers that there is no such page. */
+export async function nullIfMissing<Found>(reading: Promise<Found>): Promise<Found | null> {
+  return reading.catch((error: unknown) => {
+    if (error instanceof SiteError && error.status === 404) return null;
+    throw error;
+  });
+}
+
 /** Whether reading on makes no sense now: the run ends, also where it goes on after other failures. */
 export function isOutOfReach(error: unknown): boolean {
   return error instanceof SiteError && OUT_OF_REACH.has(error.code ?? '');

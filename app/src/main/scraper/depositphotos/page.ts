@@ -1,11 +1,12 @@
 import { addresses } from '../../addresses.ts';
 import { readCount } from '../../amounts.ts';
+import { isStructure, parseJson, toRecord } from '../../database/assetDb/helpers.ts';
 import type { Clock } from '../clock.ts';
 import type { PageTools } from '../pageTools.ts';
-import { isRetryableStatus, requestJson } from '../requestKit.ts';
+import { requestText } from '../requestDocument.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
-import { type AgencySite, createStructureError, repeatAttempt } from '../site.ts';
-import { createConnectionError, SiteError } from '../siteError.ts';
+import { type AgencySite, createStructureError } from '../site.ts';
+import { nullIfMissing } from '../siteError.ts';
 
 export const site: AgencySite = {
   id: 'depositphotos', name: 'Depositphotos', origin: addresses.agencies.depositphotos.main,
@@ -44,23 +45,17 @@ export function readTypeTabs(_page: PageTools, tabs: string, scope: ParentNode =
 
 /** The number in "Images (1,234)"; null when there is none. */
 export function readTabCount(text: string): number | null {
-  return readCount(/\(([^)]*)\)/.exec(text)?.[1] ?? '');
+  return readCount(/\((\d[\d.,\s]*)\)/.exec(text)?.[1] ?? '');
 }
 
 /** Null when the site has no such item. */
 export async function readItem(window: ScrapePage, id: string, clock: Clock): Promise<SiteItem | null> {
-  const step = 'item details';
-  return repeatAttempt(site, { step, clock }, async () => {
-    const { status, body, code } = await requestJson<{ data?: Record<string, SiteItem> }>(
-      window, `/files/getitem/${id}`, { 'X-Requested-With': 'XMLHttpRequest' },
-    );
-    if (code) throw createConnectionError(site.name, code);
-    if (status < 200 || status > 299) {
-      const outlook = isRetryableStatus(status) ? 'passing' : 'unclear';
-      throw new SiteError(`${site.name} ${step}: HTTP ${status}`, { outlook });
-    }
-    // The sign-in page, for example.
-    if (!body || '__unparsable' in body) throw createStructureError(site, step);
-    return body.data?.[id] ?? null;
-  });
+  const request = {
+    step: 'item details', path: `/files/getitem/${id}`, headers: { 'X-Requested-With': 'XMLHttpRequest' }, clock,
+  };
+  return nullIfMissing(requestText(window, site, request, text => {
+    const answer = parseJson(text);
+    if (!isStructure(answer)) throw createStructureError(site, request.step);
+    return (toRecord(answer.data)[id] ?? null) as SiteItem | null;
+  }));
 }

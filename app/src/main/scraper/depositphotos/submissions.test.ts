@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
+import { formatLocalDate } from '../../calendar.ts';
 import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { createTestClock } from '../testClock.ts';
@@ -56,7 +57,7 @@ test('items follow their lists, and one that is found online is a portfolio item
   assert.deepEqual(asked.sort(), ['1', '2', '3', '4']);
   // The fourth came back: it was online long before.
   const onlineDates = resolvedAssets!.map(({ sourceId, onlineDate }) => [sourceId, onlineDate]);
-  assert.deepEqual(onlineDates.sort(), [['2', '2026-03-05'], ['4', undefined]]);
+  assert.deepEqual(onlineDates.sort(), [['2', formatLocalDate(new Date(clock.now()))], ['4', undefined]]);
 });
 
 test('items that stay on their list are not asked for again', async () => {

@@ -120,7 +120,7 @@ export async function syncSubmissions(
       for (const id of ids) {
         const item = storedItems.get(id) ?? await reader.readItem(id);
         if (item) {
-          lists.submissions.push(normalizeItem(item, status));
+          lists.submissions.push(normalizeItem({ ...item, deposit_item_id: id }, status));
         } else {
           lists.isComplete = false;
           lists.warnings.push(`Depositphotos: item details missing for an item in the ${key} list.`);
@@ -138,7 +138,7 @@ export async function syncSubmissions(
     for (const id of sourceIds) {
       const item = await reader.readItem(id);
       if (item?.status !== 'approved') continue;
-      found.submissions.push(normalizeItem(item, SUBMISSION_STATUS.ONLINE));
+      found.submissions.push(normalizeItem({ ...item, deposit_item_id: id }, SUBMISSION_STATUS.ONLINE));
       // Its details don't tell since when it is online. A new item has come online since the last refresh.
       const record = buildItemRecord(item, id);
       found.assets.push(reactivatedIds.has(id) ? record : { ...record, onlineDate: today });

@@ -2,8 +2,9 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
 import { buildAccountSummary } from './accountSummary.ts';
+import { buildItemDetails } from './onlineList.ts';
 import { parseListTotal, parsePageCount, site } from './page.ts';
-import { buildItemDetails, buildRecord } from './portfolio.ts';
+import { buildRecord } from './portfolio.ts';
 import { type PublicPage, buildPublicDetails, parseVariant } from './publicPage.ts';
 
 const publicPage: PublicPage = {

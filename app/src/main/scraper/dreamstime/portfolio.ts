@@ -4,44 +4,19 @@ import { warn } from '../../logger.ts';
 import { withChallengeRecovery } from '../botCheck.ts';
 import { type Clock, systemClock } from '../clock.ts';
 import { type ItemList, readNewItems, readTogether } from '../itemScan.ts';
-import type { PageTools } from '../pageTools.ts';
 import type { AssetScanOptions } from '../readers.ts';
 import type { AssetSyncState, RawAssetRecord } from '../records.ts';
-import { requestDocument } from '../requestDocument.ts';
 import { getPauseMs } from '../requestKit.ts';
-import type { ScrapePage, ScrapeWindow } from '../scrapeWindow.ts';
+import type { ScrapeWindow } from '../scrapeWindow.ts';
 import { readSiteDay } from '../siteDates.ts';
-import { loadPage, parseListTotal, parsePageCount, readPageCounters, site } from './page.ts';
+import { type ItemDetails, LIST, type ListPage, type ListRow, readItem, readListPage } from './onlineList.ts';
+import { loadPage, site } from './page.ts';
 import { buildPublicDetails, readPublicPage } from './publicPage.ts';
 
 const LIST_PATH = '/account/online-files?itemstype=all';
-const LIST = '.account-list, .account-pagination__counter';
 const ITEMS_PER_PAGE = 10;
 /** Half a page of the list. */
 const ITEM_CONCURRENCY = 5;
-
-export interface ListRow {
-  id: string | null;
-  title: string | null;
-  url: string | null;
-  thumb: string | null;
-  /** "Level 3 | 12 downloads" */
-  meta: string;
-  /** "File ID: 123 Uploaded: 05 March 2024 … online since: 12 March 2024" */
-  info: string;
-}
-
-interface ListPage {
-  rows: ListRow[];
-  total: number | null;
-  pages: number | null;
-}
-
-/** What an item's statistics tell. */
-interface ItemDetails {
-  filename: string | null;
-  description: string | null;
-}
 
 /** The items that the store lacks, newest first. */
 export async function getAssetDetails(
@@ -57,17 +32,16 @@ export async function getAssetDetails(
     clock,
   });
 
-  let [rowsRead, total]: [number, number | null] = [0, null];
+  let counted: { read: number; total: number | null } = { read: 0, total: null };
   const unclear = { names: 0, flags: 0 };
   const list: ItemList<ListRow> = {
     site,
     readPage: async (page, rowsBefore) => {
-      const { rows, pages, ...counted } = await readListPage(scrapeWindow, page, clock);
-      [rowsRead, total] = [rowsBefore + rows.length, counted.total];
-      if (rows.length === 0 && total !== null && rowsRead < total) {
-        throw new Error(
-          `Dreamstime online list: page ${page} was empty before the end (${rowsRead} of ${total} items read)`,
-        );
+      const { rows, total, pages } = await readListPage(scrapeWindow, page, clock);
+      const read = rowsBefore + rows.length;
+      counted = { read, total };
+      if (rows.length === 0 && total !== null && read < total) {
+        throw new Error(`Dreamstime online list: page ${page} was empty before the end (${read} of ${total} items read)`);
       }
       return { rows, total, isLast: pages === null ? rows.length < ITEMS_PER_PAGE : page >= pages };
     },
@@ -81,9 +55,10 @@ export async function getAssetDetails(
   };
   try {
     const items = await readNewItems([list], syncState, options);
+    const { read, total } = counted;
     // Later scans end long before.
-    if (!syncState.initialImportComplete && total !== null && rowsRead !== total) {
-      throw new Error(`Dreamstime online list: read ${rowsRead} items, the list reports ${total}`);
+    if (!syncState.initialImportComplete && total !== null && read !== total) {
+      throw new Error(`Dreamstime online list: read ${read} items, the list reports ${total}`);
     }
     return items;
   } finally {
@@ -160,49 +135,4 @@ async function readItems(scrapeWindow: ScrapeWindow, rows: ListRow[], clock: Clo
     const details = await readItem(scrapeWindow, row.id!, clock);
     return buildRecord(row, details, buildPublicDetails(await readPublicPage(scrapeWindow, row.url, clock), row.url));
   }), clock);
-}
-
-async function readListPage(scrapeWindow: ScrapeWindow, page: number, clock: Clock): Promise<ListPage> {
-  const path = `/account/online-files?orderc=id&itemstype=all&orderm=DESC&pg=${page}`;
-  const request = { step: 'online list', path, proof: LIST, clock };
-  const { rows, counters } = await withChallengeRecovery(scrapeWindow, site, '/account/online-files', () => {
-    return requestDocument(scrapeWindow, site, request, pickRows, readPageCounters);
-  }, clock);
-  return { rows, total: parseListTotal(counters), pages: parsePageCount(counters) };
-}
-
-async function readItem(scrapeWindow: ScrapePage, id: string, clock: Clock): Promise<ItemDetails> {
-  const request = { step: 'item details', path: `/account/earnings-stats?imageid=${id}`, proof: 'body', clock };
-  const lines = await requestDocument(scrapeWindow, site, request, (_page, content) => {
-    return content.body.textContent!.split('\n').map(line => line.trim()).filter(Boolean);
-  });
-  return buildItemDetails(lines);
-}
-
-/** The name stands behind its label, and two lines further the beginning of the description. */
-export function buildItemDetails(lines: readonly string[]): ItemDetails {
-  const texts = lines.filter(line => !/^download excel$/i.test(line));
-  const label = /^original filename was:\s*/i;
-  const start = texts.findIndex(line => label.test(line));
-  if (start === -1) return { filename: null, description: null };
-  return { filename: texts[start]!.replace(label, '') || null, description: texts[start + 2] ?? null };
-}
-
-/** Runs in the page. */
-function pickRows(
-  page: PageTools, content: Document, readCounters: typeof readPageCounters,
-): { rows: ListRow[]; counters: string } {
-  const rows = Array.from(content.querySelectorAll('.account-list__item'), (item): ListRow => {
-    const link = item.querySelector('a.account-list__title');
-    const info = page.text('.js-d-text', item) ?? '';
-    return {
-      id: /File ID\D{0,3}(\d+)/.exec(info)?.[1] ?? null,
-      title: page.text(link),
-      url: link?.getAttribute('href') ?? null,
-      thumb: item.querySelector('img')?.getAttribute('src') ?? null,
-      meta: page.text('.account-list__text p', item) ?? '',
-      info,
-    };
-  });
-  return { rows, counters: readCounters(page, content) };
 }

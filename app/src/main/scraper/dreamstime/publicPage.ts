@@ -4,7 +4,7 @@ import type { RawAssetRecord } from '../records.ts';
 import { requestDocument } from '../requestDocument.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { requireOwnAddress } from '../site.ts';
-import { SiteError } from '../siteError.ts';
+import { nullIfMissing } from '../siteError.ts';
 import { site } from './page.ts';
 
 const UNITS: Record<string, number> = { kb: 1024, mb: 1024 ** 2, gb: 1024 ** 3 };
@@ -40,10 +40,7 @@ export async function readPublicPage(
   const step = 'public page';
   if (address === null) throw new Error('Dreamstime public page: unexpected item link');
   const request = { step, path: requireOwnAddress(site, step, address), proof: '.item-preview', clock };
-  return requestDocument(window, site, request, pickPublicPage).catch((error: unknown) => {
-    if (error instanceof SiteError && error.status === 404) return null;
-    throw error;
-  });
+  return nullIfMissing(requestDocument(window, site, request, pickPublicPage));
 }
 
 export function buildPublicDetails(publicPage: PublicPage | null, itemUrl: string | null): RawAssetRecord {

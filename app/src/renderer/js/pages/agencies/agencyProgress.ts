@@ -41,7 +41,7 @@ export function describeProgress(progress?: AgencyProgress): string {
   }
   const counts = { current: (current ?? 0).toLocaleString(), total: (total ?? 0).toLocaleString() };
   if (total && COUNTED_STAGES.has(stage)) return t(`${key}Count`, counts);
-  return stage === 'assets' && current ? t(`${key}Found`, counts) : t(key);
+  return current && ['assets', 'earnings'].includes(stage) ? t(`${key}Found`, counts) : t(key);
 }
 
 /** A push only moves the bar that is on screen. */

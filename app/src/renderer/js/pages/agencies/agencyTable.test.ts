@@ -151,6 +151,7 @@ test('a first build shows how far it is and, when it fails, that it is still to 
   for (const [progress, text] of [
     [{ stage: 'session', current: null, total: null, percent: 0 }, 'Reading account'],
     [{ stage: 'assets', current: 12, total: null, percent: 9 }, 'Reading portfolio files: 12 new'],
+    [{ stage: 'earnings', current: 7, total: null, percent: 80 }, 'Reading sales: page 7'],
     [{ stage: 'assets', current: 1240, total: 2795, percent: 37 }, 'Reading portfolio files: 1,240 of 2,795'],
     [{ stage: 'statuses', current: 3, total: 4, percent: 75 }, 'Checking pending items'],
     [{ stage: 'earnings', current: null, total: 9, percent: 80 }, 'Reading sales: page 0 of 9'],
