@@ -68,7 +68,7 @@ export function completeFigures(file: string): void {
 
 /** A new database has all of it from the beginning. */
 export function migrateFigures(db: Database): void {
-  if (!db.prepare(SELECT_ANY).get()) addFigures(db);
+  if (!hasRewritten(db, FILL) && !db.prepare(SELECT_ANY).get()) addFigures(db);
 }
 
 function addFigures(db: Database): void {
