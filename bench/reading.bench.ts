@@ -69,6 +69,11 @@ const READS: Read[] = [
     first: ({ portfolioHealth }) => portfolioHealth.getPortfolioHealth({}),
     next: ({ portfolioHealth }) => portfolioHealth.getPortfolioHealth({ salesPeriod: 'all', cohortGrouping: 'quarter' }),
   },
+  {
+    name: 'upload statistics',
+    first: ({ uploadStats }) => uploadStats.getUploadStats({ period: 'all', contentPeriod: 'all' }),
+    next: ({ uploadStats }) => uploadStats.getUploadStats({ period: 'all', contentPeriod: 'all', agency: 'getty' }),
+  },
   { name: 'portfolio overlap', first: ({ portfolio }) => portfolio.getOverview() },
   {
     name: 'portfolio composition',

@@ -18,6 +18,7 @@ import type {
 } from './salesStats.ts';
 import type { SoldAssetDetails, SoldAssetDetailsQuery, SoldAssetsPage, SoldAssetsQuery } from './soldAssets.ts';
 import type { UpdatePushes, UpdateRequests } from './updates.ts';
+import type { UploadStatsQuery, UploadStatsReport } from './uploadStats.ts';
 
 /**
  * Everything that passes between the pages and the main process: the one place from which the bridge, the handlers
@@ -81,7 +82,7 @@ interface PortfolioRequests {
   'portfolio:get-asset-details': (query: { key: string }) => PortfolioAssetDetails | null;
   'portfolio:export': (options: { agencyId: AgencyId; format: 'csv' }) => Exported;
   'portfolio:export-all': () => Exported;
-  'uploads:get-stats': (query?: Query) => unknown;
+  'uploads:get-stats': (query?: UploadStatsQuery) => UploadStatsReport;
   'sales-health:get': (query?: PortfolioHealthQuery) => PortfolioHealthReport;
   'sales-health:export-pdf': (chart: ChartPdfExportRequest) => Exported;
 }

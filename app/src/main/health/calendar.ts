@@ -43,7 +43,11 @@ export function getLastMonth(half: number): number {
   return half * 6 + 5;
 }
 
-/** In days since the beginning of 1970. */
+/** Of a month, in days since the beginning of 1970. */
+export function getFirstDay(month: number): number {
+  return toDayNumber(`${toMonthKey(month)}-01`)!;
+}
+
 export function getLastDay(half: number): number {
-  return toDayNumber(`${toMonthKey(getLastMonth(half) + 1)}-01`)! - 1;
+  return getFirstDay(getLastMonth(half) + 1) - 1;
 }

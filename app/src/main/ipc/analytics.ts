@@ -8,6 +8,7 @@ import type { PortfolioHealthQuery } from '../../shared/portfolioHealth.ts';
 import type { SalesAnalyticsFilters } from '../../shared/sales.ts';
 import type { SalesStatsQuery, UnattributedPayoutsQuery } from '../../shared/salesStats.ts';
 import type { SoldAssetDetailsQuery, SoldAssetsQuery } from '../../shared/soldAssets.ts';
+import type { UploadStatsQuery } from '../../shared/uploadStats.ts';
 import { getRuntimeState } from '../agencyState.ts';
 import { exportPortfolioHealthPdf } from '../chartPdfExport.ts';
 import { pagesFolder } from '../paths.ts';
@@ -96,6 +97,8 @@ export function registerAnalyticsHandlers({ dashboard, reading, thumbnailCache }
     requireMainWindowSender(event, 'export all portfolios');
     return exportAllUniquePortfolio(event.window, reading.portfolio, getRuntimeState());
   });
+
+  handleRead('uploads:get-stats', query => reading.uploadStats.getUploadStats((query ?? {}) as UploadStatsQuery));
 
   handleRead('sales-health:get', query =>
     reading.portfolioHealth.getPortfolioHealth((query ?? {}) as PortfolioHealthQuery));

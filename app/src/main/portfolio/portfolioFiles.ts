@@ -1,5 +1,5 @@
 import type { AgencyId } from '../../shared/agencies.ts';
-import { filterRows, getFiles, NONE, type SalesData } from '../database/salesData/index.ts';
+import { filterRows, getFiles, type ItemKind, NONE, type SalesData } from '../database/salesData/index.ts';
 import { normalizedFilename } from './filenames.ts';
 import { AGENCY_ORDER } from './values.ts';
 
@@ -27,9 +27,8 @@ export function getPortfolioFiles(data: SalesData): PortfolioFiles {
     const { count, ofItem, names } = getFiles(data, normalizedFilename);
     const { items: { name, names: ownNames, kind, kinds, agency: placeOf, storedCount } } = data;
     const places = data.agencies.map(agency => AGENCY_ORDER.indexOf(agency as AgencyId));
-    const isUsableKind = kinds.map(({ agency_id: agency, status }) =>
-      AGENCY_ORDER.includes(agency as AgencyId) && !EXCLUDED_STATUSES.includes((status ?? '').toLowerCase()));
-    const isUsable = (item: number) => isUsableKind[kind[item]!]!;
+    const isOfKind = kinds.map(isUsableKind);
+    const isUsable = (item: number) => isOfKind[kind[item]!]!;
     const items = filterRows(Int32Array.from({ length: storedCount }, (_, item) => item), isUsable);
     return {
       items,
@@ -42,6 +41,11 @@ export function getPortfolioFiles(data: SalesData): PortfolioFiles {
       getItems: chainItems(items, ofItem, count),
     };
   });
+}
+
+/** Whether an item of this kind is for sale, or waits for it, at an agency that the analytics know. */
+export function isUsableKind({ agency_id: agency, status }: ItemKind): boolean {
+  return AGENCY_ORDER.includes(agency as AgencyId) && !EXCLUDED_STATUSES.includes((status ?? '').toLowerCase());
 }
 
 /** Goes from an item to the next one of its file. */

@@ -7,6 +7,7 @@ import { createPortfolioRepository } from '../portfolioRepository.ts';
 import { createSalesAssetsRepository } from '../salesAssetsRepository.ts';
 import { createSalesRepository } from '../salesRepository.ts';
 import { createSalesStatsRepository } from '../salesStatsRepository.ts';
+import { createUploadStatsRepository } from '../uploadStatsRepository.ts';
 
 /** Every read model, each made once over one read-only connection. A method reads and computes without a wait. */
 export function createReadModels(db: Database) {
@@ -18,6 +19,7 @@ export function createReadModels(db: Database) {
     salesStats: createSalesStatsRepository(db),
     portfolioHealth: createPortfolioHealthRepository(db),
     portfolio: createPortfolioRepository(db),
+    uploadStats: createUploadStatsRepository(db),
   };
 }
 

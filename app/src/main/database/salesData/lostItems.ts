@@ -20,7 +20,7 @@ const SELECT_SOLD_ITEMS = `
 
 /**
  * Sold items can be missing in the store: deleted long ago, or never listed. Each gets a place behind the stored items,
- * with what its first sale tells, so that nobody who counts what was sold has to care.
+ * with what its first sale tells and the file's name if any does, so that nobody who counts what was sold has to care.
  */
 export function addLostItems(db: Database, agencies: readonly string[], items: Items, sales: Sales): void {
   const download = sales.kinds.indexOf('download');
@@ -36,7 +36,10 @@ export function addLostItems(db: Database, agencies: readonly string[], items: I
   for (const row of db.prepare<[string], SoldItem>(SELECT_SOLD_ITEMS).iterate(JSON.stringify(saleIds))) {
     const identity = identify(row);
     if (!places.has(identity)) places.set(identity, items.storedCount + lost.push(row) - 1);
-    sales.item[saleOf(row.id)] = places.get(identity)!;
+    const item = places.get(identity)!;
+    // Not every sale names the file.
+    lost[item - items.storedCount]!.original_filename ||= row.original_filename;
+    sales.item[saleOf(row.id)] = item;
   }
 
   const names = createDictionary(items.names);

@@ -1,0 +1,34 @@
+import { UPLOAD_CALENDAR_MODES, type UploadCalendar, type UploadStatsQuery } from '../../shared/uploadStats.ts';
+import { getYear, toMonth } from '../health/calendar.ts';
+import { pick, pickAgency } from './query.ts';
+import type { Uploads } from './uploads.ts';
+
+const WEEKDAYS = ['Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday', 'Sunday'];
+const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
+
+/** When in the week or the year most uploads were accepted. */
+export function calendar(uploads: Uploads, query: UploadStatsQuery, today: number): UploadCalendar {
+  const mode = pick(UPLOAD_CALENDAR_MODES, query.calendarMode, 'year');
+  const { agency, isWanted } = pickAgency(uploads, query.calendarAgency);
+  const yearOf = (upload: number) => getYear(toMonth(uploads.day[upload]!));
+  const found = new Set<number>();
+  for (let upload = 0; upload < uploads.count; upload += 1) found.add(yearOf(upload));
+  const years = [...found].sort((a, b) => b - a);
+  const year = pick(years, Number(query.calendarYear), years[0] ?? getYear(toMonth(today)));
+
+  const labels = mode === 'weekday' ? WEEKDAYS : MONTHS;
+  const counts = labels.map(() => 0);
+  for (let upload = 0; upload < uploads.count; upload += 1) {
+    if (!isWanted(upload) || (mode === 'year' && yearOf(upload) !== year)) continue;
+    const day = uploads.day[upload]!;
+    counts[mode === 'weekday' ? (day + 3) % 7 : toMonth(day) % 12]! += 1;
+  }
+  const firstKey = mode === 'weekday' ? 0 : 1;
+  return {
+    mode,
+    agency,
+    year,
+    years,
+    cells: labels.map((label, index) => ({ key: String(firstKey + index), label, value: counts[index]! })),
+  };
+}
