@@ -14,14 +14,16 @@ const { assertStoredAsRecorded } = await import('../../../../../tests/support/hi
 
 for (const method of ['log', 'warn', 'error'] as const) mock.method(console, method, () => {});
 
-/** The window in which the site asks its visitor something. */
-async function waitForQuestion(): Promise<AppWindow> {
-  for (let attempt = 0; attempt < 200; attempt += 1) {
+/** The window in which the site asks its visitor something while a refresh is going on. */
+async function waitForQuestion(running: Promise<unknown>): Promise<AppWindow> {
+  let isOver = false;
+  void running.then(() => { isOver = true; });
+  while (!isOver) {
     const shown = getWindows().find(window => window.isVisible());
-    if (shown && await shown.runScript('document.querySelector("button") !== null')) return shown;
+    if (await shown?.runScript('document.querySelector("button") !== null').catch(() => false)) return shown!;
     await wait(50);
   }
-  throw new Error('No window was shown.');
+  throw new Error('The refresh has ended without a question.');
 }
 
 /** What the site shows now, against what the store holds. */
@@ -45,7 +47,7 @@ test('a first refresh waits for the user who answers the bot check, and stores e
     if (path === '/account/online-files' && query.get('pg') === '2') site.trouble = { kind: 'botCheck' };
   };
   const running = refresh();
-  const question = await waitForQuestion();
+  const question = await waitForQuestion(running);
   site.onRequest = () => {};
   assert.equal(await question.runScript('document.title'), 'Dreamstime -- Confirm that you are human');
   await question.runScript('void document.querySelector("button").dispatchEvent(new PointerEvent("pointerdown"))');
@@ -63,7 +65,7 @@ test('an item that is approved after newer ones is found, however deep it stands
 test('a refresh ends and says so when the user closes the window with the bot check', async () => {
   site.trouble = { kind: 'botCheck', path: '/account/disabled-files' };
   const running = refresh();
-  await (await waitForQuestion()).close();
+  await (await waitForQuestion(running)).close();
   const { success, message } = await running;
   assert.deepEqual([success, message], [false, 'Dreamstime bot check: window closed before it was solved']);
 });
