@@ -3,7 +3,7 @@ import type { EarningsGroup, HealthData, HalfYear } from '../../app/src/main/hea
 import { decay } from '../../app/src/main/health/decay.ts';
 import { applyEarningsMomentum } from '../../app/src/main/health/momentum.ts';
 import { history } from '../../app/src/main/health/periods.ts';
-import { vintage } from '../../app/src/main/health/vintage.ts';
+import { addUpQuarters, vintage } from '../../app/src/main/health/vintage.ts';
 import { AGENCY_NAMES, type AgencyId } from '../../app/src/shared/agencies.ts';
 import type { PortfolioHealthQuery, PortfolioHealthReport } from '../../app/src/shared/portfolioHealth.ts';
 
@@ -27,7 +27,7 @@ export function createHealthReport(
     agencies: Object.entries(AGENCY_NAMES).map(([id, name]) => ({ id: id as AgencyId, name })),
     current: periods.at(-1)!,
     history: periods,
-    vintage: vintage(data, query, now),
+    vintage: vintage(addUpQuarters(data), query, now),
     decay: decayed,
   };
 }

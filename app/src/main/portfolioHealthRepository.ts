@@ -6,18 +6,18 @@ import type {
 import { createAnswerCache } from './database/answerCache.ts';
 import { getSalesData, type SalesData } from './database/salesData/index.ts';
 import { completedHalfYears } from './health/calendar.ts';
-import { type HealthData, readData } from './health/data.ts';
+import { readData } from './health/data.ts';
 import { decay } from './health/decay.ts';
 import { applyEarningsMomentum } from './health/momentum.ts';
 import { history } from './health/periods.ts';
-import { vintage } from './health/vintage.ts';
+import { addUpQuarters, type QuarterEarnings, vintage } from './health/vintage.ts';
 
 const AGENCIES = Object.entries(AGENCY_NAMES).map(([id, name]) => ({ id: id as AgencyId, name }));
 
 /** What is the same for every query. */
 interface Analysis {
   latest: number;
-  data: HealthData;
+  earnings: QuarterEarnings[];
   decay: UploadEarningsDecay;
   history: HealthPeriod[];
 }
@@ -29,13 +29,13 @@ export function createPortfolioHealthRepository(db: Database, now = Date.now) {
 
   function getPortfolioHealth(query: PortfolioHealthQuery = {}): PortfolioHealthReport {
     return answers.get(JSON.stringify(query), () => {
-      const { data, decay: decayed, history: periods } = getAnalysis();
+      const { earnings, decay: decayed, history: periods } = getAnalysis();
       return {
         generatedAt: new Date(now()).toISOString(),
         agencies: AGENCIES,
         current: periods.at(-1)!,
         history: periods,
-        vintage: vintage(data, query, now()),
+        vintage: vintage(earnings, query, now()),
         decay: decayed,
       };
     });
@@ -57,5 +57,5 @@ function analyse(sales: SalesData, latest: number): Analysis {
   const data = readData(sales, latest);
   const decayed = decay(data);
   const periods = applyEarningsMomentum(history(data, latest), data, decayed.halfLifeMonths);
-  return { latest, data, decay: decayed, history: periods };
+  return { latest, earnings: addUpQuarters(data), decay: decayed, history: periods };
 }

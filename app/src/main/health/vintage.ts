@@ -3,20 +3,44 @@ import {
   COHORT_GROUPINGS, type EarningsVintage, HEALTH_SALES_PERIODS, type PortfolioHealthQuery, type VintageMonth,
 } from '../../shared/portfolioHealth.ts';
 import { findMonth, getYear, toMonthKey } from './calendar.ts';
-import type { EarningsGroup, HealthData } from './data.ts';
+import type { HealthData } from './data.ts';
+
+/** What files of one upload quarter earned in a month at an agency. */
+export interface QuarterEarnings {
+  month: number;
+  agency: string;
+  /** The quarter's first month. */
+  uploadMonth: number | null;
+  earnings: number;
+}
 
 const UNATTRIBUTED = 'Unattributed earnings';
 const MONTHS = { '6m': 6, '12m': 12, all: null };
 
+/** All that `vintage` needs, in a tenth of the records. */
+export function addUpQuarters({ halves }: HealthData): QuarterEarnings[] {
+  const quarters = new Map<string, QuarterEarnings>();
+  for (const { groups } of halves.values()) {
+    for (const { month, agency, uploadMonth: uploaded, earnings } of groups) {
+      const uploadMonth = uploaded === null ? null : uploaded - (uploaded % 3);
+      const key = `${month} ${uploadMonth} ${agency}`;
+      const known = quarters.get(key);
+      if (known) known.earnings += earnings;
+      else quarters.set(key, { month, agency, uploadMonth, earnings });
+    }
+  }
+  return [...quarters.values()];
+}
+
 /** What each month up to the current one earned, by when the files were uploaded. */
-export function vintage({ halves }: HealthData, query: PortfolioHealthQuery, now: number): EarningsVintage {
+export function vintage(earnings: QuarterEarnings[], query: PortfolioHealthQuery, now: number): EarningsVintage {
   const period = HEALTH_SALES_PERIODS.find(value => value === query.salesPeriod) ?? '12m';
   const agency = Object.keys(AGENCY_NAMES).includes(String(query.agency)) ? query.agency! : 'all';
   const grouping = COHORT_GROUPINGS.find(value => value === query.cohortGrouping) ?? 'year';
 
   const lastMonth = findMonth(new Date(now));
   const earliest = MONTHS[period] === null ? 0 : lastMonth - MONTHS[period] + 1;
-  const groups = [...halves.values()].flatMap(halfYear => halfYear.groups).filter(({ month, agency: seller }) =>
+  const groups = earnings.filter(({ month, agency: seller }) =>
     month >= earliest && month <= lastMonth && (agency === 'all' || seller === agency));
   const firstMonth = earliest || groups.reduce((first, { month }) => Math.min(first, month), lastMonth);
   const months = Array.from({ length: lastMonth - firstMonth + 1 }, (_, index): VintageMonth =>
@@ -32,7 +56,7 @@ export function vintage({ halves }: HealthData, query: PortfolioHealthQuery, now
 
 /** Older uploads share a label: five years back by years, four by quarters. */
 function getUploadLabel(
-  { uploadMonth }: EarningsGroup, grouping: EarningsVintage['grouping'], currentYear: number,
+  { uploadMonth }: QuarterEarnings, grouping: EarningsVintage['grouping'], currentYear: number,
 ): string {
   if (uploadMonth === null) return UNATTRIBUTED;
   const year = getYear(uploadMonth);
