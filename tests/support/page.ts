@@ -9,6 +9,7 @@ import { findBrowser } from '../../app/src/platform/browserPath.ts';
 import { AGENCY_NAMES, type AgencyId, type AgencyState } from '../../app/src/shared/agencies.ts';
 import type { Api } from '../../app/src/shared/api.ts';
 import type { Language } from '../../app/src/shared/application.ts';
+import type { PortfolioOverview } from '../../app/src/shared/portfolio.ts';
 import type { SalesStats } from '../../app/src/shared/salesStats.ts';
 import type { UpdateApi } from '../../app/src/shared/updates.ts';
 import { createHealthReport } from './portfolioHealth.ts';
@@ -128,8 +129,33 @@ const freshInstall: Answers = {
   }),
   getSalesStats: () => createSalesStats(),
   getPortfolioHealth: () => createHealthReport(),
+  getPortfolioOverview: () => createPortfolioOverview(),
+  getPortfolioDistributions: (agency = 'all') => ({ agency, assetCount: 0, cards: [] }),
   getSalesStatsMap: () => '<svg xmlns="http://www.w3.org/2000/svg"/>',
 };
+
+/** A portfolio without items. */
+export function createPortfolioOverview(): PortfolioOverview {
+  const agencies = Object.entries(AGENCY_NAMES).map(([id, name]) => ({ id: id as AgencyId, name }));
+  const counts = {
+    total: 0, photos: 0, illustrations: 0, vectors: 0, videos: 0, aiPhotos: null, aiVideos: null, scrapedAt: null,
+  };
+  return {
+    agencies: agencies.map(agency => ({
+      ...agency, artistName: null, contributorId: null, lifetimeEarnings: null, lifetimeDownloads: null, counts, lastSync: null,
+      links: { profile: '', earnings: '', downloads: '', portfolio: '' },
+    })),
+    overlap: {
+      matchableUniqueAssets: 0,
+      unmatchedAssetRecords: 0,
+      coverage: { one: 0, two: 0, three: 0, four: 0 },
+      agencies: agencies.map(agency => ({
+        ...agency, stored: 0, matchable: 0, unmatched: 0, exclusive: 0, shared: 0, partners: {}, reported: 0,
+        missingFromDatabase: 0,
+      })),
+    },
+  };
+}
 
 /** Sales statistics of nothing but what the test gives. */
 export function createSalesStats(stats: Partial<SalesStats> = {}): SalesStats {

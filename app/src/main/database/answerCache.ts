@@ -5,6 +5,8 @@ interface KeptAnswer {
   storedAt: number;
 }
 
+export type AnswerCache = ReturnType<typeof createAnswerCache>;
+
 const SELECT_STOCK = `
   SELECT
     (SELECT COUNT(*) FROM earnings), (SELECT MAX(id) FROM earnings),

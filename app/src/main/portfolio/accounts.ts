@@ -79,7 +79,7 @@ export function summarizeAccounts(db: Database, data: SalesData, portfolio: Port
     return {
       id,
       name: AGENCY_NAMES[id],
-      artistName: firstValue(summary?.contributor_name, id === 'shutterstock' ? 'Contributor profile' : null),
+      artistName: firstValue(readName(summary), id === 'shutterstock' ? 'Contributor profile' : null),
       contributorId: summary?.contributor_id ?? null,
       lifetimeEarnings: lifetimes.get(id)?.earnings ?? null,
       lifetimeDownloads: lifetimes.get(id)?.downloads ?? null,
@@ -88,6 +88,16 @@ export function summarizeAccounts(db: Database, data: SalesData, portfolio: Port
       lastSync: firstValue(counts.scrapedAt, summary?.scraped_at),
     };
   });
+}
+
+/** Adobe Stock's stands in the address of the profile, as "Ada%20Example". */
+function readName({ agency_id: agency, contributor_name: name }: Partial<SummaryRow> = {}): string | null {
+  if (agency !== 'adobe' || !name) return name ?? null;
+  try {
+    return decodeURIComponent(name);
+  } catch {
+    return name;
+  }
 }
 
 /** What an agency doesn't mention it has none of; what it says and can't be read isn't known. */

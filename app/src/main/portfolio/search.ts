@@ -2,6 +2,7 @@ import type { Database } from 'better-sqlite3';
 import {
   PORTFOLIO_MEDIA, type PortfolioSearchItem, type PortfolioSearchPage, type PortfolioSearchQuery,
 } from '../../shared/portfolio.ts';
+import type { AnswerCache } from '../database/answerCache.ts';
 import { createIndex } from '../database/salesData/columns.ts';
 import { createFileKeys, NONE, type SalesData } from '../database/salesData/index.ts';
 import { assetKind, getItemKinds, isVideo } from './assetKinds.ts';
@@ -25,18 +26,21 @@ const SEARCH = `
 
 /** Finds files by a text that any agency's record of them holds, the newest first. */
 export function searchAssets(
-  db: Database, getData: () => { data: SalesData; portfolio: PortfolioFiles }, question: PortfolioSearchQuery,
+  db: Database, getData: () => { data: SalesData; portfolio: PortfolioFiles }, answers: AnswerCache,
+  question: PortfolioSearchQuery,
 ): PortfolioSearchPage {
   const selection = readQuery(question);
   if (selection.query === '') return { ...selection, page: 1, pageSize: PAGE_SIZE, total: 0, items: [] };
   const { data, portfolio } = getData();
-  const files = findFiles(db, data, portfolio, selection);
+  const { query, agency, media } = selection;
+  // The way through the pages needs no new search.
+  const files = answers.get(JSON.stringify([query, agency, media]), () => findFiles(db, data, portfolio, selection));
   const start = (selection.page - 1) * PAGE_SIZE;
   return {
     ...selection,
     pageSize: PAGE_SIZE,
     total: files.length,
-    items: describeFiles(db, data, portfolio, files.slice(start, start + PAGE_SIZE)),
+    items: describeFiles(db, data, portfolio, [...files.subarray(start, start + PAGE_SIZE)]),
   };
 }
 
@@ -52,7 +56,7 @@ function readQuery({ query, agency, media, page }: PortfolioSearchQuery): Select
 
 function findFiles(
   db: Database, data: SalesData, { ofItem, isUsable }: PortfolioFiles, { query, agency, media }: Selection,
-): number[] {
+): Int32Array {
   const pattern = `%${query.replace(/[\\%_]/g, '\\$&')}%`;
   const ids = db.prepare<[object], number>(SEARCH).pluck().all({ agency, pattern });
   const placeOf = data.keep(data.items, () => createIndex(data.items.id));
@@ -63,7 +67,7 @@ function findFiles(
     const item = placeOf(id);
     if (item !== NONE && isUsable(item) && isWanted[place[item]!]) files.add(ofItem[item]!);
   }
-  return [...files];
+  return Int32Array.from(files);
 }
 
 /** Also shows the agencies that were not searched, and the records that don't hold the text. */

@@ -7,11 +7,11 @@ export { AGENCY_NAMES };
 export const AGENCY_ORDER = Object.keys(AGENCY_NAMES) as AgencyId[];
 
 /** Some agencies write that they have no value. */
-const NO_VALUES = ['', 'null', 'undefined'];
+const NO_VALUE = /^\s*(?:null|undefined)?\s*$/i;
 
 /** Zero is a value. */
 export function isPresent(value: unknown): boolean {
-  return value !== null && value !== undefined && !NO_VALUES.includes(String(value).trim().toLowerCase());
+  return value !== null && value !== undefined && !NO_VALUE.test(String(value));
 }
 
 export function firstValue<Value>(...values: Value[]): NonNullable<Value> | null {

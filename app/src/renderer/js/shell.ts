@@ -3,6 +3,7 @@ import './shell/publish.ts';
 import './pages/dashboard/index.ts';
 import './pages/help-support/index.ts';
 import './pages/hot-sales/index.ts';
+import './pages/portfolio/index.ts';
 import './pages/portfolio-trends/index.ts';
 import './pages/sales/graph/index.ts';
 import './pages/sales-stats/index.ts';

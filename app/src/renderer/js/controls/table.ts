@@ -88,9 +88,15 @@ function createRow<Row>(row: Row, columns: Column<Row>[], onOpen?: (row: Row) =>
     : createElement('td', { className: getClasses(column) }, column.createContent(row))));
   if (!onOpen) return element;
   element.tabIndex = 0;
-  element.addEventListener('click', () => onOpen(row));
+  element.addEventListener('click', ({ target }) => {
+    // A button in the row does its own work.
+    if (!(target as Element).closest('button')) onOpen(row);
+  });
   element.addEventListener('keydown', event => {
-    if (event.key === 'Enter' && event.target === element) onOpen(row);
+    if (event.key !== 'Enter' || event.target !== element) return;
+    // Else the same press would reach the button that the opened dialog has given the keyboard.
+    event.preventDefault();
+    onOpen(row);
   });
   return element;
 }

@@ -171,7 +171,7 @@ test('the breakdown groups the sales, and each ring has its own measure', async 
 
 test('a film that its agency has taken away leaves the picture', async () => {
   const { page } = await openFile({ answers: { getSales2AssetDetails: () => ({ ...details, mediaType: 'ai-videos' }) } });
-  await page.getByText('No preview').last().waitFor();
+  await page.locator('#asset-picture .picture-missing').waitFor();
   assert.equal(await page.locator('#asset-picture video').count(), 0);
 });
 

@@ -2,7 +2,7 @@ import type { SoldAssetDetails, SoldAssetDetailsQuery, SoldAssetItem } from '../
 import { getAgencyName } from '../../../../agencyNames.ts';
 import { bindChoice, getChoice, setChoice } from '../../../../controls/choice.ts';
 import { createElement, findElement } from '../../../../elements.ts';
-import { definePart } from '../../../definePage.ts';
+import { defineDialog } from '../../../defineDialog.ts';
 import { mediaIcon } from '../formatting.ts';
 import { breakdownDetail } from './breakdown.ts';
 import { bindHistoryChart, resetHistoryChart } from './chart.ts';
@@ -17,69 +17,45 @@ const TABS = {
 };
 type Tab = keyof typeof TABS;
 
-interface Answer {
-  query: SoldAssetDetailsQuery;
-  details: SoldAssetDetails;
-}
-
 let isBound = false;
-/** What the dialog is about. */
-let opened: SoldAssetDetailsQuery | null = null;
 
-const part = definePart<Answer, SoldAssetDetailsQuery>({
-  name: 'sales',
+const dialog = defineDialog<SoldAssetDetails, SoldAssetDetailsQuery>({
+  page: 'sales',
   redrawOn: ['lang'],
-  area: 'asset-dialog',
-  readQuery: () => opened,
-  async load(query) {
-    const details = await window.api.getSales2AssetDetails(query);
-    if (!details) throw new Error(`No sale of ${query.filenameKey} is stored.`);
-    return { query, details };
+  dialog: 'asset-dialog',
+  status: 'asset-status',
+  body: 'asset-body',
+  loading: 'salesDetail.loading',
+  failure: 'salesDetail.loadError',
+  load: query => window.api.getSales2AssetDetails(query),
+  draw(details) {
+    showHead(details);
+    renderTab(details);
   },
-  draw: renderDetail,
-  showFailure: () => showStatus(window.t('salesDetail.loadError')),
 });
 
 /** Opens the dialog with everything that is known of the file, and points out the sale that was clicked. */
 export function openDetail(item: SoldAssetItem): void {
   if (!isBound) bindDialog();
-  opened = { filenameKey: item.filenameKey, saleId: item.saleId };
   setChoice(findElement('asset-tabs'), 'overview');
   resetHistoryChart();
   showAllTime('history');
   showHead({ ...item, agencies: [] });
-  showStatus(window.t('salesDetail.loading'));
-  findElement<HTMLDialogElement>('asset-dialog').showModal();
-  void part.refresh();
+  dialog.open({ filenameKey: item.filenameKey, saleId: item.saleId });
 }
 
 function bindDialog(): void {
   isBound = true;
-  bindHistoryChart(getDetails);
-  bindHistory(getDetails);
+  bindHistoryChart(dialog.getDetails);
+  bindHistory(dialog.getDetails);
   bindChoice(findElement('asset-tabs'), () => {
-    const details = getDetails();
+    const details = dialog.getDetails();
     if (details) renderTab(details);
     findElement('asset-body').scrollTop = 0;
   });
   findElement('asset-dialog').addEventListener('close', () => {
-    opened = null;
     for (const film of document.querySelectorAll<HTMLVideoElement>('#asset-body video')) film.pause();
   });
-}
-
-function getDetails(): SoldAssetDetails | null {
-  const answer = part.getData();
-  return answer && answer.query === opened ? answer.details : null;
-}
-
-/** Of a file that the user has left meanwhile, nothing is shown. */
-function renderDetail(): void {
-  const details = getDetails();
-  if (!details) return;
-  showHead(details);
-  showStatus('');
-  renderTab(details);
 }
 
 function renderTab(details: SoldAssetDetails): void {
@@ -106,10 +82,4 @@ function createLink(agencyId: string, assetId: string, address: string): HTMLEle
     window.api.openAgencyAsset(address).catch(error => console.warn('[sales2] Could not open the page:', error));
   });
   return link;
-}
-
-/** A text in place of the file; without one the file shows. */
-function showStatus(text: string): void {
-  findElement('asset-status').textContent = text;
-  findElement('asset-body').hidden = text !== '';
 }

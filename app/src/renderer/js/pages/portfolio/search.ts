@@ -1,0 +1,127 @@
+import type { PortfolioSearchItem, PortfolioSearchPage, PortfolioSearchQuery } from '../../../../shared/portfolio.ts';
+import { getAgencyName } from '../../agencyNames.ts';
+import { bindFilters } from '../../controls/filters.ts';
+import { bindPager, showPager } from '../../controls/pager.ts';
+import { createPicture } from '../../controls/picture.ts';
+import { type Column, drawTable } from '../../controls/table.ts';
+import { createElement, findElement, scrollToElement } from '../../elements.ts';
+import { formatDate, NO_VALUE } from '../../formats.ts';
+import { definePart } from '../definePage.ts';
+import { openAssetDetail } from './detail.ts';
+import { number, openExternal, setStatus, tr } from './texts.ts';
+
+/** What was searched for last; null after an empty search. */
+let asked: PortfolioSearchQuery | null = null;
+
+const results = definePart<PortfolioSearchPage, PortfolioSearchQuery>({
+  name: 'portfolio',
+  redrawOn: ['lang'],
+  area: 'portfolio-results',
+  readQuery: () => asked,
+  async load(query) {
+    const page = await window.api.searchPortfolioAssets(query);
+    setStatus();
+    return page;
+  },
+  showLoading: loading => { if (loading) setStatus(tr('searching'), 'waiting'); },
+  draw: renderSearch,
+  showFailure: () => setStatus(tr('searchError'), 'error'),
+});
+
+export function bindPortfolioSearch(): void {
+  findElement('portfolio-search-form').addEventListener('submit', event => {
+    event.preventDefault();
+    void runSearch();
+  });
+  bindFilters(findElement('portfolio-search-filters'), () => { if (asked) void runSearch(); });
+  bindPager(findElement('portfolio-pager'), async page => {
+    await runSearch(page);
+    const panel = findElement('portfolio-search');
+    if (panel.getBoundingClientRect().top < 0) scrollToElement(panel, 'start');
+  });
+}
+
+async function runSearch(page = 1): Promise<void> {
+  const query = findElement<HTMLInputElement>('portfolio-query').value.trim();
+  const readList = (id: string) => findElement<HTMLSelectElement>(id).value;
+  asked = query === '' ? null : {
+    query,
+    agency: readList('portfolio-search-agency') as PortfolioSearchQuery['agency'],
+    media: readList('portfolio-media') as PortfolioSearchQuery['media'],
+    page,
+  };
+  if (asked) await results.refresh();
+  else showPrompt('searchPrompt');
+}
+
+function renderSearch({ items, total, page, pageSize }: PortfolioSearchPage): void {
+  // Emptied while the answer was on its way.
+  if (!asked) return;
+  if (total === 0) {
+    showPrompt('noSearchResults');
+    return;
+  }
+  showPrompt(null);
+  drawTable(findElement('portfolio-found'), { columns: createColumns(), rows: items, onOpen: openAssetDetail });
+  const pages = Math.max(1, Math.ceil(total / pageSize));
+  findElement('portfolio-count').textContent = tr('resultCount', { count: number(total) });
+  showPager(findElement('portfolio-pager'), {
+    page, pages, label: tr('pageOfResults', { page: number(page), pages: number(pages) }),
+  });
+}
+
+/** In the place of the results; null shows these. */
+function showPrompt(key: string | null): void {
+  const prompt = findElement('portfolio-prompt');
+  prompt.hidden = key === null;
+  findElement('portfolio-results').hidden = key !== null;
+  if (key === null) return;
+  prompt.dataset.i18n = `portfolio.${key}`;
+  prompt.textContent = tr(key);
+}
+
+function createColumns(): Column<PortfolioSearchItem>[] {
+  return [
+    { name: 'asset', heading: tr('asset'), createContent: createAsset },
+    {
+      name: 'filename',
+      heading: tr('originalFilename'),
+      look: 'found-name',
+      createContent: ({ originalFilename: name }) => createElement('span', { title: name ?? '' }, name || NO_VALUE),
+    },
+    { name: 'agencies', heading: tr('availableAt'), createContent: createAgencies },
+    { name: 'uploaded', heading: tr('uploaded'), createContent: ({ uploadDate }) => formatDate(uploadDate) },
+    { name: 'metadata', heading: tr('metadata'), look: 'found-metadata', createContent: describeMetadata },
+    { name: 'actions', heading: tr('actions'), createContent: createOpener },
+  ];
+}
+
+function createAsset({ title, mediaType, thumbnailUrl }: PortfolioSearchItem): HTMLElement {
+  const sign = mediaType.toLowerCase().includes('video') ? '▶' : '◆';
+  return createElement('div', { className: 'found-asset' },
+    createPicture(thumbnailUrl, sign), createElement('strong', { title }, title), createElement('small', {}, mediaType));
+}
+
+/** Each agency keeps its place, so that a gap shows where the file is missing. */
+function createAgencies({ agencies }: PortfolioSearchItem): HTMLElement {
+  return createElement('div', { className: 'found-agencies' }, ...agencies.map(({ id, assetId }) => {
+    const listing = createElement('span', {},
+      createElement('i', { className: 'swatch' }), createElement('b', {}, getAgencyName(id)), ` · ${assetId || NO_VALUE}`);
+    listing.dataset.agency = id;
+    return listing;
+  }));
+}
+
+function describeMetadata({ missingMetadata: missing }: PortfolioSearchItem): HTMLElement {
+  return missing.length > 0
+    ? createElement('span', { className: 'is-missing' }, tr('missingFields', { fields: missing.join(', ') }))
+    : createElement('span', {}, tr('complete'));
+}
+
+function createOpener({ agencies }: PortfolioSearchItem): HTMLElement {
+  const address = agencies.find(({ publicUrl }) => publicUrl)?.publicUrl;
+  const button = createElement('button', { type: 'button', className: 'button button--ghost button--small', disabled: !address },
+    address ? tr('openAsset') : NO_VALUE);
+  if (address) button.addEventListener('click', () => void openExternal(address));
+  return button;
+}

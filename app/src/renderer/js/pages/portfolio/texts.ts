@@ -1,0 +1,35 @@
+import { showPageMessage, type MessageKind } from '../../controls/pageMessage.ts';
+import { findElement } from '../../elements.ts';
+import { formatNumber, NO_VALUE } from '../../formats.ts';
+
+const MEGABYTE = 2 ** 20;
+const GIGABYTE = 2 ** 30;
+
+export function tr(key: string, values?: Record<string, string>): string {
+  return window.t(`portfolio.${key}`, values);
+}
+
+/** With decimals only where the figure has some. */
+export function number(value: number | null | undefined): string {
+  return formatNumber(value, [0, 3]);
+}
+
+/** As file managers write it, in every language. */
+export function fileSize(bytes: number | null): string {
+  if (!bytes || !(bytes > 0)) return NO_VALUE;
+  return bytes >= GIGABYTE ? `${(bytes / GIGABYTE).toFixed(2)} GB` : `${(bytes / MEGABYTE).toFixed(1)} MB`;
+}
+
+/** The page's one line of messages; no text hides it. */
+export function setStatus(text = '', kind: MessageKind = 'info'): void {
+  showPageMessage(findElement('portfolio-status'), text, kind);
+}
+
+/** Opens an item's page at its agency, in the user's own browser. */
+export async function openExternal(address: string): Promise<void> {
+  try {
+    await window.api.openAgencyAsset(address);
+  } catch (error) {
+    setStatus((error as Error).message, 'error');
+  }
+}
