@@ -3,7 +3,9 @@ import {
   createAsset, createDreamstimeRecords, createPieces, getSearchTerm, isShown, toSizeText,
 } from './records/dreamstime.ts';
 import { MONTHS, listItems, toMoneyText } from './records/values.ts';
-import { CHALLENGE, forMembers, type Hosts, page, redirect, type Route, type Site, type SiteAnswer, takePage } from './site.ts';
+import {
+  CHALLENGE, forMembers, type Hosts, page, redirect, type Route, type Site, type SiteAnswer, takePage,
+} from './site.ts';
 
 /** The button works when the sign-in script has loaded, and that loads when the form first gets the focus. */
 const FORM = `<form id="loginfrm" method="post">
@@ -63,9 +65,9 @@ export function createDreamstime(site: Site): Hosts {
 function account(site: Site): SiteAnswer {
   const { accountSummary } = createDreamstimeRecords(site);
   const { onlineFiles, pendingFiles, refusedFiles, unfinishedFiles, availableEarnings } = accountSummary;
-  const counts = Object.entries({ Online: onlineFiles, Pending: pendingFiles, Refused: refusedFiles, Unfinished: unfinishedFiles });
+  const counts = { Online: onlineFiles, Pending: pendingFiles, Refused: refusedFiles, Unfinished: unfinishedFiles };
   const list = [
-    ...counts.map(([kind, count]) => [`${kind} files`, Number(count).toLocaleString('en-US')]),
+    ...Object.entries(counts).map(([kind, count]) => [`${kind} files`, Number(count).toLocaleString('en-US')]),
     ['Current earnings', toMoneyText(Number(availableEarnings))],
   ].map(([label, value]) => `<li><div style="text-transform: uppercase">${label}</div><div>${value}</div></li>`);
   return page('My account', `

@@ -18,8 +18,8 @@ import { createPond5 } from './pond5.ts';
 import { answerRate } from './rates.ts';
 import { createShutterstock } from './shutterstock.ts';
 import {
-  BOT_CHECK_ANSWER, CODE_FORM, type Hosts, type Route, type Site, type SiteAnswer, type SiteRequest, type Trouble, createBotCheck,
-  page, redirect, WRONG_DETAILS,
+  BOT_CHECK_ANSWER, CODE_FORM, type Hosts, type Route, type Site, type SiteAnswer, type SiteRequest, type Trouble,
+  createBotCheck, page, redirect, WRONG_DETAILS,
 } from './site.ts';
 
 const creators: Record<AgencyId, (site: Site) => Hosts> = {

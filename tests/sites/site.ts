@@ -112,7 +112,8 @@ export const BOT_CHECK_ANSWER = '/bot-check/answer';
 export function createBotCheck(speed: number): SiteAnswer {
   return { status: 403, ...page('Just a moment', `<div></div><script>
     setTimeout(() => {
-      document.querySelector('div').innerHTML = '<p>Press &amp; hold to confirm you are a human.</p><button>Press &amp; hold</button>';
+      document.querySelector('div').innerHTML =
+        '<p>Press &amp; hold to confirm you are a human.</p><button>Press &amp; hold</button>';
       const button = document.querySelector('button');
       let holding;
       button.onpointerdown = () => {

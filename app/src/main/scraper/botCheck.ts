@@ -14,8 +14,8 @@ const CHALLENGE_TIMEOUT_MS = 10 * 60 * 1000;
 const SETTLED_MS = 2000;
 
 /**
- * Runs a read that the site may answer with its bot check. Then the user gets to see the window, with the page at `path`,
- * and the read begins again when the check is solved.
+ * Runs a read that the site may answer with its bot check. Then the user gets to see the window, with the page at
+ * `path`, and the read begins again when the check is solved.
  */
 export async function withChallengeRecovery<Result>(
   window: ScrapeWindow, site: AgencySite, path: string, read: () => Promise<Result>, clock = systemClock,
@@ -35,7 +35,8 @@ async function waitForChallengeSolved(
   window: ScrapeWindow, site: AgencySite, path: string, clock = systemClock,
 ): Promise<void> {
   info(`[${site.id}] Bot check shown. Waiting for the user to solve it in the opened window.`);
-  const look = createSettledLook(async () => (await showsBotCheck(window, site)) === false || null, () => SETTLED_MS, clock);
+  const isGone = async (): Promise<true | null> => (await showsBotCheck(window, site) === false ? true : null);
+  const look = createSettledLook(isGone, () => SETTLED_MS, clock);
   try {
     await window.setTitle(t('scraper.botCheckTitle', { agency: site.name }));
     // Without it, the window shows what it did before.

@@ -33,7 +33,7 @@ interface ItemRow {
 /** So many items are saved at once, or a few more. */
 const BATCH_SIZE = 50;
 
-/** The items that the store lacks. Those read before a failure are handed over too: a first import goes on from there. */
+/** The items that the store lacks. Those read before a failure are handed over too: a first import goes on there. */
 export async function readNewItems<Row extends ItemRow>(
   lists: readonly ItemList<Row>[],
   { knownAssetIds = new Set(), initialImportComplete = false }: Partial<AssetSyncState>,

@@ -35,8 +35,8 @@ const STRETCH_SIZE = 500;
 const MOVING_ATTEMPTS = 5;
 
 /**
- * Every sale, down to the first page that is wholly older than the newest stored one: that day can have gone on since. So
- * an equal sale gets the same key whenever it is read. A first import that was interrupted goes on where it stopped.
+ * Every sale, down to the first page that is wholly older than the newest stored one: that day can have gone on since.
+ * So an equal sale gets the same key whenever it is read. An interrupted first import goes on where it stopped.
  */
 export async function readNewSales(
   { site, readPage, pageSize = 0 }: SalesList,
@@ -77,7 +77,9 @@ export async function readNewSales(
   }
 
   /** A site that doesn't count its pages shows the last one again for those past the end. */
-  async function isRepetition(number: number, { sales: next, pages }: SalesPage, lastSales: ListedSale[]): Promise<boolean> {
+  async function isRepetition(
+    number: number, { sales: next, pages }: SalesPage, lastSales: ListedSale[],
+  ): Promise<boolean> {
     if (!isSame(next, lastSales)) return false;
     // A popular file can fill pages with equal sales.
     const isOneSaleOnly = next.every(({ identity }) => identity === next[0]!.identity);

@@ -50,7 +50,8 @@ export function requireSitePage(site: AgencySite, step: string, wanted: URL, vie
   if (view.isBotCheck || (botCheck && view.status === 403)) throw new ChallengeError(name, step);
   if (view.status < 400) return;
   const outlook = isRetryableStatus(view.status) ? 'passing' : 'unclear';
-  throw new SiteError(`${name} ${step}: the site answered with status ${view.status}.`, { outlook, status: view.status });
+  const { status } = view;
+  throw new SiteError(`${name} ${step}: the site answered with status ${status}.`, { outlook, status });
 }
 
 export function createSessionError(agencyName: string, step: string): SiteError {

@@ -37,7 +37,9 @@ export async function getBalance(scrapeWindow: ScrapePage, clock: Clock): Promis
   return readAmount(text ?? '', 'point');
 }
 
-export function buildAccountSummary({ links, name }: Profile, balance: number | null, scrapedAt: string): AccountSummary {
+export function buildAccountSummary(
+  { links, name }: Profile, balance: number | null, scrapedAt: string,
+): AccountSummary {
   const profile = links.find(link => /^\/portfolio-\d+\.html/.test(link));
   if (!profile) throw new Error('Depositphotos account summary: contributor id not found');
   if (balance === null) throw new Error('Depositphotos account summary: balance not found');

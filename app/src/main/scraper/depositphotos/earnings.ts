@@ -63,5 +63,6 @@ async function readSaleRows(scrapeWindow: ScrapePage, page: number, clock: Clock
 
 /** Runs in the page. Headings have no data cells. */
 function pickRows(page: PageTools): string[][] {
-  return Array.from(document.querySelectorAll('table tr'), row => page.texts('td', row)).filter(({ length }) => length > 0);
+  const rows = Array.from(document.querySelectorAll('table tr'), row => page.texts('td', row));
+  return rows.filter(cells => cells.length > 0);
 }

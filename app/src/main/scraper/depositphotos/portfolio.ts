@@ -27,7 +27,8 @@ interface ListRow {
 
 /** The items that the store lacks, newest first in each type. */
 export async function getAssetDetails(
-  scrapeWindow: ScrapePage, _agency: AgencyConfig, syncState: Partial<AssetSyncState> = {}, options: AssetScanOptions = {},
+  scrapeWindow: ScrapePage, _agency: AgencyConfig, syncState: Partial<AssetSyncState> = {},
+  options: AssetScanOptions = {},
 ): Promise<RawAssetRecord[]> {
   const { clock = systemClock } = options;
   await openPage(scrapeWindow, site, {

@@ -25,7 +25,8 @@ export function buildPortfolioSnapshot(tabs: TypeTab[], scrapedAt: string): Port
   }));
   // A changed page must not pass for an empty portfolio.
   if (!counts.has('image')) throw new Error('Depositphotos portfolio counts: image tab not found');
-  const [image, png, vector, video, audio] = ['image', 'png', 'vector', 'video', 'audio'].map(type => counts.get(type) ?? 0);
-  const [photos, vectors, videos] = [image! + png!, vector!, video!];
-  return { total: photos + vectors + videos + audio!, photos, videos, vectors, illustrations: 0, scrapedAt };
+  const getCount = (type: string): number => counts.get(type) ?? 0;
+  const photos = getCount('image') + getCount('png');
+  const [videos, vectors] = [getCount('video'), getCount('vector')];
+  return { total: photos + videos + vectors + getCount('audio'), photos, videos, vectors, illustrations: 0, scrapedAt };
 }

@@ -62,7 +62,8 @@ export function parseTypeTabs(tabs: readonly TypeTab[]): { type: string; count: 
 
 /** Takes an item as the site gives it, or the record of a portfolio item. */
 export function normalizeItem(
-  item: Omit<SiteItem, 'keywords'> & { sourceId?: unknown; keywords?: unknown }, listStatus: SubmissionStatus = 'unknown',
+  item: Omit<SiteItem, 'keywords'> & { sourceId?: unknown; keywords?: unknown },
+  listStatus: SubmissionStatus = 'unknown',
 ): NormalizedSubmission {
   const sourceId = toTextOrNull(item.deposit_item_id ?? item.sourceId);
   if (!sourceId) throw new Error('Depositphotos record without id.');

@@ -49,7 +49,8 @@ function readStatuses(): Record<string, unknown[]> {
 
 test('items follow their lists, and one that is found online is a portfolio item since today', async () => {
   await sync({ unfinished: ['1'], pending: ['2', '3'], deactivated: ['4'] });
-  const { gone, resolvedAssets, asked } = await sync({ pending: ['1'] }, { 2: 'approved', 3: 'approved_disabled', 4: 'approved' });
+  const states = { 2: 'approved', 3: 'approved_disabled', 4: 'approved' };
+  const { gone, resolvedAssets, asked } = await sync({ pending: ['1'] }, states);
   assert.deepEqual(readStatuses(), {
     1: ['pending', 'not_submitted'], 2: ['online', 'pending'], 3: ['gone', 'pending'], 4: ['online', 'deactivated'],
   });
@@ -95,7 +96,7 @@ test('the menu counts every list', () => {
 
 test('an online item is a submission, whatever it was before', async () => {
   await sync({ pending: ['7'] });
-  recordOnlineSubmissions(db, 'depositphotos', [{ sourceId: '7', keywords: ['sea'], type: 'video', width: 10, height: 5 }, {}]);
+  recordOnlineSubmissions(db, 'depositphotos', [{ sourceId: '7', keywords: ['sea'], type: 'video' }, {}]);
   assert.deepEqual(readStatuses(), { 7: ['online', 'pending'] });
   const item = normalizeItem({ sourceId: '7', keywords: ['sea'], type: 'Video', width: 10, height: '5' });
   assert.deepEqual([item.apiStatus, item.keywords, item.mediaType, item.frameSize], [null, ['sea'], 'video', '10x5']);

@@ -68,10 +68,12 @@ export function createReader(scrapeWindow: ScrapePage, options: Partial<Clock> =
     // Grows while it is gone through.
     for (const address of addresses) {
       if (address !== firstAddress) await pause();
-      const { ids: found, pages } = address === firstAddress && firstPage ? firstPage : await openListPage(label, address);
-      for (const id of found) ids.add(id);
-      for (const page of pages) addresses.add(page);
-      if (addresses.size > MAX_LIST_PAGES) throw new Error(`Depositphotos ${label} list: more than ${MAX_LIST_PAGES} pages`);
+      const page = address === firstAddress && firstPage ? firstPage : await openListPage(label, address);
+      for (const id of page.ids) ids.add(id);
+      for (const other of page.pages) addresses.add(other);
+      if (addresses.size > MAX_LIST_PAGES) {
+        throw new Error(`Depositphotos ${label} list: more than ${MAX_LIST_PAGES} pages`);
+      }
     }
     return [...ids];
   }
@@ -113,7 +115,8 @@ export async function syncSubmissions(
       if (ids.length !== count) {
         lists.isComplete = false;
         lists.warnings.push(
-          `Depositphotos: the ${key} list shows ${count} item(s) but ${ids.length} were read. Nothing is marked gone this run.`,
+          `Depositphotos: the ${key} list shows ${count} item(s) but ${ids.length} were read. `
+          + 'Nothing is marked gone this run.',
         );
       }
       const storedItems = readStoredItems(db, agencyId, list);
@@ -165,7 +168,8 @@ export function recordOnlineSubmissions(
 
 /** An item that stays on its list is not asked for at every refresh: the rejected ones alone can be thousands. */
 function readStoredItems(db: Database, agencyId: AgencyId, { status }: StatusList): Map<string, SiteItem> {
-  return new Map(getSubmissionsByStatus(db, agencyId, status).map(row => [row.source_id, parseJson(row.raw_json) as SiteItem]));
+  const rows = getSubmissionsByStatus(db, agencyId, status);
+  return new Map(rows.map(row => [row.source_id, parseJson(row.raw_json) as SiteItem]));
 }
 
 /** Runs in the page, as the one below. */
@@ -174,13 +178,15 @@ function readListPage(_page: PageTools, { rows, pictures }: typeof ITEMS): ListP
     ...Array.from(document.querySelectorAll(rows), row => row.id),
     ...Array.from(document.querySelectorAll<HTMLElement>(pictures), picture => picture.dataset.id ?? ''),
   ];
-  const links = Array.from(document.querySelectorAll<HTMLAnchorElement>('a[data-page][href]'), link => new URL(link.href));
+  const links = document.querySelectorAll<HTMLAnchorElement>('a[data-page][href]');
   return {
     ids: [...new Set(ids.map(id => id.trim()))].filter(Boolean),
-    pages: links.filter(({ origin }) => origin === location.origin).map(({ pathname, search }) => pathname + search),
+    pages: [...links].filter(({ origin }) => origin === location.origin).map(link => link.pathname + link.search),
   };
 }
 
 function readLinks(page: PageTools): MenuLink[] {
-  return Array.from(document.querySelectorAll('a[href]'), link => ({ path: link.getAttribute('href')!, text: page.text(link)! }));
+  return Array.from(document.querySelectorAll('a[href]'), link => {
+    return { path: link.getAttribute('href')!, text: page.text(link)! };
+  });
 }

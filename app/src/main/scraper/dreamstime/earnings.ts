@@ -85,7 +85,8 @@ function pickRows(
       date,
       imageId: /imageid=(\d+)/.exec(address ?? '')?.[1] ?? null,
       title: page.text('a.account-list__title', entry),
-      parts: markup?.split(/<span[^>]*account-list__sep[^>]*><\/span>/).map(part => part.replace(/<[^>]*>/g, '').trim()) ?? [],
+      parts: (markup?.split(/<span[^>]*account-list__sep[^>]*><\/span>/) ?? [])
+        .map(part => part.replace(/<[^>]*>/g, '').trim()),
       search: /buyer searched for:\s*(.+)/i.exec(page.text('.d-text', entry) ?? '')?.[1] ?? null,
     });
   }

@@ -8,7 +8,8 @@ import { buildRecord } from './portfolio.ts';
 import { type PublicPage, buildPublicDetails, parseVariant } from './publicPage.ts';
 
 const publicPage: PublicPage = {
-  description: 'A grey heron.', keywords: 'heron, bird,,', uploadDate: '2024-03-05T08:00:00Z', stamp: 'Royalty-Free Stock Photo',
+  description: 'A grey heron.', keywords: 'heron, bird,,', uploadDate: '2024-03-05T08:00:00Z',
+  stamp: 'Royalty-Free Stock Photo',
   licenses: [{ code: 'u-el', isDisabled: false }, { code: 'sr-el', isDisabled: true }, { code: null, isDisabled: false }],
   sizes: [
     { name: 'HD', resolution: '1280x720px 141.7MB', extension: 'mp4' },
@@ -36,7 +37,8 @@ test('an item is what its row, its statistics and its public page tell', () => {
   const bare = buildRecord({ ...row, meta: '', info: 'File ID: 12' }, details, buildPublicDetails(null, imageUrl));
   const { description, keywords, isEditorial, downloads, onlineDate } = bare;
   assert.deepEqual([description, keywords, isEditorial, downloads, onlineDate], ['A grey…', [], null, null, null]);
-  assert.deepEqual(buildItemDetails(['Original filename was:', 'Heron', 'A grey…']), { filename: null, description: 'A grey…' });
+  const nameless = buildItemDetails(['Original filename was:', 'Heron', 'A grey…']);
+  assert.deepEqual(nameless, { filename: null, description: 'A grey…' });
   assert.deepEqual(buildItemDetails(['No such file']), { filename: null, description: null });
 });
 
@@ -44,7 +46,8 @@ test('only a video has the size of its largest variant', () => {
   const video = buildPublicDetails({ ...publicPage, stamp: 'Editorial Stock Footage' }, imageUrl);
   const { isEditorial, width, height, fileSizeBytes, fileFormat, videoVariant } = video;
   assert.deepEqual(
-    [isEditorial, width, height, fileSizeBytes, fileFormat, videoVariant], [true, 1920, 1080, 2_254_857_830, 'mov', 'Master'],
+    [isEditorial, width, height, fileSizeBytes, fileFormat, videoVariant],
+    [true, 1920, 1080, 2_254_857_830, 'mov', 'Master'],
   );
   assert.equal(buildPublicDetails({ ...publicPage, sizes: [] }, `${site.origin}/heron-video12`).width, null);
   assert.equal(buildPublicDetails({ ...publicPage, stamp: 'Stock Photo' }, imageUrl).isEditorial, null);

@@ -20,7 +20,8 @@ const ITEM_CONCURRENCY = 5;
 
 /** The items that the store lacks, newest first. */
 export async function getAssetDetails(
-  scrapeWindow: ScrapeWindow, _agency: AgencyConfig, syncState: Partial<AssetSyncState> = {}, options: AssetScanOptions = {},
+  scrapeWindow: ScrapeWindow, _agency: AgencyConfig, syncState: Partial<AssetSyncState> = {},
+  options: AssetScanOptions = {},
 ): Promise<RawAssetRecord[]> {
   const { clock = systemClock } = options;
   await loadPage(scrapeWindow, {
@@ -41,7 +42,9 @@ export async function getAssetDetails(
       const read = rowsBefore + rows.length;
       counted = { read, total };
       if (rows.length === 0 && total !== null && read < total) {
-        throw new Error(`Dreamstime online list: page ${page} was empty before the end (${read} of ${total} items read)`);
+        throw new Error(
+          `Dreamstime online list: page ${page} was empty before the end (${read} of ${total} items read)`,
+        );
       }
       return { rows, total, isLast: pages === null ? rows.length < ITEMS_PER_PAGE : page >= pages };
     },

@@ -31,7 +31,8 @@ export interface StatusList {
 /** Every item that is not online stands on one of them. */
 export const STATUS_LISTS: readonly StatusList[] = [
   {
-    key: 'unfinished', path: '/upload', status: SUBMISSION_STATUS.NOT_SUBMITTED, countField: 'unfinishedFiles', showsAll: true,
+    key: 'unfinished', path: '/upload', status: SUBMISSION_STATUS.NOT_SUBMITTED, countField: 'unfinishedFiles',
+    showsAll: true,
   },
   {
     key: 'pending', path: '/upload/under-review', status: SUBMISSION_STATUS.PENDING, countField: 'pendingFiles',

@@ -60,7 +60,7 @@ test('items follow their lists, and what left them is online or gone', async () 
   });
 });
 
-test('a list that shows fewer items than the account counts moves nothing to gone, unless it only shows the last ones', async () => {
+test('a list that shows fewer items than it has moves nothing to gone, unless it always does', async () => {
   await sync({ unfinished: ['1'] });
   const { gone, warnings } = await sync({ pending: ['2'], rejected: ['3'] }, { pendingFiles: 2, refusedFiles: 5 });
   assert.deepEqual([gone, warnings], [

@@ -79,7 +79,8 @@ export async function syncSubmissions(
       if (!showsAll || cards.length === count) continue;
       lists.isComplete = false;
       lists.warnings.push(
-        `Dreamstime: the ${key} list shows ${count} item(s) but ${cards.length} were read. Nothing is marked gone this run.`,
+        `Dreamstime: the ${key} list shows ${count} item(s) but ${cards.length} were read. `
+        + 'Nothing is marked gone this run.',
       );
     }
     return lists;
