@@ -13,6 +13,7 @@ import { normalizePendingEarnings } from '../app/src/main/database/normalization
 import { createReadingThread } from '../app/src/main/reading/client.ts';
 import { createReadModels, type Reading, type ReadModels } from '../app/src/main/reading/models.ts';
 import { setUserDataFolder } from '../app/src/platform/userData.ts';
+import type { StoredGoal } from '../app/src/shared/goals.ts';
 import { median, printTable, time, watchSilence } from './measuring.ts';
 import { createPortfolio, saveBatch } from './portfolio.ts';
 
@@ -35,6 +36,14 @@ interface Result {
   /** What the model keeps between its answers. */
   heldBytes: number;
 }
+
+const uploadsByType = { photos: 20, videos: 10, aiPhotos: 5, aiVideos: 0 };
+/** As many as there can be, begun a year ago. */
+const GOALS = Array.from({ length: 5 }, (_, id): StoredGoal => ({
+  id, name: `Goal ${id}`, mode: id % 2 ? 'uploads' : 'outcome', metric: 'earnings', period: 'monthly',
+  target: id % 2 ? null : 5000, months: 24, uploadsPerMonth: 35, uploadsByType, dashboardVisible: false,
+  startDate: new Date(Date.now() - 365 * 24 * 60 * 60 * 1000).toISOString().slice(0, 10), createdAt: '',
+}));
 
 /** One entry for each read model; a model of several pages has one for each. */
 const READS: Read[] = [
@@ -85,6 +94,7 @@ const READS: Read[] = [
     first: ({ portfolio }) => portfolio.searchAssets({ query: 'number 77' }),
     next: ({ portfolio }) => portfolio.searchAssets({ query: 'sunset', media: 'videos' }),
   },
+  { name: 'goals', first: ({ goals }) => goals.getOverview(GOALS) },
 ];
 
 const ITEMS = 600_000;

@@ -1,9 +1,11 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { Database } from 'better-sqlite3';
 
 import { createDefaultAgencyState, saveState } from '../../app/src/main/agencyState.ts';
 import { getDatabase } from '../../app/src/main/database/assetDatabase.ts';
+import { createGoalsStore } from '../../app/src/main/goals/store.ts';
 import { setUserDataFolder } from '../../app/src/platform/userData.ts';
 import type { AgencyState, RuntimeState } from '../../app/src/shared/agencies.ts';
 import { type Contributor, createContributor } from '../sites/contributor.ts';
@@ -72,9 +74,25 @@ async function fillDataFolder(folder: string, sites: Sites): Promise<void> {
   for (const table of ['assets', 'earnings', 'agency_submissions']) {
     db.prepare(`DELETE FROM ${table} WHERE last_seen_at < ?`).run(startedAt);
   }
+  saveGoals(db);
   db.close();
   const state: AgencyState = {
     ...createDefaultAgencyState(), enabled: true, status: 'loggedIn', lastUpdate: startedAt, lastSync: startedAt,
   };
   saveState(Object.fromEntries(AGENCY_IDS.map(id => [id, state])) as RuntimeState);
+}
+
+/** What the contributor has set out to reach, some months ago. A folder that has goals keeps them. */
+function saveGoals(db: Database): void {
+  if (createGoalsStore(db).list().length > 0) return;
+  const save = (monthsAgo: number, day: number, goal: object): number => {
+    const today = new Date();
+    const start = new Date(today.getFullYear(), today.getMonth() - monthsAgo, day, 10);
+    return createGoalsStore(db, () => start.getTime()).save({ months: 12, ...goal });
+  };
+  const uploadsByType = { photos: 30, videos: 8, aiPhotos: 7 };
+  save(6, 1, { name: '1,600 downloads', metric: 'downloads', target: 1600, uploadsByType });
+  save(5, 15, { name: '45 new files every month', mode: 'uploads', uploadsByType });
+  const shown = save(4, 1, { name: '$4,000 a month by summer', target: 4000, uploadsByType });
+  createGoalsStore(db).setDashboardVisible(shown, true);
 }

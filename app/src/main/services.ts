@@ -3,11 +3,11 @@ import type { Database } from 'better-sqlite3';
 import { getPrimaryDisplay } from '../platform/index.ts';
 import type { AgencyId } from '../shared/agencies.ts';
 import type { WidgetTexts } from '../shared/application.ts';
-import type { DashboardGoalCard } from '../shared/goals.ts';
 import { getAgencies } from './agencies.ts';
 import { getRuntimeState } from './agencyState.ts';
 import { createDashboardService } from './dashboardService.ts';
 import { createDesktopWidget } from './desktopWidget.ts';
+import { createGoalsRepository } from './goalsRepository.ts';
 import { push } from './ipc/channel.ts';
 import { createReadingThread } from './reading/client.ts';
 import { createSupportDiagnostics } from './support/diagnostics.ts';
@@ -45,7 +45,7 @@ export function createServices(db: Database, onDamage: (error: Error) => void) {
     onVisibilityChanged: settings => push(getMainWindow(), 'desktop-widget:visibility-changed', settings),
   });
   const collections = {};
-  const goals = { dashboardGoals: (): DashboardGoalCard[] => [] };
+  const goals = createGoalsRepository(db, reading.goals);
   const notifications = {
     async evaluateAfterScrape(_agencyId: AgencyId, _options: { baselineOnly: boolean }): Promise<void> {},
     async evaluateAfterRankTrackingRun(_trackerId: string): Promise<void> {},

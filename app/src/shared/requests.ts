@@ -6,7 +6,7 @@ import type {
   LicenseKey, StartupPage, SupportReply, SupportReport, ThemeName, UpdateCheckResult, WidgetTexts,
 } from './application.ts';
 import type { DashboardData } from './dashboard.ts';
-import type { DashboardGoalCard } from './goals.ts';
+import type { DashboardGoalCard, GoalInput, GoalsOverview } from './goals.ts';
 import type { HotSalesOverview, HotSalesQuery } from './hotSales.ts';
 import type {
   PortfolioAssetDetails, PortfolioDistributions, PortfolioOverview, PortfolioSearchPage, PortfolioSearchQuery,
@@ -107,11 +107,11 @@ interface KeywordRequests {
 }
 
 interface PlanningRequests {
-  'goals:get-overview': () => unknown;
+  'goals:get-overview': () => GoalsOverview;
   'goals:get-dashboard': () => DashboardGoalCard[];
   'goals:set-dashboard-visible': (goalId: number, visible: boolean) => boolean;
-  'goals:create': (settings: Query) => number;
-  'goals:update': (goalId: number, settings: Query) => number;
+  'goals:create': (settings: GoalInput) => number;
+  'goals:update': (goalId: number, settings: GoalInput) => number;
   'goals:delete': (goalId: number) => boolean;
   'collections:list': () => unknown;
   'collections:get': (collectionId: number) => unknown;

@@ -1,6 +1,7 @@
 import type { Database } from 'better-sqlite3';
 
 import { createDashboardRepository } from '../dashboardRepository.ts';
+import { createGoalProgressRepository } from '../goalProgressRepository.ts';
 import { createHotSalesRepository } from '../hotSalesRepository.ts';
 import { createPortfolioHealthRepository } from '../portfolioHealthRepository.ts';
 import { createPortfolioRepository } from '../portfolioRepository.ts';
@@ -11,15 +12,17 @@ import { createUploadStatsRepository } from '../uploadStatsRepository.ts';
 
 /** Every read model, each made once over one read-only connection. A method reads and computes without a wait. */
 export function createReadModels(db: Database) {
+  const portfolioHealth = createPortfolioHealthRepository(db);
   return {
     dashboard: createDashboardRepository(db),
     sales: createSalesRepository(db),
     salesAssets: createSalesAssetsRepository(db),
     hotSales: createHotSalesRepository(db),
     salesStats: createSalesStatsRepository(db),
-    portfolioHealth: createPortfolioHealthRepository(db),
+    portfolioHealth,
     portfolio: createPortfolioRepository(db),
     uploadStats: createUploadStatsRepository(db),
+    goals: createGoalProgressRepository(db, portfolioHealth),
   };
 }
 

@@ -177,8 +177,8 @@ test('a failed read leaves the page as it is and says so', async () => {
 test('the chosen goal shows its progress, target and pace', async () => {
   const plan: DashboardGoalCard = {
     id: 1, name: ' Winter ', mode: 'uploads', metric: 'earnings', actual: 1318, mainTarget: 2400, progressPercent: 54.9,
-    remainingPercent: 45.1, averageMonthlyMetric: null, additionalMonthlyEarnings: null, paceTarget: 50, paceUploaded: 8,
-    paceOnTrack: false, completedPlanMonths: 6, metPlanMonths: 5, dashboardVisible: true,
+    averageMonthlyMetric: null, additionalMonthlyEarnings: null, paceTarget: 50, paceUploaded: 8,
+    paceOnTrack: false, completedPlanMonths: 6, metPlanMonths: 5,
   };
   const outcome: DashboardGoalCard = {
     ...plan, name: ' ', mode: 'outcome', actual: 12.5, mainTarget: 250, progressPercent: null, averageMonthlyMetric: 20,

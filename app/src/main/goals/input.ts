@@ -1,0 +1,51 @@
+import { type GoalInput, MOST_GOAL_MONTHS, uploadCategories, type UploadMix } from '../../shared/goals.ts';
+import { uploadTotal } from '../../shared/goalProjection.ts';
+
+export interface GoalSettings extends Omit<GoalInput, 'target'> {
+  target: number | null;
+}
+
+const MOST_NAME_CHARACTERS = 100;
+const HIGHEST_TARGET = 1e9;
+const MOST_UPLOADS = 100_000;
+
+/** What a page has sent, as it is stored. The first thing that is wrong is an error for the user. */
+export function cleanInput(input: Record<string, unknown>): GoalSettings {
+  const mode = input.mode === 'uploads' ? 'uploads' : 'outcome';
+  const metric = mode === 'outcome' && input.metric === 'downloads' ? 'downloads' : 'earnings';
+  const uploadsByType = cleanMix(input);
+  const uploadsPerMonth = uploadTotal(uploadsByType);
+
+  const name = cutText(String(input.name ?? '').trim(), MOST_NAME_CHARACTERS);
+  refuseUnless(name !== '', 'Give the goal a name.');
+  const target = mode === 'outcome' ? Number(input.target ?? NaN) : null;
+  if (target !== null) {
+    refuseUnless(target > 0 && target <= HIGHEST_TARGET, 'Enter a valid target.');
+    refuseUnless(metric === 'earnings' || Number.isInteger(target), 'Download targets must be whole numbers.');
+  }
+  const months = Number(input.months ?? NaN);
+  refuseUnless(
+    Number.isInteger(months) && months >= 1 && months <= MOST_GOAL_MONTHS, 'Choose a plan between 1 and 120 months.');
+  refuseUnless(uploadsPerMonth <= MOST_UPLOADS, 'Enter a valid monthly upload plan.');
+  refuseUnless(mode === 'outcome' || uploadsPerMonth > 0, 'Enter at least one upload per month.');
+  return { name, mode, metric, period: 'monthly', target, months, uploadsPerMonth, uploadsByType };
+}
+
+function cleanMix({ uploadsByType, uploadsPerMonth }: Record<string, unknown>): UploadMix {
+  const given = (uploadsByType ?? {}) as Record<string, unknown>;
+  return Object.fromEntries(uploadCategories.map(category => {
+    const count = Number(given[category] ?? (category === 'photos' ? uploadsPerMonth : null) ?? 0);
+    refuseUnless(Number.isInteger(count) && count >= 0, 'Upload counts by media type must be whole numbers of zero or more.');
+    return [category, count];
+  })) as UploadMix;
+}
+
+function refuseUnless(isRight: boolean, message: string): void {
+  if (!isRight) throw new Error(message);
+}
+
+/** Ends before a character that would have to be cut. */
+function cutText(text: string, mostUnits: number): string {
+  const cut = new Intl.Segmenter().segment(text).containing(mostUnits);
+  return cut ? text.slice(0, cut.index) : text;
+}
