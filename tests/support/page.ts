@@ -13,6 +13,7 @@ import type { PortfolioOverview } from '../../app/src/shared/portfolio.ts';
 import type { SalesStats } from '../../app/src/shared/salesStats.ts';
 import type { UpdateApi } from '../../app/src/shared/updates.ts';
 import { createHealthReport } from './portfolioHealth.ts';
+import { createUploadReport } from './uploadStats.ts';
 
 type Members = Api & UpdateApi;
 type Answers = { [Member in keyof Members]?: (...args: any[]) => unknown };
@@ -131,6 +132,7 @@ const freshInstall: Answers = {
   getPortfolioHealth: () => createHealthReport(),
   getPortfolioOverview: () => createPortfolioOverview(),
   getPortfolioDistributions: (agency = 'all') => ({ agency, assetCount: 0, cards: [] }),
+  getUploadStats: () => createUploadReport(),
   getSalesStatsMap: () => '<svg xmlns="http://www.w3.org/2000/svg"/>',
 };
 

@@ -77,6 +77,11 @@ export function formatMonthName(month: number, length: 'short' | 'long' = 'short
   return formatTime(`2024-${String(month + 1).padStart(2, '0')}`, { month: length }, getPageLocale());
 }
 
+/** The name of a day of the week, counted from 0 for Monday. */
+export function formatWeekday(day: number): string {
+  return formatTime(`2024-01-0${day + 1}`, { weekday: 'long' }, getPageLocale());
+}
+
 function format(value: Quantity, locale: string, decimals: Decimals, currency?: string): string {
   if (value == null) return NO_VALUE;
   const [least, most] = typeof decimals === 'number' ? [decimals, decimals] : decimals;

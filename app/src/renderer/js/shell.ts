@@ -8,6 +8,7 @@ import './pages/portfolio-trends/index.ts';
 import './pages/sales/graph/index.ts';
 import './pages/sales-stats/index.ts';
 import './pages/sales/sold/index.ts';
+import './pages/upload-stats/index.ts';
 import { initialise } from './shell/initialise.ts';
 
 document.addEventListener('DOMContentLoaded', () => void initialise());

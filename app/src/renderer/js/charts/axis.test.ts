@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { chooseLabels, niceAxisMaximum, roundUp } from './axis.ts';
+import { axisLabelIndexes, chooseLabels, niceAxisMaximum, roundUp } from './axis.ts';
 
 test('an axis holds the largest value, and its grid lines have round ones', () => {
   const maxima = [[0, 1], [7, 8], [12, 12], [185, 200], [401, 600], [0.3, 0.32], [-5, 1], [NaN, 1], [1000, 1000]] as const;
@@ -12,4 +12,8 @@ test('an axis holds the largest value, and its grid lines have round ones', () =
 test('the last column has a label, whatever their number', () => {
   assert.deepEqual([31, 12, 7, 1, 0].map(count => chooseLabels(count, 7)),
     [[0, 5, 10, 15, 20, 25, 30], [0, 2, 4, 6, 8, 10, 11], [0, 1, 2, 3, 4, 5, 6], [0], []]);
+  assert.deepEqual([12, 14, 30, 36, 2, 1, 0].map(axisLabelIndexes), [
+    [0, 2, 4, 6, 8, 11], [0, 2, 4, 6, 8, 10, 13], [0, 3, 6, 9, 12, 15, 18, 21, 24, 29],
+    [0, 4, 8, 12, 16, 20, 24, 28, 32, 35], [0, 1], [0], [],
+  ]);
 });

@@ -22,6 +22,14 @@ export function chooseLabels(count: number, most: number): number[] {
   return Array.from({ length: count }, (_, index) => index).filter(index => index % every === 0 || index === count - 1);
 }
 
+/** The same with at most eleven labels; the last one has the room that the others have. */
+export function axisLabelIndexes(count: number): number[] {
+  const indexes = chooseLabels(count, 10);
+  const [last, before] = [indexes.at(-1)!, indexes.at(-2)!];
+  if (last - before < 0.75 * indexes[1]!) indexes.splice(-2, 1);
+  return indexes;
+}
+
 /** The values of evenly spread grid lines, from the top. */
 export function spreadValues(maximum: number, intervals = 4): number[] {
   return Array.from({ length: intervals + 1 }, (_, index) => maximum * (1 - index / intervals));

@@ -44,6 +44,7 @@ export function createChart(svg: SVGSVGElement, { tooltip, placeTip = placeBesid
 
   function draw(parts: SVGElement[], exploration = NOTHING): void {
     hideTip();
+    tellUnits(svg);
     explored = exploration;
     svg.replaceChildren(...parts, marks, drawHitAreas(exploration.places));
     reader.hidden = exploration.places.length === 0;
@@ -87,7 +88,6 @@ export function createChart(svg: SVGSVGElement, { tooltip, placeTip = placeBesid
     show(shown === null ? last : next);
   });
   watchSize(svg, () => keepLabelsApart(svg));
-  tellUnits(svg);
   return { draw, hideTip };
 }
 

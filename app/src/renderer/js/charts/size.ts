@@ -26,6 +26,16 @@ export function chartViewport(svg: SVGSVGElement): Size {
   return viewport;
 }
 
+/**
+ * Gives a drawing of given height a unit for each pixel of its place, so that nothing in it is scaled. In a narrower place
+ * it shrinks; without a size on the screen it is 900 wide.
+ */
+export function matchPixels(svg: SVGSVGElement, height: number, leastWidth: number): Size {
+  const width = Math.max(svg.parentElement!.clientWidth || 900, leastWidth);
+  svg.setAttribute('viewBox', `0 0 ${width} ${height}`);
+  return { width, height };
+}
+
 export function chooseViewport(shownWidth: number, shownHeight: number): Size {
   const height = 390;
   const shape = (shownWidth > 0 ? shownWidth : 1000) / (shownHeight > 0 ? shownHeight : height);

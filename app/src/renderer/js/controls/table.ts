@@ -1,9 +1,12 @@
 import { createElement } from '../elements.ts';
+import { explain } from './tips.ts';
 
 export interface Column<Row> {
   /** What it is sorted by. */
   name: string;
   heading: string;
+  /** What the heading stands for; its tooltip says it. */
+  help?: string;
   /** Stands right, and is sorted from the greatest first. */
   isNumber?: boolean;
   /** Other classes of its cells: is-sum, is-up, has-meter. */
@@ -22,6 +25,8 @@ export interface TableDefinition<Row> {
   /** The first one names the row. */
   columns: Column<Row>[];
   rows: Row[];
+  /** What stands in their place when there are none. */
+  empty?: string;
   /** How the rows are sorted. With `onSort` the headings are buttons that ask for another order. */
   sorting?: Sorting;
   onSort?(sorting: Sorting): void;
@@ -35,7 +40,7 @@ const ORDERS = { asc: 'ascending', desc: 'descending' } as const;
 
 /** Draws a table into its data-table-frame. The heading that the keyboard is on keeps it. */
 export function drawTable<Row>(frame: HTMLElement, definition: TableDefinition<Row>): void {
-  const { columns, rows, onOpen } = definition;
+  const { columns, rows, empty, onOpen } = definition;
   const focused = frame.contains(document.activeElement)
     ? document.activeElement!.closest<HTMLElement>('[data-column]')?.dataset.column
     : undefined;
@@ -44,6 +49,7 @@ export function drawTable<Row>(frame: HTMLElement, definition: TableDefinition<R
   table.replaceChildren(
     createElement('thead', {}, createElement('tr', {}, ...columns.map(column => createHeading(column, definition, frame)))),
     body);
+  if (rows.length === 0 && empty) body.append(createElement('tr', {}, createElement('td', { colSpan: columns.length }, empty)));
   appendRows(body, rows, row => createRow(row, columns, onOpen));
   if (!table.parentElement) frame.replaceChildren(table);
   if (focused) frame.querySelector<HTMLElement>(`[data-column="${focused}"] > button`)?.focus({ preventScroll: true });
@@ -62,13 +68,13 @@ function appendRows<Row>(body: HTMLTableSectionElement, rows: Row[], create: (ro
 }
 
 function createHeading<Row>(column: Column<Row>, { sorting, onSort }: TableDefinition<Row>, frame: HTMLElement): HTMLElement {
-  const { name, heading, isNumber } = column;
+  const { name, heading, help, isNumber } = column;
   const cell = createElement('th', { scope: 'col', className: getClasses({ ...column, look: '' }) });
   cell.dataset.column = name;
   const direction = sorting?.column === name ? sorting.direction : null;
   if (direction) cell.ariaSort = ORDERS[direction];
   if (!onSort) {
-    cell.append(heading);
+    cell.append(help ? createExplained(heading, help) : heading);
     return cell;
   }
   const sign = createElement('span', { ariaHidden: 'true' }, SIGNS[direction ?? 'none']);
@@ -80,6 +86,12 @@ function createHeading<Row>(column: Column<Row>, { sorting, onSort }: TableDefin
   });
   cell.append(button);
   return cell;
+}
+
+function createExplained(heading: string, help: string): HTMLElement {
+  const text = createElement('span', { className: 'explained', tabIndex: 0 }, heading);
+  explain(text, () => ({ title: heading, lines: [help] }));
+  return text;
 }
 
 function createRow<Row>(row: Row, columns: Column<Row>[], onOpen?: (row: Row) => void): HTMLElement {

@@ -1,3 +1,5 @@
+import { createElement } from '../elements.ts';
+
 /** One pixel: what the browser makes of a colour, other programs may not know how to write. */
 const pixel = createPixel();
 const known = new Map<string, Paint>();
@@ -19,6 +21,15 @@ export function readThemeColour(name: string): string {
 /** The colour of a series that has the class `tone-0`, `tone-1` and so on; after the last one they begin anew. */
 export function readToneColour(series: number): string {
   return readThemeColour(TONES[series % TONES.length]!);
+}
+
+/** The colour that a class gives to its series: `agency-adobe`, `tone-0`. */
+export function readSeriesColour(look: string): string {
+  const sample = createElement('span', { className: `swatch ${look}` });
+  document.body.append(sample);
+  const { backgroundColor } = getComputedStyle(sample);
+  sample.remove();
+  return backgroundColor;
 }
 
 /** Attributes that every program understands, for a colour as style sheets and computed styles write it. */

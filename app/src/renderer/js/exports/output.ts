@@ -26,6 +26,12 @@ export async function printPicture(picture: Picture, title: string): Promise<voi
   await window.api.exportPortfolioHealthPdf({ title, svg: wrapForPrint(picture), width, height });
 }
 
+/** Saves a chart in the format that an export menu names: `pdf`, `png` or `svg`. */
+export async function saveChart(picture: Picture, name: string, format: string): Promise<void> {
+  if (format === 'pdf') await printPicture(picture, name);
+  else await savePicture(picture, format === 'svg' ? 'svg' : 'png', name);
+}
+
 /** Without characters that no picture file may hold: names pasted from other programs, or cut within one, have them. */
 export function serializePicture({ svg }: Picture): string {
   return new XMLSerializer().serializeToString(svg)

@@ -4,7 +4,7 @@ import { createSvgElement, findElement } from '../../elements.ts';
 import { paint, readThemeColour, readToneColour } from '../../exports/colours.ts';
 import { drawHeading, readBrandMark } from '../../exports/heading.ts';
 import { drawLegendEntry, layOutLegend } from '../../exports/legend.ts';
-import { printPicture, savePicture } from '../../exports/output.ts';
+import { saveChart } from '../../exports/output.ts';
 import { createPicture, type Picture } from '../../exports/picture.ts';
 import { type TextLook, writeText } from '../../exports/text.ts';
 import type { Point } from '../../shell/chartSmoothing.ts';
@@ -31,8 +31,7 @@ export async function exportPortfolioHealthChart(
 ): Promise<void> {
   const mark = await readBrandMark();
   const picture = chart === 'vintage' ? drawVintagePicture(vintage, mark) : drawDecayPicture(decay, mark);
-  if (format === 'pdf') await printPicture(picture, NAMES[chart]);
-  else await savePicture(picture, format === 'svg' ? 'svg' : 'png', NAMES[chart]);
+  await saveChart(picture, NAMES[chart], format);
 }
 
 export function drawVintagePicture(vintage: EarningsVintage, mark: string | null): Picture {

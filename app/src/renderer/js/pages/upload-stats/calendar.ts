@@ -1,0 +1,33 @@
+import type { UploadCalendar } from '../../../../shared/uploadStats.ts';
+import { createElement, findElement } from '../../elements.ts';
+import { formatMonthName, formatNumber, formatWeekday } from '../../formats.ts';
+import { tr } from './texts.ts';
+
+/** The strongest tint on which letters are still easy to read, in percent. */
+const DEEPEST_TINT = 48;
+
+/** The more uploads, the deeper the colour. */
+export function renderCalendar({ mode, year, years, cells }: UploadCalendar): void {
+  const maximum = Math.max(...cells.map(({ value }) => value), 1);
+  const calendar = findElement('upload-calendar');
+  calendar.classList.toggle('is-week', mode === 'weekday');
+  calendar.replaceChildren(...cells.map(({ key, value }) => {
+    const cell = createElement('div', {}, calendarLabel(mode, Number(key)),
+      createElement('strong', {}, formatNumber(value)), createElement('small', {}, tr(value === 1 ? 'uploadedItem' : 'uploadedItems')));
+    cell.style.setProperty('--part', `${Math.round((value / maximum) * DEEPEST_TINT)}%`);
+    return cell;
+  }));
+
+  findElement('upload-calendar-year-field').hidden = mode !== 'year';
+  const list = findElement<HTMLSelectElement>('upload-calendar-year');
+  const offered = (years.length > 0 ? years : [year]).map(String);
+  // An open list closes when its choices are replaced.
+  if (offered.join() !== [...list.options].map(({ value }) => value).join()) {
+    list.replaceChildren(...offered.map(value => createElement('option', { value }, value)));
+  }
+  list.value = String(year);
+}
+
+function calendarLabel(mode: UploadCalendar['mode'], key: number): string {
+  return mode === 'weekday' ? formatWeekday(key) : formatMonthName(key - 1);
+}

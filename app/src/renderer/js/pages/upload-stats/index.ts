@@ -1,0 +1,90 @@
+import type { UploadStatsQuery, UploadStatsReport } from '../../../../shared/uploadStats.ts';
+import { offerAgencies } from '../../controls/agencyLists.ts';
+import { bindChoice, getChoice } from '../../controls/choice.ts';
+import { bindExports } from '../../controls/exports.ts';
+import { bindFilters, readDay } from '../../controls/filters.ts';
+import { showPageMessage } from '../../controls/pageMessage.ts';
+import { findElement } from '../../elements.ts';
+import { formatDate } from '../../formats.ts';
+import { definePage } from '../definePage.ts';
+import { renderCalendar } from './calendar.ts';
+import { bindContentChart, renderContentChart } from './contentChart.ts';
+import { exportUploadChart } from './exportChart.ts';
+import { bindMainChart, renderKpis, renderMainChart } from './mainChart.ts';
+import { renderPerformance } from './performance.ts';
+import { tr } from './texts.ts';
+
+const PANELS = ['main', 'calendar', 'content', 'performance'] as const;
+
+let hasFailed = false;
+
+definePage<UploadStatsReport, UploadStatsQuery>({
+  name: 'upload-stats',
+  bind({ refresh, getData }) {
+    const redrawFrom = (render: (report: UploadStatsReport) => void) => () => {
+      const report = getData();
+      if (report) render(report);
+    };
+    findElement('upload-content-period').addEventListener('change', fillOwnPeriod);
+    bindMainChart(redrawFrom(({ main }) => renderMainChart(main)));
+    bindContentChart(redrawFrom(({ content }) => renderContentChart(content)));
+    for (const panel of PANELS) bindFilters(findElement(`upload-${panel}-filters`), refresh);
+    bindChoice(findElement('upload-content-metric'), refresh);
+    for (const chart of ['main', 'content'] as const) {
+      bindExports(findElement(`upload-${chart}-export`), async format => {
+        const report = getData();
+        if (report) await exportUploadChart(report, chart, format);
+      }, () => window.showMessage(window.t('message.operationFailed'), 'error'));
+    }
+  },
+  readQuery: () => ({
+    period: readList('main-period'),
+    agency: readList('main-agency'),
+    calendarAgency: readList('calendar-agency'),
+    calendarMode: readList('calendar-mode'),
+    calendarYear: readList('calendar-year'),
+    contentAgency: readList('content-agency'),
+    contentMetric: getChoice(findElement('upload-content-metric')),
+    contentPeriod: readList('content-period'),
+    contentFrom: readDay(findElement('upload-content-from')) ?? '',
+    contentTo: readDay(findElement('upload-content-to')) ?? '',
+    granularity: readList('performance-period'),
+    performanceAgency: readList('performance-agency'),
+    performanceMedia: readList('performance-media'),
+  }),
+  async load(query) {
+    const report = await window.api.getUploadStats(query);
+    hasFailed = false;
+    return report;
+  },
+  draw: render,
+  showFailure() {
+    hasFailed = true;
+    showPageMessage(findElement('upload-page-empty'), tr('loadError'), 'error');
+  },
+});
+
+function render({ agencies, generatedAt, main, calendar, content, performance }: UploadStatsReport): void {
+  for (const panel of PANELS) offerAgencies(findElement(`upload-${panel}-agency`), agencies);
+  renderMainChart(main);
+  renderKpis(main);
+  renderCalendar(calendar);
+  renderContentChart(content);
+  renderPerformance(performance);
+  findElement('upload-updated').textContent = `${tr('updated')} ${formatDate(generatedAt, 'dateTime')}`;
+  const isEmpty = main.summary.uploaded === 0 && performance.rows.length === 0;
+  const text = hasFailed ? tr('loadError') : isEmpty ? tr('noUploadDates') : '';
+  showPageMessage(findElement('upload-page-empty'), text, hasFailed ? 'error' : 'info');
+}
+
+/** An own period begins as this year; days that were chosen before stay. */
+function fillOwnPeriod(): void {
+  const from = findElement<HTMLInputElement>('upload-content-from');
+  if (readList('content-period') !== 'custom' || from.value !== '') return;
+  from.value = `${new Date().getFullYear()}-01-01`;
+  findElement<HTMLInputElement>('upload-content-to').value = new Date().toISOString().slice(0, 10);
+}
+
+function readList<Value extends string>(name: string): Value {
+  return findElement<HTMLSelectElement>(`upload-${name}`).value as Value;
+}

@@ -1,0 +1,94 @@
+import type { UploadMainChart, UploadSeries } from '../../../../shared/uploadStats.ts';
+import { type Chart, createChart } from '../../charts/chart.ts';
+import { drawBars, drawCrosshair, drawGrid } from '../../charts/drawing.ts';
+import { findLargest, rangeValues } from '../../charts/layout.ts';
+import { drawLegend } from '../../charts/legend.ts';
+import { watchSize } from '../../charts/size.ts';
+import type { Tip } from '../../charts/tooltip.ts';
+import { bindChoice, getChoice } from '../../controls/choice.ts';
+import { createElement, findElement } from '../../elements.ts';
+import { formatMoney, formatNumber, formatPercent } from '../../formats.ts';
+import { chartFrame, labelColumns, listGridLines, stackBars } from './frame.ts';
+import { countUploads, formatBucket, tr } from './texts.ts';
+
+const HEIGHT = 320;
+const MARGINS = { left: 56, right: 25, top: 18, bottom: 43 };
+
+/** Agencies that are switched off in the legend. */
+export const hiddenMain = new Set<string>();
+
+let chart: Chart;
+
+export function bindMainChart(redraw: () => void): void {
+  const svg = findElement<SVGSVGElement>('upload-main-chart');
+  chart = createChart(svg, { tooltip: svg.parentElement!.querySelector<HTMLElement>('.tooltip')! });
+  bindChoice(findElement('upload-main-style'), redraw);
+  watchSize(svg.parentElement!, redraw);
+}
+
+export function isCumulative(): boolean {
+  return getChoice(findElement('upload-main-style')) === 'cumulative-bar';
+}
+
+/** Uploads by agency; as cumulative bars, all that there were until then in the period. */
+export function renderMainChart(main: UploadMainChart): void {
+  const shown = main.series.filter(({ id }) => !hiddenMain.has(id));
+  const values = shown.map(({ points }) => (isCumulative() ? cumulativeSeries(points) : points.map(({ value }) => value)));
+  const labels = main.series[0]!.points.map(({ key }) => formatBucket(key, main.bucket));
+  const ranges = rangeValues(values, true);
+  const maximum = Math.max(findLargest(ranges), 1) * 1.1;
+  const frame = chartFrame(findElement('upload-main-chart'), labels.length, HEIGHT, MARGINS);
+  const writeValue = (value: number) => formatNumber(value, maximum < 10 ? 1 : 0);
+  chart.draw([
+    drawGrid(frame.plot, listGridLines(frame.plot, maximum, writeValue)),
+    labelColumns(frame, index => labels[index]!),
+    ...stackBars(frame, ranges, maximum, 0.68, 3).map((bars, series) => drawBars(bars, `agency-${shown[series]!.id}`, 2)),
+  ], {
+    places: frame.columns,
+    describe: index => mainTooltip(labels[index]!, shown, values.map(own => own[index]!)),
+    mark: index => [drawCrosshair(frame.plot, frame.columns[index]!.x)],
+  });
+  renderMainLegend(main);
+}
+
+/** They count what was uploaded in the period, whatever the chart shows of it. */
+export function renderKpis({ summary }: UploadMainChart): void {
+  const { uploaded, sold, soldPercent, downloads, downloadsPerUpload, earnings } = summary;
+  const percent = formatNumber(soldPercent, 1);
+  const cards = [
+    ['uploaded', formatNumber(uploaded), tr('itemsAddedPeriod')],
+    ['soldAtLeastOnce', formatNumber(sold), tr('percentUploadedItems', { percent })],
+    ['downloads', formatNumber(downloads), tr('perUploadedItem', { value: formatNumber(downloadsPerUpload, 2) })],
+    ['earnings', formatMoney(earnings), tr('fromAssetsUploadedPeriod')],
+    ['sellThrough', formatPercent(soldPercent, 1), tr('everSoldAtLeastOnce')],
+  ] as const;
+  findElement('upload-main-kpis').replaceChildren(...cards.map(([label, value, detail]) => (
+    createElement('div', { className: 'kpi' },
+      createElement('span', { className: 'kpi-label' }, tr(label)),
+      createElement('strong', { className: 'kpi-value' }, value),
+      createElement('small', {}, detail)))));
+}
+
+function cumulativeSeries(points: UploadSeries['points']): number[] {
+  let total = 0;
+  return points.map(({ value }) => total += value);
+}
+
+function mainTooltip(title: string, shown: UploadSeries[], values: number[]): Tip {
+  return {
+    title,
+    lines: [
+      ...shown.map(({ id, name }, series) => (
+        { label: name, value: countUploads(values[series]!, isCumulative()), colour: `agency-${id}` })),
+      { label: tr('total'), value: formatNumber(values.reduce((sum, value) => sum + value, 0)), isTotal: true },
+    ],
+  };
+}
+
+function renderMainLegend(main: UploadMainChart): void {
+  const entries = main.series.map(({ id, name }) => ({ id, name, colour: `agency-${id}`, isHidden: hiddenMain.has(id) }));
+  drawLegend(findElement('upload-main-legend'), entries, id => {
+    if (!hiddenMain.delete(id)) hiddenMain.add(id);
+    renderMainChart(main);
+  });
+}
