@@ -95,6 +95,11 @@ const READS: Read[] = [
     next: ({ portfolio }) => portfolio.searchAssets({ query: 'sunset', media: 'videos' }),
   },
   { name: 'goals', first: ({ goals }) => goals.getOverview(GOALS) },
+  {
+    name: 'files for collections',
+    first: ({ collections }) => collections.searchAssets({}),
+    next: ({ collections }) => collections.searchAssets({ search: 'sunset', sort: 'earnings', page: 3 }),
+  },
 ];
 
 const ITEMS = 600_000;

@@ -1,6 +1,7 @@
 import { registerAgencyHandlers } from './ipc/agencies.ts';
 import { registerAnalyticsHandlers } from './ipc/analytics.ts';
 import { registerApplicationHandlers } from './ipc/application.ts';
+import { registerCollectionHandlers } from './ipc/collections.ts';
 import { registerDesktopWidgetHandlers } from './ipc/desktopWidget.ts';
 import { registerGoalHandlers } from './ipc/goals.ts';
 import { registerSupportHandlers } from './ipc/support.ts';
@@ -14,4 +15,5 @@ export function registerIpcHandlers(services: Services): void {
   registerDesktopWidgetHandlers(services);
   registerAnalyticsHandlers(services);
   registerGoalHandlers(services);
+  registerCollectionHandlers(services);
 }

@@ -5,6 +5,7 @@ import type { AgencyId } from '../shared/agencies.ts';
 import type { WidgetTexts } from '../shared/application.ts';
 import { getAgencies } from './agencies.ts';
 import { getRuntimeState } from './agencyState.ts';
+import { createCollectionProjectsRepository } from './collectionProjectsRepository.ts';
 import { createDashboardService } from './dashboardService.ts';
 import { createDesktopWidget } from './desktopWidget.ts';
 import { createGoalsRepository } from './goalsRepository.ts';
@@ -44,7 +45,7 @@ export function createServices(db: Database, onDamage: (error: Error) => void) {
     onShown: keepMainWindowInFront,
     onVisibilityChanged: settings => push(getMainWindow(), 'desktop-widget:visibility-changed', settings),
   });
-  const collections = {};
+  const collections = createCollectionProjectsRepository(db, reading.collections);
   const goals = createGoalsRepository(db, reading.goals);
   const notifications = {
     async evaluateAfterScrape(_agencyId: AgencyId, _options: { baselineOnly: boolean }): Promise<void> {},

@@ -5,6 +5,9 @@ import type {
   AgencyRefreshFailure, AppInfo, DesktopWidgetSettings, Dictionary, InitialAppState, Language, LanguageChange,
   LicenseKey, StartupPage, SupportReply, SupportReport, ThemeName, UpdateCheckResult, WidgetTexts,
 } from './application.ts';
+import type {
+  CollectionAssetPage, CollectionAssetQuery, CollectionDetail, CollectionInput, CollectionProject,
+} from './collections.ts';
 import type { DashboardData } from './dashboard.ts';
 import type { DashboardGoalCard, GoalInput, GoalsOverview } from './goals.ts';
 import type { HotSalesOverview, HotSalesQuery } from './hotSales.ts';
@@ -113,11 +116,11 @@ interface PlanningRequests {
   'goals:create': (settings: GoalInput) => number;
   'goals:update': (goalId: number, settings: GoalInput) => number;
   'goals:delete': (goalId: number) => boolean;
-  'collections:list': () => unknown;
-  'collections:get': (collectionId: number) => unknown;
-  'collections:search-assets': (query: Query) => unknown;
-  'collections:create': (settings: Query) => unknown;
-  'collections:update': (collectionId: number, settings: Query) => unknown;
+  'collections:list': () => CollectionProject[];
+  'collections:get': (collectionId: number) => CollectionDetail | null;
+  'collections:search-assets': (query?: CollectionAssetQuery) => CollectionAssetPage;
+  'collections:create': (settings: CollectionInput) => CollectionDetail;
+  'collections:update': (collectionId: number, settings: CollectionInput) => CollectionDetail;
   'collections:delete': (collectionId: number) => { deleted: boolean };
 }
 

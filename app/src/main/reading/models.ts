@@ -1,5 +1,6 @@
 import type { Database } from 'better-sqlite3';
 
+import { createCollectionFiguresRepository } from '../collectionFiguresRepository.ts';
 import { createDashboardRepository } from '../dashboardRepository.ts';
 import { createGoalProgressRepository } from '../goalProgressRepository.ts';
 import { createHotSalesRepository } from '../hotSalesRepository.ts';
@@ -23,6 +24,7 @@ export function createReadModels(db: Database) {
     portfolio: createPortfolioRepository(db),
     uploadStats: createUploadStatsRepository(db),
     goals: createGoalProgressRepository(db, portfolioHealth),
+    collections: createCollectionFiguresRepository(db),
   };
 }
 

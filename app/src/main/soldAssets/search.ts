@@ -31,8 +31,8 @@ export function createSearch(
   };
 }
 
-/** Compares each text only once, and only when a sale asks for it. */
-function createTextTest(texts: readonly string[], wanted: string): (place: number) => boolean {
+/** Compares each text only once, and only when a row asks for it. */
+export function createTextTest(texts: readonly string[], wanted: string): (place: number) => boolean {
   const answers = new Int8Array(texts.length).fill(NONE);
   return place => {
     if (place === NONE) return false;

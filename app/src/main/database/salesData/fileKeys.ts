@@ -35,10 +35,18 @@ export function createFileKeys(db: Database, data: SalesData, nameKeyOf: NameRul
 
   /** `NONE` when nothing has the key (any more). */
   function findFile(key: string): number {
+    const file = findStoredFile(key);
+    if (file !== NONE || files.repeated.has(key)) return file;
+    const lost = findLostItem(key);
+    return lost === undefined ? NONE : files.ofItem[lost]!;
+  }
+
+  /** The same without sold items that are not stored: looking for these takes long when many keys lead nowhere. */
+  function findStoredFile(key: string): number {
     const places = data.keep(files.names, () => new Map(files.names.map((name, file) => [name, file])));
     const named = places.get(key);
     if (named !== undefined) return files.repeated.has(key) ? NONE : named;
-    const item = findStoredItem(key) ?? findLostItem(key);
+    const item = findStoredItem(key);
     return item === undefined ? NONE : files.ofItem[item]!;
   }
 
@@ -54,5 +62,5 @@ export function createFileKeys(db: Database, data: SalesData, nameKeyOf: NameRul
     return place === -1 ? undefined : items.storedCount + place;
   }
 
-  return { getKey, findFile };
+  return { getKey, findFile, findStoredFile };
 }
