@@ -8,6 +8,7 @@ import { answerRequest } from '../../platform/messages.ts';
 import { setPagesFolder } from '../../platform/ownPages.ts';
 import type { MessageSender } from '../../platform/types.ts';
 import type { DashboardData } from '../../shared/dashboard.ts';
+import type { PortfolioAssetDetails, PortfolioSearchPage } from '../../shared/portfolio.ts';
 import type { SoldAssetsPage } from '../../shared/soldAssets.ts';
 import { createTestFolder, openTestDatabase } from '../database/assetDb/testDatabase.ts';
 import { pagesFolder, shellPage } from '../paths.ts';
@@ -27,7 +28,10 @@ const shown = ['pallorin-thumbnail://cache/harbour.jpg', './Media/sales/payout.s
 
 registerAnalyticsHandlers({
   dashboard: { getDashboardData: async () => ({ appName: 'Brindlemark', latestSales }) },
-  reading: { salesAssets: { getSalesAssets: async () => ({ total: 3, items }), getAssetDetails: async () => null } },
+  reading: {
+    salesAssets: { getSalesAssets: async () => ({ total: 3, items }), getAssetDetails: async () => null },
+    portfolio: { searchAssets: async () => ({ total: 3, items }), getAssetDetails: async () => items[0] },
+  },
   thumbnailCache: createThumbnailCache(openTestDatabase(), folder),
 } as unknown as Services);
 setPagesFolder(pagesFolder);
@@ -45,8 +49,20 @@ test('so do the sold files', async () => {
   assert.equal(await answerRequest(sender, 'sales2:get-asset-details', []), null);
 });
 
+test('so do the files of the portfolio', async () => {
+  const page = (await answerRequest(sender, 'portfolio:search-assets', [])) as PortfolioSearchPage;
+  assert.deepEqual(page.items.map(({ thumbnailUrl }) => thumbnailUrl), shown);
+  const details = (await answerRequest(sender, 'portfolio:get-asset-details', [])) as PortfolioAssetDetails;
+  assert.equal(details.thumbnailUrl, shown[0]);
+});
+
 test('no other window than the main one has files written', async () => {
   const sender = { frame: { isMain: true, url: String(pathToFileURL(shellPage)) } } as MessageSender;
-  const message = 'Invalid sender for export sales history.';
-  await assert.rejects(answerRequest(sender, 'sales2:export-history', [{}]), { message });
+  for (const [request, action] of [
+    ['sales2:export-history', 'export sales history'],
+    ['portfolio:export', 'export agency portfolio'],
+    ['portfolio:export-all', 'export all portfolios'],
+  ] as const) {
+    await assert.rejects(answerRequest(sender, request, [{}]), { message: `Invalid sender for ${action}.` });
+  }
 });
