@@ -120,6 +120,13 @@ const freshInstall: Answers = {
     latestSales: [], portfolioPulse: { activeAssets: 0, salesThisMonth: 0, uploadsThisMonth: 0 }, agencies: [],
   }),
   getDashboardGoals: () => [],
+  getGoalsOverview: () => ({
+    summary: {
+      asOf: '2026-01-02', estimateAvailable: false, uniqueFiles: 0,
+      portfolioCategories: { total: 0, photos: 0, videos: 0, aiPhotos: 0, aiVideos: 0 },
+    },
+    goals: [],
+  }),
   getSalesAnalytics: () => ({
     currency: 'USD', granularity: 'daily', updatedAt: null, series: [],
     kpis: { earnings: 0, downloads: 0, rpd: 0, rpi: 0, sellingAssets: 0 },

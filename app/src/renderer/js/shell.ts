@@ -1,6 +1,7 @@
 // The globals come first. The pages' scripts follow them here: at load they only register listeners.
 import './shell/publish.ts';
 import './pages/dashboard/index.ts';
+import './pages/goals/index.ts';
 import './pages/help-support/index.ts';
 import './pages/hot-sales/index.ts';
 import './pages/portfolio/index.ts';

@@ -1,0 +1,62 @@
+import type { GoalView } from '../../../../shared/goals.ts';
+import { findElement } from '../../elements.ts';
+import { copyDrawing } from '../../exports/copyDrawing.ts';
+import { readThemeColour } from '../../exports/colours.ts';
+import { drawHeading, readBrandMark } from '../../exports/heading.ts';
+import { drawLegendEntry, layOutLegend, type PictureLegendEntry } from '../../exports/legend.ts';
+import { printPicture, savePicture } from '../../exports/output.ts';
+import { createPicture, placeDrawing } from '../../exports/picture.ts';
+import { formatNumber } from '../../formats.ts';
+import { JOURNEY_HEIGHT } from './journey.ts';
+import { formatTarget, tr } from './texts.ts';
+
+const LEAST_WIDTH = 1100;
+const SIDES = 80;
+const HEIGHT = 365;
+const [CHART_TOP, LEGEND_TOP] = [112, 322];
+const LONGEST_NAME = 60;
+
+/** Saves the goal's chart as it stands on the page, with what it is about. */
+export async function exportGoalChart(goal: GoalView, format: string): Promise<void> {
+  const mark = await readBrandMark();
+  const drawing = copyDrawing(findElement<SVGSVGElement>('goals-journey'));
+  const chartWidth = Number(drawing.getAttribute('width'));
+  const width = Math.max(LEAST_WIDTH, chartWidth + SIDES);
+  const entries = readLegend();
+  const room = { left: 44, right: width - 44, top: LEGEND_TOP, rowHeight: 20 };
+  const { points } = layOutLegend(entries, room);
+  const picture = createPicture(width, HEIGHT, [
+    ...drawHeading(width, goal.name, describeGoal(goal), mark),
+    placeDrawing(drawing, { x: (width - chartWidth) / 2, y: CHART_TOP, width: chartWidth, height: JOURNEY_HEIGHT }),
+    ...points.map((point, index) => drawLegendEntry(point, entries[index]!)),
+  ]);
+  const name = getFileName(goal);
+  if (format === 'pdf') await printPicture(picture, name);
+  else await savePicture(picture, format === 'svg' ? 'svg' : 'png', name);
+}
+
+export function getFileName({ id, name }: Pick<GoalView, 'id' | 'name'>): string {
+  const words = name.toLowerCase().replace(/[^a-z\d]+/g, '-').replace(/^-|-$/g, '');
+  return `goal-${words.slice(0, LONGEST_NAME) || id}`;
+}
+
+function describeGoal({ mode, metric, target, startDate, uploadsPerMonth }: GoalView): string {
+  const aim = mode === 'uploads'
+    ? `${formatNumber(uploadsPerMonth)} ${tr('filesPerMonthShort')}`
+    : `${tr('yourTarget')}: ${formatTarget(metric, target ?? 0)}`;
+  return [tr(mode === 'uploads' ? 'setPace' : 'outcomeGoal'), tr('started', { date: startDate }), aim].join(' · ');
+}
+
+/** The page's own legend: the bars of an upload plan have other colours than those of a target. */
+function readLegend(): PictureLegendEntry[] {
+  return [...findElement('goals-legend').children].map(entry => {
+    const { backgroundColor, opacity } = getComputedStyle(entry.firstElementChild!);
+    const isLevel = entry.firstElementChild!.classList.contains('level');
+    return {
+      label: entry.textContent!,
+      colour: isLevel ? readThemeColour('--text-secondary') : backgroundColor,
+      mark: isLevel ? 'dashes' : 'square',
+      opacity: Number(opacity),
+    };
+  });
+}

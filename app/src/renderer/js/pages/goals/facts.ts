@@ -1,0 +1,19 @@
+import { createElement, findElement } from '../../elements.ts';
+
+/** A figure with its name above and what it means below. */
+export interface Fact {
+  label: string;
+  value: (Node | string)[];
+  note?: (Node | string)[];
+}
+
+export function showFacts(id: string, facts: readonly Fact[]): void {
+  findElement(id).replaceChildren(...facts.map(createFact));
+}
+
+function createFact({ label, value, note }: Fact): HTMLElement {
+  return createElement('div', {},
+    createElement('dt', { title: label }, label),
+    createElement('dd', {}, ...value),
+    ...(note ? [createElement('dd', { className: 'facts-note' }, ...note)] : []));
+}

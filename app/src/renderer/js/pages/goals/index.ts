@@ -1,0 +1,182 @@
+import type { GoalsOverview, GoalsSummary, GoalView } from '../../../../shared/goals.ts';
+import { createMeter } from '../../charts/lengths.ts';
+import { watchSize } from '../../charts/size.ts';
+import { bindChoice, setChoice } from '../../controls/choice.ts';
+import { askToConfirm } from '../../controls/dialogs.ts';
+import { createEmptyState } from '../../controls/emptyState.ts';
+import { bindExports } from '../../controls/exports.ts';
+import { createElement, createIcon, findElement, setDisabled } from '../../elements.ts';
+import { formatNumber } from '../../formats.ts';
+import { definePage, type Page } from '../definePage.ts';
+import { exportGoalChart } from './exportChart.ts';
+import { showFacts } from './facts.ts';
+import { bindForm, openForm } from './form.ts';
+import { bindJourney, drawJourney, scrollToToday } from './journey.ts';
+import { drawCoverage, drawMethod, drawRecord, type Ledger } from './ledger.ts';
+import { describeOutcome } from './outcomeLedger.ts';
+import { drawSimpleGoal } from './simpleGoal.ts';
+import { tr } from './texts.ts';
+import { describeUploadPlan } from './uploadLedger.ts';
+
+const MOST_GOALS = 5;
+
+/** The goal that the user wants to see; until it is there, and without one, the newest is shown. */
+let selectedId: number | null = null;
+let drawnId: number | null = null;
+
+const page: Page<GoalsOverview> = definePage<GoalsOverview>({
+  name: 'goals',
+  bind() {
+    bindJourney();
+    bindForm({ getSummary: () => page.getData()?.summary ?? null, onSaved: showChanged });
+    bindChoice(findElement('goals-tabs'), id => select(Number(id)));
+    findElement('goals-add').addEventListener('click', () => openForm());
+    bindActions();
+    watchSize(findElement('goals-workspace'), () => {
+      const goal = getSelected();
+      if (goal?.history) drawJourney(describeGoal(goal, page.getData()!.summary).journey);
+    });
+  },
+  load: () => window.api.getGoalsOverview(),
+  draw,
+  showFailure(error) {
+    const { message } = error as Error;
+    // What was read before is still true, but for what has just been changed.
+    if (page.getData()) window.showMessage(message, 'error');
+    else showInsteadOfGoal(createEmptyState(message));
+  },
+});
+
+function bindActions(): void {
+  bindExports(findElement('goals-export'), format => exportGoalChart(getSelected()!, format), showFailure);
+
+  const toggle = findElement<HTMLButtonElement>('goals-show');
+  toggle.addEventListener('click', async () => {
+    const { id, dashboardVisible } = getSelected()!;
+    setDisabled(toggle, true);
+    try {
+      await window.api.setGoalDashboardVisible(id, !dashboardVisible);
+      await showChanged(id);
+    } catch (error) {
+      showFailure(error);
+    } finally {
+      setDisabled(toggle, false);
+    }
+  });
+
+  findElement('goals-edit').addEventListener('click', () => openForm(getSelected()));
+  findElement('goals-delete').addEventListener('click', async () => {
+    const { id, name } = getSelected()!;
+    if (!await askToConfirm(tr('deleteConfirm', { name }), tr('delete'))) return;
+    try {
+      await window.api.deleteGoal(id);
+      await showChanged(null);
+    } catch (error) {
+      showFailure(error);
+    }
+  });
+}
+
+/** Reads the goals again after a change, and tells the dashboard. */
+function showChanged(id: number | null): Promise<void> {
+  selectedId = id;
+  window.dispatchEvent(new CustomEvent('app:goals-dashboard-changed'));
+  return page.refresh();
+}
+
+function showFailure(error: unknown): void {
+  window.showMessage((error as Error).message, 'error');
+}
+
+function getSelected(): GoalView | null {
+  const goals = page.getData()?.goals ?? [];
+  return goals.find(({ id }) => id === selectedId) ?? goals[0] ?? null;
+}
+
+function select(id: number): void {
+  selectedId = id;
+  page.redraw();
+}
+
+function draw({ summary, goals }: GoalsOverview): void {
+  const goal = getSelected();
+  findElement('goals-updated').textContent = `${tr('updated')} ${summary.asOf}`;
+  drawTabs(goals, goal);
+  // The name of a monthly goal is the page's heading.
+  findElement('page-goals').classList.toggle('is-outcome-ledger', goal?.period === 'monthly');
+  if (!goal) {
+    const button = createElement('button', { type: 'button', className: 'button button--primary' }, tr('setGoal'));
+    button.addEventListener('click', () => openForm());
+    const state = createEmptyState(tr('noGoals'), tr('noGoalsHelp'), button);
+    state.prepend(createIcon('goals'));
+    return showInsteadOfGoal(state);
+  }
+  findElement('goals-empty').hidden = true;
+  findElement('goals-detail').hidden = false;
+  drawGoal(goal, summary);
+}
+
+function showInsteadOfGoal(state: HTMLElement): void {
+  const place = findElement('goals-empty');
+  place.replaceChildren(state);
+  place.hidden = false;
+  findElement('goals-detail').hidden = true;
+}
+
+function drawTabs(goals: readonly GoalView[], selected: GoalView | null): void {
+  const tabs = findElement('goals-tabs');
+  const hasFocus = tabs.contains(document.activeElement);
+  tabs.replaceChildren(...goals.map(({ id, name }) => {
+    const tab = createElement('button', { type: 'button', role: 'tab', value: String(id), title: name }, name);
+    tab.setAttribute('aria-controls', 'goals-detail');
+    return tab;
+  }));
+  setChoice(tabs, String(selected?.id ?? ''));
+  if (hasFocus) tabs.querySelector<HTMLElement>('.active')?.focus({ preventScroll: true });
+
+  const add = findElement('goals-add');
+  add.hidden = goals.length >= MOST_GOALS;
+  add.lastElementChild!.textContent = tr(goals.length === 0 ? 'setGoal' : 'setAnotherGoal');
+}
+
+function drawGoal(goal: GoalView, summary: GoalsSummary): void {
+  const { mode, name, startDate, months, dashboardVisible, history } = goal;
+  findElement('goals-kind').textContent = tr(mode === 'uploads' ? 'setPace' : 'outcomeGoal');
+  findElement('goals-name').textContent = name;
+  const span = [tr('started', { date: startDate }), ...(history ? [tr('forMonths', { months: formatNumber(months) })] : [])];
+  findElement('goals-span').textContent = span.join(' · ');
+  const toggle = findElement('goals-show');
+  toggle.ariaPressed = String(dashboardVisible);
+  toggle.lastElementChild!.textContent = tr(dashboardVisible ? 'shownOnDashboard' : 'showOnDashboard');
+  for (const part of findElement('goals-detail').querySelectorAll<HTMLElement>('[data-monthly]')) part.hidden = !history;
+  drawMethod(summary);
+  if (history) drawLedger(goal, describeGoal(goal, summary));
+  else drawSimpleGoal(goal, summary);
+}
+
+function describeGoal(goal: GoalView, summary: GoalsSummary): Ledger {
+  return goal.mode === 'uploads' ? describeUploadPlan(goal, summary) : describeOutcome(goal, summary);
+}
+
+function drawLedger(goal: GoalView, { steps, journey, gained, now, record, outlook }: Ledger): void {
+  showFacts('goals-steps', steps);
+  drawJourney(journey);
+  if (drawnId !== goal.id) scrollToToday(goal.history!.months);
+  drawnId = goal.id;
+  drawGained(gained);
+  findElement('goals-now-title').hidden = true;
+  showFacts('goals-now', now);
+  drawRecord(record);
+  showFacts('goals-outlook', outlook);
+  drawCoverage(goal);
+}
+
+/** How much of the way from the starting reference to the target the latest month has made. */
+function drawGained(gained: number | null): void {
+  const line = findElement('goals-gained');
+  line.hidden = gained === null;
+  if (gained === null) return;
+  const write = (share: number) => `${formatNumber(Math.max(0, Math.round(share)))}%`;
+  line.replaceChildren(createMeter(gained), createElement('span', {},
+    createElement('b', {}, write(gained)), ` ${tr('increaseAchieved')} · ${write(100 - gained)} ${tr('stillToGain')}`));
+}

@@ -1,0 +1,170 @@
+import type { GoalMonth, GoalsSummary, GoalView, UploadCategory, UploadMix } from '../../../../shared/goals.ts';
+import { createMeter } from '../../charts/lengths.ts';
+import { type Column, drawTable } from '../../controls/table.ts';
+import { explain } from '../../controls/tips.ts';
+import { createElement, findElement } from '../../elements.ts';
+import { formatDate, formatNumber, NO_VALUE } from '../../formats.ts';
+import type { Fact } from './facts.ts';
+import type { Journey } from './journey.ts';
+import { countFiles, formatted, money, tr } from './texts.ts';
+
+/** What the page says of a monthly goal: both kinds have the same frame. */
+export interface Ledger {
+  steps: Fact[];
+  journey: Journey;
+  /** How much of the required increase is achieved, in percent. */
+  gained: number | null;
+  now: Fact[];
+  record: PlanRecord;
+  outlook: Fact[];
+}
+
+export interface PlanRecord {
+  title: string;
+  note: string;
+  /** The heading of the results. */
+  measure: string;
+  rows: RecordRow[];
+}
+
+export interface RecordRow {
+  month: GoalMonth;
+  phase: string;
+  isHighlighted: boolean;
+  /** The length of the bar, in percent. */
+  share: number;
+  result: string;
+  /** The uploads of the plan, and a word that says how they stand. */
+  planned: string;
+  state: string;
+  /** The classes that give bar and word their colours. */
+  barLook: string;
+  stateLook: string;
+  /** What the uploads are made of. */
+  categories: readonly UploadCategory[];
+}
+
+const LEAST_SHARE = 5;
+
+/** Of what is still to come, only the next month. */
+export function listVisible(months: readonly GoalMonth[]): GoalMonth[] {
+  const next = months.findIndex(({ phase }) => phase === 'future');
+  return months.slice(0, next === -1 ? undefined : next + 1);
+}
+
+export function limitShare(share: number): number {
+  return Math.min(100, Math.max(LEAST_SHARE, share || 0));
+}
+
+/** A share of the way, coloured from the danger colour at none to the success colour at all of it. */
+export function createShare(percent: number): HTMLElement {
+  const share = Math.min(Math.max(percent, 0), 100);
+  return createElement('b', { className: `reached reached-${Math.round(share / 10) * 10}` }, `${Math.round(share)}%`);
+}
+
+export function createPaceBadge(isOnTrack: boolean): HTMLElement {
+  return createElement('span', { className: `badge badge--${isOnTrack ? 'success' : 'danger'}` },
+    tr(isOnTrack ? 'onTrack' : 'behindPace'));
+}
+
+export function describePlanMonths({ uploadsPerMonth, history }: GoalView): Fact {
+  const label = tr('completedPlanMonths');
+  // Nothing can be met or missed without a pace.
+  if (uploadsPerMonth === 0) return { label, value: [NO_VALUE], note: [tr('noUploadPace')] };
+  const { completedMonths, uploadsMetMonths } = history!;
+  const missed = Math.max(0, completedMonths - uploadsMetMonths);
+  return {
+    label,
+    value: [`${formatNumber(uploadsMetMonths)} ${tr('met')} · ${formatNumber(missed)} ${tr('missed')}`],
+    note: [tr('monthlyUploadPace')],
+  };
+}
+
+export function describePortfolio({ planPortfolioFiles }: GoalView): Fact {
+  return { label: tr('estimatedPortfolio'), value: [countFiles(planPortfolioFiles)], note: [tr('afterPlannedUploads')] };
+}
+
+/** What the planned uploads may add, in what the goal measures. */
+export function describeRange({ metric, projection }: GoalView): Fact {
+  const range = projection && [projection.additionalLow, projection.additionalHigh].map(value => formatted(metric, value));
+  return {
+    label: tr(metric === 'downloads' ? 'additionalDownloadsRange' : 'additionalEarningsRange'),
+    value: [range?.join('–') ?? NO_VALUE],
+    note: [tr('estimateCaution')],
+  };
+}
+
+export function drawRecord({ title, note, measure, rows }: PlanRecord): void {
+  findElement('goals-record-title').textContent = title;
+  findElement('goals-record-note').textContent = note;
+  const columns: Column<RecordRow>[] = [
+    { name: 'month', heading: tr('month'), createContent: createMonth },
+    { name: 'share', heading: '', createContent: ({ share, barLook }) => (
+      createElement('span', { className: `goals-share ${barLook}` }, createMeter(share))) },
+    { name: 'result', heading: measure, isNumber: true, look: 'is-sum', createContent: ({ result }) => result },
+    { name: 'planned', heading: tr('uploadGoal'), createContent: createPlanned },
+    { name: 'earned', heading: tr('actualAdditionalMonthlyEarnings'), isNumber: true, createContent: writeEarned },
+  ];
+  drawTable(findElement('goals-record'), { columns, rows });
+}
+
+function createMonth({ month, phase, isHighlighted }: RecordRow): HTMLElement {
+  return createElement('span', { className: `goals-month${isHighlighted ? ' is-current' : ''}` },
+    formatDate(month.key, 'month'), ' ', createElement('small', {}, phase));
+}
+
+function writeEarned({ month: { phase, uploadEarnings } }: RecordRow): string {
+  return phase === 'reference' || uploadEarnings === null ? NO_VALUE : money(uploadEarnings);
+}
+
+function createPlanned({ month, planned, state, stateLook, categories }: RecordRow): HTMLElement {
+  const cell = createElement('span', { className: 'goals-planned' },
+    planned, ...(state ? [' · ', createElement('span', { className: stateLook }, state)] : []));
+  const { uploadsByType } = month;
+  if (uploadsByType) {
+    cell.tabIndex = 0;
+    explain(cell, () => describeUploads(month, uploadsByType, categories));
+  }
+  return cell;
+}
+
+function describeUploads({ key }: GoalMonth, uploads: UploadMix, categories: readonly UploadCategory[]) {
+  return {
+    title: formatDate(key, 'month'),
+    lines: categories.map(category => ({ label: tr(category), value: formatNumber(uploads[category]) })),
+  };
+}
+
+export function drawCoverage({ agencyCoverage: { agencies, fullyCovered, plannedToDate } }: GoalView): void {
+  const total = formatNumber(plannedToDate);
+  const list = createElement('ul', {}, ...agencies.map(({ agencyId, files }) => {
+    const entry = createElement('li', {},
+      createElement('span', { className: 'swatch', ariaHidden: 'true' }),
+      createElement('span', {}, agencyId),
+      createElement('b', {}, `${formatNumber(files)} / ${total}`),
+      createMeter(plannedToDate > 0 ? (files / plannedToDate) * 100 : 0, { isThin: true }));
+    entry.dataset.agency = agencyId;
+    return entry;
+  }));
+  const late = agencies.filter(({ lateFiles }) => lateFiles > 0);
+  findElement('goals-coverage').replaceChildren(
+    createElement('h3', {}, tr('agencyCoverage')),
+    createElement('p', {}, tr('fullyCovered', { count: formatNumber(fullyCovered), total })),
+    agencies.length > 0 ? list : createElement('p', { className: 'not-available' }, tr('noAgencyCoverage')),
+    createElement('p', { className: 'field-help' }, tr('agencyCoverageHelp')),
+    ...(late.length > 0 ? [createLateNote(late)] : []));
+}
+
+function createLateNote(late: GoalView['agencyCoverage']['agencies']): HTMLElement {
+  const details = late.map(({ agencyId, files, lateFiles }) => tr('coverageLateDetail', {
+    agency: agencyId.charAt(0).toUpperCase() + agencyId.slice(1),
+    late: formatNumber(lateFiles),
+    files: formatNumber(files),
+  }));
+  return createElement('p', { className: 'notice', role: 'note' },
+    createElement('strong', {}, tr('coverageLateTitle')), ` ${[tr('coverageLateText'), ...details].join(' ')}`);
+}
+
+export function drawMethod({ estimateAvailable }: GoalsSummary): void {
+  findElement('goals-method').textContent = tr(estimateAvailable ? 'estimateMethod' : 'insufficientData');
+}

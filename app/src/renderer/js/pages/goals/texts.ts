@@ -1,0 +1,54 @@
+import { type GoalMetric, uploadCategories, type UploadMix } from '../../../../shared/goals.ts';
+import { uploadTotal } from '../../../../shared/goalProjection.ts';
+import { formatMoney, formatNumber, NO_VALUE } from '../../formats.ts';
+
+export function tr(key: string, variables?: Record<string, string>): string {
+  return window.t(`goals.${key}`, variables);
+}
+
+/** In US dollars, with cents where there are some. */
+export function money(value: number): string {
+  return formatMoney(value, { decimals: Number.isInteger(Math.round(value * 100) / 100) ? 0 : 2 });
+}
+
+/** For amounts per file, which can be less than a cent. */
+export function rpiMoney(value: number): string {
+  return formatMoney(value, { decimals: [2, 4] });
+}
+
+/** A result in what the goal measures. Cents say nothing beside hundreds of dollars. */
+export function formatted(metric: GoalMetric, value: number): string {
+  if (metric === 'downloads') return formatNumber(value);
+  return Math.abs(value) < 100 ? money(value) : formatMoney(value, { decimals: 0 });
+}
+
+/** The user's own figure, as it was typed. */
+export function formatTarget(metric: GoalMetric, target: number): string {
+  return metric === 'downloads' ? formatNumber(target) : money(target);
+}
+
+export function metricLabel(metric: GoalMetric): string {
+  return tr(metric);
+}
+
+/** Such as "Photos 20 · AI photos 5 / month". */
+export function formatMix(mix: UploadMix): string {
+  const parts = uploadCategories.filter(category => mix[category] > 0)
+    .map(category => `${tr(category)} ${formatNumber(mix[category])}`);
+  return perMonth(uploadTotal(mix) > 0 ? parts.join(' · ') : formatNumber(0));
+}
+
+export function perMonth(text: string): string {
+  return `${text} / ${tr('monthShort')}`;
+}
+
+export function countFiles(files: number): string {
+  return `${formatNumber(files)} ${tr('files')}`;
+}
+
+/** "+13%", or a dash where there is nothing to compare with. */
+export function formatDifference(value: number | null): string {
+  if (value === null || !Number.isFinite(value)) return NO_VALUE;
+  const rounded = Math.round(value);
+  return `${rounded < 0 ? '' : '+'}${formatNumber(rounded)}%`;
+}
