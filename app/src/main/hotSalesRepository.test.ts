@@ -104,7 +104,13 @@ test('the best files of a month stand in order, and a question is answered once'
     items: Array.from({ length: 22 }, (_, index) => ({ sourceId: 100 + index, originalFilename: `top-${index}.jpg` })),
     sales: Array.from({ length: 22 }, (_, index) => sellAtGetty(100 + index, '2026-07-02', 22 - (index % 11))),
   });
-  await storeRecords('getty', { sales: [sellAtGetty(121, '2026-07-31', 0.5), sellAtGetty(121, '2026-08-01', 50)] });
+  await storeRecords('getty', {
+    sales: [
+      sellAtGetty(121, '2026-07-31', 0.5), sellAtGetty(121, '2026-08-01', 50),
+      // Only taken back: it is no download, and what sold nothing else is not among the best.
+      sellAtGetty(100, '2026-08-02', -1),
+    ],
+  });
 
   const byEarnings = pick({ view: 'hot', period: '6m' }, 'key', 'earnings', 'downloads');
   assert.deepEqual(byEarnings.map(([month, items]) => [month, items.length]), [['2026-08', 1], ['2026-07', 10], ['2026-05', 1]]);

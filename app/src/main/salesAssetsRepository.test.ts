@@ -125,6 +125,29 @@ test('what sells well is marked, by all sales of a file', async () => {
     [`Trend ${index}`, ...expected, index === 1 ? { count: 50, label: '50+ SALES' } : null])));
 });
 
+test('a refund that only takes money back is no download of its file', async () => {
+  await storeRecords('adobe', {
+    items: [{ id: 500, originalName: 'returned.jpg', title: 'Returned' }],
+    sales: [
+      sellAtAdobe(500, '2026-01-08T10:00:00Z', 4), sellAtAdobe(500, '2026-01-09T10:00:00Z', 4),
+      sellAtAdobe(500, '2026-02-03T10:00:00Z', -3), sellAtAdobe(500, '2026-03-03T10:00:00Z', 1),
+    ],
+  });
+  const february = { from: '2026-02-01', to: '2026-02-28' };
+  for (const [query, ...expected] of [
+    [{ period: 'all' }, 6, 3, 2],
+    [{ period: 'custom', customPeriod: february }, -3, 0, 0],
+  ] as [SoldAssetsQuery, ...number[]][]) {
+    const { summary: { earnings, downloads, rpd }, items } = getSalesAssets({ ...query, tab: 'best', search: 'returned' });
+    assert.deepEqual([earnings, downloads, rpd], expected);
+    assert.deepEqual(items.map(item => [item.earnings, item.downloads]), [expected.slice(0, 2)]);
+  }
+  const sequence = pick({ period: 'all', search: 'returned' }, 'earnings', 'milestone').map(([, reached]) => reached !== null);
+  assert.deepEqual(sequence, [false, false, false, true]);
+  const { downloads, rpd, agencies } = getAssetDetails({ filenameKey: 'returned.jpg' })!;
+  assert.deepEqual([downloads, rpd, agencies[0]!.downloads], [3, 2, 3]);
+});
+
 test('pages go on until the last sale', () => {
   const all = getSalesAssets({ period: 'all', search: 'trend', pageSize: 100 });
   const pages = [1, 2, 3, 9].map(page => getSalesAssets({ period: 'all', search: 'trend', pageSize: 60, page }));

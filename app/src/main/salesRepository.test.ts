@@ -26,7 +26,7 @@ function createDay(): string {
   return new Date(Date.UTC(2024, 10, 1) + Math.floor(random() * 500) * DAY_MS).toISOString().slice(0, 10);
 }
 
-/** The agencies have the same files, and some sales are payments of the account. */
+/** The agencies have the same files. Some sales are payments of the account, and some are refunds, which only say how much. */
 async function storeTwoYears(): Promise<{ uploadedOn: Map<string, string>; sales: Sold[] }> {
   const files = Array.from({ length: 40 }, (_, index) => `File ${index}.${index % 4 === 0 ? 'MOV' : 'jpg'}`);
   const uploadedOn = new Map(files.map(file => [file, createDay()]));
@@ -34,7 +34,7 @@ async function storeTwoYears(): Promise<{ uploadedOn: Map<string, string>; sales
     agency: pick(AGENCIES, random),
     file: index % 50 === 0 ? undefined : pick(files, random),
     day: createDay(),
-    amount: Math.ceil(random() * 900) / 100,
+    amount: Math.ceil(random() * 900) / (index % 70 === 1 ? -100 : 100),
   }));
   const getId = (file: string) => files.indexOf(file) + 1;
   const ofAgency = (agency: string) => sales.filter(sale => sale.agency === agency);
@@ -67,7 +67,8 @@ test('every figure is the plain sum of the sales behind it', async () => {
     const shown = sales.filter(({ agency, file, day }) =>
       day >= from! && day <= to! && day.startsWith(key) && agencies.includes(agency)
       && (file ? file.endsWith(extension) : extension === ''));
-    const downloads = shown.filter(({ file }) => file);
+    const ofFiles = shown.filter(({ file }) => file);
+    const downloads = ofFiles.filter(({ amount }) => amount > 0);
     const sum = (list: Sold[]) => list.reduce((total, { amount }) => total + amount, 0);
     const countsOnce = agencies.length === AGENCIES.length;
     const portfolio = [...uploadedOn].filter(([file, day]) =>
@@ -75,7 +76,7 @@ test('every figure is the plain sum of the sales behind it', async () => {
     return {
       earnings: sum(shown),
       downloads: downloads.length,
-      rpd: downloads.length && sum(downloads) / downloads.length,
+      rpd: downloads.length && sum(ofFiles) / downloads.length,
       rpi: portfolio && sum(shown) / portfolio,
       sellingAssets: new Set(downloads.map(({ agency, file }) => (countsOnce ? file : `${agency} ${file}`))).size,
     };

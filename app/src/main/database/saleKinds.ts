@@ -18,8 +18,8 @@ export type SaleKind = 'download' | AccountPayment | 'noSale';
 
 /** SQL for rows of `earnings` that are revenue: downloads and account payments. */
 export const IS_SALE = "sale_kind <> 'noSale'";
-/** SQL for rows of `earnings` that are the sale of an item. */
-export const IS_DOWNLOAD = "sale_kind = 'download'";
+/** SQL for rows of `earnings` that are the sale of an item. Some agencies don't name refunds: they take the money back. */
+export const IS_DOWNLOAD = "(sale_kind = 'download' AND COALESCE(earnings_usd, 0) >= 0)";
 
 export function getSaleKind(transaction: SyntheticSaleRow & { transaction_type?: unknown }): SaleKind {
   const type = String(transaction.transaction_type ?? '').trim().toLowerCase();

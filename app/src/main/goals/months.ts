@@ -45,5 +45,5 @@ function addSale(results: Results, { kind, kinds, amount }: SalesData['sales'], 
   const saleKind = kinds[kind[sale]!];
   if (saleKind === 'noSale') return;
   results.earnings += amount[sale]!;
-  if (saleKind === 'download') results.downloads += 1;
+  if (saleKind === 'download' && amount[sale]! >= 0) results.downloads += 1;
 }

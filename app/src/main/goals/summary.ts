@@ -106,10 +106,11 @@ function addUpFileSales(data: SalesData, files: GoalFiles, month: number): FileS
     // Nothing before the first uploads of the oldest mature files; Getty's sales count a month later than they come.
     if (soldIn < month - LAST_AGE - 1) break;
     const amount = sales.amount[sale]!;
+    const downloads = Number(amount >= 0);
     const isOfYear = soldIn >= month - YEAR;
     if (isOfYear) {
       attributable.earnings += amount;
-      attributable.downloads += 1;
+      attributable.downloads += downloads;
     }
 
     const category = files.category[file]!;
@@ -121,11 +122,11 @@ function addUpFileSales(data: SalesData, files: GoalFiles, month: number): FileS
     if (isOfYear) {
       const results = months[soldIn - month + YEAR]![category]!;
       results.earnings += amount;
-      results.downloads += 1;
+      results.downloads += downloads;
     }
     if (age < EARLY_AGES && isMature(uploaded)) {
       earlyEarnings[file * EARLY_AGES + age]! += amount;
-      early[category]!.downloads += 1;
+      early[category]!.downloads += downloads;
     }
   }
 

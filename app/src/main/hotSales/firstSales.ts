@@ -51,7 +51,9 @@ function getFirstAtAgencies(db: Database, data: SalesData): Int32Array {
   return data.keep(getFirstAtAgencies, () => {
     const { ofSale, count } = getPortfolioFiles(db, data);
     const tests = data.agencies.map(() => createFirstTest(count));
-    return filterRows(getSaleOrder(db, data), sale => tests[data.sales.agency[sale]!]!(ofSale[sale]!)).slice();
+    const { agency, amount } = data.sales;
+    const isFirst = (sale: number) => amount[sale]! >= 0 && tests[agency[sale]!]!(ofSale[sale]!);
+    return filterRows(getSaleOrder(db, data), isFirst).slice();
   });
 }
 

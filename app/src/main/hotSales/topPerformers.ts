@@ -43,19 +43,19 @@ function createPicker(
     const best: Sums[] = [];
     for (const sale of sales) {
       earnings[ofSale[sale]!]! += amount[sale]!;
-      downloads[ofSale[sale]!]! += 1;
+      if (amount[sale]! >= 0) downloads[ofSale[sale]!]! += 1;
     }
     for (const sale of sales) {
       const file = ofSale[sale]!;
-      if (downloads[file] === 0) continue;
       const sums = { file, earnings: earnings[file]!, downloads: downloads[file]! };
+      earnings[file] = 0;
+      downloads[file] = 0;
+      if (sums.downloads === 0) continue;
       // To sort all would take ten times as long.
       if (best.length < limit || compare(sums, best.at(-1)!) < 0) {
         best.push(sums);
         best.sort(compare).splice(limit);
       }
-      earnings[file] = 0;
-      downloads[file] = 0;
     }
     return best;
   };

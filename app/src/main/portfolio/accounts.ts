@@ -138,7 +138,7 @@ function addUpSales({ sales, agencies }: SalesData): Map<string, { earnings: num
     const sum = ofAgency[sales.agency[sale]!]!;
     sum.transactions += 1;
     if (sales.kind[sale] !== noSale) sum.earnings += sales.amount[sale]!;
-    if (sales.kind[sale] === download) sum.downloads += 1;
+    if (sales.kind[sale] === download && sales.amount[sale]! >= 0) sum.downloads += 1;
   }
   ofAgency.forEach(({ transactions, ...sum }, agency) => {
     if (transactions > 0) sums.set(agencies[agency]!, sum);

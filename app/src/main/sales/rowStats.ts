@@ -71,6 +71,7 @@ function addUpRows({ data, sales: rows, crossAgency }: Selection, buckets: reado
     earnings[bucket]! += amount[sale]!;
     if (item[sale] === NONE) continue;
     downloadEarnings[bucket]! += amount[sale]!;
+    if (amount[sale]! < 0) continue;
     downloads[bucket]! += 1;
     const asset = ofItem[item[sale]!]!;
     if (lastBucketOf[asset] === bucket) continue;

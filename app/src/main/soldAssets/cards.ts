@@ -4,7 +4,7 @@ import type { SalesData } from '../database/salesData/index.ts';
 import { addUpFiles, readLooks, sortFiles } from './fileSales.ts';
 import { highestMilestone, milestone } from './milestones.ts';
 import type { SoldAssetsSelection } from './query.ts';
-import { pickSales, type SoldFiles } from './soldFiles.ts';
+import { dropRefunds, pickSales, type SoldFiles } from './soldFiles.ts';
 import { readSoldSales, type SoldSale } from './soldSales.ts';
 import { findTrend } from './trend.ts';
 
@@ -31,7 +31,7 @@ export function createSaleCards(
   const items = readSoldSales(db, data, shown).map((sold, index): SoldAssetItem => {
     const sale = shown[index]!;
     const file = files.ofSale[sale]!;
-    const ownSales = allSales.get(file)!;
+    const ownSales = dropRefunds(data, allSales.get(file)!);
     const key = files.getKey(file);
     return {
       key: `${key}:${sold.id}`,
@@ -60,7 +60,7 @@ export function createFileCards(
   const looks = readLooks(db, data, shown.map(file => selectedSales.get(file)!));
   const items = shown.map((file, index): SoldAssetItem => {
     const { first, ...look } = looks[index]!;
-    const ownSales = first.isPayment ? [] : allSales.get(file)!;
+    const ownSales = first.isPayment ? [] : dropRefunds(data, allSales.get(file)!);
     const key = files.getKey(file);
     return {
       key,

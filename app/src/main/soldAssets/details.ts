@@ -46,6 +46,7 @@ export function readDetails(
   const sold = readSoldSales(db, data, sales);
   const items = readItems(db, data, file);
   const transactions = sold.map((sale, index) => createTransaction(data, sales[index]!, sale)).sort(compareByDay);
+  const downloads = transactions.filter(({ earnings }) => earnings >= 0).length;
   const totalEarnings = transactions.reduce((total, { earnings }) => total + earnings, 0);
   const { title, originalFilename, mediaType } = sold[0]!;
   return {
@@ -56,8 +57,8 @@ export function readDetails(
     thumbnailUrl: sold.find(({ thumbnailUrl }) => thumbnailUrl !== null)?.thumbnailUrl ?? null,
     videoPreviewUrl: findVideoPreview(items),
     totalEarnings,
-    downloads: transactions.length,
-    rpd: totalEarnings / transactions.length,
+    downloads,
+    rpd: downloads === 0 ? 0 : totalEarnings / downloads,
     firstUploadDate: items.map(({ uploadDate }) => toDay(uploadDate)).filter(day => day !== null).sort()[0] ?? null,
     firstSaleDate: transactions[0]!.date,
     lastSaleDate: transactions.at(-1)!.date,
@@ -118,7 +119,7 @@ function listAgencies(
   for (const { agencyId, dateKey, earnings } of transactions) {
     const agency = getAgency(agencyId);
     agency.earnings += earnings;
-    agency.downloads += 1;
+    if (earnings >= 0) agency.downloads += 1;
     agency.firstSale ??= dateKey;
     agency.lastSale = dateKey;
   }

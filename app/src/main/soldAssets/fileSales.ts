@@ -28,16 +28,18 @@ export function addUpFiles({ sales }: SalesData, { count, ofSale }: SoldFiles, s
   const files = new Int32Array(Math.min(count, selected.length));
   const earnings = new Float64Array(count);
   const downloads = new Int32Array(count);
+  const isKnown = new Uint8Array(count);
   let soldCount = 0;
   for (let index = 0; index < selected.length; index += 1) {
     const sale = selected[index]!;
     const file = ofSale[sale]!;
-    if (downloads[file] === 0) {
+    if (isKnown[file] === 0) {
+      isKnown[file] = 1;
       files[soldCount] = file;
       soldCount += 1;
     }
     earnings[file]! += sales.amount[sale]!;
-    downloads[file]! += 1;
+    if (sales.amount[sale]! >= 0) downloads[file]! += 1;
   }
   return { files: files.subarray(0, soldCount), earnings, downloads };
 }

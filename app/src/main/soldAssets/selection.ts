@@ -29,7 +29,7 @@ export function summarize({ sales }: SalesData, selected: Int32Array): SoldAsset
     earnings += sales.amount[sale]!;
     if (sales.item[sale] === NONE) continue;
     downloadEarnings += sales.amount[sale]!;
-    downloads += 1;
+    if (sales.amount[sale]! >= 0) downloads += 1;
   }
   return { earnings, downloads, rpd: downloads === 0 ? 0 : downloadEarnings / downloads };
 }

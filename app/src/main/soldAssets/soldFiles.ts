@@ -52,6 +52,11 @@ export function pickSales(files: SoldFiles, sales: Int32Array, wanted: readonly 
   return picked;
 }
 
+/** The sales that tell how popular a file is. */
+export function dropRefunds({ sales }: SalesData, ownSales: readonly number[]): number[] {
+  return ownSales.filter(sale => sales.amount[sale]! >= 0);
+}
+
 function findSoldFiles(db: Database, data: SalesData): SoldFiles {
   const { kind, kinds, item } = data.sales;
   const noSale = kinds.indexOf('noSale');

@@ -16,7 +16,7 @@ export interface Sales {
   /** Place in `kinds`. */
   kind: Uint8Array;
   kinds: SaleKind[];
-  /** In US dollars. */
+  /** In US dollars. Below zero it is a refund, which lowers the earnings and is no download. */
   amount: Float64Array;
   /** The sold item, or `NONE` for what belongs to no item. */
   item: Int32Array;

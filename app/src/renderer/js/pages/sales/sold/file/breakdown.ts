@@ -25,8 +25,10 @@ export function breakdownDetail({ transactions }: SoldAssetDetails): void {
 }
 
 function countryBreakdown(transactions: SoldAssetTransaction[]): HTMLElement {
+  const rows = groupSales(transactions, getCountry).sort((one, other) => other.downloads - one.downloads);
+  const all = rows.reduce((sum, { downloads }) => sum + downloads, 0);
   return createTable({
-    rows: groupSales(transactions, getCountry).sort((one, other) => other.downloads - one.downloads),
+    rows,
     columns: [
       { name: 'country', heading: window.t('salesDetail.country'), createContent: ({ label }) => label },
       {
@@ -34,7 +36,7 @@ function countryBreakdown(transactions: SoldAssetTransaction[]): HTMLElement {
         heading: window.t('salesDetailExtra.percentage'),
         look: 'has-meter',
         createContent({ downloads }) {
-          const share = (downloads / transactions.length) * 100;
+          const share = (downloads / (all || 1)) * 100;
           return createElement('span', {}, createMeter(share), formatPercent(share, 1));
         },
       },

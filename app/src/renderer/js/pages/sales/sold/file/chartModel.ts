@@ -37,7 +37,7 @@ export function layOutHistory(
     const point = points[agencies.indexOf(agencyId)]?.[places.get(dateKey.slice(0, length))!];
     if (!point) continue;
     point.earnings += earnings;
-    point.downloads += 1;
+    if (earnings >= 0) point.downloads += 1;
   }
   return { keys: [...places.keys()], points };
 }

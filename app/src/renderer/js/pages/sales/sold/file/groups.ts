@@ -15,7 +15,7 @@ export function groupSales(
   for (const sale of transactions) {
     const label = getLabel(sale);
     const group = groups.get(label) ?? { label, downloads: 0, earnings: 0 };
-    group.downloads += 1;
+    if (sale.earnings >= 0) group.downloads += 1;
     group.earnings += sale.earnings;
     groups.set(label, group);
   }
