@@ -19,8 +19,11 @@ export function agencyCurrency(value: number): string {
   return formatMoney(value, { locale: 'en-US', currency: dashboardState.data?.currency });
 }
 
+/** Some agencies tell the day of a sale only: it has no time of day to show. */
 export function dateTime(value: string | null): string {
-  return value ? window.agencyTimestamp.format(value, getLocale(), { dateStyle: 'short', timeStyle: 'short' }) : NO_VALUE;
+  if (!value) return NO_VALUE;
+  const timeStyle = /^\d{4}-\d\d-\d\d$/.test(value) ? undefined : 'short';
+  return window.agencyTimestamp.format(value, getLocale(), { dateStyle: 'short', timeStyle });
 }
 
 export function relativeCompact(value: string | null): string {
