@@ -40,6 +40,7 @@ test('uploads are counted with all that they have brought since', async () => {
       { id: 5, originalName: '1.jpg', creationDate: '2024-12-30' },
       { id: 6, originalName: '1.jpg', creationDate: '2024-12-31' },
       { id: 7, originalName: 'no day.jpg' },
+      { id: 9, originalName: 'epoch.jpg', creationDate: '1970-01-01' },
       { id: 8, originalName: 'rejected.jpg', creationDate: '2026-03-08', status: 'Rejected' },
     ],
     sales: [

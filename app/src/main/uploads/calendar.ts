@@ -10,19 +10,16 @@ const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', '
 export function calendar(uploads: Uploads, query: UploadStatsQuery, today: number): UploadCalendar {
   const mode = pick(UPLOAD_CALENDAR_MODES, query.calendarMode, 'year');
   const { agency, isWanted } = pickAgency(uploads, query.calendarAgency);
-  const yearOf = (upload: number) => getYear(toMonth(uploads.day[upload]!));
-  const found = new Set<number>();
-  for (let upload = 0; upload < uploads.count; upload += 1) found.add(yearOf(upload));
-  const years = [...found].sort((a, b) => b - a);
+  const yearOf = (day: number) => getYear(toMonth(day));
+  const years = [...new Set(Array.from(uploads.day, yearOf))].reverse();
   const year = pick(years, Number(query.calendarYear), years[0] ?? getYear(toMonth(today)));
 
   const labels = mode === 'weekday' ? WEEKDAYS : MONTHS;
   const counts = labels.map(() => 0);
-  for (let upload = 0; upload < uploads.count; upload += 1) {
-    if (!isWanted(upload) || (mode === 'year' && yearOf(upload) !== year)) continue;
-    const day = uploads.day[upload]!;
-    counts[mode === 'weekday' ? (day + 3) % 7 : toMonth(day) % 12]! += 1;
-  }
+  uploads.day.forEach((day, batch) => {
+    if (!isWanted(batch) || (mode === 'year' && yearOf(day) !== year)) return;
+    counts[mode === 'weekday' ? (day + 3) % 7 : toMonth(day) % 12]! += uploads.uploaded[batch]!;
+  });
   const firstKey = mode === 'weekday' ? 0 : 1;
   return {
     mode,

@@ -18,18 +18,18 @@ export function contentChart(uploads: Uploads, query: UploadStatsQuery, today: n
   const metric = pick(UPLOAD_METRICS, query.contentMetric, 'soldPercent');
   const period = pick(UPLOAD_CONTENT_PERIODS, query.contentPeriod, 'year');
   const { agency, isWanted } = pickAgency(uploads, query.contentAgency);
-  const [start, end] = findRange(period, query, today, () => findFirstDay(uploads, isWanted));
+  const [start, end] = findRange(period, query, today, () => uploads.day.find((_, batch) => isWanted(batch)) ?? today);
   const firstMonth = toMonth(start);
   const monthCount = toMonth(end) - firstMonth + 1;
-  const monthOf = (upload: number) => {
-    const day = uploads.day[upload]!;
-    return day >= start && day <= end && isWanted(upload) ? toMonth(day) - firstMonth : NONE;
+  const monthOf = (batch: number) => {
+    const day = uploads.day[batch]!;
+    return day >= start && day <= end && isWanted(batch) ? toMonth(day) - firstMonth : NONE;
   };
 
   const months = summarizeGroups(uploads, monthCount, monthOf);
-  const types = summarizeGroups(uploads, monthCount * UPLOAD_MEDIA.length, upload => {
-    const month = monthOf(upload);
-    return month === NONE ? NONE : month * UPLOAD_MEDIA.length + uploads.media[upload]!;
+  const types = summarizeGroups(uploads, monthCount * UPLOAD_MEDIA.length, batch => {
+    const month = monthOf(batch);
+    return month === NONE ? NONE : month * UPLOAD_MEDIA.length + uploads.media[batch]!;
   });
   const rate = (summary: UploadMetricSummary) => ({ ...summary, metricValue: contentMetricValue(summary, metric) });
   return {
@@ -67,8 +67,4 @@ function findRange(
   const start = readDay(contentFrom) ?? newYear;
   const end = readDay(contentTo) ?? today;
   return [Math.min(start, end), Math.max(start, end)];
-}
-
-function findFirstDay(uploads: Uploads, isWanted: (upload: number) => boolean): number {
-  return uploads.day.reduce((first, day, upload) => (day < first && isWanted(upload) ? day : first), Infinity);
 }

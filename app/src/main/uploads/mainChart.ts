@@ -24,15 +24,16 @@ export function mainChart(uploads: Uploads, query: UploadStatsQuery, today: numb
   const period = pick(UPLOAD_PERIODS, query.period, '12m');
   const { agency, isWanted } = pickAgency(uploads, query.agency);
   const { bucket, start } = rangeForPeriod(period, uploads, today);
-  const isInRange = (upload: number) =>
-    uploads.day[upload]! >= start && uploads.day[upload]! <= today && isWanted(upload);
+  const isInRange = (batch: number) =>
+    uploads.day[batch]! >= start && uploads.day[batch]! <= today && isWanted(batch);
 
   const { numberOf, toKey } = BUCKETS[bucket];
   const first = numberOf(start);
   const keys = Array.from({ length: numberOf(today) - first + 1 }, (_, index) => toKey(first + index));
   const counts = AGENCY_ORDER.map(() => new Int32Array(keys.length));
-  for (let upload = 0; upload < uploads.count; upload += 1) {
-    if (isInRange(upload)) counts[uploads.agency[upload]!]![numberOf(uploads.day[upload]!) - first]! += 1;
+  for (let batch = 0; batch < uploads.count; batch += 1) {
+    if (!isInRange(batch)) continue;
+    counts[uploads.agency[batch]!]![numberOf(uploads.day[batch]!) - first]! += uploads.uploaded[batch]!;
   }
   return {
     period,
@@ -45,7 +46,7 @@ export function mainChart(uploads: Uploads, query: UploadStatsQuery, today: numb
       name: AGENCY_NAMES[id],
       points: keys.map((key, index) => ({ key, value: counts[AGENCY_ORDER.indexOf(id)]![index]! })),
     })),
-    summary: summarizeGroups(uploads, 1, upload => (isInRange(upload) ? 0 : NONE))[0]!,
+    summary: summarizeGroups(uploads, 1, batch => (isInRange(batch) ? 0 : NONE))[0]!,
   };
 }
 
@@ -55,6 +56,6 @@ function rangeForPeriod(period: UploadMainChart['period'], { day }: Uploads, tod
   if (period === '30d') return { bucket: 'day', start: today - 29 };
   if (period === '3m') return { bucket: 'week', start: today - 89 };
   if (period === '12m') return { bucket: 'month', start: getFirstDay(month - 11) };
-  const earliest = day.reduce((first, uploaded) => Math.min(first, uploaded), Infinity);
+  const earliest = day[0] ?? Infinity;
   return { bucket: 'month', start: earliest > today ? getFirstDay(month) : earliest };
 }

@@ -18,10 +18,10 @@ export function performance(uploads: Uploads, query: UploadStatsQuery): UploadPe
 
   if (uploads.count === 0) return { granularity, agency, media, rows: [] };
   const periodOf = (day: number) => Math.floor(toMonth(day) / MONTHS[granularity]);
-  const first = periodOf(uploads.day.reduce((earliest, day) => Math.min(earliest, day)));
-  const last = periodOf(uploads.day.reduce((latest, day) => Math.max(latest, day)));
-  const summaries = summarizeGroups(uploads, last - first + 1, upload =>
-    (isWanted(upload) && isMedia[uploads.media[upload]!] ? periodOf(uploads.day[upload]!) - first : NONE));
+  const first = periodOf(uploads.day[0]!);
+  const last = periodOf(uploads.day.at(-1)!);
+  const summaries = summarizeGroups(uploads, last - first + 1, batch =>
+    (isWanted(batch) && isMedia[uploads.media[batch]!] ? periodOf(uploads.day[batch]!) - first : NONE));
   const rows = summaries.map((summary, index) => ({ period: periodKey(first + index, granularity), ...summary }));
   return { granularity, agency, media, rows: rows.filter(({ uploaded }) => uploaded > 0).reverse() };
 }

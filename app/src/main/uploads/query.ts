@@ -7,12 +7,12 @@ export function pick<Value>(accepted: readonly Value[], value: unknown, byDefaul
   return accepted.find(known => known === value) ?? byDefault;
 }
 
-/** The agency in force, and whether an upload went to it. */
+/** The agency in force, and whether a batch went to it. */
 export function pickAgency(
   { agency: agencyOf }: Uploads, value: unknown,
-): { agency: AgencyId | 'all'; isWanted: (upload: number) => boolean } {
+): { agency: AgencyId | 'all'; isWanted: (batch: number) => boolean } {
   const agency = sanitizeAgency(value);
   if (agency === 'all') return { agency, isWanted: () => true };
   const place = AGENCY_ORDER.indexOf(agency);
-  return { agency, isWanted: upload => agencyOf[upload] === place };
+  return { agency, isWanted: batch => agencyOf[batch] === place };
 }

@@ -1,18 +1,15 @@
 import type { AgencyId } from '../../shared/agencies.ts';
 import type { AssetKind } from '../../shared/portfolio.ts';
+import { toDayNumber } from '../calendar.ts';
+import { createIndex } from '../database/salesData/columns.ts';
 import { filterRows, getFiles, type SalesData } from '../database/salesData/index.ts';
 import { getItemKinds, isVideo } from '../portfolio/assetKinds.ts';
 import { isUsableKind } from '../portfolio/portfolioFiles.ts';
 import { AGENCY_ORDER } from '../portfolio/values.ts';
 import { normalizeOriginalFilename as filenameKey } from '../thumbnailCache/filenames.ts';
 
-/**
- * The portfolio's items whose upload day an agency tells, with what they have brought since. Those that sold come first,
- * by what they earn a day, so that a median needs no sorting.
- */
-export interface Uploads {
-  count: number;
-  soldCount: number;
+/** The portfolio's items whose upload day an agency tells, with what they have brought since. */
+export interface UploadedItems {
   /** In days since the beginning of 1970. */
   day: Int32Array;
   /** Place in `AGENCY_ORDER`. */
@@ -21,8 +18,23 @@ export interface Uploads {
   media: Uint8Array;
   downloads: Int32Array;
   earnings: Float64Array;
-  dailyEarnings: Float64Array;
 }
+
+/**
+ * The same by batches: items of one medium that one agency got on one day, the oldest first. There are a few of them for
+ * each day, however large the portfolio is.
+ */
+export interface Uploads extends UploadedItems {
+  count: number;
+  uploaded: Int32Array;
+  sold: Int32Array;
+  /** Every item that sold, by what it earns a day, so that a median needs no sorting: its batch and that amount. */
+  soldItems: { batch: Int32Array; dailyEarnings: Float64Array };
+}
+
+/** One item with a day outside of these would make charts of thousands of empty months. */
+const EARLIEST_DAY = toDayNumber('1990-01-01')!;
+const YEAR_DAYS = 366;
 
 export const UPLOAD_MEDIA: AssetKind[] = ['Photo', 'Video', 'Illustration', 'Vector', 'AI photo', 'AI video'];
 
@@ -37,27 +49,55 @@ function readUploads(data: SalesData, today: number): Uploads {
   const { items, agencies } = data;
   const { downloads, earnings } = addUpSales(data);
   const isUsable = items.kinds.map(isUsableKind);
-  const dated = filterRows(Int32Array.from({ length: items.storedCount }, (_, item) => item), item =>
-    items.uploadDay[item]! >= 0 && isUsable[items.kind[item]!]!);
-
-  const dailyEarnings = new Float64Array(items.count);
-  for (const item of dated) dailyEarnings[item] = earnings[item]! / Math.max(today - items.uploadDay[item]!, 1);
-  const sold = filterRows(dated, item => downloads[item]! > 0).sort((a, b) => dailyEarnings[a]! - dailyEarnings[b]!);
-  const rows = new Int32Array(dated.length);
-  rows.set(sold);
-  rows.set(filterRows(dated, item => downloads[item] === 0), sold.length);
-
+  const dated = filterRows(Int32Array.from({ length: items.storedCount }, (_, item) => item), item => {
+    const day = items.uploadDay[item]!;
+    return day >= EARLIEST_DAY && day <= today + YEAR_DAYS && isUsable[items.kind[item]!]!;
+  });
   const places = agencies.map(agency => AGENCY_ORDER.indexOf(agency as AgencyId));
-  const getMedia = createMediaRule(data);
+  return groupUploads({
+    day: dated.map(item => items.uploadDay[item]!),
+    agency: Uint8Array.from(dated, item => places[items.agency[item]!]!),
+    media: Uint8Array.from(dated, createMediaRule(data)),
+    downloads: dated.map(item => downloads[item]!),
+    earnings: Float64Array.from(dated, item => earnings[item]!),
+  }, today);
+}
+
+export function groupUploads({ day, agency, media, downloads, earnings }: UploadedItems, today: number): Uploads {
+  const [agencies, types] = [AGENCY_ORDER.length, UPLOAD_MEDIA.length];
+  const keys = day.map((value, item) => (value * agencies + agency[item]!) * types + media[item]!);
+  const isUsed = new Uint8Array(keys.reduce((highest, key) => Math.max(highest, key), 0) + 1);
+  for (const key of keys) isUsed[key] = 1;
+  const batches = filterRows(Int32Array.from(isUsed.keys()), key => isUsed[key] === 1);
+  const batchOf = keys.map(createIndex(batches));
+
+  const count = batches.length;
+  const sums = {
+    uploaded: new Int32Array(count), sold: new Int32Array(count),
+    downloads: new Int32Array(count), earnings: new Float64Array(count),
+  };
+  const dailyEarnings = new Float64Array(day.length);
+  for (let item = 0; item < day.length; item += 1) {
+    const batch = batchOf[item]!;
+    sums.uploaded[batch]! += 1;
+    if (downloads[item] === 0) continue;
+    sums.sold[batch]! += 1;
+    sums.downloads[batch]! += downloads[item]!;
+    sums.earnings[batch]! += earnings[item]!;
+    dailyEarnings[item] = earnings[item]! / Math.max(today - day[item]!, 1);
+  }
+  const sold = filterRows(Int32Array.from(day.keys()), item => downloads[item]! > 0)
+    .sort((one, other) => dailyEarnings[one]! - dailyEarnings[other]!);
   return {
-    count: rows.length,
-    soldCount: sold.length,
-    day: rows.map(item => items.uploadDay[item]!),
-    agency: Uint8Array.from(rows, item => places[items.agency[item]!]!),
-    media: Uint8Array.from(rows, getMedia),
-    downloads: rows.map(item => downloads[item]!),
-    earnings: Float64Array.from(rows, item => earnings[item]!),
-    dailyEarnings: Float64Array.from(sold, item => dailyEarnings[item]!),
+    count,
+    day: batches.map(key => Math.floor(key / (agencies * types))),
+    agency: Uint8Array.from(batches, key => Math.floor(key / types) % agencies),
+    media: Uint8Array.from(batches, key => key % types),
+    ...sums,
+    soldItems: {
+      batch: sold.map(item => batchOf[item]!),
+      dailyEarnings: Float64Array.from(sold, item => dailyEarnings[item]!),
+    },
   };
 }
 

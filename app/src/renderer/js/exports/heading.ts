@@ -35,7 +35,9 @@ export function drawHeading(width: number, title: string, subtitle: string, mark
       size: 28, weight: 750, colour: readThemeColour('--text-primary'), maximumWidth: brandLeft - left - 20,
     }),
     writeText({ x: left, y: 80 }, subtitle, {
-      size: 15, weight: 400, colour: readThemeColour('--text-secondary'), maximumWidth: width - 2 * left,
+      size: 15, weight: 400, colour: readThemeColour('--text-secondary'),
+      // Programs that leave the font out may have a broader one.
+      maximumWidth: (width - 2 * left) * 0.9,
     }),
     ...drawBrand(mark, { x: brandLeft, y: 27 }, 34),
   ];

@@ -1,13 +1,13 @@
 import type { UploadStatsReport } from '../../../../shared/uploadStats.ts';
 import { findElement } from '../../elements.ts';
 import { readSeriesColour, readThemeColour } from '../../exports/colours.ts';
-import { copyDrawing } from '../../exports/copyDrawing.ts';
+import { copyMainChart } from '../../exports/copyDrawing.ts';
 import { drawHeading, readBrandMark } from '../../exports/heading.ts';
 import { type PictureLegendEntry, drawLegendEntry, layOutLegend } from '../../exports/legend.ts';
 import { saveChart } from '../../exports/output.ts';
 import { type Picture, createPicture, placeDrawing } from '../../exports/picture.ts';
-import { MEDIA_COLOURS, isTypeHidden, listContentTypes } from './contentChart.ts';
-import { hiddenMain, isCumulative } from './mainChart.ts';
+import { MEDIA_COLOURS, isTypeHidden, listContentTypes, renderContentChart } from './contentChart.ts';
+import { hiddenMain, isCumulative, renderMainChart } from './mainChart.ts';
 import { mediaLabel, metricLabel, tr } from './texts.ts';
 
 type ChartName = 'main' | 'content';
@@ -36,8 +36,10 @@ export async function exportUploadChart(report: UploadStatsReport, chart: ChartN
 export function prepareChartExport(report: UploadStatsReport, chart: ChartName, mark: string | null): Picture {
   const { title, subtitle, legend } = chart === 'main' ? captionHistory(report) : captionContent(report);
   const svg = findElement<SVGSVGElement>(`upload-${chart}-chart`);
-  const { width: chartWidth, height: chartHeight } = svg.viewBox.baseVal;
-  const width = Math.max(chartWidth, LEAST_WIDTH);
+  const { width: shownWidth, height: chartHeight } = svg.viewBox.baseVal;
+  const width = Math.max(shownWidth, LEAST_WIDTH);
+  const drawing = copyMainChart(svg, { width, height: chartHeight }, () => (
+    chart === 'main' ? renderMainChart(report.main) : renderContentChart(report.content)));
   const legendTop = CHART_TOP + chartHeight + 11;
   const { points, height: legendHeight } = layOutLegend(legend, {
     left: MARGIN, right: width - MARGIN, top: legendTop, rowHeight: LEGEND_ROW,
@@ -45,7 +47,7 @@ export function prepareChartExport(report: UploadStatsReport, chart: ChartName, 
   });
   return createPicture(width, legendTop + legendHeight + 37, [
     ...drawHeading(width, title, subtitle.join(' · '), mark),
-    placeDrawing(copyDrawing(svg), { x: 0, y: CHART_TOP, width: chartWidth, height: chartHeight }),
+    placeDrawing(drawing, { x: 0, y: CHART_TOP, width, height: chartHeight }),
     ...points.map((point, index) => drawLegendEntry(point, legend[index]!)),
   ]);
 }
