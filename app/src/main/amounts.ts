@@ -12,6 +12,9 @@ export type DecimalMark =
    */
   | 'unknown';
 
+/** Before a number and its currency. A hyphen or a bracket in other words before it is none. */
+const MINUS = /[-−–(]\s*(?:[A-Z]{1,3}\s?)?\p{Sc}?\s*$/u;
+
 const NUMBER = /\d{1,3}(?:[\s'’]\d{3}(?!\d))+(?:[.,]\d+)?|\d+(?:[.,]\d+)*|[.,]\d+/;
 
 /** The first number in the text, negative after a minus sign or an opening parenthesis; null when there is none. */
@@ -22,7 +25,7 @@ export function readAmount(text: string, decimalMark: DecimalMark): number | nul
   const end = findDecimals(digits, decimalMark);
   const [whole, decimals] = [digits.slice(0, end), digits.slice(end)].map(part => part.replace(/\D/g, ''));
   const amount = Number(`${whole}.${decimals}`);
-  return /[-−–(]/.test(text.slice(0, match.index)) ? -amount : amount;
+  return MINUS.test(text.slice(0, match.index)) ? -amount : amount;
 }
 
 /** The currencies that agencies pay in. A dollar sign of another country ("CA$") is none of them. */
