@@ -65,7 +65,7 @@ function uploads(site: Site, number: number): SiteAnswer {
   const assets = [...before, ...shown].map(item => createAsset(site, item));
   const links = Array.from({ length: pages }, (_, index) => index).filter(index => index !== number).reverse();
   return page('My uploads', `
-    <form id="searchform" method="post" action="/index.php?page=my_uploads" onsubmit="return false">
+    <table><form id="searchform" method="post" action="/index.php?page=my_uploads" onsubmit="return false"><tr><td>
       ${Object.entries(CHOICES).map(([name, options]) => `<select id="${name}" name="${name}">
         ${Object.entries(options).map(([value, text]) => {
           const isChosen = filter[name as keyof UploadsFilter] === value;
@@ -73,7 +73,7 @@ function uploads(site: Site, number: number): SiteAnswer {
         }).join('')}
       </select>`).join('')}
       <input type="submit" name="submit" value="Search">
-    </form>
+    </td></tr></form></table>
     <a href="//help.example/uploads?at_page=${number + 1}x">Help</a>
     ${links.map(index => `<a href="?page=my_uploads&amp;at_page=${index}">${index + 1}</a>`).join(' ')}
     <main></main>

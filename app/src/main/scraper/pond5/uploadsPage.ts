@@ -181,9 +181,10 @@ function toNumber(value: unknown): number | null {
   return Number.isFinite(number) ? number : null;
 }
 
-/** Runs in the page, as all below. Null while a field is missing. */
+/** Runs in the page, as all below. Null while a field is missing. The fields can lie outside of their form. */
 function readFilter(): UploadsFilter | null {
-  const getValue = (id: string) => document.querySelector<HTMLSelectElement>(`#searchform #${id}`)?.value;
+  if (!document.querySelector('#searchform')) return null;
+  const getValue = (id: string) => document.querySelector<HTMLSelectElement>(`#${id}`)?.value;
   const [type, size, status] = ['media_type', 'max_per_page', 'status'].map(getValue);
   if (type === undefined || size === undefined || status === undefined) return null;
   return { media_type: type, max_per_page: size, status };
@@ -191,7 +192,7 @@ function readFilter(): UploadsFilter | null {
 
 function submitFilter(_page: PageTools, filter: UploadsFilter): void {
   for (const [id, value] of Object.entries(filter)) {
-    document.querySelector<HTMLSelectElement>(`#searchform #${id}`)!.value = value;
+    document.querySelector<HTMLSelectElement>(`#${id}`)!.value = value;
   }
   // One of the form's fields can be called "submit".
   HTMLFormElement.prototype.submit.call(document.querySelector('#searchform'));
