@@ -224,8 +224,8 @@ function runEarningsPage({ speed, years, monthNames, ...period }: PageOptions): 
     const shown = rows.slice((number - 1) * ROWS_PER_PAGE, number * ROWS_PER_PAGE);
     area.innerHTML = shown.length === 0 ? '<p data-testid="NormalEmptyState">No downloads</p>' : `
       <table data-testid="AssetsTable"><tbody>${shown.map(row => `<tr>
-        <td><a href="${row.publicUrl}"><img src="${row.thumbnailUrl}"></a> <a href="#">${row.sourceAssetId}</a>
-          <p><span>${row.assetType}</span></p></td>
+        <th scope="row"><a href="${row.publicUrl}"><img src="${row.thumbnailUrl}"></a> <a href="#">${row.sourceAssetId}</a>
+          <p><span>${row.assetType}</span></p></th>
         <td>${row.dailyProductDownloads}</td><td>${row.dailyProductEarnings}</td>
       </tr>`).join('')}</tbody></table><div data-testid="EarningsDateDialogPagination"></div>`;
     const pager = area.querySelector<HTMLElement>('[data-testid="EarningsDateDialogPagination"]');
@@ -249,7 +249,7 @@ function runEarningsPage({ speed, years, monthNames, ...period }: PageOptions): 
     const shown = rows.slice((number - 1) * ROWS_PER_PAGE, number * ROWS_PER_PAGE);
     const area = find('#tabpanel-Adjustments');
     area.innerHTML = shown.length === 0 ? '<p data-testid="NormalEmptyState">No adjustments</p>' : `
-      <table><tbody>${shown.map(row => `<tr><td><a href="#">${row.sourceAssetId}</a></td><td>${row.adjustmentDate}</td>
+      <table><tbody>${shown.map(row => `<tr><th><a href="#">${row.sourceAssetId}</a></th><td>${row.adjustmentDate}</td>
         <td>${row.transactionDate}</td><td>${row.downloadAdjustment}</td><td>${row.adjustment}</td></tr>`).join('')}
       </tbody></table><div></div>`;
     const pager = area.querySelector<HTMLElement>('div');

@@ -78,10 +78,10 @@ function extractAdjustmentPage(
 ): AdjustmentTable {
   const table = document.querySelector(`${panel} table`);
   const rows = Array.from(table?.querySelectorAll('tbody tr') ?? []).flatMap(row => {
-    const [, adjustmentDate, transactionDate, downloadAdjustment, adjustment] = page.texts('td', row);
+    const [, adjustmentDate, transactionDate, downloadAdjustment, adjustment] = page.texts('td, th', row);
     if (adjustment === undefined) return [];
     return {
-      sourceAssetId: page.texts('td:first-child a', row).find(text => /^\d+$/.test(text)) ?? null,
+      sourceAssetId: page.texts('a', row.firstElementChild!).find(text => /^\d+$/.test(text)) ?? null,
       adjustmentDate: adjustmentDate!,
       transactionDate: transactionDate!,
       downloadAdjustment: downloadAdjustment!,

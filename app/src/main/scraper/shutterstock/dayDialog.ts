@@ -201,8 +201,8 @@ function clickTab(page: PageTools, tabs: string, label: string): boolean {
 function extractCurrentProductPage(
   page: PageTools, readTablePage: typeof readPager, elements: typeof ELEMENTS, loadingSigns: string, nextPage: string,
 ): ProductTable {
-  const rows = Array.from(document.querySelectorAll(`${elements.table} tbody tr`)).flatMap(row => {
-    const [item, downloads, earnings] = Array.from(row.querySelectorAll('td'));
+  const tableRows = document.querySelectorAll<HTMLTableRowElement>(`${elements.table} tbody tr`);
+  const rows = Array.from(tableRows).flatMap(({ cells: [item, downloads, earnings] }) => {
     if (!earnings) return [];
     const links = Array.from(item!.querySelectorAll('a'));
     return {
