@@ -45,7 +45,7 @@ export function readTypeTabs(_page: PageTools, tabs: string, scope: ParentNode =
 
 /** The number in "Images (1,234)"; null when there is none. */
 export function readTabCount(text: string): number | null {
-  return readCount(/\((\d[\d.,\s]*)\)/.exec(text)?.[1] ?? '');
+  return readCount(/\(\s*(\d[\d.,\s]*)\)/.exec(text)?.[1] ?? '');
 }
 
 /** Null when the site has no such item. */

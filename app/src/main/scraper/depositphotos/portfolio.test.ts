@@ -7,7 +7,7 @@ import { buildRecord } from './portfolio.ts';
 import { buildPortfolioSnapshot } from './portfolioCounts.ts';
 
 const tabs: TypeTab[] = [
-  { type: 'image', text: 'Images (1,120)' }, { type: 'png', text: 'PNG (3)' }, { type: 'vector', text: 'Vectors (0)' },
+  { type: 'image', text: 'Images (1,120)' }, { type: 'png', text: 'PNG ( 3 )' }, { type: 'vector', text: 'Vectors (0)' },
   { type: 'video', text: '4K Videos (7)' }, { type: 'audio', text: 'Audio (2)' }, { type: 'models', text: '3D (9)' },
 ];
 

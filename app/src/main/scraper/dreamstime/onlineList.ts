@@ -48,13 +48,16 @@ export async function readItem(scrapeWindow: ScrapePage, id: string, clock: Cloc
   return buildItemDetails(lines);
 }
 
-/** The name stands behind its label, and two lines further the beginning of the description. */
+/** The name stands behind its label, or alone below it, and two lines further the beginning of the description. */
 export function buildItemDetails(lines: readonly string[]): ItemDetails {
   const texts = lines.filter(line => !/^download excel$/i.test(line));
   const label = /^original filename was:\s*/i;
   const start = texts.findIndex(line => label.test(line));
   if (start === -1) return { filename: null, description: null };
-  return { filename: texts[start]!.replace(label, '') || null, description: texts[start + 2] ?? null };
+  const name = texts[start]!.replace(label, '');
+  const isBelow = name === '' && /\.[a-z\d]{2,5}$/i.test(texts[start + 1] ?? '');
+  const end = isBelow ? start + 1 : start;
+  return { filename: (isBelow ? texts[end] : name) || null, description: texts[end + 2] ?? null };
 }
 
 /** Runs in the page. */

@@ -39,6 +39,8 @@ test('an item is what its row, its statistics and its public page tell', () => {
   assert.deepEqual([description, keywords, isEditorial, downloads, onlineDate], ['A grey…', [], null, null, null]);
   const nameless = buildItemDetails(['Original filename was:', 'Heron', 'A grey…']);
   assert.deepEqual(nameless, { filename: null, description: 'A grey…' });
+  const below = buildItemDetails(['Original filename was:', 'heron 1.jpg', 'Heron', 'A grey…']);
+  assert.deepEqual(below, details);
   assert.deepEqual(buildItemDetails(['No such file']), { filename: null, description: null });
 });
 
