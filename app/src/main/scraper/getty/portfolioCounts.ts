@@ -46,7 +46,7 @@ export async function getPortfolio(
     publicProfileUrl: scrapeWindow.getUrl(),
     scrapedAt: new Date(clock.now()).toISOString(),
   };
-  info('[getty] Portfolio:', portfolio);
+  info('[getty] Portfolio:', counts);
   return portfolio;
 }
 
