@@ -10,6 +10,7 @@ import { setUserDataFolder } from '../../app/src/platform/userData.ts';
 import type { AgencyState, RuntimeState } from '../../app/src/shared/agencies.ts';
 import { type Contributor, createContributor } from '../sites/contributor.ts';
 import { type Sites, startSites } from '../sites/index.ts';
+import { saveCollections } from './collections.ts';
 import { AGENCY_IDS, saveHistory } from './history.ts';
 import { type LaunchOptions, type LaunchedApplication, launchApplication } from './launch.ts';
 
@@ -75,6 +76,7 @@ async function fillDataFolder(folder: string, sites: Sites): Promise<void> {
     db.prepare(`DELETE FROM ${table} WHERE last_seen_at < ?`).run(startedAt);
   }
   saveGoals(db);
+  await saveCollections(db, sites.adobe.contributor);
   db.close();
   const state: AgencyState = {
     ...createDefaultAgencyState(), enabled: true, status: 'loggedIn', lastUpdate: startedAt, lastSync: startedAt,

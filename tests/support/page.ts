@@ -140,6 +140,7 @@ const freshInstall: Answers = {
   getPortfolioOverview: () => createPortfolioOverview(),
   getPortfolioDistributions: (agency = 'all') => ({ agency, assetCount: 0, cards: [] }),
   getUploadStats: () => createUploadReport(),
+  getCollectionProjects: () => [],
   getSalesStatsMap: () => '<svg xmlns="http://www.w3.org/2000/svg"/>',
 };
 

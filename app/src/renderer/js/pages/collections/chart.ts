@@ -1,0 +1,68 @@
+import type { CollectionProject } from '../../../../shared/collections.ts';
+import { chooseLabels, spreadValues } from '../../charts/axis.ts';
+import { type Chart, createChart } from '../../charts/chart.ts';
+import {
+  drawArea, drawDots, drawGrid, drawLabels, drawLevel, drawLine, drawText,
+} from '../../charts/drawing.ts';
+import { placeColumns, scaleTo } from '../../charts/layout.ts';
+import { placeInCorner } from '../../charts/tooltip.ts';
+import { createEmptyState } from '../../controls/emptyState.ts';
+import { findElement } from '../../elements.ts';
+import { formatMoney } from '../../formats.ts';
+import { money, tr } from './texts.ts';
+
+const PLOT = { left: 58, right: 802, top: 22, bottom: 243 };
+const LABELS_Y = 271;
+const MOST_LABELS = 8;
+/** Below it, whole dollars would say too little. */
+const SMALL_AXIS = 20;
+
+let chart: Chart | undefined;
+
+/** What came in month by month, against the investment. */
+export function renderChart({ monthly, costs: { totalInvestment: investment } }: CollectionProject): void {
+  const hasSales = monthly.length > 0;
+  findElement('collection-chart').parentElement!.hidden = !hasSales;
+  findElement('collection-unsold').hidden = hasSales;
+  if (!hasSales) {
+    findElement('collection-unsold').replaceChildren(createEmptyState(tr('noSales'), tr('noSalesHelp')));
+    return;
+  }
+
+  const largest = Math.max(1, investment, ...monthly.map(({ cumulative }) => cumulative));
+  const yOf = scaleTo(PLOT, largest);
+  const columns = placeColumns(monthly.length, PLOT, 'line');
+  const points = monthly.map(({ cumulative }, index) => ({ x: columns[index]!.x, y: yOf(cumulative) }));
+  const base = [{ x: PLOT.left, y: PLOT.bottom }, { x: points.at(-1)!.x, y: PLOT.bottom }];
+  const decimals = largest < SMALL_AXIS ? 2 : 0;
+  const level = yOf(investment);
+  chart ??= createChart(findElement<SVGSVGElement>('collection-chart'), {
+    tooltip: findElement('collection-tooltip'), placeTip: placeInCorner,
+  });
+  chart.draw([
+    drawGrid(PLOT, spreadValues(largest).map(value => ({ y: yOf(value), text: formatMoney(value, { decimals }) })), 9),
+    drawArea(points, base, 'tone-0'),
+    drawLine(points, 'tone-0'),
+    ...(investment > 0 ? [
+      drawLevel(PLOT, level),
+      drawText({ x: PLOT.left + 8, y: level + (level < PLOT.top + 20 ? 12 : -11) },
+        `${tr('breakEven')} · ${money(investment)}`, 'start', 'chart-value'),
+    ] : []),
+    drawDots(points, 'tone-0', 4),
+    drawLabels(columns, LABELS_Y, chooseLabels(monthly.length, MOST_LABELS), index => monthly[index]!.month),
+  ], {
+    places: columns,
+    describe(index) {
+      const { month, earnings, cumulative } = monthly[index]!;
+      return {
+        title: month,
+        lines: [
+          { label: tr('monthlyEarnings'), value: money(earnings) },
+          { label: tr('cumulativeEarnings'), value: money(cumulative) },
+          ...(investment > 0 ? [{ label: tr('investment'), value: money(investment) }] : []),
+        ],
+      };
+    },
+    mark: index => [drawDots([points[index]!], 'tone-0', 5)],
+  });
+}

@@ -1,0 +1,103 @@
+import type { CollectionDetail, CollectionMember } from '../../../../shared/collections.ts';
+import { type Column, drawTable } from '../../controls/table.ts';
+import { createElement, findElement } from '../../elements.ts';
+import { formatDate } from '../../formats.ts';
+import { renderChart } from './chart.ts';
+import { createAgencyMarks, createFigure, createPreview, money, number, percent, signOf, tr, typeLabel } from './texts.ts';
+
+/** Everything about one collection. */
+export function drawDetail(collection: CollectionDetail): void {
+  drawHead(collection);
+  drawFacts(collection);
+  renderChart(collection);
+  drawBreakdown(collection);
+  drawTable(findElement('collection-files'), { columns: createColumns(), rows: collection.assets });
+  drawInvestment(collection);
+}
+
+function drawHead(collection: CollectionDetail): void {
+  const { name, projectType, description, createdAt, shootDate, coverThumbnailUrl } = collection;
+  findElement('collection-cover').replaceChildren(createPreview(coverThumbnailUrl, name));
+  findElement('collection-type').textContent = typeLabel(projectType);
+  findElement('collection-title').textContent = name;
+  const about = findElement('collection-about');
+  about.textContent = about.title = [
+    description || tr('noDescription'),
+    `${tr('created')} ${formatDate(createdAt)}`,
+    ...(shootDate ? [`${tr('produced')} ${formatDate(shootDate)}`] : []),
+  ].join(' · ');
+}
+
+function drawFacts(collection: CollectionDetail): void {
+  const { assetCount, agencyListingCount, earnings, downloads, costs, profit, roi, earningsPerAsset } = collection;
+  findElement('collection-facts').replaceChildren(
+    createFigure(tr('uniqueAssets'), number(assetCount), tr('agencyListingsCount', { count: number(agencyListingCount) })),
+    createFigure(tr('lifetimeEarnings'), money(earnings), tr('downloadsCount', { count: number(downloads) })),
+    createFigure(tr('totalInvestment'), money(costs.totalInvestment), tr('recordedHoursCount', { count: number(costs.hours) })),
+    createFigure(tr('profit'), money(profit), tr(costs.totalInvestment === 0 ? 'noCostsEntered' : 'earningsMinusInvestment'),
+      { look: signOf(profit) }),
+    createFigure('ROI', percent(roi), roi === null
+      ? tr('addCostsToCalculate')
+      : tr('breakEvenProgress', { value: percent(collection.breakEvenProgress) }), { look: roi === null ? '' : signOf(roi) }),
+    createFigure(tr('earningsPerAsset'), money(earningsPerAsset),
+      tr('assetsSoldCount', { count: number(countSold(collection)) })));
+}
+
+function drawBreakdown(collection: CollectionDetail): void {
+  const { media, assetCount, firstSale, lastSale, profitPerHour, agencyEarnings, targetMarket } = collection;
+  const sold = countSold(collection);
+  findElement('collection-breakdown').replaceChildren(
+    createPair(tr('media'), tr('imageVideoCount', { images: number(media.image), videos: number(media.video) })),
+    createPair(tr('sellThrough'), percent(assetCount > 0 ? (sold / assetCount) * 100 : 0),
+      tr('soldUniqueAssets', { sold: number(sold), total: number(assetCount) })),
+    createPair(tr('firstAttributableSale'), formatDate(firstSale)),
+    createPair(tr('latestAttributableSale'), formatDate(lastSale)),
+    createPair(tr('timeToBreakEven'), ...describeBreakEven(collection)),
+    createPair(tr('profitPerHour'), money(profitPerHour)),
+    ...agencyEarnings.map(({ id, name, earnings }) => {
+      const pair = createPair(createElement('span', {}, createElement('span', { className: 'swatch' }), name), money(earnings));
+      pair.dataset.agency = id;
+      return pair;
+    }),
+    ...(targetMarket ? [createPair(tr('targetMarket'), targetMarket)] : []));
+}
+
+function describeBreakEven(collection: CollectionDetail): [value: string, note: string] {
+  const { costs, breakEvenAt, breakEvenDays, breakEvenReference, breakEvenProgress } = collection;
+  if (costs.totalInvestment === 0) return [tr('noInvestmentEntered'), tr('addCostsToCalculateFull')];
+  if (breakEvenAt === null) return [tr('notYet'), tr('investmentRecovered', { value: percent(breakEvenProgress) })];
+  return [
+    tr('daysCount', { count: number(breakEvenDays) }),
+    tr('breakEvenReached', { reached: formatDate(breakEvenAt), from: formatDate(breakEvenReference) }),
+  ];
+}
+
+function drawInvestment({ costs }: CollectionDetail): void {
+  findElement('collection-investment').replaceChildren(
+    ...(['shooting', 'editing', 'metadata'] as const).map(work => createPair(tr(work), `${number(costs[`${work}Hours`])} h`)),
+    ...(['hourlyRate', 'timeCost', 'fieldCosts', 'modelCosts', 'otherCosts', 'totalInvestment'] as const)
+      .map(cost => createPair(tr(cost), money(costs[cost]))));
+}
+
+function createColumns(): Column<CollectionMember>[] {
+  return [
+    { name: 'asset', heading: tr('asset'), createContent: createFileCell },
+    { name: 'agencies', heading: tr('agencies'), createContent: createAgencyMarks },
+    { name: 'uploaded', heading: tr('uploaded'), createContent: ({ uploadDate }) => formatDate(uploadDate) },
+    { name: 'downloads', heading: tr('downloads'), isNumber: true, createContent: ({ downloads }) => number(downloads) },
+    { name: 'earnings', heading: tr('earnings'), isNumber: true, look: 'is-sum', createContent: ({ earnings }) => money(earnings) },
+  ];
+}
+
+function createFileCell({ title, thumbnailUrl, mediaType, isAi }: CollectionMember): HTMLElement {
+  return createElement('span', { className: 'file-cell' }, createPreview(thumbnailUrl, title),
+    createElement('span', { title }, title, createElement('small', {}, `${tr(`${mediaType}Type`)}${isAi ? ' · AI' : ''}`)));
+}
+
+function createPair(label: Node | string, value: string, note = ''): HTMLElement {
+  return createFigure(label, value, note, { noteClass: 'pairs-note' });
+}
+
+function countSold({ assets }: CollectionDetail): number {
+  return assets.filter(({ downloads }) => downloads > 0).length;
+}

@@ -1,0 +1,152 @@
+import {
+  type CollectionDetail, type CollectionEffort, type CollectionInput, type CollectionProject, PROJECT_TYPES,
+} from '../../../../shared/collections.ts';
+import { findElement, setDisabled } from '../../elements.ts';
+import { bindPicker, getSelectedAssets, openPicker, updateSelectionSummary } from './picker.ts';
+import { createFigure, money, number, tr } from './texts.ts';
+
+const EFFORT_FIELDS = [
+  'shootingHours', 'editingHours', 'metadataHours', 'hourlyRate', 'fieldCosts', 'modelCosts', 'otherCosts',
+] as const satisfies (keyof CollectionEffort)[];
+
+let editing: CollectionDetail | null = null;
+let isSaving = false;
+
+/** Calls back with the collection that was saved. */
+export function bindModal(onSaved: (collection: CollectionProject) => void): void {
+  bindPicker();
+  const form = getForm();
+  findElement('collection-review').addEventListener('click', reviewSelection);
+  findElement('collection-back').addEventListener('click', () => showStep('picker'));
+  form.addEventListener('input', updateInvestment);
+  form.addEventListener('submit', event => {
+    event.preventDefault();
+    void save(onSaved);
+  });
+  new MutationObserver(() => {
+    if (!findElement<HTMLDialogElement>('collection-modal').open) return;
+    nameStep();
+    updateSelectionSummary();
+    if (!form.hidden) summarize();
+  }).observe(document.documentElement, { attributes: true, attributeFilter: ['lang'] });
+}
+
+/** For a new collection, or to change one. */
+export function openModal(collection: CollectionDetail | null = null): void {
+  const dialog = findElement<HTMLDialogElement>('collection-modal');
+  // Until it is known to be saved, nothing takes the place of what was entered.
+  if (!isSaving) {
+    editing = collection;
+    fillForm();
+    showStep('picker');
+    openPicker(editing?.assets ?? []);
+  }
+  dialog.showModal();
+}
+
+function showStep(step: 'picker' | 'form'): void {
+  findElement('collection-picker').hidden = findElement('collection-picker-foot').hidden = step === 'form';
+  getForm().hidden = step === 'picker';
+  nameStep();
+}
+
+function nameStep(): void {
+  const saving = tr(editing ? 'updateCollection' : 'createCollection');
+  const choosing = tr(editing ? 'editCollectionAssets' : 'selectPortfolioAssets');
+  findElement('collection-modal-title').textContent = getForm().hidden ? choosing : saving;
+  findElement('collection-review').textContent = tr(editing ? 'reviewSave' : 'reviewCreate');
+  findElement('collection-save').textContent = saving;
+}
+
+function reviewSelection(): void {
+  showError('');
+  showStep('form');
+  summarize();
+  getField('name').focus();
+}
+
+function summarize(): void {
+  const assets = getSelectedAssets();
+  const listings = assets.flatMap(({ agencies }) => agencies.map(({ id }) => id));
+  findElement('collection-tiles').replaceChildren(
+    createFigure(tr('uniqueAssets'), number(assets.length)),
+    createFigure(tr('agencyListings'), number(listings.length)),
+    createFigure(tr('agenciesRepresented'), number(new Set(listings).size)));
+  updateInvestment();
+}
+
+function fillForm(): void {
+  getForm().reset();
+  if (!editing) return;
+  const { name, projectType, shootDate, description, targetMarket, costs } = editing;
+  getField('name').value = name;
+  getField('projectType').value = PROJECT_TYPES.find(known => known === projectType) ?? 'custom';
+  getField('shootDate').value = shootDate?.slice(0, 10) ?? '';
+  getField('description').value = description;
+  getField('targetMarket').value = targetMarket;
+  for (const field of EFFORT_FIELDS) getField(field).value = costs[field] === 0 ? '' : String(costs[field]);
+}
+
+function updateInvestment(): void {
+  const { shootingHours, editingHours, metadataHours, hourlyRate, fieldCosts, modelCosts, otherCosts } = readEffort();
+  const timeCost = (shootingHours + editingHours + metadataHours) * hourlyRate;
+  findElement('collection-total').textContent = money(timeCost + fieldCosts + modelCosts + otherCosts);
+}
+
+function readEffort(): CollectionEffort {
+  return Object.fromEntries(
+    EFFORT_FIELDS.map(field => [field, Math.max(getField(field).valueAsNumber || 0, 0)])) as Record<keyof CollectionEffort, number>;
+}
+
+function readInput(): CollectionInput {
+  const readText = (name: string) => getField(name).value.trim();
+  const assetKeys = getSelectedAssets().map(({ key }) => key);
+  return {
+    name: readText('name'),
+    description: readText('description'),
+    projectType: readText('projectType'),
+    coverAssetKey: assetKeys[0]!,
+    shootDate: readText('shootDate'),
+    targetMarket: readText('targetMarket'),
+    assetKeys,
+    ...readEffort(),
+  };
+}
+
+/** After a failure everything is still there, even when the user has closed the dialog meanwhile. */
+async function save(onSaved: (collection: CollectionProject) => void): Promise<void> {
+  if (isSaving) return;
+  const dialog = findElement<HTMLDialogElement>('collection-modal');
+  const input = readInput();
+  showError('');
+  setSaving(true);
+  try {
+    const saved = await (editing
+      ? window.api.updateCollectionProject(editing.id, input)
+      : window.api.createCollectionProject(input));
+    dialog.close();
+    onSaved(saved);
+  } catch (error) {
+    if (!dialog.open) dialog.showModal();
+    showError((error as Error).message);
+  } finally {
+    setSaving(false);
+  }
+}
+
+function setSaving(saving: boolean): void {
+  isSaving = saving;
+  for (const id of ['collection-save', 'collection-back']) setDisabled(findElement<HTMLButtonElement>(id), saving);
+}
+
+function showError(message: string): void {
+  findElement('collection-error').textContent = message;
+}
+
+function getForm(): HTMLFormElement {
+  return findElement<HTMLFormElement>('collection-form');
+}
+
+function getField(name: string): HTMLInputElement {
+  return getForm().elements.namedItem(name) as HTMLInputElement;
+}
