@@ -166,7 +166,14 @@ test('a search field searches once for each text', async () => {
   await page.locator('#slow').pressSequentially(' fog ');
   assert.deepEqual(await takeSeen(), []);
   await page.keyboard.press('Enter');
-  await page.locator('#quick').pressSequentially('sea');
+  // At once: on a busy computer keys can come further apart than the pause.
+  await page.locator('#quick').evaluate(field => {
+    for (const text of ['s', 'se', 'sea']) {
+      (field as HTMLInputElement).value = text;
+      field.dispatchEvent(new Event('input'));
+    }
+  });
+  await page.locator('#quick').focus();
   await page.waitForFunction(() => (window as any).seen.length > 1);
   await page.keyboard.press('Tab');
   assert.deepEqual(await takeSeen(), ['slow fog', 'quick sea']);
