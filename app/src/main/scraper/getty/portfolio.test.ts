@@ -7,7 +7,7 @@ import { createTestClock } from '../testClock.ts';
 import { createTestPage } from '../testPage.ts';
 import { mergeGettyAssetCollections } from './assetMerge.ts';
 import { getAssetDetails } from './portfolio.ts';
-import { getPortfolio } from './portfolioCounts.ts';
+import { createPortfolioAddress, getPortfolio } from './portfolioCounts.ts';
 import { publicSite } from './sites.ts';
 
 beforeEach(() => {
@@ -110,4 +110,10 @@ test('what a batch tells of an item completes its public record', () => {
   });
   assert.equal((merged!.gettyContributions as unknown[]).length, 2);
   assert.deepEqual([other, none], [{ id: '2' }, []]);
+});
+
+test('a portfolio is opened on the site itself, by whatever name a page calls the site', () => {
+  const named = 'http://istockphoto.com/portfolio/ada?lang=nl&page=3';
+  const address = createPortfolioAddress(named, { assettype: 'film' }, 'best');
+  assert.equal(address, `${publicSite.origin}/portfolio/ada?lang=nl&assettype=film&sort=best&page=1`);
 });

@@ -58,9 +58,13 @@ export function getPortfolioAddress(scrapeWindow: ScrapePage, { portfolioUrl }: 
   throw new Error('Getty/iStock portfolio page is not open and no portfolioUrl is configured.');
 }
 
-/** The first page of a part of the portfolio, in the given order. Whatever else the address asks for stays. */
+/**
+ * The first page of a part of the portfolio, in the given order. Whatever else the address asks for stays, but not its
+ * host: the site leads visitors from its other names to this one, which would pass for the end of a session.
+ */
 export function createPortfolioAddress(portfolioUrl: string, filter: PortfolioFilter, sort: string): string {
-  const address = new URL(portfolioUrl);
+  const { pathname, search } = new URL(portfolioUrl);
+  const address = Object.assign(new URL(publicSite.origin), { pathname, search });
   for (const key of ['assettype', 'mediatype', 'assetfiletype', 'sort', 'page']) address.searchParams.delete(key);
   for (const [key, value] of Object.entries({ ...filter, sort, page: '1' })) address.searchParams.append(key, value);
   return address.href;
