@@ -98,7 +98,7 @@ test('the trend is chosen and read by pointer and by keyboard', async () => {
   const tooltip = page.locator('#dashboard-trend-tooltip');
   await page.click('[value="sevenDays"]');
   await page.click('[value="lines"]');
-  await page.locator('[data-place="6"]').hover();
+  await page.locator('#page-dashboard [data-place="6"]').hover();
   assert.match((await readTexts('#dashboard-trend-tooltip'))[0]!, /Adobe Stock \$120\.00 Pond 5 \$30\.00 Total \$150\.00$/);
   await page.mouse.move(0, 0);
   assert.ok(await tooltip.isHidden());
