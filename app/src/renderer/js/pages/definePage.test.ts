@@ -9,9 +9,12 @@ async function openTestPage(define: 'definePage' | 'definePart' = 'definePage') 
   await page.evaluate(define => {
     const test = window as any;
     Object.assign(test, { seen: [], reads: [], media: 'all' });
+    // The page has reads of its own.
+    document.body.append(Object.assign(document.createElement('div'), { id: 'test-area' }));
     test.testPage = test[define]({
       name: 'goals',
-      area: 'page-goals',
+      area: 'test-area',
+      dataKey: 'test',
       bind: () => test.seen.push('bind'),
       readQuery: () => test.media && { media: test.media },
       load: ({ media }: any) => new Promise((resolve, reject) => {
@@ -35,7 +38,7 @@ async function openTestPage(define: 'definePage' | 'definePart' = 'definePage') 
     invalidate: () => page.evaluate(() => void window.dispatchEvent(new CustomEvent('app:data-invalidated'))),
     changeLanguage: () => page.evaluate(() => { document.documentElement.lang += '-x'; }),
     takeSeen: () => page.evaluate(() => (window as any).seen.splice(0)),
-    isBusy: () => page.locator('#page-goals[aria-busy="true"]').count().then(count => count > 0),
+    isBusy: () => page.locator('#test-area[aria-busy="true"]').count().then(count => count > 0),
   };
 }
 
@@ -49,11 +52,10 @@ test('a page that is shown draws what it holds, and reads what is due', async ()
   assert.equal(await page.isBusy(), false);
   await page.show();
   assert.deepEqual(await page.takeSeen(), ['draw first']);
-  await page.invalidate();
-  await page.show();
+  await page.refresh();
   await page.fail();
   await page.show();
-  assert.deepEqual(await page.takeSeen(), ['draw first', 'read all', 'no answer', 'draw first', 'read all']);
+  assert.deepEqual(await page.takeSeen(), ['read all', 'no answer', 'draw first', 'read all']);
 });
 
 test('only the shown page follows the language, and reads when a new day begins', async () => {

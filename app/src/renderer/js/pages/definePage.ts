@@ -14,13 +14,16 @@ export interface PageDefinition<Data, Query> extends Omit<PartDefinition<Data, Q
   area?: string;
   /** What the data is timed under: a page that reads its parts separately has a definition for each, as `sales:assets`. */
   dataKey?: string;
-  /** Whether a page that is shown reads again: by default when its data is old or an agency has brought new sales. */
+  /**
+   * Whether a page that is shown reads again: by default when its data is old or an agency has brought new sales. After a
+   * failed read it always does.
+   */
   isDue?(): boolean;
   /** Called once, when the page's elements are there: connects the controls. */
   bind?(page: Page<Data>): void;
 }
 
-export type Page<Data> = Omit<Reading<Data>, 'isRunning'>;
+export type Page<Data> = Omit<Reading<Data>, 'isRunning' | 'hasFailed'>;
 
 /**
  * A page of the main window that shows data. When it is shown it draws what it holds, and reads when that is due; it reads
@@ -53,7 +56,7 @@ export function definePage<Data, Query = undefined>(definition: PageDefinition<D
     }
     reading.redraw();
     isShownAgain = reading.isRunning();
-    if (!isShownAgain && isDue()) void reading.refresh();
+    if (!isShownAgain && (reading.hasFailed() || isDue())) void reading.refresh();
   });
   window.addEventListener('app:day-changed', () => {
     if (isShown(name)) void reading.refresh();

@@ -23,6 +23,8 @@ export interface Reading<Data> {
   redraw(): void;
   getData(): Data | null;
   isRunning(): boolean;
+  /** Whether the last read brought no answer. */
+  hasFailed(): boolean;
 }
 
 export interface ReadingOptions {
@@ -39,6 +41,7 @@ export function createReading<Data, Query>(
   let held: { data: Data } | null = null;
   let isRunning = false;
   let isAskedAgain = false;
+  let hasFailed = false;
   let run = Promise.resolve();
 
   function refresh(): Promise<void> {
@@ -79,6 +82,7 @@ export function createReading<Data, Query>(
       if (isOvertaken()) return true;
       timer.dataReceived(token);
       held = { data };
+      hasFailed = false;
       definition.draw(data);
       timer.dataRendered(token);
       return isAskedAgain || isOutdated();
@@ -86,6 +90,7 @@ export function createReading<Data, Query>(
       timer.dataFailed(token, error);
       console.error(`[${dataKey ?? definition.area}] Could not load:`, error);
       if (isAskedAgain || isOvertaken()) return true;
+      hasFailed = true;
       definition.showFailure?.(error);
       return false;
     }
@@ -97,5 +102,6 @@ export function createReading<Data, Query>(
     redraw: () => { if (held) definition.draw(held.data); },
     getData: () => held?.data ?? null,
     isRunning: () => isRunning,
+    hasFailed: () => hasFailed,
   };
 }

@@ -45,8 +45,6 @@ const page = definePage<SoldAssetsPage, SoldAssetsQuery>({
   },
   showFailure() {
     hasFailed = true;
-    // The next look at the page tries again.
-    lastQuery = '';
     soldState.page = 1;
     renderFailure();
   },
