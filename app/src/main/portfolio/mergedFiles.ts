@@ -54,17 +54,16 @@ export function mergeFiles(
 
   const { exclusive, ...told } = values;
   const order = place === NONE
-    ? sortByCompleteness(portfolio, [...Object.values(told), getType, isGenerated])
-    : [own, filterRows(items, item => portfolio.agency[item] !== place)];
+    ? joinRows(sortByCompleteness(portfolio, [...Object.values(told), getType, isGenerated]))
+    : joinRows([own, filterRows(items, item => portfolio.agency[item] !== place && rowOf[ofItem[item]!] !== NONE)]);
+  const files = order.map(item => rowOf[ofItem[item]!]!);
 
-  /** The first value that is told in this order. */
-  function merge(column: Column, lists = order): Float64Array {
+  /** The first value that is told in this order, or by the first so many items of it. */
+  function merge(column: Column, length = order.length): Float64Array {
     const merged = new Float64Array(count).fill(UNKNOWN);
-    for (const list of lists) {
-      for (const item of list) {
-        const file = rowOf[ofItem[item]!]!;
-        if (file !== NONE && Number.isNaN(merged[file])) merged[file] = column(item);
-      }
+    for (let index = 0; index < length; index += 1) {
+      const file = files[index]!;
+      if (Number.isNaN(merged[file])) merged[file] = column(order[index]!);
     }
     return merged;
   }
@@ -73,7 +72,7 @@ export function mergeFiles(
   return {
     count,
     kind: findKinds(),
-    exclusive: merge(exclusive, place === NONE ? order : [own]),
+    exclusive: merge(exclusive, own.length),
     ...Object.fromEntries(merged) as Record<Exclude<Value, 'exclusive'>, Float64Array>,
   };
 
@@ -95,6 +94,16 @@ export function mergeFiles(
     }));
     return Array.from(kindOf, kind => kinds[kind]!);
   }
+}
+
+function joinRows(lists: readonly Int32Array[]): Int32Array {
+  const joined = new Int32Array(lists.reduce((length, list) => length + list.length, 0));
+  let start = 0;
+  for (const list of lists) {
+    joined.set(list, start);
+    start += list.length;
+  }
+  return joined;
 }
 
 /** Files get rows in the order in which their first item was stored. */
