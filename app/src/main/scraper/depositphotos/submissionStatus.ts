@@ -2,22 +2,8 @@ import { readCount } from '../../amounts.ts';
 import type { NormalizedSubmission } from '../../database/assetDb/submissionsStore.ts';
 import { stripDepositphotosPrefix } from '../../database/normalization/assets/originalFilename.ts';
 import { getSubmissionMediaType } from '../submissionMediaType.ts';
+import { type SubmissionStatus, SUBMISSION_STATUS, toCleanText } from '../submissionStatus.ts';
 import { readTabCount, type SiteItem, type TypeTab } from './page.ts';
-
-/** The states of an item on its way to a buyer, as they are stored. */
-export const SUBMISSION_STATUS = {
-  NOT_SUBMITTED: 'not_submitted',
-  PENDING: 'pending',
-  ONLINE: 'online',
-  REJECTED: 'rejected',
-  /** The contributor has taken it offline. */
-  DEACTIVATED: 'deactivated',
-  /** It left the lists and is not online. */
-  GONE: 'gone',
-  UNKNOWN: 'unknown',
-} as const;
-
-export type SubmissionStatus = (typeof SUBMISSION_STATUS)[keyof typeof SUBMISSION_STATUS];
 
 export interface StatusList {
   key: 'unfinished' | 'pending' | 'rejected' | 'deactivated';
@@ -65,18 +51,18 @@ export function normalizeItem(
   item: Omit<SiteItem, 'keywords'> & { sourceId?: unknown; keywords?: unknown },
   listStatus: SubmissionStatus = 'unknown',
 ): NormalizedSubmission {
-  const sourceId = toTextOrNull(item.deposit_item_id ?? item.sourceId);
+  const sourceId = toCleanText(item.deposit_item_id ?? item.sourceId);
   if (!sourceId) throw new Error('Depositphotos record without id.');
-  const fileName = toTextOrNull(stripDepositphotosPrefix(item.filename_orig));
-  const mediaKind = toTextOrNull(item.type)?.toLowerCase() ?? null;
+  const fileName = toCleanText(stripDepositphotosPrefix(item.filename_orig));
+  const mediaKind = toCleanText(item.type)?.toLowerCase() ?? null;
   return {
     sourceId,
     contributionId: null,
     fileName,
     status: listStatus,
-    apiStatus: toTextOrNull(item.status),
-    title: toTextOrNull(item.title),
-    caption: toTextOrNull(item.description),
+    apiStatus: toCleanText(item.status),
+    title: toCleanText(item.title),
+    caption: toCleanText(item.description),
     keywords: getKeywords(item.keywords),
     mediaType: getSubmissionMediaType(fileName, mediaKind),
     mediaKind,
@@ -88,10 +74,6 @@ export function normalizeItem(
 function getKeywords(keywords: unknown): string[] {
   if (!Array.isArray(keywords)) return [];
   return keywords
-    .map(entry => toTextOrNull(typeof entry === 'object' ? entry?.keyword_name : entry))
+    .map(entry => toCleanText(typeof entry === 'object' ? entry?.keyword_name : entry))
     .filter(keyword => keyword !== null);
-}
-
-function toTextOrNull(value: unknown): string | null {
-  return String(value ?? '').replace(/\s+/g, ' ').trim() || null;
 }

@@ -13,11 +13,12 @@ import type { AgencyId, RawAssetRecord, SubmissionSyncContext } from '../records
 import { getPauseMs } from '../requestKit.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { type FoundItems, type StatusLists, type StatusSyncResult, syncStatusLists } from '../statusSync.ts';
+import { SUBMISSION_STATUS } from '../submissionStatus.ts';
 import { readItem, readTypeTabs, site, type SiteItem, TYPE_TABS } from './page.ts';
 import { buildItemRecord } from './portfolio.ts';
 import {
-  type ListCounts, type MenuLink, type StatusList, OPEN_STATUSES, STATUS_LISTS, SUBMISSION_STATUS, normalizeItem,
-  parseMenuCounts, parseTypeTabs,
+  type ListCounts, type MenuLink, type StatusList, OPEN_STATUSES, STATUS_LISTS, normalizeItem, parseMenuCounts,
+  parseTypeTabs,
 } from './submissionStatus.ts';
 
 const MAX_LIST_PAGES = 200;

@@ -2,21 +2,7 @@ import type { NormalizedSubmission } from '../../database/assetDb/submissionsSto
 import type { AccountSummary, RawAssetRecord } from '../records.ts';
 import { readSiteDay } from '../siteDates.ts';
 import { getSubmissionMediaType } from '../submissionMediaType.ts';
-
-/** The states of an item on its way to a buyer, as they are stored. */
-export const SUBMISSION_STATUS = {
-  NOT_SUBMITTED: 'not_submitted',
-  PENDING: 'pending',
-  ONLINE: 'online',
-  REJECTED: 'rejected',
-  /** It can't be bought any more. */
-  DEACTIVATED: 'deactivated',
-  /** It left the lists and is not online. */
-  GONE: 'gone',
-  UNKNOWN: 'unknown',
-} as const;
-
-export type SubmissionStatus = (typeof SUBMISSION_STATUS)[keyof typeof SUBMISSION_STATUS];
+import { type SubmissionStatus, SUBMISSION_STATUS, toCleanText } from '../submissionStatus.ts';
 
 export interface StatusList {
   key: 'unfinished' | 'pending' | 'rejected' | 'deactivated';
@@ -78,7 +64,7 @@ export function normalizeItem(
   return normalize(id, fileName, {
     status: listStatus,
     mediaKind: getMediaKind(badge ?? ''),
-    mediaFormat: toTextOrNull(badge),
+    mediaFormat: toCleanText(badge),
     submittedAt: readSiteDay(date ?? ''),
   }, thumb);
 }
@@ -86,21 +72,21 @@ export function normalizeItem(
 export function normalizeAsset(asset: RawAssetRecord): NormalizedSubmission {
   return normalize(asset.sourceId, asset.filename_orig, {
     status: SUBMISSION_STATUS.ONLINE,
-    title: toTextOrNull(asset.title),
-    caption: toTextOrNull(asset.description),
+    title: toCleanText(asset.title),
+    caption: toCleanText(asset.description),
     keywords: asset.keywords as string[] ?? [],
     mediaKind: 'image',
-    submittedAt: toTextOrNull(asset.uploadDate),
-    publishedAt: toTextOrNull(asset.onlineDate),
+    submittedAt: toCleanText(asset.uploadDate),
+    publishedAt: toCleanText(asset.onlineDate),
   }, asset.thumbnail);
 }
 
 function normalize(
   id: unknown, name: unknown, facts: Omit<NormalizedSubmission, 'sourceId'>, thumb: unknown,
 ): NormalizedSubmission {
-  const sourceId = toTextOrNull(id);
+  const sourceId = toCleanText(id);
   if (!/^\d+$/.test(sourceId ?? '')) throw new Error('Dreamstime record without id.');
-  const fileName = toTextOrNull(name);
+  const fileName = toCleanText(name);
   return {
     sourceId: sourceId!,
     fileName,
@@ -113,8 +99,4 @@ function normalize(
 function getMediaKind(badge: string): 'video' | 'audio' | 'image' {
   if (/mov|mp4|avi|mpe?g|wmv/i.test(badge)) return 'video';
   return /mp3|wav|aif/i.test(badge) ? 'audio' : 'image';
-}
-
-function toTextOrNull(value: unknown): string | null {
-  return String(value ?? '').replace(/\s+/g, ' ').trim() || null;
 }

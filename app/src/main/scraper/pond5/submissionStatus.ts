@@ -1,6 +1,7 @@
 import type { NormalizedSubmission } from '../../database/assetDb/submissionsStore.ts';
 import type { RawAssetRecord } from '../records.ts';
 import { getSubmissionMediaType } from '../submissionMediaType.ts';
+import { toCleanText } from '../submissionStatus.ts';
 
 /** The states of an item on its way to a buyer, as they are stored. */
 export const SUBMISSION_STATUS = {
@@ -91,8 +92,4 @@ export function getSubmissionStatusKey(text: unknown, listStatus?: SubmissionSta
 function getKind(mediaType: unknown): string | null {
   const word = String(mediaType ?? '').trim().toLowerCase();
   return Object.keys(KINDS).find(kind => KINDS[kind]!.includes(word)) ?? null;
-}
-
-function toCleanText(value: unknown): string | null {
-  return String(value ?? '').replace(/\s+/g, ' ').trim() || null;
 }

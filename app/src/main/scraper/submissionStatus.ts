@@ -1,0 +1,19 @@
+/** The states of an item on its way to a buyer, as they are stored. For sites with a list for each. */
+export const SUBMISSION_STATUS = {
+  NOT_SUBMITTED: 'not_submitted',
+  PENDING: 'pending',
+  ONLINE: 'online',
+  REJECTED: 'rejected',
+  /** It can't be bought any more. */
+  DEACTIVATED: 'deactivated',
+  /** It left the lists and is not online. */
+  GONE: 'gone',
+  UNKNOWN: 'unknown',
+} as const;
+
+export type SubmissionStatus = (typeof SUBMISSION_STATUS)[keyof typeof SUBMISSION_STATUS];
+
+/** A text of an item in one line; null when it is empty. */
+export function toCleanText(value: unknown): string | null {
+  return String(value ?? '').replace(/\s+/g, ' ').trim() || null;
+}
