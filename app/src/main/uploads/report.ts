@@ -8,7 +8,9 @@ import { performance } from './performance.ts';
 import type { Uploads } from './uploads.ts';
 
 /** All that the page shows. `getUploads` is given the day, since what files earn a day depends on it. */
-export function createReport(getUploads: (today: number) => Uploads, query: UploadStatsQuery, now: number): UploadStatsReport {
+export function createReport(
+  getUploads: (today: number) => Uploads, query: UploadStatsQuery, now: number,
+): UploadStatsReport {
   const date = new Date(now);
   const today = toDayNumber(formatUtcDate(date))!;
   const uploads = getUploads(today);

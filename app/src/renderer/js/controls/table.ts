@@ -49,7 +49,9 @@ export function drawTable<Row>(frame: HTMLElement, definition: TableDefinition<R
   table.replaceChildren(
     createElement('thead', {}, createElement('tr', {}, ...columns.map(column => createHeading(column, definition, frame)))),
     body);
-  if (rows.length === 0 && empty) body.append(createElement('tr', {}, createElement('td', { colSpan: columns.length }, empty)));
+  if (rows.length === 0 && empty) {
+    body.append(createElement('tr', {}, createElement('td', { colSpan: columns.length }, empty)));
+  }
   appendRows(body, rows, row => createRow(row, columns, onOpen));
   if (!table.parentElement) frame.replaceChildren(table);
   if (focused) frame.querySelector<HTMLElement>(`[data-column="${focused}"] > button`)?.focus({ preventScroll: true });

@@ -1,4 +1,5 @@
 import type { UploadCalendar } from '../../../../shared/uploadStats.ts';
+import { explain } from '../../controls/tips.ts';
 import { createElement, findElement } from '../../elements.ts';
 import { formatMonthName, formatNumber, formatWeekday } from '../../formats.ts';
 import { tr } from './texts.ts';
@@ -12,8 +13,12 @@ export function renderCalendar({ mode, year, years, cells }: UploadCalendar): vo
   const calendar = findElement('upload-calendar');
   calendar.classList.toggle('is-week', mode === 'weekday');
   calendar.replaceChildren(...cells.map(({ key, value }) => {
-    const cell = createElement('div', {}, calendarLabel(mode, Number(key)),
-      createElement('strong', {}, formatNumber(value)), createElement('small', {}, tr(value === 1 ? 'uploadedItem' : 'uploadedItems')));
+    const label = calendarLabel(mode, Number(key));
+    const unit = tr(value === 1 ? 'uploadedItem' : 'uploadedItems');
+    const cell = createElement('div', {}, label,
+      createElement('strong', {}, formatNumber(value)), createElement('small', {}, unit));
+    // In a narrow window the cell has no room for all of it.
+    explain(cell, () => ({ title: label, lines: [`${formatNumber(value)} ${unit}`] }));
     cell.style.setProperty('--part', `${Math.round((value / maximum) * DEEPEST_TINT)}%`);
     return cell;
   }));

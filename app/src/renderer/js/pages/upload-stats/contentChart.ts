@@ -25,7 +25,8 @@ const LINE = 'upload-performance-line';
 const HEADROOM = 1.12;
 
 export const MEDIA_COLOURS: Record<AssetKind, string> = {
-  'Photo': 'tone-0', 'Video': 'tone-1', 'Illustration': 'tone-3', 'Vector': 'tone-4', 'AI photo': 'tone-2', 'AI video': 'tone-5',
+  'Photo': 'tone-0', 'Video': 'tone-1', 'Illustration': 'tone-3', 'Vector': 'tone-4',
+  'AI photo': 'tone-2', 'AI video': 'tone-5',
 };
 
 /** Media types that are switched off in the legend. */
@@ -82,7 +83,8 @@ export function renderContentChart(content: UploadContentChart): void {
 /** The types with uploads in the period, of which the chosen one alone if one is chosen. */
 export function listContentTypes({ mediaTypes, periods }: UploadContentChart): AssetKind[] {
   const chosen = getChosenMedia();
-  return mediaTypes.filter(type => (chosen === 'all' || chosen === type) && periods.some(({ byType }) => byType[type].uploaded > 0));
+  return mediaTypes.filter(type => (
+    (chosen === 'all' || chosen === type) && periods.some(({ byType }) => byType[type].uploaded > 0)));
 }
 
 export function isTypeHidden(type: AssetKind): boolean {

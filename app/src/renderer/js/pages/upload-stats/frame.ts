@@ -8,11 +8,16 @@ export interface ChartFrame {
   columns: Place[];
 }
 
+/** How far the plot is from the edges of the drawing. */
+type Margins = Plot;
+
 const LEAST_WIDTH = 680;
 const LABELS_BELOW_PLOT = 22;
 
 /** The plot of a chart with so many columns, in pixels. */
-export function chartFrame(svg: SVGSVGElement, count: number, height: number, { left, right, top, bottom }: Plot): ChartFrame {
+export function chartFrame(
+  svg: SVGSVGElement, count: number, height: number, { left, right, top, bottom }: Margins,
+): ChartFrame {
   const { width } = matchPixels(svg, height, LEAST_WIDTH);
   const plot = { left, right: width - right, top, bottom: height - bottom };
   return { plot, columns: placeColumns(count, plot, 'bars') };
@@ -25,7 +30,9 @@ export function listGridLines(plot: Plot, maximum: number, write: (value: number
 }
 
 /** Stacked bars that fill a part of their column. */
-export function stackBars({ plot, columns }: ChartFrame, ranges: Range[][], maximum: number, part: number, leastWidth: number): Box[][] {
+export function stackBars(
+  { plot, columns }: ChartFrame, ranges: Range[][], maximum: number, part: number, leastWidth: number,
+): Box[][] {
   const width = Math.max((columns[0]?.hit.width ?? 0) * part, leastWidth);
   return layOutBars(ranges, columns, scaleTo(plot, maximum), { width });
 }

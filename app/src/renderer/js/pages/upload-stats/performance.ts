@@ -21,7 +21,13 @@ export function renderPerformance({ rows }: UploadPerformanceTable): void {
     rows,
     empty: tr('noPerformanceData'),
     columns: [
-      { ...column('uploadPeriod', 'uploadPeriodHelp', ({ period }) => performancePeriodLabel(period), 'is-sum'), isNumber: false },
+      {
+        name: 'uploadPeriod',
+        heading: tr('uploadPeriod'),
+        help: tr('uploadPeriodHelp'),
+        look: 'is-sum',
+        createContent: ({ period }) => performancePeriodLabel(period),
+      },
       column('uploaded', 'uploadedHelp', ({ uploaded }) => formatNumber(uploaded)),
       column('soldShort', 'soldAtLeastOnceHelp', ({ sold }) => formatNumber(sold)),
       column('soldPercent', 'soldPercentHelp', ({ soldPercent }) => (
@@ -29,10 +35,12 @@ export function renderPerformance({ rows }: UploadPerformanceTable): void {
       column('medianDailyEarningsShort', 'medianDailyEarningsHelp', ({ medianDailyEarningsPerSoldAsset: median }) => (
         formatMoney(median, { decimals: median !== null && median < 0.01 ? 4 : 2 }))),
       column('downloads', 'downloadsHelp', ({ downloads }) => formatNumber(downloads)),
-      column('downloadsPerAssetShort', 'downloadsPerAssetHelp', ({ downloadsPerUpload }) => formatNumber(downloadsPerUpload, 2)),
+      column('downloadsPerAssetShort', 'downloadsPerAssetHelp', ({ downloadsPerUpload }) => (
+        formatNumber(downloadsPerUpload, 2))),
       column('earnings', 'earningsHelp', ({ earnings }) => formatMoney(earnings), 'is-up'),
       column('earningsPerAsset', 'earningsPerAssetHelp', ({ earningsPerUpload }) => (
-        createElement('span', {}, createMeter((earningsPerUpload / best) * 100), formatMoney(earningsPerUpload))), 'has-meter'),
+        createElement('span', {}, createMeter((earningsPerUpload / best) * 100), formatMoney(earningsPerUpload))
+      ), 'has-meter'),
     ],
   });
 }
