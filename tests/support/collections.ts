@@ -19,7 +19,8 @@ const PRODUCTIONS: Production[] = [
     description: 'Everything that was seen from a roof', targetMarket: 'Finance, property, travel',
   },
   {
-    name: 'Remote work, four models', subjects: ['home-office', 'coffee-cup'], yearsAgo: [2, 1], projectType: 'campaign',
+    name: 'Remote work, four models', subjects: ['home-office', 'coffee-cup'], yearsAgo: [2, 1],
+    projectType: 'campaign',
     description: 'Two rented flats, mornings and evenings', targetMarket: 'Software companies',
     shootingHours: 22, editingHours: 16, metadataHours: 4, hourlyRate: 22, fieldCosts: 380, modelCosts: 960,
   },
@@ -29,8 +30,10 @@ const PRODUCTIONS: Production[] = [
     shootingHours: 9, editingHours: 6, metadataHours: 2, hourlyRate: 20, fieldCosts: 95,
   },
   {
-    name: 'Alpine valleys, summer to autumn', subjects: ['alpine-valley', 'autumn-forest'], yearsAgo: [2, 1], projectType: 'shoot',
-    description: 'Huts, meadows and larches on both sides of the pass', targetMarket: 'Travel, outdoor brands, calendars',
+    name: 'Alpine valleys, summer to autumn', subjects: ['alpine-valley', 'autumn-forest'], yearsAgo: [2, 1],
+    projectType: 'shoot',
+    description: 'Huts, meadows and larches on both sides of the pass',
+    targetMarket: 'Travel, outdoor brands, calendars',
     shootingHours: 26, editingHours: 14, metadataHours: 5, hourlyRate: 20, fieldCosts: 310, otherCosts: 40,
   },
 ];

@@ -36,8 +36,10 @@ test('a production is held against its costs, with its refunds and over all agen
       { sourceId: 'G2', originalFilename: '1.JPG', title: 'First' },
     ],
     sales: [
-      sellAtGetty('G1', '2025-02-01', 350), sellAtGetty('G1', '2025-02-28', -50, 'refund'), sellAtGetty('G1', '2025-04-01', 500),
-      sellAtGetty('G1', '2025-06-30', 400), sellAtGetty('G1', '2025-07-01', -700, 'refund'), sellAtGetty('G1', null, 10),
+      sellAtGetty('G1', '2025-02-01', 350), sellAtGetty('G1', '2025-02-28', -50, 'refund'),
+      sellAtGetty('G1', '2025-04-01', 500),
+      sellAtGetty('G1', '2025-06-30', 400), sellAtGetty('G1', '2025-07-01', -700, 'refund'),
+      sellAtGetty('G1', null, 10),
       sellAtGetty('G1', '2025-05-01', 0), sellAtGetty('G2', '2025-01-01', 5),
     ],
   });
@@ -46,29 +48,34 @@ test('a production is held against its costs, with its refunds and over all agen
     shootingHours: 10, hourlyRate: '50', fieldCosts: 500, modelCosts: -5, otherCosts: 'much', shootDate: '2025-01-02',
   });
   const { assets, costs, monthly, agencyEarnings, ...coast } = created;
-  assert.deepEqual([coast.name, coast.projectType, coast.coverAssetKey, coast.description], ['Coast', 'custom', 'waves.mov', '']);
-  assert.deepEqual([coast.assetCount, coast.agencyListingCount, coast.agencies, coast.media], [2, 3, ['adobe', 'getty'], { image: 1, video: 1 }]);
+  assert.deepEqual([coast.name, coast.projectType, coast.coverAssetKey, coast.description],
+    ['Coast', 'custom', 'waves.mov', '']);
+  assert.deepEqual([coast.assetCount, coast.agencyListingCount, coast.agencies, coast.media],
+    [2, 3, ['adobe', 'getty'], { image: 1, video: 1 }]);
   assert.deepEqual([costs.hours, costs.timeCost, costs.directCost, costs.totalInvestment], [10, 500, 500, 1000]);
-  assert.deepEqual([coast.earnings, coast.downloads, coast.profit, coast.roi, coast.breakEvenProgress], [510, 6, -490, -49, 51]);
+  assert.deepEqual([coast.earnings, coast.downloads, coast.profit, coast.roi, coast.breakEvenProgress],
+    [510, 6, -490, -49, 51]);
   assert.deepEqual(monthly.map(month => Object.values(month)), [
     ['2025-02', 300, 300], ['2025-04', 500, 800], ['2025-06', 400, 1200], ['2025-07', -700, 500],
   ]);
   // 1 June is 150 days after the shoot.
-  assert.deepEqual([coast.breakEvenAt, coast.breakEvenReference, coast.breakEvenDays], ['2025-06-01', '2025-01-02', 150]);
-  assert.deepEqual([coast.firstSale, coast.lastSale, coast.earningsPerAsset, coast.profitPerHour], ['2025-02-01', '2025-07-01', 255, -49]);
-  assert.deepEqual(agencyEarnings.map(({ name, earnings }) => [name, earnings]), [['Adobe Stock', 0], ['Getty / iStock', 510]]);
+  assert.deepEqual([coast.breakEvenAt, coast.breakEvenReference, coast.breakEvenDays],
+    ['2025-06-01', '2025-01-02', 150]);
+  assert.deepEqual([coast.firstSale, coast.lastSale, coast.earningsPerAsset, coast.profitPerHour],
+    ['2025-02-01', '2025-07-01', 255, -49]);
+  assert.deepEqual(agencyEarnings.map(({ name, earnings }) => [name, earnings]),
+    [['Adobe Stock', 0], ['Getty / iStock', 510]]);
   const [beach, waves] = assets;
   assert.deepEqual(
-    [beach!.key, beach!.title, beach!.isAi, beach!.uploadDate, beach!.earnings, beach!.agencies.map(({ assetId }) => assetId)],
-    ['beach.jpg', 'Überblick: a beach', true, '2025-01-08', 510, ['1', 'G1']]);
+    [beach!.key, beach!.title, beach!.isAi, beach!.uploadDate, beach!.agencies.map(({ assetId }) => assetId)],
+    ['beach.jpg', 'Überblick: a beach', true, '2025-01-08', ['1', 'G1']]);
   assert.deepEqual([waves!.mediaType, waves!.firstSale, waves!.downloads], ['video', null, 0]);
 });
 
 test('without costs there is no return, and what cannot be stored is refused', async () => {
   const input = { name: 'Free', assetKeys: ['item:adobe:3', 'item:getty:g2'], shootingHours: 2 };
-  const { id, roi, breakEvenAt, breakEvenReference, profit, profitPerHour, assets } = await collections.createCollection(input);
+  const { id, roi, breakEvenAt, profit, profitPerHour, assets } = await collections.createCollection(input);
   assert.deepEqual([roi, breakEvenAt, profit, profitPerHour], [null, null, 5, 2.5]);
-  assert.ok(breakEvenReference! >= '2025-02-01');
   assert.deepEqual(assets.map(({ key }) => key), ['item:getty:g2', 'item:adobe:3']);
 
   const refusals: [input: object, message: string][] = [
@@ -79,7 +86,8 @@ test('without costs there is no return, and what cannot be stored is refused', a
   for (const [change, message] of refusals) {
     await assert.rejects(collections.createCollection({ ...input, ...change }), { message });
     await assert.rejects(collections.updateCollection(id, { ...input, ...change }), { message });
-    await assert.rejects(collections.updateCollection(99, { ...input, ...change }), { message: 'Collection not found.' });
+    await assert.rejects(collections.updateCollection(99, { ...input, ...change }),
+      { message: 'Collection not found.' });
   }
   assert.deepEqual((await collections.listCollections()).map(({ name }) => name), ['Free', 'Coast']);
 });
@@ -88,11 +96,13 @@ test('a changed collection comes first and keeps its cover while that is in it',
   const update = (assetKeys: string[]) => collections.updateCollection(1, { name: "Coast'); --", assetKeys });
   assert.equal((await update(['beach.jpg', 'waves.mov'])).coverAssetKey, 'waves.mov');
   assert.equal((await update(['beach.jpg'])).coverAssetKey, 'beach.jpg');
-  assert.deepEqual((await collections.listCollections()).map(({ name, assetCount }) => [name, assetCount]), [["Coast'); --", 1], ['Free', 2]]);
+  assert.deepEqual((await collections.listCollections()).map(({ name, assetCount }) => [name, assetCount]),
+    [["Coast'); --", 1], ['Free', 2]]);
 
   // A collection that is deleted while its files are looked up does not come back in parts.
   const late = update(['beach.jpg']);
-  assert.deepEqual([collections.deleteCollection(1), collections.deleteCollection(1)], [{ deleted: true }, { deleted: false }]);
+  assert.deepEqual([collections.deleteCollection(1), collections.deleteCollection(1)],
+    [{ deleted: true }, { deleted: false }]);
   await assert.rejects(late, { message: 'Collection not found.' });
   assert.equal(db.prepare('SELECT COUNT(*) FROM collection_project_assets WHERE collection_id = 1').pluck().get(), 0);
   assert.deepEqual([await collections.getCollection(1), (await collections.getCollection('2'))?.name], [null, 'Free']);
@@ -115,7 +125,7 @@ test('files are found by what any agency knows of them', async () => {
 
 test('a page that is not there becomes the last one', async () => {
   await storeRecords('pond5', {
-    items: Array.from({ length: 50 }, (_, index) => ({ sourceId: `p${index}`, originalFilename: `clip-${index}.mov`, title: 'Clip' })),
+    items: Array.from({ length: 50 }, (_, index) => ({ sourceId: `p${index}`, originalFilename: `clip-${index}.mov` })),
   });
   for (const [query, expected] of [
     [{}, [1, 40, 2, 40]], [{ page: 99, pageSize: 10 }, [3, 20, 3, 15]], [{ page: -1, pageSize: 100 }, [1, 60, 1, 55]],

@@ -60,7 +60,7 @@ function readAgencies(ids: unknown): number {
 
 /** The files that any agency has under such a title, file name or number. */
 function findText(db: Database, data: SalesData, text: string): Uint8Array {
-  const { items, ofItem, count } = getPortfolioFiles(data);
+  const { items, ofItem, count, isUsable } = getPortfolioFiles(data);
   const { title } = loadColumns(db, data, 'assets', ['title']);
   const isInTitle = createTextTest(title.texts, text);
   const isInName = createTextTest(data.items.names, text);
@@ -71,7 +71,7 @@ function findText(db: Database, data: SalesData, text: string): Uint8Array {
   const itemOf = data.keep(data.items, () => createIndex(data.items.id));
   for (const id of db.prepare<[string], number>(SEARCH_IDS).pluck().iterate(`%${text.replace(/[\\%_]/g, '\\$&')}%`)) {
     const item = itemOf(id);
-    if (item !== NONE) found[ofItem[item]!] = 1;
+    if (item !== NONE && isUsable(item)) found[ofItem[item]!] = 1;
   }
   return found;
 }

@@ -3,7 +3,9 @@ import { type Column, drawTable } from '../../controls/table.ts';
 import { createElement, findElement } from '../../elements.ts';
 import { formatDate } from '../../formats.ts';
 import { renderChart } from './chart.ts';
-import { createAgencyMarks, createFigure, createPreview, money, number, percent, signOf, tr, typeLabel } from './texts.ts';
+import {
+  createAgencyMarks, createFigure, createPreview, money, number, percent, signOf, tr, typeLabel,
+} from './texts.ts';
 
 /** Everything about one collection. */
 export function drawDetail(collection: CollectionDetail): void {
@@ -29,18 +31,21 @@ function drawHead(collection: CollectionDetail): void {
 }
 
 function drawFacts(collection: CollectionDetail): void {
-  const { assetCount, agencyListingCount, earnings, downloads, costs, profit, roi, earningsPerAsset } = collection;
+  const {
+    assetCount, agencyListingCount, earnings, downloads, costs, profit, roi, breakEvenProgress, earningsPerAsset,
+  } = collection;
+  const count = (key: string, value: number) => tr(key, { count: number(value) });
   findElement('collection-facts').replaceChildren(
-    createFigure(tr('uniqueAssets'), number(assetCount), tr('agencyListingsCount', { count: number(agencyListingCount) })),
-    createFigure(tr('lifetimeEarnings'), money(earnings), tr('downloadsCount', { count: number(downloads) })),
-    createFigure(tr('totalInvestment'), money(costs.totalInvestment), tr('recordedHoursCount', { count: number(costs.hours) })),
-    createFigure(tr('profit'), money(profit), tr(costs.totalInvestment === 0 ? 'noCostsEntered' : 'earningsMinusInvestment'),
-      { look: signOf(profit) }),
-    createFigure('ROI', percent(roi), roi === null
-      ? tr('addCostsToCalculate')
-      : tr('breakEvenProgress', { value: percent(collection.breakEvenProgress) }), { look: roi === null ? '' : signOf(roi) }),
-    createFigure(tr('earningsPerAsset'), money(earningsPerAsset),
-      tr('assetsSoldCount', { count: number(countSold(collection)) })));
+    createFigure(tr('uniqueAssets'), number(assetCount), count('agencyListingsCount', agencyListingCount)),
+    createFigure(tr('lifetimeEarnings'), money(earnings), count('downloadsCount', downloads)),
+    createFigure(tr('totalInvestment'), money(costs.totalInvestment), count('recordedHoursCount', costs.hours)),
+    createFigure(tr('profit'), money(profit),
+      tr(costs.totalInvestment === 0 ? 'noCostsEntered' : 'earningsMinusInvestment'), { look: signOf(profit) }),
+    roi === null
+      ? createFigure('ROI', percent(roi), tr('addCostsToCalculate'))
+      : createFigure('ROI', percent(roi),
+        tr('breakEvenProgress', { value: percent(breakEvenProgress) }), { look: signOf(roi) }),
+    createFigure(tr('earningsPerAsset'), money(earningsPerAsset), count('assetsSoldCount', countSold(collection))));
 }
 
 function drawBreakdown(collection: CollectionDetail): void {
@@ -55,7 +60,8 @@ function drawBreakdown(collection: CollectionDetail): void {
     createPair(tr('timeToBreakEven'), ...describeBreakEven(collection)),
     createPair(tr('profitPerHour'), money(profitPerHour)),
     ...agencyEarnings.map(({ id, name, earnings }) => {
-      const pair = createPair(createElement('span', {}, createElement('span', { className: 'swatch' }), name), money(earnings));
+      const label = createElement('span', {}, createElement('span', { className: 'swatch' }), name);
+      const pair = createPair(label, money(earnings));
       pair.dataset.agency = id;
       return pair;
     }),
@@ -74,7 +80,8 @@ function describeBreakEven(collection: CollectionDetail): [value: string, note: 
 
 function drawInvestment({ costs }: CollectionDetail): void {
   findElement('collection-investment').replaceChildren(
-    ...(['shooting', 'editing', 'metadata'] as const).map(work => createPair(tr(work), `${number(costs[`${work}Hours`])} h`)),
+    ...(['shooting', 'editing', 'metadata'] as const)
+      .map(work => createPair(tr(work), `${number(costs[`${work}Hours`])} h`)),
     ...(['hourlyRate', 'timeCost', 'fieldCosts', 'modelCosts', 'otherCosts', 'totalInvestment'] as const)
       .map(cost => createPair(tr(cost), money(costs[cost]))));
 }
@@ -84,14 +91,26 @@ function createColumns(): Column<CollectionMember>[] {
     { name: 'asset', heading: tr('asset'), createContent: createFileCell },
     { name: 'agencies', heading: tr('agencies'), createContent: createAgencyMarks },
     { name: 'uploaded', heading: tr('uploaded'), createContent: ({ uploadDate }) => formatDate(uploadDate) },
-    { name: 'downloads', heading: tr('downloads'), isNumber: true, createContent: ({ downloads }) => number(downloads) },
-    { name: 'earnings', heading: tr('earnings'), isNumber: true, look: 'is-sum', createContent: ({ earnings }) => money(earnings) },
+    {
+      name: 'downloads',
+      heading: tr('downloads'),
+      isNumber: true,
+      createContent: ({ downloads }) => number(downloads),
+    },
+    {
+      name: 'earnings',
+      heading: tr('earnings'),
+      isNumber: true,
+      look: 'is-sum',
+      createContent: ({ earnings }) => money(earnings),
+    },
   ];
 }
 
 function createFileCell({ title, thumbnailUrl, mediaType, isAi }: CollectionMember): HTMLElement {
-  return createElement('span', { className: 'file-cell' }, createPreview(thumbnailUrl, title),
-    createElement('span', { title }, title, createElement('small', {}, `${tr(`${mediaType}Type`)}${isAi ? ' · AI' : ''}`)));
+  const kind = `${tr(`${mediaType}Type`)}${isAi ? ' · AI' : ''}`;
+  return createElement('span', { className: 'file-cell' },
+    createPreview(thumbnailUrl, title), createElement('span', { title }, title, createElement('small', {}, kind)));
 }
 
 function createPair(label: Node | string, value: string, note = ''): HTMLElement {

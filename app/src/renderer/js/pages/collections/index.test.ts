@@ -7,17 +7,21 @@ import type {
 } from '../../../../shared/collections.ts';
 
 const FILES: CollectionMember[] = Array.from({ length: 90 }, (_, index) => ({
-  key: `file-${index}.jpg`, title: `File ${index}`, originalFilename: `file-${index}.jpg`, thumbnailUrl: null, mediaType: 'image',
+  key: `file-${index}.jpg`, title: `File ${index}`, originalFilename: `file-${index}.jpg`, thumbnailUrl: null,
+  mediaType: 'image',
   isAi: index === 1, uploadDate: '2026-01-31', earnings: index === 0 ? 12.5 : 0, downloads: index === 0 ? 3 : 0,
   firstSale: null, lastSale: null,
   agencies: index % 2 === 0
     ? [{ id: 'adobe', name: 'Adobe Stock', assetId: `a${index}` }]
-    : [{ id: 'getty', name: 'Getty / iStock', assetId: `g${index}` }, { id: 'pond5', name: 'Pond5', assetId: `p${index}` }],
+    : [{ id: 'getty', name: 'Getty / iStock', assetId: `g${index}` },
+      { id: 'pond5', name: 'Pond5', assetId: `p${index}` }],
 }));
 
 const COAST: CollectionDetail = {
-  id: 1, name: '<i>Coast</i>', description: '', projectType: 'shoot', coverAssetKey: 'file-0.jpg', coverThumbnailUrl: null,
-  shootDate: '2026-01-05', targetMarket: 'Travel', createdAt: '2026-02-01T12:00:00.000Z', updatedAt: '2026-02-01T12:00:00.000Z',
+  id: 1, name: '<i>Coast</i>', description: '', projectType: 'shoot', coverAssetKey: 'file-0.jpg',
+  coverThumbnailUrl: null,
+  shootDate: '2026-01-05', targetMarket: 'Travel', createdAt: '2026-02-01T12:00:00.000Z',
+  updatedAt: '2026-02-01T12:00:00.000Z',
   assetCount: 4, agencyListingCount: 6, agencies: ['adobe', 'getty', 'pond5'], media: { image: 4, video: 0 },
   earnings: 1200, downloads: 30, profit: 200, roi: 20, breakEvenProgress: 120, breakEvenAt: '2026-05-01',
   breakEvenReference: '2026-01-05', breakEvenDays: 116, earningsPerAsset: 300, profitPerHour: 20,
@@ -77,11 +81,13 @@ test('a collection shows what it has brought, and what is missing to say more', 
     'ROI 20% 120% break-even progress', 'Earnings / asset US$300.00 1 assets sold',
   ]);
   assert.deepEqual((await readTexts('#collection-breakdown > div')).slice(1, 5), [
-    'Sell-through 25% 1 of 4 unique assets have sold', 'First attributable sale 31 Mar 2026', 'Latest attributable sale 1 May 2026',
+    'Sell-through 25% 1 of 4 unique assets have sold', 'First attributable sale 31 Mar 2026',
+    'Latest attributable sale 1 May 2026',
     'Time to break-even 116 days Reached 1 May 2026 · measured from 5 Jan 2026',
   ]);
   assert.deepEqual((await readTexts('#collection-files tbody tr')).slice(0, 2), [
-    'Preview unavailable File 0 Image 31 Jan 2026 3 US$12.50', 'Preview unavailable File 1 Image · AI 31 Jan 2026 0 US$0.00',
+    'Preview unavailable File 0 Image 31 Jan 2026 3 US$12.50',
+    'Preview unavailable File 1 Image · AI 31 Jan 2026 0 US$0.00',
   ]);
   await page.getByRole('slider', { name: 'Cumulative collection earnings' }).focus();
   assert.deepEqual(await readTexts('#collection-tooltip'), [
@@ -90,7 +96,8 @@ test('a collection shows what it has brought, and what is missing to say more', 
 
   await page.locator('.strip-card', { hasText: 'Free' }).click();
   await page.locator('#collection-title', { hasText: 'Free' }).waitFor();
-  assert.deepEqual(await readTexts('#collection-type, #collection-unsold strong'), ['CUSTOM', 'No attributable sales yet']);
+  assert.deepEqual(await readTexts('#collection-type, #collection-unsold strong'),
+    ['CUSTOM', 'No attributable sales yet']);
   assert.deepEqual((await readTexts('#collection-facts > div')).slice(3, 5), [
     'Profit -US$5.00 No costs entered', 'ROI — Add costs to calculate',
   ]);
@@ -139,10 +146,12 @@ test('the choice survives pages, filters and a failed save', async () => {
   await page.keyboard.press('Enter');
   await page.locator('#collection-matches', { hasText: '11 ' }).waitFor();
   const query = readInput('searchCollectionAssets') as CollectionAssetQuery;
-  assert.deepEqual([query.page, query.search, query.agencies?.length, query.media, query.from], [1, 'File 8', 6, 'all', '']);
+  assert.deepEqual([query.page, query.search, query.agencies?.length, query.media, query.from],
+    [1, 'File 8', 6, 'all', '']);
 
   await page.locator('#collection-review').click();
-  assert.deepEqual(await readTexts('#collection-tiles > div'), ['Unique assets 9', 'Agency listings 13', 'Agencies represented 3']);
+  assert.deepEqual(await readTexts('#collection-tiles > div'),
+    ['Unique assets 9', 'Agency listings 13', 'Agencies represented 3']);
   await page.locator('[name=name]').fill(' New ');
   await page.locator('[name=editingHours]').fill('2.5');
   await page.locator('[name=hourlyRate]').fill('20');
@@ -158,7 +167,8 @@ test('the choice survives pages, filters and a failed save', async () => {
   const { assetKeys, coverAssetKey, ...input } = readInput('createCollectionProject');
   assert.deepEqual([assetKeys.length, coverAssetKey, assetKeys.at(-1)], [9, 'file-6.jpg', 'file-42.jpg']);
   assert.deepEqual(input, {
-    name: 'New', description: '', projectType: 'shoot', shootDate: '', targetMarket: '', shootingHours: 0, editingHours: 2.5,
+    name: 'New', description: '', projectType: 'shoot', shootDate: '', targetMarket: '', shootingHours: 0,
+    editingHours: 2.5,
     metadataHours: 0, hourlyRate: 20, fieldCosts: 0, modelCosts: 0, otherCosts: 0,
   });
 });
@@ -178,7 +188,8 @@ test('a collection is changed with what is stored of it, and deleted after a que
   await page.locator('#collection-save').click();
   await page.locator('#collection-modal').waitFor({ state: 'hidden' });
   const { name, description, shootDate, assetKeys, fieldCosts } = readInput('updateCollectionProject');
-  assert.deepEqual([name, description, shootDate, assetKeys.length, fieldCosts], ['<i>Coast</i>', 'Cliffs', '2026-01-05', 4, 500]);
+  assert.deepEqual([name, description, shootDate, assetKeys.length, fieldCosts],
+    ['<i>Coast</i>', 'Cliffs', '2026-01-05', 4, 500]);
 
   await page.locator('#collection-delete').click();
   await page.getByRole('alertdialog').getByRole('button', { name: 'Delete collection' }).click();
@@ -194,8 +205,9 @@ test('a failed list says why, and is read again at the next visit', async () => 
       return [COAST];
     },
   } });
-  await page.locator('#collection-notice', { hasText: 'Collection data could not be loaded' }).filter({ hasText: 'No answer.' }).waitFor();
+  await page.locator('#collection-notice', { hasText: /Collection data could not be loaded\s*No answer\./ }).waitFor();
   isBroken = false;
-  for (const name of ['dashboard', 'collections'] as const) await page.evaluate(shown => window.appRouter.showPage(shown), name);
+  await page.evaluate(() => window.appRouter.showPage('dashboard'));
+  await page.evaluate(() => window.appRouter.showPage('collections'));
   await page.locator('#collection-title', { hasText: 'Coast' }).waitFor();
 });

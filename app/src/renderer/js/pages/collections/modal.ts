@@ -94,8 +94,8 @@ function updateInvestment(): void {
 }
 
 function readEffort(): CollectionEffort {
-  return Object.fromEntries(
-    EFFORT_FIELDS.map(field => [field, Math.max(getField(field).valueAsNumber || 0, 0)])) as Record<keyof CollectionEffort, number>;
+  const values = EFFORT_FIELDS.map(field => [field, Math.max(getField(field).valueAsNumber || 0, 0)]);
+  return Object.fromEntries(values) as Record<keyof CollectionEffort, number>;
 }
 
 function readInput(): CollectionInput {

@@ -157,7 +157,8 @@ function showInGrid(...content: HTMLElement[]): void {
 
 function createAgencyToggle({ id, name }: { id: string; name: string }): HTMLElement {
   const box = createElement('input', { type: 'checkbox', name: 'agency', value: id, defaultChecked: true });
-  const toggle = createElement('label', { className: 'picker-agency' }, box, createElement('span', { className: 'swatch' }), name);
+  const toggle = createElement('label', { className: 'picker-agency' },
+    box, createElement('span', { className: 'swatch' }), name);
   toggle.dataset.agency = id;
   return toggle;
 }
