@@ -118,12 +118,9 @@ test('a late answer never replaces the collection that was chosen after it', asy
 });
 
 test('the choice survives pages, filters and a failed save', async () => {
-  let failure: string | null = 'The disk is full.';
+  let fail: ((error: Error) => void) | null = () => {};
   const { page, readTexts, waitForFiles, readInput } = await openCollections({ answers: {
-    createCollectionProject: () => {
-      if (failure) throw new Error(failure);
-      return FREE;
-    },
+    createCollectionProject: () => (fail ? new Promise((_, reject) => { fail = reject; }) : FREE),
   } });
   await page.locator('#collection-add').click();
   await waitForFiles('File 0');
@@ -157,10 +154,14 @@ test('the choice survives pages, filters and a failed save', async () => {
   await page.locator('[name=hourlyRate]').fill('20');
   assert.equal(await page.locator('#collection-total').innerText(), 'US$50.00');
   await page.locator('#collection-save').click();
+  // Nobody knows yet that it fails.
+  await page.keyboard.press('Escape');
+  await page.locator('#collection-modal').waitFor({ state: 'hidden' });
+  fail(new Error('The disk is full.'));
   await page.getByRole('alert').filter({ hasText: 'The disk is full.' }).waitFor();
   assert.equal(await page.locator('[name=name]').inputValue(), ' New ');
 
-  failure = null;
+  fail = null;
   await page.locator('#collection-save').click();
   await page.locator('#collection-title', { hasText: 'Free' }).waitFor();
   assert.ok(await page.locator('#collection-modal').isHidden());

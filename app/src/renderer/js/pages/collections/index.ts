@@ -27,16 +27,22 @@ const page = definePage<CollectionProject[]>({
       void page.refresh();
     });
     findElement('collection-add').addEventListener('click', () => openModal());
-    findElement('collection-edit').addEventListener('click', () => openModal(getShown()));
+    findElement('collection-edit').addEventListener('click', () => {
+      const collection = getShown();
+      if (collection) openModal(collection);
+    });
     findElement('collection-delete').addEventListener('click', () => void deleteShown());
   },
   load: () => window.api.getCollectionProjects(),
+  showLoading: createWaiting(() => {
+    if (!drawnList) showNotice(createLoadingText);
+  }),
   draw(collections) {
     const isNew = collections !== drawnList;
     drawnList = collections;
     drawCards(collections, findWanted());
     if (isNew) showWanted();
-    else if (notice) showNotice(notice);
+    else showNotice(notice);
   },
   showFailure: showLoadError,
 });
@@ -57,7 +63,7 @@ const detail = definePart<{ id: number; collection: CollectionDetail | null }, {
   },
   showLoading: createWaiting(() => {
     // The figures of the same collection stay while they are read anew.
-    if (!getShown()) showNotice(() => createEmptyState(tr('loadingCollection')));
+    if (!getShown()) showNotice(createLoadingText);
   }),
   showFailure: showLoadError,
 });
@@ -95,17 +101,21 @@ async function deleteShown(): Promise<void> {
   await page.refresh();
 }
 
+function createLoadingText(): HTMLElement {
+  return createEmptyState(tr('loadingCollection'));
+}
+
 function createInvitation(): HTMLElement {
   return createEmptyState(tr('selectOrCreate'), tr('selectOrCreateHelp'));
 }
 
 /** Figures that were read before stay below it. */
 function showLoadError(error: unknown): void {
-  showNotice(() => createEmptyState(tr('loadError'), (error as Error).message), getShown() !== null);
+  showNotice(() => createEmptyState(tr('loadError'), (error as Error).message));
 }
 
-function showNotice(shown: typeof notice, hasFigures = shown === null): void {
+function showNotice(shown: typeof notice): void {
   notice = shown;
   findElement('collection-notice').replaceChildren(...(notice ? [notice()] : []));
-  findElement('collection-figures').hidden = !hasFigures;
+  findElement('collection-figures').hidden = !getShown();
 }
