@@ -1,5 +1,6 @@
 import { warn } from '../../logger.ts';
 import { type Clock, systemClock } from '../clock.ts';
+import { readTogether } from '../itemScan.ts';
 import { inPage } from '../pageScript.ts';
 import type { RawAssetRecord } from '../records.ts';
 import { requestText } from '../requestDocument.ts';
@@ -29,10 +30,11 @@ export async function enrichAssetsWithRemoteMetadata(
     return requestAnswer(window, `${prefix}/index.php?page=my_uploads_ajax&what=${what}&itemid=${item}`, clock);
   };
   const failures = { keywords: 0, descriptions: 0 };
-  // All workers take from the same list.
   const waiting = assets.values();
-  const work = Array.from({ length: Math.min(WORKERS, assets.length) }, async () => {
-    for (const asset of waiting) {
+  // All workers take from the same list.
+  const workers = Array.from({ length: Math.min(WORKERS, assets.length) }, () => waiting);
+  await readTogether(workers, async items => {
+    for (const asset of items) {
       const keywords = await ask('getKeywords', asset);
       if (keywords) addKeywords(asset, keywords);
       else failures.keywords += 1;
@@ -44,8 +46,6 @@ export async function enrichAssetsWithRemoteMetadata(
       await clock.sleep(ITEM_PAUSE_MS);
     }
   });
-  // Also when one fails, the others are waited for: they use the same page.
-  for (const result of await Promise.allSettled(work)) if (result.status === 'rejected') throw result.reason;
 
   if (failures.keywords + failures.descriptions > 0) {
     // Nobody asks for them again: they must not be missing because the session has ended.

@@ -49,7 +49,7 @@ test('a first import reads every page, a later scan ends with the first that hol
 
 test('a page that comes twice, and a next page on another site, end the scan', async () => {
   const repeated = createUploads([[2, 1], [2, 1]]);
-  await assert.rejects(scan(repeated, [], false), { message: 'Pond5 returned a page of uploads twice.' });
+  await assert.rejects(scan(repeated, [], false), { message: 'Pond5 online list: same page returned twice' });
   const elsewhere = createUploads([[2], [1]], () => 'https://elsewhere.example/a?at_page=1&token=x');
   await assert.rejects(scan(elsewhere, [], false), {
     message: 'Pond5 uploads page: the page names an address outside of the site: https://elsewhere.example/a',
