@@ -18,8 +18,8 @@ export interface Upload {
 export function createUploadReport(uploads: Upload[] = [], query: UploadStatsQuery = {}): UploadStatsReport {
   return createReport(today => groupUploads({
     day: Int32Array.from(uploads, ({ day }) => toDayNumber(day)!),
-    agency: Uint8Array.from(uploads, ({ agency = 'adobe' }) => AGENCY_ORDER.indexOf(agency)),
-    media: Uint8Array.from(uploads, ({ media = 'Photo' }) => UPLOAD_MEDIA.indexOf(media)),
+    agency: Int32Array.from(uploads, ({ agency = 'adobe' }) => AGENCY_ORDER.indexOf(agency)),
+    media: Int32Array.from(uploads, ({ media = 'Photo' }) => UPLOAD_MEDIA.indexOf(media)),
     downloads: Int32Array.from(uploads, ({ sales = [] }) => sales.length),
     earnings: Float64Array.from(uploads, ({ sales = [] }) => sales.reduce((sum, amount) => sum + amount, 0)),
   }, today), query, Date.UTC(2026, 2, 18));

@@ -2,7 +2,7 @@ import type { Database } from 'better-sqlite3';
 import { AGENCY_NAMES, type AgencyId } from '../shared/agencies.ts';
 import type { SalesBreakdownItem, SalesStats, SalesStatsQuery } from '../shared/salesStats.ts';
 import { createAnswerCache } from './database/answerCache.ts';
-import { getSalesData, type SalesData } from './database/salesData/index.ts';
+import { getSalesData, pickAmounts } from './database/salesData/index.ts';
 import { DURATION_ORDER, RESOLUTION_ORDER, SALE_VALUE_ORDER } from './salesStats/bands.ts';
 import { breakdown, createCoverage, orderedBreakdown, sum, type Sum } from './salesStats/breakdowns.ts';
 import { describePayouts } from './salesStats/payouts.ts';
@@ -33,7 +33,7 @@ export function createSalesStatsRepository(db: Database, now = Date.now) {
     const { downloads, payouts, countedPayouts } = selected;
     const sums = addUpGroups(data, getSaleGroups(db, data), downloads);
     const earned = sum(sums, 'earnings');
-    const paid = pickAmounts(data, payouts).reduce((total, amount) => total + amount, 0);
+    const paid = pickAmounts(data.sales.amount, payouts).reduce((total, amount) => total + amount, 0);
     const perSale = round(earned / (downloads.length || 1));
     return {
       generatedAt: today.toISOString(),
@@ -43,7 +43,7 @@ export function createSalesStatsRepository(db: Database, now = Date.now) {
         sales: downloads.length,
         earnings: round(earned + (countedPayouts.length > 0 ? paid : 0)),
         averageSale: perSale,
-        medianSale: round(median(pickAmounts(data, downloads))),
+        medianSale: round(median(pickAmounts(data.sales.amount, downloads))),
         rpd: perSale,
       },
       ...breakDown(sums),
@@ -53,13 +53,6 @@ export function createSalesStatsRepository(db: Database, now = Date.now) {
   }
 
   return { getSalesStats, invalidate: answers.invalidate };
-}
-
-/** A typed array's own `from` takes ten times as long. */
-function pickAmounts({ sales }: SalesData, rows: Int32Array): Float64Array {
-  const amounts = new Float64Array(rows.length);
-  for (let index = 0; index < rows.length; index += 1) amounts[index] = sales.amount[rows[index]!]!;
-  return amounts;
 }
 
 function breakDown(sums: Sums) {

@@ -6,7 +6,7 @@ import type { Uploads } from './uploads.ts';
 export function summarizeGroups(
   uploads: Uploads, groupCount: number, getGroup: (batch: number) => number,
 ): UploadMetricSummary[] {
-  const groupOf = Int32Array.from({ length: uploads.count }, (_, batch) => getGroup(batch));
+  const groupOf = uploads.day.map((_, batch) => getGroup(batch));
   const sums = Array.from({ length: groupCount }, () => ({ uploaded: 0, sold: 0, downloads: 0, earnings: 0 }));
   groupOf.forEach((group, batch) => {
     if (group === NONE) return;

@@ -1,8 +1,7 @@
 import type { AgencyId } from '../../shared/agencies.ts';
 import type { AssetKind } from '../../shared/portfolio.ts';
 import { toDayNumber } from '../calendar.ts';
-import { createIndex } from '../database/salesData/columns.ts';
-import { filterRows, getFiles, type SalesData } from '../database/salesData/index.ts';
+import { filterRows, getFiles, pickAmounts, type SalesData } from '../database/salesData/index.ts';
 import { getItemKinds, isVideo } from '../portfolio/assetKinds.ts';
 import { isUsableKind } from '../portfolio/portfolioFiles.ts';
 import { AGENCY_ORDER } from '../portfolio/values.ts';
@@ -13,9 +12,9 @@ export interface UploadedItems {
   /** In days since the beginning of 1970. */
   day: Int32Array;
   /** Place in `AGENCY_ORDER`. */
-  agency: Uint8Array;
+  agency: Int32Array;
   /** Place in `UPLOAD_MEDIA`. */
-  media: Uint8Array;
+  media: Int32Array;
   downloads: Int32Array;
   earnings: Float64Array;
 }
@@ -49,27 +48,29 @@ function readUploads(data: SalesData, today: number): Uploads {
   const { items, agencies } = data;
   const { downloads, earnings } = addUpSales(data);
   const isUsable = items.kinds.map(isUsableKind);
-  const dated = filterRows(Int32Array.from({ length: items.storedCount }, (_, item) => item), item => {
+  const dated = filterRows(items.uploadDay.map((_, item) => item), item => {
     const day = items.uploadDay[item]!;
     return day >= EARLIEST_DAY && day <= today + YEAR_DAYS && isUsable[items.kind[item]!]!;
   });
   const places = agencies.map(agency => AGENCY_ORDER.indexOf(agency as AgencyId));
   return groupUploads({
     day: dated.map(item => items.uploadDay[item]!),
-    agency: Uint8Array.from(dated, item => places[items.agency[item]!]!),
-    media: Uint8Array.from(dated, createMediaRule(data)),
+    agency: dated.map(item => places[items.agency[item]!]!),
+    media: dated.map(createMediaRule(data)),
     downloads: dated.map(item => downloads[item]!),
-    earnings: Float64Array.from(dated, item => earnings[item]!),
+    earnings: pickAmounts(earnings, dated),
   }, today);
 }
 
 export function groupUploads({ day, agency, media, downloads, earnings }: UploadedItems, today: number): Uploads {
   const [agencies, types] = [AGENCY_ORDER.length, UPLOAD_MEDIA.length];
   const keys = day.map((value, item) => (value * agencies + agency[item]!) * types + media[item]!);
-  const isUsed = new Uint8Array(keys.reduce((highest, key) => Math.max(highest, key), 0) + 1);
-  for (const key of keys) isUsed[key] = 1;
-  const batches = filterRows(Int32Array.from(isUsed.keys()), key => isUsed[key] === 1);
-  const batchOf = keys.map(createIndex(batches));
+  const placeOf = new Int32Array(keys.reduce((highest, key) => Math.max(highest, key), 0) + 1);
+  for (const key of keys) placeOf[key] = 1;
+  const used: number[] = [];
+  for (let key = 0; key < placeOf.length; key += 1) if (placeOf[key] === 1) placeOf[key] = used.push(key) - 1;
+  const batches = new Int32Array(used);
+  const batchOf = keys.map(key => placeOf[key]!);
 
   const count = batches.length;
   const sums = {
@@ -86,17 +87,17 @@ export function groupUploads({ day, agency, media, downloads, earnings }: Upload
     sums.earnings[batch]! += earnings[item]!;
     dailyEarnings[item] = earnings[item]! / Math.max(today - day[item]!, 1);
   }
-  const sold = filterRows(Int32Array.from(day.keys()), item => downloads[item]! > 0)
+  const sold = filterRows(day.map((_, item) => item), item => downloads[item]! > 0)
     .sort((one, other) => dailyEarnings[one]! - dailyEarnings[other]!);
   return {
     count,
     day: batches.map(key => Math.floor(key / (agencies * types))),
-    agency: Uint8Array.from(batches, key => Math.floor(key / types) % agencies),
-    media: Uint8Array.from(batches, key => key % types),
+    agency: batches.map(key => Math.floor(key / types) % agencies),
+    media: batches.map(key => key % types),
     ...sums,
     soldItems: {
       batch: sold.map(item => batchOf[item]!),
-      dailyEarnings: Float64Array.from(sold, item => dailyEarnings[item]!),
+      dailyEarnings: pickAmounts(dailyEarnings, sold),
     },
   };
 }

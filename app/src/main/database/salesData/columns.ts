@@ -45,6 +45,13 @@ export function filterRows(rows: Int32Array, test: (row: number) => boolean): In
   return passed.subarray(0, count);
 }
 
+/** The amounts of some rows. A typed array's own `from` takes ten times as long. */
+export function pickAmounts(amounts: Float64Array, rows: Int32Array): Float64Array {
+  const picked = new Float64Array(rows.length);
+  for (let index = 0; index < rows.length; index += 1) picked[index] = amounts[rows[index]!]!;
+  return picked;
+}
+
 /** Divides rows by what a column holds for them, in one go; their order stays. */
 export function splitRows(rows: Int32Array, column: Uint8Array, parts: number): Int32Array[] {
   const sizes = new Int32Array(parts);

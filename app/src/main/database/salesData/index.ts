@@ -5,7 +5,7 @@ import { type Items, readItems } from './items.ts';
 import { addLostItems } from './lostItems.ts';
 import { readSales, type Sales } from './sales.ts';
 
-export { filterRows, NONE, splitRows } from './columns.ts';
+export { filterRows, NONE, pickAmounts, splitRows } from './columns.ts';
 export { createFileKeys } from './fileKeys.ts';
 export { type Files, getFiles } from './files.ts';
 export type { ItemKind, Items } from './items.ts';
