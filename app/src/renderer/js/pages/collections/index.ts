@@ -6,7 +6,7 @@ import { definePage, definePart } from '../definePage.ts';
 import { bindCards, drawCards, showChosen } from './cards.ts';
 import { drawDetail } from './detail.ts';
 import { bindModal, openModal } from './modal.ts';
-import { createWaiting, tr } from './texts.ts';
+import { createLoadingText, createWaiting, tr } from './texts.ts';
 
 /** What the user wants to see; the first collection while there is none like that. */
 let wantedId: number | null = null;
@@ -35,7 +35,7 @@ const page = definePage<CollectionProject[]>({
   },
   load: () => window.api.getCollectionProjects(),
   showLoading: createWaiting(() => {
-    if (!drawnList) showNotice(createLoadingText);
+    if (!drawnList) showNotice(() => createLoadingText('loadingCollection'));
   }),
   draw(collections) {
     const isNew = collections !== drawnList;
@@ -63,7 +63,7 @@ const detail = definePart<{ id: number; collection: CollectionDetail | null }, {
   },
   showLoading: createWaiting(() => {
     // The figures of the same collection stay while they are read anew.
-    if (!getShown()) showNotice(createLoadingText);
+    if (!getShown()) showNotice(() => createLoadingText('loadingCollection'));
   }),
   showFailure: showLoadError,
 });
@@ -99,10 +99,6 @@ async function deleteShown(): Promise<void> {
   }
   wantedId = null;
   await page.refresh();
-}
-
-function createLoadingText(): HTMLElement {
-  return createEmptyState(tr('loadingCollection'));
 }
 
 function createInvitation(): HTMLElement {

@@ -7,7 +7,7 @@ import { bindPager, showPager } from '../../controls/pager.ts';
 import { createElement, findElement } from '../../elements.ts';
 import { formatDate } from '../../formats.ts';
 import { definePart } from '../definePage.ts';
-import { createAgencyMarks, createPreview, createWaiting, money, number, tr } from './texts.ts';
+import { createAgencyMarks, createLoadingText, createPreview, createWaiting, money, number, tr } from './texts.ts';
 
 const PAGE_SIZE = 40;
 
@@ -30,7 +30,7 @@ const picker = definePart<CollectionAssetPage, CollectionAssetQuery>({
     return page;
   },
   draw: renderPicker,
-  showLoading: createWaiting(() => showInGrid(createEmptyState(tr('loadingPortfolio')))),
+  showLoading: createWaiting(() => showInGrid(createLoadingText('loadingPortfolio'))),
   showFailure: error => showInGrid(createEmptyState(tr('portfolioLoadError'), (error as Error).message)),
 });
 

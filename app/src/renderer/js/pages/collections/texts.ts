@@ -53,6 +53,12 @@ export function createFigure(
     ...(note ? [createElement('dd', { className: noteClass }, note)] : []));
 }
 
+/** What stands in the place of what is being read. */
+export function createLoadingText(key: string): HTMLElement {
+  const spinner = createElement('span', { className: 'spinner', ariaHidden: 'true' });
+  return createElement('p', { className: 'empty-state' }, spinner, tr(key));
+}
+
 /** Says that a read takes a while, but not of an answer that is there at once. */
 export function createWaiting(show: () => void): (loading: boolean) => void {
   let timer: number | undefined;
