@@ -6,7 +6,7 @@ import { findElement } from '../../../../elements.ts';
 import { formatMoney } from '../../../../formats.ts';
 import { shortDate } from '../formatting.ts';
 import { bindPeriod, filteredTransactions, readPeriod, validPeriod } from './period.ts';
-import { createAgencyName, getCountry, getFileName, translateUnknown } from './texts.ts';
+import { createAgencyName, getCountry, getFileName, writeTerm } from './texts.ts';
 
 export function bindHistory(getDetails: () => SoldAssetDetails | null): void {
   bindPeriod('history', getDetails, () => {
@@ -33,8 +33,8 @@ function listColumns(): Column<SoldAssetTransaction>[] {
     { name: 'date', createContent: ({ date }) => shortDate(date) },
     { name: 'agency', createContent: ({ agencyId }) => createAgencyName(agencyId) },
     { name: 'earnings', isNumber: true, createContent: ({ earnings }) => formatMoney(earnings) },
-    { name: 'product', createContent: ({ productType }) => translateUnknown(productType) },
-    { name: 'licence', createContent: ({ licenseType }) => translateUnknown(licenseType) },
+    { name: 'product', createContent: ({ productType }) => writeTerm(productType) },
+    { name: 'licence', createContent: ({ licenseType }) => writeTerm(licenseType) },
     { name: 'country', createContent: getCountry },
   ];
   return columns.map(column => ({ ...column, heading: window.t(`salesDetail.${column.name}`) }));
@@ -53,8 +53,8 @@ async function exportHistory(details: SoldAssetDetails, format: string): Promise
       sale.date,
       getAgencyName(sale.agencyId),
       format === 'pdf' ? formatMoney(sale.earnings) : sale.earnings.toFixed(2),
-      translateUnknown(sale.productType),
-      translateUnknown(sale.licenseType),
+      writeTerm(sale.productType),
+      writeTerm(sale.licenseType),
       getCountry(sale),
     ]),
   });

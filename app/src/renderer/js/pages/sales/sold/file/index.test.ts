@@ -19,7 +19,7 @@ const transactions = [
   // The code is that of the account, the territory that of the buyer.
   sell(2, 'getty', '2026-01-20', 2, { countryCode: 'US', salesTerritory: 'Germany', rightsUsage: 'Print, <b>unlimited</b>' }),
   sell(3, 'getty', '2026-03-02', 0.5, { countryCode: 'US', salesTerritory: 'Worldwide' }),
-  sell(4, 'adobe', '2026-03-05T10:00:00Z', 6, { productType: 'On demand' }),
+  sell(4, 'adobe', '2026-03-05T10:00:00Z', 6, { productType: 'on_demand' }),
 ];
 
 function describeAt(agencyId: string, changes: Partial<SoldAssetMetadata>): SoldAssetMetadata {
@@ -40,7 +40,7 @@ const details: SoldAssetDetails = {
   ],
   metadata: [
     describeAt('adobe', { keywords: ['Beach', 'sunset'] }),
-    describeAt('getty', { title: 'Beach at noon', keywords: ['beach', 'Sunset', 'sea'], duration: 2, fileSize: null }),
+    describeAt('getty', { title: 'Beach at noon', keywords: ['beach', 'Sunset', 'sea'], duration: 1234.5, fileSize: null }),
   ],
 };
 
@@ -165,7 +165,7 @@ test('the breakdown groups the sales, and each ring has its own measure', async 
   await page.click('#asset-tabs [value="metadata"]');
   assert.deepEqual(await readTexts('.asset-metadata > *'), [
     'Asset', 'Beach.jpg', 'Title', 'A beach (Adobe Stock)', 'Beach at noon (Getty / iStock)', 'Upload date', '24 Dec 2025',
-    'Type', 'image', 'Dimensions', '6000 × 4000', 'Duration / FPS', '2 / —', 'File size', '18 MB', 'Keywords', 'beach, Sunset, sea',
+    'Type', 'image', 'Dimensions', '6000 × 4000', 'Duration / FPS', '1,234.5 / —', 'File size', '18 MB', 'Keywords', 'beach, Sunset, sea',
   ]);
 });
 

@@ -1,7 +1,7 @@
 import type { SoldAssetDetails, SoldAssetMetadata } from '../../../../../../shared/soldAssets.ts';
 import { getAgencyName } from '../../../../agencyNames.ts';
 import { createElement, findElement } from '../../../../elements.ts';
-import { formatNumber, NO_VALUE } from '../../../../formats.ts';
+import { formatNumber } from '../../../../formats.ts';
 import { shortDate } from '../formatting.ts';
 
 const MEGABYTE = 1024 * 1024;
@@ -13,7 +13,7 @@ const FIELDS: Record<string, (record: SoldAssetMetadata) => string | null> = {
   type: ({ assetType }) => assetType,
   dimensions: ({ width, height }) => (width && height ? `${width} × ${height}` : null),
   duration: ({ duration, fps }) => (
-    duration === null && fps === null ? null : [duration, fps].map(value => value ?? NO_VALUE).join(' / ')),
+    duration === null && fps === null ? null : [duration, fps].map(value => formatNumber(value, [0, 3])).join(' / ')),
   fileSize: ({ fileSize }) => (fileSize ? `${formatNumber(fileSize / MEGABYTE, [0, 1])} MB` : null),
 };
 

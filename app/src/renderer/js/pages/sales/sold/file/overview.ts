@@ -5,7 +5,7 @@ import { createElement, findElement } from '../../../../elements.ts';
 import { formatMoney, formatNumber } from '../../../../formats.ts';
 import { shortDate } from '../formatting.ts';
 import { historyChart } from './chart.ts';
-import { isPayment, translateUnknown } from './texts.ts';
+import { isPayment, writeTerm } from './texts.ts';
 
 export function overviewDetail(details: SoldAssetDetails): void {
   showPreview(details);
@@ -51,5 +51,5 @@ function showSelectedSale({ selectedTransaction: sale }: SoldAssetDetails): void
     createElement('h3', {}, window.t('salesDetail.selected')),
     createElement('p', {}, createElement('strong', {},
       [getAgencyName(agencyId), shortDate(date), formatMoney(earnings)].join(' · '))),
-    createElement('p', {}, [productType, licenseType].map(translateUnknown).join(' · ')));
+    createElement('p', {}, [productType, licenseType].map(writeTerm).join(' · ')));
 }

@@ -4,7 +4,7 @@ import { explain } from '../../../../controls/tips.ts';
 import { createElement, createSvgElement } from '../../../../elements.ts';
 import { formatMoney, formatNumber, formatPercent } from '../../../../formats.ts';
 import { type SalesGroup, groupSales } from './groups.ts';
-import { translateUnknown } from './texts.ts';
+import { writeTerm } from './texts.ts';
 
 type Metric = 'downloads' | 'earnings';
 
@@ -29,7 +29,7 @@ export function createRing(
   key: string, title: string, transactions: readonly SoldAssetTransaction[],
   getField: (sale: SoldAssetTransaction) => string,
 ): HTMLElement {
-  const groups = groupSales(transactions, sale => translateUnknown(getField(sale)));
+  const groups = groupSales(transactions, sale => writeTerm(getField(sale)));
   const button = createElement('button', { type: 'button', className: 'button button--small button--ghost' });
   const content = createElement('div', { className: 'asset-ring' });
   const getMetric = () => pieMetrics.get(key) ?? 'downloads';

@@ -2,12 +2,13 @@ import type { SoldAssetDetails, SoldAssetTransaction } from '../../../../../../s
 import { getAgencyName } from '../../../../agencyNames.ts';
 import { findCountryCode, getCountryName } from '../../../../countries.ts';
 import { createElement } from '../../../../elements.ts';
+import { writeSaleTerm } from '../../../../saleTerms.ts';
 
 type NamedFile = Pick<SoldAssetDetails, 'originalFilename' | 'title' | 'mediaType'>;
 
-/** What an agency does not say. */
-export function translateUnknown(text: string | null): string {
-  return !text || text === 'Unknown' ? window.t('salesDetail.unknown') : text;
+/** The product or licence of a sale, also where its agency doesn't tell it. */
+export function writeTerm(term: string): string {
+  return term === 'Unknown' ? window.t('salesDetail.unknown') : writeSaleTerm(term);
 }
 
 /**
