@@ -12,7 +12,9 @@ interface PortfolioHealth {
 }
 
 /** Holds goals against the stored sales and items. The goals themselves come with the question. */
-export function createGoalProgressRepository(db: Database, portfolioHealth: PortfolioHealth | null = null, now = Date.now) {
+export function createGoalProgressRepository(
+  db: Database, portfolioHealth: PortfolioHealth | null = null, now = Date.now,
+) {
   /** The page and the dashboard share it until items, sales or the day change. */
   function stats(): GoalsSummary {
     const data = getSalesData(db);

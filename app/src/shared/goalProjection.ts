@@ -42,7 +42,7 @@ export function toMonthKey(month: number): string {
   return `${String(Math.floor(month / 12)).padStart(4, '0')}-${String((month % 12) + 1).padStart(2, '0')}`;
 }
 
-/** A file's results in a calendar month: that month's own, the more so the more files and sales it had, else the year's. */
+/** A file's results in a calendar month: the more files and sales that month had, the less the year's average counts. */
 export function blendedRpi(summary: GoalsSummary, category: UploadCategory, month: string, metric: GoalMetric): number {
   const rate = summary.monthlyRpiByCategory[month.slice(5, 7)]?.[category];
   const average = summary.yieldPerFileByCategory[category];
@@ -59,7 +59,7 @@ export function ageFactor(summary: GoalsSummary, category: UploadCategory, month
   return profile[Math.min(Math.max(Math.floor(months), 0), profile.length - 1)] ?? 1;
 }
 
-/** What a month is likely to bring with the portfolio and the plan's uploads; null where the summary has no such month. */
+/** What a month is likely to bring with the portfolio and the plan's uploads; null without rates for such a month. */
 export function seasonalProjection(summary: GoalsSummary, planned: PlannedMonth): number | null {
   const { month, metric, files, mix, monthsAdded } = planned;
   if (!summary.monthlyRpiByCategory[month.slice(5, 7)]) return null;

@@ -18,8 +18,8 @@ export interface EarlySales {
 }
 
 /**
- * What a file earns at an age of 0 to 60 months, compared with a mature one: the first months as they were, later ones by
- * the portfolio's decay. Null where there is too little to go by.
+ * What a file earns at an age of 0 to 60 months, compared with a mature one: the first months as they were, later
+ * ones by the portfolio's decay. Null where there is too little to go by.
  */
 export function buildAgeProfile(early: EarlySales, decay: DecayGroup | undefined): number[] | null {
   const profile = Array<number>(LAST_AGE + 1).fill(1);
@@ -47,7 +47,7 @@ function followDecay(profile: number[], { points }: DecayGroup): void {
   }
 }
 
-/** What files of these ages will earn in 0 to 120 months, compared with today. `ages` counts them from 0 to 60 months. */
+/** What files will earn in 0 to 120 months, compared with today. `ages` counts them by their age, up to 60 months. */
 export function buildExistingDecay(ages: readonly number[], profile: number[] | null): number[] {
   const weigh = (ahead: number) => ages.reduce(
     (total, files, age) => total + files * (profile?.[Math.min(age + ahead, LAST_AGE)] ?? 1), 0);

@@ -2,10 +2,10 @@ import {
   type DashboardGoalCard, type GoalsSummary, type StoredGoal, uploadCategories, type UploadCategory,
   type UploadCategoryCounts,
 } from '../../shared/goals.ts';
-import { getMonthNumber, mapCategories, NO_UPLOADS, toMonthKey, uploadTotal } from '../../shared/goalProjection.ts';
+import { getMonthNumber, NO_UPLOADS, toMonthKey, uploadTotal } from '../../shared/goalProjection.ts';
 import { toDayNumber } from '../calendar.ts';
 import type { SalesData } from '../database/salesData/index.ts';
-import { countUniqueFilesByCategory, getGoalFiles, type GoalFiles } from './files.ts';
+import { countStartPortfolio, countUniqueFilesByCategory, getGoalFiles, type GoalFiles } from './files.ts';
 import { monthlyHistory } from './history.ts';
 import { getMonthResults } from './months.ts';
 
@@ -55,8 +55,7 @@ function findPace({ startDate }: StoredGoal, asOf: string): { start: string; ela
 function readAdditionalEarnings(
   data: SalesData, goal: StoredGoal, summary: GoalsSummary, uploaded: UploadCategoryCounts,
 ): number | null {
-  const startPortfolio = mapCategories(category => Math.max(0, summary.portfolioCategories[category] - uploaded[category]));
-  const months = monthlyHistory(data, goal, summary, startPortfolio)?.months ?? [];
+  const months = monthlyHistory(data, goal, summary, countStartPortfolio(summary, uploaded))?.months ?? [];
   const latest = months.filter(({ phase }) => phase !== 'reference' && phase !== 'future').at(-1);
   return latest ? latest.uploadEarnings ?? 0 : null;
 }

@@ -1,4 +1,6 @@
-import { type ByCategory, uploadCategories, type UploadCategoryCounts } from '../../shared/goals.ts';
+import {
+  type ByCategory, type GoalsSummary, uploadCategories, type UploadCategoryCounts, type UploadMix,
+} from '../../shared/goals.ts';
 import { mapCategories } from '../../shared/goalProjection.ts';
 import { getFiles, type Items, NONE, type SalesData } from '../database/salesData/index.ts';
 import { toMonth } from '../health/calendar.ts';
@@ -81,4 +83,9 @@ export function countUniqueFilesByCategory(
     counts.total += 1;
   }
   return counts;
+}
+
+/** The portfolio before a goal, given what was uploaded since it began. */
+export function countStartPortfolio({ portfolioCategories }: GoalsSummary, uploaded: UploadCategoryCounts): UploadMix {
+  return mapCategories(category => Math.max(0, portfolioCategories[category] - uploaded[category]));
 }

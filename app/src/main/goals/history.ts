@@ -1,7 +1,9 @@
 import {
   type GoalHistory, type GoalMonth, type GoalsSummary, type StoredGoal, uploadCategories, type UploadMix,
 } from '../../shared/goals.ts';
-import { getMonthNumber, mapCategories, seasonalProjection, toMonthKey, uploadTotal } from '../../shared/goalProjection.ts';
+import {
+  getMonthNumber, mapCategories, seasonalProjection, toMonthKey, uploadTotal,
+} from '../../shared/goalProjection.ts';
 import { toDayNumber } from '../calendar.ts';
 import { NONE, type SalesData } from '../database/salesData/index.ts';
 import { getGoalFiles } from './files.ts';
@@ -63,7 +65,8 @@ function compareWithStart({ metric, target }: StoredGoal, months: GoalMonth[]): 
   const complete = months.filter(({ phase }) => phase === 'complete');
   const latestCompleted = complete.at(-1) ?? null;
   const latest = latestCompleted && latestCompleted[metric]!;
-  const reference = months.slice(0, REFERENCE_MONTHS).reduce((total, month) => total + month[metric]!, 0) / REFERENCE_MONTHS;
+  const before = months.slice(0, REFERENCE_MONTHS);
+  const reference = before.reduce((total, month) => total + month[metric]!, 0) / REFERENCE_MONTHS;
   const gap = Math.max(0, (target ?? 0) - reference);
   const comparePercent = (value: number) => (reference > 0 ? ((value - reference) / reference) * 100 : null);
   return {

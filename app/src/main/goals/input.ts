@@ -35,7 +35,9 @@ function cleanMix({ uploadsByType, uploadsPerMonth }: Record<string, unknown>): 
   const given = (uploadsByType ?? {}) as Record<string, unknown>;
   return Object.fromEntries(uploadCategories.map(category => {
     const count = Number(given[category] ?? (category === 'photos' ? uploadsPerMonth : null) ?? 0);
-    refuseUnless(Number.isInteger(count) && count >= 0, 'Upload counts by media type must be whole numbers of zero or more.');
+    refuseUnless(
+      Number.isInteger(count) && count >= 0, 'Upload counts by media type must be whole numbers of zero or more.',
+    );
     return [category, count];
   })) as UploadMix;
 }

@@ -3,8 +3,8 @@ import type { SalesData } from '../database/salesData/index.ts';
 import { toMonth } from '../health/calendar.ts';
 
 /**
- * The month in which a sale counts for goals: Getty states a month's sales only in the following one, and a goal is about
- * what a month brings.
+ * The month in which a sale counts for goals: Getty states a month's sales only in the following one, and a goal is
+ * about what a month brings.
  */
 export function createGoalMonths({ agencies, sales }: SalesData): (sale: number) => number {
   const getty = agencies.indexOf('getty');

@@ -2,12 +2,12 @@ import {
   type GoalProjection, type GoalsSummary, type GoalView, type StoredGoal, type UploadMix,
 } from '../../shared/goals.ts';
 import {
-  getMonthNumber, mapCategories, NO_UPLOADS, seasonalProjection, toMonthKey, uploadTotal,
+  getMonthNumber, NO_UPLOADS, seasonalProjection, toMonthKey, uploadTotal,
 } from '../../shared/goalProjection.ts';
 import { toDayNumber } from '../calendar.ts';
 import type { SalesData } from '../database/salesData/index.ts';
 import { agencyCoverageSince } from './coverage.ts';
-import { countUniqueFilesByCategory, getGoalFiles } from './files.ts';
+import { countStartPortfolio, countUniqueFilesByCategory, getGoalFiles } from './files.ts';
 import { monthlyHistory } from './history.ts';
 import { addUpDays } from './months.ts';
 
@@ -19,8 +19,7 @@ const [LOW, HIGH] = [0.65, 1.35];
 export function present(data: SalesData, goal: StoredGoal, summary: GoalsSummary): GoalView {
   const startDay = toDayNumber(goal.startDate) ?? 0;
   const uploadsByCategory = countUniqueFilesByCategory(getGoalFiles(data), startDay);
-  const startPortfolioByType = mapCategories(category =>
-    Math.max(0, summary.portfolioCategories[category] - uploadsByCategory[category]));
+  const startPortfolioByType = countStartPortfolio(summary, uploadsByCategory);
   const planUploads = goal.months * goal.uploadsPerMonth;
   const isPlan = goal.mode === 'uploads';
   const actual = isPlan ? uploadsByCategory.total : readResult(data, goal, summary, startDay);
@@ -69,15 +68,17 @@ interface Estimate {
 function estimateEnd(goal: StoredGoal, summary: GoalsSummary, files: UploadMix): Estimate | null {
   const { startDate, months, metric, uploadsByType: mix } = goal;
   const month = toMonthKey(getMonthNumber(startDate) + months - 1);
-  const projected = seasonalProjection(summary, { month, metric, files, mix, monthsAdded: months, startMonth: startDate });
+  const projected = seasonalProjection(summary, {
+    month, metric, files, mix, monthsAdded: months, startMonth: startDate,
+  });
   if (projected === null) return null;
   const baseline = seasonalProjection(summary, { month, metric, files, mix: NO_UPLOADS, monthsAdded: 0 }) ?? 0;
   return { baseline, addition: projected - baseline };
 }
 
 function describeEstimate(
-  { mode, period, metric, months, uploadsPerMonth }: StoredGoal, { runRate, yieldPerFile }: GoalsSummary, actual: number,
-  { baseline, addition }: Estimate,
+  { mode, period, metric, months, uploadsPerMonth }: StoredGoal, { runRate, yieldPerFile }: GoalsSummary,
+  actual: number, { baseline, addition }: Estimate,
 ): GoalProjection {
   const [monthly, low, high] = [1, LOW, HIGH].map(share => baseline + addition * share) as [number, number, number];
   const newFileMonths = (uploadsPerMonth * months * (months + 1)) / 2;

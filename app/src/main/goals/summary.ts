@@ -91,7 +91,8 @@ function addUpFileSales(data: SalesData, files: GoalFiles, month: number): FileS
   const createResults = () => ({ earnings: 0, downloads: 0 });
   const attributable = createResults();
   const months = Array.from({ length: YEAR }, () => uploadCategories.map(createResults));
-  const early = uploadCategories.map((): EarlySales => ({ files: 0, downloads: 0, earnings: Array(EARLY_AGES).fill(0) }));
+  const early = uploadCategories.map((): EarlySales => (
+    { files: 0, downloads: 0, earnings: Array(EARLY_AGES).fill(0) }));
   // By file and age: what a file lost in a month doesn't lower what others earned.
   const earlyEarnings = new Float64Array(files.count * EARLY_AGES);
   const isMature = (uploaded: number) => uploaded !== NONE

@@ -7,7 +7,7 @@ import { drawLegendEntry, layOutLegend, type PictureLegendEntry } from '../../ex
 import { printPicture, savePicture } from '../../exports/output.ts';
 import { createPicture, placeDrawing } from '../../exports/picture.ts';
 import { formatNumber } from '../../formats.ts';
-import { JOURNEY_HEIGHT } from './journey.ts';
+import { FORECAST_HATCH, JOURNEY_HEIGHT } from './journey.ts';
 import { formatTarget, tr } from './texts.ts';
 
 const LEAST_WIDTH = 1100;
@@ -50,13 +50,10 @@ function describeGoal({ mode, metric, target, startDate, uploadsPerMonth }: Goal
 /** The page's own legend: the bars of an upload plan have other colours than those of a target. */
 function readLegend(): PictureLegendEntry[] {
   return [...findElement('goals-legend').children].map(entry => {
-    const { backgroundColor, opacity } = getComputedStyle(entry.firstElementChild!);
-    const isLevel = entry.firstElementChild!.classList.contains('level');
-    return {
-      label: entry.textContent!,
-      colour: isLevel ? readThemeColour('--text-secondary') : backgroundColor,
-      mark: isLevel ? 'dashes' : 'square',
-      opacity: Number(opacity),
-    };
+    const sign = entry.firstElementChild!;
+    const label = entry.textContent!;
+    if (sign.classList.contains('level')) return { label, colour: readThemeColour('--text-secondary'), mark: 'dashes' };
+    const isForecast = sign.classList.contains('forecast');
+    return { label, colour: isForecast ? `url(#${FORECAST_HATCH})` : getComputedStyle(sign).backgroundColor };
   });
 }

@@ -133,6 +133,18 @@ test('the chart is saved with its own legend, under the name of the goal', async
   }
 });
 
+test('a weekly goal of an older version is measured by its week', async () => {
+  db.exec(`
+    INSERT INTO user_goals (name, mode, metric, period, target, months, uploads_per_month, start_date, created_at, updated_at)
+    VALUES ('Old', 'outcome', 'downloads', 'weekly', 50, 6, 0, '2025-03-15', '2025-03-15', '')`);
+  const { page, readTexts } = await openGoals();
+  await page.getByRole('tab', { name: 'Old' }).click();
+  assert.deepEqual(await readTexts('#goals-steps dt'), ['Progress', 'Remaining', 'Uploads completed', 'Monthly upload mix']);
+  for (const id of ['goals-export', 'goals-show', 'goals-journey', 'goals-gained']) {
+    assert.equal(await page.locator(`#${id}`).isVisible(), false, id);
+  }
+});
+
 test('what cannot be read is said', async () => {
   const { page } = await openGoals({ getGoalsOverview: () => { throw new Error('The file is damaged.'); } });
   await page.locator('#goals-empty').getByText('The file is damaged.').waitFor();

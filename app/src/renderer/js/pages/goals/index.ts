@@ -143,15 +143,17 @@ function drawGoal(goal: GoalView, summary: GoalsSummary): void {
   const { mode, name, startDate, months, dashboardVisible, history } = goal;
   findElement('goals-kind').textContent = tr(mode === 'uploads' ? 'setPace' : 'outcomeGoal');
   findElement('goals-name').textContent = name;
-  const span = [tr('started', { date: startDate }), ...(history ? [tr('forMonths', { months: formatNumber(months) })] : [])];
-  findElement('goals-span').textContent = span.join(' · ');
+  const length = history ? ` · ${tr('forMonths', { months: formatNumber(months) })}` : '';
+  findElement('goals-span').textContent = `${tr('started', { date: startDate })}${length}`;
   const toggle = findElement('goals-show');
   toggle.ariaPressed = String(dashboardVisible);
   toggle.lastElementChild!.textContent = tr(dashboardVisible ? 'shownOnDashboard' : 'showOnDashboard');
-  for (const part of findElement('goals-detail').querySelectorAll<HTMLElement>('[data-monthly]')) part.hidden = !history;
+  const monthlyParts = findElement('goals-detail').querySelectorAll<HTMLElement>('[data-monthly]');
+  for (const part of monthlyParts) part.hidden = !history;
   drawMethod(summary);
-  if (history) drawLedger(goal, describeGoal(goal, summary));
-  else drawSimpleGoal(goal, summary);
+  if (history) return drawLedger(goal, describeGoal(goal, summary));
+  drawGained(null);
+  drawSimpleGoal(goal, summary);
 }
 
 function describeGoal(goal: GoalView, summary: GoalsSummary): Ledger {
@@ -178,5 +180,6 @@ function drawGained(gained: number | null): void {
   if (gained === null) return;
   const write = (share: number) => `${formatNumber(Math.max(0, Math.round(share)))}%`;
   line.replaceChildren(createMeter(gained), createElement('span', {},
-    createElement('b', {}, write(gained)), ` ${tr('increaseAchieved')} · ${write(100 - gained)} ${tr('stillToGain')}`));
+    createElement('b', {}, write(gained)),
+    ` ${tr('increaseAchieved')} · ${write(100 - gained)} ${tr('stillToGain')}`));
 }

@@ -1,6 +1,6 @@
 import type { GoalMonth } from '../../../../shared/goals.ts';
 import { type Chart, createChart } from '../../charts/chart.ts';
-import { drawBars, drawLevel, drawText } from '../../charts/drawing.ts';
+import { drawBars, drawCrosshair, drawLevel, drawText } from '../../charts/drawing.ts';
 import { type Box, placeColumns, type Plot, scaleTo } from '../../charts/layout.ts';
 import { createElement, createSvgElement, findElement } from '../../elements.ts';
 import { formatDate } from '../../formats.ts';
@@ -32,11 +32,15 @@ export interface Journey {
 }
 
 export const JOURNEY_HEIGHT = 198;
+/** The pattern of bars that are still to come. */
+export const FORECAST_HATCH = 'goals-forecast-hatch';
 
 const [MONTH_WIDTH, SIDES] = [48, 66];
 const [LEAST_WIDTH, WORKSPACE_SIDES] = [320, 104];
 const REFERENCE_MONTHS = 3;
 const [LABEL_Y, NOTE_Y] = [175, 191];
+/** Bars that are nearer to each other have room for every other month's name. */
+const LABEL_ROOM = 52;
 
 let chart: Chart;
 
@@ -60,7 +64,9 @@ export function layOutJourney({ months, level, maximum, leastHeight }: Journey, 
     const height = Math.max(plot.bottom - yOf(Math.max(0, value)), leastHeight);
     return { x: columns[index]!.x - step * 0.3, y: plot.bottom - height, width: step * 0.6, height };
   });
-  return { plot, columns, bars, levelY: yOf(level), startX: plot.left + step * Math.min(REFERENCE_MONTHS, months.length) };
+  const labelled = months.map((_, index) => step >= LABEL_ROOM || (index - REFERENCE_MONTHS) % 2 === 0);
+  const startX = plot.left + step * Math.min(REFERENCE_MONTHS, months.length);
+  return { plot, columns, bars, labelled, levelY: yOf(level), startX };
 }
 
 export function drawJourney(journey: Journey): void {
@@ -71,18 +77,20 @@ export function drawJourney(journey: Journey): void {
   for (const [name, value] of Object.entries(size)) svg.setAttribute(name, String(value));
   svg.ariaLabel = description;
 
-  const { plot, columns, bars, levelY, startX } = layOutJourney(journey, width);
+  const { plot, columns, bars, labelled, levelY, startX } = layOutJourney(journey, width);
   const { left, right, top, bottom } = plot;
-  const writeBelow = (write: (month: JourneyMonth) => string, y: number) => columns.flatMap(({ x }, index) => {
-    const text = write(months[index]!);
-    return text ? [drawText({ x, y }, text, 'middle')] : [];
+  const writeBelow = (y: number, write: (month: JourneyMonth, index: number) => string) => months.flatMap((month, index) => {
+    const text = write(month, index);
+    return text ? [drawText({ x: columns[index]!.x, y }, text, 'middle')] : [];
   });
   chart.draw([
     createHatch(),
     createSvgElement('line', { class: 'chart-base', x1: left, x2: right, y1: bottom, y2: bottom }),
     ...bars.map((bar, index) => drawBars([bar], `goals-bar ${months[index]!.look}`, 5)),
-    createSvgElement('g', { class: 'chart-labels' }, ...writeBelow(({ key }) => formatDate(key, 'shortMonth'), LABEL_Y)),
-    createSvgElement('g', { class: 'goals-partial' }, ...writeBelow(month => (month.isPartial ? tr('partialMonth') : ''), NOTE_Y)),
+    createSvgElement('g', { class: 'chart-labels' },
+      ...writeBelow(LABEL_Y, ({ key }, index) => (labelled[index] ? formatDate(key, 'shortMonth') : ''))),
+    createSvgElement('g', { class: 'goals-partial' },
+      ...writeBelow(NOTE_Y, ({ isPartial }) => (isPartial ? tr('partialMonth') : ''))),
     drawLevel(plot, levelY),
     createSvgElement('line', { class: 'goals-start', x1: startX, x2: startX, y1: top, y2: bottom }),
     drawText({ x: right, y: Math.max(14, levelY - 7) }, levelText, 'end', 'goals-level'),
@@ -92,6 +100,7 @@ export function drawJourney(journey: Journey): void {
       const { key, phase, text } = months[index]!;
       return { title: `${formatDate(key, 'month')} · ${phase}`, lines: [text] };
     },
+    mark: index => [drawCrosshair(plot, columns[index]!.x)],
   });
   findElement('goals-legend').replaceChildren(...Object.entries(legend).map(([look, text]) => (
     createElement('span', {}, createElement('i', { className: `goals-bar ${look}` }), text))));
@@ -106,7 +115,7 @@ export function scrollToToday(months: readonly GoalMonth[]): void {
 
 function createHatch(): SVGElement {
   const pattern = {
-    id: 'goals-forecast-hatch', width: 7, height: 7, patternUnits: 'userSpaceOnUse', patternTransform: 'rotate(45)',
+    id: FORECAST_HATCH, width: 7, height: 7, patternUnits: 'userSpaceOnUse', patternTransform: 'rotate(45)',
   };
   return createSvgElement('defs', {},
     createSvgElement('pattern', pattern, createSvgElement('path', { d: 'M0 0V7' })));

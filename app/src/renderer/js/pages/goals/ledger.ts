@@ -46,6 +46,11 @@ export interface RecordRow {
 
 const LEAST_SHARE = 5;
 
+/** What a month is called, as text keys. */
+export const PHASE_TEXTS: Record<GoalMonth['phase'], string> = {
+  reference: 'beforeGoal', complete: 'completed', partial: 'partialStart', current: 'inProgress', future: 'upcoming',
+};
+
 /** Of what is still to come, only the next month. */
 export function listVisible(months: readonly GoalMonth[]): GoalMonth[] {
   const next = months.findIndex(({ phase }) => phase === 'future');
@@ -81,12 +86,14 @@ export function describePlanMonths({ uploadsPerMonth, history }: GoalView): Fact
 }
 
 export function describePortfolio({ planPortfolioFiles }: GoalView): Fact {
-  return { label: tr('estimatedPortfolio'), value: [countFiles(planPortfolioFiles)], note: [tr('afterPlannedUploads')] };
+  const value = [countFiles(planPortfolioFiles)];
+  return { label: tr('estimatedPortfolio'), value, note: [tr('afterPlannedUploads')] };
 }
 
 /** What the planned uploads may add, in what the goal measures. */
 export function describeRange({ metric, projection }: GoalView): Fact {
-  const range = projection && [projection.additionalLow, projection.additionalHigh].map(value => formatted(metric, value));
+  const range = projection
+    && [projection.additionalLow, projection.additionalHigh].map(value => formatted(metric, value));
   return {
     label: tr(metric === 'downloads' ? 'additionalDownloadsRange' : 'additionalEarningsRange'),
     value: [range?.join('–') ?? NO_VALUE],

@@ -3,15 +3,11 @@ import { formatNumber, NO_VALUE } from '../../formats.ts';
 import type { Fact } from './facts.ts';
 import type { Journey } from './journey.ts';
 import {
-  createPaceBadge, createShare, describePlanMonths, describePortfolio, describeRange, type Ledger, limitShare, listVisible,
-  type RecordRow,
+  createPaceBadge, createShare, describePlanMonths, describePortfolio, describeRange, type Ledger, limitShare,
+  listVisible, PHASE_TEXTS, type RecordRow,
 } from './ledger.ts';
 import { getElapsedShare } from './pace.ts';
 import { formatDifference, formatMix, formatTarget, formatted, metricLabel, perMonth, tr } from './texts.ts';
-
-const PHASES: Record<GoalMonth['phase'], string> = {
-  reference: 'beforeGoal', complete: 'completed', partial: 'partialStart', current: 'inProgress', future: 'upcoming',
-};
 
 /** A target for the monthly earnings or downloads. */
 export function describeOutcome(goal: GoalView, summary: GoalsSummary): Ledger {
@@ -77,7 +73,7 @@ function describeJourney(goal: GoalView, maximum: number): Journey {
         key: month.key,
         value,
         text: month.phase === 'future' && month.forecast === null ? tr('notEnoughData') : formatted(metric, value),
-        phase: tr(isPartial ? 'partialMonth' : month.phase === 'future' ? 'forecast' : PHASES[month.phase]),
+        phase: tr(isPartial ? 'partialMonth' : month.phase === 'future' ? 'forecast' : PHASE_TEXTS[month.phase]),
         look: month.phase === 'future' ? 'forecast' : month.phase,
         isPartial,
       };
@@ -123,7 +119,7 @@ function describeMonth(goal: GoalView, month: GoalMonth, maximum: number, asOf: 
   const result = month[metric];
   const row = {
     month,
-    phase: tr(PHASES[phase]),
+    phase: tr(PHASE_TEXTS[phase]),
     isHighlighted: phase === 'current',
     share: limitShare(((result ?? 0) / maximum) * 100),
     result: result === null ? NO_VALUE : formatted(metric, result),

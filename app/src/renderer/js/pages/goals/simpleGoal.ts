@@ -6,16 +6,18 @@ import { countFiles, formatMix, formatted, metricLabel, perMonth, tr } from './t
 
 /** A goal of an older version, by the week or in total: it has no months to show. */
 export function drawSimpleGoal(goal: GoalView, summary: GoalsSummary): void {
-  const { mode, metric, actual, target, planUploads, progress, uploadsCompleted, uploadsPerMonth, uploadsByType } = goal;
+  const { mode, metric, actual, target, planUploads, uploadsPerMonth, uploadsByType } = goal;
   const isPlan = mode === 'uploads';
   const write = (value: number) => (isPlan ? formatNumber(value) : formatted(metric, value));
   const goalValue = isPlan ? planUploads : target ?? 0;
   showFacts('goals-steps', [
     {
-      label: tr('progress'), value: [`${formatNumber(Math.round(progress))}%`], note: [`${write(actual)} / ${write(goalValue)}`],
+      label: tr('progress'),
+      value: [`${formatNumber(Math.round(goal.progress))}%`],
+      note: [`${write(actual)} / ${write(goalValue)}`],
     },
     { label: tr('remaining'), value: [write(Math.max(0, goalValue - actual))] },
-    { label: tr('uploadsCompleted'), value: [formatNumber(uploadsCompleted)], note: [tr('uniqueFiles')] },
+    { label: tr('uploadsCompleted'), value: [formatNumber(goal.uploadsCompleted)], note: [tr('uniqueFiles')] },
     { label: tr('monthlyMixLabel'), value: [perMonth(formatNumber(uploadsPerMonth))], note: [formatMix(uploadsByType)] },
   ]);
 

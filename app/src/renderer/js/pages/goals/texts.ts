@@ -34,12 +34,13 @@ export function metricLabel(metric: GoalMetric): string {
 /** Such as "Photos 20 · AI photos 5 / month". */
 export function formatMix(mix: UploadMix): string {
   const parts = uploadCategories.filter(category => mix[category] > 0)
-    .map(category => `${tr(category)} ${formatNumber(mix[category])}`);
+    .map(category => `${tr(category)} ${formatNumber(mix[category])}`.replaceAll(' ', '\u00a0'));
   return perMonth(uploadTotal(mix) > 0 ? parts.join(' · ') : formatNumber(0));
 }
 
+/** The last figure and its unit stay in one line. */
 export function perMonth(text: string): string {
-  return `${text} / ${tr('monthShort')}`;
+  return `${text}\u00a0/\u00a0${tr('monthShort')}`;
 }
 
 export function countFiles(files: number): string {

@@ -3,22 +3,22 @@ import { formatDate, formatNumber, NO_VALUE } from '../../formats.ts';
 import type { Fact } from './facts.ts';
 import type { Journey } from './journey.ts';
 import {
-  createPaceBadge, createShare, describePlanMonths, describePortfolio, describeRange, type Ledger, limitShare, listVisible,
-  type RecordRow,
+  createPaceBadge, createShare, describePlanMonths, describePortfolio, describeRange, type Ledger, limitShare,
+  listVisible, PHASE_TEXTS, type RecordRow,
 } from './ledger.ts';
 import { expectUploads, getStartDay, rateUploads } from './pace.ts';
 import { countFiles, formatMix, formatted, money, perMonth, tr } from './texts.ts';
 
 /** A number of new files a month. */
 export function describeUploadPlan(goal: GoalView, summary: GoalsSummary): Ledger {
-  const { uploadsPerMonth: pace, uploadsByType, uploadsCompleted, planUploads, progress, projectedAdditionalEarnings } = goal;
+  const { uploadsPerMonth: pace, uploadsByType, uploadsCompleted, planUploads, projectedAdditionalEarnings } = goal;
   const { months } = goal.history!;
   return {
     steps: [
       {
         label: tr('uploadsCompleted'),
         value: [`${formatNumber(uploadsCompleted)} / ${formatNumber(planUploads)}`],
-        note: [createShare(progress), ` ${tr('uploadGoalComplete')}`],
+        note: [createShare(goal.progress), ` ${tr('uploadGoalComplete')}`],
       },
       describeThisMonth(goal, summary.asOf),
       describeEarnings(goal),
@@ -89,7 +89,7 @@ function describeJourney(goal: GoalView, asOf: string): Journey {
   const reference = months.filter(({ phase }) => phase === 'reference');
   const average = reference.reduce((total, { uploads }) => total + (uploads ?? 0), 0) / Math.max(reference.length, 1);
   const getValue = (month: GoalMonth) => (month.phase === 'future' ? pace : month.uploads ?? 0);
-  const names = { reference: 'beforeGoal', complete: 'completed', partial: 'partialMonth', current: 'partialMonth', future: 'forecast' };
+  const names = { ...PHASE_TEXTS, partial: 'partialMonth', current: 'partialMonth', future: 'forecast' };
   return {
     months: months.map(month => ({
       key: month.key,
@@ -115,12 +115,11 @@ function describeMonth(goal: GoalView, month: GoalMonth, asOf: string): RecordRo
   const pace = formatNumber(goal.uploadsPerMonth);
   const { phase, uploads, uploadMet } = month;
   const look = rateUploads(goal, month, asOf);
-  const phases = { reference: 'beforeGoal', complete: 'completed', partial: 'partialStart', current: 'inProgress', future: 'upcoming' };
   const state = phase === 'reference' || phase === 'future'
-    ? phases[phase] : uploadMet === null ? 'pending' : uploadMet ? 'met' : 'missed';
+    ? PHASE_TEXTS[phase] : uploadMet === null ? 'pending' : uploadMet ? 'met' : 'missed';
   return {
     month,
-    phase: tr(isPartial(goal, month) ? 'partialStart' : phases[phase]),
+    phase: tr(isPartial(goal, month) ? 'partialStart' : PHASE_TEXTS[phase]),
     isHighlighted: phase === 'current' || phase === 'partial',
     share: limitShare(((uploads ?? 0) / Math.max(1, goal.uploadsPerMonth)) * 100),
     result: uploads === null ? NO_VALUE : formatNumber(uploads),
