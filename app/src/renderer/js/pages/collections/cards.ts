@@ -1,7 +1,7 @@
 import type { CollectionProject } from '../../../../shared/collections.ts';
+import { setChoice } from '../../controls/choice.ts';
 import { createEmptyState } from '../../controls/emptyState.ts';
 import { moveFocus } from '../../controls/rovingKeys.ts';
-import { setChoice } from '../../controls/choice.ts';
 import { bindStrip, showChosenCard } from '../../controls/strip.ts';
 import { createElement, findElement } from '../../elements.ts';
 import { createPreview, money, number, percent, signOf, tr } from './texts.ts';
@@ -11,7 +11,10 @@ export function bindCards(onChoose: (id: number) => void): void {
   const strip = findElement('collections-strip');
   strip.addEventListener('click', ({ target }) => {
     const card = (target as Element).closest<HTMLButtonElement>('.strip-card');
-    if (card) onChoose(Number(card.value));
+    if (!card) return;
+    // Cards that are in view stay where they are: the second press of a double click must not choose another.
+    card.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+    onChoose(Number(card.value));
   });
   strip.addEventListener('keydown', event => moveFocus(event, strip.querySelectorAll('button'))?.click());
   bindStrip(findElement('collections-expand'), strip, nameToggle);
@@ -24,14 +27,13 @@ export function drawCards(collections: readonly CollectionProject[], chosenId: n
     ? collections.map(createCard)
     : [createEmptyState(tr('noCollections'), tr('noCollectionsHelp'))]));
   showChosen(chosenId);
+  showChosenCard(strip);
   nameToggle();
   if (hadFocus) strip.querySelector<HTMLElement>('.strip-card.active')?.focus({ preventScroll: true });
 }
 
 export function showChosen(id: number | null): void {
-  const strip = findElement('collections-strip');
-  setChoice(strip, String(id));
-  showChosenCard(strip);
+  setChoice(findElement('collections-strip'), String(id));
 }
 
 function createCard(collection: CollectionProject): HTMLElement {
