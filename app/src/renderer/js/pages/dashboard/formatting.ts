@@ -19,10 +19,10 @@ export function agencyCurrency(value: number): string {
   return formatMoney(value, { locale: 'en-US', currency: dashboardState.data?.currency });
 }
 
-/** Some agencies tell the day of a sale only: it has no time of day to show. */
+/** Some agencies tell the day of a sale or payment only: its midnight is made up and not shown. */
 export function dateTime(value: string | null): string {
   if (!value) return NO_VALUE;
-  const timeStyle = /^\d{4}-\d\d-\d\d$/.test(value) ? undefined : 'short';
+  const timeStyle = /^\d{4}-\d\d-\d\d(T00:00:00(\.000)?Z)?$/.test(value) ? undefined : 'short';
   return window.agencyTimestamp.format(value, getLocale(), { dateStyle: 'short', timeStyle });
 }
 

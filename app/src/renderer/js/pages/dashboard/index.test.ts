@@ -30,7 +30,10 @@ const DATA: DashboardData = {
   latestSales: [
     sale({ title: '<b>Fog</b>', thumbnail: 'data:image/png;base64,broken' }),
     sale({ title: '', agency: 'pond5', mediaType: ' Footage', soldAt: '2026-03-04' }),
-    sale({ title: 'AI training payout', thumbnail: './Media/sales/ai-training-payout.svg', mediaType: 'synthetic-ai', isSyntheticPayout: true }),
+    sale({
+      title: 'AI training payout', thumbnail: './Media/sales/ai-training-payout.svg', mediaType: 'synthetic-ai',
+      isSyntheticPayout: true, soldAt: '2026-03-04T00:00:00.000Z',
+    }),
   ],
   portfolioPulse: { activeAssets: 0, salesThisMonth: 0, uploadsThisMonth: 0 },
   agencies: [
@@ -71,7 +74,7 @@ test('the page shows totals, connected agencies, the trend and the latest sales'
   assert.deepEqual(axis, ['$200.00', '$150.00', '$100.00', '$50.00', '$0.00']);
   assert.deepEqual(await readTexts('#dashboard-sales li'), [
     '< <b>Fog</b> $0.33 adobe • 3/4/26, 5:06 AM', 'P Untitled asset $0.33 pond5 • 3/4/26',
-    'AI training payout $0.33 adobe • 3/4/26, 5:06 AM',
+    'AI training payout $0.33 adobe • 3/4/26',
   ]);
   assert.equal(await page.locator('#dashboard-sales').getByRole('img', { name: 'Payment to your account' }).count(), 1);
   assert.equal(await page.locator('#dashboard-sales').getByRole('img', { name: 'Video' }).count(), 1);
