@@ -38,16 +38,21 @@ const PRODUCTIONS: Production[] = [
   },
 ];
 
-/** What some of the contributor's productions were and what they cost. A folder that has collections keeps them. */
-export async function saveCollections(db: Database, { files, now }: Contributor): Promise<void> {
+/** The collections with their figures, without a reading thread. */
+export function createCollections(db: Database, now = Date.now) {
   const figures = createCollectionFiguresRepository(db);
-  let savedAt = now;
-  const collections = createCollectionProjectsRepository(db, {
+  return createCollectionProjectsRepository(db, {
     getCollections: async list => figures.getCollections(list),
     getCollection: async collection => figures.getCollection(collection),
     searchAssets: async query => figures.searchAssets(query),
     keepListed: async keys => figures.keepListed(keys),
-  }, () => savedAt);
+  }, now);
+}
+
+/** What some of the contributor's productions were and what they cost. A folder that has collections keeps them. */
+export async function saveCollections(db: Database, { files, now }: Contributor): Promise<void> {
+  let savedAt = now;
+  const collections = createCollections(db, () => savedAt);
   if ((await collections.listCollections()).length > 0) return;
   const thisYear = new Date(now).getUTCFullYear();
   for (const [index, { subjects, yearsAgo, ...input }] of PRODUCTIONS.entries()) {

@@ -1,21 +1,14 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
+import { createCollections } from '../../../tests/support/collections.ts';
 import type { CollectionAssetQuery } from '../shared/collections.ts';
-import { createCollectionFiguresRepository } from './collectionFiguresRepository.ts';
-import { createCollectionProjectsRepository } from './collectionProjectsRepository.ts';
 import { openTestDatabase } from './database/assetDb/testDatabase.ts';
 import { storeRecords } from './database/testStore.ts';
 
 const db = openTestDatabase();
-const figures = createCollectionFiguresRepository(db);
 let time = Date.parse('2026-03-01T00:00:00Z');
-const collections = createCollectionProjectsRepository(db, {
-  getCollections: async list => figures.getCollections(list),
-  getCollection: async collection => figures.getCollection(collection),
-  searchAssets: async query => figures.searchAssets(query),
-  keepListed: async keys => figures.keepListed(keys),
-}, () => time += 1000);
+const collections = createCollections(db, () => time += 1000);
 
 let lastSale = 0;
 const sellAtGetty = (sourceAssetId: string, saleDate: string | null, earnings: number, transactionType = 'sale') => (

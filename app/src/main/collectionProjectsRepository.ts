@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3';
-import type {
-  CollectionAssetPage, CollectionAssetQuery, CollectionDetail, CollectionEffort, CollectionProject,
+import {
+  type CollectionAssetPage, type CollectionAssetQuery, type CollectionDetail, type CollectionProject, EFFORT_FIELDS,
 } from '../shared/collections.ts';
 import type { StoredCollection } from './collections/figures.ts';
 import { inTransaction } from './database/assetDb/transaction.ts';
@@ -73,10 +73,6 @@ const UPDATE_PROJECT = `
 const INSERT_KEY = 'INSERT INTO collection_project_assets (collection_id, asset_key, added_at) VALUES (?, ?, ?)';
 const DELETE_KEYS = 'DELETE FROM collection_project_assets WHERE collection_id = ?';
 const DELETE_PROJECT = 'DELETE FROM collection_projects WHERE id = ?';
-
-const EFFORT_FIELDS = [
-  'shootingHours', 'editingHours', 'metadataHours', 'hourlyRate', 'fieldCosts', 'modelCosts', 'otherCosts',
-] as const satisfies (keyof CollectionEffort)[];
 
 /** The user's collections of files. What they have brought is worked out where items and sales are read. */
 export function createCollectionProjectsRepository(db: Database, figures: Reading['collections'], now = Date.now) {

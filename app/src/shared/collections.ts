@@ -3,18 +3,15 @@ import type { AgencyId } from './agencies.ts';
 export const PROJECT_TYPES = ['shoot', 'theme', 'batch', 'campaign', 'custom'] as const;
 export const FILE_SORTS = ['newest', 'oldest', 'earnings', 'title'] as const;
 
+/** What a production took. */
+export const EFFORT_FIELDS = [
+  'shootingHours', 'editingHours', 'metadataHours', 'hourlyRate', 'fieldCosts', 'modelCosts', 'otherCosts',
+] as const;
+
 export type ProjectType = (typeof PROJECT_TYPES)[number];
 
 /** Hours, and US dollars. */
-export interface CollectionEffort {
-  shootingHours: number;
-  editingHours: number;
-  metadataHours: number;
-  hourlyRate: number;
-  fieldCosts: number;
-  modelCosts: number;
-  otherCosts: number;
-}
+export type CollectionEffort = Record<(typeof EFFORT_FIELDS)[number], number>;
 
 export interface CollectionCosts extends CollectionEffort {
   hours: number;

@@ -1,13 +1,10 @@
 import {
-  type CollectionDetail, type CollectionEffort, type CollectionInput, type CollectionProject, PROJECT_TYPES,
+  type CollectionDetail, type CollectionEffort, type CollectionInput, type CollectionProject, EFFORT_FIELDS,
+  PROJECT_TYPES,
 } from '../../../../shared/collections.ts';
 import { findElement, setDisabled } from '../../elements.ts';
 import { bindPicker, getSelectedAssets, openPicker, updateSelectionSummary } from './picker.ts';
 import { createFigure, money, number, tr } from './texts.ts';
-
-const EFFORT_FIELDS = [
-  'shootingHours', 'editingHours', 'metadataHours', 'hourlyRate', 'fieldCosts', 'modelCosts', 'otherCosts',
-] as const satisfies (keyof CollectionEffort)[];
 
 let editing: CollectionDetail | null = null;
 let isSaving = false;
