@@ -21,6 +21,7 @@ export async function exportAllUniquePortfolio(
   return save(window, 'all-agencies-unique-portfolio', await portfolio.createUniqueFile(agencyIds));
 }
 
-function save(window: AppWindow, name: string, content: Uint8Array): Promise<{ canceled: boolean }> {
-  return saveFile(window, { name: `${name}-${formatUtcDate(new Date())}.csv`, content: Buffer.from(content.buffer) });
+function save(window: AppWindow, name: string, file: Uint8Array): Promise<{ canceled: boolean }> {
+  const content = Buffer.from(file.buffer, file.byteOffset, file.byteLength);
+  return saveFile(window, { name: `${name}-${formatUtcDate(new Date())}.csv`, content });
 }

@@ -19,7 +19,11 @@ interface SummaryRow {
   scraped_at: string;
 }
 
-type PortfolioRow = Record<PortfolioCount, number | null> & { agency_id: AgencyId; raw_json: string; scraped_at: string };
+interface PortfolioRow extends Record<PortfolioCount, number | null> {
+  agency_id: AgencyId;
+  raw_json: string;
+  scraped_at: string;
+}
 
 type Links = Record<'profile' | 'earnings' | 'portfolio', string>;
 
@@ -75,7 +79,8 @@ export function summarizeAccounts(db: Database, data: SalesData, portfolio: Port
     const summary = summaries.find(row => row.agency_id === id);
     const row = portfolios.find(({ agency_id: agency }) => agency === id);
     const counts = portfolioCounts(row);
-    const { profile, earnings, portfolio: items } = AGENCY_LINKS[id];
+    const aiCounts = id === 'adobe' ? getAdobeAiCounts(data, portfolio) : { aiPhotos: null, aiVideos: null };
+    const links = AGENCY_LINKS[id];
     return {
       id,
       name: AGENCY_NAMES[id],
@@ -83,8 +88,12 @@ export function summarizeAccounts(db: Database, data: SalesData, portfolio: Port
       contributorId: summary?.contributor_id ?? null,
       lifetimeEarnings: lifetimes.get(id)?.earnings ?? null,
       lifetimeDownloads: lifetimes.get(id)?.downloads ?? null,
-      counts: { ...counts, ...(id === 'adobe' ? getAdobeAiCounts(data, portfolio) : { aiPhotos: null, aiVideos: null }) },
-      links: { profile: safeProfileUrl(summary?.public_profile_url) ?? profile, earnings, downloads: earnings, portfolio: items },
+      counts: { ...counts, ...aiCounts },
+      links: {
+        ...links,
+        profile: safeProfileUrl(summary?.public_profile_url) ?? links.profile,
+        downloads: links.earnings,
+      },
       lastSync: firstValue(counts.scrapedAt, summary?.scraped_at),
     };
   });
@@ -101,7 +110,9 @@ function readName({ agency_id: agency, contributor_name: name }: Partial<Summary
 }
 
 /** What an agency doesn't mention it has none of; what it says and can't be read isn't known. */
-function portfolioCounts(row: PortfolioRow | undefined): Record<PortfolioCount, number | null> & { scrapedAt: string | null } {
+function portfolioCounts(
+  row: PortfolioRow | undefined,
+): Record<PortfolioCount, number | null> & { scrapedAt: string | null } {
   const raw = toRecord(parseJson(row?.raw_json));
   const readCount = (count: PortfolioCount) => {
     const told = firstValue(row?.[count], ...COUNT_KEYS[count].map(key => raw[key]));

@@ -28,6 +28,7 @@ export function buildDistributionCards(files: MergedFiles): DistributionCard[] {
   const photos = all.filter(file => kind[file] === 'Photo' || kind[file] === 'AI photo');
   const videos = all.filter(file => isVideo(kind[file]!));
   const getRatio = (file: number) => aspectRatio(width[file]!, height[file]!);
+  const getResolution = (file: number) => resolutionBand(width[file]!, height[file]!);
 
   function createCard(
     id: DistributionCard['id'], title: string, about: Int32Array, getLabel: (file: number) => string | null,
@@ -42,7 +43,7 @@ export function buildDistributionCards(files: MergedFiles): DistributionCard[] {
       countLabels(photos, file => dimensions(width[file]!, height[file]!)))),
     createCard('photoRatio', 'Photo aspect ratio', photos, getRatio, PHOTO_RATIOS),
     createCard('fileSize', 'File size', all, file => fileSizeBand(bytes[file]!), SIZES),
-    createCard('videoResolution', 'Video resolution', videos, file => resolutionBand(width[file]!, height[file]!), RESOLUTIONS),
+    createCard('videoResolution', 'Video resolution', videos, getResolution, RESOLUTIONS),
     createCard('videoRatio', 'Video aspect ratio', videos, getRatio, VIDEO_RATIOS),
     createCard('fps', 'Video FPS', videos, file => frameRateBand(fps[file]!), FRAME_RATES),
     createCard('duration', 'Video duration', videos, file => durationBand(seconds[file]!), DURATIONS),

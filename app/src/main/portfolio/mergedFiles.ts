@@ -107,7 +107,9 @@ function joinRows(lists: readonly Int32Array[]): Int32Array {
 }
 
 /** Files get rows in the order in which their first item was stored. */
-function numberFiles(items: Int32Array, { count: fileCount, ofItem }: PortfolioFiles): { count: number; rowOf: Int32Array } {
+function numberFiles(
+  items: Int32Array, { count: fileCount, ofItem }: PortfolioFiles,
+): { count: number; rowOf: Int32Array } {
   const rowOf = new Int32Array(fileCount).fill(NONE);
   let count = 0;
   for (const item of items) {

@@ -21,8 +21,10 @@ export function buildOverlap(
   const agencies = AGENCY_ORDER.map((id, place): OverlapAgency => {
     const matchable = count(({ agencies: holders }) => holders.includes(id));
     const exclusive = count(({ agencies: holders }) => holders.length === 1 && holders[0] === id);
+    const countWith = (partner: AgencyId) =>
+      count(({ agencies: holders }) => holders.includes(id) && holders.includes(partner));
     const partners = AGENCY_ORDER.filter(partner => partner !== id)
-      .map(partner => [partner, count(({ agencies: holders }) => holders.includes(id) && holders.includes(partner))] as const)
+      .map(partner => [partner, countWith(partner)] as const)
       .filter(([, files]) => files > 0);
     const total = reported[id] ?? null;
     return {

@@ -24,7 +24,9 @@ export interface DetailsDialog<Details, Query> {
 }
 
 /** A dialog that reads what it shows when it is opened. Of what the user has left meanwhile, nothing is shown. */
-export function defineDialog<Details, Query>(definition: DialogDefinition<Details, Query>): DetailsDialog<Details, Query> {
+export function defineDialog<Details, Query>(
+  definition: DialogDefinition<Details, Query>,
+): DetailsDialog<Details, Query> {
   let opened: Query | null = null;
   let isBound = false;
 
@@ -60,7 +62,10 @@ export function defineDialog<Details, Query>(definition: DialogDefinition<Detail
 
   function open(query: Query): void {
     const dialog = findElement<HTMLDialogElement>(definition.dialog);
-    if (!isBound) dialog.addEventListener('close', () => { opened = null; });
+    if (!isBound) dialog.addEventListener('close', () => {
+      // It comes late, when the dialog may be open again.
+      if (!dialog.open) opened = null;
+    });
     isBound = true;
     opened = query;
     showStatus(definition.loading);

@@ -33,7 +33,9 @@ function isAgencyLoggedIn(id: PortfolioAgencySummary['id']): boolean {
 function createAccount(agency: PortfolioAgencySummary, largest: number): HTMLElement {
   const { id, name, artistName, lastSync, lifetimeEarnings, lifetimeDownloads, counts } = agency;
   const total = metricValue('portfolioTotal', counts.total, 'is-main');
-  if (counts.total !== null) total.lastElementChild!.append(createMeter((counts.total / largest) * 100, { isThin: true }));
+  if (counts.total !== null) {
+    total.lastElementChild!.append(createMeter((counts.total / largest) * 100, { isThin: true }));
+  }
   const account = createElement('article', { className: 'account', ariaLabel: name },
     createElement('div', { className: 'account-name' },
       createElement('strong', {}, createElement('i', { className: 'swatch' }), name),

@@ -40,6 +40,8 @@ function createCard({ id, known, unknown, rows, overlapping }: DistributionCard)
     createElement('p', {},
       createElement('span', {}, `${tr('known')}: ${number(known)}`), ' ',
       ...(unknown === null ? [] : [createElement('span', {}, `${tr('unknownMetadata')}: ${number(unknown)}`)])),
-    bars.length > 0 ? createElement('ul', { className: 'bars bars--below' }, ...bars) : createElement('p', {}, tr('noData')),
+    bars.length > 0
+      ? createElement('ul', { className: 'bars bars--below' }, ...bars)
+      : createElement('p', {}, tr('noData')),
     ...(overlapping ? [createElement('p', { className: 'composition-note' }, tr('overlappingCategories'))] : []));
 }

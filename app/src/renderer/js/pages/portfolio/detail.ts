@@ -54,7 +54,8 @@ function createListing({ agencyId, agencyName, assetId, status, publicUrl }: Por
     createElement('small', {}, [`${tr('assetId')}: ${assetId || NO_VALUE}`, status].filter(Boolean).join(' · ')));
   line.dataset.agency = agencyId;
   if (!publicUrl) return line;
-  const button = createElement('button', { type: 'button', className: 'button button--ghost button--small' }, tr('openAsset'));
+  const className = 'button button--ghost button--small';
+  const button = createElement('button', { type: 'button', className }, tr('openAsset'));
   button.addEventListener('click', () => void openExternal(publicUrl));
   line.append(button);
   return line;
@@ -67,7 +68,8 @@ function listFields(listings: readonly PortfolioAgencyListing[]): HTMLElement[] 
     detailField('originalFilename', values(({ originalFilename }) => originalFilename)),
     detailField('mediaType', values(({ assetType }) => assetType)),
     detailField('uploaded', values(({ uploadDate }) => formatDate(uploadDate))),
-    detailField('dimensions', values(({ width, height }) => (width && height ? `${number(width)} × ${number(height)}` : null))),
+    detailField('dimensions', values(({ width, height }) => (
+      width && height ? `${number(width)} × ${number(height)}` : null))),
     detailField('fileSize', values(listing => fileSize(listing.fileSize))),
     detailField('duration', values(({ duration }) => (duration === null ? null : `${duration} s`))),
     detailField('videoFps', values(({ fps }) => fps)),

@@ -148,10 +148,13 @@ test('a search goes through its pages, and an empty one ends it', async () => {
 
 test('a file shows what its agencies say of it, and a late answer to an earlier one nothing', async () => {
   let answerFirst = () => {};
+  const isWaitedFor = new Promise<void>(resolve => { answerFirst = resolve; });
   const { page, search, readTexts } = await openPortfolio({
     answers: {
-      getPortfolioAssetDetails: ({ key }: { key: string }) => (key === 'second.jpg' ? details(key)
-        : new Promise(resolve => { answerFirst = () => resolve(details(key)); })),
+      getPortfolioAssetDetails: async ({ key }: { key: string }) => {
+        if (key === 'first.jpg') await isWaitedFor;
+        return details(key);
+      },
     },
   });
   await search('sea');

@@ -12,7 +12,10 @@ export function mergedValues(listings: Listings, read: (listing: PortfolioAgency
   return kept.join(' · ') || null;
 }
 
-export function mergedBoolean(listings: Listings, read: (listing: PortfolioAgencyListing) => number | null): string | null {
+/** "Mixed" where agencies say different things. */
+export function mergedBoolean(
+  listings: Listings, read: (listing: PortfolioAgencyListing) => number | null,
+): string | null {
   const answers = new Set(listings.map(read).filter(flag => flag !== null).map(flag => flag === 1));
   if (answers.size === 0) return null;
   return tr(answers.size === 2 ? 'mixed' : answers.has(true) ? 'yes' : 'no');

@@ -120,7 +120,8 @@ function describeMetadata({ missingMetadata: missing }: PortfolioSearchItem): HT
 
 function createOpener({ agencies }: PortfolioSearchItem): HTMLElement {
   const address = agencies.find(({ publicUrl }) => publicUrl)?.publicUrl;
-  const button = createElement('button', { type: 'button', className: 'button button--ghost button--small', disabled: !address },
+  const className = 'button button--ghost button--small';
+  const button = createElement('button', { type: 'button', className, disabled: !address },
     address ? tr('openAsset') : NO_VALUE);
   if (address) button.addEventListener('click', () => void openExternal(address));
   return button;
