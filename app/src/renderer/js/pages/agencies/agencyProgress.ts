@@ -1,6 +1,6 @@
 import type { AgencyId, AgencyProgress } from '../../../../shared/agencies.ts';
 import { createElement } from '../../elements.ts';
-import { formatDate } from '../../formats.ts';
+import { formatDate, formatNumber } from '../../formats.ts';
 import { appState } from '../../shell/state.ts';
 import { t } from '../../shell/translations.ts';
 import { findAgencyRow } from './agencyRows.ts';
@@ -39,7 +39,7 @@ export function describeProgress(progress?: AgencyProgress): string {
     const period = month.length > 4 ? formatDate(month, 'month') : month;
     return t(`${key}Month`, { month: period, current: Math.floor(current ?? 0) + 1, total });
   }
-  const counts = { current: (current ?? 0).toLocaleString(), total: (total ?? 0).toLocaleString() };
+  const counts = { current: formatNumber(current ?? 0), total: formatNumber(total ?? 0) };
   if (total && COUNTED_STAGES.has(stage)) return t(`${key}Count`, counts);
   return current && ['assets', 'earnings'].includes(stage) ? t(`${key}Found`, counts) : t(key);
 }

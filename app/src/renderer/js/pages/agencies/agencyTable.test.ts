@@ -141,7 +141,7 @@ test('signing out forgets the login, also when the request fails', async () => {
 
 test('a first build shows how far it is and, when it fails, that it is still to do', async () => {
   let finish = (_result: unknown) => {};
-  const { row, push, sent } = await openAgenciesPage(
+  const { page, row, push, sent } = await openAgenciesPage(
     { scrapeAgency: () => new Promise(resolve => { finish = resolve; }) }, { adobe: CONNECTED });
   await row('adobe').getByRole('button', { name: 'Update' }).click();
   const bar = row('adobe').getByRole('progressbar', { name: 'Building database' });
@@ -162,6 +162,10 @@ test('a first build shows how far it is and, when it fails, that it is still to 
     assert.equal(await row('adobe').locator('.agency-progress-text').innerText(), text);
     assert.equal(await bar.getAttribute('aria-valuenow'), String(progress.percent));
   }
+  // The browser's own language is another one.
+  await page.evaluate(() => { document.documentElement.lang = 'de'; });
+  await push('onAgencyProgress', { agencyId: 'adobe', progress: { stage: 'assets', current: 1240, total: 2795, percent: 37 } });
+  assert.match(await row('adobe').locator('.agency-progress-text').innerText(), /1\.240 of 2\.795$/);
   await push('onAgencyProgress', { agencyId: 'adobe', progress: null });
   finish({ success: false, message: 'Site changed.', state: CONNECTED });
   await row('adobe').getByText('Build database').waitFor();
