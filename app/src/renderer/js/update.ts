@@ -1,4 +1,5 @@
 import type { UpdateWindowSnapshot } from '../../shared/updates.ts';
+import { findElement } from './elements.ts';
 
 /** What the window shows beside the texts that never change their place. A button without a text is hidden. */
 interface UpdateView {
@@ -36,7 +37,7 @@ bind('quit', () => window.updateApi.quit());
 void refresh();
 
 function bind(id: string, action: () => Promise<unknown>): void {
-  getElement(id).addEventListener('click', () => {
+  findElement(id).addEventListener('click', () => {
     action().catch(error => console.error(`[updates] "${id}" failed:`, error));
   });
 }
@@ -96,7 +97,7 @@ function render(snapshot: UpdateWindowSnapshot): void {
 }
 
 function showProgress(percent: number | null): void {
-  const progress = getElement('progress');
+  const progress = findElement('progress');
   progress.hidden = percent === null;
   progress.ariaValueNow = String(percent ?? 0);
   progress.querySelector<HTMLElement>('.progress-fill')!.style.width = `${percent ?? 0}%`;
@@ -109,12 +110,8 @@ function showButton(id: string, text = ''): HTMLButtonElement {
 }
 
 function showText(id: string, text = ''): HTMLElement {
-  const element = getElement(id);
+  const element = findElement(id);
   // The same text again would be read out again.
   if (element.textContent !== text) element.textContent = text;
   return element;
-}
-
-function getElement(id: string): HTMLElement {
-  return document.getElementById(id)!;
 }

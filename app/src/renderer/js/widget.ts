@@ -1,6 +1,6 @@
 import type { DesktopWidgetSettings, WidgetTexts } from '../../shared/application.ts';
 import type { DashboardData } from '../../shared/dashboard.ts';
-import { createElement } from './elements.ts';
+import { createElement, findElement } from './elements.ts';
 import { DEFAULT_THEME, isThemeName, showTheme } from './shell/appearance.ts';
 import { type AgencyRow, PERIODS, describeFigures } from './widget/card.ts';
 import { moveWindowWith } from './widget/moveWindow.ts';
@@ -106,7 +106,7 @@ function draw(): void {
   write('total', total);
   write('downloads', downloads);
   getElement('rows').replaceChildren(...rows.map(createRow));
-  document.getElementById('widget')!.classList.remove('is-empty');
+  findElement('widget').classList.remove('is-empty');
 }
 
 function createRow({ colorKey, name, earnings, downloads }: AgencyRow): HTMLElement {
@@ -124,5 +124,5 @@ function label(name: string, text = ''): void {
 }
 
 function getElement(name: string): HTMLElement {
-  return document.getElementById(`widget-${name}`)!;
+  return findElement(`widget-${name}`);
 }

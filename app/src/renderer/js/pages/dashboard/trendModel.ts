@@ -1,5 +1,6 @@
 import type { AgencyId } from '../../../../shared/agencies.ts';
 import type { DashboardAgency, EarningsTrendRow } from '../../../../shared/dashboard.ts';
+import { roundUp } from '../../charts/axis.ts';
 import type { TrendRange } from './state.ts';
 
 // A day is held as its noon on this computer, so that no change of the clock moves it to a neighbour.
@@ -81,12 +82,9 @@ export function subtractMonths(day: Date, months: number): Date {
   return noon(lastOfMonth.getFullYear(), lastOfMonth.getMonth(), Math.min(day.getDate(), lastOfMonth.getDate()));
 }
 
-/** The next value of the row 1, 2, 5, 10, 20, 50 and so on: an axis up to it has round steps. */
+/** Where the axis ends: at a value whose quarters are round. */
 export function niceMaximum(value: number): number {
-  const atLeastOne = Math.max(value, 1);
-  const magnitude = 10 ** Math.floor(Math.log10(atLeastOne));
-  const factor = [1, 2, 5].find(step => atLeastOne / magnitude <= step) ?? 10;
-  return factor * magnitude;
+  return roundUp(Math.max(value, 1), [1, 2, 5]);
 }
 
 /** Which of so many buckets get a label, spread evenly from the first to the last. */

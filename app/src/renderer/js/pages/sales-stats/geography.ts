@@ -1,10 +1,11 @@
 import type { SalesBreakdownItem } from '../../../../shared/salesStats.ts';
+import { getCountryName } from '../../countries.ts';
 import { createElement, findElement } from '../../elements.ts';
 import { formatMoney, formatNumber } from '../../formats.ts';
 import { getScale, renderBars } from './bars.ts';
 import { bestRpdIndex, type Measure, metricText, metricValue } from './measures.ts';
 import { tr } from './texts.ts';
-import { countryName, ensureWorldMap, paintWorldMap, shade } from './worldMap.ts';
+import { ensureWorldMap, paintWorldMap, shade } from './worldMap.ts';
 
 const LISTED = 10;
 const SCALE_STEPS = [0.12, 0.3, 0.5, 0.75, 1];
@@ -17,7 +18,7 @@ export function renderGeography(source: readonly SalesBreakdownItem[], measure: 
   const countries = source.toSorted((one, other) => metricValue(other, measure) - metricValue(one, measure));
   const scale = getScale(countries, measure);
   renderBars('sales-stats-countries', countries.slice(0, LISTED), measure, {
-    missing: tr('missingCountries'), scale, best: source[bestRpdIndex(source)] ?? null, getName: countryName,
+    missing: tr('missingCountries'), scale, best: source[bestRpdIndex(source)] ?? null, getName: getCountryName,
   });
   drawScale(countries.length > 0 ? scale : null, measure);
   latest = countries;

@@ -1,7 +1,8 @@
 import type { SalesBreakdownItem } from '../../../../shared/salesStats.ts';
 import { explain } from '../../controls/tips.ts';
+import { getCountryName } from '../../countries.ts';
 import { createElement, findElement } from '../../elements.ts';
-import { formatMoney, formatNumber, getPageLocale } from '../../formats.ts';
+import { formatMoney, formatNumber } from '../../formats.ts';
 import { type Measure, metricValue } from './measures.ts';
 import { tr } from './texts.ts';
 
@@ -60,7 +61,7 @@ export function paintWorldMap(
     for (const shape of mapNodes(map, country.label)) {
       shade(shape, intensity);
       explain(shape, () => ({
-        title: countryName(country.label),
+        title: getCountryName(country.label),
         lines: [
           { label: `${tr('sales')}:`, value: formatNumber(country.sales) },
           { label: `${tr('earnings')}:`, value: formatMoney(country.earnings) },
@@ -72,14 +73,6 @@ export function paintWorldMap(
 
 function mapNodes(map: SVGSVGElement, code: string): Iterable<SVGElement> {
   return map.querySelectorAll<SVGElement>(code === 'GB' ? UNITED_KINGDOM : `.${code.toLowerCase()}`);
-}
-
-export function countryName(code: string): string {
-  try {
-    return new Intl.DisplayNames(getPageLocale(), { type: 'region' }).of(code) ?? code;
-  } catch {
-    return code;
-  }
 }
 
 /** From a pale aqua to a deep green. On dark cards the sheet lets the pale ones sink back by their share. */
