@@ -150,7 +150,7 @@ function drawGoal(goal: GoalView, summary: GoalsSummary): void {
   toggle.lastElementChild!.textContent = tr(dashboardVisible ? 'shownOnDashboard' : 'showOnDashboard');
   const monthlyParts = findElement('goals-detail').querySelectorAll<HTMLElement>('[data-monthly]');
   for (const part of monthlyParts) part.hidden = !history;
-  drawMethod(summary);
+  drawMethod(summary, history !== null);
   if (history) return drawLedger(goal, describeGoal(goal, summary));
   drawGained(null);
   drawSimpleGoal(goal, summary);

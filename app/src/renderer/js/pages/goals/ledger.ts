@@ -172,6 +172,7 @@ function createLateNote(late: GoalView['agencyCoverage']['agencies']): HTMLEleme
     createElement('strong', {}, tr('coverageLateTitle')), ` ${[tr('coverageLateText'), ...details].join(' ')}`);
 }
 
-export function drawMethod({ estimateAvailable }: GoalsSummary): void {
+export function drawMethod({ estimateAvailable }: GoalsSummary, isMonthly: boolean): void {
+  findElement('goals-method-title').textContent = tr(isMonthly ? 'howEstimated' : 'estimateTitle');
   findElement('goals-method').textContent = tr(estimateAvailable ? 'estimateMethod' : 'insufficientData');
 }
