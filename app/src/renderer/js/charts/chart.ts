@@ -1,5 +1,5 @@
 import { createElement, createSvgElement } from '../elements.ts';
-import type { Point } from '../shell/chartSmoothing.ts';
+import type { Point } from './smoothing.ts';
 import { keepLabelsApart } from './labels.ts';
 import { type Place, findNextPlace } from './layout.ts';
 import { watchSize } from './size.ts';

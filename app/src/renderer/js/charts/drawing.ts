@@ -1,5 +1,5 @@
 import { createSvgElement } from '../elements.ts';
-import { type Point, chartSmoothing } from '../shell/chartSmoothing.ts';
+import { type Point, chartSmoothing } from './smoothing.ts';
 import type { Box, Place, Plot } from './layout.ts';
 
 // A colour is the class that gives it: agency-adobe, tone-0 or rank-0.

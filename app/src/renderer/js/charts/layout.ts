@@ -1,4 +1,4 @@
-import type { Point } from '../shell/chartSmoothing.ts';
+import type { Point } from './smoothing.ts';
 
 /** The part of a drawing in which the values stand, in the drawing's own units. */
 export interface Plot {

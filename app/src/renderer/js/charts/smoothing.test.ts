@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { chartSmoothing, type Point } from './chartSmoothing.ts';
+import { chartSmoothing, type Point } from './smoothing.ts';
 
 const { lineSmoothingStrength, smoothLinePath } = chartSmoothing;
 const peak: Point[] = [{ x: 0, y: 0 }, { x: 12, y: 12 }, { x: 24, y: 0 }];

@@ -1,5 +1,5 @@
 import { createElement } from '../elements.ts';
-import type { Point } from '../shell/chartSmoothing.ts';
+import type { Point } from './smoothing.ts';
 import type { Size } from './layout.ts';
 
 /** What a tooltip says: a title, then sentences and labelled values, or a table with a row for each series. */

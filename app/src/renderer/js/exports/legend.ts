@@ -1,5 +1,5 @@
 import { createSvgElement } from '../elements.ts';
-import type { Point } from '../shell/chartSmoothing.ts';
+import type { Point } from '../charts/smoothing.ts';
 import { paint, readThemeColour } from './colours.ts';
 import { measureText, writeText } from './text.ts';
 

@@ -1,9 +1,9 @@
+import { chartSmoothing } from '../charts/smoothing.ts';
 import { agencyDatabase } from './agencyDatabase.ts';
 import { agencyTimestamp } from './agencyTimestamp.ts';
 import { appActions } from './agencyActions.ts';
 import { agencyRefresh } from './agencyRefresh.ts';
 import { appSettings } from './appSettings.ts';
-import { chartSmoothing } from './chartSmoothing.ts';
 import { createPageLoadTimer } from './pageLoadTimer.ts';
 import { appRouter } from './router.ts';
 import { toastModel } from './toastModel.ts';

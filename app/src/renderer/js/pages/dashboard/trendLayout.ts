@@ -3,7 +3,7 @@ import { spreadValues } from '../../charts/axis.ts';
 import {
   type Box, type Place, type Plot, findLargest, layOutBars, placeColumns, rangeValues, scaleTo,
 } from '../../charts/layout.ts';
-import type { Point } from '../../shell/chartSmoothing.ts';
+import type { Point } from '../../charts/smoothing.ts';
 import type { TrendChartType } from './state.ts';
 import { type TrendBucket, niceMaximum } from './trendModel.ts';
 

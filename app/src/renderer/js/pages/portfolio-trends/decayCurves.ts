@@ -1,6 +1,6 @@
 import type { DecayGroup, MediaGroup } from '../../../../shared/portfolioHealth.ts';
 import { type Plot, scaleTo } from '../../charts/layout.ts';
-import type { Point } from '../../shell/chartSmoothing.ts';
+import type { Point } from '../../charts/smoothing.ts';
 
 /** The curves in a plot, for the page as for a picture. */
 export interface DecayCurves {

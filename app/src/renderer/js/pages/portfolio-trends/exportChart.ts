@@ -7,7 +7,7 @@ import { drawLegendEntry, layOutLegend } from '../../exports/legend.ts';
 import { saveChart } from '../../exports/output.ts';
 import { createPicture, type Picture } from '../../exports/picture.ts';
 import { type TextLook, writeText } from '../../exports/text.ts';
-import type { Point } from '../../shell/chartSmoothing.ts';
+import type { Point } from '../../charts/smoothing.ts';
 import { describeHalfLife, describeQuarterLife, hiddenGroups } from './decay.ts';
 import { layOutCurves, listShown } from './decayCurves.ts';
 import { tr } from './texts.ts';

@@ -5,7 +5,7 @@ import {
 } from '../../../charts/drawing.ts';
 import { chartViewport } from '../../../charts/size.ts';
 import { findElement } from '../../../elements.ts';
-import { chartSmoothing } from '../../../shell/chartSmoothing.ts';
+import { chartSmoothing } from '../../../charts/smoothing.ts';
 import { type GraphAnswer, type GraphLook, getDrawnSeries, readLook } from './answer.ts';
 import { chartDateLabel, compactMetric } from './formatting.ts';
 import { type GraphScene, type GraphSize, layOutGraph } from './layout.ts';

@@ -3,7 +3,7 @@ import { niceAxisMaximum, spreadValues } from '../../../charts/axis.ts';
 import {
   type BarOptions, type Box, type Place, type Plot, type Size, findLargest, layOutBars, placeColumns, rangeValues, scaleTo,
 } from '../../../charts/layout.ts';
-import type { Point } from '../../../shell/chartSmoothing.ts';
+import type { Point } from '../../../charts/smoothing.ts';
 import type { GraphLook, GraphSeries } from './answer.ts';
 
 export interface GraphScene {
