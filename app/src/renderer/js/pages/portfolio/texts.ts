@@ -4,6 +4,9 @@ import { formatNumber, NO_VALUE } from '../../formats.ts';
 
 const MEGABYTE = 2 ** 20;
 const GIGABYTE = 2 ** 30;
+const SUCCESS_MS = 8000;
+
+let statusTimer: number | undefined;
 
 export function tr(key: string, values?: Record<string, string>): string {
   return window.t(`portfolio.${key}`, values);
@@ -20,9 +23,11 @@ export function fileSize(bytes: number | null): string {
   return bytes >= GIGABYTE ? `${(bytes / GIGABYTE).toFixed(2)} GB` : `${(bytes / MEGABYTE).toFixed(1)} MB`;
 }
 
-/** The page's one line of messages; no text hides it. */
+/** The page's one line of messages; no text hides it. What has gone well is said for a while only. */
 export function setStatus(text = '', kind: MessageKind = 'info'): void {
+  clearTimeout(statusTimer);
   showPageMessage(findElement('portfolio-status'), text, kind);
+  if (text && kind === 'info') statusTimer = window.setTimeout(setStatus, SUCCESS_MS);
 }
 
 /** Opens an item's page at its agency, in the user's own browser. */
