@@ -1,7 +1,5 @@
 import type { Database } from 'better-sqlite3';
-import { toDayNumber } from '../calendar.ts';
-import { createIndex } from '../database/salesData/columns.ts';
-import { NONE, type SalesData } from '../database/salesData/index.ts';
+import { getUploadDays, NONE, type SalesData } from '../database/salesData/index.ts';
 import { getItemKinds, isVideo } from '../portfolio/assetKinds.ts';
 import { getPortfolioFiles } from '../portfolio/portfolioFiles.ts';
 
@@ -16,15 +14,12 @@ export interface ListedFiles {
   uploadDay: Int32Array;
 }
 
-const SELECT_UNDATED = `
-  SELECT id, first_seen_at FROM assets WHERE COALESCE(upload_date, SUBSTR(upload_timestamp, 1, 10)) IS NULL`;
-
 export function getListedFiles(db: Database, data: SalesData): ListedFiles {
   return data.keep(getListedFiles, () => {
     const { items, ofItem, agency, count } = getPortfolioFiles(data);
     const { place: kindOf, kinds } = getItemKinds(data);
     const isVideoKind = kinds.map(isVideo);
-    const uploadDays = readUploadDays(db, data);
+    const uploadDays = getUploadDays(db, data);
     const files = new Int32Array(items.length);
     let fileCount = 0;
     const agencies = new Uint8Array(count);
@@ -49,15 +44,4 @@ export function getListedFiles(db: Database, data: SalesData): ListedFiles {
     }
     return { files: files.slice(0, fileCount), agencies, isVideo: isVideoFile, uploadDay };
   });
-}
-
-/** Where no agency tells the day, the one on which the item was first read. */
-function readUploadDays(db: Database, { items }: SalesData): Int32Array {
-  const days = items.uploadDay.slice();
-  const placeOf = createIndex(items.id);
-  for (const [id, seenAt] of db.prepare<[], [number, string]>(SELECT_UNDATED).raw().iterate()) {
-    const item = placeOf(id);
-    if (item !== NONE) days[item] = toDayNumber(seenAt) ?? NONE;
-  }
-  return days;
 }

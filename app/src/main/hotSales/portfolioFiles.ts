@@ -1,8 +1,6 @@
 import type { Database } from 'better-sqlite3';
 import { FILE_MEDIA } from '../../shared/hotSales.ts';
-import { toDayNumber } from '../calendar.ts';
-import { createIndex } from '../database/salesData/columns.ts';
-import { getFiles, NONE, type SalesData } from '../database/salesData/index.ts';
+import { getFiles, getUploadDays, NONE, type SalesData } from '../database/salesData/index.ts';
 import { VIDEO_EXTENSIONS } from '../sales/constants.ts';
 import { getExtension } from '../sales/media.ts';
 import { normalizeOriginalFilename as filenameKey } from '../thumbnailCache/filenames.ts';
@@ -20,10 +18,6 @@ export interface PortfolioFiles {
   /** Place in `FILE_MEDIA`. */
   media: Uint8Array;
 }
-
-// These few are found through the index of the upload days.
-const SELECT_UNDATED_ITEMS = `
-  SELECT id, first_seen_at FROM assets WHERE COALESCE(upload_date, SUBSTR(upload_timestamp, 1, 10)) IS NULL`;
 
 export function getPortfolioFiles(db: Database, data: SalesData): PortfolioFiles {
   return data.keep(getPortfolioFiles, () => ({ ofSale: findFilesOfSales(data), ...describeFiles(db, data) }));
@@ -46,7 +40,7 @@ function findFilesOfSales(data: SalesData): Int32Array {
 function describeFiles(db: Database, data: SalesData): Omit<PortfolioFiles, 'ofSale'> {
   const { items } = data;
   const { count, ofItem } = getFiles(data, filenameKey);
-  const uploadDays = readUploadDays(db, data);
+  const uploadDays = getUploadDays(db, data);
   const firstItem = new Int32Array(count).fill(NONE);
   const uploadDay = new Int32Array(count).fill(NONE);
   const isGenerated = new Uint8Array(count);
@@ -67,14 +61,4 @@ function describeFiles(db: Database, data: SalesData): Omit<PortfolioFiles, 'ofS
     return FILE_MEDIA.indexOf(`${isGenerated[file] ? 'ai-' : ''}${isVideo ? 'videos' : 'images'}`);
   });
   return { count, firstItem, uploadDay, media };
-}
-
-/** An item counts as uploaded on the day on which it was first seen when its agency tells none. */
-function readUploadDays(db: Database, { items }: SalesData): Int32Array {
-  const days = items.uploadDay.slice();
-  const placeOf = createIndex(items.id);
-  for (const [id, firstSeen] of db.prepare<[], [number, string]>(SELECT_UNDATED_ITEMS).raw().iterate()) {
-    if (placeOf(id) !== NONE) days[placeOf(id)] = toDayNumber(firstSeen) ?? NONE;
-  }
-  return days;
 }

@@ -13,6 +13,7 @@ export { loadColumns, type TextColumn } from './moreColumns.ts';
 export { getSaleIndex, getSaleTerms, getSaleTimes, type SaleTerms } from './saleDetails.ts';
 export { getSaleOrder } from './saleOrder.ts';
 export type { Sales } from './sales.ts';
+export { getUploadDays } from './uploadDays.ts';
 
 /**
  * All sales and items of the store as columns: a read model filters and adds up a million sales in milliseconds. Rows
