@@ -55,9 +55,9 @@ test('uploads are counted with all that they have brought since', async () => {
     items: [{ id: 1, originalFilename: 'beach.jpg', uploadedDate: '2026-03-08', isGenTech: true }],
   });
 
-  // 15 dollars in ten days, 4 on the day of the upload, and nothing.
+  // 15 dollars in ten days, after a refund, 4 on the day of the upload, and nothing.
   assert.deepEqual(listPerformance({ granularity: 'year' }), [
-    ['2026', 4, 3, 5, 19, 1.5], ['2025', 1, 0, 0, 0, null], ['2024', 2, 1, 1, 7, 7 / 443],
+    ['2026', 4, 3, 4, 19, 1.5], ['2025', 1, 0, 0, 0, null], ['2024', 2, 1, 1, 7, 7 / 443],
   ]);
   assert.deepEqual(listPerformance({ granularity: 'half-year' }).map(([period]) => period), ['2026-H1', '2025-H2', '2024-H2']);
   assert.deepEqual(listPerformance({ granularity: 'quarter' }).map(([period]) => period), ['2026-Q1', '2025-Q3', '2024-Q4']);
@@ -97,7 +97,7 @@ test('a month tells what was uploaded, and a percentage only of ten uploads', as
   const types = content.periods.flatMap(({ key, byType }) => Object.entries(byType)
     .filter(([, { uploaded }]) => uploaded > 0).map(([type, { uploaded, metricValue }]) => [key, type, uploaded, metricValue]));
   // Only Adobe Stock is believed that a file was generated.
-  assert.deepEqual(types, [['2024-12', 'Photo', 2, 1], ['2025-07', 'AI photo', 1, 0], ['2026-03', 'Photo', 4, 5]]);
+  assert.deepEqual(types, [['2024-12', 'Photo', 2, 1], ['2025-07', 'AI photo', 1, 0], ['2026-03', 'Photo', 4, 4]]);
   assert.equal(content.periods[1]!.metricValue, null);
 
   const getRange = (contentFrom: string, contentTo: string) => {

@@ -81,10 +81,10 @@ export function groupUploads({ day, agency, media, downloads, earnings }: Upload
   for (let item = 0; item < day.length; item += 1) {
     const batch = batchOf[item]!;
     sums.uploaded[batch]! += 1;
+    sums.earnings[batch]! += earnings[item]!;
     if (downloads[item] === 0) continue;
     sums.sold[batch]! += 1;
     sums.downloads[batch]! += downloads[item]!;
-    sums.earnings[batch]! += earnings[item]!;
     dailyEarnings[item] = earnings[item]! / Math.max(today - day[item]!, 1);
   }
   const sold = filterRows(day.map((_, item) => item), item => downloads[item]! > 0)
@@ -112,8 +112,8 @@ function addUpSales(data: SalesData): { downloads: Int32Array; earnings: Float64
   for (let sale = 0; sale < sales.count; sale += 1) {
     if (sales.kind[sale] !== download) continue;
     const item = atAgency[sales.item[sale]!]!;
-    downloads[item]! += 1;
     earnings[item]! += sales.amount[sale]!;
+    if (sales.amount[sale]! >= 0) downloads[item]! += 1;
   }
   return { downloads, earnings };
 }
