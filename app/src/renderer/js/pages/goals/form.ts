@@ -52,7 +52,6 @@ export function openForm(goal: GoalView | null = null): void {
 async function save(onSaved: (id: number) => void): Promise<void> {
   const button = findElement<HTMLButtonElement>('goal-save');
   if (button.disabled) return;
-  const error = findElement('goal-form-error');
   const uploadsByType = readUploadMix();
   const input: GoalInput = {
     name: findField('goal-name').value,
@@ -64,12 +63,16 @@ async function save(onSaved: (id: number) => void): Promise<void> {
     uploadsByType,
     uploadsPerMonth: uploadTotal(uploadsByType),
   };
+  const dialog = findElement<HTMLDialogElement>('goals-modal');
   setDisabled(button, true);
   try {
     const id = await (edited ? window.api.updateGoal(edited.id, input) : window.api.createGoal(input));
-    findElement<HTMLDialogElement>('goals-modal').close();
+    dialog.close();
     onSaved(id);
   } catch (failure) {
+    // Closed meanwhile, it still has what was typed.
+    if (!dialog.open) dialog.showModal();
+    const error = findElement('goal-form-error');
     error.textContent = (failure as Error).message;
     error.hidden = false;
     error.scrollIntoView({ block: 'nearest' });

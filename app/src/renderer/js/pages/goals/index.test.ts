@@ -121,6 +121,20 @@ test('a goal that is saved while the page reads is shown when it is there', asyn
   await page.getByRole('heading', { name: 'Later' }).waitFor();
 });
 
+test('a form that was closed before its goal could not be saved comes back', async () => {
+  let fail = (_error: Error) => {};
+  const { page } = await openGoals({ createGoal: () => new Promise((_, reject) => { fail = reject; }) });
+  await page.locator('#goals-add').click();
+  await page.getByLabel('Goal name').fill('Kept');
+  await page.getByLabel('Monthly earnings target').fill('5');
+  await page.getByRole('button', { name: 'Save goal' }).click();
+  await page.keyboard.press('Escape');
+  await page.locator('#goals-modal').waitFor({ state: 'hidden' });
+  fail(new Error('The disk is full.'));
+  await page.getByRole('alert').getByText('The disk is full.').waitFor();
+  assert.equal(await page.getByLabel('Goal name').inputValue(), 'Kept');
+});
+
 test('the chart is saved with its own legend, under the name of the goal', async () => {
   const { page } = await openGoals();
   await page.getByRole('tab', { name: NAME }).click();

@@ -34,7 +34,7 @@ export function metricLabel(metric: GoalMetric): string {
 /** Such as "Photos 20 · AI photos 5 / month". */
 export function formatMix(mix: UploadMix): string {
   const parts = uploadCategories.filter(category => mix[category] > 0)
-    .map(category => `${tr(category)} ${formatNumber(mix[category])}`.replaceAll(' ', '\u00a0'));
+    .map(category => keepTogether(`${tr(category)} ${formatNumber(mix[category])}`));
   return perMonth(uploadTotal(mix) > 0 ? parts.join(' · ') : formatNumber(0));
 }
 
@@ -52,4 +52,9 @@ export function formatDifference(value: number | null): string {
   if (value === null || !Number.isFinite(value)) return NO_VALUE;
   const rounded = Math.round(value);
   return `${rounded < 0 ? '' : '+'}${formatNumber(rounded)}%`;
+}
+
+/** No line ends within the text, neither at a blank nor at a hyphen. */
+function keepTogether(text: string): string {
+  return text.replaceAll(' ', '\u00a0').replaceAll('-', '-\u2060');
 }
