@@ -10,7 +10,8 @@ beforeEach(() => { calls = []; });
 
 /** Every call of every service, in order; one of them can fail. */
 function createServices(failing = ''): Services {
-  const createService = (service: string) => new Proxy({}, {
+  const createService = (service: string) => new Proxy(() => {}, {
+    apply: (_, __, args) => calls.push([service, ...args]),
     get: (_, name) => (...args: unknown[]) => {
       const call = `${service}.${String(name)}`;
       calls.push([call, ...args]);
@@ -48,6 +49,12 @@ test('an error of the refresh is recorded and goes on', async () => {
   await assert.rejects(refreshAgency('adobe', createServices(), async () => { throw error; }), error);
   const described = { error: { name: 'TypeError', message: 'store is closed' } };
   assert.deepEqual(calls, [['supportDiagnostics.recordAgencyRefreshFailure', 'adobe', described], widgetTold]);
+});
+
+test('a damaged database that a refresh meets is reported as such', async () => {
+  const error = Object.assign(new Error('database disk image is malformed'), { code: 'SQLITE_CORRUPT' });
+  await assert.rejects(refreshAgency('adobe', createServices(), async () => { throw error; }), error);
+  assert.deepEqual(calls.at(-1), ['reportDamage', error]);
 });
 
 test('notifications that fail leave the result as it is', async t => {

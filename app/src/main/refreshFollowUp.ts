@@ -1,5 +1,6 @@
 import type { AgencyId, ScrapeResult, ScrapeSuccess } from '../shared/agencies.ts';
 import { scrapeAgency } from './agencyManager/index.ts';
+import { isDamage } from './database/assetDb/damage.ts';
 import { error as logError } from './logger.ts';
 import type { Services } from './services.ts';
 
@@ -15,6 +16,7 @@ export async function refreshAgency(
     const { name, message } = error instanceof Error ? error : new Error(String(error));
     supportDiagnostics.recordAgencyRefreshFailure(agencyId, { error: { name, message } });
     desktopWidget.notifyDataChanged();
+    if (isDamage(error)) services.reportDamage(error);
     throw error;
   }
 

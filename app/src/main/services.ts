@@ -7,6 +7,7 @@ import { getAgencies } from './agencies.ts';
 import { getRuntimeState } from './agencyState.ts';
 import { createCollectionProjectsRepository } from './collectionProjectsRepository.ts';
 import { createDashboardService } from './dashboardService.ts';
+import { DatabaseOpenError } from './database/assetDb/connection.ts';
 import { createDesktopWidget } from './desktopWidget.ts';
 import { createGoalsRepository } from './goalsRepository.ts';
 import { push } from './ipc/channel.ts';
@@ -57,6 +58,8 @@ export function createServices(db: Database, onDamage: (error: Error) => void) {
   return {
     db, supportDiagnostics, thumbnailCache, rankTracking, reading, readingThread, dashboard, desktopWidget, collections,
     goals, notifications,
+    /** For what meets a damaged place in the file outside the reading thread. */
+    reportDamage: (error: unknown) => onDamage(new DatabaseOpenError(db.name, error, 'read')),
   };
 }
 

@@ -4,6 +4,7 @@ import { getAgencyState, updateAgencyState } from '../agencyState.ts';
 import {
   getAssetSyncState, getDatabase, markAssetSyncComplete, markInitialImportComplete,
 } from '../database/assetDatabase.ts';
+import { isDamage } from '../database/assetDb/damage.ts';
 import { getRunState, setRunState } from '../database/assetDb/runState.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';
 import { error as logError, warn } from '../logger.ts';
@@ -72,6 +73,7 @@ export async function scrapeGettyUnlocked(
     const run: GettyRun = { agency, scrapeWindow, assetState: getAssetSyncState('getty'), now, clock, report };
     return await readGetty(run, { statusOnly, ...statements }, take);
   } catch (error) {
+    if (isDamage(error)) throw error;
     logError('[getty] Run failed:', error);
     const { message, report } = describeFailure(error, currentStep);
     return {

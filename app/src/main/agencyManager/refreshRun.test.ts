@@ -150,6 +150,17 @@ test('a failed status check costs a later refresh its completeness and a first b
   }
 });
 
+test('a damaged database ends a refresh at once, and is no failure of the agency', async () => {
+  connect('adobe', OLD_SCAN);
+  const error = Object.assign(new Error('database disk image is malformed'), { code: 'SQLITE_CORRUPT' });
+  const reader = createReader({
+    syncSubmissions: async () => { throw error; },
+    getEarnings: async () => assert.fail('the run went on'),
+  });
+  await assert.rejects(refresh('adobe', reader), error);
+  assert.equal(openWindows, 0);
+});
+
 test('payments that could not be read make even a first build partial, in their own words', async () => {
   connect('adobe');
   const problem = 'One payment is missing.';

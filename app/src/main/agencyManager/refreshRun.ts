@@ -6,6 +6,7 @@ import { getAgency } from '../agencies.ts';
 import { getAgencyState, updateAgencyState } from '../agencyState.ts';
 import { fetchRateOfBalance } from '../dashboard/balances.ts';
 import { getAssetSyncState, getDatabase, saveAccountSummarySnapshot } from '../database/assetDatabase.ts';
+import { isDamage } from '../database/assetDb/damage.ts';
 import { normalizePendingAssetsInSlices } from '../database/normalization/assets/index.ts';
 import { normalizePendingEarnings } from '../database/normalization/earnings/index.ts';
 import { debug, error as logError, info } from '../logger.ts';
@@ -82,6 +83,7 @@ export async function scrapeAgencyRun(agencyId: AgencyId, outside = surroundings
     const isFirstBuild = !hasAgencyDatabase(state);
     return await readAgency({ agency, reader, scrapeWindow, assetState, isFirstBuild, isScanDue, report });
   } catch (error) {
+    if (isDamage(error)) throw error;
     logError(`[${agencyId}] Scrape failed:`, error);
     return describeFailure(agencyId, error);
   } finally {
@@ -153,7 +155,7 @@ async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
     try {
       return await step();
     } catch (error) {
-      if (run.isFirstBuild || isOutOfReach(error)) throw error;
+      if (run.isFirstBuild || isOutOfReach(error) || isDamage(error)) throw error;
       logError(`[${agencyId}] ${stage} failed; the update goes on with the sales:`, error);
       problems.push({ ...describeError(error), stage });
       return null;

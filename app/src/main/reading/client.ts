@@ -1,6 +1,7 @@
 import { Worker } from 'node:worker_threads';
 
 import { DatabaseOpenError } from '../database/assetDb/connection.ts';
+import { isDamage } from '../database/assetDb/damage.ts';
 import { error as logError } from '../logger.ts';
 import { readingThreadFile } from '../paths.ts';
 import { ENDING, type ForgetOrder, type Problem, type Question, READING, type Reply, type ThreadData } from './messages.ts';
@@ -20,8 +21,6 @@ interface Call {
 }
 
 const LONGEST_END_MS = 1000;
-/** SQLite's codes for a file whose content makes no sense. */
-const DAMAGE = /^SQLITE_(CORRUPT|NOTADB)/;
 
 /**
  * Has the database read by a thread, so that a long read never keeps this process from its other work. The thread starts
@@ -72,7 +71,7 @@ export function createReadingThread(database: string, { script = readingThreadFi
 
   function createError({ name, message, code }: Problem): Error {
     const error = Object.assign(new Error(message), { name }, code === undefined ? {} : { code });
-    if (!DAMAGE.test(code ?? '')) return error;
+    if (!isDamage(error)) return error;
     const damage = new DatabaseOpenError(database, error, 'read');
     onDamage?.(damage);
     return damage;

@@ -1,4 +1,5 @@
 import type { Database } from 'better-sqlite3';
+import { isDamage } from '../assetDb/damage.ts';
 import { FEWEST_SLICE_ROWS, fitToTime, letOthersWork } from '../assetDb/slices.ts';
 import { inTransaction } from '../assetDb/transaction.ts';
 
@@ -49,7 +50,7 @@ export function storeSlice<Row>(
         store(row);
       } catch (error) {
         // A refused row leaves nothing behind, but after a full disk SQLite has undone the rows before it as well.
-        if (!db.inTransaction) throw error;
+        if (!db.inTransaction || isDamage(error)) throw error;
         refused.push({ row, error });
       }
     }
