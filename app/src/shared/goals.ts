@@ -1,6 +1,7 @@
 /** What uploads are planned and counted by, always in this order. */
 export const uploadCategories = ['photos', 'videos', 'aiPhotos', 'aiVideos'] as const;
 
+export const MOST_GOALS = 5;
 /** The longest plan, in months. */
 export const MOST_GOAL_MONTHS = 120;
 

@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3';
-import type { StoredGoal, UploadCategory, UploadMix } from '../../shared/goals.ts';
+import { MOST_GOALS, type StoredGoal, type UploadCategory, type UploadMix } from '../../shared/goals.ts';
 import { mapCategories, uploadTotal } from '../../shared/goalProjection.ts';
 import { formatLocalDate } from '../calendar.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';
@@ -19,8 +19,6 @@ interface GoalRow {
   created_at: string;
   dashboard_visible: number;
 }
-
-const MOST_GOALS = 5;
 
 const CREATE_TABLE = `
   CREATE TABLE IF NOT EXISTS user_goals (

@@ -159,6 +159,17 @@ test('a weekly goal of an older version is measured by its week', async () => {
   }
 });
 
+test('without its last goal the page offers to set one, also to the keyboard', async () => {
+  db.exec('DELETE FROM user_goals');
+  store.save({ name: 'Last', target: 5, months: 1 });
+  const { page } = await openGoals();
+  await page.getByRole('button', { name: 'Delete' }).click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
+  await page.getByText('No goals yet').waitFor();
+  await page.keyboard.press('Enter');
+  await page.getByRole('heading', { name: '+ Make goal' }).waitFor();
+});
+
 test('what cannot be read is said', async () => {
   const { page } = await openGoals({ getGoalsOverview: () => { throw new Error('The file is damaged.'); } });
   await page.locator('#goals-empty').getByText('The file is damaged.').waitFor();

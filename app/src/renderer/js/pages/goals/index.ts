@@ -1,4 +1,4 @@
-import type { GoalsOverview, GoalsSummary, GoalView } from '../../../../shared/goals.ts';
+import { type GoalsOverview, type GoalsSummary, type GoalView, MOST_GOALS } from '../../../../shared/goals.ts';
 import { createMeter } from '../../charts/lengths.ts';
 import { watchSize } from '../../charts/size.ts';
 import { bindChoice, setChoice } from '../../controls/choice.ts';
@@ -17,8 +17,6 @@ import { describeOutcome } from './outcomeLedger.ts';
 import { drawSimpleGoal } from './simpleGoal.ts';
 import { tr } from './texts.ts';
 import { describeUploadPlan } from './uploadLedger.ts';
-
-const MOST_GOALS = 5;
 
 /** The goal that the user wants to see; until it is there, and without one, the newest is shown. */
 let selectedId: number | null = null;
@@ -118,9 +116,13 @@ function draw({ summary, goals }: GoalsOverview): void {
 
 function showInsteadOfGoal(state: HTMLElement): void {
   const place = findElement('goals-empty');
+  const detail = findElement('goals-detail');
+  const hadFocus = detail.contains(document.activeElement);
   place.replaceChildren(state);
   place.hidden = false;
-  findElement('goals-detail').hidden = true;
+  detail.hidden = true;
+  // The button that has deleted the last goal is gone.
+  if (hadFocus) state.querySelector('button')?.focus();
 }
 
 function drawTabs(goals: readonly GoalView[], selected: GoalView | null): void {
