@@ -14,7 +14,7 @@ import { getListedFiles } from './files.ts';
 export function describeFiles(db: Database, data: SalesData, files: readonly number[]): CollectionAsset[] {
   const { getItems } = getPortfolioFiles(data);
   const { isVideo, uploadDay } = getListedFiles(db, data);
-  const { earnings, downloads } = getFileSales(db, data);
+  const { getSales, getEarnings } = getFileSales(db, data);
   const { getKey } = createFileKeys(db, data, normalizedFilename);
   const items = files.map(getItems);
   const records = new Map(readAssets(db, data, items.flat()).map(record => [record.id, record]));
@@ -24,8 +24,8 @@ export function describeFiles(db: Database, data: SalesData, files: readonly num
     ...describeRecords(items[index]!.map(item => records.get(data.items.id[item]!)!).sort(compareAgencies)),
     mediaType: isVideo[file] ? 'video' : 'image',
     uploadDate: uploadDay[file] === NONE ? null : toDayText(uploadDay[file]!),
-    earnings: earnings[file]!,
-    downloads: downloads[file]!,
+    earnings: getEarnings(file),
+    downloads: getSales(file).length,
   }));
 }
 

@@ -4,13 +4,12 @@ import { getFiles, getSaleIndex, NONE, type SalesData } from '../database/salesD
 import { normalizedFilename } from '../portfolio/filenames.ts';
 import { getListedFiles } from './files.ts';
 
-/** What each file of the portfolio has brought, over all agencies. */
+/** What the files of the portfolio have brought, over all agencies. */
 export interface FileSales {
-  /** In US dollars. */
-  earnings: Float64Array;
-  downloads: Int32Array;
   /** The file's transactions, by day; those without a day come first. */
   getSales(file: number): Int32Array;
+  /** In US dollars. */
+  getEarnings(file: number): number;
 }
 
 interface OtherRow {
@@ -28,53 +27,50 @@ const SELECT_OTHERS = `
  */
 export function getFileSales(db: Database, data: SalesData): FileSales {
   return data.keep(getFileSales, () => {
-    const { sales } = data;
-    const { agencies } = getListedFiles(db, data);
+    const { count, amount } = data.sales;
     const ofSale = findFiles(db, data);
-    const ends = new Int32Array(agencies.length + 1);
-    const earnings = new Float64Array(agencies.length);
-    const downloads = new Int32Array(agencies.length);
-    for (let sale = 0; sale < sales.count; sale += 1) {
-      const file = ofSale[sale]!;
-      if (file === NONE || agencies[file] === 0) continue;
-      earnings[file]! += sales.amount[sale]!;
-      downloads[file]! += 1;
-    }
-    // One list with the transactions of each file side by side.
-    for (let file = 0; file < downloads.length; file += 1) ends[file + 1] = ends[file]! + downloads[file]!;
+    // One list with the transactions of each file side by side; a file's part begins where the one before it ends.
+    const ends = new Int32Array(getListedFiles(db, data).agencies.length + 1);
+    for (let sale = 0; sale < count; sale += 1) if (ofSale[sale] !== NONE) ends[ofSale[sale]! + 1]! += 1;
+    for (let file = 1; file < ends.length; file += 1) ends[file]! += ends[file - 1]!;
     const rows = new Int32Array(ends.at(-1)!);
     const next = ends.slice();
-    for (let sale = 0; sale < sales.count; sale += 1) {
+    for (let sale = 0; sale < count; sale += 1) {
       const file = ofSale[sale]!;
-      if (file === NONE || agencies[file] === 0) continue;
+      if (file === NONE) continue;
       rows[next[file]!] = sale;
       next[file]! += 1;
     }
-    return { earnings, downloads, getSales: file => rows.subarray(ends[file]!, ends[file + 1]!) };
+    const getSales = (file: number) => rows.subarray(ends[file]!, ends[file + 1]!);
+    return { getSales, getEarnings: file => getSales(file).reduce((sum, sale) => sum + amount[sale]!, 0) };
   });
 }
 
-/** The file of each transaction that moved money. */
+/** The file of each transaction that moved money, if the portfolio has it. */
 function findFiles(db: Database, data: SalesData): Int32Array {
   const { sales, items } = data;
   const { ofItem, names, repeated } = getFiles(data, normalizedFilename);
+  const { agencies } = getListedFiles(db, data);
   const ofSale = new Int32Array(sales.count).fill(NONE);
+  const setFile = (sale: number, file: number) => { if (agencies[file]! > 0) ofSale[sale] = file; };
   const others: number[] = [];
   for (let sale = 0; sale < sales.count; sale += 1) {
     if (sales.amount[sale] === 0) continue;
     if (sales.item[sale] === NONE) others.push(sales.id[sale]!);
-    else ofSale[sale] = ofItem[sales.item[sale]!]!;
+    else setFile(sale, ofItem[sales.item[sale]!]!);
   }
   if (others.length === 0) return ofSale;
 
+  const rows = db.prepare<[string], OtherRow>(SELECT_OTHERS).all(JSON.stringify(others));
+  const ownNames = new Set(rows.map(row => normalizedFilename(row.original_filename)));
+  const fileOfName = new Map<string, number>();
+  names.forEach((name, file) => { if (ownNames.has(name) && !repeated.has(name)) fileOfName.set(name, file); });
   const saleOf = getSaleIndex(data);
   const itemOf = createIndex(items.id);
-  const fileOfName = data.keep(names, () => new Map(names.map((name, file) => [name, file])));
-  for (const row of db.prepare<[string], OtherRow>(SELECT_OTHERS).iterate(JSON.stringify(others))) {
-    const name = normalizedFilename(row.original_filename);
-    const item = row.asset_row_id === null ? NONE : itemOf(row.asset_row_id);
-    const named = repeated.has(name) ? undefined : fileOfName.get(name);
-    ofSale[saleOf(row.id)] = named ?? (item === NONE ? NONE : ofItem[item]!);
+  for (const { id, asset_row_id: itemId, original_filename: filename } of rows) {
+    const item = itemId === null ? NONE : itemOf(itemId);
+    const file = fileOfName.get(normalizedFilename(filename)) ?? (item === NONE ? NONE : ofItem[item]!);
+    if (file !== NONE) setFile(saleOf(id), file);
   }
   return ofSale;
 }

@@ -18,9 +18,9 @@ const SEARCH_IDS = "SELECT id FROM assets WHERE asset_id LIKE ? ESCAPE '\\'";
 
 /** Every order is worked out once for all files: filters leave it as it is. */
 const ORDERS: Record<Sort, (db: Database, data: SalesData) => Int32Array> = {
-  newest: (db, data) => sortFiles(db, data, getListedFiles(db, data).uploadDay, -1),
-  oldest: (db, data) => sortFiles(db, data, getListedFiles(db, data).uploadDay, 1),
-  earnings: (db, data) => sortFiles(db, data, getFileSales(db, data).earnings, -1),
+  newest: (db, data) => sortByDay(db, data, -1),
+  oldest: (db, data) => sortByDay(db, data, 1),
+  earnings: sortByEarnings,
   title: sortByTitle,
 };
 
@@ -76,14 +76,19 @@ function findText(db: Database, data: SalesData, text: string): Uint8Array {
   return found;
 }
 
-/** Files without a value come last; equal ones keep their order. */
-function sortFiles(db: Database, data: SalesData, values: Int32Array | Float64Array, direction: 1 | -1): Int32Array {
-  const isDay = values instanceof Int32Array;
-  const getValue = (file: number) => (isDay && values[file] === NONE ? direction * Infinity : values[file]!);
-  return getListedFiles(db, data).files.toSorted((one, other) => {
-    const [first, second] = [getValue(one), getValue(other)];
-    return first === second ? 0 : direction * (first - second);
-  });
+/** Files without a day come last; those of one day keep their order. */
+function sortByDay(db: Database, data: SalesData, direction: 1 | -1): Int32Array {
+  const { files, uploadDay } = getListedFiles(db, data);
+  const getRank = (file: number) => (uploadDay[file] === NONE ? Number.MAX_SAFE_INTEGER : direction * uploadDay[file]!);
+  return files.toSorted((one, other) => getRank(one) - getRank(other));
+}
+
+function sortByEarnings(db: Database, data: SalesData): Int32Array {
+  const { files, agencies } = getListedFiles(db, data);
+  const { getEarnings } = getFileSales(db, data);
+  const earnings = new Float64Array(agencies.length);
+  for (const file of files) earnings[file] = getEarnings(file);
+  return files.toSorted((one, other) => earnings[other]! - earnings[one]!);
 }
 
 /** The title is the one that the first agency gives. */
