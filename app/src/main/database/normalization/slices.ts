@@ -36,7 +36,7 @@ export async function* pendingSlices(
 
 /**
  * Stores the rows of a slice in one transaction and returns those that were refused. When nothing can be stored (a full
- * disk, a locked file) the error is thrown: every slice after it would wait and fail in the same way.
+ * disk, a locked or damaged file) the error is thrown: every slice after it would wait and fail in the same way.
  */
 export function storeSlice<Row>(
   db: Database,

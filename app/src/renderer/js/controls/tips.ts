@@ -1,6 +1,6 @@
 import { type Tip, placeBelow, readTip, showTip } from '../charts/tooltip.ts';
-import { createElement } from '../elements.ts';
 import type { Point } from '../charts/smoothing.ts';
+import { createElement } from '../elements.ts';
 
 interface Explanation {
   tip: () => Tip;

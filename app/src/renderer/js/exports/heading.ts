@@ -1,5 +1,5 @@
-import { createSvgElement, findElement } from '../elements.ts';
 import type { Point } from '../charts/smoothing.ts';
+import { createSvgElement, findElement } from '../elements.ts';
 import { readThemeColour } from './colours.ts';
 import { writeText } from './text.ts';
 

@@ -1,5 +1,5 @@
-import { createSvgElement } from '../elements.ts';
 import type { Point } from '../charts/smoothing.ts';
+import { createSvgElement } from '../elements.ts';
 import { paint, readThemeColour } from './colours.ts';
 import { measureText, writeText } from './text.ts';
 

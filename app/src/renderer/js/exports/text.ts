@@ -1,5 +1,5 @@
-import { createSvgElement } from '../elements.ts';
 import type { Point } from '../charts/smoothing.ts';
+import { createSvgElement } from '../elements.ts';
 import { paint } from './colours.ts';
 
 const context = document.createElement('canvas').getContext('2d')!;

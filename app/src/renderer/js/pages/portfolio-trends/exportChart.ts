@@ -1,5 +1,6 @@
 import type { EarningsVintage, PortfolioHealthReport, UploadEarningsDecay } from '../../../../shared/portfolioHealth.ts';
 import type { Plot } from '../../charts/layout.ts';
+import type { Point } from '../../charts/smoothing.ts';
 import { createSvgElement, findElement } from '../../elements.ts';
 import { paint, readThemeColour, readToneColour } from '../../exports/colours.ts';
 import { drawHeading, readBrandMark } from '../../exports/heading.ts';
@@ -7,7 +8,6 @@ import { drawLegendEntry, layOutLegend } from '../../exports/legend.ts';
 import { saveChart } from '../../exports/output.ts';
 import { createPicture, type Picture } from '../../exports/picture.ts';
 import { type TextLook, writeText } from '../../exports/text.ts';
-import type { Point } from '../../charts/smoothing.ts';
 import { describeHalfLife, describeQuarterLife, hiddenGroups } from './decay.ts';
 import { layOutCurves, listShown } from './decayCurves.ts';
 import { tr } from './texts.ts';

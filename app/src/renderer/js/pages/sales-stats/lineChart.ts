@@ -3,10 +3,10 @@ import { chooseLabels } from '../../charts/axis.ts';
 import { type Chart, createChart } from '../../charts/chart.ts';
 import { drawDots, drawGrid, drawLabels, drawLine, drawText } from '../../charts/drawing.ts';
 import { type Plot, placeColumns, scaleTo } from '../../charts/layout.ts';
+import type { Point } from '../../charts/smoothing.ts';
 import type { Tip } from '../../charts/tooltip.ts';
 import { findElement } from '../../elements.ts';
 import { formatMoney, formatNumber } from '../../formats.ts';
-import type { Point } from '../../charts/smoothing.ts';
 import { createMissing, tr } from './texts.ts';
 
 export type TrendField = 'rpd' | 'rpi';

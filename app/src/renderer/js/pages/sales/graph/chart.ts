@@ -4,8 +4,8 @@ import {
   drawArea, drawBars, drawCrosshair, drawDots, drawGrid, drawLabels, drawLevel, drawLine, drawText, hideBelowBase,
 } from '../../../charts/drawing.ts';
 import { chartViewport } from '../../../charts/size.ts';
-import { findElement } from '../../../elements.ts';
 import { chartSmoothing } from '../../../charts/smoothing.ts';
+import { findElement } from '../../../elements.ts';
 import { type GraphAnswer, type GraphLook, getDrawnSeries, readLook } from './answer.ts';
 import { chartDateLabel, compactMetric } from './formatting.ts';
 import { type GraphScene, type GraphSize, layOutGraph } from './layout.ts';
