@@ -38,6 +38,16 @@ test('an answer is kept for 30 seconds, until rows come or go, or until it is to
   assert.equal(ask('month'), 6);
 });
 
+test('no answer outlives its day', () => {
+  const { clock, ask } = createNumberedAnswers();
+  clock.now = new Date(2026, 2, 5, 23, 59, 50).getTime();
+  ask('month');
+  clock.now += 9000;
+  assert.equal(ask('month'), 1);
+  clock.now += 1000;
+  assert.equal(ask('month'), 2);
+});
+
 test('of too many answers the oldest goes, and an error is not kept', () => {
   const { cache, ask } = createNumberedAnswers({ maxAnswers: 2 });
   assert.throws(() => cache.get('a', () => { throw new Error('disk I/O error'); }), { message: 'disk I/O error' });

@@ -1,4 +1,5 @@
 import type { Database } from 'better-sqlite3';
+import { formatLocalDate } from '../calendar.ts';
 
 interface KeptAnswer {
   value: unknown;
@@ -13,21 +14,22 @@ const SELECT_STOCK = `
     (SELECT COUNT(*) FROM assets), (SELECT MAX(id) FROM assets)`;
 
 /**
- * What a read model has worked out, kept until it is old or sales or items have come or gone. A refresh also changes rows
- * in place; `invalidate` is for that. Pages get copies, because their answers leave the thread. Inside the thread an
- * answer is shared: whoever gets it only reads it.
+ * What a read model has worked out, kept until it is old, another day begins, or sales or items have come or gone. A
+ * refresh also changes rows in place; `invalidate` is for that. Pages get copies, because their answers leave the thread.
+ * Inside the thread an answer is shared: whoever gets it only reads it.
  */
 export function createAnswerCache(db: Database, { maxAgeMs = 30_000, maxAnswers = 40, now = Date.now } = {}) {
   const selectStock = db.prepare<[], (number | null)[]>(SELECT_STOCK).raw();
   const answers = new Map<string, KeptAnswer>();
-  let stock = '';
+  let state = '';
   let timer: NodeJS.Timeout | undefined;
 
   /** The answer under this key, worked out when there is none. An error is nobody's answer and is not kept. */
   function get<Answer>(key: string, workOut: () => Answer): Answer {
-    const currentStock = String(selectStock.get());
-    if (currentStock !== stock) answers.clear();
-    stock = currentStock;
+    // Pages read again right after midnight: "today" must then be the new day.
+    const currentState = `${formatLocalDate(new Date(now()))} ${selectStock.get()}`;
+    if (currentState !== state) answers.clear();
+    state = currentState;
     dropOld();
     const kept = answers.get(key);
     if (kept) return kept.value as Answer;
