@@ -1,0 +1,174 @@
+import { randomUUID } from 'node:crypto';
+import type { Database } from 'better-sqlite3';
+
+import {
+  MOST_GETTY_PAGES, type RankObservation, type RankTracker, type RankTrackingObservation, type RankTrackingRun,
+  type RunStatus, type RunTrigger, type SearchedAgencyId,
+} from '../../shared/rankTracking.ts';
+import { inTransaction } from '../database/assetDb/transaction.ts';
+import { nextRun } from './schedule.ts';
+
+export interface StartedRankRun {
+  runId: string;
+  /** As it was at the start. */
+  tracker: RankTracker;
+  startedAt: string;
+}
+
+export interface RankRunOutcome {
+  status?: RunStatus;
+  error?: string | null;
+  pagesSucceeded?: number;
+  observations?: RankObservation[];
+}
+
+interface RunRow {
+  id: string;
+  trigger_type: RunTrigger;
+  status: RunStatus;
+  started_at: string;
+  completed_at: string | null;
+  pages_requested: number;
+  pages_succeeded: number;
+  result_count: number;
+  error_text: string | null;
+}
+
+interface ObservationRow {
+  id: number;
+  run_id: string;
+  agency_id: SearchedAgencyId;
+  asset_id: string | null;
+  original_filename: string | null;
+  title: string | null;
+  thumbnail_url: string | null;
+  result_url: string | null;
+  found: number;
+  absolute_rank: number | null;
+  page_number: number | null;
+  page_position: number | null;
+  observed_at: string;
+}
+
+const INSERT_RUN = `
+  INSERT INTO rank_tracking_runs (id, tracker_id, trigger_type, status, started_at, pages_requested)
+  VALUES (@runId, @trackerId, @trigger, 'running', @startedAt, @pagesRequested)`;
+const MARK_RUNNING = `
+  UPDATE rank_trackers SET last_status = 'running', last_error = NULL, updated_at = @startedAt WHERE id = @trackerId`;
+const FINISH_RUN = `
+  UPDATE rank_tracking_runs
+  SET status = @status, completed_at = @now, pages_succeeded = @pagesSucceeded, result_count = @resultCount,
+    error_text = @error
+  WHERE id = @runId`;
+const FINISH_TRACKER = `
+  UPDATE rank_trackers
+  SET last_run_at = @now, last_status = @status, last_error = @error, updated_at = @now, next_run_at = @nextRunAt
+  WHERE id = @trackerId`;
+const INSERT_OBSERVATION = `
+  INSERT INTO rank_tracking_observations (
+    run_id, tracker_id, agency_id, asset_id, original_filename, title, thumbnail_url, result_url, found, absolute_rank,
+    page_number, page_position, observed_at
+  ) VALUES (
+    @runId, @trackerId, @agencyId, @assetId, @originalFilename, @title, @thumbnailUrl, @resultUrl, @found, @rank, @page,
+    @pagePosition, @observedAt
+  )`;
+const SELECT_RUNS = `
+  SELECT * FROM (
+    SELECT *, rowid AS place FROM rank_tracking_runs WHERE tracker_id = ? ORDER BY started_at DESC, rowid DESC LIMIT 500
+  ) ORDER BY started_at, place`;
+const SELECT_OBSERVATIONS = `
+  SELECT * FROM (
+    SELECT * FROM rank_tracking_observations WHERE tracker_id = ? ORDER BY observed_at DESC, id DESC LIMIT 10000
+  ) ORDER BY observed_at, agency_id, absolute_rank, id`;
+const FAIL_INTERRUPTED_TRACKERS = `
+  UPDATE rank_trackers
+  SET last_status = 'failed', last_error = @error, updated_at = @now
+  WHERE last_status = 'running'`;
+const FAIL_INTERRUPTED_RUNS = `
+  UPDATE rank_tracking_runs
+  SET status = 'failed', error_text = @error, completed_at = @now
+  WHERE status = 'running'`;
+
+const INTERRUPTION = 'The application was closed before the search finished.';
+
+/** The runs of the trackers and what they saw. */
+export function createRuns(db: Database, now: () => number) {
+  const getTime = (): string => new Date(now()).toISOString();
+
+  function start(tracker: RankTracker, trigger: RunTrigger): StartedRankRun {
+    const pagesRequested = tracker.agencies
+      .map(agencyId => (agencyId === 'getty' ? Math.min(tracker.pageDepth, MOST_GETTY_PAGES) : tracker.pageDepth))
+      .reduce((sum, pages) => sum + pages, 0);
+    const run = { runId: randomUUID(), trackerId: tracker.id, trigger, startedAt: getTime(), pagesRequested };
+    inTransaction(db, () => {
+      db.prepare(INSERT_RUN).run(run);
+      db.prepare(MARK_RUNNING).run({ trackerId: tracker.id, startedAt: run.startedAt });
+    });
+    return { runId: run.runId, tracker, startedAt: run.startedAt };
+  }
+
+  /** Stores the outcome with the tracker's next time, which goes by the schedule that it has now. */
+  function finish(runId: string, tracker: RankTracker, outcome: RankRunOutcome): void {
+    const { status = 'complete', error = null, pagesSucceeded = 0, observations = [] } = outcome;
+    const time = getTime();
+    const resultCount = observations.filter(({ found }) => found).length;
+    const trackerId = tracker.id;
+    db.prepare(FINISH_RUN).run({ runId, status, error, pagesSucceeded, resultCount, now: time });
+    const insert = db.prepare(INSERT_OBSERVATION);
+    for (const observation of observations) {
+      insert.run({ ...observation, runId, trackerId, found: Number(observation.found) });
+    }
+    const nextRunAt = nextRun(tracker.scheduleFrequency, tracker.scheduleTime, new Date(time));
+    db.prepare(FINISH_TRACKER).run({ trackerId, status, error, now: time, nextRunAt });
+  }
+
+  /** What still counts as running at the start of the application was cut off by its end. */
+  function failInterrupted(): void {
+    const values = { error: INTERRUPTION, now: getTime() };
+    inTransaction(db, () => {
+      db.prepare(FAIL_INTERRUPTED_RUNS).run(values);
+      db.prepare(FAIL_INTERRUPTED_TRACKERS).run(values);
+    });
+  }
+
+  return {
+    start,
+    finish,
+    failInterrupted,
+    list: (trackerId: string) => db.prepare<[string], RunRow>(SELECT_RUNS).all(trackerId).map(toRun),
+    listObservations: (trackerId: string) =>
+      db.prepare<[string], ObservationRow>(SELECT_OBSERVATIONS).all(trackerId).map(toObservation),
+  };
+}
+
+function toRun(row: RunRow): RankTrackingRun {
+  return {
+    id: row.id,
+    trigger: row.trigger_type,
+    status: row.status,
+    startedAt: row.started_at,
+    completedAt: row.completed_at,
+    pagesRequested: row.pages_requested,
+    pagesSucceeded: row.pages_succeeded,
+    resultCount: row.result_count,
+    error: row.error_text,
+  };
+}
+
+function toObservation(row: ObservationRow): RankTrackingObservation {
+  return {
+    id: row.id,
+    runId: row.run_id,
+    agencyId: row.agency_id,
+    assetId: row.asset_id,
+    originalFilename: row.original_filename,
+    title: row.title,
+    thumbnailUrl: row.thumbnail_url,
+    resultUrl: row.result_url,
+    found: row.found === 1,
+    rank: row.absolute_rank,
+    page: row.page_number,
+    pagePosition: row.page_position,
+    observedAt: row.observed_at,
+  };
+}
