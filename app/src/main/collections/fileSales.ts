@@ -1,6 +1,5 @@
 import type { Database } from 'better-sqlite3';
-import { createIndex } from '../database/salesData/columns.ts';
-import { getFiles, getSaleIndex, NONE, type SalesData } from '../database/salesData/index.ts';
+import { getFiles, getItemIndex, getSaleIndex, NONE, type SalesData } from '../database/salesData/index.ts';
 import { normalizedFilename } from '../portfolio/filenames.ts';
 import { getListedFiles } from './files.ts';
 
@@ -48,7 +47,7 @@ export function getFileSales(db: Database, data: SalesData): FileSales {
 
 /** The file of each transaction that moved money, if the portfolio has it. */
 function findFiles(db: Database, data: SalesData): Int32Array {
-  const { sales, items } = data;
+  const { sales } = data;
   const { ofItem, names, repeated } = getFiles(data, normalizedFilename);
   const { agencies } = getListedFiles(db, data);
   const ofSale = new Int32Array(sales.count).fill(NONE);
@@ -66,7 +65,7 @@ function findFiles(db: Database, data: SalesData): Int32Array {
   const fileOfName = new Map<string, number>();
   names.forEach((name, file) => { if (ownNames.has(name) && !repeated.has(name)) fileOfName.set(name, file); });
   const saleOf = getSaleIndex(data);
-  const itemOf = createIndex(items.id);
+  const itemOf = getItemIndex(data);
   for (const { id, asset_row_id: itemId, original_filename: filename } of rows) {
     const item = itemId === null ? NONE : itemOf(itemId);
     const file = fileOfName.get(normalizedFilename(filename)) ?? (item === NONE ? NONE : ofItem[item]!);

@@ -2,8 +2,7 @@ import type { Database } from 'better-sqlite3';
 import type { AgencyId } from '../../shared/agencies.ts';
 import { type CollectionAssetPage, type CollectionAssetQuery, FILE_SORTS } from '../../shared/collections.ts';
 import { toDayNumber } from '../calendar.ts';
-import { createIndex } from '../database/salesData/columns.ts';
-import { filterRows, loadColumns, NONE, type SalesData } from '../database/salesData/index.ts';
+import { filterRows, getItemIndex, loadColumns, NONE, type SalesData } from '../database/salesData/index.ts';
 import { getPortfolioFiles } from '../portfolio/portfolioFiles.ts';
 import { AGENCY_ORDER } from '../portfolio/values.ts';
 import { createTextTest } from '../soldAssets/search.ts';
@@ -68,7 +67,7 @@ function findText(db: Database, data: SalesData, text: string): Uint8Array {
   for (const item of items) {
     if (isInTitle(title.place[item]!) || isInName(data.items.name[item]!)) found[ofItem[item]!] = 1;
   }
-  const itemOf = data.keep(data.items, () => createIndex(data.items.id));
+  const itemOf = getItemIndex(data);
   for (const id of db.prepare<[string], number>(SEARCH_IDS).pluck().iterate(`%${text.replace(/[\\%_]/g, '\\$&')}%`)) {
     const item = itemOf(id);
     if (item !== NONE && isUsable(item)) found[ofItem[item]!] = 1;

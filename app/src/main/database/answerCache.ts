@@ -15,8 +15,8 @@ const SELECT_STOCK = `
 
 /**
  * What a read model has worked out, kept until it is old, another day begins, or sales or items have come or gone. A
- * refresh also changes rows in place; `invalidate` is for that. Pages get copies, because their answers leave the thread.
- * Inside the thread an answer is shared: whoever gets it only reads it.
+ * refresh also changes rows in place; `invalidate` is for that. Pages get copies, because their answers leave the
+ * thread. Inside the thread an answer is shared: whoever gets it only reads it.
  */
 export function createAnswerCache(db: Database, { maxAgeMs = 30_000, maxAnswers = 40, now = Date.now } = {}) {
   const selectStock = db.prepare<[], (number | null)[]>(SELECT_STOCK).raw();

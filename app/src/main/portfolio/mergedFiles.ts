@@ -2,8 +2,8 @@ import type { Database } from 'better-sqlite3';
 import type { AgencyId } from '../../shared/agencies.ts';
 import type { AssetKind } from '../../shared/portfolio.ts';
 import { KEYWORD_COUNT } from '../database/keywords.ts';
-import { createIndex, getPlace, groupRows, readGroups } from '../database/salesData/columns.ts';
-import { filterRows, loadColumns, NONE, type SalesData, splitRows } from '../database/salesData/index.ts';
+import { getPlace, groupRows, readGroups } from '../database/salesData/columns.ts';
+import { filterRows, getItemIndex, loadColumns, NONE, type SalesData, splitRows } from '../database/salesData/index.ts';
 import { assetKind, getNameKinds, getNameOfKind } from './assetKinds.ts';
 import type { PortfolioFiles } from './portfolioFiles.ts';
 import { AGENCY_ORDER } from './values.ts';
@@ -143,7 +143,7 @@ function readValues(db: Database, data: SalesData): Record<Value, Column> {
 
 function readRights(db: Database, data: SalesData): { place: Uint16Array; kinds: Record<Right, number | null>[] } {
   return data.keep(readRights, () => {
-    const placeOf = createIndex(data.items.id);
+    const placeOf = getItemIndex(data);
     const place = new Uint16Array(data.items.count);
     const kinds: Record<Right, number | null>[] = [];
     for (const [rights, ids] of readGroups(db, SELECT_RIGHTS)) {

@@ -3,8 +3,7 @@ import {
   PORTFOLIO_MEDIA, type PortfolioSearchItem, type PortfolioSearchPage, type PortfolioSearchQuery,
 } from '../../shared/portfolio.ts';
 import type { AnswerCache } from '../database/answerCache.ts';
-import { createIndex } from '../database/salesData/columns.ts';
-import { createFileKeys, NONE, type SalesData } from '../database/salesData/index.ts';
+import { createFileKeys, getItemIndex, NONE, type SalesData } from '../database/salesData/index.ts';
 import { assetKind, getItemKinds, isVideo } from './assetKinds.ts';
 import { normalizedFilename } from './filenames.ts';
 import type { PortfolioFiles } from './portfolioFiles.ts';
@@ -59,7 +58,7 @@ function findFiles(
 ): Int32Array {
   const pattern = `%${query.replace(/[\\%_]/g, '\\$&')}%`;
   const ids = db.prepare<[object], number>(SEARCH).pluck().all({ agency, pattern });
-  const placeOf = data.keep(data.items, () => createIndex(data.items.id));
+  const placeOf = getItemIndex(data);
   const { place, kinds } = getItemKinds(data);
   const isWanted = kinds.map(kind => media === 'all' || isVideo(kind) === (media === 'videos'));
   const files = new Set<number>();

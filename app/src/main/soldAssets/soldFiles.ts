@@ -1,8 +1,7 @@
 import type { Database } from 'better-sqlite3';
 import { createMatchKey } from '../database/matchKey.ts';
-import { createIndex } from '../database/salesData/columns.ts';
 import {
-  createFileKeys, filterRows, getFiles, getSaleOrder, NONE, type SalesData,
+  createFileKeys, filterRows, getFiles, getSaleIndex, getSaleOrder, NONE, type SalesData,
 } from '../database/salesData/index.ts';
 import { getPaymentPresentation, type SaleKind } from '../database/saleKinds.ts';
 import { normalizeOriginalFilename as filenameKey } from '../thumbnailCache/filenames.ts';
@@ -87,7 +86,7 @@ function findSoldFiles(db: Database, data: SalesData): SoldFiles {
 function findPayments(db: Database, data: SalesData, sales: readonly number[]): Map<string, number[]> {
   const ids = JSON.stringify(sales.map(sale => data.sales.id[sale]));
   const getMatchKey = createMatchKey(getFiles(data, filenameKey).repeated, filenameKey);
-  const saleOf = createIndex(data.sales.id);
+  const saleOf = getSaleIndex(data);
   const payments = new Map<string, number[]>();
   for (const { ids: ownIds, ...row } of db.prepare<[string], PaymentRow>(SELECT_PAYMENTS).iterate(ids)) {
     const ownKey = getPaymentPresentation(row.sale_kind)?.key ?? `${row.agency_id}-${row.asset_id}`;

@@ -1,8 +1,9 @@
 import type { Database } from 'better-sqlite3';
 import type { NameRule } from '../matchKey.ts';
-import { createIndex, NONE } from './columns.ts';
+import { NONE } from './columns.ts';
 import { getFiles } from './files.ts';
 import type { SalesData } from './index.ts';
+import { getItemIndex } from './saleDetails.ts';
 
 const SELECT_ITEM_ID = 'SELECT asset_id FROM assets WHERE id = ?';
 
@@ -53,7 +54,7 @@ export function createFileKeys(db: Database, data: SalesData, nameKeyOf: NameRul
   function findStoredItem(key: string): number | undefined {
     const [, agency, id] = /^(?:item:)?([a-z0-9]+):(.+)$/.exec(key) ?? [];
     const itemId = agency && selectItem.get({ agency, id: id!.toLowerCase() });
-    const item = itemId ? data.keep(items, () => createIndex(items.id))(itemId) : NONE;
+    const item = itemId ? getItemIndex(data)(itemId) : NONE;
     return item === NONE ? undefined : item;
   }
 

@@ -52,6 +52,11 @@ export function getSaleTimes(db: Database, data: SalesData): Float64Array {
   });
 }
 
+/** Finds the place of an item by its id. */
+export function getItemIndex(data: SalesData): (id: number) => number {
+  return data.keep(getItemIndex, () => createIndex(data.items.id));
+}
+
 /** Finds the row of a sale by its id. */
 export function getSaleIndex(data: SalesData): (id: number) => number {
   return data.keep(getSaleIndex, () => createIndex(data.sales.id));

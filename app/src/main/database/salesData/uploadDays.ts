@@ -1,20 +1,21 @@
 import type { Database } from 'better-sqlite3';
 import { toDayNumber } from '../../calendar.ts';
-import { createIndex, NONE } from './columns.ts';
+import { NONE } from './columns.ts';
 import type { SalesData } from './index.ts';
+import { getItemIndex } from './saleDetails.ts';
 
 // These few are found through the index of the upload days.
 const SELECT_UNDATED_ITEMS = `
   SELECT id, first_seen_at FROM assets WHERE COALESCE(upload_date, SUBSTR(upload_timestamp, 1, 10)) IS NULL`;
 
 /**
- * The upload day of each item, in days since the beginning of 1970, or `NONE`. Where its agency tells none, it is the day
- * on which the item was first read.
+ * The upload day of each item, in days since the beginning of 1970, or `NONE`. Where its agency tells none, it is the
+ * day on which the item was first read.
  */
 export function getUploadDays(db: Database, data: SalesData): Int32Array {
   return data.keep(getUploadDays, () => {
     const days = data.items.uploadDay.slice();
-    const placeOf = createIndex(data.items.id);
+    const placeOf = getItemIndex(data);
     for (const [id, firstSeen] of db.prepare<[], [number, string]>(SELECT_UNDATED_ITEMS).raw().iterate()) {
       const item = placeOf(id);
       if (item !== NONE) days[item] = toDayNumber(firstSeen) ?? NONE;
