@@ -12,8 +12,9 @@ test('the public portfolio comes from the newest summary that has it, else from 
   savePortfolioSnapshot('getty', { scrapedAt: '2026-01-02' });
   db.exec("UPDATE portfolio_snapshots SET raw_json = '{damaged' WHERE scraped_at = '2026-01-02'");
   assert.equal(getCachedGettyPortfolioUrl(), 'https://example.com/counts');
+  // Read while the computer's clock was a year ahead.
+  saveAccountSummarySnapshot('getty', { publicProfileUrl: 'https://example.com/old', scrapedAt: '2027-01-01' });
   saveAccountSummarySnapshot('getty', { publicProfileUrl: ' https://example.com/new ', scrapedAt: '2026-01-02' });
-  saveAccountSummarySnapshot('getty', { publicProfileUrl: 'https://example.com/old', scrapedAt: '2026-01-01' });
   saveAccountSummarySnapshot('getty', { publicProfileUrl: ' ', scrapedAt: '2026-01-03' });
   assert.equal(getCachedGettyPortfolioUrl(), 'https://example.com/new');
 });
