@@ -153,8 +153,9 @@ test('the newest 500 runs are shown, oldest first', () => {
 test('the contributor is the one whom the agency named last', () => {
   const insert = db.prepare(`INSERT INTO account_summary_snapshots
     (agency_id, contributor_id, contributor_name, public_profile_url, raw_json, scraped_at) VALUES (?, ?, ?, ?, '{}', ?)`);
-  insert.run('adobe', ' 7 ', 'Undefined', ' ', '2026-03-05');
-  insert.run('adobe', '8', 'Ada', 'https://stock.example/ada', '2026-03-04');
+  // The first was read while the computer's clock was ahead.
+  insert.run('adobe', '8', 'Ada', 'https://stock.example/ada', '2026-03-05');
+  insert.run('adobe', ' 7 ', 'Undefined', ' ', '2026-03-04');
   assert.deepEqual(ranks.agencyIdentity('adobe'), { contributorId: '7', contributorName: null, publicProfileUrl: null });
   assert.equal(ranks.agencyIdentity('getty'), null);
   assert.deepEqual(ranks.ownedAssets('pond5').map(({ sourceId, assetId }) => [sourceId, assetId]), [['900001', '900001']]);

@@ -51,7 +51,7 @@ const SELECT_IDENTITY = `
   SELECT contributor_id AS id, contributor_name AS name, public_profile_url AS profile
   FROM account_summary_snapshots
   WHERE agency_id = ?
-  ORDER BY id DESC
+  ORDER BY account_summary_snapshots.id DESC
   LIMIT 1`;
 
 export function isSearchedAgency(value: unknown): value is SearchedAgencyId {
