@@ -94,6 +94,11 @@ const READS: Read[] = [
     first: ({ portfolio }) => portfolio.searchAssets({ query: 'number 77' }),
     next: ({ portfolio }) => portfolio.searchAssets({ query: 'sunset', media: 'videos' }),
   },
+  {
+    name: 'keywords',
+    first: ({ keywords }) => keywords.getKeywordAnalysis(),
+    next: ({ keywords }) => keywords.getKeywordAnalysis({ salesPeriod: 'all', agency: 'getty' }),
+  },
   { name: 'goals', first: ({ goals }) => goals.getOverview(GOALS) },
   {
     name: 'files for collections',

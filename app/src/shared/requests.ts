@@ -12,6 +12,9 @@ import type { DashboardData } from './dashboard.ts';
 import type { DashboardGoalCard, GoalInput, GoalsOverview } from './goals.ts';
 import type { HotSalesOverview, HotSalesQuery } from './hotSales.ts';
 import type {
+  KeywordAnalysisResult, KeywordDetails, KeywordDetailsQuery, KeywordQuery, KeywordSeasonality, KeywordSeasonalityQuery,
+} from './keywords.ts';
+import type {
   PortfolioAssetDetails, PortfolioDistributions, PortfolioOverview, PortfolioSearchPage, PortfolioSearchQuery,
 } from './portfolio.ts';
 import type { ChartPdfExportRequest, PortfolioHealthQuery, PortfolioHealthReport } from './portfolioHealth.ts';
@@ -91,13 +94,13 @@ interface PortfolioRequests {
 }
 
 interface KeywordRequests {
-  'keywords:get-analysis': (query?: Query) => unknown;
-  'keywords:get-details': (query: Query) => unknown;
-  'keywords:get-seasonality': (query: Query) => unknown;
+  'keywords:get-analysis': (query?: KeywordQuery) => KeywordAnalysisResult;
+  'keywords:get-details': (query: KeywordDetailsQuery) => KeywordDetails | null;
+  'keywords:get-seasonality': (query: KeywordSeasonalityQuery) => KeywordSeasonality;
   'keywords:get-themes': () => unknown;
   'keywords:get-theme-examples': (themeId: number) => unknown;
   'keywords:calculate-themes': () => unknown;
-  'keywords:export': (query: Query) => Exported;
+  'keywords:export': (query?: KeywordQuery) => Exported;
   'rank-tracking:get-overview': () => unknown;
   'rank-tracking:resolve-asset': (query: { value: string; agencies?: AgencyId[] }) => unknown;
   'rank-tracking:create': (settings: Query) => unknown;

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 
 import { openExternal } from '../../platform/index.ts';
 import type { HotSalesQuery } from '../../shared/hotSales.ts';
+import type { KeywordDetailsQuery, KeywordQuery, KeywordSeasonalityQuery } from '../../shared/keywords.ts';
 import type { PortfolioSearchQuery } from '../../shared/portfolio.ts';
 import type { PortfolioHealthQuery } from '../../shared/portfolioHealth.ts';
 import type { SalesAnalyticsFilters } from '../../shared/sales.ts';
@@ -11,6 +12,7 @@ import type { SoldAssetDetailsQuery, SoldAssetsQuery } from '../../shared/soldAs
 import type { UploadStatsQuery } from '../../shared/uploadStats.ts';
 import { getRuntimeState } from '../agencyState.ts';
 import { exportPortfolioHealthPdf } from '../chartPdfExport.ts';
+import { exportKeywordAnalysis } from '../keywordAnalysisExport.ts';
 import { pagesFolder } from '../paths.ts';
 import { exportAgencyPortfolio, exportAllUniquePortfolio } from '../portfolioExport.ts';
 import { exportSalesHistory } from '../salesHistoryExport.ts';
@@ -99,6 +101,18 @@ export function registerAnalyticsHandlers({ dashboard, reading, thumbnailCache }
   });
 
   handleRead('uploads:get-stats', query => reading.uploadStats.getUploadStats((query ?? {}) as UploadStatsQuery));
+
+  handleRead('keywords:get-analysis', query => reading.keywords.getKeywordAnalysis((query ?? {}) as KeywordQuery));
+
+  handleRead('keywords:get-details', query => reading.keywords.getKeywordDetails((query ?? {}) as KeywordDetailsQuery));
+
+  handleRead('keywords:get-seasonality', query =>
+    reading.keywords.getKeywordSeasonality((query ?? {}) as KeywordSeasonalityQuery));
+
+  handleRequest('keywords:export', async (event, query) => {
+    requireMainWindowSender(event, 'export keyword analysis');
+    return exportKeywordAnalysis(event.window, await reading.keywords.getKeywordExport((query ?? {}) as KeywordQuery));
+  });
 
   handleRead('sales-health:get', query =>
     reading.portfolioHealth.getPortfolioHealth((query ?? {}) as PortfolioHealthQuery));

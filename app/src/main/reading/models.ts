@@ -4,6 +4,7 @@ import { createCollectionFiguresRepository } from '../collectionFiguresRepositor
 import { createDashboardRepository } from '../dashboardRepository.ts';
 import { createGoalProgressRepository } from '../goalProgressRepository.ts';
 import { createHotSalesRepository } from '../hotSalesRepository.ts';
+import { createKeywordAnalysisRepository } from '../keywordAnalysisRepository.ts';
 import { createPortfolioHealthRepository } from '../portfolioHealthRepository.ts';
 import { createPortfolioRepository } from '../portfolioRepository.ts';
 import { createSalesAssetsRepository } from '../salesAssetsRepository.ts';
@@ -23,6 +24,7 @@ export function createReadModels(db: Database) {
     portfolioHealth,
     portfolio: createPortfolioRepository(db),
     uploadStats: createUploadStatsRepository(db),
+    keywords: createKeywordAnalysisRepository(db),
     goals: createGoalProgressRepository(db, portfolioHealth),
     collections: createCollectionFiguresRepository(db),
   };
