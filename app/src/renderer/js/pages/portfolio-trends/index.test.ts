@@ -104,6 +104,7 @@ test('without earnings the page says so, and a failed read leaves what was there
   });
   assert.deepEqual(await readTexts('#portfolio-health-empty'), ['No attributable earnings are available for the latest completed half-year.']);
   assert.deepEqual([...new Set(await readTexts('.vintage b'))], ['US$0']);
+  assert.deepEqual([...new Set(await readTexts('#portfolio-health-score, .criteria b, .score'))], ['—']);
   fails = true;
   await page.locator('#portfolio-health-cohort-group').selectOption('quarter');
   await page.locator('#portfolio-health-empty.is-error').waitFor();

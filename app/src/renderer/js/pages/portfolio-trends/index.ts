@@ -13,6 +13,7 @@ import { exportPortfolioHealthChart } from './exportChart.ts';
 import { createHelpButton, openAnalysisHelp } from './help.ts';
 import { bindHistory, renderHistory } from './history.ts';
 import { describeMomentum, renderOverview } from './overview.ts';
+import { leaveUnrated } from './scores.ts';
 import { tr } from './texts.ts';
 import { renderVintage } from './vintage.ts';
 
@@ -52,7 +53,7 @@ definePage<PortfolioHealthReport, PortfolioHealthQuery>({
   async load(query) {
     const report = await window.api.getPortfolioHealth(query);
     hasFailed = false;
-    return report;
+    return { ...report, current: leaveUnrated(report.current), history: report.history.map(leaveUnrated) };
   },
   draw: render,
   showFailure() {

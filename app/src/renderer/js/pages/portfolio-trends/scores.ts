@@ -1,10 +1,26 @@
-import type { Score } from '../../../../shared/portfolioHealth.ts';
+import type { HealthPeriod, Score } from '../../../../shared/portfolioHealth.ts';
 import { createElement } from '../../elements.ts';
 import { formatPercent } from '../../formats.ts';
 
+/** A half-year that earned nothing has not failed: there was nothing to rate. */
+export function leaveUnrated(period: HealthPeriod): HealthPeriod {
+  if (period.totalEarnings > 0) return period;
+  const { asset, agency, cohort, renewal } = period;
+  const score = null;
+  return {
+    ...period,
+    score,
+    scores: { asset: score, agency: score, cohort: score, renewal: score },
+    asset: { ...asset, score },
+    agency: { ...agency, score },
+    cohort: { ...cohort, score },
+    renewal: { ...renewal, score },
+  };
+}
+
 /** From red over yellow to green. */
 export function scoreColour(score: Score): string {
-  return `hsl(${Math.min(Math.max(score ?? 0, 0), 100) * 1.2} 68% 43%)`;
+  return score === null ? 'var(--text-muted)' : `hsl(${Math.min(Math.max(score, 0), 100) * 1.2} 68% 43%)`;
 }
 
 /** Everything inside the element is tinted by the score. */
