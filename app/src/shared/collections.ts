@@ -8,7 +8,6 @@ export const EFFORT_FIELDS = [
   'shootingHours', 'editingHours', 'metadataHours', 'hourlyRate', 'fieldCosts', 'modelCosts', 'otherCosts',
 ] as const;
 
-
 /** Hours, and US dollars. */
 export type CollectionEffort = Record<(typeof EFFORT_FIELDS)[number], number>;
 
