@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
 import type { AgencyId } from '../shared/agencies.ts';
-import { saveAccountSummarySnapshot, savePortfolioSnapshot } from './database/assetDatabase.ts';
+import { saveAccountSummarySnapshot, saveAssets, savePortfolioSnapshot } from './database/assetDatabase.ts';
 import { openTestDatabase } from './database/assetDb/testDatabase.ts';
 import { storeRecords } from './database/testStore.ts';
 import { parseCsv } from './csv.ts';
@@ -98,6 +98,8 @@ test('a search finds files by any text that an agency has of them', () => {
   assert.deepEqual(found('d3'), ['Sunset 50% off']);
   assert.deepEqual(found('gone'), []);
   assert.deepEqual(found('robot', { media: 'images' }), ['Robot']);
+  // Each goes on from the one before, but letters fold only from A to Z.
+  assert.deepEqual(['rob', 'robot W', 'ROBOT w', 'robot wé'].map(text => found(text).length), [2, 1, 1, 0]);
   const [item] = search('sunset', { agency: 'depositphotos', page: '1' }).items;
   assert.deepEqual(item!.agencies.map(({ id, assetId }) => [id, assetId]), [
     ['adobe', '1'], ['shutterstock', 's1'], ['depositphotos', 'd3'],
@@ -147,4 +149,11 @@ test('the files of all agencies stand there once, with what each agency says', (
   ]);
   assert.equal(rows.length, 7);
   assert.throws(() => portfolio.createUniqueFile([]), /^Error: At least one logged-in agency is required/);
+});
+
+test('a search in the middle of a refresh finds the same file again after it', async () => {
+  saveAssets('adobe', [{ id: 21, originalName: 'zebra.jpg', title: 'Zebra' }]);
+  assert.deepEqual([search('nameless').items[0]!.key, search('zebra').total], ['adobe:4', 0]);
+  await storeRecords('adobe', {});
+  assert.deepEqual([search('nameless').items[0]!.key, search('zebra').total], ['adobe:4', 1]);
 });

@@ -46,7 +46,7 @@ export function createPortfolioRepository(db: Database, now = Date.now) {
   }
 
   function searchAssets(query: PortfolioSearchQuery = {}): PortfolioSearchPage {
-    return search(db, getData, answers, query);
+    return search(db, getData, query);
   }
 
   function getAssetDetails({ key }: { key?: unknown } = {}): PortfolioAssetDetails | null {

@@ -6,8 +6,6 @@ interface KeptAnswer {
   storedAt: number;
 }
 
-export type AnswerCache = ReturnType<typeof createAnswerCache>;
-
 const SELECT_STOCK = `
   SELECT
     (SELECT COUNT(*) FROM earnings), (SELECT MAX(id) FROM earnings),

@@ -2,44 +2,41 @@ import type { Database } from 'better-sqlite3';
 import {
   PORTFOLIO_MEDIA, type PortfolioSearchItem, type PortfolioSearchPage, type PortfolioSearchQuery,
 } from '../../shared/portfolio.ts';
-import type { AnswerCache } from '../database/answerCache.ts';
-import { createFileKeys, getItemIndex, NONE, type SalesData } from '../database/salesData/index.ts';
+import { createFileKeys, filterRows, getItemIndex, NONE, type SalesData } from '../database/salesData/index.ts';
 import { assetKind, getItemKinds, isVideo } from './assetKinds.ts';
 import { normalizedFilename } from './filenames.ts';
 import type { PortfolioFiles } from './portfolioFiles.ts';
 import { type AssetRecord, compareAgencies, readAssets } from './records.ts';
-import { firstValue, sanitizeAgency } from './values.ts';
+import { AGENCY_ORDER, firstValue, sanitizeAgency } from './values.ts';
 
 type Selection = Pick<PortfolioSearchPage, 'query' | 'agency' | 'media' | 'page'>;
 
 const PAGE_SIZE = 25;
 
 // Keywords are searched as the list that is stored.
-const SEARCH = `
-  SELECT id FROM assets
-  WHERE (@agency = 'all' OR agency_id = @agency) AND (
+const HOLDS_TEXT = `(
     title LIKE @pattern ESCAPE '\\' OR original_filename LIKE @pattern ESCAPE '\\'
     OR asset_id LIKE @pattern ESCAPE '\\' OR keywords LIKE @pattern ESCAPE '\\'
-  )
-  ORDER BY COALESCE(upload_timestamp, upload_date, first_seen_at) DESC, id DESC`;
+  )`;
+const NEWEST_FIRST = 'ORDER BY COALESCE(upload_timestamp, upload_date, first_seen_at) DESC, id DESC';
+const SEARCH_ALL = `SELECT id FROM assets WHERE ${HOLDS_TEXT} ${NEWEST_FIRST}`;
+const SEARCH_FOUND = `
+  SELECT id FROM assets WHERE id IN (SELECT value FROM json_each(@found)) AND ${HOLDS_TEXT} ${NEWEST_FIRST}`;
 
 /** Finds files by a text that any agency's record of them holds, the newest first. */
 export function searchAssets(
-  db: Database, getData: () => { data: SalesData; portfolio: PortfolioFiles }, answers: AnswerCache,
-  question: PortfolioSearchQuery,
+  db: Database, getData: () => { data: SalesData; portfolio: PortfolioFiles }, question: PortfolioSearchQuery,
 ): PortfolioSearchPage {
   const selection = readQuery(question);
   if (selection.query === '') return { ...selection, page: 1, pageSize: PAGE_SIZE, total: 0, items: [] };
   const { data, portfolio } = getData();
-  const { query, agency, media } = selection;
-  // The way through the pages needs no new search.
-  const files = answers.get(JSON.stringify([query, agency, media]), () => findFiles(db, data, portfolio, selection));
+  const files = findFiles(db, data, portfolio, selection);
   const start = (selection.page - 1) * PAGE_SIZE;
   return {
     ...selection,
     pageSize: PAGE_SIZE,
     total: files.length,
-    items: describeFiles(db, data, portfolio, [...files.subarray(start, start + PAGE_SIZE)]),
+    items: describeFiles(db, data, portfolio, files.slice(start, start + PAGE_SIZE)),
   };
 }
 
@@ -54,19 +51,33 @@ function readQuery({ query, agency, media, page }: PortfolioSearchQuery): Select
 }
 
 function findFiles(
-  db: Database, data: SalesData, { ofItem, isUsable }: PortfolioFiles, { query, agency, media }: Selection,
-): Int32Array {
-  const pattern = `%${query.replace(/[\\%_]/g, '\\$&')}%`;
-  const ids = db.prepare<[object], number>(SEARCH).pluck().all({ agency, pattern });
-  const placeOf = getItemIndex(data);
+  db: Database, data: SalesData, portfolio: PortfolioFiles, { query, agency, media }: Selection,
+): number[] {
   const { place, kinds } = getItemKinds(data);
-  const isWanted = kinds.map(kind => media === 'all' || isVideo(kind) === (media === 'videos'));
+  const isWantedKind = kinds.map(kind => media === 'all' || isVideo(kind) === (media === 'videos'));
+  const isWantedAgency = AGENCY_ORDER.map(id => agency === 'all' || id === agency);
   const files = new Set<number>();
-  for (const id of ids) {
-    const item = placeOf(id);
-    if (item !== NONE && isUsable(item) && isWanted[place[item]!]) files.add(ofItem[item]!);
+  for (const item of findItems(db, data, portfolio, query)) {
+    if (isWantedKind[place[item]!] && isWantedAgency[portfolio.agency[item]!]) files.add(portfolio.ofItem[item]!);
   }
-  return Int32Array.from(files);
+  return [...files];
+}
+
+/**
+ * The items that hold the text, the newest first. They are kept for the way through the pages and for other filters, and a
+ * text that goes on from the last one is looked for only among them.
+ */
+function findItems(db: Database, data: SalesData, { isUsable }: PortfolioFiles, query: string): Int32Array {
+  const last = data.keep(findItems, () => ({ query: '', items: new Int32Array() }));
+  if (query === last.query) return last.items;
+  const pattern = `%${query.replace(/[\\%_]/g, '\\$&')}%`;
+  // Where most items were found, reading all in their order is faster.
+  const goesOn = last.query !== '' && query.includes(last.query) && last.items.length < data.items.storedCount / 2;
+  const found = goesOn ? `[${last.items.map(item => data.items.id[item]!)}]` : null;
+  const ids = db.prepare<[object], number>(goesOn ? SEARCH_FOUND : SEARCH_ALL).pluck().all({ pattern, found });
+  const items = filterRows(new Int32Array(ids).map(getItemIndex(data)), item => item !== NONE && isUsable(item));
+  Object.assign(last, { query, items });
+  return items;
 }
 
 /** Also shows the agencies that were not searched, and the records that don't hold the text. */
