@@ -55,8 +55,10 @@ async function openPortfolio({ answers, ...options }: PageOptions = {}) {
       }),
       getPortfolioOverview: () => overview,
       getPortfolioDistributions: (agency = 'all') => ({ agency, assetCount: 1500, cards: [card] }),
-      searchPortfolioAssets: ({ query, page, agency, media }: PortfolioSearchQuery) => (
-        { query, agency, media, page, pageSize: 25, total: query === 'nothing' ? 0 : 60, items: query === 'nothing' ? [] : items }),
+      searchPortfolioAssets: ({ query, page, agency, media }: PortfolioSearchQuery) => {
+        const total = query === 'nothing' ? 0 : query === 'few' ? 2 : 60;
+        return { query, agency, media, page, pageSize: 25, total, items: Number(page) * 25 < total + 25 ? items : [] };
+      },
       getPortfolioAssetDetails: ({ key }: { key: string }) => details(key),
       ...answers,
     },
@@ -131,6 +133,10 @@ test('a search goes through its pages, and an empty one ends it', async () => {
   ]);
   await page.locator('#portfolio-pager [name=next]').click();
   await page.waitForFunction(() => document.querySelector('#portfolio-pager output')!.textContent === 'Page 2 of 3');
+  await page.locator('#portfolio-query').fill('few');
+  await page.locator('#portfolio-pager [name=next]').click();
+  await page.waitForFunction(() => document.querySelector('#portfolio-pager output')!.textContent === 'Page 1 of 1');
+  assert.equal((await readTexts('.found tbody tr')).length, 2);
 
   // The button in a row does not open the file.
   await page.locator('.found tbody button').first().focus();
@@ -143,7 +149,7 @@ test('a search goes through its pages, and an empty one ends it', async () => {
   await search('  ');
   assert.deepEqual(await readTexts('#portfolio-prompt'), ['Enter a search term to explore your portfolio.']);
   await page.locator('#portfolio-media').selectOption('all');
-  assert.equal(asked('searchPortfolioAssets').length, 3);
+  assert.equal(asked('searchPortfolioAssets').length, 5);
 });
 
 test('a file shows what its agencies say of it, and a late answer to an earlier one nothing', async () => {

@@ -61,9 +61,14 @@ function renderSearch({ items, total, page, pageSize }: PortfolioSearchPage): vo
     showPrompt('noSearchResults');
     return;
   }
+  const pages = Math.max(1, Math.ceil(total / pageSize));
+  if (page > pages) {
+    // Another text was typed before the next page was asked for, and it has fewer of them.
+    void runSearch(pages);
+    return;
+  }
   showPrompt(null);
   drawTable(findElement('portfolio-found'), { columns: createColumns(), rows: items, onOpen: openAssetDetail });
-  const pages = Math.max(1, Math.ceil(total / pageSize));
   findElement('portfolio-count').textContent = tr('resultCount', { count: number(total) });
   showPager(findElement('portfolio-pager'), {
     page, pages, label: tr('pageOfResults', { page: number(page), pages: number(pages) }),
