@@ -6,7 +6,7 @@ import { parseJson, readFirst, toRecord } from '../database/assetDb/helpers.ts';
 import { getNewestSnapshots } from '../database/newestSnapshots.ts';
 import { toNumber } from '../database/normalization/assets/normalizer/generalHelpers.ts';
 import type { SalesData } from '../database/salesData/index.ts';
-import { getItemKinds, isVideo } from './assetKinds.ts';
+import { getItemKinds, isGenerated, isVideo } from './assetKinds.ts';
 import { countItems } from './overlap.ts';
 import type { PortfolioFiles } from './portfolioFiles.ts';
 import { AGENCY_NAMES, AGENCY_ORDER, firstValue } from './values.ts';
@@ -132,10 +132,10 @@ function portfolioCounts(
 function getAdobeAiCounts(data: SalesData, portfolio: PortfolioFiles): { aiPhotos: number; aiVideos: number } {
   const { items } = data;
   const { place, kinds } = getItemKinds(data);
-  const isGenerated = items.kinds.map(kind => kind.agency_id === 'adobe' && kind.is_gen_tech === 1);
+  const isGeneratedKind = items.kinds.map(isGenerated);
   const isVideoKind = kinds.map(isVideo);
   const count = (wantsVideos: boolean) => countItems(portfolio, item =>
-    isGenerated[items.kind[item]!]! && isVideoKind[place[item]!] === wantsVideos)[AGENCY_ORDER.indexOf('adobe')]!;
+    isGeneratedKind[items.kind[item]!]! && isVideoKind[place[item]!] === wantsVideos)[AGENCY_ORDER.indexOf('adobe')]!;
   return { aiPhotos: count(false), aiVideos: count(true) };
 }
 

@@ -15,15 +15,19 @@ const VECTOR_EXTENSIONS = ['eps', 'svg'];
 /** Of file names that say what the file is; one of each decides for all. */
 const TELLING_NAMES = [null, 'file.mov', 'file.eps'];
 
-/** The portfolio's word for what a record is. Only Adobe Stock is believed that something was generated. */
-export function assetKind({ agency_id: agency, original_filename: filename, ...record }: KindRecord): AssetKind {
-  const extension = getExtension(filename ?? '');
+/** The portfolio's word for what a record is. */
+export function assetKind(record: KindRecord): AssetKind {
+  const extension = getExtension(record.original_filename ?? '');
   const type = (record.asset_type ?? '').toLowerCase();
-  const isGenerated = record.is_gen_tech === 1 && agency === 'adobe';
-  if (type.includes('video') || VIDEO_EXTENSIONS.includes(extension)) return isGenerated ? 'AI video' : 'Video';
+  if (type.includes('video') || VIDEO_EXTENSIONS.includes(extension)) return isGenerated(record) ? 'AI video' : 'Video';
   if (type.includes('vector') || VECTOR_EXTENSIONS.includes(extension)) return 'Vector';
   if (type.includes('illustr')) return 'Illustration';
-  return isGenerated ? 'AI photo' : 'Photo';
+  return isGenerated(record) ? 'AI photo' : 'Photo';
+}
+
+/** Here only Adobe Stock is believed that something was generated. */
+export function isGenerated(record: Pick<KindRecord, 'agency_id' | 'is_gen_tech'>): boolean {
+  return record.agency_id === 'adobe' && record.is_gen_tech === 1;
 }
 
 export function isVideo(kind: AssetKind): boolean {

@@ -2,7 +2,7 @@ import type { AgencyId } from '../../shared/agencies.ts';
 import type { AssetKind } from '../../shared/portfolio.ts';
 import { toDayNumber } from '../calendar.ts';
 import { filterRows, getFiles, pickAmounts, type SalesData } from '../database/salesData/index.ts';
-import { getItemKinds, isVideo } from '../portfolio/assetKinds.ts';
+import { getItemKinds, isGenerated, isVideo } from '../portfolio/assetKinds.ts';
 import { isUsableKind } from '../portfolio/portfolioFiles.ts';
 import { AGENCY_ORDER } from '../portfolio/values.ts';
 import { normalizeOriginalFilename as filenameKey } from '../thumbnailCache/filenames.ts';
@@ -122,8 +122,8 @@ function addUpSales(data: SalesData): { downloads: Int32Array; earnings: Float64
 function createMediaRule(data: SalesData): (item: number) => number {
   const { items } = data;
   const { place, kinds } = getItemKinds(data);
-  const isGenerated = items.kinds.map(kind => kind.agency_id === 'adobe' && kind.is_gen_tech === 1);
+  const isGeneratedKind = items.kinds.map(isGenerated);
   const plain = kinds.map(kind => UPLOAD_MEDIA.indexOf(kind));
   const generated = kinds.map(kind => UPLOAD_MEDIA.indexOf(isVideo(kind) ? 'AI video' : 'AI photo'));
-  return item => (isGenerated[items.kind[item]!] ? generated : plain)[place[item]!]!;
+  return item => (isGeneratedKind[items.kind[item]!] ? generated : plain)[place[item]!]!;
 }
