@@ -62,6 +62,7 @@ test('no other window than the main one has files written', async () => {
     ['sales2:export-history', 'export sales history'],
     ['portfolio:export', 'export agency portfolio'],
     ['portfolio:export-all', 'export all portfolios'],
+    ['sales-health:export-pdf', 'export portfolio trends'],
     ['keywords:export', 'export keyword analysis'],
   ] as const) {
     await assert.rejects(answerRequest(sender, request, [{}]), { message: `Invalid sender for ${action}.` });
