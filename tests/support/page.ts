@@ -140,6 +140,15 @@ const freshInstall: Answers = {
   getPortfolioOverview: () => createPortfolioOverview(),
   getPortfolioDistributions: (agency = 'all') => ({ agency, assetCount: 0, cards: [] }),
   getUploadStats: () => createUploadReport(),
+  getKeywordAnalysis: () => ({
+    generatedAt: '2026-01-02T09:00:00.000Z', agencies: [], cloudPeriod: 'year', cloud: [], rows: [],
+    pagination: { page: 1, pageSize: 25, total: 0, pageCount: 1 },
+    monthly: {
+      years: [], selectedYear: 'all', latestMonth: 0,
+      leaders: Array.from({ length: 12 }, (_, month) => ({ month, downloads: 0, rows: [] })),
+    },
+    summary: { assets: 0, keywords: 0, eligibleKeywords: 0 },
+  }),
   getCollectionProjects: () => [],
   getSalesStatsMap: () => '<svg xmlns="http://www.w3.org/2000/svg"/>',
 };

@@ -5,6 +5,7 @@ import './pages/dashboard/index.ts';
 import './pages/goals/index.ts';
 import './pages/help-support/index.ts';
 import './pages/hot-sales/index.ts';
+import './pages/keywords/index.ts';
 import './pages/portfolio/index.ts';
 import './pages/portfolio-trends/index.ts';
 import './pages/sales/graph/index.ts';

@@ -1,22 +1,22 @@
 const EARLIEST_DAY = Date.UTC(1990, 0, 1);
 
 /**
- * Calls back when the user has changed a list, day or number in the bar. The cell with the days of an own period is shown
- * while the list before it has the value `custom`. Search fields have a module of their own.
+ * Calls back with the list, day or number in the bar that the user has changed. The cell with the days of an own period
+ * is shown while the list before it has the value `custom`. Search fields have a module of their own.
  */
-export function bindFilters(bar: HTMLElement, onChange: () => void): void {
+export function bindFilters(bar: HTMLElement, onChange: (changed: HTMLElement) => void): void {
   bar.addEventListener('change', event => {
     const target = event.target as HTMLElement;
     showOwnPeriods(bar);
     if (isImpossibleDay(target) || target.matches('[type="search"]')) return;
     target.ariaInvalid = null;
-    onChange();
+    onChange(target);
   });
   // Only now the year is typed to its end.
   bar.addEventListener('focusout', ({ target }) => {
     if (!isImpossibleDay(target)) return;
     target.ariaInvalid = 'true';
-    onChange();
+    onChange(target);
   });
   showOwnPeriods(bar);
 }

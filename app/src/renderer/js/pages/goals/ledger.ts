@@ -1,10 +1,10 @@
 import type { GoalMonth, GoalsSummary, GoalView, UploadCategory, UploadMix } from '../../../../shared/goals.ts';
 import { createMeter } from '../../charts/lengths.ts';
+import type { Fact } from '../../controls/facts.ts';
 import { type Column, drawTable } from '../../controls/table.ts';
 import { explain } from '../../controls/tips.ts';
 import { createElement, findElement } from '../../elements.ts';
 import { formatDate, formatNumber, NO_VALUE } from '../../formats.ts';
-import type { Fact } from './facts.ts';
 import type { Journey } from './journey.ts';
 import { countFiles, formatted, money, tr } from './texts.ts';
 

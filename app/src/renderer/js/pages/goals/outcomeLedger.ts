@@ -1,6 +1,6 @@
 import { type GoalMonth, type GoalsSummary, type GoalView, uploadCategories } from '../../../../shared/goals.ts';
+import type { Fact } from '../../controls/facts.ts';
 import { formatNumber, NO_VALUE } from '../../formats.ts';
-import type { Fact } from './facts.ts';
 import type { Journey } from './journey.ts';
 import {
   createPaceBadge, createShare, describePlanMonths, describePortfolio, describeRange, type Ledger, limitShare,

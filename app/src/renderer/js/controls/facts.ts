@@ -1,4 +1,4 @@
-import { createElement, findElement } from '../../elements.ts';
+import { createElement, findElement } from '../elements.ts';
 
 /** A figure with its name above and what it means below. */
 export interface Fact {
@@ -11,7 +11,7 @@ export function showFacts(id: string, facts: readonly Fact[]): void {
   findElement(id).replaceChildren(...facts.map(createFact));
 }
 
-function createFact({ label, value, note }: Fact): HTMLElement {
+export function createFact({ label, value, note }: Fact): HTMLElement {
   return createElement('div', {},
     createElement('dt', { title: label }, label),
     createElement('dd', {}, ...value),

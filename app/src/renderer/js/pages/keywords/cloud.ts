@@ -1,0 +1,80 @@
+import type { KeywordCloudItem } from '../../../../shared/keywords.ts';
+import { watchSize } from '../../charts/size.ts';
+import { createEmptyState } from '../../controls/emptyState.ts';
+import { explain } from '../../controls/tips.ts';
+import { createElement, findElement } from '../../elements.ts';
+import { readThemeColour } from '../../exports/colours.ts';
+import { formatMoney, formatNumber } from '../../formats.ts';
+import { tr } from './texts.ts';
+import { chooseColour, chooseLooks, packCloud, type Rgb } from './wordLayout.ts';
+
+/** The words that stand in the cloud. The same words keep their places, whatever else of the page changes. */
+let drawn = '';
+
+export function bindCloud(onChoose: (keyword: string) => void): void {
+  const area = findElement('keyword-cloud');
+  area.addEventListener('click', ({ target }) => {
+    const word = (target as Element).closest('button');
+    if (word) onChoose(word.textContent);
+  });
+  watchSize(area, placeWords);
+}
+
+export function renderCloud(cloud: readonly KeywordCloudItem[]): void {
+  const area = findElement('keyword-cloud');
+  if (cloud.length === 0) {
+    drawn = '';
+    area.replaceChildren(createEmptyState(tr('noCloudData')));
+    return;
+  }
+  const looks = chooseLooks(cloud.map(({ weight }) => weight));
+  const words = JSON.stringify(cloud);
+  if (words !== drawn) {
+    drawn = words;
+    area.replaceChildren(...cloud.map((item, index) => {
+      const { size, isUpright } = looks[index]!;
+      const word = createElement('button', { type: 'button', className: isUpright ? 'is-upright' : '' }, item.keyword);
+      word.style.fontSize = `${size}px`;
+      explain(word, () => describe(item));
+      return word;
+    }));
+    placeWords();
+  }
+  const ground = readGround();
+  findWords().forEach((word, index) => { word.style.color = chooseColour(index, looks[index]!.ratio, ground); });
+}
+
+function describe({ keyword, sales, earnings, soldAssets }: KeywordCloudItem) {
+  return {
+    title: keyword,
+    lines: [
+      { label: tr('sales'), value: formatNumber(sales) },
+      { label: tr('earnings'), value: formatMoney(earnings) },
+      { label: tr('soldAssets'), value: formatNumber(soldAssets) },
+    ],
+  };
+}
+
+/** A hidden page has no sizes: its words get their places when it is shown. */
+function placeWords(): void {
+  const { clientWidth: width, clientHeight: height } = findElement('keyword-cloud');
+  if (width === 0) return;
+  const words = findWords();
+  const places = packCloud(words.map(word => word.getBoundingClientRect()), { width, height });
+  words.forEach((word, index) => {
+    const place = places[index];
+    word.classList.toggle('is-placed', Boolean(place));
+    if (!place) return;
+    word.style.left = `${place.x}px`;
+    word.style.top = `${place.y}px`;
+  });
+}
+
+function findWords(): HTMLElement[] {
+  return [...findElement('keyword-cloud').querySelectorAll('button')];
+}
+
+function readGround(): Rgb {
+  const colour = Number.parseInt(readThemeColour('--bg-main').slice(1), 16);
+  return [colour >> 16, (colour >> 8) & 255, colour & 255].map(part => part / 255) as unknown as Rgb;
+}

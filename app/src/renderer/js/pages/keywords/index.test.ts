@@ -1,0 +1,106 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+
+import { openShell, type PageOptions } from '../../../../../../tests/support/page.ts';
+import { openTestDatabase } from '../../../../main/database/assetDb/testDatabase.ts';
+import { storeRecords } from '../../../../main/database/testStore.ts';
+import { createKeywordAnalysisRepository } from '../../../../main/keywordAnalysisRepository.ts';
+import type { KeywordQuery } from '../../../../shared/keywords.ts';
+
+const repository = createKeywordAnalysisRepository(openTestDatabase(), () => Date.UTC(2026, 2, 18, 9));
+const WORDS = ['sea', 'sky', 'beach'];
+const items = Array.from({ length: 30 }, (_, id) => ({
+  id, creationDate: '2024-05-01', keywords: [...WORDS.slice(0, 1 + (id % 3)), `word ${id % 3}`, ...(id < 5 ? ['<b>winter</b>'] : [])],
+}));
+const sales = items.map(({ id }) => ({
+  transactionId: `${id}`, id, saleDate: id < 5 ? '2025-12-05' : '2026-03-17', commissionAmount: 1 + id, currencyCode: 'USD',
+}));
+await storeRecords('adobe', { items, sales });
+
+async function openKeywords(answers: PageOptions['answers'] = {}) {
+  const opened = await openShell({ answers: { ...repository, ...answers } });
+  const { page, calls } = opened;
+  await page.evaluate(() => window.appRouter.showPage('keywords'));
+  const settle = () => page.waitForSelector('#page-keywords:not([aria-busy]):not(:has([aria-busy]))');
+  await settle();
+  return {
+    ...opened,
+    settle,
+    takeReads: () => calls.splice(0).filter(({ member }) => member === 'getKeywordAnalysis')
+      .map(({ args: [query] }) => query as KeywordQuery),
+    readTexts: async (selector: string) => (await page.locator(selector).filter({ visible: true }).allInnerTexts())
+      .map(text => text.replace(/\s+/g, ' ').trim()),
+  };
+}
+
+test('the page shows which words sell, and what is behind each of them', async () => {
+  const { page, settle, readTexts, takeReads } = await openKeywords();
+  assert.deepEqual(takeReads()[0], {
+    agency: 'all', media: 'all', cloudWeight: 'sales', salesPeriod: 'year', from: null, to: null, uploadPeriod: 'all',
+    status: 'all', minimumAssets: 5, search: '', page: 1, pageSize: 25, leaderYear: 'all', sort: 'earnings', direction: 'desc',
+  });
+  assert.deepEqual(await readTexts('#keyword-summary dd'), ['30', '7', '7']);
+  assert.equal((await readTexts('#keyword-cloud > button'))[0], 'sea');
+  assert.deepEqual((await readTexts('#keyword-table tbody tr'))[0], 'sea 30 25 83.3% 25 US$450.00 US$18.00 US$0.197368 1');
+
+  await page.locator('#keyword-cloud').getByRole('button', { name: 'beach' }).click();
+  await page.waitForSelector('#keyword-details:not([hidden])');
+  await settle();
+  assert.deepEqual(takeReads().map(({ search }) => search), ['beach']);
+  assert.deepEqual(await readTexts('#keyword-table tbody th, #keyword-details h2'), ['beach', 'beach']);
+  assert.deepEqual(await readTexts('#keyword-season-insights dd'), ['10', 'March', 'March', 'January', '5 Dec 2025']);
+  await page.locator('#keyword-details').getByRole('button', { name: 'sky' }).click();
+  await page.waitForFunction(() => document.querySelector('#keyword-details h2')?.textContent === 'sky');
+  await page.locator('#keyword-details [name=close]').click();
+  assert.deepEqual(await readTexts('#keyword-details'), []);
+});
+
+test('an own period is read when it has both days', async () => {
+  const { page, settle, takeReads } = await openKeywords();
+  takeReads();
+  await page.locator('#keyword-period').selectOption('custom');
+  await page.locator('#keyword-from').fill('2025-12-01');
+  assert.deepEqual(takeReads(), []);
+  await page.locator('#keyword-status').selectOption('sold');
+  await settle();
+  await page.locator('#keyword-to').fill('2025-12-31');
+  await settle();
+  assert.deepEqual(takeReads().map(({ from, to, status }) => [from, to, status]), [
+    ['2025-12-01', null, 'sold'], ['2025-12-01', '2025-12-31', 'sold'],
+  ]);
+});
+
+test('a month opens its leaders, and another year closes them', async () => {
+  const { page, settle, readTexts } = await openKeywords();
+  await page.locator('#keyword-month-strip button').nth(11).click();
+  assert.equal((await readTexts('#keyword-selected-month'))[0], 'December · All time');
+  assert.equal((await readTexts('#keyword-month-table tbody tr')).find(row => row.includes('winter')),
+    '<b>winter</b> 10 5 50.0% 5 US$15.00 US$3.00 US$1.5000 1');
+  await page.locator('#keyword-leader-year').selectOption('2025');
+  await settle();
+  assert.deepEqual(await readTexts('#keyword-month-detail'), []);
+});
+
+test('a failed read leaves what is there and says so; a season needs a keyword', async () => {
+  let isBroken = false;
+  const { page, calls, settle, readTexts } = await openKeywords({
+    getKeywordAnalysis(query: KeywordQuery) {
+      if (isBroken) throw new Error('locked');
+      return repository.getKeywordAnalysis(query);
+    },
+  });
+  isBroken = true;
+  await page.locator('#keyword-search').fill('nothing like it');
+  await page.waitForSelector('#keyword-empty:not([hidden])');
+  assert.deepEqual(await readTexts('#keyword-empty'), ['Keyword analysis could not be loaded.']);
+  assert.equal((await readTexts('#keyword-table tbody tr')).length, 7);
+  isBroken = false;
+  await page.locator('#keyword-rows').selectOption('50');
+  await settle();
+  assert.deepEqual(await readTexts('#keyword-empty, #keyword-table tbody'), ['No keywords match these filters.']);
+
+  await page.locator('#keyword-season-form [type=submit]').click();
+  await page.locator('#keyword-season-metric [value=rate]').click();
+  assert.deepEqual(await readTexts('#keyword-season-empty'), ['Enter a keyword to analyse its sales season.']);
+  assert.equal(calls.some(({ member }) => member === 'getKeywordSeasonality'), false);
+});

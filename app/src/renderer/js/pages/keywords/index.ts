@@ -1,0 +1,132 @@
+import type { KeywordAnalysisResult, KeywordQuery, KeywordSort } from '../../../../shared/keywords.ts';
+import { showFacts } from '../../controls/facts.ts';
+import { bindFilters, readDay } from '../../controls/filters.ts';
+import { bindPager } from '../../controls/pager.ts';
+import { showPageMessage } from '../../controls/pageMessage.ts';
+import { bindSearch, getSearch, setSearch } from '../../controls/searchField.ts';
+import type { Sorting } from '../../controls/table.ts';
+import { explain } from '../../controls/tips.ts';
+import { createElement, findElement } from '../../elements.ts';
+import { formatDate, formatNumber } from '../../formats.ts';
+import { definePage } from '../definePage.ts';
+import { bindCloud, renderCloud } from './cloud.ts';
+import { bindDetails, showDetails } from './details.ts';
+import { bindMonths, renderMonthly } from './months.ts';
+import { bindSeasonality, loadSeasonality } from './seasonality.ts';
+import { renderTable } from './table.ts';
+import { tr } from './texts.ts';
+
+const DEFAULT_MINIMUM = 5;
+const MOST_ASSETS = 1000;
+
+let tablePage = 1;
+let sorting: Sorting = { column: 'earnings', direction: 'desc' };
+let hasFailed = false;
+
+const page = definePage<KeywordAnalysisResult, KeywordQuery>({
+  name: 'keywords',
+  bind({ refresh, redraw }) {
+    bindCloud(async keyword => {
+      setSearch(findElement('keyword-search'), keyword);
+      await refreshTable();
+      selectKeyword(keyword);
+    });
+    bindMonths({ onYear: refresh, redraw });
+    bindSeasonality();
+    bindDetails(selectKeyword);
+    bindFilters(findElement('keyword-filters'), changed => {
+      const isPeriod = changed.matches('#keyword-period, [type="date"]');
+      const { salesPeriod, from, to } = query();
+      if (!isPeriod || salesPeriod !== 'custom' || (from && to)) void refreshTable();
+    });
+    bindSearch(findElement('keyword-search'), refreshTable, { typingPauseMs: 250 });
+    bindPager(findElement('keyword-pager'), wanted => {
+      tablePage = wanted;
+      void refresh();
+    });
+  },
+  readQuery: query,
+  async load(asked) {
+    const result = await window.api.getKeywordAnalysis(asked);
+    hasFailed = false;
+    return result;
+  },
+  draw: render,
+  showFailure() {
+    hasFailed = true;
+    showPageMessage(findElement('keyword-empty'), tr('loadError'), 'error');
+  },
+});
+
+function query(): KeywordQuery {
+  return {
+    agency: 'all',
+    media: 'all',
+    cloudWeight: 'sales',
+    salesPeriod: readValue('period') as KeywordQuery['salesPeriod'],
+    from: readDay(findElement('keyword-from')),
+    to: readDay(findElement('keyword-to')),
+    uploadPeriod: readValue('upload-period') as KeywordQuery['uploadPeriod'],
+    status: readValue('status') as KeywordQuery['status'],
+    minimumAssets: readMinimum(),
+    search: getSearch(findElement('keyword-search')),
+    page: tablePage,
+    pageSize: Number(readValue('rows')),
+    leaderYear: readValue('leader-year'),
+    sort: sorting.column as KeywordSort,
+    direction: sorting.direction,
+  };
+}
+
+/** Another choice of keywords begins with its first page. */
+function refreshTable(): Promise<void> {
+  tablePage = 1;
+  return page.refresh();
+}
+
+function selectKeyword(keyword: string): void {
+  loadSeasonality(keyword);
+  showDetails(keyword, query());
+}
+
+function render(result: KeywordAnalysisResult): void {
+  renderCloud(result.cloud);
+  renderSummary(result.summary);
+  tablePage = result.pagination.page;
+  const onOpen = ({ keyword }: { keyword: string }) => selectKeyword(keyword);
+  renderTable(result, {
+    sorting,
+    onOpen,
+    onSort(wanted) {
+      sorting = wanted;
+      void refreshTable();
+    },
+  });
+  renderMonthly(result.monthly, onOpen);
+  findElement('keyword-updated').textContent = `${tr('updated')} ${formatDate(result.generatedAt, 'dateTime')}`;
+  showPageMessage(findElement('keyword-empty'), hasFailed ? tr('loadError') : '', 'error');
+}
+
+function renderSummary({ assets, keywords, eligibleKeywords }: KeywordAnalysisResult['summary']): void {
+  showFacts('keyword-summary', [
+    { label: tr('assets'), value: [formatNumber(assets)] },
+    { label: tr('uniqueKeywords'), value: [formatNumber(keywords)] },
+    { label: tr('eligibleKeywords'), value: [formatNumber(eligibleKeywords)] },
+  ]);
+  const label = findElement('keyword-summary').querySelector<HTMLElement>('div:last-child > dt')!;
+  label.append(' ', createElement('span', { className: 'help', ariaHidden: 'true' }, '?'));
+  label.removeAttribute('title');
+  label.tabIndex = 0;
+  explain(label, () => {
+    const minimum = formatNumber(Math.min(Math.max(readMinimum(), 1), MOST_ASSETS));
+    return { lines: [tr('eligibleKeywordsHelp', { minimum })] };
+  });
+}
+
+function readMinimum(): number {
+  return Number(readValue('minimum')) || DEFAULT_MINIMUM;
+}
+
+function readValue(name: string): string {
+  return findElement<HTMLInputElement | HTMLSelectElement>(`keyword-${name}`).value;
+}

@@ -1,0 +1,74 @@
+import type { KeywordMonths } from '../../../../shared/keywords.ts';
+import { drawTable } from '../../controls/table.ts';
+import { createElement, findElement } from '../../elements.ts';
+import { formatMoney, formatMonthName, formatNumber } from '../../formats.ts';
+import { createColumns } from './table.ts';
+import { tr } from './texts.ts';
+
+const LEVELS = 5;
+
+let openMonth: number | null = null;
+
+export interface MonthActions {
+  /** Another year was chosen. */
+  onYear(): void;
+  redraw(): void;
+}
+
+export function bindMonths({ onYear, redraw }: MonthActions): void {
+  findElement('keyword-leader-year').addEventListener('change', () => {
+    openMonth = null;
+    onYear();
+  });
+  findElement('keyword-month-strip').addEventListener('click', ({ target }) => {
+    const card = (target as Element).closest('button');
+    if (!card) return;
+    openMonth = Number(card.value) === openMonth ? null : Number(card.value);
+    redraw();
+  });
+}
+
+export function renderMonthly({ years, selectedYear, leaders }: KeywordMonths, onOpen: (row: { keyword: string }) => void): void {
+  offerYears(years, String(selectedYear));
+  const most = Math.max(...leaders.map(({ downloads }) => downloads), 1);
+  const strip = findElement('keyword-month-strip');
+  if (strip.childElementCount === 0) {
+    strip.append(...leaders.map(({ month }) => createElement('button', { type: 'button', value: String(month) })));
+  }
+  leaders.forEach(({ month, downloads }, index) => {
+    // The same buttons stay, or the keyboard would lose its place.
+    const card = strip.children[index] as HTMLButtonElement;
+    card.className = `level-${getLevel(downloads, most, LEVELS)}`;
+    card.ariaExpanded = String(month === openMonth);
+    card.replaceChildren(formatMonthName(month),
+      createElement('strong', {}, formatNumber(downloads)), createElement('small', {}, tr('downloadsLower')));
+  });
+
+  findElement('keyword-month-detail').hidden = openMonth === null;
+  if (openMonth === null) return;
+  const year = selectedYear === 'all' ? tr('allTime') : selectedYear;
+  findElement('keyword-selected-month').textContent = `${formatMonthName(openMonth, 'long')} · ${year}`;
+  const { rows } = leaders[openMonth]!;
+  drawTable(findElement('keyword-month-table'), {
+    rows,
+    empty: tr('notAvailable'),
+    onOpen,
+    columns: createColumns(rows, {
+      name: 'rpi', heading: 'RPI', isNumber: true, createContent: ({ rpi }) => formatMoney(rpi, { decimals: 4 }),
+    }),
+  });
+}
+
+/** How strongly a value is tinted beside the greatest one: 0 for nothing, else from 1. */
+export function getLevel(value: number, most: number, levels: number): number {
+  return value > 0 ? Math.max(Math.ceil((value / most) * levels), 1) : 0;
+}
+
+function offerYears(years: readonly number[], selected: string): void {
+  const list = findElement<HTMLSelectElement>('keyword-leader-year');
+  // An open list closes when its choices are replaced.
+  if (years.join() !== [...list.options].slice(1).map(({ value }) => value).join()) {
+    list.replaceChildren(list.options[0]!, ...years.map(year => createElement('option', { value: String(year) }, String(year))));
+  }
+  list.value = selected;
+}
