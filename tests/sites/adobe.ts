@@ -1,6 +1,7 @@
 import type { FileKind, Payment, Stage } from './contributor.ts';
 import { createDashboard, createItem, createPaymentRow, createSale } from './records/adobe.ts';
 import { listItems, toDay, toMoneyText } from './records/values.ts';
+import { createSearchPages } from './search.ts';
 import { forMembers, type Hosts, page, type Route, type Site, type SiteAnswer, takePage } from './site.ts';
 
 const FORM = `<form method="post" action="/sign-in">
@@ -53,6 +54,7 @@ export function createAdobe(site: Site): Hosts {
         return site.signIn(form.get('username'), form.get('password'), FORM, `${site.getOrigin('contributor')}/portfolio`);
       },
     },
+    public: createSearchPages(site, 'adobe'),
   };
 }
 

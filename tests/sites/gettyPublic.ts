@@ -1,5 +1,6 @@
 import type { Item } from './contributor.ts';
 import { createGalleryAsset, getPublicPath, listPublicItems } from './records/getty.ts';
+import { createSearchPages } from './search.ts';
 import { page, redirect, type Route, type Site, type SiteAnswer, type SiteRequest, takePage } from './site.ts';
 
 /** Items on a page, and when the visitor has chosen the narrower grid. */
@@ -11,12 +12,13 @@ const PAGES_FOR_ALL = 5;
 /** The site where buyers find the items. */
 export function createGettyPublicPages(site: Site): Record<string, Route> {
   const showItem: Route = ({ path }) => itemPage(site, path);
+  const searchWords = createSearchPages(site, 'getty')['/search/2/:type']!;
   return {
     '/': () => page('Stock images'),
     '/portfolio/:name': request => portfolio(site, request),
     '/photo/:name': showItem,
     '/video/:name': showItem,
-    '/search/2/:type': request => search(site, request),
+    '/search/2/:type': request => (isNumber(request.query.get('phrase')) ? search(site, request) : searchWords(request)),
     '/sign-in': () => page('Sign in to buy'),
   };
 }
@@ -75,6 +77,10 @@ function itemPage(site: Site, path: string): SiteAnswer {
     asset: { ...asset, id: undefined, assetId: item.id, landingUrl: path, keywords, objectName: `${item.id}.jpg` },
     metaTags: { seoAlt: asset.altText },
   }));
+}
+
+function isNumber(phrase: string | null): boolean {
+  return /^\d+$/.test(phrase ?? '');
 }
 
 function search(site: Site, { params, query }: SiteRequest): SiteAnswer {

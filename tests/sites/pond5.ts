@@ -1,6 +1,7 @@
 import { createStatementPages } from './pond5Statements.ts';
 import { createUploadsPages } from './pond5Uploads.ts';
 import { createPond5Records } from './records/pond5.ts';
+import { createSearchPages } from './search.ts';
 import {
   CHALLENGE, CODE_FORM, forMembers, type Hosts, json, page, redirect, type Route, type Site, type SiteAnswer,
   WRONG_DETAILS,
@@ -51,6 +52,7 @@ export function createPond5(site: Site): Hosts {
       '/null': () => ({ ...page('Not found'), status: 404 }),
       '/login': () => redirect('/'),
       '/artist/:name': () => profile(site),
+      ...createSearchPages(site, 'pond5'),
       ...Object.fromEntries(Object.entries(members).map(([path, route]) => [path, forMembers('/', route)])),
     },
   };

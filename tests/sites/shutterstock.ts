@@ -1,6 +1,7 @@
 import type { Stage } from './contributor.ts';
 import { countStatuses, createAsset, createShutterstockRecords, isShown } from './records/shutterstock.ts';
 import { listItems } from './records/values.ts';
+import { createSearchPages } from './search.ts';
 import { createEarningsPages, statePage } from './shutterstockEarnings.ts';
 import {
   CHALLENGE, forMembers, type Hosts, json, page, redirect, type Route, type Site, type SiteAnswer, takePage,
@@ -44,6 +45,7 @@ export function createShutterstock(site: Site): Hosts {
       '/api/next/media/list': forApi(({ query }) => statusList(site, query, query.get('workflowStatus'))),
       '/api/next/media/review/list': forApi(({ query }) => statusList(site, query, query.get('status'))),
     },
+    public: createSearchPages(site, 'shutterstock'),
   };
 }
 

@@ -11,6 +11,7 @@ const publicAddresses = {
     shutterstock: {
       account: 'https://contributor-accounts.shutterstock.com',
       contributor: 'https://submit.shutterstock.com',
+      public: 'https://www.shutterstock.com',
     },
     dreamstime: { main: 'https://www.dreamstime.com' },
     getty: {

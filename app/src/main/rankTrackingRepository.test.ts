@@ -11,10 +11,9 @@ const db = openTestDatabase();
 let time = new Date('2026-03-05T10:00').getTime();
 const ranks = createRankTrackingRepository(db, () => time);
 
-const heron = { title: 'Grey heron', originalName: 'Heron_01.JPG' };
-await storeRecords('adobe', { items: [{ sourceId: 'AB-1', ...heron }, { sourceId: '2', originalName: 'kestrel.jpg' }] });
-await storeRecords('pond5', { items: [{ sourceId: '900001', ...heron }] });
-await storeRecords('depositphotos', { items: [{ sourceId: '55', ...heron }, { sourceId: '56', originalName: 'owl.jpg' }] });
+await storeRecords('adobe', { items: [{ sourceId: 'AB-1' }, { sourceId: '2' }] });
+await storeRecords('pond5', { items: [{ sourceId: '900001' }] });
+await storeRecords('depositphotos', { items: [{ sourceId: '55' }, { sourceId: '56' }] });
 // As the normaliser leaves what it finds at the agencies.
 db.exec(`
   UPDATE assets SET original_filename = 'Heron_01.JPG', title = 'Grey heron', asset_type = 'image'
@@ -86,7 +85,8 @@ test('a schedule makes a tracker due, and each run moves it on', () => {
   const local = (text: string): string => new Date(text).toISOString();
   const save = (settings: object) => ranks.updateSchedule(id, settings as never)!;
   assert.equal(save({ frequency: 'daily', time: '24:00' }).scheduleTime, '09:00');
-  assert.deepEqual([save({ frequency: 'hourly' }).scheduleFrequency, save({ frequency: 'hourly' }).nextRunAt], ['manual', null]);
+  const { scheduleFrequency, nextRunAt } = save({ frequency: 'hourly' });
+  assert.deepEqual([scheduleFrequency, nextRunAt], ['manual', null]);
   assert.equal(save({ frequency: 'daily', time: '10:30' }).nextRunAt, local('2026-03-05T10:30'));
 
   assert.deepEqual(ranks.dueTrackers(), []);
@@ -106,7 +106,8 @@ test('a run keeps what it saw, and the tracker how it ended', () => {
   assert.equal(ranks.getTracker(id)!.lastStatus, 'running');
   time += 60_000;
   const missing = observe({ agencyId: 'getty', found: false, rank: null, page: null, pagePosition: null });
-  const observations = [observe(), observe({ assetId: '2', rank: 4, thumbnailUrl: 'https://pictures.example/2' }), missing];
+  const better = observe({ assetId: '2', rank: 4, thumbnailUrl: 'https://pictures.example/2' });
+  const observations = [observe(), better, missing];
   const outcome = { status: 'partial', error: 'getty: no answer', pagesSucceeded: 20, observations } as const;
   const details = ranks.finishRun(runId, tracker, { ...outcome, observations })!;
   const [run] = details.runs;
@@ -152,11 +153,13 @@ test('the newest 500 runs are shown, oldest first', () => {
 
 test('the contributor is the one whom the agency named last', () => {
   const insert = db.prepare(`INSERT INTO account_summary_snapshots
-    (agency_id, contributor_id, contributor_name, public_profile_url, raw_json, scraped_at) VALUES (?, ?, ?, ?, '{}', ?)`);
+    (agency_id, contributor_id, contributor_name, public_profile_url, raw_json, scraped_at)
+    VALUES (?, ?, ?, ?, '{}', ?)`);
   // The first was read while the computer's clock was ahead.
   insert.run('adobe', '8', 'Ada', 'https://stock.example/ada', '2026-03-05');
   insert.run('adobe', ' 7 ', 'Undefined', ' ', '2026-03-04');
-  assert.deepEqual(ranks.agencyIdentity('adobe'), { contributorId: '7', contributorName: null, publicProfileUrl: null });
+  const expected = { contributorId: '7', contributorName: null, publicProfileUrl: null };
+  assert.deepEqual(ranks.agencyIdentity('adobe'), expected);
   assert.equal(ranks.agencyIdentity('getty'), null);
   assert.deepEqual(ranks.ownedAssets('pond5').map(({ sourceId, assetId }) => [sourceId, assetId]), [['900001', '900001']]);
 });

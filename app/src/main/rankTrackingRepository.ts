@@ -186,7 +186,8 @@ export function createRankTrackingRepository(db: Database, now = Date.now) {
   }
 
   function failRun(runId: string, tracker: RankTracker, error: unknown): RankTrackerDetails | null {
-    return finishRun(runId, tracker, { status: 'failed', error: toText(error instanceof Error ? error.message : error) });
+    const message = toText(error instanceof Error ? error.message : error);
+    return finishRun(runId, tracker, { status: 'failed', error: message });
   }
 
   return {

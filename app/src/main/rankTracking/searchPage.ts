@@ -1,0 +1,189 @@
+import type { SearchedAgencyId } from '../../shared/rankTracking.ts';
+import { toPageScript } from '../scraper/pageScript.ts';
+import type { PageTools } from '../scraper/pageTools.ts';
+import type { ContributorIdentity } from './portfolioItems.ts';
+
+export interface SearchResultItem {
+  assetId: string;
+  title: string;
+  thumbnailUrl: string | null;
+  resultUrl: string;
+  /** The result names the contributor. */
+  ownerMatch: boolean;
+}
+
+export interface SearchPageResult {
+  items: SearchResultItem[];
+  /** The page asks whether its visitor is human. */
+  blocked: boolean;
+  /** The HTTP status; 0 when it is not known. */
+  status: number;
+}
+
+/** The script that lists the results of the page in which it runs, best first. */
+export function extractionScript(agencyId: SearchedAgencyId, identity: ContributorIdentity | null): string {
+  return toPageScript(readSearchPage, agencyId, identity, cleanTitle, hasWord);
+}
+
+/** In one line, and never cut within a character. */
+export function cleanTitle(text: string): string {
+  const line = text.replace(/\s+/g, ' ').trim();
+  const cut = new Intl.Segmenter().segment(line).containing(500);
+  return cut ? line.slice(0, cut.index) : line;
+}
+
+/** Whether the text has the word, which may be several, by itself: "Art" is not in "Party". */
+export function hasWord(text: string, word: string | null | undefined): boolean {
+  const wanted = (word ?? '').trim().normalize('NFC').replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
+  const letter = '[\\p{L}\\p{M}\\p{N}]';
+  return wanted !== '' && new RegExp(`(?<!${letter})${wanted}(?!${letter})`, 'iu').test(text.normalize('NFC'));
+}
+
+/** Runs in the page. */
+function readSearchPage(
+  _page: PageTools, agencyId: SearchedAgencyId, identity: ContributorIdentity | null, clean: typeof cleanTitle,
+  includesWord: typeof hasWord,
+): SearchPageResult {
+  const resultPaths = {
+    adobe: ['/images/', '/video/'],
+    shutterstock: ['/image-photo/', '/image-vector/', '/video/clip-'],
+    getty: ['/detail/'],
+    pond5: ['/stock-footage/item/', '/stock-photo/item/', '/stock-illustration/item/'],
+  }[agencyId];
+  const selector = resultPaths.map(path => `a[href*="${path}"]`).join();
+  const links = [...document.querySelectorAll<HTMLAnchorElement>(selector)];
+  const ids = new Map(links.map(link => [link, readId(link)]));
+  const signs = ['captcha', 'verify you are human', 'unusual traffic', 'access denied'];
+  const text = (document.body?.innerText ?? '').toLowerCase();
+  const blocked = signs.some(sign => text.includes(sign));
+  const [navigation] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
+  const rows = agencyId === 'shutterstock' ? readEmbeddedRows() : [];
+  return { items: rows.length > 0 ? listRows() : listLinks(), blocked, status: navigation?.responseStatus ?? 0 };
+
+  /** The site's own data about its results, which also name their contributors. */
+  function readEmbeddedRows() {
+    const found = new Map<string, { id: string; title: string; thumbnail: string; contributorIds: string[] }>();
+    try {
+      const data = JSON.parse(document.getElementById('__NEXT_DATA__')?.textContent ?? '{}');
+      const { images, vectors, videos } = data.props?.pageProps ?? {};
+      for (const list of [images, vectors, videos]) {
+        for (const row of list ?? []) {
+          const { id, publicInformation } = row.contributor ?? {};
+          const contributorIds = [id, publicInformation?.accountsId, publicInformation?.contributorId];
+          found.set(String(row.id), {
+            id: String(row.id),
+            title: String(row.description || row.title || ''),
+            thumbnail: String(row.thumbImageUrl || row.previewImageUrl || row.largeThumbUrl || ''),
+            contributorIds: contributorIds.filter(each => each !== null && each !== undefined).map(String),
+          });
+        }
+      }
+    } catch {
+      // What was read before is as good as the page's links.
+    }
+    return [...found.values()];
+  }
+
+  function listRows(): SearchResultItem[] {
+    const addresses = new Map<string, string>();
+    const idInPath = /(?:clip-|image-(?:photo|vector)\/[^/]*-)(\d{5,})(?=[-/]|$)/i;
+    for (const link of links) {
+      const id = idInPath.exec(readPath(link.href))?.[1];
+      if (id && !addresses.has(id)) addresses.set(id, link.href);
+    }
+    const contributorId = identity?.contributorId?.toLowerCase();
+    return rows.filter(({ id }) => addresses.has(id)).map(({ id, title, thumbnail, contributorIds }) => ({
+      assetId: id,
+      title: clean(title),
+      thumbnailUrl: thumbnail || null,
+      resultUrl: addresses.get(id)!,
+      ownerMatch: Boolean(contributorId) && contributorIds.some(each => each.toLowerCase() === contributorId),
+    }));
+  }
+
+  function listLinks(): SearchResultItem[] {
+    const found = new Map<string, SearchResultItem>();
+    for (const link of links) {
+      if (!link.href || found.has(link.href)) continue;
+      const card = findCard(link);
+      const assetId = (agencyId === 'adobe' && card.getAttribute('data-content-id')) || ids.get(link);
+      if (!assetId) continue;
+      const picture = link.querySelector('img') ?? card.querySelector('img');
+      const title = readProperty(card, 'name') || picture?.alt || link.getAttribute('aria-label') || link.textContent;
+      found.set(link.href, {
+        assetId,
+        title: clean(title ?? ''),
+        thumbnailUrl: readProperty(card, 'thumbnailUrl') || picture?.currentSrc || picture?.src || null,
+        resultUrl: link.href,
+        ownerMatch: namesContributor(card),
+      });
+    }
+    return [...found.values()];
+  }
+
+  /** The element that holds all that the page tells about the result, and nothing about others. */
+  function findCard(link: HTMLAnchorElement): Element {
+    const ownCard = {
+      adobe: '.js-search-result-cell[data-content-id]',
+      shutterstock: '[data-automation="AssetGrids_GridItemContainer_div"]',
+    }[agencyId as string];
+    const known = ownCard && link.closest(ownCard);
+    if (known) return known;
+    let card: Element = link.parentElement ?? link;
+    let next: Element | null = card;
+    for (let steps = 0; steps < 8 && next && next !== document.body && !holdsOthers(next, link); steps += 1) {
+      card = next;
+      if (card.matches('article, figure, li, [data-testid*="asset"], [data-testid*="result"]')) break;
+      if (listContributorLinks(card).length > 0) break;
+      next = card.parentElement;
+    }
+    return holdsOthers(card, link) ? link : card;
+  }
+
+  /** In the list around the results, the name of one contributor would stand for all of them. */
+  function holdsOthers(element: Element, link: HTMLAnchorElement): boolean {
+    const own = [ids.get(link), null];
+    return links.some(other => !own.includes(ids.get(other)) && element.contains(other));
+  }
+
+  function readId(link: HTMLAnchorElement): string | null {
+    return link.getAttribute('data-content-id') || link.getAttribute('data-asset-id') || link.getAttribute('data-id')
+      || readPath(link.href).match(/\d{5,}/g)?.at(-1) || null;
+  }
+
+  function readProperty(card: Element, name: string): string | null {
+    return card.querySelector(`meta[itemprop="${name}"]`)?.getAttribute('content') ?? null;
+  }
+
+  function listContributorLinks(card: Element): string[] {
+    return Array.from(card.querySelectorAll<HTMLAnchorElement>('a[href]'), ({ href }) => href)
+      .filter(address => /\/(contributor|g|artist)\/|[?&]rid=/i.test(address));
+  }
+
+  function namesContributor(card: Element): boolean {
+    if (!identity) return false;
+    const { contributorId, publicProfileUrl } = identity;
+    const name = (identity.contributorName ?? '').trim().normalize('NFC');
+    const profile = readPath(publicProfileUrl ?? '').toLowerCase();
+    const isNamed = listContributorLinks(card).some(address => {
+      const plain = decode(address).normalize('NFC');
+      return includesWord(plain, contributorId)
+        || (profile !== '' && readPath(address).toLowerCase() === profile)
+        || plain.split('/').some(part => includesWord(part.slice(0, name.length + 1), name));
+    });
+    const shown = ((card as HTMLElement).innerText ?? '').replace(/\s+/g, ' ').trim().slice(0, 1000);
+    return isNamed || includesWord(shown, name);
+  }
+
+  function readPath(address: string): string {
+    return URL.canParse(address) ? new URL(address).pathname : '';
+  }
+
+  function decode(address: string): string {
+    try {
+      return decodeURIComponent(address);
+    } catch {
+      return address;
+    }
+  }
+}

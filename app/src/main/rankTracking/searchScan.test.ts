@@ -1,0 +1,153 @@
+import assert from 'node:assert/strict';
+import { after, afterEach, mock, test } from 'node:test';
+import { setTimeout as wait } from 'node:timers/promises';
+
+import { createContributor } from '../../../../tests/sites/contributor.ts';
+import { startSites } from '../../../../tests/sites/index.ts';
+import { listResults } from '../../../../tests/sites/search.ts';
+import { page, redirect, type Route } from '../../../../tests/sites/site.ts';
+import type { RankTracker, SearchedAgencyId } from '../../shared/rankTracking.ts';
+
+const SPEED = 20;
+const PHRASE = 'travel';
+
+const sites = await startSites(0, createContributor({ now: Date.parse('2026-03-05T10:00Z') }));
+process.env.BRINDLEMARK_ADDRESSES = sites.addressesFile;
+const { createTestFolder } = await import('../database/assetDb/testDatabase.ts');
+const { endAllBrowsers } = await import('../../platform/browserProcess.ts');
+const { setUserDataFolder } = await import('../../platform/userData.ts');
+const { createSearchScan } = await import('./searchScan.ts');
+const { cleanTitle, hasWord } = await import('./searchPage.ts');
+setUserDataFolder(createTestFolder());
+for (const method of ['log', 'warn', 'error'] as const) mock.method(console, method, () => {});
+for (const id of ['adobe', 'shutterstock', 'getty', 'pond5'] as const) sites[id].speed = SPEED;
+after(async () => {
+  await endAllBrowsers();
+  await sites.stop();
+});
+
+const identities = {
+  adobe: { contributorId: '2001', contributorName: null, publicProfileUrl: null },
+  shutterstock: { contributorId: '305118842', contributorName: null, publicProfileUrl: null },
+  getty: null,
+  pond5: { contributorId: '2204187', contributorName: null, publicProfileUrl: 'https://stock.example/Artist/AdaExample' },
+};
+let time = 0;
+const sleep = async (ms: number): Promise<void> => {
+  time += ms;
+  await wait(ms / SPEED);
+};
+const clock = { now: () => time, random: () => 0, sleep };
+const owned = new Map<SearchedAgencyId, string[]>();
+const scan = createSearchScan({
+  agencyIdentity: id => identities[id],
+  ownedAssets: agencyId => (owned.get(agencyId) ?? []).map(id => ({
+    agencyId, sourceId: id, assetId: id, originalFilename: null, title: null, thumbnailUrl: null, publicUrl: null,
+  })),
+}, clock);
+
+function createTracker(changes: Partial<RankTracker> = {}): RankTracker {
+  return {
+    id: '1', type: 'keyword', name: 'Travels', assetQuery: null, searchPhrase: PHRASE, mediaType: 'photo', pageDepth: 2,
+    sortOrder: 'relevance', scheduleFrequency: 'manual', scheduleTime: '09:00', nextRunAt: null, enabled: true,
+    createdAt: '', updatedAt: '', lastRunAt: null, lastStatus: null, lastError: null, agencies: [], asset: null,
+    ...changes,
+  };
+}
+
+function follow(agencyId: SearchedAgencyId, id: string, mediaType: 'photo' | 'video'): RankTracker {
+  const agencies = [{ id: agencyId, assetId: id, sourceId: `P${id}`, publicUrl: null, mediaType }];
+  const asset = { title: 'Mine', originalFilename: 'a.jpg', thumbnailUrl: null, mediaType, agencies };
+  return createTracker({ type: 'asset', mediaType: 'all', pageDepth: 9, asset });
+}
+
+function search(tracker: RankTracker, agencyId: SearchedAgencyId) {
+  return scan.scanAgency(tracker, agencyId, { visible: false });
+}
+
+for (const [agencyId, mediaType, pageSize] of [
+  ['adobe', 'photo', 100], ['shutterstock', 'photo', 100], ['getty', 'photo', 60], ['pond5', 'video', 20],
+] as const) {
+  test(`${agencyId} shows where the contributor's items stand`, async () => {
+    const results = listResults(sites[agencyId], agencyId, PHRASE, mediaType === 'video');
+    const own = results.flatMap(({ id, isOwn }, index) => (isOwn ? [{ id: String(id), rank: index + 1 }] : []));
+    const seen = own.filter(({ rank }) => rank <= 2 * pageSize);
+    assert.ok(seen.length > 3 && own.length > seen.length, 'too few results to tell anything');
+    // Getty's results name nobody: only the stored items tell.
+    if (agencyId === 'getty') owned.set(agencyId, own.map(({ id }) => `G-${id}`));
+    const { observations, pagesSucceeded } = await search(createTracker({ mediaType }), agencyId);
+    assert.equal(pagesSucceeded, 2);
+    assert.deepEqual(observations.map(({ assetId, rank }) => ({ id: assetId!.replace('G-', ''), rank })), seen);
+
+    const target = seen.find(({ rank }) => rank > pageSize)!;
+    const found = await search(follow(agencyId, target.id, mediaType), agencyId);
+    const { rank, page: number, pagePosition, title } = found.observations[0]!;
+    assert.deepEqual([rank, number, pagePosition, title], [target.rank, 2, target.rank - pageSize, 'Mine']);
+    assert.equal(found.pagesSucceeded, 2);
+  });
+}
+
+test('an item that no page shows is noted as not found', async () => {
+  const { observations, pagesSucceeded } = await search(follow('getty', '77777', 'photo'), 'getty');
+  assert.equal(pagesSucceeded, 5);
+  const [{ found, assetId, rank, title } = {}, ...others] = observations;
+  assert.deepEqual([found, assetId, rank, title, others], [false, '77777', null, 'Mine', []]);
+});
+
+const pond5 = sites.pond5.hosts.main!;
+const usualSearch = pond5['/search']!;
+const answerWith = (route: Route): void => { pond5['/search'] = route; };
+afterEach(() => {
+  sites.pond5.trouble = null;
+  answerWith(usualSearch);
+});
+
+for (const [status, message] of [
+  [401, 'Pond 5 search: the site answered with status 401.'],
+  [429, 'Pond 5 search: the site answered with status 429.'],
+  [503, 'Pond 5 search: the site answered with status 503.'],
+  [404, null],
+] as const) {
+  test(`status ${status} ${message ? 'fails' : 'is a page without results'}`, async () => {
+    sites.pond5.trouble = { kind: 'status', status };
+    const searching = search(createTracker(), 'pond5');
+    if (message) await assert.rejects(searching, { message });
+    else assert.deepEqual(await searching, { observations: [], pagesSucceeded: 2 });
+  });
+}
+
+test('a question for humans, another site and a lost connection fail the search', async () => {
+  answerWith(request => {
+    const { headers, body } = usualSearch(request) as { headers: object; body: string };
+    return { headers: { ...headers }, body: `${body}<p>Please solve the CAPTCHA</p>` };
+  });
+  await assert.rejects(search(createTracker(), 'pond5'), { message: 'Pond 5 requested human verification.' });
+  answerWith(() => redirect(`${sites.dreamstime.getOrigin('main')}/login.php`));
+  await assert.rejects(search(createTracker(), 'pond5'), /^Error: Pond 5 search: the site led to another address/);
+  sites.pond5.trouble = { kind: 'drop' };
+  await assert.rejects(search(createTracker(), 'pond5'), /Pond 5 could not be reached/);
+});
+
+test('closing the window ends the search', async () => {
+  sites.pond5.onRequest = () => { void scan.closeWindow(); };
+  await assert.rejects(search(createTracker(), 'pond5'));
+  sites.pond5.onRequest = () => {};
+});
+
+test('a list around all results doesn\'t make them the contributor\'s, and ids come from paths', async () => {
+  answerWith(() => page('Results', `<section>
+    <a href="/stock-photo/item/10001-a?from=99999">A</a> <a href="/stock-photo/item/10002-b">B</a>
+    <a href="/artist/AdaExample">Ada</a></section>
+    <ul><li><a href="/stock-photo/item/10003-c?from=99999">C</a> <a href="/artist/AdaExample">by</a></li></ul>`));
+  const { observations } = await search(createTracker({ pageDepth: 1 }), 'pond5');
+  assert.deepEqual(observations.map(({ assetId, rank, title }) => [assetId, rank, title]), [['10003', 3, 'C']]);
+});
+
+test('names and numbers count as whole words in every alphabet', () => {
+  for (const [text, word, expected] of [
+    ['/contributor/912345', '12345', false], ['/contributor/12345/x', '12345', true], ['Party', 'Art', false],
+    ['by josé.', 'José', true], ['by Jose\u0301', 'José', true], ['Ольгам', 'Ольга', false], ['A (B)+', '(b)+', true],
+    ['anything', '', false], ['Anna-Lena', 'anna-lena', true],
+  ] as const) assert.equal(hasWord(text, word), expected, `${word} in ${text}`);
+  assert.equal(cleanTitle(` a\n b${'x'.repeat(495)}👩‍👧`), `a b${'x'.repeat(495)}`);
+});

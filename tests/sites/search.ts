@@ -1,0 +1,132 @@
+import type { SearchedAgencyId } from '../../app/src/shared/rankTracking.ts';
+import { createRandom } from '../support/random.ts';
+import type { Item } from './contributor.ts';
+import { getPicture, listItems, toAddressWords } from './records/values.ts';
+import { page, type Route, type Site, type SiteAnswer, takePage } from './site.ts';
+
+export interface SearchResult {
+  id: number;
+  title: string;
+  picture: string;
+  isVideo: boolean;
+  isOwn: boolean;
+}
+
+/** Strangers' items for each of the contributor's own. */
+const RIVALS = 6;
+const WEEK_MS = 7 * 24 * 60 * 60 * 1000;
+const PAGE_SIZES: Record<SearchedAgencyId, number> = { adobe: 100, shutterstock: 100, getty: 60, pond5: 20 };
+
+/** What a buyer finds with the phrase, best first. The order changes a little every week. */
+export function listResults(site: Site, agencyId: SearchedAgencyId, phrase: string, isVideo?: boolean): SearchResult[] {
+  const words = phrase.toLowerCase().split(/[\s-]+/).filter(Boolean);
+  const week = Math.floor(site.contributor.now / WEEK_MS);
+  return listItems(site, agencyId, 'online')
+    .filter(({ file }) => isVideo === undefined || (file.kind === 'video') === isVideo)
+    .filter(({ file }) => {
+      const text = `${file.title} ${file.keywords.join(' ')}`.toLowerCase();
+      return words.every(word => text.includes(word));
+    })
+    .flatMap(item => Array.from({ length: RIVALS + 1 }, (_, index) => createResult(item, index)))
+    .map(result => {
+      const drift = createRandom(result.id + week)() * 0.1;
+      return { result, weight: createRandom(result.id * 31 + words.join().length)() + drift };
+    })
+    .sort((a, b) => a.weight - b.weight)
+    .map(({ result }) => result);
+}
+
+/** Routes of the site on which the agency's buyers search. */
+export function createSearchPages(site: Site, agencyId: SearchedAgencyId): Record<string, Route> {
+  const answer = (phrase: string, number: string | null, isVideo?: boolean): SiteAnswer => {
+    const found = takePage(listResults(site, agencyId, phrase, isVideo), Number(number), PAGE_SIZES[agencyId]);
+    return showResults[agencyId](found.items, site);
+  };
+  switch (agencyId) {
+    case 'adobe':
+      return {
+        '/search': ({ query }) => {
+          const isVideo = query.has('filters[content_type:video]');
+          const isFiltered = isVideo || query.has('filters[content_type:photo]');
+          return answer(query.get('k')!, query.get('search_page'), isFiltered ? isVideo : undefined);
+        },
+      };
+    case 'shutterstock':
+      return {
+        '/search/:words': ({ params, query }) => {
+          const isVideo = query.has('image_type') ? false : undefined;
+          return answer(decodeURIComponent(params.words!), query.get('page'), isVideo);
+        },
+        '/video/search/:words': ({ params, query }) => {
+          return answer(decodeURIComponent(params.words!), query.get('page'), true);
+        },
+      };
+    case 'getty':
+      return {
+        '/search/2/:type': ({ params, query }) => {
+          return answer(query.get('phrase')!, query.get('page'), params.type === 'film');
+        },
+      };
+    case 'pond5':
+      return {
+        '/search': ({ query }) => {
+          const isVideo = query.has('media') ? query.get('media') === 'footage' : undefined;
+          return answer(query.get('kw')!, query.get('page'), isVideo);
+        },
+      };
+  }
+}
+
+const showResults: Record<SearchedAgencyId, (results: SearchResult[], site: Site) => SiteAnswer> = {
+  /** Its addresses remember where the visitor came from. */
+  adobe: results => page('Stock photos', results.map(({ id, title, picture, isVideo, isOwn }) => `
+    <div class="js-search-result-cell" data-content-id="${id}">
+      <meta itemprop="name" content="${title}"><meta itemprop="thumbnailUrl" content="${picture}">
+      <a href="/${isVideo ? 'video' : 'images'}/${toAddressWords(title)}/${id}?prev=999999999"><img alt=""></a>
+      <a href="/contributor/${isOwn ? '2001/Ada%20Example' : '92001/Adam%20Examples'}">More</a>
+    </div>`).join('')),
+
+  /** The page's data names results that it doesn't show. */
+  shutterstock: results => {
+    const rows = results.map(({ id, title, picture, isOwn }) => {
+      const contributor = { id: isOwn ? '305118842' : '9305118842' };
+      return { id: String(id), description: title, thumbImageUrl: picture, contributor };
+    });
+    const pageProps = { [results[0]?.isVideo ? 'videos' : 'images']: [{ id: '11111' }, ...rows] };
+    return page('Stock photos', `
+      <script id="__NEXT_DATA__" type="application/json">${JSON.stringify({ props: { pageProps } })}</script>
+      ${results.map(({ id, title, isVideo }) => {
+        const words = toAddressWords(title);
+        return `<a href="/${isVideo ? `video/clip-${id}-${words}` : `image-photo/${words}-${id}`}">${title}</a>`;
+      }).join(' ')}`);
+  },
+
+  /** Names no contributor. The results come when the page has already loaded. */
+  getty: (results, site) => page('Stock photos', `
+    <template>${results.map(({ id, title, picture, isVideo }) => `
+      <article><a href="/detail/${isVideo ? 'video' : 'photo'}/${toAddressWords(title)}/${id}">
+        <img src="${picture}" alt="${title}" width="90">
+      </a></article>`).join('')}</template>
+    <main></main>
+    <script>
+      const { content } = document.querySelector('template');
+      setTimeout(() => document.querySelector('main').append(content), ${1000 / site.speed});
+    </script>`),
+
+  /** Nothing but a heap of links: only the address tells whose an item is. */
+  pond5: results => page('Stock footage', `<div>${results.map(({ id, title, picture, isVideo, isOwn }) => `
+    <div><a href="/${isVideo ? 'stock-footage' : 'stock-photo'}/item/${id}-${toAddressWords(title)}">
+      <img src="${picture}" alt="${title}" width="90">
+    </a><a href="/artist/${isOwn ? 'adaexample' : 'adaexamples'}">by</a></div>`).join('')}</div>`),
+};
+
+function createResult({ id, file }: Item, index: number): SearchResult {
+  return {
+    // The numbers of strangers' items are far from the contributor's.
+    id: index === 0 ? id : id * 10 + index,
+    title: index === 0 ? file.title : `${file.title} ${index}`,
+    picture: getPicture({ ...file, id: file.id + index }).replaceAll('"', '&quot;'),
+    isVideo: file.kind === 'video',
+    isOwn: index === 0,
+  };
+}
