@@ -4,6 +4,7 @@ import { registerApplicationHandlers } from './ipc/application.ts';
 import { registerCollectionHandlers } from './ipc/collections.ts';
 import { registerDesktopWidgetHandlers } from './ipc/desktopWidget.ts';
 import { registerGoalHandlers } from './ipc/goals.ts';
+import { registerRankTrackingHandlers } from './ipc/rankTracking.ts';
 import { registerSupportHandlers } from './ipc/support.ts';
 import type { Services } from './services.ts';
 
@@ -16,4 +17,5 @@ export function registerIpcHandlers(services: Services): void {
   registerAnalyticsHandlers(services);
   registerGoalHandlers(services);
   registerCollectionHandlers(services);
+  registerRankTrackingHandlers(services);
 }

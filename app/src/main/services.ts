@@ -11,6 +11,8 @@ import { DatabaseOpenError } from './database/assetDb/connection.ts';
 import { createDesktopWidget } from './desktopWidget.ts';
 import { createGoalsRepository } from './goalsRepository.ts';
 import { push } from './ipc/channel.ts';
+import { createRankTrackingRepository } from './rankTrackingRepository.ts';
+import { createRankTrackingService } from './rankTrackingService.ts';
 import { createReadingThread } from './reading/client.ts';
 import { createSupportDiagnostics } from './support/diagnostics.ts';
 import { createThumbnailCache } from './thumbnailCache/index.ts';
@@ -31,10 +33,7 @@ export type Services = ReturnType<typeof createServices>;
 export function createServices(db: Database, onDamage: (error: Error) => void) {
   const supportDiagnostics = createSupportDiagnostics();
   const thumbnailCache = createThumbnailCache(db);
-  const rankTracking = {
-    startRankTrackingScheduler(): void {},
-    setTrackerRunCompleteHandler(_handler: (trackerId: string) => Promise<unknown>): void {},
-  };
+  const rankTracking = createRankTrackingService(createRankTrackingRepository(db));
   const readingThread = createReadingThread(db.name, { onDamage });
   const { reading } = readingThread;
   const dashboard = createDashboardService({ repository: reading.dashboard, getAgencies, getRuntimeState });

@@ -127,6 +127,8 @@ function createManagedMainWindow(workArea: Bounds): void {
   const window = createMainWindow(workArea);
   window.on('closed', () => {
     services.desktopWidget.closeWindow();
+    // Its window alone would keep the application running.
+    run(services.rankTracking.endSearches);
     gate.open();
   });
   window.on('load-failed', ({ isMainFrame, url, code, description }: LoadFailure) => {

@@ -136,3 +136,15 @@ export interface RankTrackerDetails {
   runs: RankTrackingRun[];
   observations: RankTrackingObservation[];
 }
+
+/** A run that didn't start because the computer has no network. */
+export interface OfflineRunResult {
+  success: false;
+  skipped: true;
+  offline: true;
+  /** Null for a tracker without a schedule; absent when there is no such tracker. */
+  retryAt?: string | null;
+}
+
+/** What each busy agency is doing now. */
+export type AgencyTaskQueue = Partial<Record<AgencyId, { kind: 'earnings' | 'rank-tracking' }>>;

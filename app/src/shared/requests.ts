@@ -18,6 +18,10 @@ import type {
   PortfolioAssetDetails, PortfolioDistributions, PortfolioOverview, PortfolioSearchPage, PortfolioSearchQuery,
 } from './portfolio.ts';
 import type { ChartPdfExportRequest, PortfolioHealthQuery, PortfolioHealthReport } from './portfolioHealth.ts';
+import type {
+  AgencyTaskQueue, OfflineRunResult, RankTracker, RankTrackerDetails, RankTrackingAsset, RankTrackingOverview,
+  ScheduleSettings, TrackerOptions, TrackerSettings,
+} from './rankTracking.ts';
 import type { SalesAnalyticsData, SalesAnalyticsFilters, SalesExportPayload } from './sales.ts';
 import type {
   SalesStats, SalesStatsQuery, UnattributedPayoutsExport, UnattributedPayoutsQuery,
@@ -101,15 +105,16 @@ interface KeywordRequests {
   'keywords:get-theme-examples': (themeId: number) => unknown;
   'keywords:calculate-themes': () => unknown;
   'keywords:export': (query?: KeywordQuery) => Exported;
-  'rank-tracking:get-overview': () => unknown;
-  'rank-tracking:resolve-asset': (query: { value: string; agencies?: AgencyId[] }) => unknown;
-  'rank-tracking:create': (settings: Query) => unknown;
-  'rank-tracking:get-details': (trackerId: string) => unknown;
-  'rank-tracking:update-schedule': (trackerId: string, schedule: { frequency: string; time?: string }) => unknown;
-  'rank-tracking:update-options': (trackerId: string, options: { pageDepth: number }) => unknown;
+  'rank-tracking:get-overview': () => RankTrackingOverview & { queue: AgencyTaskQueue };
+  'rank-tracking:resolve-asset': (query: { value: string; agencies?: AgencyId[] }) => RankTrackingAsset | null;
+  'rank-tracking:create': (settings: TrackerSettings) => RankTracker;
+  'rank-tracking:get-details': (trackerId: string) => RankTrackerDetails | null;
+  'rank-tracking:update-schedule': (trackerId: string, schedule: ScheduleSettings) => RankTracker | null;
+  'rank-tracking:update-options': (trackerId: string, options: TrackerOptions) => RankTracker | null;
   'rank-tracking:delete': (trackerId: string) => boolean;
-  'rank-tracking:run': (trackerId: string) => unknown;
-  'rank-tracking:get-queue': () => Partial<Record<AgencyId, { kind: string }>>;
+  /** Null when the tracker was deleted during its run. */
+  'rank-tracking:run': (trackerId: string) => RankTrackerDetails | OfflineRunResult | null;
+  'rank-tracking:get-queue': () => AgencyTaskQueue;
 }
 
 interface PlanningRequests {

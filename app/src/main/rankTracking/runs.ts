@@ -122,7 +122,7 @@ export function createRuns(db: Database, now: () => number) {
     db.prepare(FINISH_TRACKER).run({ trackerId, status, error, now: time, nextRunAt });
   }
 
-  /** What still counts as running at the start of the application was cut off by its end. */
+  /** For runs that the end of the application cuts off, or has cut off. Their trackers stay due. */
   function failInterrupted(): void {
     const values = { error: INTERRUPTION, now: getTime() };
     inTransaction(db, () => {
