@@ -7,8 +7,8 @@ import { dashboardState } from './state.ts';
 import { AXIS_LABELS_Y, PLOT, type TrendScene, type TrendSeries } from './trendLayout.ts';
 import { tickIndices, trendAxisLabel, trendTooltipLabel } from './trendModel.ts';
 
-const DAYS_AND_WEEKS_LABELS = 6;
-const MONTHS_LABELS = 12;
+/** A week names each of its days: six labels would leave one in the middle bare. */
+const MOST_LABELS = { sevenDays: 7, thirtyDays: 6, threeMonths: 6, twelveMonths: 12 };
 
 let chart: Chart;
 
@@ -19,7 +19,7 @@ export function bindTrendChart(): void {
 export function drawTrend(scene: TrendScene): void {
   const { grid, columns, series, buckets } = scene;
   const { trendRange } = dashboardState;
-  const labelled = tickIndices(columns.length, trendRange === 'twelveMonths' ? MONTHS_LABELS : DAYS_AND_WEEKS_LABELS);
+  const labelled = tickIndices(columns.length, MOST_LABELS[trendRange]);
   chart.draw([
     drawGrid(PLOT, grid.map(({ value, y }) => ({ y, text: currency(value) }))),
     createSvgElement('g', {}, createPlotClip(), ...series.flatMap(drawTrendSeries)),
