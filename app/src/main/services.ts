@@ -20,8 +20,8 @@ import { getLanguage, t } from './translations.ts';
 import { createWidgetWindow, getMainWindow } from './windows.ts';
 
 const widgetTextKeys = [
-  'todayEarnings', 'weekEarnings', 'monthEarnings', 'today', 'week', 'month', 'downloadsCount', 'agency', 'earnings',
-  'downloads', 'updatedJustNow', 'allAgencies', 'previousPeriod', 'nextPeriod', 'summaryLabel',
+  'todayEarnings', 'weekEarnings', 'monthEarnings', 'today', 'week', 'month', 'downloadsCount', 'downloadsOne',
+  'agency', 'earnings', 'downloads', 'updatedJustNow', 'allAgencies', 'previousPeriod', 'nextPeriod', 'summaryLabel',
 ];
 
 export type Services = ReturnType<typeof createServices>;

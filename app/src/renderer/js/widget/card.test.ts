@@ -5,7 +5,9 @@ import type { AgencyValues, DashboardAgency, DashboardData } from '../../../shar
 import { PERIODS, describeFigures, formatMoney } from './card.ts';
 
 const [today, week] = PERIODS;
-const texts = { language: 'en', strings: { downloadsCount: '{count} downloads' } } as const;
+const texts = {
+  language: 'en', strings: { downloadsCount: '{count} downloads', downloadsOne: '{count} download' },
+} as const;
 
 function agency(id: string, values: Partial<AgencyValues>, changes: Partial<DashboardAgency> = {}): DashboardAgency {
   return { id, name: `${id} site`, enabled: true, values, ...changes } as DashboardAgency;
@@ -30,7 +32,7 @@ test('an agency that is switched off counts in the total only', () => {
     currency: 'USD',
     totals: { today: 30, week: 75.5 },
     agencies: [
-      agency('adobe', { today: 10, todayDownloads: 1200, week: 50, weekDownloads: 4 }),
+      agency('adobe', { today: 10, todayDownloads: 1200, week: 50, weekDownloads: 1 }),
       agency('getty', { today: 20, todayDownloads: 7 }, { enabled: false }),
       agency('pond5', {}, { name: '' }),
     ],
@@ -44,7 +46,7 @@ test('an agency that is switched off counts in the total only', () => {
     ],
   });
   const { total, downloads, rows } = describeFigures(data, texts, week);
-  assert.deepEqual([total, downloads, rows[0]!.earnings], ['$75.50', '4 downloads', '$50.00']);
+  assert.deepEqual([total, downloads, rows[0]!.earnings], ['$75.50', '1 download', '$50.00']);
 });
 
 test('the colour follows the id, and the name only where there is none', () => {

@@ -33,7 +33,8 @@ export function describeFigures(data: DashboardData, { language, strings }: Widg
   const downloads = agencies.reduce((sum, { values }) => sum + readNumber(values, period.downloads), 0);
   return {
     total: formatMoney(readNumber(data.totals, period.key), data.currency, language),
-    downloads: (strings.downloadsCount ?? '').replace('{count}', formatCount(downloads, language)),
+    downloads: (strings[downloads === 1 ? 'downloadsOne' : 'downloadsCount'] ?? '')
+      .replace('{count}', formatCount(downloads, language)),
     rows: agencies.map(agency => ({
       colorKey: getColorKey(agency),
       name: agency.name || agency.id,
