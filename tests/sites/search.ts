@@ -1,13 +1,13 @@
 import type { SearchedAgencyId } from '../../app/src/shared/rankTracking.ts';
 import { createRandom } from '../support/random.ts';
-import type { Item } from './contributor.ts';
-import { getPicture, listItems, toAddressWords } from './records/values.ts';
+import type { Item, StockFile } from './contributor.ts';
+import { getPicture, listItems, type SiteFacts, toAddressWords } from './records/values.ts';
 import { page, type Route, type Site, type SiteAnswer, takePage } from './site.ts';
 
 export interface SearchResult {
   id: number;
   title: string;
-  picture: string;
+  file: StockFile;
   isVideo: boolean;
   isOwn: boolean;
 }
@@ -15,10 +15,10 @@ export interface SearchResult {
 /** Strangers' items for each of the contributor's own. */
 const RIVALS = 6;
 const WEEK_MS = 7 * 24 * 60 * 60 * 1000;
-const PAGE_SIZES: Record<SearchedAgencyId, number> = { adobe: 100, shutterstock: 100, getty: 60, pond5: 20 };
+export const PAGE_SIZES: Record<SearchedAgencyId, number> = { adobe: 100, shutterstock: 100, getty: 60, pond5: 20 };
 
 /** What a buyer finds with the phrase, best first. The order changes a little every week. */
-export function listResults(site: Site, agencyId: SearchedAgencyId, phrase: string, isVideo?: boolean): SearchResult[] {
+export function listResults(site: SiteFacts, agencyId: SearchedAgencyId, phrase: string, isVideo?: boolean): SearchResult[] {
   const words = phrase.toLowerCase().split(/[\s-]+/).filter(Boolean);
   const week = Math.floor(site.contributor.now / WEEK_MS);
   return listItems(site, agencyId, 'online')
@@ -29,8 +29,10 @@ export function listResults(site: Site, agencyId: SearchedAgencyId, phrase: stri
     })
     .flatMap(item => Array.from({ length: RIVALS + 1 }, (_, index) => createResult(item, index)))
     .map(result => {
-      const drift = createRandom(result.id + week)() * 0.1;
-      return { result, weight: createRandom(result.id * 31 + words.join().length)() + drift };
+      const drift = createRandom(result.id + week)() * 0.03;
+      const weight = createRandom(result.id * 31 + words.join().length)() + drift;
+      // Strangers' items come first more often than not; how often, changes over the months.
+      return { result, weight: result.isOwn ? weight ** (0.75 + 0.15 * Math.sin(week / 6)) : weight };
     })
     .sort((a, b) => a.weight - b.weight)
     .map(({ result }) => result);
@@ -79,18 +81,18 @@ export function createSearchPages(site: Site, agencyId: SearchedAgencyId): Recor
 
 const showResults: Record<SearchedAgencyId, (results: SearchResult[], site: Site) => SiteAnswer> = {
   /** Its addresses remember where the visitor came from. */
-  adobe: results => page('Stock photos', results.map(({ id, title, picture, isVideo, isOwn }) => `
+  adobe: results => page('Stock photos', results.map(({ id, title, file, isVideo, isOwn }) => `
     <div class="js-search-result-cell" data-content-id="${id}">
-      <meta itemprop="name" content="${title}"><meta itemprop="thumbnailUrl" content="${picture}">
+      <meta itemprop="name" content="${title}"><meta itemprop="thumbnailUrl" content="${getPicture(file)}">
       <a href="/${isVideo ? 'video' : 'images'}/${toAddressWords(title)}/${id}?prev=999999999"><img alt=""></a>
       <a href="/contributor/${isOwn ? '2001/Ada%20Example' : '92001/Adam%20Examples'}">More</a>
     </div>`).join('')),
 
   /** The page's data names results that it doesn't show. */
   shutterstock: results => {
-    const rows = results.map(({ id, title, picture, isOwn }) => {
+    const rows = results.map(({ id, title, file, isOwn }) => {
       const contributor = { id: isOwn ? '305118842' : '9305118842' };
-      return { id: String(id), description: title, thumbImageUrl: picture, contributor };
+      return { id: String(id), description: title, thumbImageUrl: getPicture(file), contributor };
     });
     const pageProps = { [results[0]?.isVideo ? 'videos' : 'images']: [{ id: '11111' }, ...rows] };
     return page('Stock photos', `
@@ -103,9 +105,9 @@ const showResults: Record<SearchedAgencyId, (results: SearchResult[], site: Site
 
   /** Names no contributor. The results come when the page has already loaded. */
   getty: (results, site) => page('Stock photos', `
-    <template>${results.map(({ id, title, picture, isVideo }) => `
+    <template>${results.map(({ id, title, file, isVideo }) => `
       <article><a href="/detail/${isVideo ? 'video' : 'photo'}/${toAddressWords(title)}/${id}">
-        <img src="${picture}" alt="${title}" width="90">
+        <img src="${getPicture(file)}" alt="${title}" width="90">
       </a></article>`).join('')}</template>
     <main></main>
     <script>
@@ -114,9 +116,9 @@ const showResults: Record<SearchedAgencyId, (results: SearchResult[], site: Site
     </script>`),
 
   /** Nothing but a heap of links: only the address tells whose an item is. */
-  pond5: results => page('Stock footage', `<div>${results.map(({ id, title, picture, isVideo, isOwn }) => `
+  pond5: results => page('Stock footage', `<div>${results.map(({ id, title, file, isVideo, isOwn }) => `
     <div><a href="/${isVideo ? 'stock-footage' : 'stock-photo'}/item/${id}-${toAddressWords(title)}">
-      <img src="${picture}" alt="${title}" width="90">
+      <img src="${getPicture(file)}" alt="${title}" width="90">
     </a><a href="/artist/${isOwn ? 'adaexample' : 'adaexamples'}">by</a></div>`).join('')}</div>`),
 };
 
@@ -125,7 +127,7 @@ function createResult({ id, file }: Item, index: number): SearchResult {
     // The numbers of strangers' items are far from the contributor's.
     id: index === 0 ? id : id * 10 + index,
     title: index === 0 ? file.title : `${file.title} ${index}`,
-    picture: getPicture({ ...file, id: file.id + index }).replaceAll('"', '&quot;'),
+    file: { ...file, id: file.id + index },
     isVideo: file.kind === 'video',
     isOwn: index === 0,
   };

@@ -13,6 +13,7 @@ import { type Sites, startSites } from '../sites/index.ts';
 import { saveCollections } from './collections.ts';
 import { AGENCY_IDS, saveHistory } from './history.ts';
 import { type LaunchOptions, type LaunchedApplication, launchApplication } from './launch.ts';
+import { saveTrackers } from './rankTracking.ts';
 
 export interface DemoOptions extends LaunchOptions {
   /** Where the stand-in sites listen; a free port when absent. */
@@ -77,6 +78,7 @@ async function fillDataFolder(folder: string, sites: Sites): Promise<void> {
   }
   saveGoals(db);
   await saveCollections(db, sites.adobe.contributor);
+  saveTrackers(db, sites.adobe.contributor);
   db.close();
   const state: AgencyState = {
     ...createDefaultAgencyState(), enabled: true, status: 'loggedIn', lastUpdate: startedAt, lastSync: startedAt,

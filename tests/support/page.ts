@@ -150,6 +150,7 @@ const freshInstall: Answers = {
     summary: { assets: 0, keywords: 0, eligibleKeywords: 0 },
   }),
   getCollectionProjects: () => [],
+  getRankTrackingOverview: () => ({ trackers: [], summary: { active: 0, scheduled: 0, nextRunAt: null }, queue: {} }),
   getSalesStatsMap: () => '<svg xmlns="http://www.w3.org/2000/svg"/>',
 };
 

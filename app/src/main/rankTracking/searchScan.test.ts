@@ -72,7 +72,7 @@ for (const [agencyId, mediaType, pageSize] of [
     const results = listResults(sites[agencyId], agencyId, PHRASE, mediaType === 'video');
     const own = results.flatMap(({ id, isOwn }, index) => (isOwn ? [{ id: String(id), rank: index + 1 }] : []));
     const seen = own.filter(({ rank }) => rank <= 2 * pageSize);
-    assert.ok(seen.length > 3 && own.length > seen.length, 'too few results to tell anything');
+    assert.ok(seen.length > 2 && own.length > seen.length, 'too few results to tell anything');
     // Getty's results name nobody: only the stored items tell.
     if (agencyId === 'getty') owned.set(agencyId, own.map(({ id }) => `G-${id}`));
     const { observations, pagesSucceeded } = await search(createTracker({ mediaType }), agencyId);

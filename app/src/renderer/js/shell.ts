@@ -8,6 +8,7 @@ import './pages/hot-sales/index.ts';
 import './pages/keywords/index.ts';
 import './pages/portfolio/index.ts';
 import './pages/portfolio-trends/index.ts';
+import './pages/rank-tracking/index.ts';
 import './pages/sales/graph/index.ts';
 import './pages/sales-stats/index.ts';
 import './pages/sales/sold/index.ts';

@@ -1,0 +1,87 @@
+import {
+  MOST_GETTY_PAGES, type RankTracker, type RankTrackerDetails, type RankTrackingObservation, type RankTrackingRun,
+  type SearchedAgencyId,
+} from '../../../../shared/rankTracking.ts';
+
+export type FoundObservation = RankTrackingObservation & { rank: number };
+
+/** What became of an item since the run before: positive when it has come nearer to the top, null when it is new. */
+export type Change = number | null;
+
+const MONTH_MS = 30 * 24 * 60 * 60 * 1000;
+
+/** The runs that have brought something, oldest first. */
+export function listCountedRuns({ runs }: RankTrackerDetails): RankTrackingRun[] {
+  return runs
+    .filter(({ status }) => status === 'complete' || status === 'partial')
+    .sort((a, b) => Date.parse(a.startedAt) - Date.parse(b.startedAt));
+}
+
+/** The last run of each day: a second one brings its point up to date. */
+export function chartRunsByDay(details: RankTrackerDetails): RankTrackingRun[] {
+  const byDay = new Map<string, RankTrackingRun>();
+  for (const run of listCountedRuns(details)) {
+    const day = new Date(run.startedAt).toDateString();
+    // Later runs come behind the others, also where they take a place.
+    byDay.delete(day);
+    byDay.set(day, run);
+  }
+  return [...byDay.values()];
+}
+
+export function latestRuns(details: RankTrackerDetails): { latest?: RankTrackingRun; previous?: RankTrackingRun } {
+  const [previous, latest] = [undefined, undefined, ...listCountedRuns(details)].slice(-2);
+  return { latest, previous };
+}
+
+export function listFound({ observations }: RankTrackerDetails, run?: RankTrackingRun): FoundObservation[] {
+  return observations.filter((each): each is FoundObservation => (
+    each.found && each.rank !== null && (run === undefined || each.runId === run.id)));
+}
+
+/** The smallest rank; null without any. */
+export function findBest(found: FoundObservation[]): number | null {
+  return found.reduce<number | null>((best, { rank }) => Math.min(best ?? rank, rank), null);
+}
+
+/** By which an item is found again in other runs of its agency. */
+export function identify({ assetId, originalFilename }: RankTrackingObservation): string {
+  return (assetId || originalFilename || '').trim().toLowerCase();
+}
+
+/** How the best rank has changed since the first run of the last 30 days; null where there is nothing to compare. */
+export function findDirection(details: RankTrackerDetails): number | null {
+  const runs = listCountedRuns(details);
+  const latest = runs.at(-1);
+  if (!latest) return null;
+  const since = Date.parse(latest.startedAt) - MONTH_MS;
+  const ranks = runs
+    .filter(({ startedAt }) => Date.parse(startedAt) >= since)
+    .map(run => findBest(listFound(details, run)));
+  const [first, last] = [ranks.slice(0, -1).find(rank => rank !== null), ranks.at(-1)];
+  return first == null || last == null ? null : first - last;
+}
+
+/** Items of the agency that earlier runs have found and the latest has not, as they were seen last, best first. */
+export function listMissing(
+  details: RankTrackerDetails, agencyId: SearchedAgencyId, current: FoundObservation[],
+): FoundObservation[] {
+  const counted = new Set(listCountedRuns(details).map(({ id }) => id));
+  const shown = new Set(current.map(identify));
+  const missing = new Map<string, FoundObservation>();
+  for (const each of listFound(details)) {
+    const identity = identify(each);
+    const isMissing = each.agencyId === agencyId && counted.has(each.runId) && identity !== '' && !shown.has(identity);
+    if (isMissing) missing.set(identity, each);
+  }
+  return [...missing.values()].sort((a, b) => a.rank - b.rank);
+}
+
+/** Whether the agency's search has failed in the run: then nothing is known of its items. */
+export function hasFailed({ error }: RankTrackingRun, agencyId: SearchedAgencyId): boolean {
+  return (error ?? '').split('\n').some(line => line.startsWith(`${agencyId}:`));
+}
+
+export function countPages({ pageDepth }: RankTracker, agencyId: SearchedAgencyId): number {
+  return agencyId === 'getty' ? Math.min(pageDepth, MOST_GETTY_PAGES) : pageDepth;
+}

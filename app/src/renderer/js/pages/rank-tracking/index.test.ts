@@ -1,0 +1,142 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+
+import { openShell } from '../../../../../../tests/support/page.ts';
+import type {
+  RankTracker, RankTrackerDetails, RankTrackingObservation, RankTrackingRun, SearchedAgencyId,
+} from '../../../../shared/rankTracking.ts';
+
+const HERONS: RankTracker = {
+  id: 'herons', type: 'keyword', name: '<i>herons</i>', assetQuery: null, searchPhrase: 'grey heron', mediaType: 'all',
+  pageDepth: 10, sortOrder: 'relevance', scheduleFrequency: 'weekly', scheduleTime: '07:00',
+  nextRunAt: '2026-03-12T12:00', enabled: true, createdAt: '', updatedAt: '', lastRunAt: '2026-03-05T12:00',
+  lastStatus: 'partial', lastError: 'pond5: Pond 5 requested human verification.', agencies: ['adobe', 'getty', 'pond5'],
+  asset: null,
+};
+const OWL: RankTracker = {
+  ...HERONS, id: 'owl', type: 'asset', name: 'Owl', searchPhrase: 'owl', scheduleFrequency: 'manual',
+  asset: { title: 'Owl', originalFilename: 'owl.jpg', thumbnailUrl: null, mediaType: 'photo', agencies: [] },
+};
+
+const RUNS: RankTrackingRun[] = [
+  createRun('1', '2026-03-03T08:00'), createRun('2', '2026-03-04T08:00'), createRun('3', '2026-03-05T08:00', 'failed'),
+  createRun('4', '2026-03-05T12:00', 'partial'),
+];
+
+function createRun(id: string, startedAt: string, status: RankTrackingRun['status'] = 'complete'): RankTrackingRun {
+  const error = status === 'complete' ? null : HERONS.lastError;
+  return {
+    id, trigger: 'manual', status, startedAt, completedAt: startedAt, pagesRequested: 25, pagesSucceeded: 15,
+    resultCount: 0, error,
+  };
+}
+
+let lastId = 0;
+function see(runId: string, agencyId: SearchedAgencyId, assetId: string, rank: number | null): RankTrackingObservation {
+  return {
+    id: lastId += 1, runId, agencyId, assetId, originalFilename: `${assetId}.jpg`, title: assetId, thumbnailUrl: null,
+    resultUrl: null, found: rank !== null, rank, page: rank && Math.ceil(rank / 100), pagePosition: rank && rank % 100,
+    observedAt: RUNS.find(({ id }) => id === runId)!.startedAt,
+  };
+}
+
+const DETAILS: Record<string, RankTrackerDetails> = {
+  herons: { tracker: HERONS, runs: RUNS, observations: [
+    see('1', 'adobe', 'a', 40), see('2', 'adobe', 'a', 30), see('2', 'adobe', 'b', 250), see('2', 'pond5', 'c', 3),
+    see('4', 'adobe', 'a', 12), see('4', 'adobe', 'd', 112),
+  ] },
+  owl: { tracker: OWL, runs: RUNS, observations: [
+    see('2', 'adobe', 'owl', 7), see('4', 'adobe', 'owl', 9), see('4', 'getty', 'owl', null),
+  ] },
+};
+
+async function openTrackers(trackers = [HERONS, OWL], answers: object = {}) {
+  const list = [...trackers];
+  const opened = await openShell({ answers: {
+    getRankTrackingOverview: () => ({
+      trackers: list.map(tracker => ({ ...tracker, previewThumbnailUrl: null, previewOriginalFilename: null })),
+      summary: { active: list.length, scheduled: 1, nextRunAt: '2026-03-12T12:00' },
+      queue: { dreamstime: { kind: 'earnings' } },
+    }),
+    getRankTrackerDetails: (id: string) => {
+      return DETAILS[id] ?? { tracker: list.find(each => each.id === id)!, runs: [], observations: [] };
+    },
+    deleteRankTracker: (id: string) => list.splice(list.findIndex(each => each.id === id), 1).length > 0,
+    createRankTracker: (settings: any) => {
+      if (settings.agencies.length === 0) throw new Error('Select one or more supported agencies.');
+      const created = { ...HERONS, ...settings, id: 'new', name: settings.searchPhrase };
+      list.push(Object.assign(created, { lastRunAt: null, lastStatus: null, lastError: null }));
+      return created;
+    },
+    ...answers,
+  } });
+  const { page } = opened;
+  await page.evaluate(() => window.appRouter.showPage('rank-tracking'));
+  return {
+    ...opened,
+    readTexts: async (selector: string) => (await page.locator(selector).filter({ visible: true }).allInnerTexts())
+      .map(text => text.replace(/\s+/g, ' ').trim()),
+    waitForTitle: (text: string) => page.locator('#rank-title', { hasText: text }).waitFor(),
+  };
+}
+
+test('a search shows what its latest run has found, what is missing, and which agency has refused', async () => {
+  const { page, readTexts, waitForTitle } = await openTrackers();
+  await waitForTitle('<i>herons</i>');
+  assert.deepEqual(await readTexts('.rank-summary dd'), ['2', '1', '12 Mar 2026, 12:00', 'Dreamstime: earnings']);
+  assert.deepEqual(await readTexts('#rank-insights > div'), [
+    'Owned assets visible 2 -1 since previous scan', 'Page 1 1', 'Best position 12', 'Scan coverage 15 / 25',
+  ]);
+  assert.deepEqual(await readTexts('.rank-agency'), ['Adobe Stock 2', 'Pond5 Failed']);
+  await page.locator('.rank-agency').first().click();
+  assert.deepEqual(await readTexts('.rank-card'), [
+    'No thumbnail #12 ↑ 18 Page 1 · 12', 'No thumbnail #112 New Page 2 · 12',
+    'No thumbnail Not found Last known rank #250 4 Mar 26',
+  ]);
+  assert.deepEqual((await readTexts('.rank-group h4')).at(-1), 'Page 11+ 1');
+  // The failed run of the last day has no bar.
+  const days = await page.locator('#rank-chart .chart-labels text').allTextContents();
+  assert.deepEqual(days, ['3 Mar 26', '4 Mar 26', '5 Mar 26']);
+
+  await page.locator('.rank-card').first().click();
+  assert.deepEqual(await readTexts('#rank-asset-summary > div'),
+    ['Current best rank 12', 'Best recorded 12', 'Scan coverage 3 / 3']);
+});
+
+test('an item has its place at each agency, or the reason why there is none', async () => {
+  const { page, readTexts, waitForTitle } = await openTrackers();
+  await page.locator('.strip-card', { hasText: 'owl' }).click();
+  await waitForTitle('Owl');
+  assert.deepEqual(await readTexts('#rank-results tbody tr'), [
+    '5 Mar 26 Adobe Stock 9 1 · 9 ↓ 2',
+    '5 Mar 26 Getty / iStock Not found within 5 pages — —',
+    '5 Mar 26 Pond5 Failed — —',
+  ]);
+  assert.deepEqual((await readTexts('#rank-insights > div')).slice(0, 3),
+    ['Current best rank 9 ↓ 2 positions', 'Best recorded 7', '30-day direction Declining']);
+});
+
+test('a search is created, run and deleted', async () => {
+  const { page, calls, readTexts, waitForTitle } = await openTrackers([], {
+    runRankTracker: () => ({ success: false, skipped: true, offline: true, retryAt: null }),
+  });
+  await page.locator('#rank-empty-add').click();
+  await page.keyboard.type(' olives ');
+  await page.keyboard.press('Enter');
+  await page.locator('#rank-create-error', { hasText: 'Select one or more supported agencies.' }).waitFor();
+  await page.locator('#rank-agency-options [value=pond5]').check();
+  await page.keyboard.press('Enter');
+  await waitForTitle('olives');
+  assert.deepEqual(calls.findLast(({ member }) => member === 'createRankTracker')!.args, [{
+    type: 'keyword', assetQuery: null, searchPhrase: 'olives', agencies: ['pond5'], mediaType: 'all', pageDepth: 5,
+  }]);
+  assert.deepEqual(await readTexts('#rank-no-history, #rank-run-status'),
+    ['Not run yet', 'Run this tracker to start its history.']);
+
+  await page.locator('#rank-run-all').click();
+  await page.getByText('This computer is offline').waitFor();
+  await page.locator('#rank-delete').click();
+  await page.locator('.button--danger').click();
+  await page.locator('#rank-empty-add').waitFor();
+  assert.deepEqual(await readTexts('#rank-workspace, #rank-found, #rank-tracker-total'), ['0 saved searches']);
+});

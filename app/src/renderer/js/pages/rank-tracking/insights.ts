@@ -1,0 +1,52 @@
+import type { RankTrackerDetails } from '../../../../shared/rankTracking.ts';
+import { findElement } from '../../elements.ts';
+import { formatNumber } from '../../formats.ts';
+import { type Change, findBest, findDirection, latestRuns, listFound } from './history.ts';
+import { createFact, tr } from './texts.ts';
+
+/** What the latest run says, and whether that is better than before. */
+export function renderInsights(details: RankTrackerDetails): void {
+  const { latest } = latestRuns(details);
+  const coverage = latest && `${formatNumber(latest.pagesSucceeded)} / ${formatNumber(latest.pagesRequested)}`;
+  findElement('rank-insights').replaceChildren(
+    ...(details.tracker.type === 'asset' ? describeAsset(details) : describeKeyword(details)),
+    createFact(tr('scanCoverage'), coverage ?? '—'));
+}
+
+/** Up and down as the user sees it: a smaller rank is up. */
+export function movement(change: Change): { text: string; look: string } {
+  if (change === null) return { text: tr('newResult'), look: '' };
+  const sign = change > 0 ? '↑' : change < 0 ? '↓' : '–';
+  return { text: `${sign} ${formatNumber(Math.abs(change))}`, look: lookOf(change) };
+}
+
+function describeAsset(details: RankTrackerDetails): HTMLElement[] {
+  const { latest, previous } = latestRuns(details);
+  const current = latest ? findBest(listFound(details, latest)) : null;
+  const before = previous ? findBest(listFound(details, previous)) : null;
+  const change = current !== null && before !== null ? movement(before - current) : null;
+  const direction = findDirection(details);
+  const word = direction === null ? 'notAvailable' : direction > 0 ? 'improving' : direction < 0 ? 'declining' : 'steady';
+  return [
+    createFact(tr('currentBestRank'), current === null ? tr('notFound') : formatNumber(current),
+      change ? `${change.text} ${tr('positions')}` : '', change?.look),
+    createFact(tr('bestRecorded'), formatNumber(findBest(listFound(details)))),
+    createFact(tr('direction'), tr(word), '', lookOf(direction ?? 0)),
+  ];
+}
+
+function describeKeyword(details: RankTrackerDetails): HTMLElement[] {
+  const { latest, previous } = latestRuns(details);
+  const found = latest ? listFound(details, latest) : [];
+  const change = previous ? found.length - listFound(details, previous).length : null;
+  const note = change === null ? '' : `${change >= 0 ? '+' : ''}${formatNumber(change)} ${tr('sincePrevious')}`;
+  return [
+    createFact(tr('ownedAssetsVisible'), formatNumber(found.length), note, lookOf(change ?? 0)),
+    createFact(tr('pageOne'), formatNumber(found.filter(({ page }) => page === 1).length)),
+    createFact(tr('bestPosition'), formatNumber(findBest(found))),
+  ];
+}
+
+function lookOf(change: number): string {
+  return change > 0 ? 'is-up' : change < 0 ? 'is-down' : '';
+}

@@ -1,0 +1,39 @@
+import type { AgencyTaskQueue, RankTracker, ScheduleFrequency } from '../../../../shared/rankTracking.ts';
+import { createPicture } from '../../controls/picture.ts';
+import { createElement } from '../../elements.ts';
+import { getAgencyName } from '../../agencyNames.ts';
+import { formatDate } from '../../formats.ts';
+
+export function tr(key: string, values?: Record<string, string>): string {
+  return window.t(`rankTracking.${key}`, values);
+}
+
+export const dateTime = (value: string | null): string => formatDate(value, 'dateTime');
+export const shortDate = (value: string | null): string => formatDate(value, 'shortDate');
+
+export function statusLabel(status: RankTracker['lastStatus']): string {
+  return tr(status ?? 'notRun');
+}
+
+export function frequencyLabel(frequency: ScheduleFrequency): string {
+  return tr(frequency === 'manual' ? 'manualOnly' : frequency);
+}
+
+/** What each busy agency is doing: "Pond5: earnings". */
+export function describeQueue(queue: AgencyTaskQueue): string {
+  const tasks = Object.entries(queue)
+    .map(([id, { kind }]) => `${getAgencyName(id)}: ${tr(kind === 'earnings' ? 'earningsTask' : 'searchTask')}`);
+  return tasks.join(' · ') || tr('idle');
+}
+
+export function createPreview(address: string | null, name: string, missing = tr('noThumbnail')): HTMLElement {
+  return createPicture(address, missing, name);
+}
+
+/** An entry of a list of figures: label, value, and what explains it. */
+export function createFact(label: string, value: string, note = '', look = ''): HTMLElement {
+  return createElement('div', {},
+    createElement('dt', { title: label }, label),
+    createElement('dd', { className: look }, value),
+    ...(note ? [createElement('dd', { className: `facts-note ${look}` }, note)] : []));
+}

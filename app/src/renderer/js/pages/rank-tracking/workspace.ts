@@ -1,0 +1,62 @@
+import type { RankTracker, RankTrackerDetails } from '../../../../shared/rankTracking.ts';
+import { getAgencyName } from '../../agencyNames.ts';
+import { createElement, findElement } from '../../elements.ts';
+import { formatNumber } from '../../formats.ts';
+import { renderChart } from './charts.ts';
+import { renderInsights } from './insights.ts';
+import { renderResults } from './results.ts';
+import { createFact, createPreview, dateTime, frequencyLabel, statusLabel, tr } from './texts.ts';
+
+const PAGE_DEPTHS = [1, 3, 5, 10, 20, 50, 100];
+
+export function showWorkspace(isShown: boolean): void {
+  for (const id of ['rank-workspace', 'rank-found']) findElement(id).hidden = !isShown;
+}
+
+/** The chosen tracker with all that its runs have found. */
+export function renderDetails(details: RankTrackerDetails): void {
+  const { tracker } = details;
+  showWorkspace(true);
+  drawToolbar(tracker);
+  findElement('rank-meta').replaceChildren(
+    createFact(tr('searchPhrase'), tracker.searchPhrase),
+    createFact(tr('agencies'), tracker.agencies.map(getAgencyName).join(', ')),
+    createFact(tr('mediaType'), tracker.mediaType),
+    createFact(tr('pageDepth'), formatNumber(tracker.pageDepth)),
+    createFact(tr('sort'), tr('relevance')));
+  renderChart(details);
+  renderInsights(details);
+  renderResults(details);
+}
+
+function drawToolbar(tracker: RankTracker): void {
+  const { type, name, asset, lastRunAt, lastStatus, lastError } = tracker;
+  const isAsset = type === 'asset';
+  findElement('rank-thumbnail').replaceChildren(createPreview(
+    isAsset ? asset?.thumbnailUrl ?? null : null, name, isAsset ? tr('noThumbnail') : 'KW'));
+  findElement('rank-title').textContent = name;
+  findElement('rank-subtitle').textContent = isAsset ? describeAsset(tracker) : tr('ownedPortfolioAssets');
+
+  const look = lastStatus === 'complete' ? 'is-up' : lastStatus === 'failed' ? 'is-down' : '';
+  const status = createElement('b', { className: look }, statusLabel(lastStatus));
+  // Which agency has refused, and how.
+  if (lastError) status.dataset.tip = lastError.split('\n').map(describeFailure).join(' · ');
+  if (lastError) status.tabIndex = 0;
+  findElement('rank-run-status').replaceChildren(...(lastRunAt ? [`${dateTime(lastRunAt)} · `] : []), status);
+
+  const depth = findElement<HTMLSelectElement>('rank-current-depth');
+  const depths = [...new Set([...PAGE_DEPTHS, tracker.pageDepth])].sort((a, b) => a - b);
+  depth.replaceChildren(...depths.map(pages => createElement('option', { value: String(pages) }, formatNumber(pages))));
+  depth.value = String(tracker.pageDepth);
+  findElement('rank-schedule-open').lastElementChild!.textContent = frequencyLabel(tracker.scheduleFrequency);
+}
+
+function describeAsset({ asset }: RankTracker): string {
+  const entries = (asset?.agencies ?? []).map(({ id, assetId }) => `${getAgencyName(id)} ${assetId}`);
+  return [asset?.originalFilename, ...entries].filter(Boolean).join(' · ');
+}
+
+/** A failure begins with the agency's id. */
+function describeFailure(line: string): string {
+  return line.replace(/^(\w+):/, (_, id: string) => `${getAgencyName(id)}:`);
+}
