@@ -17,7 +17,8 @@ interface MonthSums {
   soldAssets: Int32Array;
   /** As the first item spells it. */
   spelling: Int32Array;
-  agencies: Uint8Array;
+  /** A bit for each. */
+  agencies: Int32Array;
 }
 
 /** The keywords that earned most in each month of the calendar, in one year or in all of them. */
@@ -36,7 +37,7 @@ export function monthlyLeaders(
     leaders: downloads.map((count, month) => ({
       month,
       downloads: count,
-      rows: best[month]!.map(slot => finishRow(source, sums, slot, assets.get(slot) ?? 0)),
+      rows: best[month]!.map(slot => finishRow(source, sums, slot, assets.get(slot)!)),
     })),
   };
 }
@@ -54,7 +55,7 @@ function addUpMonths(source: KeywordItems, chosen: Int32Array, year: number | 'a
   const size = MONTHS * keys.length;
   const sums: MonthSums = {
     downloads: new Int32Array(size), earnings: new Float64Array(size), soldAssets: new Int32Array(size),
-    spelling: new Int32Array(size), agencies: new Uint8Array(size),
+    spelling: new Int32Array(size), agencies: new Int32Array(size),
   };
   const downloads = Array.from({ length: MONTHS }, () => 0);
   const [counts, amounts, soldYears] = [new Int32Array(MONTHS), new Float64Array(MONTHS), new Int32Array(MONTHS)];
@@ -104,34 +105,52 @@ function findBest({ lists }: KeywordItems, sums: MonthSums, month: number): numb
   return best;
 }
 
-/** How many items with the keyword were online in the month: for the leaders only, since most keywords lead nowhere. */
+/**
+ * How many items with the keyword were online in the month, for the leaders only: most keywords lead nowhere. Items that
+ * came online in the same month count alike, so that each item is looked at once, not for every month.
+ */
 function countOnline(
   { lists: { starts, spellings, keywordOf, keys }, onlineDay, agency }: KeywordItems, chosen: Int32Array,
   best: number[][], { agencies }: MonthSums, year: number | 'all', latestDay: number,
 ): Map<number, number> {
-  const counts = new Map<number, number>();
-  const slotsOf: (number[] | undefined)[] = Array.from({ length: keys.length });
-  for (const slot of best.flat()) (slotsOf[slot % keys.length] ??= []).push(slot);
-  for (const item of chosen) {
-    const online = onlineDay[item] === NONE ? latestDay : onlineDay[item]!;
+  const leading = [...new Set(best.flat().map(slot => slot % keys.length))];
+  const placeOf = new Int32Array(keys.length).fill(NONE);
+  leading.forEach((keyword, place) => { placeOf[keyword] = place; });
+  const latestMonth = toMonth(latestDay);
+  const onlineMonth = chosen.map(item => toMonth(onlineDay[item] === NONE ? latestDay : onlineDay[item]!));
+  const firstMonth = onlineMonth.reduce((first, month) => Math.min(first, month), latestMonth);
+  const agencyCount = agency.reduce((last, place) => Math.max(last, place), 0) + 1;
+  const span = latestMonth - firstMonth + 1;
+  /** By leading keyword, agency and month, counted from the first. */
+  const arrivals = new Int32Array(leading.length * agencyCount * span);
+  for (let entry = 0; entry < chosen.length; entry += 1) {
+    const item = chosen[entry]!;
+    const month = onlineMonth[entry]!;
+    if (month > latestMonth || (year !== 'all' && onlineDay[item]! > latestDay)) continue;
     for (let place = starts[item]!; place < starts[item + 1]!; place += 1) {
-      for (const slot of slotsOf[keywordOf[spellings[place]!]!] ?? []) {
-        const times = countMonth(Math.floor(slot / keys.length), online, year, latestDay);
-        if (times === 0) continue;
-        counts.set(slot, (counts.get(slot) ?? 0) + times);
-        agencies[slot]! |= 1 << agency[item]!;
-      }
+      const leader = placeOf[keywordOf[spellings[place]!]!]!;
+      if (leader !== NONE) arrivals[(leader * agencyCount + agency[item]!) * span + month - firstMonth]! += 1;
     }
   }
-  return counts;
+
+  return new Map(best.flat().map(slot => {
+    const start = placeOf[slot % keys.length]! * agencyCount * span;
+    let count = 0;
+    for (let place = 0; place < agencyCount * span; place += 1) {
+      if (arrivals[start + place] === 0) continue;
+      const times = countMonth(Math.floor(slot / keys.length), firstMonth + (place % span), latestMonth, year);
+      count += arrivals[start + place]! * times;
+      if (times > 0) agencies[slot]! |= 1 << Math.floor(place / span);
+    }
+    return [slot, count];
+  }));
 }
 
-/** How often a month of the calendar has come since an item is online: in a chosen year, once at most. */
-function countMonth(month: number, online: number, year: number | 'all', latestDay: number): number {
-  const [first, last] = [toMonth(online), toMonth(latestDay)];
+/** How often a month of the calendar has come between two months: in a chosen year, once at most. */
+function countMonth(month: number, first: number, last: number, year: number | 'all'): number {
   if (year !== 'all') {
     const wanted = year * MONTHS + month;
-    return wanted >= first && wanted <= last && online <= latestDay ? 1 : 0;
+    return wanted >= first && wanted <= last ? 1 : 0;
   }
   const firstYear = getYear(first) + (month < first % MONTHS ? 1 : 0);
   const lastYear = getYear(last) - (month > last % MONTHS ? 1 : 0);

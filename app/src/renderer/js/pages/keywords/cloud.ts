@@ -1,6 +1,7 @@
 import type { KeywordCloudItem } from '../../../../shared/keywords.ts';
 import { watchSize } from '../../charts/size.ts';
 import { createEmptyState } from '../../controls/emptyState.ts';
+import { moveFocus } from '../../controls/rovingKeys.ts';
 import { explain } from '../../controls/tips.ts';
 import { createElement, findElement } from '../../elements.ts';
 import { readThemeColour } from '../../exports/colours.ts';
@@ -16,6 +17,11 @@ export function bindCloud(onChoose: (keyword: string) => void): void {
   area.addEventListener('click', ({ target }) => {
     const word = (target as Element).closest('button');
     if (word) onChoose(word.textContent);
+  });
+  // Seventy stops for the Tab key would stand between the user and the page.
+  area.addEventListener('keydown', event => {
+    const word = moveFocus(event, area.querySelectorAll<HTMLElement>('.is-placed'));
+    if (word) findWords().forEach(other => { other.tabIndex = other === word ? 0 : -1; });
   });
   watchSize(area, placeWords);
 }
@@ -35,6 +41,7 @@ export function renderCloud(cloud: readonly KeywordCloudItem[]): void {
       const { size, isUpright } = looks[index]!;
       const word = createElement('button', { type: 'button', className: isUpright ? 'is-upright' : '' }, item.keyword);
       word.style.fontSize = `${size}px`;
+      word.tabIndex = index === 0 ? 0 : -1;
       explain(word, () => describe(item));
       return word;
     }));

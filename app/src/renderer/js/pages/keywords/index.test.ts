@@ -43,6 +43,8 @@ test('the page shows which words sell, and what is behind each of them', async (
   assert.equal((await readTexts('#keyword-cloud > button'))[0], 'sea');
   assert.deepEqual((await readTexts('#keyword-table tbody tr'))[0], 'sea 30 25 83.3% 25 US$450.00 US$18.00 US$0.197368 1');
 
+  await page.locator('#keyword-cloud').getByRole('button', { name: 'sea' }).press('ArrowRight');
+  assert.equal(await page.locator('#keyword-cloud > [tabindex="0"]:focus').count(), 1);
   await page.locator('#keyword-cloud').getByRole('button', { name: 'beach' }).click();
   await page.waitForSelector('#keyword-details:not([hidden])');
   await settle();

@@ -92,7 +92,7 @@ function selectKeyword(keyword: string): void {
 function render(result: KeywordAnalysisResult): void {
   renderCloud(result.cloud);
   renderSummary(result.summary);
-  tablePage = result.pagination.page;
+  tablePage = Math.min(tablePage, result.pagination.pageCount);
   const onOpen = ({ keyword }: { keyword: string }) => selectKeyword(keyword);
   renderTable(result, {
     sorting,
