@@ -64,7 +64,7 @@ test('updating all agencies takes the built ones and says what came of it', asyn
   for (const [agencies, result, status] of [
     [{ pond5: BUILT, adobe: BUILT }, false, '1 updated; 1 failed.'],
     [{ pond5: BUILT, getty: UNBUILT }, true,
-      'All 1 connected agencies were updated. 1 not built yet: build them from their row on the Agencies page.'],
+      'The connected agency was updated. 1 not built yet: build them from their row on the Agencies page.'],
     [{ getty: UNBUILT }, false, 'No agency has a database yet. Build one from its row on the Agencies page.'],
     [{ pond5: agencyState({ enabled: false }) }, false, 'No connected agencies to update.'],
   ] as const) {

@@ -147,8 +147,9 @@ async function updateConnectedAgencies(source: RefreshSource): Promise<Outcome> 
   const completed = built.length - failed;
   const unbuilt = connected.length - built.length;
   const skipped: StatusText[] = unbuilt > 0 ? [['settings.updateAllSkipped', { count: unbuilt }]] : [];
+  const success = completed === 1 ? 'settings.updateAllCompleteOne' : 'settings.updateAllComplete';
   if (failed > 0) showStatus('error', ['settings.updateAllPartial', { completed, failed }], ...skipped);
-  else showStatus('success', ['settings.updateAllComplete', { count: completed }], ...skipped);
+  else showStatus('success', [success, { count: completed }], ...skipped);
   console.info(`[agency-refresh] ${source} update completed: ${completed} succeeded, ${failed} failed.`);
   return failed > 0 ? 'incomplete' : 'complete';
 }
