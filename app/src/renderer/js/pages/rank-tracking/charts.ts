@@ -43,11 +43,13 @@ export function renderChart(details: RankTrackerDetails): void {
 
 /** The ranks of each series over the runs, with the first rank at the top. */
 export function drawPositions(id: string, runs: RankTrackingRun[], series: RankSeries[], axisTitle = ''): void {
-  const maximum = series.flatMap(({ observations }) => observations)
-    .reduce((largest, { rank }) => Math.max(largest, rank), 10);
+  const largest = series.flatMap(({ observations }) => observations)
+    .reduce((most, { rank }) => Math.max(most, rank), 10);
+  // From rank 1 to there, the grid lines stand on whole ranks.
+  const maximum = 1 + Math.ceil((largest - 1) / 4) * 4;
   const columns = placeColumns(runs.length, PLOT, 'line');
   const yOf = (rank: number) => PLOT.top + ((rank - 1) / (maximum - 1)) * (PLOT.bottom - PLOT.top);
-  const steps = [0, 0.25, 0.5, 0.75, 1].map(part => Math.round(1 + part * (maximum - 1)));
+  const steps = [0, 0.25, 0.5, 0.75, 1].map(part => 1 + part * (maximum - 1));
   const placeOf = new Map(runs.map((run, index) => [run.id, columns[index]!.x]));
   const lines = series.map(({ agencyId, observations }) => {
     const shown = observations.filter(({ runId }) => placeOf.has(runId));

@@ -50,13 +50,13 @@ const DETAILS: Record<string, RankTrackerDetails> = {
   ] },
 };
 
-async function openTrackers(trackers = [HERONS, OWL], answers: object = {}) {
+async function openTrackers(trackers = [HERONS, OWL], answers: object = {}, busy = 'dreamstime') {
   const list = [...trackers];
   const opened = await openShell({ answers: {
     getRankTrackingOverview: () => ({
       trackers: list.map(tracker => ({ ...tracker, previewThumbnailUrl: null, previewOriginalFilename: null })),
       summary: { active: list.length, scheduled: 1, nextRunAt: '2026-03-12T12:00' },
-      queue: { dreamstime: { kind: 'earnings' } },
+      queue: { [busy]: { kind: 'earnings' } },
     }),
     getRankTrackerDetails: (id: string) => {
       return DETAILS[id] ?? { tracker: list.find(each => each.id === id)!, runs: [], observations: [] };
@@ -114,6 +114,14 @@ test('an item has its place at each agency, or the reason why there is none', as
   ]);
   assert.deepEqual((await readTexts('#rank-insights > div')).slice(0, 3),
     ['Current best rank 9 ↓ 2 positions', 'Best recorded 7', '30-day direction Declining']);
+});
+
+test('a search that waits for the update of an agency says so', async () => {
+  const { page, waitForTitle } = await openTrackers([HERONS], { runRankTracker: () => new Promise(() => {}) }, 'getty');
+  await waitForTitle('herons');
+  await page.locator('#rank-run-all').click();
+  await page.getByText('Waiting until Getty / iStock has been updated…').waitFor();
+  assert.ok(await page.locator('#rank-run-all').isDisabled());
 });
 
 test('a search is created, run and deleted', async () => {

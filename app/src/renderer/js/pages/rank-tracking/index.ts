@@ -66,7 +66,11 @@ const details = definePart<{ id: string; details: RankTrackerDetails | null }, {
     if (answer.details) renderDetails(answer.details);
     else showWorkspace(false);
   },
-  showFailure: error => window.showMessage((error as Error).message, 'error'),
+  showFailure(error) {
+    window.showMessage((error as Error).message, 'error');
+    // Another tracker's figures would pass for those of the chosen one.
+    if (!getTracker()) showWorkspace(false);
+  },
 });
 
 function renderOverview({ trackers, summary }: RankTrackingOverview): void {
@@ -164,11 +168,11 @@ async function runSelected(): Promise<void> {
 
 async function updatePageDepth(): Promise<void> {
   const control = findElement<HTMLSelectElement>('rank-current-depth');
-  const id = shownId;
-  if (id === null) return;
+  const tracker = getTracker();
+  if (!tracker) return;
   setDisabled(control, true);
   try {
-    await window.api.updateRankTrackerOptions(id, { pageDepth: Number(control.value) });
+    await window.api.updateRankTrackerOptions(tracker.id, { pageDepth: Number(control.value) });
     await page.refresh();
   } catch (error) {
     showFailure('rank page depth', error);

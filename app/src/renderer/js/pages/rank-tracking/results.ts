@@ -70,31 +70,36 @@ function createSection(
   const isFailed = hasFailed(latest, agencyId);
   if (current.length + missing.length === 0 && !isFailed) return null;
 
-  const changeOf = createComparison(details);
-  const pages = [...new Set(current.map(({ page }) => page ?? 1))].sort((a, b) => a - b);
-  const groups = createElement('div', { className: 'rank-groups', hidden: true },
-    ...pages.map(page => createGroup(`${tr('page')} ${formatNumber(page)}`,
-      current.filter(each => (each.page ?? 1) === page).map(each => createCard(details, each, changeOf(each))))));
-  if (missing.length > 0) {
-    const next = formatNumber((details.tracker.pageDepth || 5) + 1);
-    const cards = missing.map(each => createMissingCard(details, each));
-    const group = createGroup(`${tr('page')} ${next}+`, cards, tr('missingHistoryHelp'));
-    group.classList.add('is-missing');
-    groups.append(group);
-  }
-
+  const groups = createElement('div', { className: 'rank-groups', hidden: true });
   const button = createElement('button', { type: 'button', className: 'rank-agency', ariaExpanded: 'false' },
     createElement('span', { className: 'swatch', ariaHidden: 'true' }),
     createElement('strong', {}, getAgencyName(agencyId)),
     createElement('span', { className: isFailed ? 'is-down' : '' }, isFailed ? tr('failed') : formatNumber(current.length)),
     createIcon('chevron-down'));
   button.addEventListener('click', () => {
+    // There can be thousands of cards, of which nobody may want to see any.
+    if (!groups.firstChild) groups.append(...createGroups(details, current, missing));
     groups.hidden = !groups.hidden;
     button.ariaExpanded = String(!groups.hidden);
   });
   const section = createElement('section', {}, button, groups);
   section.dataset.agency = agencyId;
   return section;
+}
+
+function createGroups(
+  details: RankTrackerDetails, current: FoundObservation[], missing: FoundObservation[],
+): HTMLElement[] {
+  const changeOf = createComparison(details);
+  const pages = [...new Set(current.map(({ page }) => page ?? 1))].sort((a, b) => a - b);
+  const groups = pages.map(page => createGroup(`${tr('page')} ${formatNumber(page)}`,
+    current.filter(each => (each.page ?? 1) === page).map(each => createCard(details, each, changeOf(each)))));
+  if (missing.length === 0) return groups;
+  const next = formatNumber((details.tracker.pageDepth || 5) + 1);
+  const cards = missing.map(each => createMissingCard(details, each));
+  const group = createGroup(`${tr('page')} ${next}+`, cards, tr('missingHistoryHelp'));
+  group.classList.add('is-missing');
+  return [...groups, group];
 }
 
 function createGroup(name: string, cards: HTMLElement[], help = ''): HTMLElement {
