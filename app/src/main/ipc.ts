@@ -4,6 +4,7 @@ import { registerApplicationHandlers } from './ipc/application.ts';
 import { registerCollectionHandlers } from './ipc/collections.ts';
 import { registerDesktopWidgetHandlers } from './ipc/desktopWidget.ts';
 import { registerGoalHandlers } from './ipc/goals.ts';
+import { registerNotificationHandlers } from './ipc/notifications.ts';
 import { registerRankTrackingHandlers } from './ipc/rankTracking.ts';
 import { registerSupportHandlers } from './ipc/support.ts';
 import type { Services } from './services.ts';
@@ -18,4 +19,5 @@ export function registerIpcHandlers(services: Services): void {
   registerGoalHandlers(services);
   registerCollectionHandlers(services);
   registerRankTrackingHandlers(services);
+  registerNotificationHandlers(services);
 }

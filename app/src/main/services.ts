@@ -1,7 +1,6 @@
 import type { Database } from 'better-sqlite3';
 
-import { getPrimaryDisplay } from '../platform/index.ts';
-import type { AgencyId } from '../shared/agencies.ts';
+import { getPrimaryDisplay, notificationsSupported, showNotification } from '../platform/index.ts';
 import type { WidgetTexts } from '../shared/application.ts';
 import { getAgencies } from './agencies.ts';
 import { getRuntimeState } from './agencyState.ts';
@@ -11,6 +10,7 @@ import { DatabaseOpenError } from './database/assetDb/connection.ts';
 import { createDesktopWidget } from './desktopWidget.ts';
 import { createGoalsRepository } from './goalsRepository.ts';
 import { push } from './ipc/channel.ts';
+import { createNotificationService } from './notificationService.ts';
 import { createRankTrackingRepository } from './rankTrackingRepository.ts';
 import { createRankTrackingService } from './rankTrackingService.ts';
 import { createReadingThread } from './reading/client.ts';
@@ -47,11 +47,11 @@ export function createServices(db: Database, onDamage: (error: Error) => void) {
   });
   const collections = createCollectionProjectsRepository(db, reading.collections);
   const goals = createGoalsRepository(db, reading.goals);
-  const notifications = {
-    async evaluateAfterScrape(_agencyId: AgencyId, _options: { baselineOnly: boolean }): Promise<void> {},
-    async evaluateAfterRankTrackingRun(_trackerId: string): Promise<void> {},
-    reportAgencyProblem(_agencyId: AgencyId, _step?: string): void {},
-  };
+  const notifications = createNotificationService({
+    db,
+    getWindow: getMainWindow,
+    desktop: { isSupported: notificationsSupported, show: showNotification },
+  });
   rankTracking.setTrackerRunCompleteHandler(trackerId => notifications.evaluateAfterRankTrackingRun(trackerId));
 
   return {

@@ -14,6 +14,7 @@ import type { HotSalesOverview, HotSalesQuery } from './hotSales.ts';
 import type {
   KeywordAnalysisResult, KeywordDetails, KeywordDetailsQuery, KeywordQuery, KeywordSeasonality, KeywordSeasonalityQuery,
 } from './keywords.ts';
+import type { NotificationList, NotificationSettings, NotificationTest } from './notifications.ts';
 import type {
   PortfolioAssetDetails, PortfolioDistributions, PortfolioOverview, PortfolioSearchPage, PortfolioSearchQuery,
 } from './portfolio.ts';
@@ -133,14 +134,12 @@ interface PlanningRequests {
 }
 
 interface NotificationRequests {
-  'notifications:get-settings': () => unknown;
-  'notifications:save-settings': (settings: Query) => unknown;
-  'notifications:list': (options?: { limit?: number }) => { unread: number; items: unknown[] };
-  'notifications:mark-read': (id?: string | null) => { unread: number; items: unknown[] };
+  'notifications:get-settings': () => NotificationSettings;
+  'notifications:save-settings': (settings: NotificationSettings) => NotificationSettings;
+  'notifications:list': (options?: { limit?: number }) => NotificationList;
+  'notifications:mark-read': (id?: string | null) => NotificationList;
   'notifications:clear': () => boolean;
-  'notifications:test': () => {
-    stored: boolean; nativeSupported: boolean; nativeEnabled: boolean; nativeAttempted: boolean;
-  };
+  'notifications:test': () => NotificationTest;
 }
 
 /** Requests of the pages: each gets one reply or fails. */

@@ -3,6 +3,7 @@ import { isAgencyId } from '../agencies.ts';
 import { isAgencyHost } from '../agencyDomains.ts';
 
 const MAX_TRACKER_ID_LENGTH = 80;
+const MAX_NOTIFICATION_ID_LENGTH = 100;
 const MAX_ADDRESS_LENGTH = 2048;
 
 export function requirePlainObject(value: unknown, name: string): Record<string, unknown> {
@@ -25,6 +26,15 @@ export function requireTrackerId(value: unknown): string {
     throw new Error(`Tracker ID must be a non-empty string of at most ${MAX_TRACKER_ID_LENGTH} characters.`);
   }
   return value;
+}
+
+/** Null and the empty text stand for all notifications. */
+export function requireNotificationId(value: unknown): string | null {
+  const id = value ?? null;
+  if (id !== null && (typeof id !== 'string' || id.length > MAX_NOTIFICATION_ID_LENGTH)) {
+    throw new Error('Notification ID is invalid.');
+  }
+  return id;
 }
 
 /** The address of an item's page at its agency, as the parser writes it: nothing else is opened for a page. */

@@ -5,7 +5,7 @@ import { pathToFileURL } from 'node:url';
 import type { AppWindow, MessageSender } from '../../platform/types.ts';
 import { shellPage, startupPage, updatePage } from '../paths.ts';
 import {
-  requireAgencyId, requireAssetAddress, requirePlainObject, requireRecordId, requireTrackerId,
+  requireAgencyId, requireAssetAddress, requireNotificationId, requirePlainObject, requireRecordId, requireTrackerId,
 } from './arguments.ts';
 import { findSenderFault, requireMainWindowSender, requireUpdatePage } from './senderRules.ts';
 
@@ -61,6 +61,7 @@ test('arguments pass as they are or are refused', () => {
       'Unsupported asset URL',
     ],
     [requireTrackerId, ['', 'x'.repeat(81), 7], 'Tracker ID must be a non-empty string of at most 80 characters.'],
+    [requireNotificationId, [7, {}, 'x'.repeat(101)], 'Notification ID is invalid.'],
   ];
   for (const [check, refused, message] of refusals) {
     for (const value of refused) assert.throws(() => check(value), { message }, String(value));
@@ -69,5 +70,6 @@ test('arguments pass as they are or are refused', () => {
   assert.equal(requireAgencyId('getty'), 'getty');
   assert.equal(requireRecordId(Number.MAX_SAFE_INTEGER), Number.MAX_SAFE_INTEGER);
   assert.equal(requireTrackerId('x'.repeat(80)), 'x'.repeat(80));
+  assert.deepEqual([undefined, null, '', 'x'.repeat(100)].map(requireNotificationId), [null, null, '', 'x'.repeat(100)]);
   assert.equal(requireAssetAddress('https://a.b.istockphoto.com/photo 7'), 'https://a.b.istockphoto.com/photo%207');
 });
