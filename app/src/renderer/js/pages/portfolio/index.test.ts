@@ -152,6 +152,21 @@ test('a search goes through its pages, and an empty one ends it', async () => {
   assert.equal(asked('searchPortfolioAssets').length, 5);
 });
 
+test('a search goes on saying that it runs when the page has been read meanwhile', async () => {
+  let isHeld: Promise<void> | undefined;
+  let release = () => {};
+  const { page, readTexts } = await openPortfolio({
+    answers: { getPortfolioOverview: async () => { await isHeld; return overview; }, searchPortfolioAssets: () => new Promise(() => {}) },
+  });
+  isHeld = new Promise(resolve => { release = resolve; });
+  await page.locator('#portfolio-refresh').click();
+  await page.locator('#portfolio-query').fill('sea');
+  await page.keyboard.press('Enter');
+  release();
+  await page.waitForSelector('#portfolio-refresh:not(:disabled, [aria-disabled=true])');
+  assert.deepEqual(await readTexts('#portfolio-status'), ['Searching portfolio…']);
+});
+
 test('a file shows what its agencies say of it, and a late answer to an earlier one nothing', async () => {
   let answerFirst = () => {};
   const isWaitedFor = new Promise<void>(resolve => { answerFirst = resolve; });

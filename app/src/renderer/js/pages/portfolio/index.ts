@@ -7,7 +7,7 @@ import { bindUniqueExport, renderAgencies } from './accounts.ts';
 import { renderDistributions } from './composition.ts';
 import { renderOverlap } from './overlap.ts';
 import { bindPortfolioSearch } from './search.ts';
-import { setStatus, tr } from './texts.ts';
+import { endStatus, setStatus, tr } from './texts.ts';
 
 type Agency = PortfolioDistributions['agency'];
 
@@ -39,7 +39,7 @@ definePage<PortfolioOverview>({
     // Another choice has been made meanwhile, and is answered on its own.
     if (answer.agency === readAgency()) distributions = answer;
     updatedAt = Date.now();
-    setStatus();
+    endStatus(tr('loading'));
     return overview;
   },
   draw({ agencies, overlap }) {

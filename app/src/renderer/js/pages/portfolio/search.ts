@@ -8,7 +8,7 @@ import { createElement, findElement, scrollToElement } from '../../elements.ts';
 import { formatDate, NO_VALUE } from '../../formats.ts';
 import { definePart } from '../definePage.ts';
 import { openAssetDetail } from './detail.ts';
-import { number, openExternal, setStatus, tr } from './texts.ts';
+import { endStatus, number, openExternal, setStatus, tr } from './texts.ts';
 
 /** What was searched for last; null after an empty search. */
 let asked: PortfolioSearchQuery | null = null;
@@ -20,7 +20,7 @@ const results = definePart<PortfolioSearchPage, PortfolioSearchQuery>({
   readQuery: () => asked,
   async load(query) {
     const page = await window.api.searchPortfolioAssets(query);
-    setStatus();
+    endStatus(tr('searching'));
     return page;
   },
   showLoading: loading => { if (loading) setStatus(tr('searching'), 'waiting'); },

@@ -30,6 +30,11 @@ export function setStatus(text = '', kind: MessageKind = 'info'): void {
   if (text && kind === 'info') statusTimer = window.setTimeout(setStatus, SUCCESS_MS);
 }
 
+/** Takes a message away whose wait is over, unless another has taken its place. */
+export function endStatus(text: string): void {
+  if (findElement('portfolio-status').textContent === text) setStatus();
+}
+
 /** Opens an item's page at its agency, in the user's own browser. */
 export async function openExternal(address: string): Promise<void> {
   try {
