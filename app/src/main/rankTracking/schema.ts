@@ -1,5 +1,7 @@
 import type { Database } from 'better-sqlite3';
 
+import { warn } from '../logger.ts';
+
 const SCHEMA = `
   CREATE TABLE IF NOT EXISTS rank_trackers (
     id TEXT PRIMARY KEY,
@@ -67,5 +69,10 @@ const ASSET_INDEXES = `
 
 export function createRankTrackingTables(db: Database): void {
   db.exec(SCHEMA);
-  db.exec(ASSET_INDEXES);
+  try {
+    db.exec(ASSET_INDEXES);
+  } catch (error) {
+    // They read every stored item: a damaged place among them, or a full disk, must cost an index and not the start.
+    warn('[rank-tracking] Indexes of portfolio items left out:', (error as Error).message);
+  }
 }

@@ -103,9 +103,9 @@ afterEach(() => {
 });
 
 for (const [status, message] of [
-  [401, 'Pond 5 search: the site answered with status 401.'],
-  [429, 'Pond 5 search: the site answered with status 429.'],
-  [503, 'Pond 5 search: the site answered with status 503.'],
+  [401, 'The search site answered with status 401.'],
+  [429, 'The search site answered with status 429.'],
+  [503, 'The search site answered with status 503.'],
   [404, null],
 ] as const) {
   test(`status ${status} ${message ? 'fails' : 'is a page without results'}`, async () => {
@@ -123,7 +123,7 @@ test('a question for humans, another site and a lost connection fail the search'
   });
   await assert.rejects(search(createTracker(), 'pond5'), { message: 'Pond 5 requested human verification.' });
   answerWith(() => redirect(`${sites.dreamstime.getOrigin('main')}/login.php`));
-  await assert.rejects(search(createTracker(), 'pond5'), /^Error: Pond 5 search: the site led to another address/);
+  await assert.rejects(search(createTracker(), 'pond5'), /^Error: The search site led to another address/);
   sites.pond5.trouble = { kind: 'drop' };
   await assert.rejects(search(createTracker(), 'pond5'), /Pond 5 could not be reached/);
 });

@@ -88,11 +88,11 @@ function createPageReader(
   let hasSeenEnd = false;
 
   async function look(): Promise<SearchPageResult> {
-    requireSearchSite(window.getUrl(), agencyId, agency.name);
+    requireSearchSite(window.getUrl(), agencyId);
     const result = await window.runScript<SearchPageResult>(script, true);
     if (result.blocked) throw new Error(`${agency.name} requested human verification.`);
     if (result.status >= 400 && !MISSING_PAGE.includes(result.status)) {
-      throw new Error(`${agency.name} search: the site answered with status ${result.status}.`);
+      throw new Error(`The search site answered with status ${result.status}.`);
     }
     return result;
   }
@@ -100,7 +100,7 @@ function createPageReader(
   return async address => {
     await window.load(address);
     await clock.sleep(900);
-    requireSearchSite(window.getUrl(), agencyId, agency.name);
+    requireSearchSite(window.getUrl(), agencyId);
     // Only what the scrolling brings would be missing.
     await window.runScript(SCROLL_TO_END, true).catch(() => {});
     await clock.sleep(650);
@@ -118,11 +118,11 @@ function createPageReader(
 }
 
 /** The script, and what it tells the page of the contributor, is for the search site alone. */
-function requireSearchSite(address: string, agencyId: SearchedAgencyId, agencyName: string): void {
+function requireSearchSite(address: string, agencyId: SearchedAgencyId): void {
   const site = new URL(SEARCH_SITES[agencyId]);
   const shown = URL.canParse(address) ? new URL(address) : null;
   if (shown?.protocol === site.protocol && (shown.host === site.host || shown.host.endsWith(`.${site.host}`))) return;
-  throw new Error(`${agencyName} search: the site led to another address: ${redactUrl(address)}`);
+  throw new Error(`The search site led to another address: ${redactUrl(address)}`);
 }
 
 /** What the results mean for the tracker: its item's place, or the places of all own items. */
