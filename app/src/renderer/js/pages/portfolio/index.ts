@@ -7,7 +7,7 @@ import { bindUniqueExport, renderAgencies } from './accounts.ts';
 import { renderDistributions } from './composition.ts';
 import { renderOverlap } from './overlap.ts';
 import { bindPortfolioSearch } from './search.ts';
-import { endStatus, setStatus, tr } from './texts.ts';
+import { endWaiting, setStatus, startWaiting, tr } from './texts.ts';
 
 type Agency = PortfolioDistributions['agency'];
 
@@ -39,7 +39,7 @@ definePage<PortfolioOverview>({
     // Another choice has been made meanwhile, and is answered on its own.
     if (answer.agency === readAgency()) distributions = answer;
     updatedAt = Date.now();
-    endStatus(tr('loading'));
+    endWaiting('loading');
     return overview;
   },
   draw({ agencies, overlap }) {
@@ -50,7 +50,7 @@ definePage<PortfolioOverview>({
   },
   showLoading(loading) {
     setDisabled(findElement<HTMLButtonElement>('portfolio-refresh'), loading);
-    if (loading) setStatus(tr('loading'), 'waiting');
+    if (loading) startWaiting('loading');
   },
   showFailure: showLoadFailure,
 });

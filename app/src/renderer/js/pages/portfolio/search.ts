@@ -8,7 +8,7 @@ import { createElement, findElement, scrollToElement } from '../../elements.ts';
 import { formatDate, NO_VALUE } from '../../formats.ts';
 import { definePart } from '../definePage.ts';
 import { openAssetDetail } from './detail.ts';
-import { endStatus, number, openExternal, setStatus, tr } from './texts.ts';
+import { endWaiting, number, openExternal, setStatus, startWaiting, tr } from './texts.ts';
 
 /** What was searched for last; null after an empty search. */
 let asked: PortfolioSearchQuery | null = null;
@@ -20,10 +20,10 @@ const results = definePart<PortfolioSearchPage, PortfolioSearchQuery>({
   readQuery: () => asked,
   async load(query) {
     const page = await window.api.searchPortfolioAssets(query);
-    endStatus(tr('searching'));
+    endWaiting('searching');
     return page;
   },
-  showLoading: loading => { if (loading) setStatus(tr('searching'), 'waiting'); },
+  showLoading: loading => { if (loading) startWaiting('searching'); },
   draw: renderSearch,
   showFailure: () => setStatus(tr('searchError'), 'error'),
 });

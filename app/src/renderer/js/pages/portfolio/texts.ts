@@ -7,6 +7,8 @@ const GIGABYTE = 2 ** 30;
 const SUCCESS_MS = 8000;
 
 let statusTimer: number | undefined;
+/** The key of what the page says it is doing. */
+let waitingFor: string | null = null;
 
 export function tr(key: string, values?: Record<string, string>): string {
   return window.t(`portfolio.${key}`, values);
@@ -26,13 +28,19 @@ export function fileSize(bytes: number | null): string {
 /** The page's one line of messages; no text hides it. What has gone well is said for a while only. */
 export function setStatus(text = '', kind: MessageKind = 'info'): void {
   clearTimeout(statusTimer);
+  waitingFor = null;
   showPageMessage(findElement('portfolio-status'), text, kind);
   if (text && kind === 'info') statusTimer = window.setTimeout(setStatus, SUCCESS_MS);
 }
 
-/** Takes a message away whose wait is over, unless another has taken its place. */
-export function endStatus(text: string): void {
-  if (findElement('portfolio-status').textContent === text) setStatus();
+export function startWaiting(key: string): void {
+  setStatus(tr(key), 'waiting');
+  waitingFor = key;
+}
+
+/** Takes the message away, unless another has taken its place. */
+export function endWaiting(key: string): void {
+  if (waitingFor === key) setStatus();
 }
 
 /** Opens an item's page at its agency, in the user's own browser. */
