@@ -105,6 +105,11 @@ const READS: Read[] = [
     first: ({ collections }) => collections.searchAssets({}),
     next: ({ collections }) => collections.searchAssets({ search: 'sunset', sort: 'earnings', page: 3 }),
   },
+  {
+    name: 'notification rules',
+    first: ({ notifications }) => notifications.getFigures(),
+    next: ({ notifications }) => notifications.getFigures({ bestSeller: { metric: 'earnings', period: 'month' } }),
+  },
 ];
 
 const ITEMS = 600_000;

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
 
+import { createNotifications } from '../../../tests/support/notifications.ts';
 import type { AppWindow, NotificationOptions } from '../platform/types.ts';
 import { openTestDatabase } from './database/assetDb/testDatabase.ts';
-import { createNotificationService } from './notificationService.ts';
 import { DEFAULT_SETTINGS } from './notifications/settings.ts';
 
 const db = openTestDatabase();
@@ -20,8 +20,7 @@ const window = {
   send: (...message: unknown[]) => void told.push(message),
 } as Partial<AppWindow> as AppWindow;
 
-const service = createNotificationService({
-  db,
+const service = createNotifications(db, () => time += 1, {
   getWindow: () => window,
   desktop: {
     isSupported: () => isSupported,
@@ -30,7 +29,7 @@ const service = createNotificationService({
       return true;
     },
   },
-}, () => time += 1);
+});
 
 beforeEach(() => {
   service.clear();

@@ -2,16 +2,24 @@ import type { Database } from 'better-sqlite3';
 
 import type { AppWindow, NotificationOptions } from '../platform/types.ts';
 import { AGENCY_NAMES, type AgencyId } from '../shared/agencies.ts';
+import type { CollectionProject } from '../shared/collections.ts';
 import type { NotificationList, NotificationSettings, NotificationTest } from '../shared/notifications.ts';
 import { formatUtcDate } from './calendar.ts';
+import { inTransaction } from './database/assetDb/transaction.ts';
 import { error as logError, info } from './logger.ts';
+import { applyKeywordRule } from './notifications/keywordRule.ts';
+import { findRestarted, getTargetKey, startTargets } from './notifications/milestones.ts';
+import { applyRefreshRules } from './notifications/refreshRules.ts';
 import { mergeSettings } from './notifications/settings.ts';
 import { createNotificationStore, type NewNotification } from './notifications/store.ts';
+import type { Reading } from './reading/models.ts';
 import { t } from './translations.ts';
 
 export interface NotificationServiceOptions {
   db: Database;
   getWindow: () => AppWindow | null;
+  reading: Reading['notifications'];
+  listCollections: () => Promise<CollectionProject[]>;
   /** The notifications of the operating system. */
   desktop: { isSupported: () => boolean; show: (options: NotificationOptions) => Promise<boolean> };
 }
@@ -20,13 +28,25 @@ type Created = false | { created: true; nativeAttempted: boolean };
 
 /** Keeps what is worth a message, and shows it on the desktop when the user wants that. */
 export function createNotificationService(
-  { db, getWindow, desktop }: NotificationServiceOptions, now = Date.now,
+  { db, getWindow, reading, listCollections, desktop }: NotificationServiceOptions, now = Date.now,
 ) {
   const store = createNotificationStore(db, now);
+  const rules = { store, reading, create, now };
+  let lastTurn: Promise<unknown> = Promise.resolve();
 
   function saveSettings(input: Record<string, unknown>): NotificationSettings {
+    const before = store.getSettings();
     const settings = mergeSettings(input);
-    store.saveSettings(settings);
+    const restarted = findRestarted(before, settings);
+    inTransaction(db, () => {
+      store.saveSettings(settings);
+      // A target that can't be set now is set by the next refresh.
+      for (const rule of restarted) store.setState(getTargetKey(rule), null);
+    });
+    if (restarted.length > 0) {
+      inTurn(() => startTargets(rules, restarted)).catch(error => (
+        logError('[notifications] Could not start the new milestones:', error)));
+    }
     return settings;
   }
 
@@ -109,11 +129,35 @@ export function createNotificationService(
     if (window && !window.isDestroyed()) window.send('notifications:changed');
   }
 
+  /** Tells what the refresh has brought; one that ends an agency's first import only sets what later ones go by. */
+  function evaluateAfterScrape(
+    agencyId: AgencyId, { baselineOnly = false } = {},
+  ): Promise<NotificationList | { created: 0; baselineEstablished: true }> {
+    return inTurn(async () => {
+      await applyRefreshRules(rules, { agencyId, baselineOnly, listCollections });
+      if (!baselineOnly) return store.list();
+      info(`[notifications] Initial ${agencyId} import stored as the notification baseline; alerts suppressed.`);
+      return { created: 0, baselineEstablished: true };
+    });
+  }
+
+  function evaluateAfterRankTrackingRun(trackerId: string): Promise<NotificationList> {
+    return inTurn(async () => {
+      await applyKeywordRule(rules, trackerId);
+      return store.list();
+    });
+  }
+
+  /** What one evaluation remembers is what the next one compares with: they never overlap. */
+  function inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
+    const turn = lastTurn.then(work);
+    lastTurn = turn.catch(() => {});
+    return turn;
+  }
+
   return {
     getSettings: store.getSettings, saveSettings, list, markRead, clear, test, reportAgencyProblem,
-    // No rule is applied yet.
-    async evaluateAfterScrape(_agencyId: AgencyId, _options: { baselineOnly: boolean }): Promise<void> {},
-    async evaluateAfterRankTrackingRun(_trackerId: string): Promise<void> {},
+    evaluateAfterScrape, evaluateAfterRankTrackingRun,
   };
 }
 

@@ -50,6 +50,8 @@ export function createServices(db: Database, onDamage: (error: Error) => void) {
   const notifications = createNotificationService({
     db,
     getWindow: getMainWindow,
+    reading: reading.notifications,
+    listCollections: collections.listCollections,
     desktop: { isSupported: notificationsSupported, show: showNotification },
   });
   rankTracking.setTrackerRunCompleteHandler(trackerId => notifications.evaluateAfterRankTrackingRun(trackerId));

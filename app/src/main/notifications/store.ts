@@ -64,12 +64,18 @@ const INSERT_NOTIFICATION = `
   INSERT INTO notifications (id, type, event_key, title, body, route, data_json, created_at)
   VALUES (@id, @type, @eventKey, @title, @body, @route, @data, @now)
   ON CONFLICT (event_key) DO NOTHING`;
+const SELECT_STATE = 'SELECT value_json FROM notification_state WHERE key = ?';
+const SET_STATE = `
+  INSERT INTO notification_state (key, value_json, updated_at) VALUES (@key, @value, @now)
+  ON CONFLICT (key) DO UPDATE SET value_json = excluded.value_json, updated_at = excluded.updated_at`;
 // Several can have been created within the same millisecond.
 const SELECT_NEWEST = 'SELECT * FROM notifications ORDER BY created_at DESC, rowid DESC LIMIT ?';
 const COUNT_UNREAD = 'SELECT COUNT(*) FROM notifications WHERE read_at IS NULL';
 const MARK_READ = 'UPDATE notifications SET read_at = @now WHERE read_at IS NULL AND (@id IS NULL OR id = @id)';
 
-/** The history of notifications and the user's settings for them. */
+export type NotificationStore = ReturnType<typeof createNotificationStore>;
+
+/** The history of notifications, the user's settings for them, and what their rules remember. */
 export function createNotificationStore(db: Database, now = Date.now) {
   db.exec(CREATE_TABLES);
   const getTime = (): string => new Date(now()).toISOString();
@@ -105,7 +111,16 @@ export function createNotificationStore(db: Database, now = Date.now) {
     db.prepare('DELETE FROM notifications').run();
   }
 
-  return { getSettings, saveSettings, add, list, markRead, clear };
+  /** What a rule remembers; null when there is nothing. */
+  function getState(key: string): unknown {
+    return parseJson(db.prepare(SELECT_STATE).pluck().get(key));
+  }
+
+  function setState(key: string, value: unknown): void {
+    db.prepare(SET_STATE).run({ key, value: JSON.stringify(value), now: getTime() });
+  }
+
+  return { getState, setState, getSettings, saveSettings, add, list, markRead, clear };
 }
 
 function toItem(row: NotificationRow): NotificationItem {

@@ -5,6 +5,7 @@ import { createDashboardRepository } from '../dashboardRepository.ts';
 import { createGoalProgressRepository } from '../goalProgressRepository.ts';
 import { createHotSalesRepository } from '../hotSalesRepository.ts';
 import { createKeywordAnalysisRepository } from '../keywordAnalysisRepository.ts';
+import { createNotificationFiguresRepository } from '../notificationFiguresRepository.ts';
 import { createPortfolioHealthRepository } from '../portfolioHealthRepository.ts';
 import { createPortfolioRepository } from '../portfolioRepository.ts';
 import { createSalesAssetsRepository } from '../salesAssetsRepository.ts';
@@ -27,6 +28,7 @@ export function createReadModels(db: Database) {
     keywords: createKeywordAnalysisRepository(db),
     goals: createGoalProgressRepository(db, portfolioHealth),
     collections: createCollectionFiguresRepository(db),
+    notifications: createNotificationFiguresRepository(db, portfolioHealth),
   };
 }
 

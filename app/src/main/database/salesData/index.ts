@@ -11,6 +11,7 @@ export { type Files, getFiles } from './files.ts';
 export type { ItemKind, Items } from './items.ts';
 export { loadColumns, type TextColumn } from './moreColumns.ts';
 export { getItemIndex, getSaleIndex, getSaleTerms, getSaleTimes, type SaleTerms } from './saleDetails.ts';
+export { findSaleFiles } from './saleFiles.ts';
 export { getSaleOrder } from './saleOrder.ts';
 export type { Sales } from './sales.ts';
 export { getUploadDays } from './uploadDays.ts';

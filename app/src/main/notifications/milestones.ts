@@ -1,0 +1,77 @@
+import type { NotificationSettings } from '../../shared/notifications.ts';
+import { toRecord } from '../database/assetDb/helpers.ts';
+import type { NotificationFigures } from '../notificationFiguresRepository.ts';
+import { t } from '../translations.ts';
+import { getCountedAgencies } from './countedAgencies.ts';
+import type { RuleTools } from './rules.ts';
+import { rounded } from './values.ts';
+
+export type MilestoneRule = keyof typeof MILESTONES;
+
+type Totals = Record<MilestoneRule, number>;
+
+const MILESTONES = {
+  portfolioSize: { text: 'portfolioAssets', route: 'portfolio' },
+  lifetimeEarnings: { text: 'lifetimeEarnings', route: 'sales' },
+  lifetimeDownloads: { text: 'lifetimeDownloads', route: 'sales' },
+} as const;
+const RULES = Object.keys(MILESTONES) as MilestoneRule[];
+
+/** The rules that this change of the settings switches on or gives another step: they count from now. */
+export function findRestarted(before: NotificationSettings, after: NotificationSettings): MilestoneRule[] {
+  return RULES.filter(rule => after[rule].enabled && (!before[rule].enabled || before[rule].step !== after[rule].step));
+}
+
+export function getTargetKey(rule: MilestoneRule): string {
+  return `recurring_milestone:${rule}`;
+}
+
+export async function startTargets(tools: RuleTools, rules: readonly MilestoneRule[]): Promise<void> {
+  const totals = getTotals(await tools.reading.getFigures({ agencies: getCountedAgencies(tools.store) }));
+  const settings = tools.store.getSettings();
+  for (const rule of rules) startTarget(tools, rule, settings[rule].step, totals[rule]);
+}
+
+/** One notification for the first target that was passed, however many were. */
+export function applyMilestones(
+  tools: RuleTools, settings: NotificationSettings, figures: NotificationFigures, isNews: boolean,
+): void {
+  const totals = getTotals(figures);
+  for (const rule of RULES.filter(name => settings[name].enabled)) {
+    const { step } = settings[rule];
+    const total = totals[rule];
+    const { step: knownStep, target } = toRecord(tools.store.getState(getTargetKey(rule)));
+    if (!isNews || knownStep !== step || typeof target !== 'number') {
+      startTarget(tools, rule, step, total);
+    } else if (total >= target) {
+      const { text, route } = MILESTONES[rule];
+      tools.create({
+        type: 'portfolio-milestone',
+        eventKey: `${rule}:${target}`,
+        title: t(`notificationMessages.${text}Title`),
+        body: t(`notificationMessages.${text}Body`, { value: target }),
+        route,
+        data: { value: target },
+      });
+      tools.store.setState(getTargetKey(rule), { step, target: findNextTarget(target, step, total) });
+    }
+  }
+}
+
+function startTarget({ store }: RuleTools, rule: MilestoneRule, step: number, total: number): void {
+  store.setState(getTargetKey(rule), { step, target: rounded(total + step) });
+}
+
+/** The first one above the total. */
+function findNextTarget(target: number, step: number, total: number): number {
+  const next = rounded(target + (Math.floor((total - target) / step) + 1) * step);
+  return next > total ? next : rounded(next + step);
+}
+
+function getTotals({ files, earnings }: NotificationFigures): Totals {
+  return {
+    portfolioSize: files.keys.length,
+    lifetimeEarnings: rounded(earnings),
+    lifetimeDownloads: files.downloads.reduce((sum, count) => sum + count, 0),
+  };
+}

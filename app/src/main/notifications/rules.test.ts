@@ -1,0 +1,199 @@
+import assert from 'node:assert/strict';
+import { beforeEach, test } from 'node:test';
+
+import { createCollections } from '../../../../tests/support/collections.ts';
+import { createNotifications } from '../../../../tests/support/notifications.ts';
+import type { AgencyId } from '../../shared/agencies.ts';
+import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
+import { storeRecords } from '../database/testStore.ts';
+import { createRankTrackingRepository } from '../rankTrackingRepository.ts';
+
+const db = openTestDatabase();
+let time = 0;
+const now = () => time += 1;
+const service = createNotifications(db, now);
+const collections = createCollections(db, now);
+const trackers = createRankTrackingRepository(db, now);
+
+beforeEach(() => {
+  time = Date.parse('2026-03-10T12:00:00Z');
+  for (const table of [
+    'assets', 'earnings', 'agency_sync_state', 'earnings_sync_state', 'collection_projects', 'notifications',
+    'notification_state', 'notification_settings',
+  ]) db.exec(`DELETE FROM ${table}`);
+});
+
+let lastSale = 0;
+// Each agency finds the names of its own fields.
+const sell = (agencyId: AgencyId, id: string, earnings: number, saleDate = '2026-03-05', transactionType = 'sale') => (
+  storeRecords(agencyId, { sales: [{
+    transactionId: String(lastSale += 1), id, sourceAssetId: id, saleDate, earnings, commissionAmount: earnings,
+    transactionType, currencyCode: 'USD',
+  }] }));
+const list = (agencyId: AgencyId, ...names: string[]) => storeRecords(agencyId, { items: names.map(name => (
+  { sourceId: name, id: name, originalFilename: `${name}.jpg`, originalName: `${name}.jpg`, title: `The ${name}` })) });
+
+/** What the refresh tells, in the order in which it happened. */
+async function refresh(agencyId: AgencyId, baselineOnly = false): Promise<string[]> {
+  db.exec('DELETE FROM notifications');
+  await service.evaluateAfterScrape(agencyId, { baselineOnly });
+  return service.list().items.map(({ body }) => body).reverse();
+}
+
+test('files, totals and agencies tell when they have passed something, and only once', async () => {
+  await list('getty', 'beach', 'constructor');
+  await sell('getty', 'beach', 9.9);
+  service.saveSettings({
+    assetMilestones: { enabled: true, earnings: [10, 50], downloads: [3] },
+    lifetimeEarnings: { enabled: true, step: 10 }, portfolioSize: { enabled: true, step: 1 },
+    agencyEarnings: { enabled: true, mode: '50' },
+  });
+  assert.deepEqual(await refresh('getty'), [], 'a first evaluation has nothing to compare with');
+  await sell('getty', 'beach', 0.1);
+  assert.deepEqual(await refresh('getty'), ['The beach has passed US$10 in lifetime earnings.']);
+  await sell('getty', 'beach', 55);
+  await list('getty', 'dune');
+  assert.deepEqual(await refresh('getty'), [
+    'The beach has passed US$50 in lifetime earnings.', 'The beach has passed 3 lifetime downloads.',
+    'Your portfolio has passed 3 unique assets.', 'Lifetime earnings have passed US$19.9.',
+    'The latest update added US$55 in earnings.',
+  ]);
+  // The next target is the first one above 65.
+  await sell('getty', 'dune', 4.8);
+  assert.deepEqual(await refresh('getty'), []);
+  await sell('getty', 'dune', 0.1);
+  assert.deepEqual(await refresh('getty'), ['Lifetime earnings have passed US$69.9.']);
+  await sell('getty', 'beach', -60, '2026-03-06', 'refund');
+  await sell('getty', 'beach', 60);
+  assert.deepEqual(await refresh('getty'), []);
+
+  service.saveSettings({ lifetimeEarnings: { enabled: true, step: 5 } });
+  await sell('getty', 'dune', 4.9);
+  assert.deepEqual(await refresh('getty'), [], 'a new step counts from the moment when it was chosen');
+  await sell('getty', 'dune', 0.1);
+  assert.deepEqual(await refresh('getty'), ['Lifetime earnings have passed US$74.9.']);
+});
+
+test('what an agency\'s first import brings is no news, in whose refresh ever', async () => {
+  await list('adobe', 'beach');
+  service.saveSettings({
+    assetMilestones: { enabled: true }, portfolioSize: { enabled: true, step: 1 },
+    collectionBreakEven: { enabled: true },
+    lifetimeDownloads: { enabled: true, step: 1 }, newBestSeller: { enabled: true, period: 'lifetime' },
+    revenueChange: { enabled: true },
+  });
+  await collections.createCollection({ name: 'Coast', assetKeys: ['beach.jpg'], fieldCosts: 100 });
+  await sell('adobe', 'beach', 1, '2026-01-05');
+  await sell('adobe', 'beach', 1, '2026-02-05');
+  await refresh('adobe');
+  db.exec("INSERT INTO agency_sync_state (agency_id, initial_import_complete) VALUES ('getty', 0)");
+  await list('getty', 'beach', 'dune');
+  await sell('getty', 'beach', 300, '2026-02-05');
+  await sell('getty', 'dune', 100, '2026-02-05');
+  assert.deepEqual(await refresh('getty', true), []);
+  assert.deepEqual(await refresh('adobe'), [], 'while it goes on');
+  await sell('getty', 'dune', 400, '2026-01-05');
+  db.exec('UPDATE agency_sync_state SET initial_import_complete = 1');
+  assert.deepEqual(await refresh('adobe'), [], 'between its end and its own evaluation');
+  assert.deepEqual(await refresh('getty'), [], 'when that evaluation was lost');
+  await sell('getty', 'beach', 500);
+  assert.deepEqual(await refresh('getty'), [
+    'The beach has passed US$500 in lifetime earnings.', 'Your portfolio has passed 6 attributable downloads.',
+    'The beach is now the leading asset by earnings.',
+  ]);
+});
+
+test('a collection tells that it has paid off, and before that how near it is', async () => {
+  await list('adobe', 'beach', 'dune');
+  const settings = { collectionBreakEven: { enabled: true, approachingEnabled: true, approachingPercent: 90 } };
+  service.saveSettings(settings);
+  await collections.createCollection({ name: 'Coast', assetKeys: ['beach.jpg'], fieldCosts: 100 });
+  await collections.createCollection({ name: 'Free', assetKeys: ['beach.jpg'] });
+  await sell('adobe', 'beach', 85);
+  await refresh('adobe');
+  await sell('adobe', 'beach', 20);
+  await collections.createCollection({ name: 'New', assetKeys: ['beach.jpg'], fieldCosts: 100 });
+  assert.deepEqual(await refresh('adobe'), [
+    'Coast has recovered its recorded investment.', 'Coast has reached 90% of its recorded investment.',
+  ]);
+  assert.deepEqual(await refresh('adobe'), []);
+});
+
+for (const [day, previous, latest, told] of [
+  ['2026-03-10', ['2026-01-31', 3], ['2026-02-01', 3.9], 'Monthly comparison: 30% change, a difference of US$0.9.'],
+  ['2026-03-10', ['2026-01-31', 0], ['2026-02-01', 50], null],
+  ['2026-03-10', ['2026-01-31', 10], ['2026-03-01', 50], 'Monthly comparison: 100% change, a difference of US$10.'],
+  ['2026-07-01', ['2025-12-31', 100], ['2026-01-01', 40], 'Half-year comparison: 60% change, a difference of US$60.'],
+  ['2026-01-01', ['2025-06-30', 100], ['2025-07-01', 129], null],
+] as const) {
+  const verdict = told ? 'unusual' : 'no change to speak of';
+  test(`on ${day}, ${previous.join(': ')} and then ${latest.join(': ')} is ${verdict}`, async () => {
+    time = Date.parse(`${day}T00:00:00Z`);
+    await list('adobe', 'beach');
+    await sell('adobe', 'beach', previous[1], previous[0]);
+    await sell('adobe', 'beach', latest[1], latest[0]);
+    service.saveSettings({ revenueChange: { enabled: true, minimumAmount: 0.9 } });
+    assert.deepEqual(await refresh('adobe'), told ? [told] : []);
+    service.saveSettings({ revenueChange: { enabled: true, minimumAmount: 0.9 } });
+    await service.evaluateAfterScrape('adobe');
+    assert.equal(service.list().items.length, told ? 1 : 0, 'not twice');
+  });
+}
+
+test('the month has a new best seller when another file leads, and equal ones change nothing', async () => {
+  await list('adobe', 'beach', 'dune');
+  service.saveSettings({ newBestSeller: { enabled: true, metric: 'downloads' } });
+  await sell('adobe', 'dune', 500, '2026-02-28');
+  assert.deepEqual(await refresh('adobe'), []);
+  await sell('adobe', 'beach', 1);
+  assert.deepEqual(await refresh('adobe'), []);
+  await sell('adobe', 'dune', 1);
+  await sell('adobe', 'dune', -1, '2026-03-06', 'refund');
+  assert.deepEqual(await refresh('adobe'), []);
+  await sell('adobe', 'dune', 0);
+  assert.deepEqual(await refresh('adobe'), ['The dune is now the leading asset by downloads.']);
+});
+
+test('a search that shows fewer items than it once did tells it once, until they are back', async () => {
+  service.saveSettings({ keywordVisibility: { enabled: true } });
+  const { id } = trackers.createTracker({
+    type: 'keyword', searchPhrase: 'beach', agencies: ['getty', 'adobe'], pageDepth: 10,
+  });
+  const run = async (found: number, pagesSucceeded = 15) => {
+    const { runId, tracker } = trackers.startRun(id);
+    const observations = Array.from({ length: found }, (_, item) => ({
+      agencyId: 'getty' as const, assetId: String(item), originalFilename: null, title: null, thumbnailUrl: null,
+      resultUrl: null, found: true, rank: item + 1, page: 1, pagePosition: item + 1,
+      observedAt: new Date(now()).toISOString(),
+    }));
+    trackers.finishRun(runId, tracker, { status: 'complete', pagesSucceeded, observations });
+    db.exec('DELETE FROM notifications');
+    return (await service.evaluateAfterRankTrackingRun(id)).items.map(({ body }) => body);
+  };
+  const told = (percent: number, count: number) => (
+    [`beach at Getty / iStock is down ${percent}%: ${count} assets versus its maximum of 10.`]);
+  assert.deepEqual([await run(10), await run(8), await run(0, 14)], [[], [], []]);
+  assert.deepEqual([await run(4), await run(4), await run(9), await run(3)], [told(60, 4), [], [], told(70, 3)]);
+});
+
+test('each number of points by which the health has fallen is told once for the half-year', async () => {
+  const health = [{ key: '2024 H2', score: 90 }, { key: '2025 H2', score: 65 }];
+  const reading = {
+    getFigures: async () => ({
+      files: { keys: [], items: new Int32Array(), earnings: new Float64Array(), downloads: new Int32Array() },
+      earnings: 0, agencyEarnings: 0, bestSeller: -1, revenues: [], health, agencies: [],
+    }),
+    getTitles: async () => [],
+    getVisibility: async () => [],
+  };
+  const { saveSettings, evaluateAfterScrape, list: getList } = createNotifications(db, now, { reading });
+  saveSettings({ portfolioHealth: { enabled: true, thresholds: [10, 20, 30] } });
+  await evaluateAfterScrape('adobe');
+  await evaluateAfterScrape('adobe');
+  const told = 'Portfolio health fell by 25 points to 65%.';
+  assert.deepEqual(getList().items.map(({ body }) => body), [told, told]);
+  service.clear();
+  health.shift();
+  await evaluateAfterScrape('adobe');
+  assert.deepEqual(getList().items, []);
+});

@@ -1,0 +1,25 @@
+import type { Database } from 'better-sqlite3';
+
+import { createNotificationFiguresRepository } from '../../app/src/main/notificationFiguresRepository.ts';
+import { createNotificationService, type NotificationServiceOptions } from '../../app/src/main/notificationService.ts';
+import { createPortfolioHealthRepository } from '../../app/src/main/portfolioHealthRepository.ts';
+import { createCollections } from './collections.ts';
+
+/** The service without a reading thread, a window and a desktop, but for those that are given. */
+export function createNotifications(
+  db: Database, now = Date.now, options: Partial<NotificationServiceOptions> = {},
+) {
+  const figures = createNotificationFiguresRepository(db, createPortfolioHealthRepository(db, now), now);
+  return createNotificationService({
+    db,
+    getWindow: () => null,
+    reading: {
+      getFigures: async query => figures.getFigures(query),
+      getTitles: async items => figures.getTitles(items),
+      getVisibility: async trackerId => figures.getVisibility(trackerId),
+    },
+    listCollections: createCollections(db, now).listCollections,
+    desktop: { isSupported: () => false, show: async () => false },
+    ...options,
+  }, now);
+}
