@@ -4,7 +4,7 @@ import { createElement, findElement } from '../../elements.ts';
 import { formatDate } from '../../formats.ts';
 import { renderChart } from './chart.ts';
 import {
-  createAgencyMarks, createFigure, createPreview, money, number, percent, signOf, tr, typeLabel,
+  count, createAgencyMarks, createFigure, createPreview, money, number, percent, signOf, tr, typeLabel,
 } from './texts.ts';
 
 /** Everything about one collection. */
@@ -34,18 +34,17 @@ function drawFacts(collection: CollectionDetail): void {
   const {
     assetCount, agencyListingCount, earnings, downloads, costs, profit, roi, breakEvenProgress, earningsPerAsset,
   } = collection;
-  const count = (key: string, value: number) => tr(key, { count: number(value) });
   findElement('collection-facts').replaceChildren(
-    createFigure(tr('uniqueAssets'), number(assetCount), count('agencyListingsCount', agencyListingCount)),
-    createFigure(tr('lifetimeEarnings'), money(earnings), count('downloadsCount', downloads)),
-    createFigure(tr('totalInvestment'), money(costs.totalInvestment), count('recordedHoursCount', costs.hours)),
+    createFigure(tr('uniqueAssets'), number(assetCount), count('agencyListings', agencyListingCount)),
+    createFigure(tr('lifetimeEarnings'), money(earnings), count('downloads', downloads)),
+    createFigure(tr('totalInvestment'), money(costs.totalInvestment), count('recordedHours', costs.hours)),
     createFigure(tr('profit'), money(profit),
       tr(costs.totalInvestment === 0 ? 'noCostsEntered' : 'earningsMinusInvestment'), { look: signOf(profit) }),
     roi === null
       ? createFigure('ROI', percent(roi), tr('addCostsToCalculate'))
       : createFigure('ROI', percent(roi),
         tr('breakEvenProgress', { value: percent(breakEvenProgress) }), { look: signOf(roi) }),
-    createFigure(tr('earningsPerAsset'), money(earningsPerAsset), count('assetsSoldCount', countSold(collection))));
+    createFigure(tr('earningsPerAsset'), money(earningsPerAsset), count('assetsSold', countSold(collection))));
 }
 
 function drawBreakdown(collection: CollectionDetail): void {
@@ -73,7 +72,7 @@ function describeBreakEven(collection: CollectionDetail): [value: string, note: 
   if (costs.totalInvestment === 0) return [tr('noInvestmentEntered'), tr('addCostsToCalculateFull')];
   if (breakEvenAt === null) return [tr('notYet'), tr('investmentRecovered', { value: percent(breakEvenProgress) })];
   return [
-    tr('daysCount', { count: number(breakEvenDays) }),
+    count('days', breakEvenDays!),
     tr('breakEvenReached', { reached: formatDate(breakEvenAt), from: formatDate(breakEvenReference) }),
   ];
 }

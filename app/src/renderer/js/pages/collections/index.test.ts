@@ -78,7 +78,7 @@ test('a collection shows what it has brought, and what is missing to say more', 
   assert.deepEqual(await readTexts('#collection-about'), ['No description · Created 1 Feb 2026 · Produced 5 Jan 2026']);
   assert.deepEqual((await readTexts('#collection-facts > div')).slice(2), [
     'Total investment US$1,000.00 10 recorded hours', 'Profit US$200.00 Earnings minus investment',
-    'ROI 20% 120% break-even progress', 'Earnings / asset US$300.00 1 assets sold',
+    'ROI 20% 120% break-even progress', 'Earnings / asset US$300.00 1 asset sold',
   ]);
   assert.deepEqual((await readTexts('#collection-breakdown > div')).slice(1, 5), [
     'Sell-through 25% 1 of 4 unique assets have sold', 'First attributable sale 31 Mar 2026',

@@ -3,6 +3,8 @@ import { createPicture } from '../../controls/picture.ts';
 import { createElement } from '../../elements.ts';
 import { formatMoney, formatNumber, formatPercent } from '../../formats.ts';
 
+type Unit = 'agencyListings' | 'downloads' | 'recordedHours' | 'assetsSold' | 'days';
+
 const PATIENCE_MS = 150;
 
 export function tr(key: string, values?: Record<string, string>): string {
@@ -16,6 +18,11 @@ export function number(value: number | null): string {
 
 export function percent(value: number | null): string {
   return formatPercent(value, [0, 1]);
+}
+
+/** "1 download", "30 downloads". */
+export function count(unit: Unit, value: number): string {
+  return tr(`${unit}${value === 1 ? 'One' : 'Count'}`, { count: number(value) });
 }
 
 export const money = (value: number | null): string => formatMoney(value);

@@ -21,11 +21,13 @@ function createCoverage(coverage: PortfolioOverlap['coverage']): HTMLElement[] {
   return Object.entries(COVERAGE).map(([place, key]) => {
     const files = coverage[place as keyof typeof COVERAGE] ?? 0;
     const bar = createElement('i');
+    // The least height keeps a few files in sight beside thousands; none are no bar.
+    bar.hidden = files === 0;
     bar.style.height = `${Math.max(LEAST_HEIGHT, (files / scale) * 100)}%`;
     return addHelp(
       createElement('li', {}, createElement('span', { className: 'coverage-track' }, bar),
         createElement('strong', {}, number(files)), ' ', createElement('span', {}, tr(key))),
-      tr('coverageHelp', { count: number(files), agencies: tr(key) }));
+      tr(files === 1 ? 'coverageHelpOne' : 'coverageHelp', { count: number(files), agencies: tr(key) }));
   });
 }
 
@@ -74,7 +76,7 @@ function createPartners({ name, partners }: OverlapAgency): HTMLElement {
     return addHelp(
       createElement('li', {}, createElement('small', {}, `${tr('sharedWith')} `), createElement('span', {}, partner),
         createElement('i', {}, ' · '), createElement('b', {}, number(files))),
-      tr('sharedWithHelp', { count: number(files), agency: name, partner }));
+      tr(files === 1 ? 'sharedWithHelpOne' : 'sharedWithHelp', { count: number(files), agency: name, partner }));
   }));
   return list;
 }
