@@ -1,7 +1,7 @@
 import type { CollectionDetail, CollectionProject } from '../../../../shared/collections.ts';
 import { askToConfirm } from '../../controls/dialogs.ts';
 import { createEmptyState } from '../../controls/emptyState.ts';
-import { findElement } from '../../elements.ts';
+import { createElement, findElement } from '../../elements.ts';
 import { definePage, definePart } from '../definePage.ts';
 import { bindCards, drawCards, showChosen } from './cards.ts';
 import { drawDetail } from './detail.ts';
@@ -102,7 +102,9 @@ async function deleteShown(): Promise<void> {
 }
 
 function createInvitation(): HTMLElement {
-  return createEmptyState(tr('selectOrCreate'), tr('selectOrCreateHelp'));
+  const button = createElement('button', { type: 'button', className: 'button button--primary' }, tr('addCollection'));
+  button.addEventListener('click', () => openModal());
+  return createEmptyState(tr('selectOrCreate'), tr('selectOrCreateHelp'), button);
 }
 
 /** Figures that were read before stay below it. */
