@@ -83,14 +83,16 @@ function describeOutcome({ metric, actual, mainTarget, averageMonthlyMetric }: D
   };
 }
 
-function createRing({ name, progressPercent }: DashboardGoalCard, title: string): HTMLElement {
+function createRing({ mode, name, progressPercent }: DashboardGoalCard, title: string): HTMLElement {
   const progress = Math.round(progressPercent ?? 0);
   const circle = { cx: 50, cy: 50, r: 44, pathLength: 100 };
   return createElement('div', { className: 'dashboard-goal-ring', role: 'img', ariaLabel: `${name}: ${progress}%` },
     createSvgElement('svg', { viewBox: '0 0 100 100', 'aria-hidden': 'true' },
       createSvgElement('circle', circle),
       createSvgElement('circle', { ...circle, 'stroke-dasharray': `${progress} 100` })),
-    createElement('strong', { title }, progressPercent === null ? '—' : `${progress}%`));
+    createElement('strong', { title }, progressPercent === null ? '—' : `${progress}%`),
+    // The goals page shows the share of the month that runs.
+    ...(mode === 'outcome' && progressPercent !== null ? [createElement('small', {}, window.t('goals.lastMonth'))] : []));
 }
 
 function createPaceBadge({ paceOnTrack, paceTarget, paceUploaded }: DashboardGoalCard): HTMLElement {

@@ -206,7 +206,7 @@ test('the chosen goal shows its progress, target and pace', async () => {
   ]);
   await showNext({ ...outcome, name: 'Sales', metric: 'downloads', actual: 30, mainTarget: 40, progressPercent: 75 });
   await page.getByRole('img', { name: 'Sales: 75%' }).waitFor();
-  assert.match((await readTexts('#dashboard-goal-content'))[0]!, /^75% Monthly downloads target 40 \/ month .* Prev mo: 30 Avg mo DL: 20\/mo$/);
+  assert.match((await readTexts('#dashboard-goal-content'))[0]!, /^75% Last month Monthly downloads target 40 \/ month .* Prev mo: 30 Avg mo DL: 20\/mo$/);
   await showNext();
   await page.locator('#dashboard-goal').waitFor({ state: 'hidden' });
 });
