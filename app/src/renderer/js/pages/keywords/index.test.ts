@@ -90,6 +90,7 @@ test('a failed read leaves what is there and says so; a season needs a keyword',
       if (isBroken) throw new Error('locked');
       return repository.getKeywordAnalysis(query);
     },
+    exportKeywordAnalysis: () => ({ canceled: true }),
   });
   isBroken = true;
   await page.locator('#keyword-search').fill('nothing like it');
@@ -100,6 +101,10 @@ test('a failed read leaves what is there and says so; a season needs a keyword',
   await page.locator('#keyword-rows').selectOption('50');
   await settle();
   assert.deepEqual(await readTexts('#keyword-empty, #keyword-table tbody'), ['No keywords match these filters.']);
+  await page.locator('.menu-anchor:has(#keyword-export) > button').click();
+  await page.locator('#keyword-export [value=csv]').click();
+  const exported = calls.find(({ member }) => member === 'exportKeywordAnalysis')?.args[0] as KeywordQuery;
+  assert.equal(exported.search, 'nothing like it');
 
   await page.locator('#keyword-season-form [type=submit]').click();
   await page.locator('#keyword-season-metric [value=rate]').click();

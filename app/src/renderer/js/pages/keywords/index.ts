@@ -1,5 +1,6 @@
 import type { KeywordAnalysisResult, KeywordQuery, KeywordSort } from '../../../../shared/keywords.ts';
 import { showFacts } from '../../controls/facts.ts';
+import { bindExports } from '../../controls/exports.ts';
 import { bindFilters, readDay } from '../../controls/filters.ts';
 import { bindPager } from '../../controls/pager.ts';
 import { showPageMessage } from '../../controls/pageMessage.ts';
@@ -40,6 +41,8 @@ const page = definePage<KeywordAnalysisResult, KeywordQuery>({
       if (!isPeriod || salesPeriod !== 'custom' || (from && to)) void refreshTable();
     });
     bindSearch(findElement('keyword-search'), refreshTable, { typingPauseMs: 250 });
+    bindExports(findElement('keyword-export'), () => window.api.exportKeywordAnalysis(query()), () => (
+      window.showMessage(window.t('message.operationFailed'), 'error')));
     bindPager(findElement('keyword-pager'), wanted => {
       tablePage = wanted;
       void refresh();
