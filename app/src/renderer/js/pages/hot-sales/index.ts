@@ -1,6 +1,7 @@
 import type { HotSalesOverview, HotSalesQuery, HotSalesView } from '../../../../shared/hotSales.ts';
 import { setChoice } from '../../controls/choice.ts';
 import { bindFilters } from '../../controls/filters.ts';
+import { createFirstStep } from '../../controls/firstStep.ts';
 import { moveFocus } from '../../controls/rovingKeys.ts';
 import { findElement } from '../../elements.ts';
 import { definePage } from '../definePage.ts';
@@ -78,6 +79,7 @@ function showNotice(key: string | null): void {
   const text = findElement('hot-notice-text');
   text.dataset.i18n = key;
   text.textContent = window.t(key);
+  findElement('hot-first-step').replaceChildren(...(key === 'hotSales.noData' ? createFirstStep() : []));
 }
 
 function readValue(id: string): string {

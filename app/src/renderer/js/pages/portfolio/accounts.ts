@@ -2,6 +2,7 @@ import type { PortfolioAgencySummary } from '../../../../shared/portfolio.ts';
 import { createMeter } from '../../charts/lengths.ts';
 import { createEmptyState } from '../../controls/emptyState.ts';
 import { bindExports } from '../../controls/exports.ts';
+import { createAgenciesButton } from '../../controls/firstStep.ts';
 import { createElement, createIcon, findElement } from '../../elements.ts';
 import { formatDate, formatMoney, NO_VALUE } from '../../formats.ts';
 import { number, setStatus, tr } from './texts.ts';
@@ -15,7 +16,7 @@ export function renderAgencies(agencies: readonly PortfolioAgencySummary[]): voi
   findElement('portfolio-export-all').hidden = shown.length === 0;
   findElement('portfolio-agencies').replaceChildren(...shown.length > 0
     ? shown.map(agency => createAccount(agency, largest))
-    : [createEmptyState(tr('noLoggedInAgencies'))]);
+    : [createEmptyState(tr('noLoggedInAgencies'), '', createAgenciesButton())]);
 }
 
 export function bindUniqueExport(): void {

@@ -4,6 +4,7 @@ import { getAgencyName } from '../../agencyNames.ts';
 import { offerAgencies } from '../../controls/agencyLists.ts';
 import { bindChoice, getChoice } from '../../controls/choice.ts';
 import { bindFilters, readDay } from '../../controls/filters.ts';
+import { createFirstStep } from '../../controls/firstStep.ts';
 import { findElement } from '../../elements.ts';
 import { formatDate, formatMoney, formatNumber, formatPercent } from '../../formats.ts';
 import { definePage } from '../definePage.ts';
@@ -121,6 +122,8 @@ function showNotice(key: string | null): void {
   notice.hidden = key === null;
   notice.classList.toggle('notice--error', hasFailed);
   if (key === null) return;
-  notice.dataset.i18n = key;
-  notice.textContent = window.t(key);
+  const text = findElement('sales-stats-notice-text');
+  text.dataset.i18n = key;
+  text.textContent = window.t(key);
+  findElement('sales-stats-first-step').replaceChildren(...(key === 'salesStatsPage.noData' ? createFirstStep() : []));
 }

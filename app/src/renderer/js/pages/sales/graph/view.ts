@@ -1,3 +1,4 @@
+import { createFirstStep } from '../../../controls/firstStep.ts';
 import { findElement } from '../../../elements.ts';
 import { type GraphAnswer, hasPoints } from './answer.ts';
 import { clearChart, renderAnalyticsChart } from './chart.ts';
@@ -6,6 +7,8 @@ import { renderChartFooter } from './footer.ts';
 import { renderChartLegend } from './legend.ts';
 import { graphState } from './state.ts';
 import { renderAnalyticsTable } from './table.ts';
+
+const NO_SALES = 'sales.noSalesData';
 
 /** What the graph has to show. Without an answer and without a notice, the first one is still on its way. */
 export interface GraphContent {
@@ -23,7 +26,7 @@ export function renderGraph({ answer, notice }: GraphContent, toggleAgency: (id:
   findElement('sales-chart-footer').hidden = mode === 'table';
   const status = findElement('sales-chart-empty');
   status.hidden = notice === null;
-  status.textContent = notice && window.t(notice);
+  status.replaceChildren(notice ? window.t(notice) : '', ...(notice === NO_SALES ? createFirstStep() : []));
 
   renderChartFooter(answer);
   renderFigures(answer, mode);
@@ -40,5 +43,5 @@ export function renderGraph({ answer, notice }: GraphContent, toggleAgency: (id:
 
 export function getContent(answer: GraphAnswer | null, refusal: string | null): GraphContent {
   if (refusal !== null) return { answer: null, notice: refusal };
-  return { answer, notice: answer && !hasPoints(answer) ? 'sales.noSalesData' : null };
+  return { answer, notice: answer && !hasPoints(answer) ? NO_SALES : null };
 }

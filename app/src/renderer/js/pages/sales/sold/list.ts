@@ -1,5 +1,6 @@
 import type { SoldAssetItem, SoldAssetsPage } from '../../../../../shared/soldAssets.ts';
 import { showPager } from '../../../controls/pager.ts';
+import { createFirstStep } from '../../../controls/firstStep.ts';
 import { findElement } from '../../../elements.ts';
 import { formatMoney, formatNumber, NO_VALUE } from '../../../formats.ts';
 import { card } from './cards.ts';
@@ -10,7 +11,8 @@ let drawn: { answer: SoldAssetsPage; language: string } | null = null;
 export function render(answer: SoldAssetsPage, onOpen: (item: SoldAssetItem) => void): void {
   const { items, summary, page } = answer;
   showSummary(formatMoney(summary.earnings), formatNumber(summary.downloads), formatMoney(summary.rpd));
-  showMessage(items.length === 0 ? window.t('sales.noSoldAssets') : '');
+  if (items.length === 0) showMessage(window.t('sales.noSoldAssets'), createFirstStep());
+  else showMessage('');
   showPages(page, countPages(answer));
   const language = document.documentElement.lang;
   if (drawn?.answer === answer && drawn.language === language) return;
@@ -39,9 +41,9 @@ function showSummary(earnings: string, downloads: string, rpd: string): void {
   }
 }
 
-function showMessage(text: string): void {
+function showMessage(text: string, step: HTMLElement[] = []): void {
   const line = findElement('sales2-empty');
-  line.textContent = text;
+  line.replaceChildren(text, ...step);
   line.hidden = text === '';
   findElement('sales2-grid').hidden = text !== '';
 }
