@@ -4,6 +4,7 @@ import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
 import { type Browser, type Page, chromium } from 'playwright-core';
 import { getAgencies } from '../../app/src/main/agencies.ts';
+import { DEFAULT_SETTINGS } from '../../app/src/main/notifications/settings.ts';
 import { getStartupStrings, readLocaleFile } from '../../app/src/main/translations.ts';
 import { findBrowser } from '../../app/src/platform/browserPath.ts';
 import { AGENCY_NAMES, type AgencyId, type AgencyState } from '../../app/src/shared/agencies.ts';
@@ -120,6 +121,8 @@ const freshInstall: Answers = {
     latestSales: [], portfolioPulse: { activeAssets: 0, salesThisMonth: 0, uploadsThisMonth: 0 }, agencies: [],
   }),
   getDashboardGoals: () => [],
+  getNotifications: () => ({ unread: 0, items: [] }),
+  getNotificationSettings: () => DEFAULT_SETTINGS,
   getGoalsOverview: () => ({
     summary: {
       asOf: '2026-01-02', estimateAvailable: false, uniqueFiles: 0,

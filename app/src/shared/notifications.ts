@@ -22,10 +22,7 @@ export interface NotificationList {
   items: NotificationItem[];
 }
 
-interface Milestones {
-  enabled: boolean;
-  step: number;
-}
+type Milestones = { enabled: boolean; step: number };
 
 /** What becomes a notification: each rule with its switch and its values. */
 export interface NotificationSettings {

@@ -1,0 +1,87 @@
+import type { NotificationItem, NotificationList } from '../../../shared/notifications.ts';
+import { createElement, findElement } from '../elements.ts';
+
+const MOST_LISTED = 150;
+
+/** The bell of the sidebar and the panel behind it. */
+export function bindDrawer(): void {
+  findElement('notification-center-button').addEventListener('click', () => {
+    showDrawer(true);
+    void refreshList();
+  });
+  findElement('notification-close').addEventListener('click', () => showDrawer(false));
+  findElement('notification-scrim').addEventListener('click', () => showDrawer(false));
+  window.addEventListener('keydown', event => {
+    if (event.key === 'Escape' && isOpen()) showDrawer(false);
+  });
+  findElement('notification-mark-all').addEventListener('click', () => run(async () => {
+    render(await window.api.markNotificationsRead(null));
+  }));
+  findElement('notification-clear').addEventListener('click', () => run(async () => {
+    await window.api.clearNotifications();
+    await refreshList();
+  }));
+  window.api.onNotificationsChanged(() => void refreshList());
+  window.api.onNotificationNavigate(route => {
+    if (route) window.appRouter.showPage(route);
+  });
+}
+
+/** The counter and the list as they are now; after a failure they stay as they were. */
+export async function refreshList(): Promise<void> {
+  try {
+    render(await window.api.getNotifications({ limit: MOST_LISTED }));
+  } catch (error) {
+    console.error('[notifications] Could not load notifications:', error);
+  }
+}
+
+function render({ unread, items }: NotificationList): void {
+  const badge = findElement('notification-badge');
+  badge.textContent = unread > 99 ? '99+' : String(unread);
+  badge.hidden = unread < 1;
+  const entries = items.length > 0
+    ? items.map(createEntry)
+    : [createElement('p', { className: 'empty-state', textContent: window.t('notifications.empty') })];
+  findElement('notification-list').replaceChildren(...entries);
+}
+
+function createEntry(item: NotificationItem): HTMLElement {
+  const entry = createElement(
+    'button', { type: 'button', className: item.read ? 'notification' : 'notification is-unread' },
+    createElement('i'),
+    createElement('strong', { textContent: item.title }),
+    createElement('span', { textContent: item.body }),
+    createElement('time', { dateTime: item.createdAt, textContent: formatTime(item.createdAt) }),
+  );
+  entry.addEventListener('click', () => run(async () => {
+    await window.api.markNotificationsRead(item.id);
+    if (item.route) window.appRouter.showPage(item.route);
+    showDrawer(false);
+  }));
+  return entry;
+}
+
+function formatTime(text: string): string {
+  const time = new Date(text);
+  if (!text || Number.isNaN(time.getTime())) return text || '—';
+  return time.toLocaleString(document.documentElement.lang || 'en', { dateStyle: 'medium', timeStyle: 'short' });
+}
+
+/** The page behind the open panel rests, for the keyboard as for the pointer. */
+function showDrawer(open: boolean): void {
+  if (open === isOpen()) return;
+  findElement('notification-drawer').hidden = !open;
+  findElement('notification-scrim').hidden = !open;
+  document.querySelector<HTMLElement>('.app-shell')!.inert = open;
+  findElement(open ? 'notification-close' : 'notification-center-button').focus({ preventScroll: true });
+}
+
+function isOpen(): boolean {
+  return !findElement('notification-drawer').hidden;
+}
+
+/** What fails changes nothing on the screen. */
+function run(action: () => Promise<void>): void {
+  action().catch(error => console.error('[notifications] Could not change notifications:', error));
+}
