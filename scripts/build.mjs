@@ -36,6 +36,7 @@ async function buildInto(folder, packaged) {
     bundle({ ...program, entryPoints: [join(app, 'main.ts')], splitting: true, chunkNames: '[name]-[hash]' }),
     // By itself: pieces in common with the program would make its start read more files.
     bundle({ ...program, entryPoints: { readingThread: join(app, 'src', 'main', 'reading', 'thread.ts') } }),
+    bundle({ ...program, entryPoints: [join(app, 'src', 'main', 'keywordThemeWorker.ts')] }),
     bundle({
       ...shared,
       sourcemap: false,
@@ -58,6 +59,7 @@ async function buildInto(folder, packaged) {
   embedLogo(join(folder, 'renderer'));
   copyFont(join(folder, 'renderer', 'fonts'));
   cpSync(join(root, 'build'), join(folder, 'build'), { recursive: true });
+  cpSync(join(app, 'src', 'main', 'models'), join(folder, 'models'), { recursive: true });
 }
 
 /** Chart exports draw the sidebar's logo on a canvas, which a picture from a file would make unreadable. */

@@ -27,6 +27,9 @@ function copyProductionPackages(): void {
 function isNeededAtRunTime(path: string): boolean {
   const [first, second, third] = path.split(/[\\/]/);
   if (first === 'node_modules' || first === 'deps' || first === 'src') return false;
+  // The language model's runtime brings the files of every system.
+  const [, system, processor] = /^bin[\\/]napi-v\d+[\\/](\w+)(?:[\\/](\w+))?/.exec(path) ?? [];
+  if (system !== undefined) return system === process.platform && (processor ?? process.arch) === process.arch;
   if (first === 'build') return second === undefined || (second === 'Release' && (third === undefined || third.endsWith('.node')));
   return /^licen[cs]e/i.test(basename(path)) || !/\.(ts|map|md|c|cc|cpp|h|gyp|gypi)$/.test(basename(path));
 }

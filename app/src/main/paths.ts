@@ -9,6 +9,7 @@ export const bridgeFile = join(applicationFolder, 'bridge.js');
 export const updateBridgeFile = join(applicationFolder, 'updateBridge.js');
 
 export const readingThreadFile = join(applicationFolder, 'readingThread.js');
+export const keywordThemeWorkerFile = join(applicationFolder, 'keywordThemeWorker.js');
 
 export const pagesFolder = join(applicationFolder, 'renderer');
 export const shellPage = join(pagesFolder, 'index.html');

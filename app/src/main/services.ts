@@ -10,6 +10,7 @@ import { DatabaseOpenError } from './database/assetDb/connection.ts';
 import { createDesktopWidget } from './desktopWidget.ts';
 import { createGoalsRepository } from './goalsRepository.ts';
 import { push } from './ipc/channel.ts';
+import { createKeywordThemesService } from './keywordThemesService.ts';
 import { createNotificationService } from './notificationService.ts';
 import { createRankTrackingRepository } from './rankTrackingRepository.ts';
 import { createRankTrackingService } from './rankTrackingService.ts';
@@ -47,6 +48,7 @@ export function createServices(db: Database, onDamage: (error: Error) => void) {
   });
   const collections = createCollectionProjectsRepository(db, reading.collections);
   const goals = createGoalsRepository(db, reading.goals);
+  const keywordThemes = createKeywordThemesService(db, reading.keywordThemes);
   const notifications = createNotificationService({
     db,
     getWindow: getMainWindow,
@@ -58,7 +60,7 @@ export function createServices(db: Database, onDamage: (error: Error) => void) {
 
   return {
     db, supportDiagnostics, thumbnailCache, rankTracking, reading, readingThread, dashboard, desktopWidget, collections,
-    goals, notifications,
+    goals, keywordThemes, notifications,
     /** For what meets a damaged place in the file outside the reading thread. */
     reportDamage: (error: unknown) => onDamage(new DatabaseOpenError(db.name, error, 'read')),
   };

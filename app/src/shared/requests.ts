@@ -14,6 +14,7 @@ import type { HotSalesOverview, HotSalesQuery } from './hotSales.ts';
 import type {
   KeywordAnalysisResult, KeywordDetails, KeywordDetailsQuery, KeywordQuery, KeywordSeasonality, KeywordSeasonalityQuery,
 } from './keywords.ts';
+import type { KeywordThemeState, ThemeExample } from './keywordThemes.ts';
 import type { NotificationList, NotificationSettings, NotificationTest } from './notifications.ts';
 import type {
   PortfolioAssetDetails, PortfolioDistributions, PortfolioOverview, PortfolioSearchPage, PortfolioSearchQuery,
@@ -102,9 +103,9 @@ interface KeywordRequests {
   'keywords:get-analysis': (query?: KeywordQuery) => KeywordAnalysisResult;
   'keywords:get-details': (query: KeywordDetailsQuery) => KeywordDetails | null;
   'keywords:get-seasonality': (query: KeywordSeasonalityQuery) => KeywordSeasonality;
-  'keywords:get-themes': () => unknown;
-  'keywords:get-theme-examples': (themeId: number) => unknown;
-  'keywords:calculate-themes': () => unknown;
+  'keywords:get-themes': () => KeywordThemeState;
+  'keywords:get-theme-examples': (themeId: number) => ThemeExample[];
+  'keywords:calculate-themes': () => KeywordThemeState;
   'keywords:export': (query?: KeywordQuery) => Exported;
   'rank-tracking:get-overview': () => RankTrackingOverview & { queue: AgencyTaskQueue };
   'rank-tracking:resolve-asset': (query: { value: string; agencies?: AgencyId[] }) => RankTrackingAsset | null;

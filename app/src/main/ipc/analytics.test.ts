@@ -56,7 +56,7 @@ test('so do the files of the portfolio', async () => {
   assert.equal(details.thumbnailUrl, shown[0]);
 });
 
-test('no other window than the main one has files written', async () => {
+test('no other window than the main one has files written or themes calculated', async () => {
   const sender = { frame: { isMain: true, url: String(pathToFileURL(shellPage)) } } as MessageSender;
   for (const [request, action] of [
     ['sales2:export-history', 'export sales history'],
@@ -64,6 +64,7 @@ test('no other window than the main one has files written', async () => {
     ['portfolio:export-all', 'export all portfolios'],
     ['sales-health:export-pdf', 'export portfolio trends'],
     ['keywords:export', 'export keyword analysis'],
+    ['keywords:calculate-themes', 'calculate keyword themes'],
   ] as const) {
     await assert.rejects(answerRequest(sender, request, [{}]), { message: `Invalid sender for ${action}.` });
   }

@@ -27,7 +27,7 @@ interface Pictured {
   thumbnailUrl: string | null;
 }
 
-export function registerAnalyticsHandlers({ dashboard, reading, thumbnailCache }: Services): void {
+export function registerAnalyticsHandlers({ dashboard, keywordThemes, reading, thumbnailCache }: Services): void {
   handleRead('dashboard:get-data', async () => {
     const data = await dashboard.getDashboardData();
     const latestSales = data.latestSales.map(async sale => {
@@ -108,6 +108,16 @@ export function registerAnalyticsHandlers({ dashboard, reading, thumbnailCache }
 
   handleRead('keywords:get-seasonality', query =>
     reading.keywords.getKeywordSeasonality((query ?? {}) as KeywordSeasonalityQuery));
+
+  handleRead('keywords:get-themes', () => reading.keywordThemes.getKeywordThemes());
+
+  handleRead('keywords:get-theme-examples', async themeId =>
+    Promise.all((await reading.keywordThemes.getKeywordThemeExamples(themeId)).map(waitForPicture)));
+
+  handleRequest('keywords:calculate-themes', event => {
+    requireMainWindowSender(event, 'calculate keyword themes');
+    return keywordThemes.calculateKeywordThemes();
+  });
 
   handleRequest('keywords:export', async (event, query) => {
     requireMainWindowSender(event, 'export keyword analysis');

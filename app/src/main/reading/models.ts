@@ -5,6 +5,7 @@ import { createDashboardRepository } from '../dashboardRepository.ts';
 import { createGoalProgressRepository } from '../goalProgressRepository.ts';
 import { createHotSalesRepository } from '../hotSalesRepository.ts';
 import { createKeywordAnalysisRepository } from '../keywordAnalysisRepository.ts';
+import { createKeywordThemesRepository } from '../keywordThemesRepository.ts';
 import { createNotificationFiguresRepository } from '../notificationFiguresRepository.ts';
 import { createPortfolioHealthRepository } from '../portfolioHealthRepository.ts';
 import { createPortfolioRepository } from '../portfolioRepository.ts';
@@ -26,6 +27,7 @@ export function createReadModels(db: Database) {
     portfolio: createPortfolioRepository(db),
     uploadStats: createUploadStatsRepository(db),
     keywords: createKeywordAnalysisRepository(db),
+    keywordThemes: createKeywordThemesRepository(db),
     goals: createGoalProgressRepository(db, portfolioHealth),
     collections: createCollectionFiguresRepository(db),
     notifications: createNotificationFiguresRepository(db, portfolioHealth),

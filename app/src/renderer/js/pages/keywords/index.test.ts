@@ -6,6 +6,7 @@ import { openTestDatabase } from '../../../../main/database/assetDb/testDatabase
 import { storeRecords } from '../../../../main/database/testStore.ts';
 import { createKeywordAnalysisRepository } from '../../../../main/keywordAnalysisRepository.ts';
 import type { KeywordQuery } from '../../../../shared/keywords.ts';
+import type { KeywordTheme } from '../../../../shared/keywordThemes.ts';
 
 const repository = createKeywordAnalysisRepository(openTestDatabase(), () => Date.UTC(2026, 2, 18, 9));
 const WORDS = ['sea', 'sky', 'beach'];
@@ -81,6 +82,48 @@ test('a month opens its leaders, and another year closes them', async () => {
   await page.locator('#keyword-leader-year').selectOption('2025');
   await settle();
   assert.deepEqual(await readTexts('#keyword-month-detail'), []);
+});
+
+test('themes are calculated when the user asks, and shown with their files', async () => {
+  const createTheme = (id: number): KeywordTheme => ({
+    id, name: `Theme <${id}>`, assets: 100 - id, share: 12 - id, classifiedShare: 14, agencies: 2, confidence: 81,
+    keywords: ['sea', 'sky'], earnings: 1234.5, examples: [],
+  });
+  const result = {
+    score: 75, effectiveThemes: 2.6, meaningfulThemes: 6, coverage: 50, unclassifiedAssets: 200, totalAssets: 400,
+    themes: [1, 2, 3, 4, 5, 6].map(createTheme),
+  };
+  const answers: (() => unknown)[] = [
+    () => ({ status: 'ready', stale: false, calculatedAt: '2026-03-18T09:00:00Z', result }),
+    () => { throw new Error('no memory'); },
+  ];
+  let answerLate = (_examples: unknown): void => {};
+  const late = new Promise(resolve => { answerLate = resolve; });
+  const picture = (title: string) => [{ title, thumbnailUrl: 'data:image/svg+xml,<svg xmlns="http://www.w3.org/2000/svg"/>' }];
+  const { page, settle, readTexts } = await openKeywords({
+    getKeywordThemes: () => ({ status: 'empty', stale: false, result: null }),
+    calculateKeywordThemes: () => answers.shift()!(),
+    getKeywordThemeExamples: (id: number) => (id === 1 ? late : picture(`File of ${id}`)),
+  });
+  const button = page.locator('#keyword-theme-calculate');
+  assert.deepEqual(await readTexts('#keyword-theme-empty strong, #keyword-theme-calculate'), [
+    'Calculate', 'Theme diversification has not been calculated yet.',
+  ]);
+  await button.click();
+  await settle();
+  assert.deepEqual(await readTexts('#keyword-theme-score dd, #keyword-theme-score strong'), ['75%', '2.6', '6', '50.0%']);
+  assert.deepEqual((await readTexts('#keyword-theme-bars li')).slice(4), ['Theme <5> 7.0%', 'Other themes 6.0%', 'Unclassified 50.0%']);
+  await page.locator('#keyword-theme-list button').nth(2).click();
+  answerLate(picture('File of 1'));
+  await page.locator('.theme-examples img').waitFor({ state: 'attached' });
+  assert.deepEqual(await page.locator('.theme-examples img').evaluateAll(list => list.map(image => (image as HTMLImageElement).title)), ['File of 3']);
+  assert.deepEqual(await readTexts('#keyword-theme-list [aria-pressed=true] strong, .theme-detail h3'), ['Theme <3>', 'Theme <3>']);
+
+  await button.click();
+  await settle();
+  assert.deepEqual(await readTexts('#keyword-theme-empty strong, #keyword-theme-result, #keyword-theme-calculate'), [
+    'Calculate', 'Theme analysis could not be completed.',
+  ]);
 });
 
 test('a failed read leaves what is there and says so; a season needs a keyword', async () => {

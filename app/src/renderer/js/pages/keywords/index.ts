@@ -16,6 +16,7 @@ import { bindMonths, renderMonthly } from './months.ts';
 import { bindSeasonality, loadSeasonality } from './seasonality.ts';
 import { renderTable } from './table.ts';
 import { tr } from './texts.ts';
+import { bindThemes } from './themes.ts';
 
 const DEFAULT_MINIMUM = 5;
 const MOST_ASSETS = 1000;
@@ -35,6 +36,7 @@ const page = definePage<KeywordAnalysisResult, KeywordQuery>({
     bindMonths({ onYear: refresh, redraw });
     bindSeasonality();
     bindDetails(selectKeyword);
+    bindThemes();
     bindFilters(findElement('keyword-filters'), changed => {
       const isPeriod = changed.matches('#keyword-period, [type="date"]');
       const { salesPeriod, from, to } = query();
