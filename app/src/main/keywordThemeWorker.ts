@@ -1,11 +1,17 @@
 // The script of the thread that looks for the portfolio's themes. Each calculation has one of its own.
 import { fileURLToPath } from 'node:url';
-import { isMainThread, parentPort } from 'node:worker_threads';
+import { isMainThread, parentPort, workerData } from 'node:worker_threads';
 
 import type { ThemeDiversificationResult } from '../shared/keywordThemes.ts';
 import type { ThemeAsset } from './keywordThemes/creatives.ts';
 import { diversify } from './keywordThemes/diversification.ts';
 import { loadEmbedder } from './keywordThemes/embedder.ts';
+import type { Marks } from './keywordThemes/undisturbed.ts';
+
+/** What the thread is started with. */
+export interface ThemeWorkerData {
+  marks: Marks;
+}
 
 export interface ThemeWorkerRequest {
   /** The list of `ThemeAsset` as JSON: bytes change threads without being copied. */
@@ -16,8 +22,10 @@ export type ThemeWorkerReply = { ok: true; result: ThemeDiversificationResult } 
 
 const modelsFolder = fileURLToPath(new URL('models', import.meta.url));
 
-export function calculateThemeDiversification(input: { assets?: ThemeAsset[] }): Promise<ThemeDiversificationResult> {
-  return diversify(Array.isArray(input.assets) ? input.assets : [], () => loadEmbedder(modelsFolder));
+export function calculateThemeDiversification(
+  input: { assets?: ThemeAsset[] }, marks?: Marks,
+): Promise<ThemeDiversificationResult> {
+  return diversify(Array.isArray(input.assets) ? input.assets : [], () => loadEmbedder(modelsFolder, marks));
 }
 
 if (!isMainThread) {
@@ -28,7 +36,8 @@ if (!isMainThread) {
 
 async function answer(assets: Uint8Array): Promise<ThemeWorkerReply> {
   try {
-    const result = await calculateThemeDiversification({ assets: JSON.parse(new TextDecoder().decode(assets)) });
+    const { marks } = workerData as ThemeWorkerData;
+    const result = await calculateThemeDiversification({ assets: JSON.parse(new TextDecoder().decode(assets)) }, marks);
     return { ok: true, result };
   } catch (error) {
     return { ok: false, error: error instanceof Error && error.stack ? error.stack : String(error) };

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { spawnSync } from 'node:child_process';
 import { after, test } from 'node:test';
 
 import { openTestDatabase } from './database/assetDb/testDatabase.ts';
@@ -82,4 +83,18 @@ test('a thread that ends before its answer fails the calculation and leaves the 
     await assert.rejects(service.calculateKeywordThemes(), { message });
   }
   assert.deepEqual(await reading.getKeywordThemes(), before);
+});
+
+test('the process can be left in the middle of a calculation', () => {
+  const program = `
+    const assets = Array.from({ length: 20000 }, (_, file) => ({
+      title: 'Waves', keywords: ['sea', 'wave', 'surfing'].map(word => word + file % 10), agencies: [], example: null, earnings: 0,
+    }));
+    const script = new URL('${new URL('keywordThemeWorker.mjs', support)}');
+    import('${new URL('keywordThemesService.ts', import.meta.url)}')
+      .then(({ runThemeWorker }) => runThemeWorker(new TextEncoder().encode(JSON.stringify(assets)), script))
+      .then(() => process.exit(2));
+    setTimeout(() => process.exit(0), 4000);`;
+  const { status, signal, stderr } = spawnSync(process.execPath, ['--import', 'tsx', '-e', program]);
+  assert.deepEqual([status, signal], [0, null], String(stderr));
 });

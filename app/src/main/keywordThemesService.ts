@@ -2,7 +2,8 @@ import { Worker } from 'node:worker_threads';
 
 import type { Database } from 'better-sqlite3';
 import type { KeywordThemeState, ThemeDiversificationResult } from '../shared/keywordThemes.ts';
-import type { ThemeWorkerReply, ThemeWorkerRequest } from './keywordThemeWorker.ts';
+import { createMarks, endWork } from './keywordThemes/undisturbed.ts';
+import type { ThemeWorkerData, ThemeWorkerReply, ThemeWorkerRequest } from './keywordThemeWorker.ts';
 import { keywordThemeWorkerFile } from './paths.ts';
 import type { Reading } from './reading/models.ts';
 
@@ -43,10 +44,13 @@ export function createKeywordThemesService(
   };
 }
 
-async function runThemeWorker(
+export async function runThemeWorker(
   assets: Uint8Array<ArrayBuffer>, script: string | URL,
 ): Promise<ThemeDiversificationResult> {
-  const worker = new Worker(script);
+  const marks = createMarks();
+  const worker = new Worker(script, { workerData: { marks } satisfies ThemeWorkerData });
+  const leave = (): void => endWork(marks);
+  process.on('exit', leave);
   try {
     return await new Promise((resolve, reject) => {
       worker.once('message', (reply: ThemeWorkerReply) => {
@@ -58,6 +62,7 @@ async function runThemeWorker(
       worker.postMessage({ assets } satisfies ThemeWorkerRequest, [assets.buffer]);
     });
   } finally {
+    process.off('exit', leave);
     await worker.terminate();
   }
 }

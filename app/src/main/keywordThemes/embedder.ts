@@ -1,7 +1,9 @@
 import { readFile } from 'node:fs/promises';
 import { createRequire } from 'node:module';
+import { availableParallelism } from 'node:os';
 import { join } from 'node:path';
 
+import { createMarks, workUndisturbed } from './undisturbed.ts';
 import { blend, type Vector } from './vectors.ts';
 
 export const MODEL_NAME = 'all-MiniLM-L6-v2';
@@ -32,7 +34,7 @@ interface Tokenizer {
 const MOST_TOKENS = 256;
 
 /** Loads the model from the application's own folder, never from anywhere else. */
-export async function loadEmbedder(modelsFolder: string): Promise<Embedder> {
+export async function loadEmbedder(modelsFolder: string, marks = createMarks()): Promise<Embedder> {
   // Here, because a portfolio without subjects does without them.
   const load = createRequire(import.meta.url);
   const { InferenceSession, Tensor, Tokenizer }: Runtime = {
@@ -41,11 +43,12 @@ export async function loadEmbedder(modelsFolder: string): Promise<Embedder> {
   const folder = join(modelsFolder, MODEL_NAME);
   const readJson = async (name: string): Promise<object> => JSON.parse(await readFile(join(folder, name), 'utf8'));
   const tokenizer = new Tokenizer(await readJson('tokenizer.json'), await readJson('tokenizer_config.json'));
-  const session = await InferenceSession.create(join(folder, 'onnx', 'model_quantized.onnx'), {
+  const session = await workUndisturbed(marks, () => InferenceSession.create(join(folder, 'onnx', 'model_quantized.onnx'), {
     executionProviders: ['cpu'],
-    // Threads that wait for their next piece of work leave the processor to the rest of the program.
+    // The other half stays free for the program and its pages, and threads that wait for their next piece of work sleep.
+    intraOpNumThreads: Math.ceil(availableParallelism() / 2),
     extra: { session: { intra_op: { allow_spinning: '0' } } },
-  });
+  }));
 
   async function embed(texts: readonly string[]): Promise<Vector[]> {
     const rows = texts.map(text => getTokens(tokenizer, text));
@@ -57,11 +60,11 @@ export async function loadEmbedder(modelsFolder: string): Promise<Embedder> {
       tokens.set(row.map(BigInt), place * width);
       mask.fill(1n, place * width, place * width + row.length);
     });
-    const { last_hidden_state: state } = await session.run({
+    const { last_hidden_state: state } = await workUndisturbed(marks, () => session.run({
       input_ids: new Tensor('int64', tokens, shape),
       attention_mask: new Tensor('int64', mask, shape),
       token_type_ids: new Tensor('int64', new BigInt64Array(tokens.length), shape),
-    });
+    }));
     const size = state.dims[2]!;
     return rows.map((row, place) => blend(row.map((_, token) => {
       const from = (place * width + token) * size;
@@ -69,7 +72,7 @@ export async function loadEmbedder(modelsFolder: string): Promise<Embedder> {
     })));
   }
 
-  return { embed, dispose: () => session.release() };
+  return { embed, dispose: () => workUndisturbed(marks, () => session.release()) };
 }
 
 function getTokens(tokenizer: Tokenizer, text: string): number[] {
