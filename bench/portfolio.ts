@@ -28,7 +28,7 @@ const DAY_MS = 24 * 60 * 60 * 1000;
 const DAYS = 3650;
 /** The last sales are of today, so that every period has some. */
 const FIRST_DAY = (Math.floor(Date.now() / DAY_MS) + 1 - DAYS) * DAY_MS;
-const WORDS = [
+export const WORDS = [
   'beach', 'sunset', 'forest', 'mountain', 'city', 'night', 'people', 'family', 'business', 'office', 'summer',
   'winter', 'travel', 'nature', 'water', 'sky', 'background', 'abstract', 'texture', 'food', 'coffee', 'flower',
   'garden', 'street', 'architecture', 'technology', 'computer', 'woman', 'man', 'child', 'animal', 'dog', 'bird',
