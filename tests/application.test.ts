@@ -100,7 +100,7 @@ test('a main page that crashes is loaded again', async t => {
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${application.port}`);
   t.after(() => browser.close());
   const reloaded = await application.waitFor('the page', () => browser.contexts()[0]!.pages().find(page => page.url().includes('index.html')));
-  await reloaded.getByText('Log in to an agency to show earnings').waitFor();
+  await reloaded.locator('#dashboard-trend-message', { hasText: 'Log in to an agency to show earnings' }).waitFor();
   assert.equal(await reloaded.evaluate(async () => (await window.api.getAppInfo()).name), 'Brindlemark');
 });
 
