@@ -21,7 +21,7 @@ const FULL_SPEED_WHILE_HIDDEN_FLAGS = [
   '--disable-background-timer-throttling',
 ];
 
-const OWN_PAGES_FLAGS = [
+export const OWN_PAGES_FLAGS = [
   // They have no cookies to encrypt. Where there is no key ring yet, asking it would hold the first start back until the
   // user has chosen a password for a new one.
   '--password-store=basic',

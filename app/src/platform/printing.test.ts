@@ -13,7 +13,7 @@ const folder = mkdtempSync(join(tmpdir(), 'brindlemark-print-'));
 setUserDataFolder(folder);
 after(() => rmSync(folder, { recursive: true }));
 
-const listLeftovers = () => readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter(name => name.includes('print-'));
+const listLeftovers = () => readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter(name => name.includes('temporary-'));
 
 function readPageSize(pdf: Buffer): number[] {
   assert.equal(pdf.toString('latin1', 0, 5), '%PDF-');

@@ -4,17 +4,19 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { findBrowser } from './browserPath.ts';
-import { QUIET_FLAGS, endProcess, getSystemFlags } from './browserProcess.ts';
+import { OWN_PAGES_FLAGS, QUIET_FLAGS, endProcess, getSystemFlags } from './browserProcess.ts';
 import { type DevtoolsConnection, type DevtoolsSession, connectToBrowser } from './devtools.ts';
 import { joinPdfs } from './joinPdfs.ts';
 import { withTemporaryFolder } from './temporaryFolders.ts';
 import type { PrintOptions } from './types.ts';
 
 const LOAD_TIMEOUT_MS = 60_000;
-const PAPER_INCHES = { A4: { paperWidth: 8.27, paperHeight: 11.69 } };
+// Thousands of rows on a slow computer.
+const PRINT_TIMEOUT_MS = 5 * 60_000;
+const A4_INCHES = { paperWidth: 8.27, paperHeight: 11.69 };
 
 /**
- * The document on paper. Its own page rule (size, margins) comes before the options. Nothing in it runs, and it loads
+ * The document on paper: A4, unless its own page rule asks for another size. Nothing in it runs, and it loads
  * nothing: pictures and fonts have to be part of it. A long one is given in parts, each of which begins a new page: the
  * browser needs half a megabyte for each row of a table, and gives up after some thousands.
  */
@@ -41,7 +43,9 @@ export function printToPdf(html: string | string[], options: PrintOptions = {}):
 async function runHeadlessBrowser<T>(
   program: string, profileFolder: string, action: (browser: DevtoolsConnection) => Promise<T>,
 ): Promise<T> {
-  const flags = ['--headless', `--user-data-dir=${profileFolder}`, '--remote-debugging-pipe', ...QUIET_FLAGS, ...getSystemFlags()];
+  const flags = [
+    '--headless', `--user-data-dir=${profileFolder}`, '--remote-debugging-pipe', ...QUIET_FLAGS, ...OWN_PAGES_FLAGS, ...getSystemFlags(),
+  ];
   const child = spawn(program, flags, { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] });
   const browser = connectToBrowser(child);
   try {
@@ -89,7 +93,7 @@ async function print(page: DevtoolsSession, options: PrintOptions, isTagged: boo
     printBackground: options.printBackground ?? false,
     preferCSSPageSize: true,
     generateTaggedPDF: isTagged,
-    ...PAPER_INCHES[options.paper ?? 'A4'],
-  });
+    ...A4_INCHES,
+  }, PRINT_TIMEOUT_MS);
   return Buffer.from(data, 'base64');
 }
