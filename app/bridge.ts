@@ -5,3 +5,5 @@ import type { BridgePort } from './src/platform/types.ts';
 declare const port: BridgePort;
 
 window.api = createApi(port);
+// The welcome window's page can be there before the application is.
+window.dispatchEvent(new Event('api-ready'));

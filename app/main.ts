@@ -1,5 +1,5 @@
 import { getAgencies } from './src/main/agencies.ts';
-import { iconFile, pagesFolder } from './src/main/paths.ts';
+import { iconFile, pagesFolder, startupPage } from './src/main/paths.ts';
 import { application } from './src/platform/index.ts';
 
 let browserReady: Promise<void> | null = null;
@@ -21,6 +21,7 @@ try {
 function startBrowser(): Promise<void> {
   const ready = application.start({
     pagesFolder,
+    firstPage: startupPage,
     iconFile,
     sessions: Object.values(getAgencies()).map(agency => agency.partition),
   });

@@ -1,4 +1,5 @@
 // Builds the application into a folder that runs without its sources.
+import { createHash } from 'node:crypto';
 import { cpSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -58,6 +59,7 @@ async function buildInto(folder, packaged) {
   cpSync(pages, join(folder, 'renderer'), { recursive: true, filter: path => !/\.(ts|map)$/.test(path) });
   embedLogo(join(folder, 'renderer'));
   copyFont(join(folder, 'renderer', 'fonts'));
+  embedWelcomeFiles(join(folder, 'renderer'));
   cpSync(join(root, 'build'), join(folder, 'build'), { recursive: true });
   cpSync(join(app, 'src', 'main', 'models'), join(folder, 'models'), { recursive: true });
 }
@@ -70,6 +72,25 @@ function embedLogo(folder) {
     path => `data:image/png;base64,${readFileSync(join(folder, path), 'base64')}`,
   );
   writeFileSync(shellPage, html);
+}
+
+/** The welcome window's page is one file: the window would wait for each of the others while the browser is busy starting. */
+function embedWelcomeFiles(folder) {
+  const page = join(folder, 'startup.html');
+  const hashes = { script: [], style: [] };
+  const embed = (tag, text) => {
+    hashes[tag].push(`'sha256-${createHash('sha256').update(text).digest('base64')}'`);
+    return `<${tag}>${text}</${tag}>`;
+  };
+  const readStyles = path => readFileSync(join(folder, path), 'utf8')
+    .replace(/url\('\.\.\/([^']+\.woff2)'\)/g, (_, font) => `url(data:font/woff2;base64,${readFileSync(join(folder, font), 'base64')})`);
+  const html = readFileSync(page, 'utf8')
+    .replace(/<script src="([^"]+)"><\/script>/g, (_, path) => embed('script', readFileSync(join(folder, path), 'utf8')))
+    .replace(/<link rel="stylesheet" href="([^"]+)">/g, (_, path) => embed('style', readStyles(path)))
+    .replace(/(?<=<img [^>]*src=")[^"]+/, path => `data:image/png;base64,${readFileSync(join(folder, path), 'base64')}`)
+    .replace("script-src 'self'", () => `script-src ${hashes.script.join(' ')}`)
+    .replace("style-src 'self'", () => `font-src data:; style-src ${hashes.style.join(' ')}`);
+  writeFileSync(page, html);
 }
 
 /** The part with the Latin letters, which the interface's languages need. Its licence goes with it. */

@@ -152,7 +152,8 @@ for (const [what, env, reason] of [
   ['a display that answers', { DISPLAY: ':7654' }, /The graphical display :7654 cannot be reached/],
 ] as const) {
   test(`without ${what} the reason is on standard error`, { skip: process.platform !== 'linux' }, async t => {
-    const application = await launchApplication({ env });
+    // The rest of a browser that could not start may still write for a moment.
+    const application = await launchApplication({ userDataFolder: join(dataFolder, what), env });
     t.after(application.end);
     assert.equal(await application.ended, 1);
     assert.match(application.getOutput(), /^Failed to start application:/m);

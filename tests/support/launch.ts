@@ -12,6 +12,10 @@ const LIST_TIMEOUT_MS = 10_000;
 const END_TIMEOUT_MS = 15_000;
 /** The application's own browser and one for each agency. */
 const PORTS_PER_LAUNCH = 7;
+const FIRST_PORT = 20_000;
+const PORT_RANGE = 10_000;
+
+let portSearches = 0;
 
 export interface LaunchOptions {
   /** Kept when the application ends. Absent: a fresh one that goes with it. */
@@ -59,7 +63,8 @@ export async function launchApplication(options: LaunchOptions = {}): Promise<La
   async function listWindows(): Promise<WindowInfo[]> {
     try {
       const answer = await fetch(`http://127.0.0.1:${port}/json/list`, { signal: AbortSignal.timeout(LIST_TIMEOUT_MS) });
-      return (await answer.json()) as WindowInfo[];
+      // Windows that are still empty, or only keep the browser running, are nobody's.
+      return ((await answer.json()) as WindowInfo[]).filter(({ url }) => !url.includes('/window.html'));
     } catch {
       return [];
     }
@@ -98,10 +103,15 @@ export async function launchApplication(options: LaunchOptions = {}): Promise<La
   return { userDataFolder, process: child, port, ended, getOutput: () => output, listWindows, waitFor, getPage, end };
 }
 
-/** The first of as many ports in a row that nothing listens on. */
+/**
+ * The first of as many ports in a row that nothing listens on. Each process has its own to try: the browser listens only some
+ * time later, and another test may look meanwhile.
+ */
 async function findFreePorts(count: number): Promise<number> {
   for (;;) {
-    const first = 20_000 + Math.floor(Math.random() * 10_000);
+    portSearches += 1;
+    const place = (process.pid * 13 + portSearches) % Math.floor(PORT_RANGE / count);
+    const first = FIRST_PORT + place * count;
     const ports = Array.from({ length: count }, (_, index) => first + index);
     if ((await Promise.all(ports.map(isFree))).every(Boolean)) return first;
   }

@@ -2,22 +2,18 @@ import { spawn } from 'node:child_process';
 import { realpathSync } from 'node:fs';
 import { connect } from 'node:net';
 import { join } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
 import type { DevtoolsConnection } from './devtools.ts';
 
 const HAND_OVER_TIMEOUT_MS = 10_000;
-const SOCKET_CHECK_MS = 4;
 
 /**
  * Opens windows without tabs and address bar in a browser that runs on the profile folder. Its protocol has no command for
  * them, but a second start hands its command line over to the running browser. Handing it over ourselves saves that start.
  */
 export function createAppWindowOpener(browser: DevtoolsConnection, program: string, profileFolder: string, flags: string[]) {
-  const socketFile = join(profileFolder, 'SingletonSocket');
-
-  async function open(url: string): Promise<void> {
+  return async function openAppWindow(url: string): Promise<void> {
     const options = [...flags, `--app=${url}`];
-    if (await handOver(socketFile, [program, ...options]) || browser.isClosed) return;
+    if (await handOver(join(profileFolder, 'SingletonSocket'), [program, ...options]) || browser.isClosed) return;
     // Should the running browser end at this moment, the second start becomes a browser itself. Nobody would end that one:
     // with the pipe it ends with this process.
     const launcher = spawn(program, [...options, '--remote-debugging-pipe'], { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] });
@@ -26,22 +22,7 @@ export function createAppWindowOpener(browser: DevtoolsConnection, program: stri
       launcher.once('error', reject);
       launcher.once('spawn', resolve);
     });
-  }
-
-  /** The browser listens before it is ready, and opens the window as soon as it is. */
-  async function openWhileStarting(url: string, starting: Promise<unknown>): Promise<void> {
-    let isStarting = true;
-    const started = starting.finally(() => { isStarting = false; });
-    started.catch(() => {});
-    while (isStarting) {
-      if (await handOver(socketFile, [program, ...flags, `--app=${url}`])) return;
-      await sleep(SOCKET_CHECK_MS);
-    }
-    await started;
-    await open(url);
-  }
-
-  return { open, openWhileStarting };
+  };
 }
 
 function handOver(socketFile: string, commandLine: string[]): Promise<boolean> {

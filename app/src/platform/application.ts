@@ -1,13 +1,11 @@
 import { EventEmitter } from 'node:events';
 import { error as logError, warn } from '../main/logger.ts';
-import { findBrowser } from './browserPath.ts';
 import { type BrowserProcess, acquireBrowser, endAllBrowsers, setDebuggingOrder } from './browserProcess.ts';
 import { setNotificationIcon } from './busNotifications.ts';
 import { DataFolderError } from './errors.ts';
 import { takeInstanceLock } from './instanceLock.ts';
-import { prepareFirstWindow } from './nativeWindow.ts';
+import { planFirstWindow } from './nativeWindow.ts';
 import { setPagesFolder } from './ownPages.ts';
-import { getPlaceholder } from './profiles.ts';
 import { followTargets } from './targets.ts';
 import { removeLeftoverFolders } from './temporaryFolders.ts';
 import type { ApplicationEvents, ApplicationOptions } from './types.ts';
@@ -42,8 +40,8 @@ export const application = {
     onAllWindowsClosed(() => events.emit('all-windows-closed'));
     onQuitAsked(() => void application.quit());
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void application.quit());
-    ownBrowser = await acquireBrowser('', prepareFirstWindow(getPlaceholder(findBrowser(), '')));
-    void ownBrowser.connection.closed.then(quitWithoutBrowser);
+    ownBrowser = await acquireBrowser('', options.firstPage === undefined ? undefined : planFirstWindow(options.firstPage));
+    void ownBrowser.failed.then(quitWithoutBrowser);
     await followTargets(ownBrowser);
     removeLeftoverFolders().catch(error => warn('[application] Could not remove temporary folders:', error));
   },
@@ -65,7 +63,6 @@ export const application = {
 
 /** A lost browser has taken all windows with it: the application would go on unseen, and keep the next start from its data. */
 function quitWithoutBrowser(): void {
-  if (ownBrowser?.wasAskedToEnd()) return;
   logError('The browser that shows the windows has ended unexpectedly.');
   void application.quit(1);
 }

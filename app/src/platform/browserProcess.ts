@@ -40,13 +40,20 @@ export interface BrowserProcess {
    * own pages run in, which therefore load sooner.
    */
   readonly placeholder: string;
-  /** The address in the window that the browser has opened while it started. */
-  readonly firstWindow: string | null;
+  /** It opens a window while it starts, and ends with its last one. */
+  readonly hasFirstWindow: boolean;
   /** Opens a window without tabs and address bar. */
   openAppWindow(url: string): Promise<void>;
-  /** False for one that ended by itself: it crashed, or something killed it. */
-  wasAskedToEnd(): boolean;
+  /** Resolves when it has crashed, or was killed by somebody else. */
+  readonly failed: Promise<void>;
   end(): Promise<void>;
+}
+
+/** The window that the browser opens while it starts, which saves time. */
+export interface FirstWindow {
+  url: string;
+  /** Called when the process runs, before the window is there. */
+  onStart(pid: number): void;
 }
 
 interface SessionUse {
@@ -66,15 +73,15 @@ export function setDebuggingOrder(sessions: string[]): void {
 }
 
 /**
- * The session's browser, started when needed, with `withWindow` together with its first window, which saves time.
- * Every use ends with `releaseBrowser`.
+ * The session's browser, started when needed, on request together with its first window. Every use ends with
+ * `releaseBrowser`.
  */
-export async function acquireBrowser(session: string, withWindow?: Promise<boolean>): Promise<BrowserProcess> {
+export async function acquireBrowser(session: string, firstWindow?: FirstWindow): Promise<BrowserProcess> {
   const use = getUse(session);
   use.users += 1;
   clearTimeout(use.idleTimer);
   try {
-    return await (use.browser ??= start(session, use, withWindow));
+    return await (use.browser ??= start(session, use, firstWindow));
   } catch (error) {
     releaseBrowser(session);
     throw error;
@@ -116,16 +123,16 @@ function endBrowser(session: string): Promise<void> {
   return use.ended;
 }
 
-function start(session: string, use: SessionUse, withWindow?: Promise<boolean>): Promise<BrowserProcess> {
+function start(session: string, use: SessionUse, firstWindow?: FirstWindow): Promise<BrowserProcess> {
   const forget = (): void => {
     if (use.browser === starting) use.browser = null;
   };
-  const starting = use.ended.then(() => startBrowser(session, withWindow));
+  const starting = use.ended.then(() => startBrowser(session, firstWindow));
   starting.then(browser => browser.connection.closed.then(forget), forget);
   return starting;
 }
 
-async function startBrowser(session: string, withWindow?: Promise<boolean>): Promise<BrowserProcess> {
+async function startBrowser(session: string, firstWindow?: FirstWindow): Promise<BrowserProcess> {
   const program = findBrowser();
   const profileFolder = getProfileFolder(program, session);
   await prepareProfile(profileFolder, session);
@@ -136,23 +143,25 @@ async function startBrowser(session: string, withWindow?: Promise<boolean>): Pro
   ];
   const child = spawn(
     program,
-    // Started with a window, the browser would put an icon of its own into the system tray to outlast that window.
-    [...flags, ...FULL_SPEED_WHILE_HIDDEN_FLAGS, ...getPortFlags(session), '--no-startup-window', '--remote-debugging-pipe'],
+    [
+      ...flags, ...FULL_SPEED_WHILE_HIDDEN_FLAGS, ...getPortFlags(session), '--remote-debugging-pipe',
+      firstWindow ? `--app=${firstWindow.url}` : '--no-startup-window',
+    ],
     { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] },
   );
   const readComplaint = keepLastLine(child);
   const connection = connectToBrowser(child);
-  const appWindows = createAppWindowOpener(connection, program, profileFolder, flags);
+  if (child.pid !== undefined) firstWindow?.onStart(child.pid);
   let wasAskedToEnd = false;
+  const failed = new Promise<void>(resolve => {
+    child.once('exit', code => { if (code !== 0 && !wasAskedToEnd) resolve(); });
+  });
   const end = (): Promise<void> => {
     wasAskedToEnd = true;
     return endProcess(child, connection);
   };
   try {
-    const firstWindow = await withWindow ? `${placeholder}?first` : null;
-    const starting = connection.send('Browser.getVersion', {}, START_TIMEOUT_MS);
-    if (firstWindow !== null) await appWindows.openWhileStarting(firstWindow, starting);
-    const { product, userAgent } = await starting;
+    const { product, userAgent } = await connection.send('Browser.getVersion', {}, START_TIMEOUT_MS);
     // Sites put no files on this computer; the application's own pages may, and the browser asks where.
     if (session !== '') await connection.send('Browser.setDownloadBehavior', { behavior: 'deny' });
     return {
@@ -161,9 +170,9 @@ async function startBrowser(session: string, withWindow?: Promise<boolean>): Pro
       version: product.split('/')[1],
       userAgent,
       placeholder,
-      firstWindow,
-      openAppWindow: appWindows.open,
-      wasAskedToEnd: () => wasAskedToEnd,
+      hasFirstWindow: firstWindow !== undefined,
+      openAppWindow: createAppWindowOpener(connection, program, profileFolder, flags),
+      failed,
       end,
     };
   } catch {

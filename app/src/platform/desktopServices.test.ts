@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, describe, test } from 'node:test';
@@ -14,7 +14,7 @@ import {
 import { setUserDataFolder } from './userData.ts';
 import { connectToDisplay } from './x11Connection.ts';
 
-const KEYS = { escape: 9, tab: 23, r: 27, o: 32, p: 33, control: 37, s: 39, c: 54, v: 55, slash: 61, alt: 64 };
+const KEYS = { escape: 9, control: 37, s: 39, v: 55, alt: 64 };
 type Chord = (keyof typeof KEYS)[];
 const QUERY_EXTENSION = 98;
 const FAKE_INPUT = 2;
@@ -113,8 +113,10 @@ describe('services of the desktop', { skip: !canShowWindows && 'needs Xvfb and o
     assert.deepEqual(others, []);
     assert.equal(readFileSync(join(downloads, name!), 'utf8'), '\ufeff"ü"');
 
-    const inForbiddenFolder: Chord[] = [['slash'], ['p'], ['r'], ['o'], ['c'], ['slash'], ['s'], ['tab']];
-    await assert.rejects(save(...inForbiddenFolder, ['alt', 's']), /could not be written/);
+    rmSync(downloads, { recursive: true });
+    // Nobody may write there.
+    symlinkSync('/proc', downloads);
+    await assert.rejects(save(['alt', 's']), /could not be written/);
   });
 
   test('a copied text can be pasted, whichever window has the keyboard', async () => {
@@ -157,11 +159,10 @@ describe('services of the desktop', { skip: !canShowWindows && 'needs Xvfb and o
     let readsAtFullSize = 0;
     for (let tries = 0; tries < 100 && readsAtFullSize < 5; tries += 1) {
       const size = await window.runScript<string>('`${innerWidth}x${innerHeight}`');
-      readsAtFullSize = size === '1600x1000' ? readsAtFullSize + 1 : 0;
+      readsAtFullSize = size === '1600x1000' && window.isFullScreen() ? readsAtFullSize + 1 : 0;
       await sleep(50);
     }
     assert.equal(readsAtFullSize, 5);
-    assert.equal(window.isFullScreen(), true);
   });
 
   test('the display is known', async () => {

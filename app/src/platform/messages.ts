@@ -46,7 +46,7 @@ export async function answerRequest(sender: MessageSender, channel: string, args
 /** Runs the bridge script before each own page file in the window, and connects it with the handlers. */
 export async function connectBridge(target: Target, window: AppWindow, bridge: string): Promise<MessagePort> {
   const { id: mainFrameId, page } = target;
-  const urlOfFrame = new Map<string, string>();
+  const urlOfFrame = new Map([[mainFrameId, target.url]]);
   const frameOfContext = new Map<number, string>();
   let pageContext: number | null = null;
 
@@ -93,7 +93,7 @@ export async function connectBridge(target: Target, window: AppWindow, bridge: s
   await Promise.all([
     page.send('Runtime.enable'),
     page.send('Runtime.addBinding', { name: BINDING }),
-    page.send('Page.addScriptToEvaluateOnNewDocument', { source: wrapBridge(bridge, getPagesAddress()) }),
+    page.send('Page.addScriptToEvaluateOnNewDocument', { source: wrapBridge(bridge, getPagesAddress()), runImmediately: true }),
   ]);
   return {
     push: (channel, payload) => {

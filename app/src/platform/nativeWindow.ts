@@ -1,13 +1,15 @@
-import type { BrowserProcess } from './browserProcess.ts';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { pathToFileURL } from 'node:url';
+import type { BrowserProcess, FirstWindow } from './browserProcess.ts';
 import { type Target, openTarget, takeFirstTarget } from './targets.ts';
 import type { Bounds, Size, WindowOptions } from './types.ts';
 import { catchNewWindow, introduceWindow } from './unseenWindows.ts';
 import { type X11, controlWindows } from './x11.ts';
 import { type X11Connection, connectToDisplay } from './x11Connection.ts';
 
-// The browser opens a window at once; without this one there is another reason than time.
+// When its page is there the window is, too; if it isn't found then, there is another reason than time.
 const CATCH_TIMEOUT_MS = 3000;
-const START_TIMEOUT_MS = 15_000;
+const RESTORE_TIMEOUT_MS = 1000;
 
 export interface WindowState {
   bounds: Bounds;
@@ -52,16 +54,13 @@ const lastOpenings = new WeakMap<BrowserProcess, Promise<unknown>>();
 const caughtWindows = new Set<number>();
 let lastNumber = 0;
 let catchingFirst: Promise<number | null> | null = null;
+let endOfCatchingFirst = Infinity;
 let desktop: Promise<Desktop | null> | undefined;
 
-/**
- * Connects with the display ahead of the first window. True: that window may open while the browser starts, since it
- * will be taken out of sight until it is used.
- */
-export async function prepareFirstWindow(placeholder: string): Promise<boolean> {
-  const x11 = await (desktop ??= openDesktop());
-  if (x11) catchingFirst = catchWindow(x11, placeholder, START_TIMEOUT_MS);
-  return x11 !== null;
+/** Undefined where a window that opens while the browser starts could not be taken out of sight until it is used. */
+export function planFirstWindow(page: string): FirstWindow | undefined {
+  if (process.platform !== 'linux' || !process.env.DISPLAY) return undefined;
+  return { url: pathToFileURL(page).href, onStart: pid => { catchingFirst = catchFirstWindow(pid); } };
 }
 
 /** Resolves as soon as the page is there, which can be made ready while its window is still being hidden. */
@@ -74,10 +73,12 @@ export function openNativeWindow(browser: BrowserProcess, options: WindowOptions
 async function open(browser: BrowserProcess, options: WindowOptions): Promise<OpeningWindow> {
   const x11 = await (desktop ??= openDesktop());
   const first = await takeFirstTarget(browser);
+  endOfCatchingFirst = Date.now() + CATCH_TIMEOUT_MS;
   if (first) return { target: first, native: takeControl(browser, first, x11, catchingFirst, options) };
   const url = `${browser.placeholder}?${++lastNumber}`;
-  const catching = x11 && catchWindow(x11, browser.placeholder, CATCH_TIMEOUT_MS);
-  const target = await openTarget(browser, url, () => openPage(browser, url, options.background === true && !x11));
+  const opening = openTarget(browser, url, () => openPage(browser, url, options.background === true && !x11));
+  const catching = x11 && catchWindow(x11, browser.placeholder, opening);
+  const target = await opening;
   return { target, native: takeControl(browser, target, x11, catching, options) };
 }
 
@@ -99,10 +100,18 @@ async function takeControl(
   return controlThroughDisplay(browser, target, windowId, x11.windows, xWindow, options);
 }
 
-function catchWindow({ display }: Desktop, placeholder: string, timeoutMs: number): Promise<number | null> {
+async function catchFirstWindow(pid: number): Promise<number | null> {
+  const x11 = await (desktop ??= openDesktop());
+  return x11 && catchNewWindow(x11.display, { pid }, caughtWindows, () => Date.now() > endOfCatchingFirst).catch(() => null);
+}
+
+function catchWindow({ display }: Desktop, placeholder: string, opening: Promise<unknown>): Promise<number | null> {
   // The browser's own name for a window until its page has a title.
   const title = placeholder.replace('file://', '_');
-  return catchNewWindow(display, title, caughtWindows, timeoutMs).catch(() => null);
+  let end = Infinity;
+  const setEnd = (): void => { end = Date.now() + CATCH_TIMEOUT_MS; };
+  opening.then(setEnd, setEnd);
+  return catchNewWindow(display, { title }, caughtWindows, () => Date.now() > end).catch(() => null);
 }
 
 /** Null where windows are not shown through an X server: macOS, Windows, Wayland alone. */
@@ -206,31 +215,49 @@ function controlThroughBrowser(browser: BrowserProcess, target: Target, windowId
   const setState = async (windowState: BrowserWindowState): Promise<void> => {
     await browser.connection.send('Browser.setWindowBounds', { windowId, bounds: { windowState } });
   };
+  const setBounds = async ({ x, y, width, height }: Partial<Bounds>): Promise<void> => {
+    const bounds = { left: x, top: y, width, height };
+    await browser.connection.send('Browser.setWindowBounds', { windowId, bounds });
+  };
   const focus = async (): Promise<void> => {
     await browser.connection.send('Target.activateTarget', { targetId: target.id });
   };
+  const readState = async (): Promise<WindowState> => {
+    const { bounds } = await browser.connection.send('Browser.getWindowBounds', { windowId });
+    return {
+      bounds: { x: bounds.left, y: bounds.top, width: bounds.width, height: bounds.height },
+      isMinimized: bounds.windowState === 'minimized',
+      isMaximized: bounds.windowState === 'maximized',
+      isFullScreen: bounds.windowState === 'fullscreen',
+    };
+  };
+  let isHidden = false;
+  let nextBounds: Partial<Bounds> | null = null;
   return {
     show: async takesFocus => {
       await setState('normal');
+      isHidden = false;
+      if (nextBounds) {
+        const end = Date.now() + RESTORE_TIMEOUT_MS;
+        while ((await readState()).isMinimized && Date.now() < end) await sleep(20);
+        await setBounds(nextBounds);
+        nextBounds = null;
+      }
       if (takesFocus) await focus();
     },
-    hide: () => setState('minimized'),
+    hide: async () => {
+      isHidden = true;
+      await setState('minimized');
+    },
     focus,
     restore: () => setState('normal'),
     setFullScreen: isFullScreen => setState(isFullScreen ? 'fullscreen' : 'normal'),
-    setBounds: async ({ x, y, width, height }) => {
-      const bounds = { left: x, top: y, width, height };
-      await browser.connection.send('Browser.setWindowBounds', { windowId, bounds });
+    setBounds: async bounds => {
+      // They would bring a minimised window back to the screen.
+      if (isHidden) nextBounds = { ...nextBounds, ...bounds };
+      else await setBounds(bounds);
     },
     setMinimumSize: async () => {},
-    readState: async () => {
-      const { bounds } = await browser.connection.send('Browser.getWindowBounds', { windowId });
-      return {
-        bounds: { x: bounds.left, y: bounds.top, width: bounds.width, height: bounds.height },
-        isMinimized: bounds.windowState === 'minimized',
-        isMaximized: bounds.windowState === 'maximized',
-        isFullScreen: bounds.windowState === 'fullscreen',
-      };
-    },
+    readState,
   };
 }

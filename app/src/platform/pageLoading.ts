@@ -1,5 +1,6 @@
 import type { DevtoolsSession } from './devtools.ts';
 import { LoadError } from './errors.ts';
+import { runScript } from './pageScripts.ts';
 import type { Target } from './targets.ts';
 import type { LoadFailure } from './types.ts';
 
@@ -17,6 +18,10 @@ interface LoadingListener {
   failed(failure: LoadFailure): void;
   painted(): void;
 }
+
+const WAIT_FOR_PAINT = `new Promise(resolve => {
+  new PerformanceObserver(() => resolve(true)).observe({ type: 'paint', buffered: true });
+})`;
 
 interface Frame {
   id: string;
@@ -36,8 +41,8 @@ interface LoadAttempt {
 }
 
 /** Follows what the page loads, whoever asked for it. The placeholder, which new windows show, doesn't count. */
-export function followLoading({ id: mainFrameId, page }: Target, placeholder: string, listener: LoadingListener): PageLoading {
-  let current = { documentId: '', url: '', isPage: false, isLoaded: false };
+export function followLoading({ id: mainFrameId, url: firstUrl, page }: Target, placeholder: string, listener: LoadingListener): PageLoading {
+  let current = { documentId: '', url: firstUrl, isPage: !firstUrl.startsWith(placeholder), isLoaded: false };
   let isLoading = false;
   let attempt: LoadAttempt | null = null;
   let wantedUrl = '';
@@ -102,9 +107,18 @@ export function followLoading({ id: mainFrameId, page }: Target, placeholder: st
         },
       };
       attempt = own;
+      const isPresent = wantedUrl === '' && current.url === url;
       wantedUrl = url;
-      navigate(own).catch(own.end);
+      (isPresent ? waitUntilPainted(own) : navigate(own)).catch(own.end);
     });
+  }
+
+  /** For a page that the browser has begun to load before it was asked to. */
+  async function waitUntilPainted(own: LoadAttempt): Promise<void> {
+    const isPainted = await runScript<boolean>(page, WAIT_FOR_PAINT, false).catch(() => false);
+    if (!isPainted) return navigate(own);
+    listener.painted();
+    own.end();
   }
 
   async function navigate(own: LoadAttempt): Promise<void> {

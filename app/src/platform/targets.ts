@@ -2,10 +2,16 @@ import type { BrowserProcess } from './browserProcess.ts';
 import type { DevtoolsSession } from './devtools.ts';
 
 const OPEN_TIMEOUT_MS = 30_000;
+const ANY_URL = '';
 
-/** A page of the browser. It is halted before its first script until `start` lets it go on. */
+/**
+ * A page of the browser. It is halted before its first script until `start` lets it go on; only that of the window which the
+ * browser has opened while it started runs already.
+ */
 export interface Target {
   id: string;
+  /** The address that its window was opened with. */
+  url: string;
   page: DevtoolsSession;
   start(): Promise<void>;
 }
@@ -71,8 +77,8 @@ export function followTargets(browser: BrowserProcess): Promise<BrowserTargets> 
 
 async function startFollowing(browser: BrowserProcess): Promise<BrowserTargets> {
   const targets: BrowserTargets = { expected: new Map(), first: null, popups: new Map() };
-  if (browser.firstWindow) {
-    targets.first = expectTarget(browser, targets.expected, browser.firstWindow, async () => {});
+  if (browser.hasFirstWindow) {
+    targets.first = expectTarget(browser, targets.expected, ANY_URL, async () => {});
     // Whoever takes it gets the failure.
     targets.first.catch(() => {});
   }
@@ -104,8 +110,8 @@ function meetTarget(browser: BrowserProcess, { expected, popups }: BrowserTarget
   const { targetId, url, openerId } = attached.targetInfo;
   const page = browser.connection.getSession(attached.sessionId);
   const start = (): Promise<void> => page.send('Runtime.runIfWaitingForDebugger');
-  const takeTarget = expected.get(url);
-  if (takeTarget) return takeTarget({ id: targetId, page, start });
+  const takeTarget = expected.get(url) ?? expected.get(ANY_URL);
+  if (takeTarget) return takeTarget({ id: targetId, url, page, start });
 
   const siblings = popups.get(openerId ?? '');
   if (siblings) {

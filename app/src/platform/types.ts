@@ -168,6 +168,8 @@ export interface ApplicationEvents {
 export interface ApplicationOptions {
   /** The folder of the application's own pages; application windows show files in it and nothing else. */
   pagesFolder: string;
+  /** The page that most starts show first: it may load while the browser still starts. */
+  firstPage?: string;
   /** The picture on notifications. */
   iconFile?: string;
   /** Sessions in the order in which a development run gives them their debugging ports. */

@@ -4,11 +4,19 @@ import { getProperty, internAtom, isMapped, readNumbers } from './x11Properties.
 
 const OPCODES = { changeAttributes: 2, configure: 12, queryTree: 15 };
 const WINDOW_NAME = 39;
+const PROCESS = '_NET_WM_PID';
+const ROLE = 'WM_WINDOW_ROLE';
+/** What the browser calls its windows without tabs. */
+const APP_WINDOW = 'pop-up';
 const MANAGED_WINDOWS = '_NET_CLIENT_LIST';
 const X_POSITION = 1;
 const OVERRIDE_REDIRECT = 0x200;
 const OUT_OF_SIGHT = -20_000;
 const SEARCH_PAUSE_MS = 4;
+const LONGEST_REQUEST_MS = 2000;
+
+/** By its title, or as the only window without tabs of a process that has just been started. */
+type WantedWindow = { title: string } | { pid: number };
 
 /**
  * Takes a window that the browser is about to open out of sight before it appears, so that it neither flashes up nor
@@ -16,20 +24,20 @@ const SEARCH_PAUSE_MS = 4;
  * with null when it isn't found in time. Hide it then, and make it an ordinary window again with `introduceWindow`.
  */
 export async function catchNewWindow(
-  display: X11Connection, title: string, knownWindows: Set<number>, timeoutMs: number,
+  display: X11Connection, wanted: WantedWindow, knownWindows: Set<number>, isTooLate: () => boolean,
 ): Promise<number | null> {
-  const end = Date.now() + timeoutMs;
+  const isWanted = await createMatcher(display, wanted);
   const find = async (windows: number[]): Promise<number | null> => {
     const newWindows = windows.filter(window => !knownWindows.has(window));
-    const titles = await Promise.all(newWindows.map(window => readTitle(display, window)));
-    return newWindows[titles.indexOf(title)] ?? null;
+    const matches = await Promise.all(newWindows.map(isWanted));
+    return newWindows[matches.indexOf(true)] ?? null;
   };
-  while (Date.now() < end) {
+  while (!isTooLate()) {
     const window = await find(await listUnmanagedWindows(display));
     if (window !== null) {
       setOverrideRedirect(display, window, true);
       display.tell(OPCODES.configure, 0, numbers(window, X_POSITION, OUT_OF_SIGHT));
-      while (await isMapped(display, window) === false && Date.now() < end) await sleep(SEARCH_PAUSE_MS);
+      await waitUntilMapped(display, window);
       return window;
     }
     // This process was busy for too long, and the window has appeared.
@@ -38,6 +46,12 @@ export async function catchNewWindow(
     await sleep(SEARCH_PAUSE_MS);
   }
   return null;
+}
+
+/** Not for long: a window manager that is just meeting the window may leave its request to appear unanswered. */
+async function waitUntilMapped(display: X11Connection, window: number): Promise<void> {
+  const end = Date.now() + LONGEST_REQUEST_MS;
+  while (await isMapped(display, window) === false && Date.now() < end) await sleep(SEARCH_PAUSE_MS);
 }
 
 export function introduceWindow(display: X11Connection, window: number): void {
@@ -54,8 +68,16 @@ async function listManagedWindows(display: X11Connection): Promise<number[]> {
   return readNumbers(await getProperty(display, display.root, await internAtom(display, MANAGED_WINDOWS)));
 }
 
-async function readTitle(display: X11Connection, window: number): Promise<string> {
-  return (await getProperty(display, window, WINDOW_NAME)).toString('latin1');
+async function createMatcher(display: X11Connection, wanted: WantedWindow): Promise<(window: number) => Promise<boolean>> {
+  const readText = async (window: number, property: number): Promise<string> => {
+    return (await getProperty(display, window, property)).toString('latin1');
+  };
+  if ('title' in wanted) return async window => await readText(window, WINDOW_NAME) === wanted.title;
+  const [process, role] = await Promise.all([internAtom(display, PROCESS), internAtom(display, ROLE)]);
+  return async window => {
+    const [pid] = readNumbers(await getProperty(display, window, process));
+    return pid === wanted.pid && await readText(window, role) === APP_WINDOW;
+  };
 }
 
 function setOverrideRedirect(display: X11Connection, window: number, isOn: boolean): void {

@@ -16,10 +16,12 @@ import { type ApplicationKey, applyWindowRules, keepTitle } from './windowRules.
 
 const LOAD_TIMEOUT_MS = 90_000;
 const CLOSE_TIMEOUT_MS = 5000;
-const SETTLE_TIMEOUT_MS = 1000;
+const SETTLE_TIMEOUT_MS = 2000;
 const STATE_CHECK_MS = 1000;
 // A site that answers slowly: an empty window shows that something is going on.
 const LONGEST_UNSEEN_MS = 1000;
+// Usually the next window has been opened by then.
+const SECOND_WINDOW_MS = 500;
 const DEFAULT_SIZE: Size = { width: 1280, height: 860 };
 
 interface OpenWindow {
@@ -166,7 +168,7 @@ export function createWindow(options: WindowOptions): AppWindow {
     if (options.popups === 'allow') await allowPopups(browser, target);
     const [port] = await Promise.all([
       options.bridge === undefined ? null : connectBridge(target, window, options.bridge),
-      isOwn ? guardOwnPage(page, () => loading.getWantedUrl() || browser.placeholder) : answerDialogs(page, window),
+      isOwn ? guardOwnPage(page, () => loading.getWantedUrl() || target.url) : answerDialogs(page, window),
       !options.background && applyWindowRules(page, options, pressKey),
       page.send('Page.enable'),
       page.send('Page.setLifecycleEventsEnabled', { enabled: true }),
@@ -201,12 +203,13 @@ export function createWindow(options: WindowOptions): AppWindow {
     });
   }
 
-  function showWhenPainted({ page }: OpenWindow): void {
+  function showWhenPainted({ browser, page }: OpenWindow): void {
     const appear = (): void => {
       clearTimeout(timer);
       stopListening();
       // It may have been hidden or closed meanwhile.
       if (isVisible && !page.isClosed) show(true).catch(() => {});
+      if (browser.hasFirstWindow) setTimeout(keepBrowserOpen, SECOND_WINDOW_MS).unref();
     };
     const timer = setTimeout(appear, LONGEST_UNSEEN_MS);
     const stopListening = window.on('ready-to-show', appear);
@@ -214,7 +217,13 @@ export function createWindow(options: WindowOptions): AppWindow {
 
   function pressKey(key: ApplicationKey): void {
     if (key === 'Ctrl+q') lifecycle.emit('quit-asked');
-    else if (options.resizable !== false) window.setFullScreen(!state.isFullScreen).catch(() => {});
+    else if (options.resizable !== false) toggleFullScreen().catch(() => {});
+  }
+
+  /** By what the window is now: the last look at it may be a second old. */
+  async function toggleFullScreen(): Promise<void> {
+    const { isFullScreen } = await command('readState', async ({ native }) => (await native).readState());
+    await window.setFullScreen(!isFullScreen);
   }
 
   /** The window system carries changes out in its own time: waits until the window is as wanted. */
@@ -284,6 +293,15 @@ export function createWindow(options: WindowOptions): AppWindow {
     events.emit('closed');
     if (![...windows.values()].includes(true)) lifecycle.emit('all-closed');
   }
+}
+
+/**
+ * A browser that has started with a window ends with its last one, even where the next one follows, as after an offer that
+ * the user has closed. A window that nobody sees keeps it then.
+ */
+function keepBrowserOpen(): void {
+  const ownWindows = getWindows().filter(window => window.session === '');
+  if (ownWindows.length === 1) createWindow({ background: true });
 }
 
 async function findPlace(browser: BrowserProcess, options: WindowOptions): Promise<Bounds> {

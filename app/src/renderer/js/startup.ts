@@ -8,15 +8,20 @@ let loadedPages: StartupPage[] = [];
 
 const language = readLanguage();
 document.documentElement.lang = language;
-// Subscribed before the texts are asked for, so that no page is missed while they load.
-window.api.onStartupProgress(pages => {
-  if (pages.length === 0) return;
-  loadedPages = pages;
-  drawProgress();
-});
-window.api.getStartupStrings(language).then(showTexts).catch(error => {
-  console.warn('[startup] Could not load translated strings:', error);
-});
+if (window.api) connect();
+else window.addEventListener('api-ready', connect, { once: true });
+
+function connect(): void {
+  // Subscribed before the texts are asked for, so that no page is missed while they load.
+  window.api.onStartupProgress(pages => {
+    if (pages.length === 0) return;
+    loadedPages = pages;
+    drawProgress();
+  });
+  window.api.getStartupStrings(language).then(showTexts).catch(error => {
+    console.warn('[startup] Could not load translated strings:', error);
+  });
+}
 
 function readLanguage(): string {
   try {
