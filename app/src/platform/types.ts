@@ -191,6 +191,7 @@ export interface FileToSave {
 
 export interface PrintOptions {
   landscape?: boolean;
+  paper?: 'A4';
   printBackground?: boolean;
   /** The width of the page that lays the document out, in pixels. */
   viewport?: Size;
