@@ -42,12 +42,13 @@ export async function startRefreshes(agencyId: AgencyId, options: ContributorOpt
   const { scrapeAgencyRun } = await import('../../app/src/main/agencyManager/refreshRun.ts');
   const { checkAgencySession } = await import('../../app/src/main/agencyManager/sessionCheck.ts');
   const { getScraper } = await import('../../app/src/main/scraper/index.ts');
-  const db = openTestDatabase();
-  const site = Object.assign(sites[agencyId], { speed: SPEED });
+  // Before the database's own hooks: they remove the folder that the browsers write to.
   after(async () => {
     await endAllBrowsers();
     await sites.stop();
   });
+  const db = openTestDatabase();
+  const site = Object.assign(sites[agencyId], { speed: SPEED });
 
   async function signIn(): Promise<void> {
     const agency = getAgency(agencyId);

@@ -18,13 +18,14 @@ const { endAllBrowsers } = await import('../../platform/browserProcess.ts');
 const { setUserDataFolder } = await import('../../platform/userData.ts');
 const { createSearchScan } = await import('./searchScan.ts');
 const { cleanTitle, hasWord } = await import('./searchPage.ts');
-setUserDataFolder(createTestFolder());
 for (const method of ['log', 'warn', 'error'] as const) mock.method(console, method, () => {});
 for (const id of ['adobe', 'shutterstock', 'getty', 'pond5'] as const) sites[id].speed = SPEED;
 after(async () => {
   await endAllBrowsers();
   await sites.stop();
 });
+// After the hook above: this one removes the folder that the browsers write to.
+setUserDataFolder(createTestFolder());
 
 const identities = {
   adobe: { contributorId: '2001', contributorName: null, publicProfileUrl: null },

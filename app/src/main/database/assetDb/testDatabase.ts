@@ -9,7 +9,8 @@ import { getDatabase } from './connection.ts';
 /** A folder that is removed when the calling test file has ended. */
 export function createTestFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), 'brindlemark-test-'));
-  after(() => rmSync(folder, { recursive: true, force: true }));
+  // A browser that has just ended may still be writing there. A hook that fails keeps the ones after it from running.
+  after(() => rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 }));
   return folder;
 }
 
