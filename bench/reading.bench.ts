@@ -20,21 +20,33 @@ import { createPortfolio, saveBatch } from './portfolio.ts';
 /** The models answer the bench itself and, as promises, through the reading thread. */
 type Asked = Reading | ReadModels;
 
+/**
+ * Statements over the rows that an answer needs. No index holds the views, so that the items' own rows are read; the
+ * keywords have to be taken out of their lists.
+ */
+const SCANS = {
+  sales: 'SELECT agency_id, COUNT(*), SUM(earnings_usd) FROM earnings GROUP BY agency_id',
+  items: 'SELECT agency_id, COUNT(*), SUM(views) FROM assets GROUP BY agency_id',
+  keywords: 'SELECT value, COUNT(*) FROM assets, json_each(keywords) GROUP BY value',
+};
+type Scan = keyof typeof SCANS;
+const SCAN_NAMES = Object.keys(SCANS) as Scan[];
+
 interface Read {
   name: string;
+  /** Absent: the sales. */
+  needs?: Scan[];
   /** What a page asks when it opens. */
   first(models: Asked): unknown;
-  /** What it asks when the user has chosen another filter. Absent: it has none and asks the same again. */
+  /** What it asks when the user has chosen another filter. Absent: there is none to choose. */
   next?(models: Asked): unknown;
 }
 
-interface Result {
+interface Times {
   firstMs: number;
   nextMs: number;
   /** The longest time for which the main process answered nothing. */
   silenceMs: number;
-  /** What the model keeps between its answers. */
-  heldBytes: number;
 }
 
 const uploadsByType = { photos: 20, videos: 10, aiPhotos: 5, aiVideos: 0 };
@@ -75,46 +87,52 @@ const READS: Read[] = [
   },
   {
     name: 'portfolio health',
+    needs: ['sales', 'items'],
     first: ({ portfolioHealth }) => portfolioHealth.getPortfolioHealth({}),
     next: ({ portfolioHealth }) => portfolioHealth.getPortfolioHealth({ salesPeriod: 'all', cohortGrouping: 'quarter' }),
   },
   {
     name: 'upload statistics',
+    needs: ['sales', 'items'],
     first: ({ uploadStats }) => uploadStats.getUploadStats({ period: 'all', contentPeriod: 'all' }),
     next: ({ uploadStats }) => uploadStats.getUploadStats({ period: 'all', contentPeriod: 'all', agency: 'getty' }),
   },
-  { name: 'portfolio overlap', first: ({ portfolio }) => portfolio.getOverview() },
+  { name: 'portfolio overlap', needs: ['sales', 'items'], first: ({ portfolio }) => portfolio.getOverview() },
   {
     name: 'portfolio composition',
+    needs: ['items'],
     first: ({ portfolio }) => portfolio.getDistributions('all'),
     next: ({ portfolio }) => portfolio.getDistributions('adobe'),
   },
   {
     name: 'portfolio search',
+    needs: ['items'],
     first: ({ portfolio }) => portfolio.searchAssets({ query: 'number 77' }),
-    next: ({ portfolio }) => portfolio.searchAssets({ query: 'sunset', media: 'videos' }),
+    next: ({ portfolio }) => portfolio.searchAssets({ query: 'number 77', media: 'videos' }),
   },
   {
     name: 'keywords',
+    needs: ['sales', 'keywords'],
     first: ({ keywords }) => keywords.getKeywordAnalysis(),
     next: ({ keywords }) => keywords.getKeywordAnalysis({ salesPeriod: 'all', agency: 'getty' }),
   },
-  { name: 'goals', first: ({ goals }) => goals.getOverview(GOALS) },
+  { name: 'goals', needs: ['sales', 'items'], first: ({ goals }) => goals.getOverview(GOALS) },
   {
     name: 'files for collections',
-    first: ({ collections }) => collections.searchAssets({}),
+    needs: ['sales', 'items'],
+    first: ({ collections }) => collections.searchAssets({ search: 'sunset' }),
     next: ({ collections }) => collections.searchAssets({ search: 'sunset', sort: 'earnings', page: 3 }),
   },
   {
     name: 'notification rules',
+    needs: ['sales', 'items'],
     first: ({ notifications }) => notifications.getFigures(),
     next: ({ notifications }) => notifications.getFigures({ bestSeller: { metric: 'earnings', period: 'month' } }),
   },
 ];
 
 const ITEMS = 600_000;
-const SCANS = 5;
-const PLAIN_SCAN = 'SELECT agency_id, COUNT(*), SUM(earnings_usd) FROM earnings GROUP BY agency_id';
+const ROUNDS = 3;
 const TARGETS = { firstScans: 5, nextScans: 0.5, silenceMs: 100, heldMb: 400 };
 
 const { values: options } = parseArgs({ options: { scale: { type: 'string', default: '1' } } });
@@ -147,50 +165,57 @@ async function fillStore(scale: number): Promise<void> {
 
 async function compare(): Promise<void> {
   const db = getDatabase();
-  const scan = db.prepare(PLAIN_SCAN);
-  const scans: number[] = [];
-  for (let run = 0; run < SCANS; run += 1) scans.push(await time(() => scan.all()));
-  const scanMs = median(scans);
-
-  const models = createReadModels(db);
-  const results: Result[] = [];
-  for (const read of READS) results.push({ ...await measureTimes(read), heldBytes: await measureMemory(read, models) });
+  const scanTimes: Record<Scan, number[]> = { sales: [], items: [], keywords: [] };
+  const times: Times[][] = READS.map(() => []);
+  // Round by round: a moment in which the computer is busy should not meet one of them alone.
+  for (let round = 0; round < ROUNDS; round += 1) {
+    for (const scan of SCAN_NAMES) scanTimes[scan].push(await time(() => db.prepare(SCANS[scan]).all()));
+    for (const [index, read] of READS.entries()) times[index]!.push(await measureTimes(read));
+  }
+  const scanMs = (scans: readonly Scan[]) => scans.reduce((sum, scan) => sum + median(scanTimes[scan]), 0);
 
   const [items, sales] = ['assets', 'earnings'].map(table =>
     db.prepare<[], number>(`SELECT COUNT(*) FROM ${table}`).pluck().get()!.toLocaleString('en'));
-  console.log(`Reads with ${items} items and ${sales} sales, beside one grouped scan of the sales: ${scanMs.toFixed(0)} ms\n`);
-  const inScans = (ms: number) => `${ms.toFixed(0)} ms = ${(ms / scanMs).toFixed(2)} scans`;
-  const inMegabytes = (bytes: number) => `${(bytes / 2 ** 20).toFixed(0)} MB`;
+  console.log(`Reads with ${items} items and ${sales} sales: medians of ${ROUNDS}, beside scans of the rows that they need`);
+  for (const scan of SCAN_NAMES) console.log(`  ${scan}: ${scanMs([scan]).toFixed(0)} ms (${SCANS[scan]})`);
+  console.log();
   printTable([
-    ['', 'first answer', 'another filter', 'main process waits', 'memory held'],
-    ...results.map(({ firstMs, nextMs, silenceMs, heldBytes }, index) =>
-      [READS[index]!.name, inScans(firstMs), inScans(nextMs), `${silenceMs.toFixed(0)} ms`, inMegabytes(heldBytes)]),
-    ['all', '', '', '', inMegabytes(results.reduce((sum, { heldBytes }) => sum + heldBytes, 0))],
-    [
-      'target', `${TARGETS.firstScans} scans`, `${TARGETS.nextScans} scans`, `${TARGETS.silenceMs} ms`,
-      `${TARGETS.heldMb} MB in all`,
-    ],
+    ['', 'needs', 'first answer', 'another filter', 'main process waits'],
+    ...READS.map(({ name, needs = ['sales'], next }, index) => {
+      const getMedian = (key: keyof Times) => median(times[index]!.map(result => result[key]));
+      const inScans = (ms: number) => `${ms.toFixed(0)} ms = ${(ms / scanMs(needs)).toFixed(2)} scans`;
+      return [
+        name, needs.join(', '), inScans(getMedian('firstMs')), next ? inScans(getMedian('nextMs')) : '',
+        `${getMedian('silenceMs').toFixed(0)} ms`,
+      ];
+    }),
+    ['target', '', `${TARGETS.firstScans} scans`, `${TARGETS.nextScans} scans`, `${TARGETS.silenceMs} ms`],
   ]);
+  console.log(`\nMemory held by all of them: ${(measureMemory() / 2 ** 20).toFixed(0)} MB (target ${TARGETS.heldMb} MB)`);
 }
 
 /** Asks a thread that has read nothing yet, and makes of the answers what a page is sent. */
-async function measureTimes({ first, next = first }: Read): Promise<Omit<Result, 'heldBytes'>> {
+async function measureTimes({ first, next }: Read): Promise<Times> {
   const script = new URL('../tests/support/readingThread.mjs', import.meta.url);
   const { reading, end } = createReadingThread(getDatabase().name, { script });
   await reading.dashboard.getLatestSales(1);
   const silence = watchSilence();
   const firstMs = await time(async () => JSON.stringify(await first(reading)));
-  const nextMs = await time(async () => JSON.stringify(await next(reading)));
+  const nextMs = await time(async () => JSON.stringify(await next?.(reading)));
   const silenceMs = silence.end();
   await end();
   return { firstMs, nextMs, silenceMs };
 }
 
-async function measureMemory({ first, next = first }: Read, models: ReadModels): Promise<number> {
+/** What the models keep when every page has just been looked at. */
+function measureMemory(): number {
+  const models = createReadModels(getDatabase());
   const before = getUsedBytes();
-  first(models);
-  next(models);
-  return Math.max(getUsedBytes() - before, 0);
+  for (const { first, next } of READS) {
+    first(models);
+    next?.(models);
+  }
+  return getUsedBytes() - before;
 }
 
 function getUsedBytes(): number {

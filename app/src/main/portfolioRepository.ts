@@ -5,7 +5,7 @@ import type {
   PortfolioSearchPage, PortfolioSearchQuery, UniquePortfolioExport,
 } from '../shared/portfolio.ts';
 import { createAnswerCache } from './database/answerCache.ts';
-import { getSalesData } from './database/salesData/index.ts';
+import { getPortfolioData, getSalesData } from './database/salesData/index.ts';
 import { summarizeAccounts } from './portfolio/accounts.ts';
 import { createAgencyCsv, createUniqueCsv } from './portfolio/csvFiles.ts';
 import { readDetails } from './portfolio/details.ts';
@@ -23,14 +23,14 @@ export function createPortfolioRepository(db: Database, now = Date.now) {
   const answers = createAnswerCache(db, { now });
 
   function getData() {
-    const data = getSalesData(db);
+    const data = getPortfolioData(db);
     return { data, portfolio: getPortfolioFiles(data) };
   }
 
   function getOverview(): PortfolioOverview {
     return answers.get('overview', () => {
       const { data, portfolio } = getData();
-      const agencies = summarizeAccounts(db, data, portfolio);
+      const agencies = summarizeAccounts(db, getSalesData(db), data, portfolio);
       const reported = Object.fromEntries(agencies.map(({ id, counts }) => [id, counts.total]));
       return { agencies, overlap: buildOverlap(portfolio, reported) };
     });

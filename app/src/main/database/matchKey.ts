@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3';
-import { getFiles, getSalesData } from './salesData/index.ts';
+import { getFiles, getPortfolioData } from './salesData/index.ts';
 
 /** An item or sale row; a sale has no `source_id`. */
 export interface MatchRow {
@@ -37,7 +37,7 @@ export function findRepeatedNames(items: Iterable<MatchRow>, nameKeyOf: NameRule
 
 /** The same of all stored items, found once for each name rule until stored items change. */
 export function loadRepeatedNames(db: Database, nameKeyOf: NameRule): ReadonlySet<string> {
-  return getFiles(getSalesData(db), nameKeyOf).repeated;
+  return getFiles(getPortfolioData(db), nameKeyOf).repeated;
 }
 
 /** Rows with the same key are the same file, at whatever agency; a row without a name has no key. */

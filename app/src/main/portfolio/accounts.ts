@@ -5,7 +5,7 @@ import { addresses } from '../addresses.ts';
 import { parseJson, readFirst, toRecord } from '../database/assetDb/helpers.ts';
 import { getNewestSnapshots } from '../database/newestSnapshots.ts';
 import { toNumber } from '../database/normalization/assets/normalizer/generalHelpers.ts';
-import type { SalesData } from '../database/salesData/index.ts';
+import type { PortfolioData, SalesData } from '../database/salesData/index.ts';
 import { getItemKinds, isGenerated, isVideo } from './assetKinds.ts';
 import { countItems } from './overlap.ts';
 import type { PortfolioFiles } from './portfolioFiles.ts';
@@ -71,10 +71,12 @@ const AGENCY_LINKS: Record<AgencyId, Links> = {
 };
 
 /** What each agency says of the account and its portfolio, with what all sales have brought. */
-export function summarizeAccounts(db: Database, data: SalesData, portfolio: PortfolioFiles): PortfolioAgencySummary[] {
+export function summarizeAccounts(
+  db: Database, sales: SalesData, data: PortfolioData, portfolio: PortfolioFiles,
+): PortfolioAgencySummary[] {
   const summaries = getNewestSnapshots<SummaryRow>(db, 'account_summary_snapshots');
   const portfolios = getNewestSnapshots<PortfolioRow>(db, 'portfolio_snapshots');
-  const lifetimes = addUpSales(data);
+  const lifetimes = addUpSales(sales);
   return AGENCY_ORDER.map(id => {
     const summary = summaries.find(row => row.agency_id === id);
     const row = portfolios.find(({ agency_id: agency }) => agency === id);
@@ -129,7 +131,7 @@ function portfolioCounts(
 }
 
 /** Adobe Stock counts generated files among the others. Whatever is no video is a photo here. */
-function getAdobeAiCounts(data: SalesData, portfolio: PortfolioFiles): { aiPhotos: number; aiVideos: number } {
+function getAdobeAiCounts(data: PortfolioData, portfolio: PortfolioFiles): { aiPhotos: number; aiVideos: number } {
   const { items } = data;
   const { place, kinds } = getItemKinds(data);
   const isGeneratedKind = items.kinds.map(isGenerated);

@@ -1,6 +1,6 @@
 import type { AssetKind } from '../../shared/portfolio.ts';
 import { groupRows } from '../database/salesData/columns.ts';
-import { NONE, type SalesData } from '../database/salesData/index.ts';
+import { NONE, type PortfolioData } from '../database/salesData/index.ts';
 import { VIDEO_EXTENSIONS } from '../sales/constants.ts';
 import { getExtension } from '../sales/media.ts';
 
@@ -35,7 +35,7 @@ export function isVideo(kind: AssetKind): boolean {
 }
 
 /** The same for all items: `kinds[place[item]]`. */
-export function getItemKinds(data: SalesData): { place: Int32Array; kinds: AssetKind[] } {
+export function getItemKinds(data: PortfolioData): { place: Int32Array; kinds: AssetKind[] } {
   return data.keep(getItemKinds, () => {
     const { items } = data;
     const getNameKind = getNameKinds(data);
@@ -46,7 +46,7 @@ export function getItemKinds(data: SalesData): { place: Int32Array; kinds: Asset
 }
 
 /** What an item's name says it is, as a number for `getNameOfKind`. */
-export function getNameKinds(data: SalesData): (item: number) => number {
+export function getNameKinds(data: PortfolioData): (item: number) => number {
   const { items } = data;
   const ofName = data.keep(getNameKinds, () => Uint8Array.from(items.names, name => {
     const extension = getExtension(name);

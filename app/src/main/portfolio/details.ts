@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3';
 import type { PortfolioAgencyListing, PortfolioAssetDetails } from '../../shared/portfolio.ts';
 import { isStructure, parseJson } from '../database/assetDb/helpers.ts';
-import { createFileKeys, NONE, type SalesData } from '../database/salesData/index.ts';
+import { createFileKeys, NONE, type PortfolioData } from '../database/salesData/index.ts';
 import { assetKind } from './assetKinds.ts';
 import { normalizedFilename } from './filenames.ts';
 import type { PortfolioFiles } from './portfolioFiles.ts';
@@ -11,7 +11,7 @@ import { AGENCY_NAMES, firstValue, parseStored } from './values.ts';
 
 /** All that the agencies have stored of a file; null for a key that none has (any more). */
 export function readDetails(
-  db: Database, data: SalesData, portfolio: PortfolioFiles, key: string,
+  db: Database, data: PortfolioData, portfolio: PortfolioFiles, key: string,
 ): PortfolioAssetDetails | null {
   const { findFile, getKey } = createFileKeys(db, data, normalizedFilename);
   const file = findFile(key);

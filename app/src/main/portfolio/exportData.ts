@@ -2,7 +2,7 @@ import type { Database } from 'better-sqlite3';
 import type { AgencyId } from '../../shared/agencies.ts';
 import type { PortfolioExportAsset, UniquePortfolioGroup } from '../../shared/portfolio.ts';
 import { createMatchKey } from '../database/matchKey.ts';
-import { getFiles, type SalesData } from '../database/salesData/index.ts';
+import { getFiles, type PortfolioData } from '../database/salesData/index.ts';
 import { isStructure } from '../database/assetDb/helpers.ts';
 import { assetKind } from './assetKinds.ts';
 import { parseTiers } from './details.ts';
@@ -25,7 +25,7 @@ const FILES_AT_ONCE = 1000;
  * those that only later ones have.
  */
 export function* readPortfolioFiles(
-  db: Database, data: SalesData, portfolio: PortfolioFiles, agencyIds: readonly AgencyId[],
+  db: Database, data: PortfolioData, portfolio: PortfolioFiles, agencyIds: readonly AgencyId[],
 ): Generator<UniquePortfolioGroup> {
   const matchKey = createMatchKey(getFiles(data, normalizedFilename).repeated, normalizedFilename);
   const files = listFiles(portfolio, agencyIds);

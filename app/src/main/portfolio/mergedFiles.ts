@@ -3,7 +3,7 @@ import type { AgencyId } from '../../shared/agencies.ts';
 import type { AssetKind } from '../../shared/portfolio.ts';
 import { KEYWORD_COUNT } from '../database/keywords.ts';
 import { getPlace, groupRows, readGroups } from '../database/salesData/columns.ts';
-import { filterRows, getItemIndex, loadColumns, NONE, type SalesData, splitRows } from '../database/salesData/index.ts';
+import { filterRows, getItemIndex, loadColumns, NONE, type PortfolioData, splitRows } from '../database/salesData/index.ts';
 import { assetKind, getNameKinds, getNameOfKind } from './assetKinds.ts';
 import type { PortfolioFiles } from './portfolioFiles.ts';
 import { AGENCY_ORDER } from './values.ts';
@@ -29,7 +29,7 @@ const SELECT_RIGHTS = `
   SELECT json_object(
     'exclusive', is_exclusive, 'editorial', is_editorial, 'modelRelease', has_model_release,
     'propertyRelease', has_property_release, 'keywords', ${KEYWORD_COUNT}
-  ), json_group_array(id)
+  ) AS value, json_group_array(id) AS ids
   FROM assets
   GROUP BY is_exclusive, is_editorial, has_model_release, has_property_release, ${KEYWORD_COUNT}`;
 
@@ -38,7 +38,7 @@ const SELECT_RIGHTS = `
  * its own leads, and whether the file is exclusive only the agency itself can say.
  */
 export function mergeFiles(
-  db: Database, data: SalesData, portfolio: PortfolioFiles, agency: AgencyId | 'all',
+  db: Database, data: PortfolioData, portfolio: PortfolioFiles, agency: AgencyId | 'all',
 ): MergedFiles {
   const { items, ofItem } = portfolio;
   const place = AGENCY_ORDER.indexOf(agency as AgencyId);
@@ -61,9 +61,12 @@ export function mergeFiles(
   /** The first value that is told in this order, or by the first so many items of it. */
   function merge(column: Column, length = order.length): Float64Array {
     const merged = new Float64Array(count).fill(UNKNOWN);
-    for (let index = 0; index < length; index += 1) {
+    let missing = count;
+    for (let index = 0; index < length && missing > 0; index += 1) {
       const file = files[index]!;
-      if (Number.isNaN(merged[file])) merged[file] = column(order[index]!);
+      if (!Number.isNaN(merged[file])) continue;
+      merged[file] = column(order[index]!);
+      if (!Number.isNaN(merged[file])) missing -= 1;
     }
     return merged;
   }
@@ -120,7 +123,7 @@ function numberFiles(
   return { count, rowOf };
 }
 
-function readValues(db: Database, data: SalesData): Record<Value, Column> {
+function readValues(db: Database, data: PortfolioData): Record<Value, Column> {
   const format = loadColumns(db, data, 'assets', FORMAT_COLUMNS);
   const { place, kinds } = readRights(db, data);
   const getRight = (right: Right): Column => {
@@ -141,7 +144,7 @@ function readValues(db: Database, data: SalesData): Record<Value, Column> {
   };
 }
 
-function readRights(db: Database, data: SalesData): { place: Uint16Array; kinds: Record<Right, number | null>[] } {
+function readRights(db: Database, data: PortfolioData): { place: Uint16Array; kinds: Record<Right, number | null>[] } {
   return data.keep(readRights, () => {
     const placeOf = getItemIndex(data);
     const place = new Uint16Array(data.items.count);

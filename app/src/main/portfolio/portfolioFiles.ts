@@ -1,5 +1,5 @@
 import type { AgencyId } from '../../shared/agencies.ts';
-import { filterRows, getFiles, type ItemKind, NONE, type SalesData } from '../database/salesData/index.ts';
+import { filterRows, getFiles, type ItemKind, NONE, type PortfolioData } from '../database/salesData/index.ts';
 import { normalizedFilename } from './filenames.ts';
 import { AGENCY_ORDER } from './values.ts';
 
@@ -22,7 +22,7 @@ export interface PortfolioFiles {
   getItems(file: number): number[];
 }
 
-export function getPortfolioFiles(data: SalesData): PortfolioFiles {
+export function getPortfolioFiles(data: PortfolioData): PortfolioFiles {
   return data.keep(getPortfolioFiles, () => {
     const { count, ofItem, names } = getFiles(data, normalizedFilename);
     const { items: { name, names: ownNames, kind, kinds, agency: placeOf, storedCount } } = data;

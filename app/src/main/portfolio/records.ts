@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3';
 import type { AgencyId } from '../../shared/agencies.ts';
-import type { SalesData } from '../database/salesData/index.ts';
+import type { PortfolioData } from '../database/salesData/index.ts';
 import { AGENCY_ORDER } from './values.ts';
 
 /** An agency's record of an item, as it is stored. */
@@ -46,7 +46,7 @@ const SELECT_RECORDS = `
   ORDER BY id`;
 
 /** The records of these items, which come in the order in which they were stored. */
-export function readAssets(db: Database, data: SalesData, items: readonly number[]): AssetRecord[] {
+export function readAssets(db: Database, data: PortfolioData, items: readonly number[]): AssetRecord[] {
   return db.prepare<[string], AssetRecord>(SELECT_RECORDS).all(JSON.stringify(items.map(item => data.items.id[item])));
 }
 

@@ -2,7 +2,7 @@ import type { Database } from 'better-sqlite3';
 import {
   PORTFOLIO_MEDIA, type PortfolioSearchItem, type PortfolioSearchPage, type PortfolioSearchQuery,
 } from '../../shared/portfolio.ts';
-import { createFileKeys, filterRows, getItemIndex, NONE, type SalesData } from '../database/salesData/index.ts';
+import { createFileKeys, filterRows, getItemIndex, NONE, type PortfolioData } from '../database/salesData/index.ts';
 import { assetKind, getItemKinds, isVideo } from './assetKinds.ts';
 import { normalizedFilename } from './filenames.ts';
 import type { PortfolioFiles } from './portfolioFiles.ts';
@@ -25,7 +25,7 @@ const SEARCH_FOUND = `
 
 /** Finds files by a text that any agency's record of them holds, the newest first. */
 export function searchAssets(
-  db: Database, getData: () => { data: SalesData; portfolio: PortfolioFiles }, question: PortfolioSearchQuery,
+  db: Database, getData: () => { data: PortfolioData; portfolio: PortfolioFiles }, question: PortfolioSearchQuery,
 ): PortfolioSearchPage {
   const selection = readQuery(question);
   if (selection.query === '') return { ...selection, page: 1, pageSize: PAGE_SIZE, total: 0, items: [] };
@@ -51,7 +51,7 @@ function readQuery({ query, agency, media, page }: PortfolioSearchQuery): Select
 }
 
 function findFiles(
-  db: Database, data: SalesData, portfolio: PortfolioFiles, { query, agency, media }: Selection,
+  db: Database, data: PortfolioData, portfolio: PortfolioFiles, { query, agency, media }: Selection,
 ): number[] {
   const { place, kinds } = getItemKinds(data);
   const isWantedKind = kinds.map(kind => media === 'all' || isVideo(kind) === (media === 'videos'));
@@ -67,7 +67,7 @@ function findFiles(
  * The items that hold the text, the newest first. They are kept for the way through the pages and for other filters, and a
  * text that goes on from the last one is looked for only among them.
  */
-function findItems(db: Database, data: SalesData, { isUsable }: PortfolioFiles, query: string): Int32Array {
+function findItems(db: Database, data: PortfolioData, { isUsable }: PortfolioFiles, query: string): Int32Array {
   const last = data.keep(findItems, () => ({ query: '', items: new Int32Array() }));
   if (query === last.query) return last.items;
   const pattern = `%${query.replace(/[\\%_]/g, '\\$&')}%`;
@@ -82,7 +82,7 @@ function findItems(db: Database, data: SalesData, { isUsable }: PortfolioFiles, 
 
 /** Also shows the agencies that were not searched, and the records that don't hold the text. */
 function describeFiles(
-  db: Database, data: SalesData, portfolio: PortfolioFiles, files: readonly number[],
+  db: Database, data: PortfolioData, portfolio: PortfolioFiles, files: readonly number[],
 ): PortfolioSearchItem[] {
   const { getKey } = createFileKeys(db, data, normalizedFilename);
   return files.map(file => describeFile(getKey(file), readAssets(db, data, portfolio.getItems(file))));

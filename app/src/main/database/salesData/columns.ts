@@ -6,11 +6,11 @@ export const NONE = -1;
 /** A value of an index with the ids of the rows that have it. */
 export type Group = [value: string | null, ids: number[]];
 
-/** The ids come as one text for each value: as values of their own they would take three times as long. */
+/** The statement selects `value` and, as JSON, its `ids`. All come in two texts: rows would take twice as long. */
 export function* readGroups(db: Database, sql: string): Generator<Group> {
-  for (const [value, ids] of db.prepare<[], [string | null, string]>(sql).raw().iterate()) {
-    yield [value, JSON.parse(ids) as number[]];
-  }
+  const select = db.prepare<[], [string, string]>(`SELECT json_group_array(value), json_group_array(ids) FROM (${sql})`);
+  const [values, lists] = select.raw().get()!.map(text => JSON.parse(text)) as [(string | null)[], string[]];
+  for (let index = 0; index < values.length; index += 1) yield [values[index]!, JSON.parse(lists[index]!) as number[]];
 }
 
 /** Finds the place of an id in a column of ids. */
@@ -21,8 +21,10 @@ export function createIndex(ids: Int32Array): (id: number) => number {
 
 /** The place of every id up to the highest, or `NONE`. */
 export function placeIds(ids: Int32Array): Int32Array {
-  const places = new Int32Array(ids.reduce((highest, id) => Math.max(highest, id), 0) + 1).fill(NONE);
-  ids.forEach((id, place) => { places[id] = place; });
+  let highest = 0;
+  for (const id of ids) if (id > highest) highest = id;
+  const places = new Int32Array(highest + 1).fill(NONE);
+  for (let place = 0; place < ids.length; place += 1) places[ids[place]!] = place;
   return places;
 }
 

@@ -2,7 +2,7 @@ import type { Database } from 'better-sqlite3';
 import type { NameRule } from '../matchKey.ts';
 import { NONE } from './columns.ts';
 import { getFiles } from './files.ts';
-import type { SalesData } from './index.ts';
+import type { PortfolioData } from './index.ts';
 import { getItemIndex } from './saleDetails.ts';
 
 const SELECT_ITEM_ID = 'SELECT asset_id FROM assets WHERE id = ?';
@@ -18,7 +18,7 @@ const SELECT_ITEM = `
  * The texts by which pages and stored collections know a file: those of `createMatchKey`, and agency and id for an item
  * without a name.
  */
-export function createFileKeys(db: Database, data: SalesData, nameKeyOf: NameRule) {
+export function createFileKeys(db: Database, data: PortfolioData, nameKeyOf: NameRule) {
   const { agencies, items } = data;
   const files = getFiles(data, nameKeyOf);
   const selectItemId = db.prepare<[number], string>(SELECT_ITEM_ID).pluck();

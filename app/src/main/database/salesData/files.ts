@@ -1,7 +1,7 @@
 import type { NameRule } from '../matchKey.ts';
 import { NONE } from './columns.ts';
 import { createDictionary } from './dictionary.ts';
-import type { SalesData } from './index.ts';
+import type { PortfolioData } from './index.ts';
 
 /**
  * Which items are the same file, under a name rule. Files are numbers: first the names, which join the items of several
@@ -22,11 +22,11 @@ export interface Files {
   atAgency: Int32Array;
 }
 
-export function getFiles(data: SalesData, nameKeyOf: NameRule): Files {
+export function getFiles(data: PortfolioData, nameKeyOf: NameRule): Files {
   return data.keep(nameKeyOf, () => findFiles(data, nameKeyOf));
 }
 
-function findFiles({ agencies, items }: SalesData, nameKeyOf: NameRule): Files {
+function findFiles({ agencies, items }: PortfolioData, nameKeyOf: NameRule): Files {
   const { texts: names, getPlace } = createDictionary();
   const placeOfName = Int32Array.from(items.names, name => {
     const key = nameKeyOf(name);

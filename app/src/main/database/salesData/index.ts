@@ -17,48 +17,61 @@ export type { Sales } from './sales.ts';
 export { getUploadDays } from './uploadDays.ts';
 
 /**
- * All sales and items of the store as columns: a read model filters and adds up a million sales in milliseconds. Rows
- * are numbers, and what one row shows stands in the columns at that number: `sales.amount[row]`.
+ * The portfolio's items as columns: a read model filters and adds up a million rows in milliseconds. Rows are numbers, and
+ * what one row shows stands in the columns at that number: `items.name[row]`.
  */
-export interface SalesData {
+export interface PortfolioData {
   /** In ascending order. Columns that say which agency hold places in this list. */
   agencies: readonly string[];
-  sales: Sales;
   items: Items;
   /** What was worked out for all rows, under the function that does it or another key, until the data changes. */
   keep<Result>(key: object, workOut: () => Result): Result;
 }
 
-const dataOf = new WeakMap<Database, { version: number; data: SalesData }>();
+/** All sales as well. Behind the portfolio's items there are those that were sold and are not stored. */
+export interface SalesData extends PortfolioData {
+  sales: Sales;
+}
 
-/** The data of this connection, read again when the stored sales or items have changed. All read models share it. */
+interface Kept {
+  version: number;
+  portfolio?: PortfolioData;
+  withSales?: SalesData;
+}
+
+const keptOf = new WeakMap<Database, Kept>();
+
+/** For read models that need no sales, which take as long to read as the items. */
+export function getPortfolioData(db: Database): PortfolioData {
+  return getKept(db).portfolio ??= readPortfolioData(db);
+}
+
 export function getSalesData(db: Database): SalesData {
+  return getKept(db).withSales ??= readSalesData(db, getPortfolioData(db));
+}
+
+/** The data of this connection until the stored sales or items change. All read models share it. */
+function getKept(db: Database): Kept {
   const version = getFiguresVersion(db);
-  if (getKeptVersion(db) !== version) {
-    // The old data goes first, and nothing here may still hold it: two of them would take twice the memory.
-    dataOf.delete(db);
-    dataOf.set(db, { version, data: readSalesData(db) });
-  }
-  return dataOf.get(db)!.data;
+  // The old data goes first, and nothing here may still hold it: two of them would take twice the memory.
+  if (keptOf.get(db)?.version !== version) keptOf.set(db, { version });
+  return keptOf.get(db)!;
 }
 
-function getKeptVersion(db: Database): number | undefined {
-  return dataOf.get(db)?.version;
-}
-
-function readSalesData(db: Database): SalesData {
+function readPortfolioData(db: Database): PortfolioData {
   const agencies = getStoredAgencyIds(db);
-  const items = readItems(db, agencies);
-  const sales = readSales(db, agencies, items);
-  addLostItems(db, agencies, items, sales);
+  return { agencies, items: readItems(db, agencies), keep: createKeeper() };
+}
+
+function readSalesData(db: Database, { agencies, items: storedItems }: PortfolioData): SalesData {
+  const sales = readSales(db, agencies, storedItems);
+  return { agencies, sales, items: addLostItems(db, agencies, storedItems, sales), keep: createKeeper() };
+}
+
+function createKeeper(): PortfolioData['keep'] {
   const kept = new Map<object, unknown>();
-  return {
-    agencies,
-    sales,
-    items,
-    keep(key, workOut) {
-      if (!kept.has(key)) kept.set(key, workOut());
-      return kept.get(key) as ReturnType<typeof workOut>;
-    },
+  return (key, workOut) => {
+    if (!kept.has(key)) kept.set(key, workOut());
+    return kept.get(key) as ReturnType<typeof workOut>;
   };
 }

@@ -41,13 +41,18 @@ const SELECT_KINDS = `
   SELECT json_object(
     'agency_id', agency_id, 'media_words', media_words, 'asset_type', asset_type, 'status', status,
     'is_gen_tech', is_gen_tech
-  ), json_group_array(id)
+  ) AS value, json_group_array(id) AS ids
   FROM assets
   GROUP BY agency_id, media_words, asset_type, status, is_gen_tech`;
 const SELECT_NAMES = `
-  SELECT original_filename, json_group_array(id) FROM assets WHERE original_filename <> '' GROUP BY original_filename`;
+  SELECT original_filename AS value, json_group_array(id) AS ids
+  FROM assets
+  WHERE original_filename <> ''
+  GROUP BY original_filename`;
 const SELECT_UPLOAD_DAYS = `
-  SELECT COALESCE(upload_date, SUBSTR(upload_timestamp, 1, 10)) AS day, json_group_array(id) FROM assets GROUP BY day`;
+  SELECT COALESCE(upload_date, SUBSTR(upload_timestamp, 1, 10)) AS value, json_group_array(id) AS ids
+  FROM assets
+  GROUP BY value`;
 // Made-up items, on which payments of the account are booked, and items that are not normalised yet.
 const SELECT_OTHERS = `
   SELECT id FROM assets WHERE agency_id = @agency AND asset_id IS NULL

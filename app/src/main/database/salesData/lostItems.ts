@@ -22,13 +22,13 @@ const SELECT_SOLD_ITEMS = `
  * Sold items can be missing in the store: deleted long ago, or never listed. Each gets a place behind the stored items,
  * with what its first sale tells and the file's name if any does, so that nobody who counts what was sold has to care.
  */
-export function addLostItems(db: Database, agencies: readonly string[], items: Items, sales: Sales): void {
+export function addLostItems(db: Database, agencies: readonly string[], items: Items, sales: Sales): Items {
   const download = sales.kinds.indexOf('download');
   const saleIds: number[] = [];
   for (let sale = 0; sale < sales.count; sale += 1) {
     if (sales.item[sale] === NONE && sales.kind[sale] === download) saleIds.push(sales.id[sale]!);
   }
-  if (saleIds.length === 0) return;
+  if (saleIds.length === 0) return items;
 
   const saleOf = createIndex(sales.id);
   const places = new Map<string, number>();
@@ -42,18 +42,24 @@ export function addLostItems(db: Database, agencies: readonly string[], items: I
     sales.item[saleOf(row.id)] = item;
   }
 
-  const names = createDictionary(items.names);
+  const names = createDictionary([...items.names]);
   const kinds = items.kinds.map(kind => JSON.stringify(kind));
-  items.count += lost.length;
-  items.id = append(items.id, lost.map(() => 0));
-  items.agency = append(items.agency, lost.map(item => agencies.indexOf(item.agency_id)));
-  items.name = append(items.name, lost.map(({ original_filename: name }) => (name ? names.getPlace(name) : NONE)));
-  items.uploadDay = append(items.uploadDay, lost.map(() => NONE));
-  items.kind = append(items.kind, lost.map(({ agency_id, media_words, asset_type }) =>
-    getPlace(kinds, JSON.stringify({ agency_id, media_words, asset_type, status: null, is_gen_tech: null }))));
-  items.kinds = kinds.map(kind => JSON.parse(kind));
-  // What has neither a name nor an id is known by its sale.
-  items.lostIds = lost.map(item => item.asset_id ?? (item.original_filename ? null : `sale-${item.id}`));
+  const placeName = (item: SoldItem) => (item.original_filename ? names.getPlace(item.original_filename) : NONE);
+  const placeKind = ({ agency_id, media_words, asset_type }: SoldItem) =>
+    getPlace(kinds, JSON.stringify({ agency_id, media_words, asset_type, status: null, is_gen_tech: null }));
+  return {
+    count: items.count + lost.length,
+    storedCount: items.storedCount,
+    id: append(items.id, lost.map(() => 0)),
+    agency: append(items.agency, lost.map(item => agencies.indexOf(item.agency_id))),
+    name: append(items.name, lost.map(placeName)),
+    names: names.texts,
+    uploadDay: append(items.uploadDay, lost.map(() => NONE)),
+    kind: append(items.kind, lost.map(placeKind)),
+    kinds: kinds.map(kind => JSON.parse(kind)),
+    // What has neither a name nor an id is known by its sale.
+    lostIds: lost.map(item => item.asset_id ?? (item.original_filename ? null : `sale-${item.id}`)),
+  };
 }
 
 /** A sale that names neither an item nor a file is an item of its own. */

@@ -3,12 +3,13 @@ import { ASSET_COLUMNS } from '../normalization/assets/assetNormalizationMigrati
 import { EARNINGS_COLUMNS } from '../normalization/earnings/earningsNormalizationMigration.ts';
 import { createIndex, NONE } from './columns.ts';
 import { createDictionary } from './dictionary.ts';
-import type { SalesData } from './index.ts';
+import type { PortfolioData, SalesData } from './index.ts';
 
 const TABLES = { assets: ASSET_COLUMNS, earnings: EARNINGS_COLUMNS };
 const IDS_AT_ONCE = 50_000;
 
 type Types = typeof TABLES;
+type DataWith<Table> = Table extends 'earnings' ? SalesData : PortfolioData;
 type Value = string | number | null;
 
 /** Texts that many rows share: `texts[place[row]]`, or `NONE` where the store has none. */
@@ -26,13 +27,13 @@ type ColumnOf<Type> = Type extends 'TEXT' ? TextColumn : Float64Array;
  * better read by their ids.
  */
 export function loadColumns<Table extends keyof Types, Name extends keyof Types[Table] & string>(
-  db: Database, data: SalesData, table: Table, names: readonly Name[],
+  db: Database, data: DataWith<Table>, table: Table, names: readonly Name[],
 ): { [Key in Name]: ColumnOf<Types[Table][Key]> } {
   const types: Record<string, string> = TABLES[table];
   const kept = data.keep(types, () => new Map<string, TextColumn | Float64Array>());
   const missing = names.filter(name => !kept.has(name));
   if (missing.length > 0) {
-    const ids = table === 'assets' ? data.items.id : data.sales.id;
+    const ids = table === 'assets' ? data.items.id : (data as SalesData).sales.id;
     const fillings = missing.map(name => (types[name] === 'TEXT' ? fillTexts : fillNumbers)(ids.length));
     const columns = fillings.map(({ add }) => add);
     // Numbers are short enough to come in one piece, for which an index is enough.
@@ -68,7 +69,9 @@ function fillTexts(length: number): { column: TextColumn; add: Add } {
 }
 
 function readAtOnce(db: Database, table: string, names: readonly string[], ids: Int32Array, columns: Add[]): void {
-  const lists = db.prepare<[], string[]>(selectLists(table, names)).raw().get()!;
+  // Most items tell none of some numbers.
+  const isThere = names.map(name => `${name} IS NOT NULL`).join(' OR ');
+  const lists = db.prepare<[], string[]>(`${selectLists(table, names)} WHERE ${isThere}`).raw().get()!;
   addLists(lists, createIndex(ids), columns);
 }
 

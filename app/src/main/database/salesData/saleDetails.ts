@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3';
 import { createIndex, NONE, readGroups } from './columns.ts';
-import type { SalesData } from './index.ts';
+import type { PortfolioData, SalesData } from './index.ts';
 
 /** What many sales have in common, by the names of the columns. */
 export interface SaleTerms {
@@ -16,7 +16,7 @@ const SELECT_TERMS = `
   SELECT json_object(
     'product_type', product_type, 'license_type', license_type, 'country_code', country_code,
     'sales_territory', sales_territory
-  ), json_group_array(id)
+  ) AS value, json_group_array(id) AS ids
   FROM earnings
   GROUP BY product_type, license_type, country_code, sales_territory`;
 
@@ -31,7 +31,10 @@ export function getSaleTerms(db: Database, data: SalesData): { place: Int32Array
     const terms: SaleTerms[] = [];
     for (const [text, ids] of readGroups(db, SELECT_TERMS)) {
       terms.push(JSON.parse(text!) as SaleTerms);
-      for (const id of ids) if (saleOf(id) !== NONE) place[saleOf(id)] = terms.length - 1;
+      for (const id of ids) {
+        const sale = saleOf(id);
+        if (sale !== NONE) place[sale] = terms.length - 1;
+      }
     }
     return { place, terms };
   });
@@ -41,19 +44,21 @@ export function getSaleTerms(db: Database, data: SalesData): { place: Int32Array
 export function getSaleTimes(db: Database, data: SalesData): Float64Array {
   return data.keep(getSaleTimes, () => {
     const times = new Float64Array(data.sales.count);
-    data.sales.day.forEach((day, sale) => { times[sale] = day === NONE ? Number.NaN : day * DAY_MS; });
+    const { day } = data.sales;
+    for (let sale = 0; sale < day.length; sale += 1) times[sale] = day[sale] === NONE ? Number.NaN : day[sale]! * DAY_MS;
     const saleOf = getSaleIndex(data);
     const [texts, ids] = db.prepare<[], [string, string]>(SELECT_TIMES).raw().get()!;
     const timestamps = JSON.parse(texts) as string[];
     (JSON.parse(ids) as number[]).forEach((id, index) => {
-      if (saleOf(id) !== NONE) times[saleOf(id)] = Date.parse(timestamps[index]!);
+      const sale = saleOf(id);
+      if (sale !== NONE) times[sale] = Date.parse(timestamps[index]!);
     });
     return times;
   });
 }
 
 /** Finds the place of an item by its id. */
-export function getItemIndex(data: SalesData): (id: number) => number {
+export function getItemIndex(data: PortfolioData): (id: number) => number {
   return data.keep(getItemIndex, () => createIndex(data.items.id));
 }
 

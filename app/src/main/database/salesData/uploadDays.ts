@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3';
 import { toDayNumber } from '../../calendar.ts';
 import { NONE } from './columns.ts';
-import type { SalesData } from './index.ts';
+import type { PortfolioData } from './index.ts';
 import { getItemIndex } from './saleDetails.ts';
 
 // These few are found through the index of the upload days.
@@ -12,7 +12,7 @@ const SELECT_UNDATED_ITEMS = `
  * The upload day of each item, in days since the beginning of 1970, or `NONE`. Where its agency tells none, it is the
  * day on which the item was first read.
  */
-export function getUploadDays(db: Database, data: SalesData): Int32Array {
+export function getUploadDays(db: Database, data: PortfolioData): Int32Array {
   return data.keep(getUploadDays, () => {
     const days = data.items.uploadDay.slice();
     const placeOf = getItemIndex(data);
