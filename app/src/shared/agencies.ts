@@ -1,8 +1,4 @@
-import type {
-  AccountSummary, AgencyId, EarningsReadResult, PortfolioSnapshot, RawAssetRecord,
-} from '../main/scraper/records.ts';
-
-export type { AgencyId };
+export type AgencyId = 'adobe' | 'depositphotos' | 'dreamstime' | 'getty' | 'pond5' | 'shutterstock';
 
 /** The agencies as the pages with analytics name and order them; the names are the same in every language. */
 export const AGENCY_NAMES: Readonly<Record<AgencyId, string>> = {
@@ -122,15 +118,8 @@ export interface ScrapeSuccess {
   partial?: boolean;
   message?: string;
   error?: RefreshError;
-  /** Everything that was read. Pages get the outcome without it: a first import can hold a million sales. */
-  data?: {
-    accountSummary: AccountSummary | null;
-    portfolio: PortfolioSnapshot | null;
-    assetDetails: RawAssetRecord[];
-    /** Statements come once a month: most runs read none. */
-    earnings: EarningsReadResult | { skipped: true; reason: string; statementMonth: string | null };
-    [field: string]: unknown;
-  };
+  /** All that was read. Pages get the outcome without it: a first import can hold a million sales. */
+  data?: Record<string, unknown>;
   state: AgencyState;
   [field: string]: unknown;
 }

@@ -7,7 +7,7 @@ import { saveAtOnce, saveInSlices } from '../database/assetDb/slices.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';
 import { debug } from '../logger.ts';
 import type { PortfolioSnapshot, RawAssetRecord } from '../scraper/records.ts';
-import type { RefreshRun } from './refreshRun.ts';
+import type { RefreshRun } from './runSteps.ts';
 
 export interface OnlineScan {
   portfolio: PortfolioSnapshot;

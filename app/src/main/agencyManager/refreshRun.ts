@@ -1,7 +1,5 @@
 import { hasAgencyDatabase } from '../../shared/agencyDatabase.ts';
-import type {
-  AgencyConfig, AgencyId, RefreshError, ScrapeFailure, ScrapeResult, ScrapeSuccess,
-} from '../../shared/agencies.ts';
+import type { AgencyId, RefreshError, ScrapeFailure, ScrapeResult, ScrapeSuccess } from '../../shared/agencies.ts';
 import { getAgency } from '../agencies.ts';
 import { getAgencyState, updateAgencyState } from '../agencyState.ts';
 import { fetchRateOfBalance } from '../dashboard/balances.ts';
@@ -11,30 +9,16 @@ import { normalizePendingAssetsInSlices } from '../database/normalization/assets
 import { normalizePendingEarnings } from '../database/normalization/earnings/index.ts';
 import { debug, error as logError, info } from '../logger.ts';
 import { getScraper } from '../scraper/index.ts';
-import type { AgencyReader } from '../scraper/readers.ts';
-import type { AssetSyncState } from '../scraper/records.ts';
-import type { ScrapeWindow } from '../scraper/scrapeWindow.ts';
 import { isOutOfReach } from '../scraper/siteError.ts';
 import { t } from '../translations.ts';
 import { closeScrapeWindow, createScrapeWindow } from './agencyWindows.ts';
 import { type OnlineScan, scanOnlineItems } from './onlineScan.ts';
-import { clearAgencyProgress, createProgressReporter, type ProgressReporter, sendToEveryWindow } from './progress.ts';
+import { clearAgencyProgress, createProgressReporter, sendToEveryWindow } from './progress.ts';
+import type { RefreshRun } from './runSteps.ts';
 import { markSalesRead, readSales } from './salesRead.ts';
 import { shouldRefreshPortfolioAssets } from './scanSchedule.ts';
 import { checkAgencySession } from './sessionCheck.ts';
 import { syncStatuses } from './statusSync.ts';
-
-/** What every step of one run works with. */
-export interface RefreshRun {
-  agency: AgencyConfig;
-  reader: AgencyReader;
-  scrapeWindow: ScrapeWindow;
-  /** The stored items as they were when the run began. */
-  assetState: AssetSyncState;
-  isFirstBuild: boolean;
-  isScanDue: boolean;
-  report: ProgressReporter;
-}
 
 /** What a run needs of the world outside the database. */
 const surroundings = {

@@ -10,7 +10,7 @@ import { info } from '../logger.ts';
 import type { Clock } from '../scraper/clock.ts';
 import type { AgencyReader } from '../scraper/readers.ts';
 import type { AccountSummary, EarningsReadResult, SalesStretch } from '../scraper/records.ts';
-import type { RefreshRun } from './refreshRun.ts';
+import type { RefreshRun } from './runSteps.ts';
 
 export interface SalesRead {
   earnings: EarningsReadResult;

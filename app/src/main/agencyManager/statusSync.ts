@@ -1,7 +1,7 @@
 import { getDatabase } from '../database/assetDatabase.ts';
 import { debug, warn } from '../logger.ts';
 import type { AccountSummary } from '../scraper/records.ts';
-import type { RefreshRun } from './refreshRun.ts';
+import type { RefreshRun } from './runSteps.ts';
 
 /** Reads the status of the items that are not online yet. Returns how many left the open lists for an unknown place. */
 export async function syncStatuses(

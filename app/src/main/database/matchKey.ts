@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3';
-import { getFiles, getPortfolioData } from './salesData/index.ts';
+import { getFiles, getPortfolioData, type NameRule } from './salesData/index.ts';
 
 /** An item or sale row; a sale has no `source_id`. */
 export interface MatchRow {
@@ -8,9 +8,6 @@ export interface MatchRow {
   source_id?: string | number | null;
   original_filename?: string | null;
 }
-
-/** Turns an original file name into the form in which names are compared; empty or null when there is none. */
-export type NameRule = (filename: string | null | undefined) => string | null | undefined;
 
 export function itemId(row: MatchRow): string | null {
   return String(row.asset_id ?? row.source_id ?? '').trim() || null;

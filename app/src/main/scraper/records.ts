@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3';
 
-import type { AgencyConfig } from '../../shared/agencies.ts';
+import type { AgencyConfig, AgencyId } from '../../shared/agencies.ts';
 import type { Clock } from './clock.ts';
 import type { ScrapeWindow } from './scrapeWindow.ts';
 
@@ -9,7 +9,7 @@ import type { ScrapeWindow } from './scrapeWindow.ts';
  * Records are kept whole; named fields are those that the run or the store reads itself.
  */
 
-export type AgencyId = 'adobe' | 'depositphotos' | 'dreamstime' | 'getty' | 'pond5' | 'shutterstock';
+export type { AgencyId };
 
 export type MediaType = 'image' | 'video' | 'audio';
 

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
 import { createRandom } from '../../../../tests/support/random.ts';
-import type { RefreshRun } from '../agencyManager/refreshRun.ts';
+import type { RefreshRun } from '../agencyManager/runSteps.ts';
 import { readSales } from '../agencyManager/salesRead.ts';
 import { addDays, formatUtcDate } from '../calendar.ts';
 import { markInitialEarningsImportComplete } from '../database/assetDatabase.ts';

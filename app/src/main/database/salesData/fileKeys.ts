@@ -1,8 +1,7 @@
 import type { Database } from 'better-sqlite3';
-import type { NameRule } from '../matchKey.ts';
 import { NONE } from './columns.ts';
-import { getFiles } from './files.ts';
-import type { PortfolioData } from './index.ts';
+import type { PortfolioData } from './data.ts';
+import { getFiles, type NameRule } from './files.ts';
 import { getItemIndex } from './saleDetails.ts';
 
 const SELECT_ITEM_ID = 'SELECT asset_id FROM assets WHERE id = ?';

@@ -1,7 +1,9 @@
-import type { NameRule } from '../matchKey.ts';
 import { NONE } from './columns.ts';
+import type { PortfolioData } from './data.ts';
 import { createDictionary } from './dictionary.ts';
-import type { PortfolioData } from './index.ts';
+
+/** Turns an original file name into the form in which names are compared; empty or null when there is none. */
+export type NameRule = (filename: string | null | undefined) => string | null | undefined;
 
 /**
  * Which items are the same file, under a name rule. Files are numbers: first the names, which join the items of several

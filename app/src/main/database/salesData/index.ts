@@ -1,13 +1,15 @@
 import type { Database } from 'better-sqlite3';
 import { getStoredAgencyIds } from '../agencyIds.ts';
 import { getFiguresVersion } from '../figuresVersion.ts';
-import { type Items, readItems } from './items.ts';
+import type { PortfolioData, SalesData } from './data.ts';
+import { readItems } from './items.ts';
 import { addLostItems } from './lostItems.ts';
-import { readSales, type Sales } from './sales.ts';
+import { readSales } from './sales.ts';
 
 export { filterRows, NONE, pickAmounts, splitRows } from './columns.ts';
+export type { PortfolioData, SalesData } from './data.ts';
 export { createFileKeys } from './fileKeys.ts';
-export { type Files, getFiles } from './files.ts';
+export { type Files, getFiles, type NameRule } from './files.ts';
 export type { ItemKind, Items } from './items.ts';
 export { loadColumns, type TextColumn } from './moreColumns.ts';
 export { getItemIndex, getSaleIndex, getSaleTerms, getSaleTimes, type SaleTerms } from './saleDetails.ts';
@@ -15,23 +17,6 @@ export { findSaleFiles } from './saleFiles.ts';
 export { getSaleOrder } from './saleOrder.ts';
 export type { Sales } from './sales.ts';
 export { getUploadDays } from './uploadDays.ts';
-
-/**
- * The portfolio's items as columns: a read model filters and adds up a million rows in milliseconds. Rows are numbers, and
- * what one row shows stands in the columns at that number: `items.name[row]`.
- */
-export interface PortfolioData {
-  /** In ascending order. Columns that say which agency hold places in this list. */
-  agencies: readonly string[];
-  items: Items;
-  /** What was worked out for all rows, under the function that does it or another key, until the data changes. */
-  keep<Result>(key: object, workOut: () => Result): Result;
-}
-
-/** All sales as well. Behind the portfolio's items there are those that were sold and are not stored. */
-export interface SalesData extends PortfolioData {
-  sales: Sales;
-}
 
 interface Kept {
   version: number;

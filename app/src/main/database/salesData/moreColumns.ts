@@ -2,8 +2,8 @@ import type { Database } from 'better-sqlite3';
 import { ASSET_COLUMNS } from '../normalization/assets/assetNormalizationMigration.ts';
 import { EARNINGS_COLUMNS } from '../normalization/earnings/earningsNormalizationMigration.ts';
 import { createIndex, NONE } from './columns.ts';
+import type { PortfolioData, SalesData } from './data.ts';
 import { createDictionary } from './dictionary.ts';
-import type { PortfolioData, SalesData } from './index.ts';
 
 const TABLES = { assets: ASSET_COLUMNS, earnings: EARNINGS_COLUMNS };
 const IDS_AT_ONCE = 50_000;

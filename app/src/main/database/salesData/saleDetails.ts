@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3';
 import { createIndex, NONE, readGroups } from './columns.ts';
-import type { PortfolioData, SalesData } from './index.ts';
+import type { PortfolioData, SalesData } from './data.ts';
 
 /** What many sales have in common, by the names of the columns. */
 export interface SaleTerms {

@@ -1,8 +1,7 @@
 import type { Database } from 'better-sqlite3';
-import type { NameRule } from '../matchKey.ts';
 import { NONE } from './columns.ts';
-import { getFiles } from './files.ts';
-import type { SalesData } from './index.ts';
+import type { SalesData } from './data.ts';
+import { getFiles, type NameRule } from './files.ts';
 import { getItemIndex, getSaleIndex } from './saleDetails.ts';
 
 interface OtherRow {

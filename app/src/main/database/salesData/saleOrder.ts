@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3';
 import { toDayNumber } from '../../calendar.ts';
 import { NONE, placeIds } from './columns.ts';
-import type { SalesData } from './index.ts';
+import type { SalesData } from './data.ts';
 
 // The subquery only follows the index of the times.
 const SELECT_TIMED = `

@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { createFileKeys, getFiles, getSalesData, getSaleTerms, getSaleTimes, loadColumns, NONE } from './index.ts';
 import { toDayText } from '../../calendar.ts';
 import { openTestDatabase } from '../assetDb/testDatabase.ts';
 import { loadRepeatedNames } from '../matchKey.ts';
 import { storeRecords } from '../testStore.ts';
+import { createFileKeys, getFiles, getSalesData, getSaleTerms, getSaleTimes, loadColumns, NONE } from './index.ts';
 
 const db = openTestDatabase();
 const nameKeyOf = (name: string | null | undefined) => name?.trim().toLowerCase();

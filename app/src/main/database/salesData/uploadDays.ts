@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3';
 import { toDayNumber } from '../../calendar.ts';
 import { NONE } from './columns.ts';
-import type { PortfolioData } from './index.ts';
+import type { PortfolioData } from './data.ts';
 import { getItemIndex } from './saleDetails.ts';
 
 // These few are found through the index of the upload days.

@@ -1,10 +1,7 @@
 import type { Database } from 'better-sqlite3';
 import { inTransaction } from '../../assetDb/transaction.ts';
 import { addMissingColumns, type TypedColumns } from '../typedColumns.ts';
-import type { NormalizedAsset } from './assetNormalizer.ts';
-
-/** Raise it when the rules change: every row written by older rules is then normalised again. */
-export const ASSET_NORMALIZATION_VERSION = 1;
+import { ASSET_NORMALIZATION_VERSION, type NormalizedAsset } from './assetNormalizer.ts';
 
 export const ASSET_COLUMNS = {
   asset_id: 'TEXT',

@@ -2,7 +2,6 @@ import type { Database } from 'better-sqlite3';
 import { inTransaction } from '../../assetDb/transaction.ts';
 import { raiseFiguresVersion } from '../../figuresVersion.ts';
 import { pendingSlices, storeSlice } from '../slices.ts';
-import { ASSET_NORMALIZATION_VERSION } from './assetNormalizationMigration.ts';
 import {
   getAssetsById,
   getAssetsNeedingNormalization,
@@ -10,7 +9,7 @@ import {
   updateNormalizedAsset,
   type StoredAssetRow,
 } from './assetNormalizationRepository.ts';
-import { normalizeAsset } from './assetNormalizer.ts';
+import { ASSET_NORMALIZATION_VERSION, normalizeAsset } from './assetNormalizer.ts';
 
 export interface AssetNormalizationOptions {
   /** Null for every agency. */

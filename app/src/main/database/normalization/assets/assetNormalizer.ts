@@ -1,6 +1,5 @@
 import type { MediaType } from '../../../scraper/records.ts';
 import { getItemMediaWords } from '../mediaWords.ts';
-import { ASSET_NORMALIZATION_VERSION } from './assetNormalizationMigration.ts';
 import { getUploadDate, getUploadTimestamp } from './normalizer/dates.ts';
 import { arrayToJsonText, parseRawJson, toInteger, toNullableBoolean } from './normalizer/generalHelpers.ts';
 import { getAssetId, getKeywords, getOriginalFilename, getTitle } from './normalizer/identity.ts';
@@ -26,6 +25,9 @@ import {
 } from './normalizer/rights.ts';
 
 export { collectFileSizes, getAdobeReleaseFlags, getAssetTypeFromFilename, getFileSizeBytes, getPond5ReleaseFlags };
+
+/** Raise it when the rules change: every row written by older rules is then normalised again. */
+export const ASSET_NORMALIZATION_VERSION = 1;
 
 /** One stored item, as far as the rules read it. */
 export interface AssetRow {

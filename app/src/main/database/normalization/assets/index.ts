@@ -1,3 +1,4 @@
-export { ASSET_NORMALIZATION_VERSION, migrateAssetNormalization } from './assetNormalizationMigration.ts';
+export { migrateAssetNormalization } from './assetNormalizationMigration.ts';
+export { ASSET_NORMALIZATION_VERSION } from './assetNormalizer.ts';
 export { normalizePendingAssets, normalizePendingAssetsInSlices } from './assetNormalizationService.ts';
 export { normalizeAsset } from './assetNormalizer.ts';

@@ -1,0 +1,17 @@
+import type { AgencyConfig } from '../../shared/agencies.ts';
+import type { AgencyReader } from '../scraper/readers.ts';
+import type { AssetSyncState } from '../scraper/records.ts';
+import type { ScrapeWindow } from '../scraper/scrapeWindow.ts';
+import type { ProgressReporter } from './progress.ts';
+
+/** What every step of one run works with. */
+export interface RefreshRun {
+  agency: AgencyConfig;
+  reader: AgencyReader;
+  scrapeWindow: ScrapeWindow;
+  /** The stored items as they were when the run began. */
+  assetState: AssetSyncState;
+  isFirstBuild: boolean;
+  isScanDue: boolean;
+  report: ProgressReporter;
+}
