@@ -57,6 +57,10 @@ const GOALS = Array.from({ length: 5 }, (_, id): StoredGoal => ({
   startDate: new Date(Date.now() - 365 * 24 * 60 * 60 * 1000).toISOString().slice(0, 10), createdAt: '',
 }));
 
+/** 50 pages of a search. */
+const RESULTS = Array.from({ length: 5000 }, (_, index) => (
+  { assetId: String(index * 1000), resultUrl: `https://stock.example/images/a-title-of-some-length/${index * 1000}` }));
+
 /** One entry for each read model; a model of several pages has one for each. */
 const READS: Read[] = [
   { name: 'dashboard', first: ({ dashboard }) => dashboard.getFigures() },
@@ -123,6 +127,7 @@ const READS: Read[] = [
     first: ({ collections }) => collections.searchAssets({ search: 'sunset' }),
     next: ({ collections }) => collections.searchAssets({ search: 'sunset', sort: 'earnings', page: 3 }),
   },
+  { name: 'own files in a search', first: ({ ownRecords }) => ownRecords.findOwnItems('adobe', RESULTS) },
   {
     name: 'notification rules',
     needs: ['sales', 'items'],

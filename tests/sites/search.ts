@@ -1,6 +1,7 @@
 import type { SearchedAgencyId } from '../../app/src/shared/rankTracking.ts';
 import { createRandom } from '../support/random.ts';
 import type { Item, StockFile } from './contributor.ts';
+import { getPublicPath } from './records/getty.ts';
 import { getPicture, listItems, type SiteFacts, toAddressWords } from './records/values.ts';
 import { page, type Route, type Site, type SiteAnswer, takePage } from './site.ts';
 
@@ -42,7 +43,9 @@ export function listResults(site: SiteFacts, agencyId: SearchedAgencyId, phrase:
 export function createSearchPages(site: Site, agencyId: SearchedAgencyId): Record<string, Route> {
   const answer = (phrase: string, number: string | null, isVideo?: boolean): SiteAnswer => {
     const found = takePage(listResults(site, agencyId, phrase, isVideo), Number(number), PAGE_SIZES[agencyId]);
-    return showResults[agencyId](found.items, site);
+    const words = phrase.replace(/["&<]/g, sign => `&#${sign.charCodeAt(0)};`);
+    const results = showResults[agencyId](found.items, site);
+    return page(`${words} stock images`, `<input type="search" value="${words}">${results}`);
   };
   switch (agencyId) {
     case 'adobe':
@@ -79,14 +82,14 @@ export function createSearchPages(site: Site, agencyId: SearchedAgencyId): Recor
   }
 }
 
-const showResults: Record<SearchedAgencyId, (results: SearchResult[], site: Site) => SiteAnswer> = {
+const showResults: Record<SearchedAgencyId, (results: SearchResult[], site: Site) => string> = {
   /** Its addresses remember where the visitor came from. */
-  adobe: results => page('Stock photos', results.map(({ id, title, file, isVideo, isOwn }) => `
+  adobe: results => results.map(({ id, title, file, isVideo, isOwn }) => `
     <div class="js-search-result-cell" data-content-id="${id}">
       <meta itemprop="name" content="${title}"><meta itemprop="thumbnailUrl" content="${getPicture(file)}">
       <a href="/${isVideo ? 'video' : 'images'}/${toAddressWords(title)}/${id}?prev=999999999"><img alt=""></a>
       <a href="/contributor/${isOwn ? '2001/Ada%20Example' : '92001/Adam%20Examples'}">More</a>
-    </div>`).join('')),
+    </div>`).join(''),
 
   /** The page's data names results that it doesn't show. */
   shutterstock: results => {
@@ -95,31 +98,31 @@ const showResults: Record<SearchedAgencyId, (results: SearchResult[], site: Site
       return { id: String(id), description: title, thumbImageUrl: getPicture(file), contributor };
     });
     const pageProps = { [results[0]?.isVideo ? 'videos' : 'images']: [{ id: '11111' }, ...rows] };
-    return page('Stock photos', `
+    return `
       <script id="__NEXT_DATA__" type="application/json">${JSON.stringify({ props: { pageProps } })}</script>
       ${results.map(({ id, title, isVideo }) => {
         const words = toAddressWords(title);
         return `<a href="/${isVideo ? `video/clip-${id}-${words}` : `image-photo/${words}-${id}`}">${title}</a>`;
-      }).join(' ')}`);
+      }).join(' ')}`;
   },
 
-  /** Names no contributor. The results come when the page has already loaded. */
-  getty: (results, site) => page('Stock photos', `
-    <template>${results.map(({ id, title, file, isVideo }) => `
-      <article><a href="/detail/${isVideo ? 'video' : 'photo'}/${toAddressWords(title)}/${id}">
+  /** Names no contributor, and writes its addresses in two ways. The results come when the page has already loaded. */
+  getty: (results, site) => `
+    <template>${results.map(({ id, title, file }, index) => `
+      <article><a href="${index % 3 === 0 ? `/detail/photo/${id}` : getPublicPath({ id, file })}">
         <img src="${getPicture(file)}" alt="${title}" width="90">
       </a></article>`).join('')}</template>
     <main></main>
     <script>
       const { content } = document.querySelector('template');
       setTimeout(() => document.querySelector('main').append(content), ${1000 / site.speed});
-    </script>`),
+    </script>`,
 
   /** Nothing but a heap of links: only the address tells whose an item is. */
-  pond5: results => page('Stock footage', `<div>${results.map(({ id, title, file, isVideo, isOwn }) => `
+  pond5: results => `<div>${results.map(({ id, title, file, isVideo, isOwn }) => `
     <div><a href="/${isVideo ? 'stock-footage' : 'stock-photo'}/item/${id}-${toAddressWords(title)}">
       <img src="${getPicture(file)}" alt="${title}" width="90">
-    </a><a href="/artist/${isOwn ? 'adaexample' : 'adaexamples'}">by</a></div>`).join('')}</div>`),
+    </a><a href="/artist/${isOwn ? 'adaexample' : 'adaexamples'}">by</a></div>`).join('')}</div>`,
 };
 
 function createResult({ id, file }: Item, index: number): SearchResult {

@@ -26,7 +26,7 @@ const search: SearchScan = {
   },
   closeWindow: async () => { events.push('window closed'); },
 };
-const service = createRankTrackingService(repository, { search, isOnline: () => isOnline });
+const service = createRankTrackingService(repository, search, () => isOnline);
 const run = async (id: string) => (await service.executeTracker(id)) as RankTrackerDetails;
 
 beforeEach(() => {
@@ -67,10 +67,16 @@ test('runs follow each other, and a tracker is never twice in the queue', async 
 test('a search waits for a refresh of the same agency', async () => {
   const refresh = createPromise<void>();
   const refreshing = runAgencyTask('adobe', 'earnings', () => refresh.promise);
-  const running = run(createTracker('herons'));
+  const trackerId = createTracker('herons');
+  const running = run(trackerId);
   await settle();
   assert.deepEqual([events, service.queueState()], [[], { adobe: { kind: 'earnings' } }]);
+  const scan = createPromise<RankScanResult>();
+  answer = () => scan.promise;
   refresh.resolve();
+  await settle();
+  assert.deepEqual(service.queueState(), { adobe: { kind: 'rank-tracking', trackerId } });
+  scan.resolve({ observations: [], pagesSucceeded: 1 });
   await Promise.all([refreshing, running]);
 });
 
@@ -154,6 +160,6 @@ test('the end of the application ends all searches, and the next start finds non
   assert.equal(repository.getTracker(waiting)!.lastStatus, null);
 
   repository.startRun(waiting);
-  createRankTrackingService(repository, { search });
+  createRankTrackingService(repository, search);
   assert.equal(repository.getTracker(waiting)!.lastStatus, 'failed');
 });

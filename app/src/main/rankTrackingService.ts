@@ -1,18 +1,15 @@
 import { isOnline } from '../platform/index.ts';
-import type { OfflineRunResult, RankObservation, RankTrackerDetails, RunTrigger } from '../shared/rankTracking.ts';
+import type {
+  AgencyTaskQueue, OfflineRunResult, RankObservation, RankTrackerDetails, RunTrigger,
+} from '../shared/rankTracking.ts';
 import { getAgencyTaskState, runAgencyTask } from './agencyManager/taskQueue.ts';
 import { error as logError } from './logger.ts';
-import { createSearchScan, type ScanOptions, type SearchScan } from './rankTracking/searchScan.ts';
+import type { ScanOptions, SearchScan } from './rankTracking/searchScan.ts';
 import type { RankTrackingRepository } from './rankTrackingRepository.ts';
 
 /** Null when the tracker was deleted during its run. */
 type RunResult = RankTrackerDetails | OfflineRunResult | null;
 type RunCompleteHandler = (trackerId: string) => Promise<unknown>;
-
-interface Surroundings {
-  search?: SearchScan;
-  isOnline?: () => boolean;
-}
 
 const OFFLINE_RETRY_MS = 30 * 60_000;
 const TICK_MS = 60_000;
@@ -20,9 +17,8 @@ const FIRST_TICK_MS = 5000;
 
 /** Runs the trackers, one at a time in the whole application: when they are due, and when the user asks. */
 export function createRankTrackingService(
-  repository: RankTrackingRepository, { search = createSearchScan(repository), ...surroundings }: Surroundings = {},
+  repository: RankTrackingRepository, search: SearchScan, isConnected = isOnline,
 ) {
-  const isConnected = surroundings.isOnline ?? isOnline;
   /** Queued or running. */
   const runningTrackers = new Map<string, Promise<RunResult>>();
   /** Settles with the last queued run, and never fails. */
@@ -30,6 +26,7 @@ export function createRankTrackingService(
   let scheduler: NodeJS.Timeout | null = null;
   let onTrackerRunComplete: RunCompleteHandler | null = null;
   let ending = new AbortController();
+  let searchedId: string | undefined;
   repository.failInterruptedRuns();
 
   /** Asked again for a tracker that is still waiting or running, it gives that run's result. */
@@ -52,6 +49,7 @@ export function createRankTrackingService(
     if (signal.aborted) return repository.getDetails(id);
     if (!isConnected()) return putOff(id);
     const { runId, tracker } = repository.startRun(id, trigger);
+    searchedId = id;
     const observations: RankObservation[] = [];
     const failures: string[] = [];
     let pagesSucceeded = 0;
@@ -82,6 +80,12 @@ export function createRankTrackingService(
     }
     if (details && status === 'complete' && tracker.type === 'keyword') await tellComplete(id);
     return details;
+  }
+
+  /** What each busy agency is doing: a search waits for a refresh of the same agency, and for other searches. */
+  function queueState(): AgencyTaskQueue {
+    return Object.fromEntries(Object.entries(getAgencyTaskState()).map(([agencyId, task]) => (
+      [agencyId, task.kind === 'rank-tracking' ? { ...task, trackerId: searchedId } : task])));
   }
 
   function putOff(id: string): OfflineRunResult {
@@ -141,8 +145,7 @@ export function createRankTrackingService(
     executeTracker,
     startRankTrackingScheduler,
     endSearches,
-    /** What each busy agency is doing: a search waits for a refresh of the same agency. */
-    queueState: getAgencyTaskState,
+    queueState,
     setTrackerRunCompleteHandler: (handler: RunCompleteHandler | null): void => {
       onTrackerRunComplete = typeof handler === 'function' ? handler : null;
     },

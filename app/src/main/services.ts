@@ -12,6 +12,7 @@ import { createGoalsRepository } from './goalsRepository.ts';
 import { push } from './ipc/channel.ts';
 import { createKeywordThemesService } from './keywordThemesService.ts';
 import { createNotificationService } from './notificationService.ts';
+import { createSearchScan } from './rankTracking/searchScan.ts';
 import { createRankTrackingRepository } from './rankTrackingRepository.ts';
 import { createRankTrackingService } from './rankTrackingService.ts';
 import { createReadingThread } from './reading/client.ts';
@@ -34,9 +35,10 @@ export type Services = ReturnType<typeof createServices>;
 export function createServices(db: Database, onDamage: (error: Error) => void) {
   const supportDiagnostics = createSupportDiagnostics();
   const thumbnailCache = createThumbnailCache(db);
-  const rankTracking = createRankTrackingService(createRankTrackingRepository(db));
   const readingThread = createReadingThread(db.name, { onDamage });
   const { reading } = readingThread;
+  const rankTracking = createRankTrackingService(
+    createRankTrackingRepository(db), createSearchScan(reading.ownRecords));
   const dashboard = createDashboardService({ repository: reading.dashboard, getAgencies, getRuntimeState });
   const desktopWidget = createDesktopWidget({
     createWindow: createWidgetWindow,

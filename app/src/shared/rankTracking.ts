@@ -146,5 +146,5 @@ export interface OfflineRunResult {
   retryAt?: string | null;
 }
 
-/** What each busy agency is doing now. */
-export type AgencyTaskQueue = Partial<Record<AgencyId, { kind: 'earnings' | 'rank-tracking' }>>;
+/** What each busy agency is doing now; of a search, also for which tracker. */
+export type AgencyTaskQueue = Partial<Record<AgencyId, { kind: 'earnings' | 'rank-tracking'; trackerId?: string }>>;

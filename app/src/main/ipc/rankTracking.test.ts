@@ -8,6 +8,7 @@ import type { MessageSender } from '../../platform/types.ts';
 import type { TrackerSettings } from '../../shared/rankTracking.ts';
 import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
 import { pagesFolder, shellPage } from '../paths.ts';
+import type { SearchScan } from '../rankTracking/searchScan.ts';
 import { createRankTrackingRepository } from '../rankTrackingRepository.ts';
 import { createRankTrackingService } from '../rankTrackingService.ts';
 import type { Services } from '../services.ts';
@@ -23,7 +24,7 @@ test('every page reads trackers with their pictures, and none but the main windo
     asked.push(name);
     return address && 'cached';
   };
-  const rankTracking = createRankTrackingService(repository);
+  const rankTracking = createRankTrackingService(repository, {} as SearchScan);
   registerRankTrackingHandlers({ rankTracking, thumbnailCache: { takeCachedThumbnail } } as unknown as Services);
   const sender = { frame: { isMain: true, url: String(pathToFileURL(shellPage)) } } as MessageSender;
 

@@ -1,10 +1,14 @@
-import type { ScheduleSettings, TrackerOptions, TrackerSettings } from '../../shared/rankTracking.ts';
+import type {
+  RankTrackingObservation, ScheduleSettings, TrackerOptions, TrackerSettings,
+} from '../../shared/rankTracking.ts';
 import { isAgencyId } from '../agencies.ts';
 import { isFrequency, isTimeOfDay } from '../rankTracking/schedule.ts';
 import type { Services } from '../services.ts';
 import { requirePlainObject, requireTrackerId } from './arguments.ts';
 import { handleRead, handleRequest } from './channel.ts';
 import { requireMainWindowSender } from './senderRules.ts';
+
+const PICTURES_AT_ONCE = 200;
 
 interface Pictured {
   originalFilename: string | null;
@@ -37,13 +41,16 @@ export function registerRankTrackingHandlers({ rankTracking, thumbnailCache }: S
   handleRead('rank-tracking:get-details', async id => {
     const details = repository.getDetails(String(id ?? ''));
     if (!details) return null;
-    const { tracker, runs, observations } = details;
+    const { tracker, runs } = details;
     const showCached = createPictureLookup();
-    return {
-      tracker: { ...tracker, asset: tracker.asset && await showCached(tracker.asset) },
-      runs,
-      observations: await Promise.all(observations.map(showCached)),
-    };
+    const asset = tracker.asset && await showCached(tracker.asset);
+    const observations: RankTrackingObservation[] = [];
+    // Other requests get their turn in between.
+    while (observations.length < details.observations.length) {
+      const next = details.observations.slice(observations.length, observations.length + PICTURES_AT_ONCE);
+      observations.push(...await Promise.all(next.map(showCached)));
+    }
+    return { tracker: { ...tracker, asset }, runs, observations };
   });
 
   handleRequest('rank-tracking:create', (event, settings) => {

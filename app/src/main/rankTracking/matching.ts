@@ -1,13 +1,26 @@
+import type { Database } from 'better-sqlite3';
+
+import type { AgencyId } from '../../shared/agencies.ts';
 import type { RankTrackingAssetEntry } from '../../shared/rankTracking.ts';
 import { toText } from '../database/assetDb/helpers.ts';
-import type { OwnedAsset } from './portfolioItems.ts';
+import { createPortfolioItems, type OwnedAsset } from './portfolioItems.ts';
 import type { SearchResultItem } from './searchPage.ts';
 
-type Result = Pick<SearchResultItem, 'assetId' | 'resultUrl'>;
+/** By what a result is recognised. */
+export type ResultKeys = Pick<SearchResultItem, 'assetId' | 'resultUrl'>;
+
+/** What a search asks of the store. Only the reading thread has the time to go through all items of an agency. */
+export function createOwnRecords(db: Database) {
+  const { ownedAssets, agencyIdentity } = createPortfolioItems(db);
+  return {
+    agencyIdentity,
+    findOwnItems: (agencyId: AgencyId, results: ResultKeys[]) => matchItems(ownedAssets(agencyId), results),
+  };
+}
 
 /** Whether the result is the followed item: agencies write letters before and behind their numbers. */
 export function assetMatches(
-  { assetId, resultUrl }: Result, target: Pick<RankTrackingAssetEntry, 'assetId' | 'sourceId' | 'publicUrl'>,
+  { assetId, resultUrl }: ResultKeys, target: Pick<RankTrackingAssetEntry, 'assetId' | 'sourceId' | 'publicUrl'>,
 ): boolean {
   const wanted = new Set([...idCandidates(target.assetId), ...idCandidates(target.sourceId)]);
   if (idCandidates(assetId).some(id => wanted.has(id))) return true;
@@ -15,8 +28,8 @@ export function assetMatches(
   return path !== null && path === readPath(resultUrl);
 }
 
-/** Finds the contributor's own item that a result shows. */
-export function createOwnItemFinder(items: OwnedAsset[]): (result: Result) => OwnedAsset | undefined {
+/** The contributor's own item that each result shows; null for a stranger's. */
+export function matchItems(items: OwnedAsset[], results: ResultKeys[]): (OwnedAsset | null)[] {
   const byId = new Map<string, OwnedAsset>();
   const byPath = new Map<string, OwnedAsset>();
   for (const item of items) {
@@ -24,14 +37,14 @@ export function createOwnItemFinder(items: OwnedAsset[]): (result: Result) => Ow
     const path = readPath(item.publicUrl);
     if (path !== null) byPath.set(path, item);
   }
-  return ({ assetId, resultUrl }) => {
+  return results.map(({ assetId, resultUrl }) => {
     const id = idCandidates(assetId).find(candidate => byId.has(candidate));
-    return id === undefined ? byPath.get(readPath(resultUrl) ?? '') : byId.get(id);
-  };
+    return (id === undefined ? byPath.get(readPath(resultUrl) ?? '') : byId.get(id)) ?? null;
+  });
 }
 
 /** The whole text first, then the numbers in it that are long enough to be an item's. */
-export function idCandidates(value: unknown): string[] {
+function idCandidates(value: unknown): string[] {
   const text = toText(value).toLowerCase();
   return [...new Set([text, ...text.match(/\d{5,}/g) ?? []])].filter(Boolean);
 }

@@ -6,6 +6,7 @@ import {
   type RunStatus, type RunTrigger, type SearchedAgencyId,
 } from '../../shared/rankTracking.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';
+import { t } from '../translations.ts';
 import { nextRun } from './schedule.ts';
 
 export interface StartedRankRun {
@@ -80,16 +81,16 @@ const SELECT_OBSERVATIONS = `
   SELECT * FROM (
     SELECT * FROM rank_tracking_observations WHERE tracker_id = ? ORDER BY observed_at DESC, id DESC LIMIT 10000
   ) ORDER BY observed_at, agency_id, absolute_rank, id`;
+// When it ended, nobody knows: the start stands for it.
 const FAIL_INTERRUPTED_TRACKERS = `
   UPDATE rank_trackers
-  SET last_status = 'failed', last_error = @error, updated_at = @now
+  SET last_status = 'failed', last_error = @error, updated_at = @now,
+    last_run_at = (SELECT MAX(started_at) FROM rank_tracking_runs WHERE tracker_id = rank_trackers.id)
   WHERE last_status = 'running'`;
 const FAIL_INTERRUPTED_RUNS = `
   UPDATE rank_tracking_runs
   SET status = 'failed', error_text = @error, completed_at = @now
   WHERE status = 'running'`;
-
-const INTERRUPTION = 'The application was closed before the search finished.';
 
 /** The runs of the trackers and what they saw. */
 export function createRuns(db: Database, now: () => number) {
@@ -124,7 +125,7 @@ export function createRuns(db: Database, now: () => number) {
 
   /** For runs that the end of the application cuts off, or has cut off. Their trackers stay due. */
   function failInterrupted(): void {
-    const values = { error: INTERRUPTION, now: getTime() };
+    const values = { error: t('rankTracking.interrupted'), now: getTime() };
     inTransaction(db, () => {
       db.prepare(FAIL_INTERRUPTED_RUNS).run(values);
       db.prepare(FAIL_INTERRUPTED_TRACKERS).run(values);

@@ -20,9 +20,30 @@ export interface SearchPageResult {
   status: number;
 }
 
-/** The script that lists the results of the page in which it runs, best first. */
-export function extractionScript(agencyId: SearchedAgencyId, identity: ContributorIdentity | null): string {
-  return toPageScript(readSearchPage, agencyId, identity, cleanTitle, hasWord);
+interface ResultAddress {
+  /** What the address of a result holds, as it is written in the link. */
+  link: RegExp;
+  /** Where its path has the item's number. Absent: the last number is the item's. */
+  number?: RegExp;
+}
+
+const RESULT_ADDRESSES: Record<SearchedAgencyId, ResultAddress> = {
+  adobe: { link: /\/(images|video)\// },
+  shutterstock: {
+    link: /\/image-(photo|vector)\/|\/video\/clip-/,
+    number: /(?:clip-|image-(?:photo|vector)\/[^/]*-)(\d{5,})(?=[-/]|$)/i,
+  },
+  // As in "/photo/grey-heron-gm123456789-98765": an older number of the item stands last.
+  getty: { link: /\/detail\/|[-/]gm\d{5,}-\d/, number: /[-/]gm(\d{5,})-\d/ },
+  // Words of the title follow, which may be numbers too.
+  pond5: { link: /\/stock-(footage|photo|illustration)\/item\//, number: /\/item\/(\d{5,})/ },
+};
+
+/** The script that lists the results for the phrase on the page in which it runs, best first. */
+export function extractionScript(
+  agencyId: SearchedAgencyId, identity: ContributorIdentity | null, phrase: string,
+): string {
+  return toPageScript(readSearchPage, agencyId, RESULT_ADDRESSES[agencyId], identity, phrase, cleanTitle, hasWord);
 }
 
 /** In one line, and never cut within a character. */
@@ -41,24 +62,48 @@ export function hasWord(text: string, word: string | null | undefined): boolean 
 
 /** Runs in the page. */
 function readSearchPage(
-  _page: PageTools, agencyId: SearchedAgencyId, identity: ContributorIdentity | null, clean: typeof cleanTitle,
-  includesWord: typeof hasWord,
+  _page: PageTools, agencyId: SearchedAgencyId, address: ResultAddress, identity: ContributorIdentity | null,
+  phrase: string, clean: typeof cleanTitle, includesWord: typeof hasWord,
 ): SearchPageResult {
-  const resultPaths = {
-    adobe: ['/images/', '/video/'],
-    shutterstock: ['/image-photo/', '/image-vector/', '/video/clip-'],
-    getty: ['/detail/'],
-    pond5: ['/stock-footage/item/', '/stock-photo/item/', '/stock-illustration/item/'],
-  }[agencyId];
-  const selector = resultPaths.map(path => `a[href*="${path}"]`).join();
-  const links = [...document.querySelectorAll<HTMLAnchorElement>(selector)];
+  const links = [...document.querySelectorAll<HTMLAnchorElement>('a[href]')]
+    .filter(link => address.link.test(link.getAttribute('href')!));
   const ids = new Map(links.map(link => [link, readId(link)]));
-  const signs = ['captcha', 'verify you are human', 'unusual traffic', 'access denied'];
-  const text = (document.body?.innerText ?? '').toLowerCase();
-  const blocked = signs.some(sign => text.includes(sign));
+  const cards = new Map(links.map(link => [link, findCard(link)]));
   const [navigation] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
   const rows = agencyId === 'shutterstock' ? readEmbeddedRows() : [];
-  return { items: rows.length > 0 ? listRows() : listLinks(), blocked, status: navigation?.responseStatus ?? 0 };
+  const items = rows.length > 0 ? listRows() : listLinks();
+  return { items, blocked: asksForHuman(), status: navigation?.responseStatus ?? 0 };
+
+  /** Pictures of such questions are sold too: what the search is about is no question. */
+  function asksForHuman(): boolean {
+    const text = readOwnText();
+    const wanted = toWords(phrase);
+    const isAnswer = items.length > 0
+      || [...document.querySelectorAll('input')].some(({ value }) => toWords(value) === wanted);
+    return ['captcha', 'verify you are human', 'unusual traffic', 'access denied']
+      .some(sign => text.includes(sign) && !(isAnswer && wanted.includes(sign)));
+  }
+
+  /** What the page shows beside its results and links. */
+  function readOwnText(): string {
+    const results = new Set<Node>(cards.values());
+    const accept = (node: Node): number => {
+      const style = getComputedStyle(node instanceof Element ? node : node.parentElement!);
+      const isLeftOut = node instanceof Element
+        ? results.has(node) || node.matches('a') || style.display === 'none'
+        : style.visibility !== 'visible';
+      return isLeftOut ? NodeFilter.FILTER_REJECT : NodeFilter.FILTER_ACCEPT;
+    };
+    const kinds = NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT;
+    const walker = document.createTreeWalker(document.documentElement, kinds, accept);
+    let text = '';
+    while (walker.nextNode()) text += walker.currentNode.nodeValue ?? '';
+    return toWords(text);
+  }
+
+  function toWords(text: string): string {
+    return text.toLowerCase().replace(/[\s-]+/g, ' ').trim();
+  }
 
   /** The site's own data about its results, which also name their contributors. */
   function readEmbeddedRows() {
@@ -86,9 +131,8 @@ function readSearchPage(
 
   function listRows(): SearchResultItem[] {
     const addresses = new Map<string, string>();
-    const idInPath = /(?:clip-|image-(?:photo|vector)\/[^/]*-)(\d{5,})(?=[-/]|$)/i;
     for (const link of links) {
-      const id = idInPath.exec(readPath(link.href))?.[1];
+      const id = readNumber(link);
       if (id && !addresses.has(id)) addresses.set(id, link.href);
     }
     const contributorId = identity?.contributorId?.toLowerCase();
@@ -105,7 +149,7 @@ function readSearchPage(
     const found = new Map<string, SearchResultItem>();
     for (const link of links) {
       if (!link.href || found.has(link.href)) continue;
-      const card = findCard(link);
+      const card = cards.get(link)!;
       const assetId = (agencyId === 'adobe' && card.getAttribute('data-content-id')) || ids.get(link);
       if (!assetId) continue;
       const picture = link.querySelector('img') ?? card.querySelector('img');
@@ -148,7 +192,11 @@ function readSearchPage(
 
   function readId(link: HTMLAnchorElement): string | null {
     return link.getAttribute('data-content-id') || link.getAttribute('data-asset-id') || link.getAttribute('data-id')
-      || readPath(link.href).match(/\d{5,}/g)?.at(-1) || null;
+      || readNumber(link) || readPath(link.href).match(/\d{5,}/g)?.at(-1) || null;
+  }
+
+  function readNumber(link: HTMLAnchorElement): string | undefined {
+    return address.number?.exec(readPath(link.href))?.[1];
   }
 
   function readProperty(card: Element, name: string): string | null {

@@ -16,6 +16,7 @@ process.env.BRINDLEMARK_ADDRESSES = sites.addressesFile;
 const { createTestFolder } = await import('../database/assetDb/testDatabase.ts');
 const { endAllBrowsers } = await import('../../platform/browserProcess.ts');
 const { setUserDataFolder } = await import('../../platform/userData.ts');
+const { matchItems } = await import('./matching.ts');
 const { createSearchScan } = await import('./searchScan.ts');
 const { cleanTitle, hasWord } = await import('./searchPage.ts');
 for (const method of ['log', 'warn', 'error'] as const) mock.method(console, method, () => {});
@@ -41,10 +42,10 @@ const sleep = async (ms: number): Promise<void> => {
 const clock = { now: () => time, random: () => 0, sleep };
 const owned = new Map<SearchedAgencyId, string[]>();
 const scan = createSearchScan({
-  agencyIdentity: id => identities[id],
-  ownedAssets: agencyId => (owned.get(agencyId) ?? []).map(id => ({
+  agencyIdentity: async id => identities[id as SearchedAgencyId],
+  findOwnItems: async (agencyId, results) => matchItems((owned.get(agencyId as SearchedAgencyId) ?? []).map(id => ({
     agencyId, sourceId: id, assetId: id, originalFilename: null, title: null, thumbnailUrl: null, publicUrl: null,
-  })),
+  })), results),
 }, clock);
 
 function createTracker(changes: Partial<RankTracker> = {}): RankTracker {
@@ -129,9 +130,23 @@ test('a question for humans, another site and a lost connection fail the search'
   await assert.rejects(search(createTracker(), 'pond5'), /Pond 5 could not be reached/);
 });
 
-test('closing the window ends the search', async () => {
+test('a search for pictures of such questions is none', async () => {
+  const searchPhrase = 'captcha';
+  const robot = '<li><a href="/stock-photo/item/10001-a">A</a> solves a captcha <a href="/artist/adaexample">by</a></li>';
+  const pages = [`<p>Captcha pictures</p>${robot}`, '<input value="captcha"><p>No captcha found.</p>'];
+  answerWith(({ query }) => page('Results', pages[Number(query.get('page')) - 1]));
+  const { observations, pagesSucceeded } = await search(createTracker({ searchPhrase }), 'pond5');
+  assert.deepEqual([observations.length, pagesSucceeded], [1, 2]);
+  answerWith(() => page('Results', robot));
+  assert.equal((await search(createTracker({ pageDepth: 1 }), 'pond5')).observations.length, 1);
+  answerWith(() => page('One moment', 'Please solve the captcha.'));
+  await assert.rejects(search(createTracker({ searchPhrase }), 'pond5'), /requested human verification/);
+});
+
+test('closing the window ends the search, which says so', async () => {
   sites.pond5.onRequest = () => { void scan.closeWindow(); };
-  await assert.rejects(search(createTracker(), 'pond5'));
+  const message = 'Search window was closed before the scan finished.';
+  await assert.rejects(search(createTracker(), 'pond5'), { message });
   sites.pond5.onRequest = () => {};
 });
 
@@ -139,7 +154,7 @@ test('a list around all results doesn\'t make them the contributor\'s, and ids c
   answerWith(() => page('Results', `<section>
     <a href="/stock-photo/item/10001-a?from=99999">A</a> <a href="/stock-photo/item/10002-b">B</a>
     <a href="/artist/AdaExample">Ada</a></section>
-    <ul><li><a href="/stock-photo/item/10003-c?from=99999">C</a> <a href="/artist/AdaExample">by</a></li></ul>`));
+    <ul><li><a href="/stock-photo/item/10003-20000-leagues?from=99999">C</a> <a href="/artist/AdaExample">by</a></li></ul>`));
   const { observations } = await search(createTracker({ pageDepth: 1 }), 'pond5');
   assert.deepEqual(observations.map(({ assetId, rank, title }) => [assetId, rank, title]), [['10003', 3, 'C']]);
 });

@@ -2,15 +2,18 @@ import { createWindow } from '../../platform/index.ts';
 import type { AppWindow } from '../../platform/types.ts';
 import type { AgencyConfig } from '../../shared/agencies.ts';
 import {
-  MOST_GETTY_PAGES, type RankObservation, type RankTracker, type SearchedAgencyId, type SearchMediaType,
+  MOST_GETTY_PAGES, type RankObservation, type RankTracker, type RankTrackingAssetEntry, type SearchedAgencyId,
+  type SearchMediaType,
 } from '../../shared/rankTracking.ts';
 import { getAgency } from '../agencies.ts';
 import { redactUrl } from '../logger.ts';
+import type { Reading } from '../reading/models.ts';
 import { type Clock, systemClock } from '../scraper/clock.ts';
 import { pollPage } from '../scraper/pageLoading.ts';
 import { explainLoads, limitScripts, type ScrapeWindow } from '../scraper/scrapeWindow.ts';
-import { assetMatches, createOwnItemFinder } from './matching.ts';
-import type { ContributorIdentity, OwnedAsset } from './portfolioItems.ts';
+import { t } from '../translations.ts';
+import { assetMatches } from './matching.ts';
+import type { OwnedAsset } from './portfolioItems.ts';
 import { normalizedSearchMediaType, SEARCH_SITES, searchUrl } from './searchAddress.ts';
 import { extractionScript, type SearchPageResult, type SearchResultItem } from './searchPage.ts';
 
@@ -24,10 +27,10 @@ export interface RankScanResult {
   pagesSucceeded: number;
 }
 
-interface OwnRecords {
-  ownedAssets(agencyId: SearchedAgencyId): OwnedAsset[];
-  agencyIdentity(agencyId: SearchedAgencyId): ContributorIdentity | null;
-}
+/** A result and where it stands. */
+type Place = SearchResultItem & Record<'rank' | 'page' | 'pagePosition', number>;
+
+type Seen = Omit<RankObservation, 'agencyId' | 'observedAt'>;
 
 export type SearchScan = ReturnType<typeof createSearchScan>;
 
@@ -37,7 +40,7 @@ const LATE_RESULTS_MS = 5000;
 const MISSING_PAGE = [404, 410];
 
 /** Searches agencies as buyers do, and notes where the contributor's items stand. */
-export function createSearchScan({ ownedAssets, agencyIdentity }: OwnRecords, clock: Clock = systemClock) {
+export function createSearchScan({ agencyIdentity, findOwnItems }: Reading['ownRecords'], clock: Clock = systemClock) {
   let openWindow: AppWindow | null = null;
 
   /** Reads the result pages of one agency, one after another, in a window of their own. */
@@ -55,22 +58,40 @@ export function createSearchScan({ ownedAssets, agencyIdentity }: OwnRecords, cl
     openWindow = window;
     try {
       const page = limitScripts(explainLoads(window, agency.name), agency.name);
-      const readPage = createPageReader(page, agency, agencyId, agencyIdentity(agencyId), clock);
-      const note = createNotes(tracker, agencyId, ownedAssets(agencyId), new Date(clock.now()).toISOString());
-      const mediaType = chooseMediaType(tracker, agencyId);
-      const lastPage = agencyId === 'getty' ? Math.min(tracker.pageDepth, MOST_GETTY_PAGES) : tracker.pageDepth;
-      let pagesSucceeded = 0;
-      while (pagesSucceeded < lastPage && !note.isDone()) {
-        if (window.isDestroyed()) throw new Error('Search window was closed before the scan finished.');
-        const number = pagesSucceeded + 1;
-        note.addPage(await readPage(searchUrl(agencyId, tracker.searchPhrase, mediaType, number)), number);
-        pagesSucceeded = number;
-      }
-      return { observations: note.getObservations(), pagesSucceeded };
+      const script = extractionScript(agencyId, await agencyIdentity(agencyId), tracker.searchPhrase);
+      return await readResults(tracker, agencyId, createPageReader(page, agency, agencyId, script, clock));
+    } catch (error) {
+      throw window.isDestroyed() ? new Error(t('rankTracking.windowClosed'), { cause: error }) : error;
     } finally {
       openWindow = null;
       if (!window.isDestroyed()) await window.close().catch(() => {});
     }
+  }
+
+  async function readResults(
+    tracker: RankTracker, agencyId: SearchedAgencyId, readPage: (address: string) => Promise<SearchResultItem[]>,
+  ): Promise<RankScanResult> {
+    const observedAt = new Date(clock.now()).toISOString();
+    const mediaType = chooseMediaType(tracker, agencyId);
+    const lastPage = agencyId === 'getty' ? Math.min(tracker.pageDepth, MOST_GETTY_PAGES) : tracker.pageDepth;
+    const target = findTarget(tracker, agencyId);
+    const places: Place[] = [];
+    let targetPlace: Place | undefined;
+    let page = 0;
+    while (page < lastPage && !targetPlace) {
+      page += 1;
+      const items = await readPage(searchUrl(agencyId, tracker.searchPhrase, mediaType, page));
+      const offset = places.length;
+      for (const [index, item] of items.entries()) {
+        places.push({ ...item, rank: offset + index + 1, page, pagePosition: index + 1 });
+      }
+      targetPlace = places.slice(offset).find(place => target && assetMatches(place, target));
+    }
+    const keys = places.map(({ assetId, resultUrl }) => ({ assetId, resultUrl }));
+    const seen = tracker.type === 'asset'
+      ? [describeTarget(tracker, target, targetPlace)]
+      : listOwn(places, await findOwnItems(agencyId, keys));
+    return { observations: seen.map(each => ({ agencyId, ...each, observedAt })), pagesSucceeded: page };
   }
 
   return {
@@ -81,18 +102,16 @@ export function createSearchScan({ ownedAssets, agencyIdentity }: OwnRecords, cl
 }
 
 function createPageReader(
-  window: ScrapeWindow, agency: AgencyConfig, agencyId: SearchedAgencyId, identity: ContributorIdentity | null,
-  clock: Clock,
+  window: ScrapeWindow, agency: AgencyConfig, agencyId: SearchedAgencyId, script: string, clock: Clock,
 ): (address: string) => Promise<SearchResultItem[]> {
-  const script = extractionScript(agencyId, identity);
   let hasSeenEnd = false;
 
   async function look(): Promise<SearchPageResult> {
     requireSearchSite(window.getUrl(), agencyId);
     const result = await window.runScript<SearchPageResult>(script, true);
-    if (result.blocked) throw new Error(`${agency.name} requested human verification.`);
+    if (result.blocked) throw new Error(t('rankTracking.humanVerification', { agency: agency.name }));
     if (result.status >= 400 && !MISSING_PAGE.includes(result.status)) {
-      throw new Error(`The search site answered with status ${result.status}.`);
+      throw new Error(t('rankTracking.badStatus', { status: result.status }));
     }
     return result;
   }
@@ -122,75 +141,44 @@ function requireSearchSite(address: string, agencyId: SearchedAgencyId): void {
   const site = new URL(SEARCH_SITES[agencyId]);
   const shown = URL.canParse(address) ? new URL(address) : null;
   if (shown?.protocol === site.protocol && (shown.host === site.host || shown.host.endsWith(`.${site.host}`))) return;
-  throw new Error(`The search site led to another address: ${redactUrl(address)}`);
+  throw new Error(t('rankTracking.otherSite', { address: redactUrl(address) }));
 }
 
-/** What the results mean for the tracker: its item's place, or the places of all own items. */
-function createNotes(tracker: RankTracker, agencyId: SearchedAgencyId, owned: OwnedAsset[], observedAt: string) {
-  const { asset } = tracker;
-  const target = findTarget(tracker, agencyId);
-  const findOwn = createOwnItemFinder(owned);
-  const observations = new Map<string, RankObservation>();
-  let offset = 0;
-
-  function addPage(items: SearchResultItem[], page: number): void {
-    for (const [index, item] of items.entries()) {
-      const place = { found: true, rank: offset + index + 1, page, pagePosition: index + 1 };
-      const seen = tracker.type === 'asset' ? describeTarget(item) : describeOwn(item);
-      if (!seen || observations.has(seen.assetId)) continue;
-      observations.set(seen.assetId, { agencyId, ...seen, resultUrl: item.resultUrl, ...place, observedAt });
-      if (tracker.type === 'asset') break;
-    }
-    offset += items.length;
-  }
-
-  function describeTarget(item: SearchResultItem) {
-    return target && asset && assetMatches(item, target)
-      ? {
-        assetId: target.assetId,
-        originalFilename: asset.originalFilename,
-        title: asset.title,
-        thumbnailUrl: asset.thumbnailUrl,
-      }
-      : null;
-  }
-
-  function describeOwn(item: SearchResultItem) {
-    const own = findOwn(item);
-    return own || item.ownerMatch
-      ? {
-        assetId: own?.assetId ?? item.assetId,
-        originalFilename: own?.originalFilename ?? null,
-        title: own?.title || item.title,
-        thumbnailUrl: own?.thumbnailUrl || item.thumbnailUrl,
-      }
-      : null;
-  }
-
-  function createMissing(): RankObservation {
-    return {
-      agencyId,
-      assetId: target?.assetId ?? null,
-      originalFilename: asset?.originalFilename ?? null,
-      title: asset ? asset.title : tracker.name,
-      thumbnailUrl: asset?.thumbnailUrl ?? null,
-      resultUrl: null,
-      found: false,
-      rank: null,
-      page: null,
-      pagePosition: null,
-      observedAt,
-    };
-  }
-
+/** Where the followed item stands, or that no page has shown it. */
+function describeTarget({ asset, name }: RankTracker, target: RankTrackingAssetEntry | null, place?: Place): Seen {
   return {
-    addPage,
-    /** A followed item has one place. */
-    isDone: () => tracker.type === 'asset' && observations.size > 0,
-    getObservations: () => {
-      return tracker.type === 'asset' && observations.size === 0 ? [createMissing()] : [...observations.values()];
-    },
+    assetId: target?.assetId ?? null,
+    originalFilename: asset?.originalFilename ?? null,
+    title: asset ? asset.title : name,
+    thumbnailUrl: asset?.thumbnailUrl ?? null,
+    resultUrl: place?.resultUrl ?? null,
+    found: place !== undefined,
+    rank: place?.rank ?? null,
+    page: place?.page ?? null,
+    pagePosition: place?.pagePosition ?? null,
   };
+}
+
+/** The first place of each of the contributor's items. */
+function listOwn(places: Place[], ownItems: (OwnedAsset | null)[]): Seen[] {
+  const seen = new Map<string, Seen>();
+  for (const [index, { resultUrl, rank, page, pagePosition, ...result }] of places.entries()) {
+    const own = ownItems[index];
+    const assetId = own?.assetId ?? result.assetId;
+    if ((!own && !result.ownerMatch) || seen.has(assetId)) continue;
+    seen.set(assetId, {
+      assetId,
+      originalFilename: own?.originalFilename ?? null,
+      title: own?.title || result.title,
+      thumbnailUrl: own?.thumbnailUrl || result.thumbnailUrl,
+      resultUrl,
+      found: true,
+      rank,
+      page,
+      pagePosition,
+    });
+  }
+  return [...seen.values()];
 }
 
 function chooseMediaType(tracker: RankTracker, agencyId: SearchedAgencyId): SearchMediaType {
@@ -199,6 +187,7 @@ function chooseMediaType(tracker: RankTracker, agencyId: SearchedAgencyId): Sear
   return normalizedSearchMediaType(findTarget(tracker, agencyId)?.mediaType ?? tracker.asset?.mediaType);
 }
 
-function findTarget({ asset }: RankTracker, agencyId: SearchedAgencyId) {
+/** The followed item at the agency; null where the agency doesn't have it. */
+function findTarget({ asset }: RankTracker, agencyId: SearchedAgencyId): RankTrackingAssetEntry | null {
   return asset?.agencies.find(({ id }) => id === agencyId) ?? null;
 }

@@ -9,6 +9,7 @@ import { createKeywordThemesRepository } from '../keywordThemesRepository.ts';
 import { createNotificationFiguresRepository } from '../notificationFiguresRepository.ts';
 import { createPortfolioHealthRepository } from '../portfolioHealthRepository.ts';
 import { createPortfolioRepository } from '../portfolioRepository.ts';
+import { createOwnRecords } from '../rankTracking/matching.ts';
 import { createSalesAssetsRepository } from '../salesAssetsRepository.ts';
 import { createSalesRepository } from '../salesRepository.ts';
 import { createSalesStatsRepository } from '../salesStatsRepository.ts';
@@ -30,6 +31,7 @@ export function createReadModels(db: Database) {
     keywordThemes: createKeywordThemesRepository(db),
     goals: createGoalProgressRepository(db, portfolioHealth),
     collections: createCollectionFiguresRepository(db),
+    ownRecords: createOwnRecords(db),
     notifications: createNotificationFiguresRepository(db, portfolioHealth),
   };
 }
