@@ -29,9 +29,21 @@ export function chartRunsByDay(details: RankTrackerDetails): RankTrackingRun[] {
   return [...byDay.values()];
 }
 
-export function latestRuns(details: RankTrackerDetails): { latest?: RankTrackingRun; previous?: RankTrackingRun } {
-  const [previous, latest] = [undefined, undefined, ...listCountedRuns(details)].slice(-2);
-  return { latest, previous };
+/**
+ * The last run, and those before it with which it can be compared, newest first: they have searched all of its agencies,
+ * since a search that failed says nothing of an agency's items.
+ */
+export function latestRuns(details: RankTrackerDetails): { latest?: RankTrackingRun; earlier: RankTrackingRun[] } {
+  const [latest, ...others] = listCountedRuns(details).reverse();
+  const searched = details.tracker.agencies.filter(agencyId => latest && !hasFailed(latest, agencyId));
+  return { latest, earlier: others.filter(run => !searched.some(agencyId => hasFailed(run, agencyId))) };
+}
+
+/** What an earlier run has found at the agencies that the latest has searched too. */
+export function listComparable(
+  details: RankTrackerDetails, earlier: RankTrackingRun, latest: RankTrackingRun,
+): FoundObservation[] {
+  return listFound(details, earlier).filter(({ agencyId }) => !hasFailed(latest, agencyId));
 }
 
 export function listFound({ observations }: RankTrackerDetails, run?: RankTrackingRun): FoundObservation[] {
@@ -51,15 +63,15 @@ export function identify({ assetId, originalFilename }: RankTrackingObservation)
 
 /** How the best rank has changed since the first run of the last 30 days; null where there is nothing to compare. */
 export function findDirection(details: RankTrackerDetails): number | null {
-  const runs = listCountedRuns(details);
-  const latest = runs.at(-1);
+  const { latest, earlier } = latestRuns(details);
   if (!latest) return null;
   const since = Date.parse(latest.startedAt) - MONTH_MS;
-  const ranks = runs
+  const first = earlier
     .filter(({ startedAt }) => Date.parse(startedAt) >= since)
-    .map(run => findBest(listFound(details, run)));
-  const [first, last] = [ranks.slice(0, -1).find(rank => rank !== null), ranks.at(-1)];
-  return first == null || last == null ? null : first - last;
+    .map(run => findBest(listComparable(details, run, latest)))
+    .findLast(rank => rank !== null);
+  const last = findBest(listFound(details, latest));
+  return first == null || last === null ? null : first - last;
 }
 
 /** Items of the agency that earlier runs have found and the latest has not, as they were seen last, best first. */

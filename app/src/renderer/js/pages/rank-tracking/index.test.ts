@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
-import { openShell } from '../../../../../../tests/support/page.ts';
+import { openShell, type PageOptions } from '../../../../../../tests/support/page.ts';
 import type {
-  RankTracker, RankTrackerDetails, RankTrackingObservation, RankTrackingRun, SearchedAgencyId,
+  AgencyTaskQueue, RankTracker, RankTrackerDetails, RankTrackingObservation, RankTrackingRun, SearchedAgencyId,
 } from '../../../../shared/rankTracking.ts';
 
 const HERONS: RankTracker = {
@@ -50,14 +50,16 @@ const DETAILS: Record<string, RankTrackerDetails> = {
   ] },
 };
 
-async function openTrackers(trackers = [HERONS, OWL], answers: object = {}, busy = 'dreamstime') {
+async function openTrackers(trackers = [HERONS, OWL], answers: object = {}, options: PageOptions = {}) {
+  const queue = { dreamstime: { kind: 'earnings' } };
   const list = [...trackers];
-  const opened = await openShell({ answers: {
+  const opened = await openShell({ ...options, answers: {
     getRankTrackingOverview: () => ({
       trackers: list.map(tracker => ({ ...tracker, previewThumbnailUrl: null, previewOriginalFilename: null })),
       summary: { active: list.length, scheduled: 1, nextRunAt: '2026-03-12T12:00' },
-      queue: { [busy]: { kind: 'earnings' } },
+      queue,
     }),
+    getRankTrackingQueue: () => queue,
     getRankTrackerDetails: (id: string) => {
       return DETAILS[id] ?? { tracker: list.find(each => each.id === id)!, runs: [], observations: [] };
     },
@@ -84,8 +86,10 @@ test('a search shows what its latest run has found, what is missing, and which a
   const { page, readTexts, waitForTitle } = await openTrackers();
   await waitForTitle('<i>herons</i>');
   assert.deepEqual(await readTexts('.rank-summary dd'), ['2', '1', '12 Mar 2026, 12:00', 'Dreamstime: earnings']);
+  assert.deepEqual(await readTexts('#rank-failures'), ['Pond 5 requested human verification.']);
+  // What the agency that has refused showed before is no loss.
   assert.deepEqual(await readTexts('#rank-insights > div'), [
-    'Owned assets visible 2 -1 since previous scan', 'Page 1 1', 'Best position 12', 'Scan coverage 15 / 25',
+    'Owned assets visible 2 +0 since previous scan', 'Page 1 1', 'Best position 12', 'Scan coverage 15 / 25',
   ]);
   assert.deepEqual(await readTexts('.rank-agency'), ['Adobe Stock 2', 'Pond5 Failed']);
   await page.locator('.rank-agency').first().click();
@@ -116,12 +120,47 @@ test('an item has its place at each agency, or the reason why there is none', as
     ['Current best rank 9 ↓ 2 positions', 'Best recorded 7', '30-day direction Declining']);
 });
 
-test('a search that waits for the update of an agency says so', async () => {
-  const { page, waitForTitle } = await openTrackers([HERONS], { runRankTracker: () => new Promise(() => {}) }, 'getty');
+test('while a search waits, it says what for', async () => {
+  let queue: AgencyTaskQueue = {};
+  const { page, waitForTitle } = await openTrackers(undefined, {
+    runRankTracker: () => new Promise(() => {}), getRankTrackingQueue: () => queue,
+  }, { openedAt: new Date('2026-03-05T12:30') });
   await waitForTitle('herons');
   await page.locator('#rank-run-all').click();
-  await page.getByText('Waiting until Getty / iStock has been updated…').waitFor();
+  for (const [next, text] of [
+    [{ adobe: { kind: 'rank-tracking', trackerId: 'owl' } }, 'Waiting for the search ‘Owl’ to end…'],
+    [{ getty: { kind: 'earnings' } }, 'Waiting until Getty / iStock has been updated…'],
+    [{ adobe: { kind: 'rank-tracking', trackerId: 'herons' }, getty: { kind: 'earnings' } }, 'Running marketplace search…'],
+  ] as const) {
+    queue = next;
+    await page.clock.runFor(5000);
+    await page.getByText(text).waitFor();
+  }
   assert.ok(await page.locator('#rank-run-all').isDisabled());
+});
+
+test('where the choice is shown, a tracker can follow one item, which is looked up first', async () => {
+  const asset = { ...OWL.asset!, mediaType: 'video', agencies: [{ id: 'pond5', assetId: '7' }] };
+  const { page, calls, readTexts } = await openTrackers([HERONS], {
+    resolveRankTrackingAsset: ({ value }: { value: string }) => (value === 'owl.jpg' ? asset : null),
+  });
+  await page.locator('#rank-add').click();
+  await page.evaluate(() => { document.getElementById('rank-type')!.hidden = false; });
+  await page.getByText('Asset ranking').click();
+  await page.locator('#rank-asset-query').fill('heron');
+  await page.getByText('Find asset').click();
+  await page.getByText('No portfolio asset matched that filename or agency ID.').waitFor();
+  await page.locator('#rank-asset-query').fill(' owl.jpg ');
+  await page.getByText('Find asset').click();
+  await page.getByText('owl.jpg · Pond5 7').waitFor();
+  assert.deepEqual(await readTexts('#rank-create-error'), []);
+  await page.locator('#rank-search-phrase').fill('owl');
+  await page.locator('#rank-agency-options [value=pond5]').check();
+  await page.locator('#rank-create-save').click();
+  await page.locator('#rank-create-modal').waitFor({ state: 'hidden' });
+  assert.deepEqual(calls.findLast(({ member }) => member === 'createRankTracker')!.args, [{
+    type: 'asset', assetQuery: 'owl.jpg', searchPhrase: 'owl', agencies: ['pond5'], mediaType: 'video', pageDepth: 5,
+  }]);
 });
 
 test('a search is created, run and deleted', async () => {

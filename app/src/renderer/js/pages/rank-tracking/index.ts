@@ -8,7 +8,8 @@ import { createElement, findElement, setDisabled } from '../../elements.ts';
 import { formatNumber } from '../../formats.ts';
 import { definePage, definePart } from '../definePage.ts';
 import { bindCards, drawCards, showChosen } from './cards.ts';
-import { bindCreateDialog, bindScheduleDialog, openCreate } from './dialogs.ts';
+import { bindCreateDialog, openCreate } from './createDialog.ts';
+import { bindScheduleDialog } from './scheduleDialog.ts';
 import { dateTime, describeQueue, tr } from './texts.ts';
 import { renderDetails, showWorkspace } from './workspace.ts';
 
@@ -138,12 +139,16 @@ function showActivity(): void {
   findElement('rank-loading').hidden = !running;
   setDisabled(findElement<HTMLButtonElement>('rank-run-all'), running !== null || shownId === null);
   setDisabled(findElement<HTMLButtonElement>('rank-add'), running !== null);
-  if (!running) return;
-  const isSearching = Object.values(queue).some(({ kind }) => kind === 'rank-tracking');
-  const busy = isSearching ? undefined : running.agencies.find(id => queue[id]);
-  findElement('rank-loading').lastElementChild!.textContent = busy
-    ? tr('waitingFor', { agency: getAgencyName(busy) })
-    : tr('runningSearch');
+  if (running) findElement('rank-loading').lastElementChild!.textContent = describeRun(running);
+}
+
+/** What becomes of the search that the user has asked for. */
+function describeRun({ id, agencies }: RankTracker): string {
+  const searched = Object.values(queue).find(({ kind }) => kind === 'rank-tracking')?.trackerId;
+  const other = drawnOverview?.trackers.find(tracker => tracker.id === searched && tracker.id !== id);
+  if (other) return tr('waitingForSearch', { name: other.name });
+  const busy = searched === undefined && agencies.find(agencyId => queue[agencyId]);
+  return busy ? tr('waitingFor', { agency: getAgencyName(busy) }) : tr('runningSearch');
 }
 
 async function runSelected(): Promise<void> {
@@ -152,7 +157,9 @@ async function runSelected(): Promise<void> {
   running = tracker;
   showActivity();
   try {
-    const result = await window.api.runRankTracker(tracker.id);
+    const run = window.api.runRankTracker(tracker.id);
+    void refreshQueue();
+    const result = await run;
     if (result && 'offline' in result) {
       const { retryAt } = result;
       window.showMessage(retryAt ? tr('offlineRetry', { time: dateTime(retryAt) }) : tr('offline'), 'error');

@@ -1,7 +1,7 @@
 import type { RankTrackerDetails } from '../../../../shared/rankTracking.ts';
 import { findElement } from '../../elements.ts';
 import { formatNumber } from '../../formats.ts';
-import { type Change, findBest, findDirection, latestRuns, listFound } from './history.ts';
+import { type Change, findBest, findDirection, latestRuns, listComparable, listFound } from './history.ts';
 import { createFact, tr } from './texts.ts';
 
 /** What the latest run says, and whether that is better than before. */
@@ -21,9 +21,9 @@ export function movement(change: Change): { text: string; look: string } {
 }
 
 function describeAsset(details: RankTrackerDetails): HTMLElement[] {
-  const { latest, previous } = latestRuns(details);
+  const { latest, earlier: [previous] } = latestRuns(details);
   const current = latest ? findBest(listFound(details, latest)) : null;
-  const before = previous ? findBest(listFound(details, previous)) : null;
+  const before = latest && previous ? findBest(listComparable(details, previous, latest)) : null;
   const change = current !== null && before !== null ? movement(before - current) : null;
   const direction = findDirection(details);
   const word = direction === null ? 'notAvailable' : direction > 0 ? 'improving' : direction < 0 ? 'declining' : 'steady';
@@ -36,9 +36,9 @@ function describeAsset(details: RankTrackerDetails): HTMLElement[] {
 }
 
 function describeKeyword(details: RankTrackerDetails): HTMLElement[] {
-  const { latest, previous } = latestRuns(details);
+  const { latest, earlier: [previous] } = latestRuns(details);
   const found = latest ? listFound(details, latest) : [];
-  const change = previous ? found.length - listFound(details, previous).length : null;
+  const change = latest && previous ? found.length - listComparable(details, previous, latest).length : null;
   const note = change === null ? '' : `${change >= 0 ? '+' : ''}${formatNumber(change)} ${tr('sincePrevious')}`;
   return [
     createFact(tr('ownedAssetsVisible'), formatNumber(found.length), note, lookOf(change ?? 0)),

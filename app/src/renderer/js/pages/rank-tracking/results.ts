@@ -95,7 +95,7 @@ function createGroups(
   const groups = pages.map(page => createGroup(`${tr('page')} ${formatNumber(page)}`,
     current.filter(each => (each.page ?? 1) === page).map(each => createCard(details, each, changeOf(each)))));
   if (missing.length === 0) return groups;
-  const next = formatNumber((details.tracker.pageDepth || 5) + 1);
+  const next = formatNumber(countPages(details.tracker, missing[0]!.agencyId) + 1);
   const cards = missing.map(each => createMissingCard(details, each));
   const group = createGroup(`${tr('page')} ${next}+`, cards, tr('missingHistoryHelp'));
   group.classList.add('is-missing');
@@ -134,7 +134,7 @@ function createItemButton(details: RankTrackerDetails, item: FoundObservation, .
 
 /** Compares a place with that of the same item in the run before. */
 function createComparison(details: RankTrackerDetails): (item: FoundObservation) => Change {
-  const { previous } = latestRuns(details);
+  const { earlier: [previous] } = latestRuns(details);
   const isAsset = details.tracker.type === 'asset';
   const keyOf = (each: FoundObservation) => `${each.agencyId} ${isAsset ? '' : identify(each)}`;
   const ranks = new Map(previous ? listFound(details, previous).map(each => [keyOf(each), each.rank]) : []);

@@ -1,4 +1,6 @@
-import type { AgencyTaskQueue, RankTracker, ScheduleFrequency } from '../../../../shared/rankTracking.ts';
+import type {
+  AgencyTaskQueue, RankTracker, RankTrackingAsset, ScheduleFrequency,
+} from '../../../../shared/rankTracking.ts';
 import { createPicture } from '../../controls/picture.ts';
 import { createElement } from '../../elements.ts';
 import { getAgencyName } from '../../agencyNames.ts';
@@ -24,6 +26,12 @@ export function describeQueue(queue: AgencyTaskQueue): string {
   const tasks = Object.entries(queue)
     .map(([id, { kind }]) => `${getAgencyName(id)}: ${tr(kind === 'earnings' ? 'earningsTask' : 'searchTask')}`);
   return tasks.join(' · ') || tr('idle');
+}
+
+/** The file's name, and its number at each agency. */
+export function describeAsset(asset: RankTrackingAsset | null): string {
+  const entries = (asset?.agencies ?? []).map(({ id, assetId }) => `${getAgencyName(id)} ${assetId}`);
+  return [asset?.originalFilename, ...entries].filter(Boolean).join(' · ');
 }
 
 export function createPreview(address: string | null, name: string, missing = tr('noThumbnail')): HTMLElement {

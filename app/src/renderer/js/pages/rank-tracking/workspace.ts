@@ -5,7 +5,7 @@ import { formatNumber } from '../../formats.ts';
 import { renderChart } from './charts.ts';
 import { renderInsights } from './insights.ts';
 import { renderResults } from './results.ts';
-import { createFact, createPreview, dateTime, frequencyLabel, statusLabel, tr } from './texts.ts';
+import { createFact, createPreview, dateTime, describeAsset, frequencyLabel, statusLabel, tr } from './texts.ts';
 
 const PAGE_DEPTHS = [1, 3, 5, 10, 20, 50, 100];
 
@@ -35,14 +35,15 @@ function drawToolbar(tracker: RankTracker): void {
   findElement('rank-thumbnail').replaceChildren(createPreview(
     isAsset ? asset?.thumbnailUrl ?? null : null, name, isAsset ? tr('noThumbnail') : 'KW'));
   findElement('rank-title').textContent = name;
-  findElement('rank-subtitle').textContent = isAsset ? describeAsset(tracker) : tr('ownedPortfolioAssets');
+  findElement('rank-subtitle').textContent = isAsset ? describeAsset(asset) : tr('ownedPortfolioAssets');
 
   const look = lastStatus === 'complete' ? 'is-up' : lastStatus === 'failed' ? 'is-down' : '';
   const status = createElement('b', { className: look }, statusLabel(lastStatus));
-  // Which agency has refused, and how.
-  if (lastError) status.dataset.tip = lastError.split('\n').map(describeFailure).join(' · ');
-  if (lastError) status.tabIndex = 0;
   findElement('rank-run-status').replaceChildren(...(lastRunAt ? [`${dateTime(lastRunAt)} · `] : []), status);
+
+  const failures = (lastError ?? '').split('\n').filter(Boolean);
+  findElement('rank-failures').hidden = failures.length === 0;
+  findElement('rank-failures').replaceChildren(...failures.map(line => createElement('p', {}, describeFailure(line))));
 
   const depth = findElement<HTMLSelectElement>('rank-current-depth');
   const depths = [...new Set([...PAGE_DEPTHS, tracker.pageDepth])].sort((a, b) => a - b);
@@ -51,12 +52,10 @@ function drawToolbar(tracker: RankTracker): void {
   findElement('rank-schedule-open').lastElementChild!.textContent = frequencyLabel(tracker.scheduleFrequency);
 }
 
-function describeAsset({ asset }: RankTracker): string {
-  const entries = (asset?.agencies ?? []).map(({ id, assetId }) => `${getAgencyName(id)} ${assetId}`);
-  return [asset?.originalFilename, ...entries].filter(Boolean).join(' · ');
-}
-
-/** A failure begins with the agency's id. */
+/** A line begins with the agency's id. Some messages name the agency themselves. */
 function describeFailure(line: string): string {
-  return line.replace(/^(\w+):/, (_, id: string) => `${getAgencyName(id)}:`);
+  const [, id, message] = /^(\w+): (.*)$/.exec(line) ?? [];
+  if (!id || !message) return line;
+  const name = getAgencyName(id);
+  return message.replaceAll(' ', '').startsWith(name.replaceAll(' ', '')) ? message : `${name}: ${message}`;
 }
