@@ -1,6 +1,7 @@
 import type { KeywordCloudItem } from '../../../../shared/keywords.ts';
 import { watchSize } from '../../charts/size.ts';
 import { createEmptyState } from '../../controls/emptyState.ts';
+import { createFirstStep } from '../../controls/firstStep.ts';
 import { moveFocus } from '../../controls/rovingKeys.ts';
 import { explain } from '../../controls/tips.ts';
 import { createElement, findElement } from '../../elements.ts';
@@ -15,7 +16,7 @@ let drawn = '';
 export function bindCloud(onChoose: (keyword: string) => void): void {
   const area = findElement('keyword-cloud');
   area.addEventListener('click', ({ target }) => {
-    const word = (target as Element).closest('button');
+    const word = (target as Element).closest('#keyword-cloud > button');
     if (word) onChoose(word.textContent);
   });
   // Seventy stops for the Tab key would stand between the user and the page.
@@ -30,7 +31,7 @@ export function renderCloud(cloud: readonly KeywordCloudItem[]): void {
   const area = findElement('keyword-cloud');
   if (cloud.length === 0) {
     drawn = '';
-    area.replaceChildren(createEmptyState(tr('noCloudData')));
+    area.replaceChildren(createEmptyState(tr('noCloudData'), '', ...createFirstStep()));
     return;
   }
   const looks = chooseLooks(cloud.map(({ weight }) => weight));
@@ -41,7 +42,6 @@ export function renderCloud(cloud: readonly KeywordCloudItem[]): void {
       const { size, isUpright } = looks[index]!;
       const word = createElement('button', { type: 'button', className: isUpright ? 'is-upright' : '' }, item.keyword);
       word.style.fontSize = `${size}px`;
-      word.tabIndex = index === 0 ? 0 : -1;
       explain(word, () => describe(item));
       return word;
     }));
@@ -68,9 +68,11 @@ function placeWords(): void {
   if (width === 0) return;
   const words = findWords();
   const places = packCloud(words.map(word => word.getBoundingClientRect()), { width, height });
+  const firstPlaced = places.findIndex(place => place !== null);
   words.forEach((word, index) => {
     const place = places[index];
     word.classList.toggle('is-placed', Boolean(place));
+    word.tabIndex = index === firstPlaced ? 0 : -1;
     if (!place) return;
     word.style.left = `${place.x}px`;
     word.style.top = `${place.y}px`;
@@ -78,7 +80,7 @@ function placeWords(): void {
 }
 
 function findWords(): HTMLElement[] {
-  return [...findElement('keyword-cloud').querySelectorAll('button')];
+  return [...findElement('keyword-cloud').querySelectorAll<HTMLElement>(':scope > button')];
 }
 
 function readGround(): Rgb {

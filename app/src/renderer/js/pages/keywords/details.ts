@@ -7,7 +7,9 @@ import { tr } from './texts.ts';
 
 const MOST_ROWS = 8;
 
-let selected: KeywordDetailsQuery | null = null;
+let selected: string | null = null;
+/** What the page's filters choose. */
+let readFilters = (): KeywordQuery => ({});
 let isNew = false;
 /** What the keyboard goes back to when the panel is closed. */
 let opener: Element | null = null;
@@ -15,21 +17,23 @@ let opener: Element | null = null;
 const details = definePart<KeywordDetails | null, KeywordDetailsQuery>({
   name: 'keywords',
   area: 'keyword-details',
-  readQuery: () => selected,
+  // An answer for other items than the filters choose by now is asked for again; what is shown already stays.
+  readQuery: () => (selected === null ? null : { ...readFilters(), keyword: selected }),
   load: query => window.api.getKeywordDetails(query),
   draw: renderDetails,
 });
 
-/** Shows a keyword's figures among the items that the query chooses; they stay when other items are chosen. */
-export function showDetails(keyword: string, query: KeywordQuery): void {
-  selected = { ...query, keyword };
+/** Shows a keyword's figures among the items that the filters choose. */
+export function showDetails(keyword: string): void {
+  selected = keyword;
   isNew = true;
   opener = document.activeElement;
   void details.refresh();
 }
 
 /** The panel calls `onSelect` for a keyword that goes with the shown one. */
-export function bindDetails(onSelect: (keyword: string) => void): void {
+export function bindDetails(readQuery: () => KeywordQuery, onSelect: (keyword: string) => void): void {
+  readFilters = readQuery;
   findElement('keyword-details').addEventListener('click', ({ target }) => {
     const button = (target as Element).closest('button');
     if (button?.name === 'close') close();
@@ -45,8 +49,8 @@ function close(): void {
 
 function renderDetails(shown: KeywordDetails | null): void {
   const panel = findElement('keyword-details');
-  panel.hidden = !shown || !selected;
-  if (!shown || !selected) return;
+  panel.hidden = !shown || selected === null;
+  if (!shown || selected === null) return;
   const { metric, byAgency, byMedia, byUploadYear, related } = shown;
   panel.replaceChildren(
     createHeading(metric.keyword),

@@ -5,7 +5,7 @@ import { openShell, type PageOptions } from '../../../../../../tests/support/pag
 import { openTestDatabase } from '../../../../main/database/assetDb/testDatabase.ts';
 import { storeRecords } from '../../../../main/database/testStore.ts';
 import { createKeywordAnalysisRepository } from '../../../../main/keywordAnalysisRepository.ts';
-import type { KeywordQuery } from '../../../../shared/keywords.ts';
+import type { KeywordDetailsQuery, KeywordQuery } from '../../../../shared/keywords.ts';
 import type { KeywordTheme } from '../../../../shared/keywordThemes.ts';
 
 const repository = createKeywordAnalysisRepository(openTestDatabase(), () => Date.UTC(2026, 2, 18, 9));
@@ -71,6 +71,36 @@ test('an own period is read when it has both days', async () => {
   assert.deepEqual(takeReads().map(({ from, to, status }) => [from, to, status]), [
     ['2025-12-01', null, 'sold'], ['2025-12-01', '2025-12-31', 'sold'],
   ]);
+});
+
+test('figures that arrive for other filters than the chosen ones are asked for again', async () => {
+  const answers: (() => void)[] = [];
+  const { page, calls, settle, readTexts } = await openKeywords({
+    getKeywordDetails: async (query: KeywordDetailsQuery) => {
+      await new Promise<void>(resolve => { answers.push(resolve); });
+      return repository.getKeywordDetails(query);
+    },
+  });
+  await page.locator('#keyword-table tbody tr').first().click();
+  await page.locator('#keyword-status').selectOption('unsold');
+  await page.waitForSelector('#page-keywords:not([aria-busy])');
+  answers[0]!();
+  while (answers.length < 2) await page.waitForTimeout(10);
+  assert.deepEqual(await readTexts('#keyword-details'), []);
+  answers[1]!();
+  await settle();
+  assert.deepEqual((await readTexts('#keyword-details .facts dd')).slice(0, 2), ['5', '0']);
+  const asked = calls.filter(({ member }) => member === 'getKeywordDetails').map(({ args: [{ keyword, status }] }) => [keyword, status]);
+  assert.deepEqual(asked, [['sea', 'all'], ['sea', 'unsold']]);
+});
+
+test('a new user is led to the agencies, where the words will stand', async () => {
+  const { page, calls } = await openShell();
+  await page.evaluate(() => window.appRouter.showPage('keywords'));
+  calls.length = 0;
+  await page.locator('#keyword-cloud').getByRole('button', { name: 'Agencies' }).click();
+  await page.waitForSelector('#page-agencies.active');
+  assert.equal(calls.some(({ member }) => member.startsWith('getKeyword')), false);
 });
 
 test('a month opens its leaders, and another year closes them', async () => {

@@ -35,7 +35,7 @@ const page = definePage<KeywordAnalysisResult, KeywordQuery>({
     });
     bindMonths({ onYear: refresh, redraw });
     bindSeasonality();
-    bindDetails(selectKeyword);
+    bindDetails(query, selectKeyword);
     bindThemes();
     bindFilters(findElement('keyword-filters'), changed => {
       const isPeriod = changed.matches('#keyword-period, [type="date"]');
@@ -91,7 +91,7 @@ function refreshTable(): Promise<void> {
 
 function selectKeyword(keyword: string): void {
   loadSeasonality(keyword);
-  showDetails(keyword, query());
+  showDetails(keyword);
 }
 
 function render(result: KeywordAnalysisResult): void {

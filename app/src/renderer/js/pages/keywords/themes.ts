@@ -13,8 +13,6 @@ const RADIUS = 50;
 let isCalculating = false;
 /** Whether the last calculation brought no result. */
 let hasFailed = false;
-/** Whether the stored result could not be read. */
-let isUnread = false;
 let selectedTheme = 0;
 let detectedThemesExpanded = false;
 
@@ -25,12 +23,18 @@ const themes = definePart<KeywordThemeState>({
     if (!isCalculating) return window.api.getKeywordThemes();
     const state = await window.api.calculateKeywordThemes();
     hasFailed = false;
+    selectedTheme = 0;
+    detectedThemesExpanded = true;
     return state;
   },
   draw: renderThemes,
   showFailure() {
-    if (isCalculating) hasFailed = true;
-    else isUnread = true;
+    if (!isCalculating) return;
+    hasFailed = true;
+    const [title, help] = findElement('keyword-theme-empty').querySelectorAll<HTMLElement>('[data-i18n]');
+    setText(title!, 'themeAnalysisFailed');
+    setText(help!, 'themeTryAgain');
+    renderThemes();
   },
 });
 
@@ -38,9 +42,8 @@ const themes = definePart<KeywordThemeState>({
 export function bindThemes(): void {
   void themes.refresh();
   window.addEventListener('app:page-changed', ({ detail }) => {
-    if (detail.page !== 'keywords' || !isUnread) return;
-    isUnread = false;
-    void themes.refresh();
+    // The last result could not be read.
+    if (detail.page === 'keywords' && !themes.getData() && !isCalculating) void themes.refresh();
   });
   findElement('keyword-theme-calculate').addEventListener('click', calculateThemes);
   findElement('keyword-theme-explorer-toggle').addEventListener('click', () => {
@@ -56,32 +59,28 @@ export function bindThemes(): void {
 }
 
 async function calculateThemes(): Promise<void> {
-  const button = findElement<HTMLButtonElement>('keyword-theme-calculate');
   isCalculating = true;
-  isUnread = false;
-  setDisabled(button, true);
-  setText(button, 'calculating');
+  renderButton();
   await themes.refresh();
   isCalculating = false;
-  if (!hasFailed) {
-    selectedTheme = 0;
-    detectedThemesExpanded = true;
-  }
-  const [title, help] = findElement('keyword-theme-empty').querySelectorAll<HTMLElement>('[data-i18n]');
-  setText(title!, hasFailed ? 'themeAnalysisFailed' : 'themeNotCalculated');
-  setText(help!, hasFailed ? 'themeTryAgain' : 'themeManualNotice');
-  renderThemes(themes.getData());
-  setDisabled(button, false);
+  renderButton();
 }
 
-/** The result that is shown: after a failure none, although the last one is still stored. */
+function renderButton(): void {
+  const button = findElement<HTMLButtonElement>('keyword-theme-calculate');
+  setDisabled(button, isCalculating);
+  setText(button, isCalculating ? 'calculating' : getResult() ? 'recalculate' : 'calculate');
+}
+
+/** The result to show: after a failure none, although the last one is still stored. */
 function getResult(): ThemeDiversificationResult | null {
   return hasFailed ? null : themes.getData()?.result ?? null;
 }
 
-function renderThemes(state: KeywordThemeState | null): void {
-  const result = hasFailed ? null : state?.result ?? null;
-  if (!isCalculating) setText(findElement('keyword-theme-calculate'), result ? 'recalculate' : 'calculate');
+function renderThemes(): void {
+  renderButton();
+  const state = themes.getData();
+  const result = getResult();
   findElement('keyword-theme-empty').hidden = result !== null;
   findElement('keyword-theme-result').hidden = result === null;
   findElement('keyword-theme-stale').hidden = !result || !state!.stale;
