@@ -137,6 +137,7 @@ const freshInstall: Answers = {
   getSales2Assets: () => ({ total: 0, page: 1, pageSize: 20, summary: { earnings: 0, downloads: 0, rpd: 0 }, items: [] }),
   getHotSalesOverview: () => ({
     view: 'first', period: '12m', agency: 'all', media: 'all', metric: 'earnings', limit: 10, months: [],
+    waiting: { fast: 0, slow: 0, barMax: 1 },
   }),
   getSalesStats: () => createSalesStats(),
   getPortfolioHealth: () => createHealthReport(),

@@ -1,13 +1,15 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
-import type { FirstSaleItem, HotSalesQuery, TopPerformerItem } from '../shared/hotSales.ts';
+import {
+  FILES_AT_ONCE, type FirstSaleItem, type HotSalesOverview, type HotSalesQuery, type TopPerformerItem,
+} from '../shared/hotSales.ts';
 import { openTestDatabase } from './database/assetDb/testDatabase.ts';
 import { storeRecords } from './database/testStore.ts';
 import { createHotSalesRepository } from './hotSalesRepository.ts';
 
 const db = openTestDatabase();
-const { getOverview } = createHotSalesRepository(db);
+const { getOverview, getFiles } = createHotSalesRepository(db);
 let lastTransaction = 0;
 
 /** Adobe Stock tells the time of a sale, Getty Images its day. */
@@ -31,6 +33,7 @@ function pick(query: HotSalesQuery, ...keys: (keyof FirstSaleItem | keyof TopPer
 test('nothing sold gives no months, and odd questions get the usual answer', () => {
   assert.deepEqual(getOverview({ view: 'HOT', period: '7m', agency: 'getty ', media: 5, limit: 'all' } as object), {
     view: 'first', agency: 'all', media: 'all', period: '12m', metric: 'earnings', limit: 10, months: [],
+    waiting: { fast: 0, slow: 0, barMax: 1 },
   });
   assert.equal(getOverview({ limit: '20' } as object).limit, 20);
   assert.throws(() => createHotSalesRepository({} as typeof db), { message: 'First Sales / Hot Sales requires an open database.' });
@@ -70,8 +73,9 @@ test('a file is listed in the month of its first sale, with the days that it wai
     ],
   });
 
-  const overview = getOverview();
-  assert.deepEqual(overview.months.map(({ key, items }) => [key, items.length]), [
+  const overview = getOverview() as Extract<HotSalesOverview, { view: 'first' }>;
+  assert.deepEqual(overview.waiting, { fast: 0, slow: 22, barMax: 22 });
+  assert.deepEqual(overview.months.map(({ key, count }) => [key, count]), [
     ['2026-05', 0], ['2026-04', 0], ['2026-03', 0], ['2026-02', 3], ['2026-01', 0], ['2025-12', 0], ['2025-11', 0],
     ['2025-10', 0], ['2025-09', 0], ['2025-08', 0], ['2025-07', 0], ['2025-06', 0],
   ]);
@@ -124,4 +128,28 @@ test('the best files of a month stand in order, and a question is answered once'
   assert.equal(sameQuestion.getOverview({ period: '12m' }), answer);
   sameQuestion.invalidate();
   assert.notEqual(sameQuestion.getOverview(), answer);
+});
+
+test('the next files of a month fit the first ones, also when others have sold meanwhile', async () => {
+  const sell = (month: string, count: number) => storeRecords('adobe', {
+    items: Array.from({ length: count }, (_, file) => (
+      { id: `${month}-${file}`, originalName: `${month}-${file}.jpg`, creationDate: '2029-12-31' })),
+    sales: Array.from({ length: count }, (_, file) => sellAtAdobe(`${month}-${file}`, new Date(Date.parse(month) + file).toISOString())),
+  });
+  const months = Array.from({ length: 14 }, (_, month) => new Date(Date.UTC(2030, month)).toISOString().slice(0, 7));
+  for (const month of months) await sell(month, month === '2030-01' ? 200 : FILES_AT_ONCE);
+  const question = { period: '24m', agency: 'adobe' } as const;
+  const readFiles = (start: number) => getFiles({ ...question, month: '2030-01', start });
+  const countFiles = () => getOverview(question).months.slice(0, 14).map(({ count, items }) => [count, items.length]);
+
+  // Months far down come without files.
+  assert.deepEqual(countFiles(), [...Array(13).fill([FILES_AT_ONCE, FILES_AT_ONCE]), [200, 0]]);
+  const files = [...readFiles(0), ...readFiles(80)];
+  await sell('2030-01-31', 1);
+  files.push(...readFiles(160));
+  assert.deepEqual(files.map(({ key }) => key), Array.from({ length: 200 }, (_, file) => `2030-01-${199 - file}.jpg`));
+  assert.deepEqual(countFiles().at(-1), [201, 0]);
+  assert.equal(readFiles(0)[0]!.key, '2030-01-31-0.jpg');
+  assert.deepEqual(readFiles(-7), readFiles('all' as never));
+  assert.deepEqual([readFiles(240), getFiles({ ...question, month: '2040-01', start: 0 })], [[], []]);
 });

@@ -37,6 +37,7 @@ export const requestMembers = {
   exportUnattributedPayouts: 'sales-stats:export-unattributed',
   getSalesStatsMap: 'sales-stats:get-map',
   getHotSalesOverview: 'hot-sales:get-overview',
+  getHotSalesFiles: 'hot-sales:get-files',
   getPortfolioOverview: 'portfolio:get-overview',
   getPortfolioDistributions: 'portfolio:get-distributions',
   searchPortfolioAssets: 'portfolio:search-assets',

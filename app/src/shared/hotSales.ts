@@ -24,17 +24,38 @@ export interface HotSalesQuery {
   limit?: 10 | 20;
 }
 
-/** The answer names the question, so that a page can tell what it shows. */
+/** The answer names the question, so that a page can tell what it shows and ask for more of it. */
 export type HotSalesOverview = Required<HotSalesQuery> & (
-  | { view: 'first'; months: HotSalesMonth<FirstSaleItem>[] }
+  | { view: 'first'; months: HotSalesMonth<FirstSaleItem>[]; waiting: WaitingStats }
   | { view: 'hot'; months: HotSalesMonth<TopPerformerItem>[] }
 );
+
+/** A month can have hundreds of new sellers. They come in parts that fill whole rows, however many stand in one. */
+export const FILES_AT_ONCE = 80;
 
 /** Every month of the period is there, the newest first. */
 export interface HotSalesMonth<Item> {
   /** YYYY-MM, in UTC. */
   key: string;
+  /** All files of the month. */
+  count: number;
+  /** The first of them, at most `FILES_AT_ONCE`. */
   items: Item[];
+}
+
+/** Asks for the next new sellers of a month, as the overview for the same question counts them. */
+export interface HotSalesFilesQuery extends HotSalesQuery {
+  month: string;
+  /** The place of the first one. */
+  start: number;
+}
+
+/** What is quick and what is slow among all new sellers of an answer, in days. */
+export interface WaitingStats {
+  fast: number;
+  slow: number;
+  /** Where a bar is full: a few files that waited for years would else leave all others without a length. */
+  barMax: number;
 }
 
 export interface HotSalesFile {

@@ -10,7 +10,7 @@ import type {
 } from './collections.ts';
 import type { DashboardData } from './dashboard.ts';
 import type { DashboardGoalCard, GoalInput, GoalsOverview } from './goals.ts';
-import type { HotSalesOverview, HotSalesQuery } from './hotSales.ts';
+import type { FirstSaleItem, HotSalesFilesQuery, HotSalesOverview, HotSalesQuery } from './hotSales.ts';
 import type {
   KeywordAnalysisResult, KeywordDetails, KeywordDetailsQuery, KeywordQuery, KeywordSeasonality, KeywordSeasonalityQuery,
 } from './keywords.ts';
@@ -85,6 +85,7 @@ interface SalesRequests {
   'sales-stats:export-unattributed': (query: UnattributedPayoutsQuery) => UnattributedPayoutsExport;
   'sales-stats:get-map': () => string;
   'hot-sales:get-overview': (query?: HotSalesQuery) => HotSalesOverview;
+  'hot-sales:get-files': (query: HotSalesFilesQuery) => FirstSaleItem[];
 }
 
 interface PortfolioRequests {

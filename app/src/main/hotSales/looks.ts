@@ -1,53 +1,75 @@
 import type { Database } from 'better-sqlite3';
 import { FILE_MEDIA, type HotSalesFile } from '../../shared/hotSales.ts';
-import { createFileKeys, getFiles, type SalesData } from '../database/salesData/index.ts';
+import { createMatchKey } from '../database/matchKey.ts';
+import { getFiles, NONE, type SalesData } from '../database/salesData/index.ts';
 import { normalizeOriginalFilename as filenameKey } from '../thumbnailCache/filenames.ts';
 import type { PortfolioFiles } from './portfolioFiles.ts';
 
-// A hundred thousand pictures come faster in two lists than in rows.
-const SELECT_PICTURES = `
-  SELECT json_group_array(id), json_group_array(thumbnail_url) FROM assets
-  WHERE id IN (SELECT value FROM json_each(?)) AND thumbnail_url <> ''`;
-
-/** How the given files are shown. */
-export function readLooks(
-  db: Database, data: SalesData, files: PortfolioFiles, shown: Iterable<number>,
-): Map<number, HotSalesFile> {
-  const { names, name } = data.items;
-  const { getKey } = createFileKeys(db, data, filenameKey);
-  const wanted = [...new Set(shown)];
-  const pictures = readPictures(db, data, files, wanted);
-  return new Map(wanted.map(file => [file, {
-    key: getKey(file),
-    originalFilename: names[name[files.firstItem[file]!]!]!,
-    thumbnailUrl: pictures.get(file) ?? null,
-    mediaType: FILE_MEDIA[files.media[file]!]!,
-  }]));
+/** What tells how files look. It holds little of the data, which can be read anew meanwhile. */
+export interface ListedFiles {
+  /** Place in `FILE_MEDIA`. */
+  media: Int32Array;
+  /** The item that was stored first. */
+  firstItem: Int32Array;
+  /** Of any item the next one of its file, or `NONE`. */
+  nextItem: Int32Array;
+  /** `assets.id` of any item. */
+  itemId: Int32Array;
+  /** The names that identify no file. */
+  repeated: ReadonlySet<string>;
 }
 
-/** The picture of the item that was stored first, or of the next one that has any. */
-function readPictures(
-  db: Database, data: SalesData, { firstItem }: PortfolioFiles, files: readonly number[],
-): Map<number, string> {
-  const { id, storedCount } = data.items;
-  const { ofItem } = getFiles(data, filenameKey);
-  const select = db.prepare<[string], [ids: string, addresses: string]>(SELECT_PICTURES).raw();
-  const pictures = new Map<number, string>();
+interface ItemRow {
+  id: number;
+  agency_id: string;
+  asset_id: string;
+  original_filename: string;
+  thumbnail_url: string | null;
+}
 
-  function addPictures(items: Int32Array): void {
-    const lists = select.get(JSON.stringify(Array.from(items, item => id[item]!)))!;
-    const [ids, addresses] = lists.map(list => JSON.parse(list)) as [number[], string[]];
-    const addressOf = new Map(ids.map((itemId, index) => [itemId, addresses[index]!]));
-    for (const item of items) {
-      const address = addressOf.get(id[item]!);
-      if (address && !pictures.has(ofItem[item]!)) pictures.set(ofItem[item]!, address);
-    }
+const SELECT_ITEMS = `
+  SELECT id, agency_id, asset_id, original_filename, thumbnail_url FROM assets
+  WHERE id IN (SELECT value FROM json_each(?))`;
+
+export function listFiles(data: SalesData, { firstItem, nextItem, media }: PortfolioFiles, files: Int32Array): ListedFiles {
+  return {
+    media: files.map(file => media[file]!),
+    firstItem: files.map(file => firstItem[file]!),
+    nextItem,
+    itemId: data.items.id,
+    repeated: getFiles(data, filenameKey).repeated,
+  };
+}
+
+/** How the files at some places of the list are shown. */
+export function readLooks(
+  db: Database, { media, firstItem, nextItem, itemId, repeated }: ListedFiles, places: number[],
+): HotSalesFile[] {
+  const select = db.prepare<[string], ItemRow>(SELECT_ITEMS);
+  const rows = new Map<number, ItemRow>();
+  const readRows = (ids: number[]) => { for (const row of select.all(JSON.stringify(ids))) rows.set(row.id, row); };
+
+  function listIds(place: number): number[] {
+    const ids: number[] = [];
+    for (let item = firstItem[place]!; item !== NONE; item = nextItem[item]!) ids.push(itemId[item]!);
+    return ids;
   }
 
-  addPictures(Int32Array.from(files, file => firstItem[file]!).sort());
-  const missing = new Set(files.filter(file => !pictures.has(file)));
-  if (missing.size > 0) {
-    addPictures(Int32Array.from(Array(storedCount).keys()).filter(item => missing.has(ofItem[item]!)));
+  function findPicture(place: number): string | null {
+    return listIds(place).map(id => rows.get(id)?.thumbnail_url).find(Boolean) ?? null;
   }
-  return pictures;
+
+  readRows(places.map(place => itemId[firstItem[place]!]!));
+  // Where the agency that had the file first tells no picture, another may.
+  readRows(places.filter(place => !findPicture(place)).flatMap(listIds));
+  const getKey = createMatchKey(repeated, filenameKey);
+  return places.map(place => {
+    const first = rows.get(itemId[firstItem[place]!]!)!;
+    return {
+      key: getKey(first)!,
+      originalFilename: first.original_filename,
+      thumbnailUrl: findPicture(place),
+      mediaType: FILE_MEDIA[media[place]!]!,
+    };
+  });
 }

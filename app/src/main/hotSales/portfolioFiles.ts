@@ -13,6 +13,8 @@ export interface PortfolioFiles {
   ofSale: Int32Array;
   /** The item that was stored first, or `NONE`. */
   firstItem: Int32Array;
+  /** Of each item the next one of its file, or `NONE`. */
+  nextItem: Int32Array;
   /** The first upload to any agency, in days since the beginning of 1970, or `NONE`. */
   uploadDay: Int32Array;
   /** Place in `FILE_MEDIA`. */
@@ -42,23 +44,28 @@ function describeFiles(db: Database, data: SalesData): Omit<PortfolioFiles, 'ofS
   const { count, ofItem } = getFiles(data, filenameKey);
   const uploadDays = getUploadDays(db, data);
   const firstItem = new Int32Array(count).fill(NONE);
+  const nextItem = new Int32Array(items.storedCount).fill(NONE);
   const uploadDay = new Int32Array(count).fill(NONE);
   const isGenerated = new Uint8Array(count);
-  const types: (string | null)[] = Array(count).fill(null);
-  for (let item = 0; item < items.storedCount; item += 1) {
+  const isVideo = new Uint8Array(count);
+  // Backwards, so that what is told first holds in the end.
+  for (let item = items.storedCount - 1; item >= 0; item -= 1) {
     if (items.name[item] === NONE) continue;
     const file = ofItem[item]!;
     const kind = items.kinds[items.kind[item]!]!;
-    if (firstItem[file] === NONE) firstItem[file] = item;
+    nextItem[item] = firstItem[file]!;
+    firstItem[file] = item;
     const day = uploadDays[item]!;
     if (day !== NONE && (uploadDay[file] === NONE || day < uploadDay[file]!)) uploadDay[file] = day;
     if (kind.is_gen_tech === 1) isGenerated[file] = 1;
-    types[file] ??= kind.asset_type;
+    if (kind.asset_type !== null) isVideo[file] = kind.asset_type === 'video' ? 1 : 0;
   }
-  const media = Uint8Array.from(firstItem, (item, file) => {
-    if (item === NONE) return 0;
-    const isVideo = types[file] === 'video' || VIDEO_EXTENSIONS.includes(getExtension(items.names[items.name[item]!]!));
-    return FILE_MEDIA.indexOf(`${isGenerated[file] ? 'ai-' : ''}${isVideo ? 'videos' : 'images'}`);
-  });
-  return { count, firstItem, uploadDay, media };
+  const media = new Uint8Array(count);
+  for (let file = 0; file < count; file += 1) {
+    if (firstItem[file] === NONE) continue;
+    const name = items.names[items.name[firstItem[file]!]!]!;
+    const kind = isVideo[file] === 1 || VIDEO_EXTENSIONS.includes(getExtension(name)) ? 'videos' : 'images';
+    media[file] = FILE_MEDIA.indexOf(isGenerated[file] === 1 ? `ai-${kind}` : kind);
+  }
+  return { count, firstItem, nextItem, uploadDay, media };
 }

@@ -2,7 +2,7 @@ import type { Database } from 'better-sqlite3';
 import type { HotSalesMonth, TopPerformerItem } from '../../shared/hotSales.ts';
 import { getSaleOrder, getSaleTimes, type SalesData } from '../database/salesData/index.ts';
 import { filterSales } from './filtering.ts';
-import { readLooks } from './looks.ts';
+import { listFiles, readLooks } from './looks.ts';
 import { splitByMonth } from './months.ts';
 import { getPortfolioFiles, type PortfolioFiles } from './portfolioFiles.ts';
 import type { HotSalesSelection } from './query.ts';
@@ -22,12 +22,12 @@ export function listTopPerformers(
   const pickBest = createPicker(data, files, selection);
   const months = splitByMonth(sales, getSaleTimes(db, data), selection.period)
     .map(month => ({ key: month.key, best: pickBest(month.sales) }));
-  const looks = readLooks(db, data, files, months.flatMap(({ best }) => best.map(({ file }) => file)));
-  return months.map(({ key, best }) => ({
-    key,
-    items: best.map(({ file, earnings, downloads }) => (
-      { ...looks.get(file)!, earnings, downloads, rpd: earnings / downloads })),
-  }));
+  const best = months.flatMap(month => month.best);
+  const shown = listFiles(data, files, Int32Array.from(best, ({ file }) => file));
+  const looks = readLooks(db, shown, [...best.keys()]);
+  const items = best.map(({ earnings, downloads }, place) => (
+    { ...looks[place]!, earnings, downloads, rpd: earnings / downloads }));
+  return months.map(({ key, best: { length } }) => ({ key, count: length, items: items.splice(0, length) }));
 }
 
 /** Adds up sales by file and picks the best; equals follow each other as their files were stored. */

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { openExternal } from '../../platform/index.ts';
-import type { HotSalesQuery } from '../../shared/hotSales.ts';
+import type { HotSalesFilesQuery, HotSalesQuery } from '../../shared/hotSales.ts';
 import type { KeywordDetailsQuery, KeywordQuery, KeywordSeasonalityQuery } from '../../shared/keywords.ts';
 import type { PortfolioSearchQuery } from '../../shared/portfolio.ts';
 import type { PortfolioHealthQuery } from '../../shared/portfolioHealth.ts';
@@ -51,6 +51,8 @@ export function registerAnalyticsHandlers({ dashboard, keywordThemes, reading, t
   });
 
   handleRead('hot-sales:get-overview', query => reading.hotSales.getOverview((query ?? {}) as HotSalesQuery));
+
+  handleRead('hot-sales:get-files', query => reading.hotSales.getFiles((query ?? {}) as HotSalesFilesQuery));
 
   handleRequest('sales2:export-history', (event, payload) => {
     requireMainWindowSender(event, 'export sales history');

@@ -1,4 +1,4 @@
-import type { FirstSaleItem, HotSalesFile, TopPerformerItem } from '../../../../shared/hotSales.ts';
+import type { FirstSaleItem, HotSalesFile, TopPerformerItem, WaitingStats } from '../../../../shared/hotSales.ts';
 import { getAgencyName } from '../../agencyNames.ts';
 import { createMeter } from '../../charts/lengths.ts';
 import type { Tip } from '../../charts/tooltip.ts';
@@ -6,7 +6,7 @@ import { createPicture } from '../../controls/picture.ts';
 import { explain } from '../../controls/tips.ts';
 import { createElement } from '../../elements.ts';
 import { formatDate, formatMoney, formatNumber } from '../../formats.ts';
-import { getTone, type WaitingStats } from './waiting.ts';
+import { getTone } from './waiting.ts';
 
 /** A file that sold for the first time: when it was uploaded, and how long it waited. */
 export function createFirstSaleCard(item: FirstSaleItem, name: string, stats: WaitingStats): HTMLElement {

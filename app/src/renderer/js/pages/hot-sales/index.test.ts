@@ -2,10 +2,11 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
 import { openShell } from '../../../../../../tests/support/page.ts';
-import type {
-  FirstSaleItem, HotSalesMonth, HotSalesOverview, HotSalesQuery, TopPerformerItem,
+import {
+  FILES_AT_ONCE, type FirstSaleItem, type HotSalesFilesQuery, type HotSalesMonth, type HotSalesOverview, type HotSalesQuery,
+  type TopPerformerItem,
 } from '../../../../shared/hotSales.ts';
-import { getTone, getWaitingStats } from './waiting.ts';
+import { getTone } from './waiting.ts';
 
 const FILE = { key: 'a', originalFilename: '<b>a</b>.jpg', thumbnailUrl: null, mediaType: 'images' } as const;
 
@@ -17,24 +18,26 @@ function createFirstSale(waitingDays: number | null): FirstSaleItem {
 }
 
 const FIRST_SALES: HotSalesMonth<FirstSaleItem>[] = [
-  { key: '2026-02', items: [2, 10, 1200, null].map(createFirstSale) },
-  { key: '2026-01', items: [] },
-  { key: '2025-12', items: [createFirstSale(1)] },
+  { key: '2026-02', count: 4, items: [2, 10, 1200, null].map(createFirstSale) },
+  { key: '2026-01', count: 0, items: [] },
+  { key: '2025-12', count: 1, items: [createFirstSale(1)] },
 ];
+const WAITING = { fast: 2, slow: 10, barMax: 1200 };
 const BEST: TopPerformerItem = { ...FILE, earnings: 30, downloads: 4, rpd: 7.5 };
 
 function answer({ view = 'first', ...query }: HotSalesQuery): HotSalesOverview {
   const asked = { period: '12m', agency: 'all', media: 'all', metric: 'earnings', limit: 10, ...query } as const;
-  if (view === 'hot') return { ...asked, view, months: [{ key: '2026-02', items: [BEST, BEST] }] };
-  return { ...asked, view, months: asked.media === 'videos' ? [] : FIRST_SALES };
+  if (view === 'hot') return { ...asked, view, months: [{ key: '2026-02', count: 2, items: [BEST, BEST] }] };
+  return { ...asked, view, months: asked.media === 'videos' ? [] : FIRST_SALES, waiting: WAITING };
 }
 
 /** The page with its first answer on it; then the reads wait until the test lets them go on. */
-async function openHighlights(getOverview = answer) {
+async function openHighlights(getOverview = answer, answers = {}) {
   const waiting: (() => void)[] = [];
   let isHeld = false;
   const { page, calls } = await openShell({
     answers: {
+      ...answers,
       getHotSalesOverview: async (query: HotSalesQuery) => {
         if (isHeld) await new Promise<void>(resolve => { waiting.push(resolve); });
         return getOverview(query);
@@ -81,16 +84,47 @@ test('each month lists its new sellers with the days that they waited', async ()
   ]);
 });
 
-test('months far below get their files when they come near', async () => {
-  const months = Array.from({ length: 60 }, (_, index) => (
-    { key: `${2026 - Math.floor(index / 12)}-${String(12 - (index % 12)).padStart(2, '0')}`, items: Array(100).fill(createFirstSale(5)) }));
-  const { page } = await openHighlights(query => ({ ...answer(query), view: 'first', months }));
-  await page.locator('.hot-file').first().waitFor();
-  const last = page.locator('.hot-month').last();
-  assert.equal(await last.locator('.hot-file').count(), 0);
-  assert.ok(await page.locator('.hot-file').count() < 500);
-  await last.scrollIntoViewIfNeeded();
-  await last.locator('.hot-file').first().waitFor();
+test('files far below are read when one stops near them, and say so when they can not be read', async () => {
+  const months = Array.from({ length: 60 }, (_, index) => ({
+    key: `${2026 - Math.floor(index / 12)}-${String(12 - (index % 12)).padStart(2, '0')}`,
+    count: 200,
+    items: index < 2 ? Array<FirstSaleItem>(FILES_AT_ONCE).fill(createFirstSale(5)) : [],
+  }));
+  const asked: string[] = [];
+  let answerAll = (): void => {};
+  const isAnswered = new Promise<void>(resolve => { answerAll = resolve; });
+  let isDamaged = false;
+  const { page } = await openHighlights(query => ({ ...answer(query), view: 'first', months, waiting: WAITING }), {
+    getHotSalesFiles: async ({ view, period, month, start }: HotSalesFilesQuery) => {
+      asked.push([view, period, month, start].join(' '));
+      await isAnswered;
+      if (isDamaged) throw new Error('disk');
+      return Array(Math.min(200 - start, FILES_AT_ONCE)).fill(createFirstSale(start));
+    },
+  });
+  const measureHeight = () => page.locator('.main-content').evaluate(({ scrollHeight }) => scrollHeight);
+  const scroll = (...parts: number[]) => page.locator('.main-content').evaluate(async (main, stops) => {
+    for (const part of stops) {
+      main.scrollTop = main.scrollHeight * part;
+      await new Promise(resolve => { requestAnimationFrame(() => setTimeout(resolve)); });
+    }
+  }, parts);
+
+  await page.getByRole('img', { name: 'December 2026, 80' }).waitFor();
+  const height = await measureHeight();
+  await scroll(...Array.from({ length: 51 }, (_, stop) => stop / 50));
+  assert.match(asked.join(), /^first 12m 2026-\d\d \d+$/);
+  answerAll();
+  await page.getByRole('img', { name: 'January 2022, 200' }).waitFor();
+  assert.ok(asked.length < 6, `Passed files were read: ${asked.join(', ')}`);
+  assert.ok(Math.abs(await measureHeight() / height - 1) < 0.01);
+
+  isDamaged = true;
+  await scroll(0.5);
+  await page.getByText('These files could not be loaded.').first().waitFor();
+  isDamaged = false;
+  await page.getByRole('button', { name: 'Try again' }).first().press('Enter');
+  await page.waitForFunction(() => document.activeElement!.matches('.hot-picture'));
 });
 
 test('the page keeps the old view until the new one is there, and reads what was chosen meanwhile once', async () => {
@@ -134,9 +168,5 @@ test('no sales and a failed read are told apart', async () => {
 });
 
 test('a waiting time is fast or slow beside the others', () => {
-  const overview = { ...answer({}), view: 'first', months: [{ key: '2026-02', items: [10, null, 40, 2].map(createFirstSale) }] } as const;
-  const stats = getWaitingStats(overview as unknown as HotSalesOverview);
-  assert.deepEqual(stats, { fast: 2, slow: 10, barMax: 10 });
-  assert.deepEqual([2, 10, 40].map(days => getTone(days, stats)), ['fast', 'typical', 'slow']);
-  assert.deepEqual(getWaitingStats(answer({ media: 'videos' })), { fast: 0, slow: 0, barMax: 1 });
+  assert.deepEqual([2, 10, 40].map(days => getTone(days, { fast: 2, slow: 10, barMax: 10 })), ['fast', 'typical', 'slow']);
 });

@@ -1,42 +1,43 @@
-import type { HotSalesOverview } from '../../../../shared/hotSales.ts';
+import {
+  FILES_AT_ONCE, type FirstSaleItem, type HotSalesMonth, type HotSalesOverview,
+} from '../../../../shared/hotSales.ts';
 import { createElement } from '../../elements.ts';
 import { formatDate, formatNumber } from '../../formats.ts';
 import { createFirstSaleCard, createTopPerformerCard } from './cards.ts';
-import { getWaitingStats, type WaitingStats } from './waiting.ts';
+import { fillRooms, type Room } from './rooms.ts';
 
-/** How near to the window's edge files are made, in pixels. */
-const REACH = 700;
-/** A month can have hundreds of new sellers. They come in parts that fill whole rows, however many stand in one. */
-const FILES_AT_ONCE = 80;
-
-let observer: IntersectionObserver | null = null;
+let leaveRooms = (): void => {};
 
 /** A card for each month. Its files come when it comes near: those of ten years at once would take seconds. */
 export function drawMonths(list: HTMLElement, overview: HotSalesOverview): void {
-  const stats = getWaitingStats(overview);
-  const fillers = new Map<Element, () => HTMLElement>();
-  observer?.disconnect();
-  observer = new IntersectionObserver(entries => {
-    for (const { target: room } of entries.filter(({ isIntersecting }) => isIntersecting)) {
-      observer!.unobserve(room);
-      room.replaceWith(fillers.get(room)!());
-    }
-  }, { root: list.closest('.main-content'), rootMargin: `${REACH}px 0px` });
-
-  const cards = overview.months.map(({ items }, month) => {
+  leaveRooms();
+  const rooms: Room[] = [];
+  const cards = overview.months.map(({ count }, month) => {
     const card = createElement('section', { className: 'card panel hot-month' },
       createElement('header', {},
         createElement('h2', {}, formatMonth(overview, month)),
-        createElement('p', {}, countFiles(overview, items.length))));
-    for (let start = 0; start === 0 || start < items.length; start += FILES_AT_ONCE) {
-      const room = keepRoom(createElement('div', { className: 'hot-room' }), Math.min(items.length - start, FILES_AT_ONCE));
-      fillers.set(room, () => createStrip(createFiles(overview, month, start, stats)));
-      card.append(room);
+        createElement('p', {}, countFiles(overview, count))));
+    for (let start = 0; start === 0 || start < count; start += FILES_AT_ONCE) {
+      const room = createRoom(overview, month, start);
+      rooms.push(room);
+      card.append(room.element);
     }
     return card;
   });
   list.replaceChildren(...(overview.view === 'hot' ? [createRanks(overview.limit)] : []), ...cards);
-  for (const room of fillers.keys()) observer.observe(room);
+  leaveRooms = fillRooms(rooms, list.closest('.main-content'));
+}
+
+function createRoom(overview: HotSalesOverview, month: number, start: number): Room {
+  const { count, items } = overview.months[month]!;
+  return {
+    element: keepRoom(createElement('div', { className: 'hot-room' }), Math.min(count - start, FILES_AT_ONCE)),
+    isUnread: () => start < count && !(start in items),
+    read: async () => {
+      if (overview.view === 'first') await readFiles(overview, overview.months[month]!, start);
+    },
+    create: () => createStrip(createFiles(overview, month, start)),
+  };
 }
 
 /** The element is about as high as so many files, whether it holds them yet or not: the scroll bar tells the truth. */
@@ -45,12 +46,23 @@ function keepRoom(element: HTMLElement, files: number): HTMLElement {
   return element;
 }
 
-function createFiles(overview: HotSalesOverview, month: number, start: number, stats: WaitingStats): HTMLElement[] {
+/** Adds the next files of a month to the answer, so that another language needs no new read. */
+async function readFiles(
+  { view, period, agency, media, metric, limit }: HotSalesOverview, month: HotSalesMonth<FirstSaleItem>, start: number,
+): Promise<void> {
+  const { key, count, items } = month;
+  const files = await window.api.getHotSalesFiles({ view, period, agency, media, metric, limit, month: key, start });
+  if (files.length !== Math.min(count - start, FILES_AT_ONCE)) throw new Error(`${key} has other files by now.`);
+  files.forEach((file, index) => { items[start + index] = file; });
+}
+
+function createFiles(overview: HotSalesOverview, month: number, start: number): HTMLElement[] {
   const end = start + FILES_AT_ONCE;
   const nameFile = (index: number) => `${formatMonth(overview, month)}, ${formatNumber(start + index + 1)}`;
   return overview.view === 'hot'
     ? overview.months[month]!.items.slice(start, end).map((item, index) => createTopPerformerCard(item, nameFile(index)))
-    : overview.months[month]!.items.slice(start, end).map((item, index) => createFirstSaleCard(item, nameFile(index), stats));
+    : overview.months[month]!.items.slice(start, end).map((item, index) => (
+      createFirstSaleCard(item, nameFile(index), overview.waiting)));
 }
 
 function createStrip(files: readonly HTMLElement[]): HTMLElement {
