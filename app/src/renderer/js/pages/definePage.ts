@@ -23,7 +23,7 @@ export interface PageDefinition<Data, Query> extends Omit<PartDefinition<Data, Q
   bind?(page: Page<Data>): void;
 }
 
-export type Page<Data> = Omit<Reading<Data>, 'isRunning' | 'hasFailed'>;
+export type Page<Data> = Omit<Reading<Data>, 'isRunning'>;
 
 /**
  * A page of the main window that shows data. When it is shown it draws what it holds, and reads when that is due; it reads

@@ -23,7 +23,7 @@ export interface Reading<Data> {
   redraw(): void;
   getData(): Data | null;
   isRunning(): boolean;
-  /** Whether the last read brought no answer. */
+  /** Whether the last read brought no answer: what `draw` then shows is older. */
   hasFailed(): boolean;
 }
 

@@ -9,16 +9,15 @@ import { drawMonths } from './months.ts';
 
 /** What is asked for. The page shows the view of the last answer until the next one is there. */
 let view: HotSalesView = 'first';
-let hasFailed = false;
 /** The same answer in the same language needs no new months, whose pictures would come anew. */
 let drawn: { overview: HotSalesOverview; language: string } | null = null;
 
-definePage<HotSalesOverview, HotSalesQuery>({
+const page = definePage<HotSalesOverview, HotSalesQuery>({
   name: 'hot-sales',
   redrawOn: ['lang'],
-  bind(page) {
-    bindViews(page.refresh);
-    bindFilters(findElement('hot-filters'), page.refresh);
+  bind({ refresh }) {
+    bindViews(refresh);
+    bindFilters(findElement('hot-filters'), refresh);
   },
   readQuery: () => ({
     view,
@@ -28,17 +27,12 @@ definePage<HotSalesOverview, HotSalesQuery>({
     metric: readValue('hot-metric') as HotSalesQuery['metric'],
     limit: Number(readValue('hot-limit')) as HotSalesQuery['limit'],
   }),
-  async load(query) {
-    const overview = await window.api.getHotSalesOverview(query);
-    hasFailed = false;
-    return overview;
-  },
+  load: query => window.api.getHotSalesOverview(query),
   draw(overview) {
     // Months that answer another question would stand below the chosen filters.
-    if (!hasFailed) draw(overview);
+    if (!page.hasFailed()) draw(overview);
   },
   showFailure() {
-    hasFailed = true;
     showView(view);
     showNotice('hotSales.loadError');
   },

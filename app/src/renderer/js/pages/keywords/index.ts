@@ -23,7 +23,6 @@ const MOST_ASSETS = 1000;
 
 let tablePage = 1;
 let sorting: Sorting = { column: 'earnings', direction: 'desc' };
-let hasFailed = false;
 
 const page = definePage<KeywordAnalysisResult, KeywordQuery>({
   name: 'keywords',
@@ -51,16 +50,9 @@ const page = definePage<KeywordAnalysisResult, KeywordQuery>({
     });
   },
   readQuery: query,
-  async load(asked) {
-    const result = await window.api.getKeywordAnalysis(asked);
-    hasFailed = false;
-    return result;
-  },
+  load: asked => window.api.getKeywordAnalysis(asked),
   draw: render,
-  showFailure() {
-    hasFailed = true;
-    showPageMessage(findElement('keyword-empty'), tr('loadError'), 'error');
-  },
+  showFailure: showState,
 });
 
 function query(): KeywordQuery {
@@ -109,7 +101,11 @@ function render(result: KeywordAnalysisResult): void {
   });
   renderMonthly(result.monthly, onOpen);
   findElement('keyword-updated').textContent = `${tr('updated')} ${formatDate(result.generatedAt, 'dateTime')}`;
-  showPageMessage(findElement('keyword-empty'), hasFailed ? tr('loadError') : '', 'error');
+  showState();
+}
+
+function showState(): void {
+  showPageMessage(findElement('keyword-empty'), page.hasFailed() ? tr('loadError') : '', 'error');
 }
 
 function renderSummary({ assets, keywords, eligibleKeywords }: KeywordAnalysisResult['summary']): void {

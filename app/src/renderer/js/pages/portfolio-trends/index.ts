@@ -17,9 +17,7 @@ import { leaveUnrated } from './scores.ts';
 import { tr } from './texts.ts';
 import { renderVintage } from './vintage.ts';
 
-let hasFailed = false;
-
-definePage<PortfolioHealthReport, PortfolioHealthQuery>({
+const page = definePage<PortfolioHealthReport, PortfolioHealthQuery>({
   name: 'portfolio-trends',
   bind({ refresh, getData }) {
     bindFilters(findElement('portfolio-health-filters'), refresh);
@@ -52,14 +50,10 @@ definePage<PortfolioHealthReport, PortfolioHealthQuery>({
   },
   async load(query) {
     const report = await window.api.getPortfolioHealth(query);
-    hasFailed = false;
     return { ...report, current: leaveUnrated(report.current), history: report.history.map(leaveUnrated) };
   },
   draw: render,
-  showFailure() {
-    hasFailed = true;
-    showPageMessage(findElement('portfolio-health-empty'), tr('loadError'), 'error');
-  },
+  showFailure: () => showState(),
 });
 
 function render(report: PortfolioHealthReport): void {
@@ -72,6 +66,11 @@ function render(report: PortfolioHealthReport): void {
   renderDecay(decay);
   findElement('portfolio-health-decay-help').replaceChildren(
     createHelpButton(() => tr('decayTitle'), 'decayCardHelp', 'decay'));
-  const text = hasFailed ? tr('loadError') : current.totalEarnings > 0 ? '' : tr('noData');
+  showState(!(current.totalEarnings > 0));
+}
+
+function showState(isEmpty = false): void {
+  const hasFailed = page.hasFailed();
+  const text = hasFailed ? tr('loadError') : isEmpty ? tr('noData') : '';
   showPageMessage(findElement('portfolio-health-empty'), text, hasFailed ? 'error' : 'info');
 }

@@ -20,11 +20,10 @@ type Media = 'image' | 'video';
 
 /** The question whose answer the page shows, or soon will. */
 let asked: SalesStatsQuery = {};
-let hasFailed = false;
 /** The list on the licence card shows the agency of the filters while there is one, and then this one again. */
 let licenseAgency: AgencyId = 'adobe';
 
-definePage<SalesStats, SalesStatsQuery>({
+const page = definePage<SalesStats, SalesStatsQuery>({
   name: 'sales-stats',
   bind({ refresh, redraw }) {
     bindLineCharts();
@@ -39,17 +38,12 @@ definePage<SalesStats, SalesStatsQuery>({
     bindPayoutExports(() => readQuery() ?? asked);
   },
   readQuery,
-  async load(query) {
+  load(query) {
     asked = query;
-    const stats = await window.api.getSalesStats(query);
-    hasFailed = false;
-    return stats;
+    return window.api.getSalesStats(query);
   },
   draw: render,
-  showFailure() {
-    hasFailed = true;
-    showNotice('salesStatsPage.loadError');
-  },
+  showFailure: () => showNotice('salesStatsPage.loadError'),
 });
 
 /** Null while an own period lacks a day. */
@@ -69,7 +63,7 @@ function render(stats: SalesStats): void {
   const measure = getChoice<Measure>(findElement('sales-stats-measures'));
   const isEmpty = !(stats.kpis.earnings > 0);
   findElement('page-sales-stats').classList.toggle('is-empty', isEmpty);
-  showNotice(hasFailed ? 'salesStatsPage.loadError' : isEmpty ? 'salesStatsPage.noData' : null);
+  showNotice(page.hasFailed() ? 'salesStatsPage.loadError' : isEmpty ? 'salesStatsPage.noData' : null);
   findElement('sales-stats-updated').textContent = `${tr('updated')} ${formatDate(stats.generatedAt, 'dateTime')}`;
   findElement('sales-stats-kpi-sales').textContent = formatNumber(stats.kpis.sales);
   findElement('sales-stats-kpi-earnings').textContent = formatMoney(stats.kpis.earnings);
@@ -120,7 +114,7 @@ function renderDimensions({ dimensionsByMedia }: SalesStats, measure: Measure): 
 function showNotice(key: string | null): void {
   const notice = findElement('sales-stats-notice');
   notice.hidden = key === null;
-  notice.classList.toggle('notice--error', hasFailed);
+  notice.classList.toggle('notice--error', page.hasFailed());
   if (key === null) return;
   const text = findElement('sales-stats-notice-text');
   text.dataset.i18n = key;

@@ -16,9 +16,7 @@ import { tr } from './texts.ts';
 
 const PANELS = ['main', 'calendar', 'content', 'performance'] as const;
 
-let hasFailed = false;
-
-definePage<UploadStatsReport, UploadStatsQuery>({
+const page = definePage<UploadStatsReport, UploadStatsQuery>({
   name: 'upload-stats',
   bind({ refresh, getData }) {
     const redrawFrom = (render: (report: UploadStatsReport) => void) => () => {
@@ -52,16 +50,9 @@ definePage<UploadStatsReport, UploadStatsQuery>({
     performanceAgency: readList('performance-agency'),
     performanceMedia: readList('performance-media'),
   }),
-  async load(query) {
-    const report = await window.api.getUploadStats(query);
-    hasFailed = false;
-    return report;
-  },
+  load: query => window.api.getUploadStats(query),
   draw: render,
-  showFailure() {
-    hasFailed = true;
-    showPageMessage(findElement('upload-page-empty'), tr('loadError'), 'error');
-  },
+  showFailure: () => showState(),
 });
 
 function render({ agencies, generatedAt, main, calendar, content, performance }: UploadStatsReport): void {
@@ -72,7 +63,11 @@ function render({ agencies, generatedAt, main, calendar, content, performance }:
   renderContentChart(content);
   renderPerformance(performance);
   findElement('upload-updated').textContent = `${tr('updated')} ${formatDate(generatedAt, 'dateTime')}`;
-  const isEmpty = main.summary.uploaded === 0 && performance.rows.length === 0;
+  showState(main.summary.uploaded === 0 && performance.rows.length === 0);
+}
+
+function showState(isEmpty = false): void {
+  const hasFailed = page.hasFailed();
   const text = hasFailed ? tr('loadError') : isEmpty ? tr('noUploadDates') : '';
   showPageMessage(findElement('upload-page-empty'), text, hasFailed ? 'error' : 'info');
 }

@@ -20,7 +20,6 @@ const DATA_KEY = 'sales:analytics';
 
 /** What was last asked for. A choice that changes nothing about it is drawn without a read. */
 let lastQuery = '';
-let hasFailed = false;
 
 const page = definePage<GraphAnswer, GraphQuery>({
   name: 'sales',
@@ -39,17 +38,13 @@ const page = definePage<GraphAnswer, GraphQuery>({
   readQuery,
   async load(query) {
     lastQuery = JSON.stringify(query);
-    hasFailed = false;
     return { ...query, data: await window.api.getSalesAnalytics(query.filters) };
   },
   draw() {
     syncControls();
     drawContent();
   },
-  showFailure() {
-    hasFailed = true;
-    drawContent();
-  },
+  showFailure: drawContent,
 });
 
 function bindControls(): void {
@@ -107,7 +102,7 @@ function drawContent(): void {
 }
 
 function readContent(): GraphContent {
-  return getContent(page.getData(), findRangeFault() ?? (hasFailed ? 'sales.analyticsLoadError' : null));
+  return getContent(page.getData(), findRangeFault() ?? (page.hasFailed() ? 'sales.analyticsLoadError' : null));
 }
 
 function toggleAgency(id: string): void {

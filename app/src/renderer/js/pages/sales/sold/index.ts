@@ -13,7 +13,6 @@ const DATA_KEY = 'sales:assets';
 
 /** What was last asked for. */
 let lastQuery = '';
-let hasFailed = false;
 
 const page = definePage<SoldAssetsPage, SoldAssetsQuery>({
   name: 'sales',
@@ -31,12 +30,11 @@ const page = definePage<SoldAssetsPage, SoldAssetsQuery>({
   async load(asked) {
     lastQuery = JSON.stringify(asked);
     const answer = await window.api.getSales2Assets(asked);
-    hasFailed = false;
     persist();
     return answer;
   },
   draw(answer) {
-    if (hasFailed) return renderFailure();
+    if (page.hasFailed()) return renderFailure();
     const pages = countPages(answer);
     if (soldState.page <= pages) return render(answer, openDetail);
     // Days have gone by since the last read, and with them what stood on the last pages.
@@ -44,7 +42,6 @@ const page = definePage<SoldAssetsPage, SoldAssetsQuery>({
     void page.refresh();
   },
   showFailure() {
-    hasFailed = true;
     soldState.page = 1;
     renderFailure();
   },
