@@ -128,3 +128,14 @@ test('a page that is not there becomes the last one', async () => {
     assert.deepEqual([page, pageSize, pages, items.length], expected);
   }
 });
+
+test('what an agency has paid for a file stays there when it no longer has the file', async () => {
+  await storeRecords('adobe', {
+    items: [{ id: 6, originalName: 'pier.jpg', status: 'Deleted' }],
+    sales: [{ transactionId: 'pier', id: 6, saleDate: '2025-03-01', commissionAmount: 40, currencyCode: 'USD' }],
+  });
+  await storeRecords('getty', { items: [{ sourceId: 'G6', originalFilename: 'pier.jpg', uploadDate: '2025-01-01' }] });
+  const pier = await collections.createCollection({ name: 'Pier', assetKeys: ['pier.jpg'] });
+  assert.deepEqual([pier.earnings, pier.agencies], [40, ['getty']]);
+  assert.deepEqual(pier.agencyEarnings.map(({ id, earnings }) => [id, earnings]), [['adobe', 40], ['getty', 0]]);
+});

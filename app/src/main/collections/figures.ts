@@ -61,7 +61,9 @@ export function calculate(
     lastSale,
     costs,
     monthly,
-    agencyEarnings: agencies.map(id => ({ id, name: AGENCY_NAMES[id], earnings: byAgency.get(id) ?? 0 })),
+    // Those that no longer have a file keep what it earned there: together it is all the earnings.
+    agencyEarnings: AGENCY_ORDER.filter(id => agencies.includes(id) || byAgency.has(id))
+      .map(id => ({ id, name: AGENCY_NAMES[id], earnings: byAgency.get(id) ?? 0 })),
   };
 }
 

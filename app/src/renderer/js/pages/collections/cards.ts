@@ -47,7 +47,8 @@ function createCard(collection: CollectionProject): HTMLElement {
       createElement('strong', { title: name }, name),
       createElement('small', {}, counts),
       createElement('span', { className: 'collection-result' },
-        createElement('b', { className: signOf(profit) }, money(profit)), createElement('small', {}, result))));
+        createElement('b', { className: signOf(profit) }, money(profit)),
+        createElement('small', { title: result }, result))));
 }
 
 function nameToggle(): void {

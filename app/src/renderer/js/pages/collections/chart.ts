@@ -16,6 +16,8 @@ const LABELS_Y = 271;
 const MOST_LABELS = 8;
 /** Below it, whole dollars would say too little. */
 const SMALL_AXIS = 20;
+/** From here on, amounts need more room beside the axis. */
+const LARGE_AXIS = 100_000;
 
 let chart: Chart | undefined;
 
@@ -29,18 +31,25 @@ export function renderChart({ monthly, costs: { totalInvestment: investment } }:
     return;
   }
 
-  const largest = Math.max(1, investment, ...monthly.map(({ cumulative }) => cumulative));
-  const yOf = scaleTo(PLOT, largest);
+  const sums = monthly.map(({ cumulative }) => cumulative);
+  const largest = Math.max(1, investment, ...sums);
+  // Refunds can take back more than has come in: the line of zero then rises.
+  const lowest = Math.min(0, ...sums);
+  const range = largest - lowest;
+  const zero = PLOT.bottom + (lowest / range) * (PLOT.bottom - PLOT.top);
+  const yOf = scaleTo({ ...PLOT, bottom: zero }, largest);
   const columns = placeColumns(monthly.length, PLOT, 'line');
-  const points = monthly.map(({ cumulative }, index) => ({ x: columns[index]!.x, y: yOf(cumulative) }));
-  const base = [{ x: PLOT.left, y: PLOT.bottom }, { x: points.at(-1)!.x, y: PLOT.bottom }];
-  const decimals = largest < SMALL_AXIS ? 2 : 0;
+  const points = sums.map((sum, index) => ({ x: columns[index]!.x, y: yOf(sum) }));
+  const base = [{ x: PLOT.left, y: zero }, { x: points.at(-1)!.x, y: zero }];
+  const decimals = range < SMALL_AXIS ? 2 : 0;
+  const gridValues = spreadValues(range).map(value => value + lowest);
+  findElement('collection-chart').parentElement!.classList.toggle('has-long-amounts', range >= LARGE_AXIS);
   const level = yOf(investment);
   chart ??= createChart(findElement<SVGSVGElement>('collection-chart'), {
     tooltip: findElement('collection-tooltip'), placeTip: placeInCorner,
   });
   chart.draw([
-    drawGrid(PLOT, spreadValues(largest).map(value => ({ y: yOf(value), text: formatMoney(value, { decimals }) })), 9),
+    drawGrid(PLOT, gridValues.map(value => ({ y: yOf(value), text: formatMoney(value, { decimals }) })), 9),
     drawArea(points, base, 'tone-0'),
     drawLine(points, 'tone-0'),
     ...(investment > 0 ? [

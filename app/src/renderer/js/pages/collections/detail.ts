@@ -51,9 +51,9 @@ function drawBreakdown(collection: CollectionDetail): void {
   const { media, assetCount, firstSale, lastSale, profitPerHour, agencyEarnings, targetMarket } = collection;
   const sold = countSold(collection);
   findElement('collection-breakdown').replaceChildren(
-    createPair(tr('media'), tr('imageVideoCount', { images: number(media.image), videos: number(media.video) })),
+    createPair(tr('media'), `${count('images', media.image)} · ${count('videos', media.video)}`),
     createPair(tr('sellThrough'), percent(assetCount > 0 ? (sold / assetCount) * 100 : 0),
-      tr('soldUniqueAssets', { sold: number(sold), total: number(assetCount) })),
+      tr(sold === 1 ? 'soldUniqueAsset' : 'soldUniqueAssets', { sold: number(sold), total: number(assetCount) })),
     createPair(tr('firstAttributableSale'), formatDate(firstSale)),
     createPair(tr('latestAttributableSale'), formatDate(lastSale)),
     createPair(tr('timeToBreakEven'), ...describeBreakEven(collection)),

@@ -81,7 +81,7 @@ test('a collection shows what it has brought, and what is missing to say more', 
     'ROI 20% 120% break-even progress', 'Earnings / asset US$300.00 1 asset sold',
   ]);
   assert.deepEqual((await readTexts('#collection-breakdown > div')).slice(1, 5), [
-    'Sell-through 25% 1 of 4 unique assets have sold', 'First attributable sale 31 Mar 2026',
+    'Sell-through 25% 1 of 4 unique assets has sold', 'First attributable sale 31 Mar 2026',
     'Latest attributable sale 1 May 2026',
     'Time to break-even 116 days Reached 1 May 2026 · measured from 5 Jan 2026',
   ]);
@@ -103,6 +103,16 @@ test('a collection shows what it has brought, and what is missing to say more', 
   ]);
   assert.ok((await readTexts('#collection-breakdown > div')).includes(
     'Time to break-even No investment entered Add direct or time costs to calculate.'));
+});
+
+test('refunds of more than has come in stay within the drawing', async () => {
+  const monthly = [{ month: '2026-03', earnings: -50, cumulative: -50 }, { month: '2026-04', earnings: 9, cumulative: -41 }];
+  const { page } = await openCollections({}, [{ ...FREE, monthly }]);
+  const [frame, line] = await Promise.all(['', ' .chart-dots'].map(part => (
+    page.locator(`#collection-chart${part}`).first().boundingBox())));
+  assert.ok(line!.y > frame!.y && line!.y + line!.height < frame!.y + frame!.height);
+  const amounts = await page.locator('#collection-chart .chart-axis text').allTextContents();
+  assert.deepEqual(amounts, ['US$1', '-US$12', '-US$25', '-US$37', '-US$50']);
 });
 
 test('a late answer never replaces the collection that was chosen after it', async () => {

@@ -41,7 +41,8 @@ const page = definePage<CollectionProject[]>({
     const isNew = collections !== drawnList;
     drawnList = collections;
     drawCards(collections, findWanted());
-    if (isNew) showWanted();
+    // What could not be read is tried again when the page is shown again.
+    if (isNew || detail.hasFailed()) showWanted();
     else showNotice(notice);
   },
   showFailure: showLoadError,

@@ -3,7 +3,7 @@ import { createPicture } from '../../controls/picture.ts';
 import { createElement } from '../../elements.ts';
 import { formatMoney, formatNumber, formatPercent } from '../../formats.ts';
 
-type Unit = 'agencyListings' | 'downloads' | 'recordedHours' | 'assetsSold' | 'days';
+type Unit = 'agencyListings' | 'downloads' | 'recordedHours' | 'assetsSold' | 'images' | 'videos' | 'days';
 
 const PATIENCE_MS = 150;
 
