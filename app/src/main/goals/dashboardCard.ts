@@ -2,7 +2,8 @@ import {
   type DashboardGoalCard, type GoalsSummary, type StoredGoal, uploadCategories, type UploadCategory,
   type UploadCategoryCounts,
 } from '../../shared/goals.ts';
-import { getMonthNumber, NO_UPLOADS, toMonthKey, uploadTotal } from '../../shared/goalProjection.ts';
+import { expectUploadsBy, getStartDay } from '../../shared/goalPace.ts';
+import { getMonthNumber, NO_UPLOADS, uploadTotal } from '../../shared/goalProjection.ts';
 import { toDayNumber } from '../calendar.ts';
 import type { SalesData } from '../database/salesData/index.ts';
 import { countStartPortfolio, countUniqueFilesByCategory, getGoalFiles, type GoalFiles } from './files.ts';
@@ -22,8 +23,11 @@ export function createDashboardCard(data: SalesData, goal: StoredGoal, summary: 
     ? uploadTotal(uploaded, categories)
     : getMonthResults(data)(getMonthNumber(summary.asOf) - 1)[metric];
   const mainTarget = Math.max(0, isPlan ? goal.months * paceTarget : goal.target ?? 0);
-  const pace = findPace(goal, summary.asOf);
-  const paceUploaded = uploadTotal(countUniqueFilesByCategory(files, toDayNumber(pace.start)), categories);
+  // The pace counts from the beginning of the month, or from the goal's if that came later.
+  const month = summary.asOf.slice(0, 7);
+  const startDay = getStartDay(goal.startDate, month);
+  const paceStart = toDayNumber(`${month}-01`)! + startDay - 1;
+  const paceUploaded = uploadTotal(countUniqueFilesByCategory(files, paceStart), categories);
   return {
     id,
     name,
@@ -36,19 +40,9 @@ export function createDashboardCard(data: SalesData, goal: StoredGoal, summary: 
     additionalMonthlyEarnings: isPlan ? readAdditionalEarnings(data, goal, summary, uploaded) : null,
     paceUploaded,
     paceTarget,
-    paceOnTrack: paceTarget > 0 ? paceUploaded >= paceTarget * pace.elapsedShare : null,
+    paceOnTrack: paceTarget > 0 ? paceUploaded >= expectUploadsBy(summary.asOf, paceTarget, startDay) : null,
     ...countPlanMonths(files, goal, summary.asOf, isPlan ? categories : uploadCategories),
   };
-}
-
-/** The pace counts from the beginning of the month, or from the goal's if that came later. */
-function findPace({ startDate }: StoredGoal, asOf: string): { start: string; elapsedShare: number } {
-  const month = asOf.slice(0, 7);
-  const start = startDate.startsWith(month) ? startDate : `${month}-01`;
-  const startDay = Number(start.slice(8, 10));
-  const lastDay = toDayNumber(`${toMonthKey(getMonthNumber(asOf) + 1)}-01`)! - toDayNumber(`${month}-01`)!;
-  const elapsed = (Number(asOf.slice(8)) - startDay + 1) / Math.max(1, lastDay - startDay + 1);
-  return { start, elapsedShare: Math.min(Math.max(elapsed, 0), 1) };
 }
 
 /** The earnings of the plan's files in its latest month that has begun. */

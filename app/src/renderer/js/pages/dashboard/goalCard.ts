@@ -68,7 +68,7 @@ function describeOutcome({ metric, actual, mainTarget, averageMonthlyMetric }: D
       target: `${plain(mainTarget)} / ${window.t('goals.monthShort')}`,
       details: [
         { text: `Prev mo: ${plain(actual)}`, title: lastMonth },
-        { text: `Avg mo DL: ${plain(average)}/mo`, title: window.t('goals.averageMonthlyDownloads') },
+        { text: `Avg mo DL: ${plain(Math.round(average))}/mo`, title: window.t('goals.averageMonthlyDownloads') },
       ],
     };
   }

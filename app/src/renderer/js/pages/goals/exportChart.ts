@@ -6,9 +6,8 @@ import { drawHeading, readBrandMark } from '../../exports/heading.ts';
 import { drawLegendEntry, layOutLegend, type PictureLegendEntry } from '../../exports/legend.ts';
 import { printPicture, savePicture } from '../../exports/output.ts';
 import { createPicture, placeDrawing } from '../../exports/picture.ts';
-import { formatNumber } from '../../formats.ts';
 import { FORECAST_HATCH, JOURNEY_HEIGHT } from './journey.ts';
-import { formatTarget, tr } from './texts.ts';
+import { countFilesPerMonth, formatTarget, tr } from './texts.ts';
 
 const LEAST_WIDTH = 1100;
 const SIDES = 80;
@@ -42,7 +41,7 @@ export function getFileName({ id, name }: Pick<GoalView, 'id' | 'name'>): string
 
 function describeGoal({ mode, metric, target, startDate, uploadsPerMonth }: GoalView): string {
   const aim = mode === 'uploads'
-    ? `${formatNumber(uploadsPerMonth)} ${tr('filesPerMonthShort')}`
+    ? countFilesPerMonth(uploadsPerMonth)
     : `${tr('yourTarget')}: ${formatTarget(metric, target ?? 0)}`;
   return [tr(mode === 'uploads' ? 'setPace' : 'outcomeGoal'), tr('started', { date: startDate }), aim].join(' · ');
 }

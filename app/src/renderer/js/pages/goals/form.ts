@@ -6,7 +6,9 @@ import { bindChoice, getChoice, setChoice } from '../../controls/choice.ts';
 import { createElement, findElement, setDisabled } from '../../elements.ts';
 import { formatNumber, NO_VALUE } from '../../formats.ts';
 import { findPlanStart, planEndMonth, type PlanStart, projectedAfter, readMonths, scenarioPace } from './planning.ts';
-import { countFiles, formatMix, formatTarget, formatted, rpiMoney, tr } from './texts.ts';
+import {
+  countFiles, countFilesPerMonth, countMonths, formatMix, formatTarget, formatted, rpiMoney, tr,
+} from './texts.ts';
 
 type Row = [label: string, value: string, note?: string];
 
@@ -36,6 +38,12 @@ export function bindForm(options: FormOptions): void {
 
 /** Opens the dialog on a goal, or empty. */
 export function openForm(goal: GoalView | null = null): void {
+  // Until it is known to be saved, nothing takes the place of what was entered.
+  if (!findElement<HTMLButtonElement>('goal-save').disabled) fillForm(goal);
+  findElement<HTMLDialogElement>('goals-modal').showModal();
+}
+
+function fillForm(goal: GoalView | null): void {
   edited = goal;
   findElement('goals-dialog-title').textContent = tr(goal ? 'editGoal' : 'makeGoal');
   findElement('goal-form-error').hidden = true;
@@ -46,7 +54,6 @@ export function openForm(goal: GoalView | null = null): void {
   findField('goal-months').value = String(goal?.months ?? 6);
   writeUploadMix(goal?.uploadsByType ?? NO_UPLOADS);
   updatePreview();
-  findElement<HTMLDialogElement>('goals-modal').showModal();
 }
 
 async function save(onSaved: (id: number) => void): Promise<void> {
@@ -102,7 +109,7 @@ function updatePreview(): void {
   const planned: Row = [tr('plannedFiles'), `+${formatNumber(uploads * months)}`];
   const files = summary?.uniqueFiles ?? 0;
   const rows: Row[] = isOutcome ? [
-    [tr('monthlyUploadPace'), tr('filesPerMonth', { count: formatNumber(uploads) }), uploads > 0 ? formatMix(mix) : ''],
+    [tr('monthlyUploadPace'), countFilesPerMonth(uploads), uploads > 0 ? formatMix(mix) : ''],
     planned,
     [tr(TARGET_TEXTS[metric]), target > 0 ? formatTarget(metric, target) : NO_VALUE],
     [tr(ESTIMATE_TEXTS[metric]), estimate === null ? NO_VALUE : formatted(metric, estimate)],
@@ -147,8 +154,8 @@ function showSuggestions(
       type: 'button', value: String(length), className: isChosen ? 'active' : '', ariaPressed: String(isChosen),
       disabled: uploads > MOST_UPLOADS,
     },
-    createElement('strong', {}, tr('forMonths', { months: formatNumber(length) })),
-    createElement('b', {}, tr('filesPerMonth', { count: formatNumber(uploads) })),
+    createElement('strong', {}, countMonths('forMonths', length)),
+    createElement('b', {}, countFilesPerMonth(uploads)),
     createElement('span', {}, formatMix(mix)),
     createElement('small', {}, estimate === null ? tr('notEnoughData') : tr('scenarioEstimate', {
       metric: tr(`${metric}InText`), value: formatted(metric, estimate),
@@ -162,7 +169,8 @@ function showSuggestions(
   }));
   if (focused) list.querySelector<HTMLElement>(`[value="${focused}"]`)?.focus({ preventScroll: true });
   const note = findElement('goal-suggestions-empty');
-  note.hidden = suggestions.length > 0;
+  // That there is too little to go by stands below.
+  note.hidden = suggestions.length > 0 || !start?.summary.estimateAvailable;
   note.textContent = tr(target > 0 ? 'insufficientData' : 'enterTargetForSuggestions');
 }
 

@@ -44,7 +44,7 @@ async function openGoals(answers: PageOptions['answers'] = {}) {
 test('a first goal takes a name, a target and a suggested pace', async () => {
   const { page, readTexts } = await openGoals();
   await page.getByText('No goals yet').waitFor();
-  await page.locator('#goals-empty').getByRole('button', { name: 'Set goal' }).click();
+  await page.locator('#goals-notice').getByRole('button', { name: 'Set goal' }).click();
   await page.keyboard.type(NAME);
   await page.getByText('Enter a monthly target to see suggested upload paces.').waitFor();
   await page.getByLabel('Monthly earnings target').fill('300');
@@ -170,7 +170,27 @@ test('without its last goal the page offers to set one, also to the keyboard', a
   await page.getByRole('heading', { name: '+ Make goal' }).waitFor();
 });
 
-test('what cannot be read is said', async () => {
-  const { page } = await openGoals({ getGoalsOverview: () => { throw new Error('The file is damaged.'); } });
-  await page.locator('#goals-empty').getByText('The file is damaged.').waitFor();
+test('what cannot be read is said until it can, above what was read before', async () => {
+  store.save({ name: 'Seen', target: 5, months: 1 });
+  let isDamaged = true;
+  const { page } = await openGoals({ getGoalsOverview: () => {
+    if (isDamaged) throw new Error('The file is damaged.');
+    return progress.getOverview(store.list());
+  } });
+  const message = page.locator('#goals-notice').getByText('The file is damaged.');
+  await message.waitFor();
+  const visitAgain = async (): Promise<void> => {
+    await page.evaluate(() => window.dispatchEvent(new CustomEvent('app:data-invalidated')));
+    await page.locator('.sidebar-item[data-page=dashboard]').click();
+    await page.locator('.sidebar-item[data-page=goals]').click();
+  };
+  isDamaged = false;
+  await visitAgain();
+  await message.waitFor({ state: 'hidden' });
+  isDamaged = true;
+  await visitAgain();
+  await message.waitFor();
+  await page.evaluate(() => document.documentElement.setAttribute('color-theme', 'dark'));
+  await page.getByRole('heading', { name: 'Seen' }).waitFor();
+  assert.ok(await message.isVisible());
 });

@@ -15,7 +15,7 @@ import { bindJourney, drawJourney, scrollToToday } from './journey.ts';
 import { drawCoverage, drawMethod, drawRecord, type Ledger } from './ledger.ts';
 import { describeOutcome } from './outcomeLedger.ts';
 import { drawSimpleGoal } from './simpleGoal.ts';
-import { tr } from './texts.ts';
+import { countMonths, tr } from './texts.ts';
 import { describeUploadPlan } from './uploadLedger.ts';
 
 /** The goal that the user wants to see; until it is there, and without one, the newest is shown. */
@@ -37,12 +37,8 @@ const page: Page<GoalsOverview> = definePage<GoalsOverview>({
   },
   load: () => window.api.getGoalsOverview(),
   draw,
-  showFailure(error) {
-    const { message } = error as Error;
-    // What was read before is still true, but for what has just been changed.
-    if (page.getData()) window.showMessage(message, 'error');
-    else showInsteadOfGoal(createEmptyState(message));
-  },
+  // What was read before stays below it: that is still true, but for what has just been changed.
+  showFailure: error => showNotice(createEmptyState((error as Error).message)),
 });
 
 function bindActions(): void {
@@ -102,27 +98,29 @@ function draw({ summary, goals }: GoalsOverview): void {
   drawTabs(goals, goal);
   // The name of a monthly goal is the page's heading.
   findElement('page-goals').classList.toggle('is-outcome-ledger', goal?.period === 'monthly');
-  if (!goal) {
-    const button = createElement('button', { type: 'button', className: 'button button--primary' }, tr('setGoal'));
-    button.addEventListener('click', () => openForm());
-    const state = createEmptyState(tr('noGoals'), tr('noGoalsHelp'), button);
-    state.prepend(createIcon('goals'));
-    return showInsteadOfGoal(state);
-  }
-  findElement('goals-empty').hidden = true;
-  findElement('goals-detail').hidden = false;
-  drawGoal(goal, summary);
-}
-
-function showInsteadOfGoal(state: HTMLElement): void {
-  const place = findElement('goals-empty');
   const detail = findElement('goals-detail');
   const hadFocus = detail.contains(document.activeElement);
-  place.replaceChildren(state);
-  place.hidden = false;
-  detail.hidden = true;
+  detail.hidden = !goal;
+  if (goal) drawGoal(goal, summary);
+  if (page.hasFailed()) return;
+  showNotice(goal ? null : createInvitation());
   // The button that has deleted the last goal is gone.
-  if (hadFocus) state.querySelector('button')?.focus();
+  if (hadFocus && !goal) findElement('goals-notice').querySelector('button')?.focus();
+}
+
+function createInvitation(): HTMLElement {
+  const button = createElement('button', { type: 'button', className: 'button button--primary' }, tr('setGoal'));
+  button.addEventListener('click', () => openForm());
+  const state = createEmptyState(tr('noGoals'), tr('noGoalsHelp'), button);
+  state.prepend(createIcon('goals'));
+  return state;
+}
+
+/** Above the goal, or in its place. */
+function showNotice(notice: HTMLElement | null): void {
+  const place = findElement('goals-notice');
+  place.hidden = !notice;
+  place.replaceChildren(...(notice ? [notice] : []));
 }
 
 function drawTabs(goals: readonly GoalView[], selected: GoalView | null): void {
@@ -145,7 +143,7 @@ function drawGoal(goal: GoalView, summary: GoalsSummary): void {
   const { mode, name, startDate, months, dashboardVisible, history } = goal;
   findElement('goals-kind').textContent = tr(mode === 'uploads' ? 'setPace' : 'outcomeGoal');
   findElement('goals-name').textContent = name;
-  const length = history ? ` · ${tr('forMonths', { months: formatNumber(months) })}` : '';
+  const length = history ? ` · ${countMonths('forMonths', months)}` : '';
   findElement('goals-span').textContent = `${tr('started', { date: startDate })}${length}`;
   const toggle = findElement('goals-show');
   toggle.ariaPressed = String(dashboardVisible);

@@ -91,14 +91,12 @@ export function describePortfolio({ planPortfolioFiles }: GoalView): Fact {
 }
 
 /** What the planned uploads may add, in what the goal measures. */
-export function describeRange({ metric, projection }: GoalView): Fact {
+export function describeRange({ metric, uploadsPerMonth, projection }: GoalView): Fact {
+  const label = tr(metric === 'downloads' ? 'additionalDownloadsRange' : 'additionalEarningsRange');
+  if (uploadsPerMonth === 0) return { label, value: [NO_VALUE], note: [tr('noUploadPace')] };
   const range = projection
     && [projection.additionalLow, projection.additionalHigh].map(value => formatted(metric, value));
-  return {
-    label: tr(metric === 'downloads' ? 'additionalDownloadsRange' : 'additionalEarningsRange'),
-    value: [range?.join('–') ?? NO_VALUE],
-    note: [tr('estimateCaution')],
-  };
+  return { label, value: [range?.join('–') ?? NO_VALUE], note: [tr('estimateCaution')] };
 }
 
 export function drawRecord({ title, note, measure, rows }: PlanRecord): void {
@@ -144,19 +142,23 @@ function describeUploads({ key }: GoalMonth, uploads: UploadMix, categories: rea
 
 export function drawCoverage({ agencyCoverage: { agencies, fullyCovered, plannedToDate } }: GoalView): void {
   const total = formatNumber(plannedToDate);
+  // Without a pace there is nothing that the new files are a part of.
+  const write = (files: number) => (plannedToDate > 0 ? `${formatNumber(files)} / ${total}` : formatNumber(files));
   const list = createElement('ul', {}, ...agencies.map(({ agencyId, files }) => {
     const entry = createElement('li', {},
       createElement('span', { className: 'swatch', ariaHidden: 'true' }),
       createElement('span', {}, agencyId),
-      createElement('b', {}, `${formatNumber(files)} / ${total}`),
-      createMeter(plannedToDate > 0 ? (files / plannedToDate) * 100 : 0, { isThin: true }));
+      createElement('b', {}, write(files)),
+      ...(plannedToDate > 0 ? [createMeter((files / plannedToDate) * 100, { isThin: true })] : []));
     entry.dataset.agency = agencyId;
     return entry;
   }));
   const late = agencies.filter(({ lateFiles }) => lateFiles > 0);
   findElement('goals-coverage').replaceChildren(
     createElement('h3', {}, tr('agencyCoverage')),
-    createElement('p', {}, tr('fullyCovered', { count: formatNumber(fullyCovered), total })),
+    createElement('p', {}, tr(plannedToDate > 0 ? 'fullyCovered' : 'coveredEverywhere', {
+      count: formatNumber(fullyCovered), total,
+    })),
     agencies.length > 0 ? list : createElement('p', { className: 'not-available' }, tr('noAgencyCoverage')),
     createElement('p', { className: 'field-help' }, tr('agencyCoverageHelp')),
     ...(late.length > 0 ? [createLateNote(late)] : []));

@@ -1,4 +1,5 @@
 import { type GoalMonth, type GoalsSummary, type GoalView, uploadCategories } from '../../../../shared/goals.ts';
+import { expectUploadsBy } from '../../../../shared/goalPace.ts';
 import type { Fact } from '../../controls/facts.ts';
 import { formatNumber, NO_VALUE } from '../../formats.ts';
 import type { Journey } from './journey.ts';
@@ -6,8 +7,9 @@ import {
   createPaceBadge, createShare, describePlanMonths, describePortfolio, describeRange, type Ledger, limitShare,
   listVisible, PHASE_TEXTS, type RecordRow,
 } from './ledger.ts';
-import { getElapsedShare } from './pace.ts';
-import { formatDifference, formatMix, formatTarget, formatted, metricLabel, perMonth, tr } from './texts.ts';
+import {
+  countMonths, formatDifference, formatMix, formatTarget, formatted, metricLabel, perMonth, tr,
+} from './texts.ts';
 
 /** A target for the monthly earnings or downloads. */
 export function describeOutcome(goal: GoalView, summary: GoalsSummary): Ledger {
@@ -42,7 +44,7 @@ export function describeOutcome(goal: GoalView, summary: GoalsSummary): Ledger {
       {
         label: tr('wherePlanLeads'),
         value: [projection ? perMonth(formatted(metric, projection.monthly)) : NO_VALUE],
-        note: [tr('projectedAtEnd', { months: formatNumber(length) })],
+        note: [countMonths('projectedAtEnd', length)],
       },
       describeRange(goal),
       describePortfolio(goal),
@@ -98,16 +100,25 @@ function describeLatest(goal: GoalView): Fact {
   if (latest === null || steady === null) return { label, value: [NO_VALUE], note: [tr('noCompletedMonths')] };
   return {
     label,
-    value: [formatted(metric, latest), ' ', createPaceBadge(latest >= steady)],
+    value: [formatted(metric, latest), ' ', createPaceBadge(toCents(latest) >= toCents(steady))],
     note: [`${formatDifference(history!.differencePercent)} ${tr('vsReference')} · `
       + tr('neededByNow', { value: formatted(metric, steady) })],
   };
 }
 
+/** A sum of amounts can miss the target that it has reached by less than anyone was paid. */
+function toCents(value: number): number {
+  return Math.round(value * 100);
+}
+
 function describeUploads({ history, uploadsPerMonth, uploadsByType }: GoalView): Fact {
-  const uploads = formatNumber(history!.months.find(({ phase }) => phase === 'current')?.uploads ?? 0);
+  const label = tr('uploadsThisMonth');
+  const current = history!.months.find(({ phase }) => phase === 'current');
+  // Once the plan is over, nothing here counts them.
+  if (!current) return { label, value: [NO_VALUE], note: [tr('noCurrentPlanMonth')] };
+  const uploads = formatNumber(current.uploads);
   return {
-    label: tr('uploadsThisMonth'),
+    label,
     value: [uploadsPerMonth > 0 ? `${uploads} / ${formatNumber(uploadsPerMonth)}` : uploads],
     note: [uploadsPerMonth > 0 ? formatMix(uploadsByType) : tr('noUploadPace')],
   };
@@ -129,7 +140,7 @@ function describeMonth(goal: GoalView, month: GoalMonth, maximum: number, asOf: 
   if (uploads === null) return { ...row, planned: NO_VALUE, state: '', stateLook: '' };
   // Without a pace there is nothing to hold them against.
   if (uploadsPerMonth === 0) return { ...row, planned: formatNumber(uploads), state: '', stateLook: '' };
-  const isOnTrack = uploadMet ?? uploads >= uploadsPerMonth * getElapsedShare(asOf);
+  const isOnTrack = uploadMet ?? uploads >= expectUploadsBy(asOf, uploadsPerMonth);
   return {
     ...row,
     planned: `${formatNumber(uploads)} / ${formatNumber(uploadsPerMonth)}`,

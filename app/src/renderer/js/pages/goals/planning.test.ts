@@ -53,6 +53,8 @@ test('uploads are held against the days that a month has had', () => {
   assert.equal(expectUploads(goal, month('2026-04', 'current'), '2026-04-20'), 12);
   assert.equal(expectUploads(goal, month('2026-04', 'partial'), '2026-06-01'), (32 * 16) / 30);
   assert.equal(expectUploads(goal, month('2026-06', 'current'), '2026-06-15'), 16);
+  // Exactly: with 27 uploads it is on track.
+  assert.equal(expectUploads({ ...goal, uploadsPerMonth: 93 }, month('2026-05', 'current'), '2026-05-09'), 27);
   const rate = (uploads: number, pace = 10) => (
     rateUploads({ ...goal, uploadsPerMonth: pace }, month('2026-05', 'complete', uploads), '2026-06-01'));
   assert.deepEqual([10, 9, 8].map(uploads => rate(uploads)), ['met', 'near-target', 'missed']);

@@ -35,7 +35,7 @@ export function metricLabel(metric: GoalMetric): string {
 export function formatMix(mix: UploadMix): string {
   const parts = uploadCategories.filter(category => mix[category] > 0)
     .map(category => keepTogether(`${tr(category)} ${formatNumber(mix[category])}`));
-  return perMonth(uploadTotal(mix) > 0 ? parts.join(' · ') : formatNumber(0));
+  return perMonth(uploadTotal(mix) > 0 ? joinParts(parts) : formatNumber(0));
 }
 
 /** The last figure and its unit stay in one line. */
@@ -44,7 +44,16 @@ export function perMonth(text: string): string {
 }
 
 export function countFiles(files: number): string {
-  return `${formatNumber(files)} ${tr('files')}`;
+  return `${formatNumber(files)} ${tr(files === 1 ? 'file' : 'files')}`;
+}
+
+export function countFilesPerMonth(files: number): string {
+  return tr(Math.round(files) === 1 ? 'filesPerMonthOne' : 'filesPerMonth', { count: formatNumber(files) });
+}
+
+/** The length of a plan in a text: "For 1 month", "Projected after 6 months". */
+export function countMonths(key: 'forMonths' | 'projectedAtEnd', months: number): string {
+  return tr(months === 1 ? `${key}One` : key, { months: formatNumber(months) });
 }
 
 /** "+13%", or a dash where there is nothing to compare with. */
@@ -54,7 +63,12 @@ export function formatDifference(value: number | null): string {
   return `${rounded < 0 ? '' : '+'}${formatNumber(rounded)}%`;
 }
 
+/** No line begins with a dot. */
+export function joinParts(parts: readonly string[]): string {
+  return parts.join('\u00a0· ');
+}
+
 /** No line ends within the text, neither at a blank nor at a hyphen. */
-function keepTogether(text: string): string {
+export function keepTogether(text: string): string {
   return text.replaceAll(' ', '\u00a0').replaceAll('-', '-\u2060');
 }

@@ -1,4 +1,5 @@
 import { type GoalMonth, type GoalsSummary, type GoalView, uploadCategories } from '../../../../shared/goals.ts';
+import { getStartDay } from '../../../../shared/goalPace.ts';
 import type { Fact } from '../../controls/facts.ts';
 import { formatDate, formatNumber, NO_VALUE } from '../../formats.ts';
 import type { Journey } from './journey.ts';
@@ -6,8 +7,10 @@ import {
   createPaceBadge, createShare, describePlanMonths, describePortfolio, describeRange, type Ledger, limitShare,
   listVisible, PHASE_TEXTS, type RecordRow,
 } from './ledger.ts';
-import { expectUploads, getStartDay, rateUploads } from './pace.ts';
-import { countFiles, formatMix, formatted, money, perMonth, tr } from './texts.ts';
+import { expectUploads, rateUploads } from './pace.ts';
+import {
+  countFiles, countFilesPerMonth, countMonths, formatMix, formatted, joinParts, keepTogether, money, perMonth, tr,
+} from './texts.ts';
 
 /** A number of new files a month. */
 export function describeUploadPlan(goal: GoalView, summary: GoalsSummary): Ledger {
@@ -41,7 +44,7 @@ export function describeUploadPlan(goal: GoalView, summary: GoalsSummary): Ledge
         label: tr('estimatedAdditionalMonthlyEarnings'),
         value: [projectedAdditionalEarnings === null
           ? NO_VALUE : perMonth(formatted('earnings', projectedAdditionalEarnings))],
-        note: [tr('projectedAtEnd', { months: formatNumber(goal.months) })],
+        note: [countMonths('projectedAtEnd', goal.months)],
       },
       describeRange(goal),
       describePortfolio(goal),
@@ -56,18 +59,21 @@ function listPlanned({ uploadsByType }: GoalView) {
 
 /** Half of the first month cannot bring a whole month's uploads. */
 function isPartial(goal: GoalView, month: GoalMonth): boolean {
-  return month.phase === 'partial' || (month.phase === 'current' && getStartDay(goal, month) > 1);
+  return month.phase === 'partial' || (month.phase === 'current' && getStartDay(goal.startDate, month.key) > 1);
 }
 
 function describeThisMonth(goal: GoalView, asOf: string): Fact {
+  const label = tr('thisMonthUploads');
   const current = goal.history!.months.find(({ phase }) => phase === 'current');
-  const uploads = current?.uploads ?? 0;
-  const badge = current ? [' ', createPaceBadge(uploads >= expectUploads(goal, current, asOf))] : [];
-  const note = !current ? 'noCurrentPlanMonth' : isPartial(goal, current) ? 'partialStart' : 'inProgress';
+  if (!current) return { label, value: [NO_VALUE], note: [tr('noCurrentPlanMonth')] };
+  const uploads = current.uploads ?? 0;
   return {
-    label: tr('thisMonthUploads'),
-    value: [`${formatNumber(uploads)} / ${formatNumber(goal.uploadsPerMonth)}`, ...badge],
-    note: [tr(note)],
+    label,
+    value: [
+      `${formatNumber(uploads)} / ${formatNumber(goal.uploadsPerMonth)}`, ' ',
+      createPaceBadge(uploads >= expectUploads(goal, current, asOf)),
+    ],
+    note: [tr(isPartial(goal, current) ? 'partialStart' : 'inProgress')],
   };
 }
 
@@ -79,7 +85,7 @@ function describeEarnings(goal: GoalView): Fact {
   return {
     label,
     value: [money(month.uploadEarnings ?? 0)],
-    note: [[earnedIn, ...listPlanned(goal).map(category => tr(category))].join(' · ')],
+    note: [joinParts([earnedIn, ...listPlanned(goal).map(category => keepTogether(tr(category)))])],
   };
 }
 
@@ -100,7 +106,7 @@ function describeJourney(goal: GoalView, asOf: string): Journey {
       isPartial: isPartial(goal, month),
     })),
     level: average,
-    levelText: `${formatNumber(average)} ${tr('filesPerMonthShort')}`,
+    levelText: countFilesPerMonth(average),
     maximum: Math.max(pace, average, 1, ...months.map(getValue)),
     leastHeight: 3,
     description: tr('uploadChartDescription', { pace: formatNumber(average) }),
