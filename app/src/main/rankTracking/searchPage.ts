@@ -76,7 +76,8 @@ function readSearchPage(
 
   /** Pictures of such questions are sold too: what the search is about is no question. */
   function asksForHuman(): boolean {
-    const text = readOwnText();
+    // The notice that a site is "protected by reCAPTCHA" asks nothing either.
+    const text = readOwnText().replace(/protected by \w*captcha/g, '');
     const wanted = toWords(phrase);
     const isAnswer = items.length > 0
       || [...document.querySelectorAll('input')].some(({ value }) => toWords(value) === wanted);

@@ -137,7 +137,7 @@ test('a search for pictures of such questions is none', async () => {
   answerWith(({ query }) => page('Results', pages[Number(query.get('page')) - 1]));
   const { observations, pagesSucceeded } = await search(createTracker({ searchPhrase }), 'pond5');
   assert.deepEqual([observations.length, pagesSucceeded], [1, 2]);
-  answerWith(() => page('Results', robot));
+  answerWith(() => page('Results', `${robot}<footer>This site is protected by reCAPTCHA.</footer>`));
   assert.equal((await search(createTracker({ pageDepth: 1 }), 'pond5')).observations.length, 1);
   answerWith(() => page('One moment', 'Please solve the captcha.'));
   await assert.rejects(search(createTracker({ searchPhrase }), 'pond5'), /requested human verification/);

@@ -165,6 +165,7 @@ async function runSelected(): Promise<void> {
       window.showMessage(retryAt ? tr('offlineRetry', { time: dateTime(retryAt) }) : tr('offline'), 'error');
     }
     await page.refresh();
+    await details.settle();
   } catch (error) {
     showFailure('rank run', error);
   } finally {
