@@ -127,7 +127,11 @@ const READS: Read[] = [
     first: ({ collections }) => collections.searchAssets({ search: 'sunset' }),
     next: ({ collections }) => collections.searchAssets({ search: 'sunset', sort: 'earnings', page: 3 }),
   },
-  { name: 'own files in a search', needs: ['items'], first: ({ ownRecords }) => ownRecords.findOwnItems('adobe', RESULTS) },
+  {
+    name: 'own files in a search',
+    needs: ['items'],
+    first: ({ ownRecords }) => ownRecords.findOwnItems('adobe', RESULTS),
+  },
   {
     name: 'notification rules',
     needs: ['sales', 'items'],

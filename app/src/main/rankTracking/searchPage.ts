@@ -56,7 +56,7 @@ export function cleanTitle(text: string): string {
 /** Whether the text has the word, which may be several, by itself: "Art" is not in "Party". */
 export function hasWord(text: string, word: string | null | undefined): boolean {
   const wanted = (word ?? '').trim().normalize('NFC').replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
-  const letter = '[\\p{L}\\p{M}\\p{N}]';
+  const letter = '[\\p{L}\\p{M}\\p{N}_]';
   return wanted !== '' && new RegExp(`(?<!${letter})${wanted}(?!${letter})`, 'iu').test(text.normalize('NFC'));
 }
 

@@ -163,7 +163,7 @@ test('names and numbers count as whole words in every alphabet', () => {
   for (const [text, word, expected] of [
     ['/contributor/912345', '12345', false], ['/contributor/12345/x', '12345', true], ['Party', 'Art', false],
     ['by josé.', 'José', true], ['by Jose\u0301', 'José', true], ['Ольгам', 'Ольга', false], ['A (B)+', '(b)+', true],
-    ['anything', '', false], ['Anna-Lena', 'anna-lena', true],
+    ['anything', '', false], ['/artist/ada_x', 'Ada', false], ['Anna-Lena', 'anna-lena', true],
   ] as const) assert.equal(hasWord(text, word), expected, `${word} in ${text}`);
   assert.equal(cleanTitle(` a\n b${'x'.repeat(495)}👩‍👧`), `a b${'x'.repeat(495)}`);
 });

@@ -10,10 +10,16 @@ export type Change = number | null;
 
 const MONTH_MS = 30 * 24 * 60 * 60 * 1000;
 
-/** The runs that have brought something, oldest first. */
-export function listCountedRuns({ runs }: RankTrackerDetails): RankTrackingRun[] {
-  return runs
+/**
+ * The runs that have brought something, oldest first. Of a long history only the newest findings are read: a run that
+ * lacks some of its own would seem to have found less.
+ */
+export function listCountedRuns(details: RankTrackerDetails): RankTrackingRun[] {
+  const held = new Map<string, number>();
+  for (const { runId } of listFound(details)) held.set(runId, (held.get(runId) ?? 0) + 1);
+  return details.runs
     .filter(({ status }) => status === 'complete' || status === 'partial')
+    .filter(({ id, resultCount }) => (held.get(id) ?? 0) >= resultCount)
     .sort((a, b) => Date.parse(a.startedAt) - Date.parse(b.startedAt));
 }
 

@@ -19,6 +19,8 @@ const OWL: RankTracker = {
 };
 
 const RUNS: RankTrackingRun[] = [
+  // So long ago that its findings are no longer read.
+  { ...createRun('0', '2026-03-02T08:00'), resultCount: 9 },
   createRun('1', '2026-03-03T08:00'), createRun('2', '2026-03-04T08:00'), createRun('3', '2026-03-05T08:00', 'failed'),
   createRun('4', '2026-03-05T12:00', 'partial'),
 ];
@@ -98,7 +100,7 @@ test('a search shows what its latest run has found, what is missing, and which a
     'No thumbnail Not found Last known rank #250 4 Mar 26',
   ]);
   assert.deepEqual((await readTexts('.rank-group h4')).at(-1), 'Page 11+ 1');
-  // The failed run of the last day has no bar.
+  // The failed run of the last day has no bar, nor has the one whose findings are missing.
   const days = await page.locator('#rank-chart .chart-labels text').allTextContents();
   assert.deepEqual(days, ['3 Mar 26', '4 Mar 26', '5 Mar 26']);
 
