@@ -6,6 +6,8 @@ import { measureText, writeText } from './text.ts';
 export interface PictureLegendEntry {
   label: string;
   colour: string;
+  /** The border of a square whose pattern would hardly be seen without one. */
+  outline?: string;
   /** A line stands for a line of the chart, dashes for a level that it is compared with. */
   mark?: 'square' | 'line' | 'dashes';
   /** Less than one for a series that is hidden in the page. */
@@ -44,9 +46,11 @@ export function layOutLegend(
 
 /** An entry whose upper left corner is the point; it is 18 high. */
 export function drawLegendEntry({ x, y }: Point, entry: PictureLegendEntry): SVGElement {
-  const { label, colour, mark = 'square', opacity = 1 } = entry;
+  const { label, colour, outline, mark = 'square', opacity = 1 } = entry;
   const sign = mark === 'square'
-    ? createSvgElement('rect', { x: x + 4, y: y + 4, width: 10, height: 10, rx: 3, ...paint('fill', colour) })
+    ? createSvgElement('rect', {
+      x: x + 4, y: y + 4, width: 10, height: 10, rx: 3, ...paint('fill', colour), ...(outline && paint('stroke', outline)),
+    })
     : createSvgElement('path', {
       d: `M${x} ${y + 9}h${MARK_WIDTH}`, fill: 'none',
       ...paint('stroke', colour), 'stroke-width': mark === 'line' ? 3 : 2,

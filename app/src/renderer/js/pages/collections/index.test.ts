@@ -20,7 +20,7 @@ const FILES: CollectionMember[] = Array.from({ length: 90 }, (_, index) => ({
 const COAST: CollectionDetail = {
   id: 1, name: '<i>Coast</i>', description: '', projectType: 'shoot', coverAssetKey: 'file-0.jpg',
   coverThumbnailUrl: null,
-  shootDate: '2026-01-05', targetMarket: 'Travel', createdAt: '2026-02-01T12:00:00.000Z',
+  shootDate: '2026-01-05', targetMarket: 'Travel', createdAt: '2026-02-01T10:30:00.000Z',
   updatedAt: '2026-02-01T12:00:00.000Z',
   assetCount: 4, agencyListingCount: 6, agencies: ['adobe', 'getty', 'pond5'], media: { image: 4, video: 0 },
   earnings: 1200, downloads: 30, profit: 200, roi: 20, breakEvenProgress: 120, breakEvenAt: '2026-05-01',
@@ -146,8 +146,12 @@ test('the choice survives pages, filters and a failed save', async () => {
     '8 unique assets selected Adobe Stock · Getty / iStock · Pond5',
   ]);
 
+  // A filter counts from when it is applied.
+  await page.selectOption('[name=media]', 'video');
   await page.getByRole('button', { name: 'Next' }).click();
   await waitForFiles('File 40');
+  assert.equal(readInput('searchCollectionAssets').media, 'all');
+  await page.selectOption('[name=media]', 'all');
   await cards.nth(2).click({ modifiers: ['Shift'] });
   await page.getByPlaceholder('Title, filename or agency ID').fill(' File 8 ');
   await page.keyboard.press('Enter');

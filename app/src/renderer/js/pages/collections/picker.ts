@@ -7,7 +7,9 @@ import { bindPager, showPager } from '../../controls/pager.ts';
 import { createElement, findElement } from '../../elements.ts';
 import { formatDate } from '../../formats.ts';
 import { definePart } from '../definePage.ts';
-import { createAgencyMarks, createLoadingText, createPreview, createWaiting, money, number, tr } from './texts.ts';
+import {
+  count, createAgencyMarks, createLoadingText, createPreview, createWaiting, money, number, tr,
+} from './texts.ts';
 
 const PAGE_SIZE = 40;
 
@@ -41,9 +43,10 @@ export function bindPicker(): void {
   bindFilters(form, () => {});
   form.addEventListener('submit', event => {
     event.preventDefault();
-    loadPicker();
+    loadPicker({ ...readFilters(), page: 1 });
   });
-  bindPager(findElement('collection-pager'), loadPicker);
+  // Filters that are not applied yet would lead to another list's second page.
+  bindPager(findElement('collection-pager'), page => loadPicker({ ...asked, page }));
   const grid = findElement('collection-assets');
   grid.addEventListener('click', ({ target, shiftKey }) => {
     const card = (target as Element).closest<HTMLButtonElement>('.picker-card');
@@ -58,7 +61,7 @@ export function openPicker(assets: readonly CollectionAsset[]): void {
   for (const asset of assets) selectedAssets.set(asset.key, asset);
   findElement<HTMLFormElement>('collection-filters').reset();
   showInGrid();
-  loadPicker();
+  loadPicker({ ...readFilters(), page: 1 });
   updateSelectionSummary();
 }
 
@@ -67,17 +70,17 @@ export function getSelectedAssets(): CollectionAsset[] {
 }
 
 export function updateSelectionSummary(): void {
-  const count = selectedAssets.size;
-  const text = tr(count === 1 ? 'selectedAssetCount' : 'selectedAssetsCount', { count: number(count) });
+  const { size } = selectedAssets;
+  const text = tr(size === 1 ? 'selectedAssetCount' : 'selectedAssetsCount', { count: number(size) });
   for (const element of findElement('collection-modal').querySelectorAll('[data-selected]')) element.textContent = text;
   const agencies = new Set(getSelectedAssets().flatMap(asset => asset.agencies.map(({ id }) => id)));
   findElement('collection-selected-agencies').textContent = (
     [...agencies].map(getAgencyName).join(' · ') || tr('noAgencyListings'));
-  findElement<HTMLButtonElement>('collection-review').disabled = count === 0;
+  findElement<HTMLButtonElement>('collection-review').disabled = size === 0;
 }
 
-function loadPicker(page = 1): void {
-  asked = { ...readFilters(), page };
+function loadPicker(query: CollectionAssetQuery): void {
+  asked = query;
   void picker.refresh();
 }
 
@@ -98,7 +101,7 @@ function readFilters(): CollectionAssetQuery {
 
 function renderPicker({ items, total, page, pages }: CollectionAssetPage): void {
   visibleAssets = items;
-  findElement('collection-matches').textContent = tr('matchingAssetsCount', { count: number(total) });
+  findElement('collection-matches').textContent = count('matchingAssets', total);
   showPager(findElement('collection-pager'), { page, pages, label: tr('pageOf', { pages: number(pages) }) });
   showInGrid(...(items.length > 0
     ? items.map(createCard)

@@ -3,7 +3,8 @@ import { createPicture } from '../../controls/picture.ts';
 import { createElement } from '../../elements.ts';
 import { formatMoney, formatNumber, formatPercent } from '../../formats.ts';
 
-type Unit = 'agencyListings' | 'downloads' | 'recordedHours' | 'assetsSold' | 'images' | 'videos' | 'days';
+type Unit =
+  'agencyListings' | 'downloads' | 'recordedHours' | 'assetsSold' | 'images' | 'videos' | 'days' | 'matchingAssets';
 
 const PATIENCE_MS = 150;
 

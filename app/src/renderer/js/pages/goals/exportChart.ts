@@ -52,7 +52,8 @@ function readLegend(): PictureLegendEntry[] {
     const sign = entry.firstElementChild!;
     const label = entry.textContent!;
     if (sign.classList.contains('level')) return { label, colour: readThemeColour('--text-secondary'), mark: 'dashes' };
-    const isForecast = sign.classList.contains('forecast');
-    return { label, colour: isForecast ? `url(#${FORECAST_HATCH})` : getComputedStyle(sign).backgroundColor };
+    const { backgroundColor, borderColor } = getComputedStyle(sign);
+    if (!sign.classList.contains('forecast')) return { label, colour: backgroundColor };
+    return { label, colour: `url(#${FORECAST_HATCH})`, outline: borderColor };
   });
 }

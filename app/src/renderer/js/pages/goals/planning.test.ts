@@ -30,7 +30,9 @@ for (const [total, files, expected] of [
 
 test('a suggested pace reaches the target and no more', () => {
   const mix = scenarioPace(500, 4, 'earnings', start)!;
-  assert.deepEqual(mix, { photos: 17, videos: 8, aiPhotos: 0, aiVideos: 0 });
+  assert.deepEqual(mix, { photos: 17, videos: 9, aiPhotos: 0, aiVideos: 0 });
+  assert.equal(projectedAfter(mix, 4, 'earnings', start), 512);
+  assert.equal(projectedAfter({ ...mix, videos: 8 }, 4, 'earnings', start), 496);
   assert.equal(projectedAfter(NO_UPLOADS, 4, 'earnings', start), 300);
   assert.equal(projectedAfter({ ...NO_UPLOADS, videos: 5 }, 4, 'earnings', start), 380);
   assert.deepEqual(scenarioPace(200, 4, 'earnings', start), NO_UPLOADS);

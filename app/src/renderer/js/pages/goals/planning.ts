@@ -41,7 +41,14 @@ export function scenarioPace(target: number, months: number, metric: GoalMetric,
   const baseline = projectedAfter(NO_UPLOADS, months, metric, start);
   const withOneFile = projectedAfter(mapCategories(category => start.files[category] / files), months, metric, start);
   if (baseline === null || withOneFile === null || withOneFile <= baseline) return null;
-  return allocateMix(Math.ceil(Math.max(0, target - baseline) / (withOneFile - baseline)), start.files);
+  let uploads = Math.ceil(Math.max(0, target - baseline) / (withOneFile - baseline));
+  let mix = allocateMix(uploads, start.files);
+  // Split into whole files, so many can bring a little less.
+  while (projectedAfter(mix, months, metric, start)! < target) {
+    uploads += 1;
+    mix = allocateMix(uploads, start.files);
+  }
+  return mix;
 }
 
 /** Splits a number of uploads as the portfolio is split. What is left over goes to the largest fractions. */
