@@ -1,3 +1,5 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+
 import { application, getPrimaryDisplay } from '../platform/index.ts';
 import type { AppWindow, Bounds, LoadFailure, MessageSender } from '../platform/types.ts';
 import { getDatabase } from './database/assetDatabase.ts';
@@ -13,6 +15,8 @@ import { getUpdates } from './updates/controller.ts';
 import { createMainWindow, createStartupWindow, getMainWindow } from './windows.ts';
 
 const LONGEST_PAINT_MS = 3000;
+// A window that has just appeared is drawn once more, by the part of the browser that also opens windows.
+const DRAWING_MS = 100;
 
 const gate = createStartupGate(() => run(openMainWindow));
 
@@ -52,12 +56,13 @@ export async function startApplication(browserReady: Promise<void>): Promise<voi
   phase = 'open';
 }
 
-/** The main window has a lot to load: beside it the welcome window would show noticeably later. */
-function waitUntilShown(window: AppWindow): Promise<void> {
-  return new Promise(resolve => {
+/** The main window has a lot to load: beside it the welcome window would show noticeably later, and in pieces. */
+async function waitUntilShown(window: AppWindow): Promise<void> {
+  await new Promise<void>(resolve => {
     window.on('ready-to-show', () => window.show().then(resolve, resolve));
     setTimeout(resolve, LONGEST_PAINT_MS);
   });
+  await sleep(DRAWING_MS);
 }
 
 function listenToStartupMessages(): void {

@@ -10,6 +10,8 @@ const ROLE = 'WM_WINDOW_ROLE';
 const APP_WINDOW = 'pop-up';
 const MANAGED_WINDOWS = '_NET_CLIENT_LIST';
 const X_POSITION = 1;
+const BACKGROUND = 1;
+const NO_BACKGROUND = 0;
 const OVERRIDE_REDIRECT = 0x200;
 const OUT_OF_SIGHT = -20_000;
 const SEARCH_PAUSE_MS = 4;
@@ -54,7 +56,9 @@ async function waitUntilMapped(display: X11Connection, window: number): Promise<
   while (await isMapped(display, window) === false && Date.now() < end) await sleep(SEARCH_PAUSE_MS);
 }
 
+/** Also takes the light background away that would flash up, in a dark theme too, until the browser has drawn the page again. */
 export function introduceWindow(display: X11Connection, window: number): void {
+  display.tell(OPCODES.changeAttributes, 0, numbers(window, BACKGROUND, NO_BACKGROUND));
   setOverrideRedirect(display, window, false);
 }
 
