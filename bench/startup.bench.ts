@@ -4,79 +4,117 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 
+import { welcomeWindow } from '../app/src/main/welcomeWindow.ts';
 import { findBrowser } from '../app/src/platform/browserPath.ts';
-import { getSystemFlags, QUIET_FLAGS } from '../app/src/platform/browserProcess.ts';
+import { FULL_SPEED_WHILE_HIDDEN_FLAGS, getSessionFlags } from '../app/src/platform/browserStart.ts';
 import { connectToDisplay, numbers, type X11Connection } from '../app/src/platform/x11Connection.ts';
 
 const TARGET = 1.5;
-const RUNS = 9;
+const ROUNDS = 15;
 const SHOW_TIMEOUT_MS = 60_000;
+/** A look that has lasted so long is the last one. */
+const SETTLED_MS = 300;
 const GET_GEOMETRY = 14;
 const GET_IMAGE = 73;
 const Z_PIXMAP = 2;
 const SAMPLE_WIDTH = 200;
-/** A page of one colour tells the painted page from the white that the window opens with. */
+/** Its colour tells the painted page from the white that the window opens with. */
 const PAGE = 'data:text/html,<body bgcolor=navy>';
-const NAVY_BLUE = 128;
+
+interface Screen {
+  width: number;
+  height: number;
+  /** A row of pixels in the middle, where both windows appear. Nothing moves there: it is the welcome window's heading. */
+  readMiddle(): Promise<Buffer>;
+}
+
+/** Times from the start of a program. */
+interface Start {
+  /** The window is there, perhaps still empty. */
+  appeared: number;
+  /** It looks as it will stay. */
+  painted: number;
+}
 
 const folder = mkdtempSync(join(tmpdir(), 'brindlemark-startup-'));
-const applicationCommand = [process.execPath, 'dist/main.js', `--user-data-dir=${join(folder, 'application')}`];
-const browserCommand = [
-  findBrowser(), `--user-data-dir=${join(folder, 'browser')}`, ...QUIET_FLAGS, ...getSystemFlags(), `--app=${PAGE}`,
-];
-
 const display = process.env.DISPLAY ? await connectToDisplay(process.env.DISPLAY) : null;
-if (display) await compare(display);
+if (display) await compare(await openScreen(display));
 else console.log('Start-up is measured on Linux displays only.');
 rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
 process.exit(0);
 
-async function compare(connection: X11Connection): Promise<void> {
-  const readMiddle = await createSampler(connection);
-  const background = await readMiddle();
-
-  /** The time from the start of the program until its page stands in the middle of the display. */
-  async function measure([program, ...options]: string[], isShown = (sample: Buffer) => !sample.equals(background)): Promise<number> {
-    while (!(await readMiddle()).equals(background)) await sleep(20);
-    const startedAt = performance.now();
-    const child = spawn(program!, options, { stdio: 'ignore' });
-    try {
-      while (!isShown(await readMiddle())) {
-        if (performance.now() - startedAt > SHOW_TIMEOUT_MS) throw new Error(`${program} shows no window`);
-        await sleep(2);
-      }
-      return performance.now() - startedAt;
-    } finally {
-      await end(child);
-    }
-  }
-
+async function compare(screen: Screen): Promise<void> {
+  const application = [process.execPath, 'dist/main.cjs', `--user-data-dir=${join(folder, 'application')}`];
+  const browser = getBrowserCommand(screen);
   // The first start of each makes its profile folder.
-  const isPagePainted = ([blue, green, red]: Buffer) => blue === NAVY_BLUE && green === 0 && red === 0;
-  await measure(applicationCommand);
-  await measure(browserCommand, isPagePainted);
-  const times = { application: [] as number[], browser: [] as number[], frame: [] as number[] };
-  for (let run = 0; run < RUNS; run += 1) {
-    times.application.push(await measure(applicationCommand));
-    times.browser.push(await measure(browserCommand, isPagePainted));
-    times.frame.push(await measure(browserCommand));
-  }
-  const [application, browser, frame] = [median(times.application), median(times.browser), median(times.frame)];
-  console.log(`Welcome window ${application.toFixed(0)} ms, an empty page in the same browser ${browser.toFixed(0)} ms: `
-    + `${(application / browser).toFixed(2)} times (target below ${TARGET}).`);
-  console.log(`The browser's window without its page appears after ${frame.toFixed(0)} ms; ours only shows when painted.`);
+  await measure(application, screen);
+  await measure(browser, screen);
+  const rounds: { welcome: Start; empty: Start }[] = [];
+  while (rounds.length < ROUNDS) rounds.push({ welcome: await measure(application, screen), empty: await measure(browser, screen) });
+
+  const middle = (pick: (round: typeof rounds[number]) => number): string => findQuantile(rounds.map(pick), 0.5).toFixed(0);
+  // The two starts of a round have met the same load.
+  const ratios = rounds.map(({ welcome, empty }) => welcome.painted / empty.painted);
+  const [low, ratio, high] = [0.25, 0.5, 0.75].map(part => findQuantile(ratios, part).toFixed(2));
+  console.log(`Welcome window ${middle(({ welcome }) => welcome.painted)} ms, an empty page in the same browser `
+    + `${middle(({ empty }) => empty.painted)} ms: ${ratio} times (target below ${TARGET}), in half of the rounds ${low} to ${high}.`);
+  console.log(`Before it is painted, the welcome window is there for ${middle(({ welcome }) => welcome.painted - welcome.appeared)} ms, `
+    + `the empty page's for ${middle(({ empty }) => empty.painted - empty.appeared)} ms.`);
 }
 
-async function createSampler({ root, ask }: X11Connection): Promise<() => Promise<Buffer>> {
+async function measure([program, ...options]: string[], { readMiddle }: Screen): Promise<Start> {
+  const background = await readMiddle();
+  const startedAt = performance.now();
+  const child = spawn(program!, options, { stdio: 'ignore' });
+  try {
+    return await watch(readMiddle, background, startedAt);
+  } finally {
+    await end(child);
+    while (!(await readMiddle()).equals(background)) await sleep(20);
+    // What this start has left to do must not slow the next one down.
+    await sleep(SETTLED_MS);
+  }
+}
+
+async function watch(readMiddle: Screen['readMiddle'], background: Buffer, startedAt: number): Promise<Start> {
+  const start: Start = { appeared: 0, painted: 0 };
+  let look = background;
+  for (;;) {
+    await sleep(2);
+    const next = await readMiddle();
+    const time = performance.now() - startedAt;
+    if (!next.equals(look)) {
+      look = next;
+      start.appeared ||= time;
+      start.painted = time;
+    }
+    if (start.painted > 0 && time > start.painted + SETTLED_MS) return start;
+    if (time > SHOW_TIMEOUT_MS) throw new Error('No window appears');
+  }
+}
+
+/** The browser as the application starts it, with a window of the same size in the same place. */
+function getBrowserCommand({ width, height }: Screen): string[] {
+  const { size } = welcomeWindow;
+  return [
+    findBrowser(), `--user-data-dir=${join(folder, 'browser')}`, ...getSessionFlags(''), ...FULL_SPEED_WHILE_HIDDEN_FLAGS,
+    `--window-size=${size.width},${size.height}`,
+    `--window-position=${(width - size.width) / 2},${(height - size.height) / 2}`,
+    `--app=${PAGE}`,
+  ];
+}
+
+async function openScreen({ root, ask }: X11Connection): Promise<Screen> {
   const geometry = await ask(GET_GEOMETRY, 0, numbers(root));
+  const [width, height] = [geometry.readUInt16LE(16), geometry.readUInt16LE(18)];
   const request = Buffer.alloc(16);
   request.writeUInt32LE(root, 0);
-  request.writeInt16LE((geometry.readUInt16LE(16) - SAMPLE_WIDTH) / 2, 4);
-  request.writeInt16LE(Math.floor(geometry.readUInt16LE(18) / 2), 6);
+  request.writeInt16LE((width - SAMPLE_WIDTH) / 2, 4);
+  request.writeInt16LE(Math.floor(height / 2), 6);
   request.writeUInt16LE(SAMPLE_WIDTH, 8);
   request.writeUInt16LE(1, 10);
   request.writeUInt32LE(0xffffffff, 12);
-  return async () => (await ask(GET_IMAGE, Z_PIXMAP, request)).subarray(32);
+  return { width, height, readMiddle: async () => (await ask(GET_IMAGE, Z_PIXMAP, request)).subarray(32) };
 }
 
 async function end(child: ChildProcess): Promise<void> {
@@ -85,6 +123,6 @@ async function end(child: ChildProcess): Promise<void> {
   await ended;
 }
 
-function median(values: number[]): number {
-  return values.sort((a, b) => a - b)[Math.floor(values.length / 2)]!;
+function findQuantile(values: number[], part: number): number {
+  return values.toSorted((a, b) => a - b)[Math.floor(values.length * part)]!;
 }

@@ -34,7 +34,16 @@ async function buildInto(folder, packaged) {
   };
   const program = { ...shared, outdir: folder, platform: 'node', format: 'esm', target: 'node20', packages: 'external' };
   await Promise.all([
-    bundle({ ...program, entryPoints: [join(app, 'main.ts')], splitting: true, chunkNames: '[name]-[hash]' }),
+    // By itself, and of the kind that Node.js loads fastest: it starts the browser, and the rest loads meanwhile.
+    bundle({
+      ...program,
+      entryPoints: [join(app, 'main.ts')],
+      outExtension: { '.js': '.cjs' },
+      format: 'cjs',
+      external: ['./program.js'],
+      define: { ...shared.define, 'import.meta.dirname': '__dirname' },
+    }),
+    bundle({ ...program, entryPoints: [join(app, 'program.ts')], splitting: true, chunkNames: '[name]-[hash]' }),
     // By itself: pieces in common with the program would make its start read more files.
     bundle({ ...program, entryPoints: { readingThread: join(app, 'src', 'main', 'reading', 'thread.ts') } }),
     bundle({ ...program, entryPoints: [join(app, 'src', 'main', 'keywordThemeWorker.ts')] }),

@@ -44,11 +44,11 @@ function writeLauncher(): void {
   const node = windows ? 'node.exe' : 'node';
   copyFileSync(process.execPath, join(target, node));
   if (windows) {
-    writeFileSync(join(target, 'Brindlemark.cmd'), '@set NODE_OPTIONS=\r\n@start "" /b "%~dp0node.exe" "%~dp0application\\main.js"\r\n');
+    writeFileSync(join(target, 'Brindlemark.cmd'), '@set NODE_OPTIONS=\r\n@start "" /b "%~dp0node.exe" "%~dp0application\\main.cjs"\r\n');
     return;
   }
   const launcher = join(target, 'brindlemark');
-  writeFileSync(launcher, '#!/bin/sh\nunset NODE_OPTIONS\nhere=$(dirname "$(readlink -f "$0")")\nexec "$here/node" "$here/application/main.js"\n');
+  writeFileSync(launcher, '#!/bin/sh\nunset NODE_OPTIONS\nhere=$(dirname "$(readlink -f "$0")")\nexec "$here/node" "$here/application/main.cjs"\n');
   chmodSync(launcher, 0o755);
   chmodSync(join(target, node), 0o755);
 }

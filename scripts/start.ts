@@ -6,7 +6,7 @@ requireBrowser();
 const displayEnvironment = await useDisplay();
 await build();
 
-const application = spawn(process.execPath, ['--enable-source-maps', 'dist/main.js', ...process.argv.slice(2)], {
+const application = spawn(process.execPath, ['--enable-source-maps', 'dist/main.cjs', ...process.argv.slice(2)], {
   stdio: 'inherit',
   env: { ...process.env, ...displayEnvironment },
 });

@@ -49,7 +49,7 @@ export interface LaunchedApplication {
 export async function launchApplication(options: LaunchOptions = {}): Promise<LaunchedApplication> {
   const userDataFolder = options.userDataFolder ?? mkdtempSync(join(tmpdir(), 'brindlemark-test-'));
   const port = await findFreePorts(PORTS_PER_LAUNCH);
-  const main = resolve(import.meta.dirname, '../../dist/main.js');
+  const main = resolve(import.meta.dirname, '../../dist/main.cjs');
   const child = spawn(
     process.execPath,
     ['--enable-source-maps', main, `--user-data-dir=${userDataFolder}`, `--remote-debugging-port=${port}`],

@@ -1,8 +1,7 @@
-import { dirname, join } from 'node:path';
-import { fileURLToPath } from 'node:url';
+import { join } from 'node:path';
 
 /** The folder of the built application, in which this code runs. */
-const applicationFolder = dirname(fileURLToPath(import.meta.url));
+const applicationFolder = import.meta.dirname;
 
 export const iconFile = join(applicationFolder, 'build', 'icon.png');
 export const bridgeFile = join(applicationFolder, 'bridge.js');

@@ -4,10 +4,10 @@ import { createWindow, getDisplayMatching } from '../platform/index.ts';
 import type { AppWindow, Bounds } from '../platform/types.ts';
 import { productName } from './appInfo.ts';
 import { error as logError } from './logger.ts';
-import { bridgeFile, shellPage, startupPage, updateBridgeFile, updatePage } from './paths.ts';
+import { bridgeFile, shellPage, updateBridgeFile, updatePage } from './paths.ts';
 import { t } from './translations.ts';
+import { welcomeWindow } from './welcomeWindow.ts';
 
-const WELCOME_SIZE = { width: 440, height: 250 };
 const UPDATE_SIZE = { width: 520, height: 640 };
 const CRASH_PAUSE_MS = 10_000;
 
@@ -55,14 +55,14 @@ function reloadAfterCrash(window: AppWindow): () => void {
 export function createStartupWindow(): AppWindow {
   const window = createWindow({
     bridge: readFileSync(bridgeFile, 'utf8'),
-    bounds: WELCOME_SIZE,
+    bounds: welcomeWindow.size,
     frame: false,
     resizable: false,
     alwaysOnTop: true,
     skipTaskbar: true,
     title: t('app.title'),
   });
-  window.loadFile(startupPage).catch(error => {
+  window.loadFile(welcomeWindow.page).catch(error => {
     if (!window.isDestroyed()) logError('[startup] Could not open welcome window:', error);
   });
   return window;

@@ -2,9 +2,8 @@ import { EventEmitter } from 'node:events';
 import { error as logError, warn } from '../main/logger.ts';
 import { type BrowserProcess, acquireBrowser, endAllBrowsers, setDebuggingOrder } from './browserProcess.ts';
 import { setNotificationIcon } from './busNotifications.ts';
-import { DataFolderError } from './errors.ts';
-import { takeInstanceLock } from './instanceLock.ts';
-import { planFirstWindow } from './nativeWindow.ts';
+import { watchLaunches } from './instanceLock.ts';
+import { expectFirstWindow } from './nativeWindow.ts';
 import { setPagesFolder } from './ownPages.ts';
 import { followTargets } from './targets.ts';
 import { removeLeftoverFolders } from './temporaryFolders.ts';
@@ -17,21 +16,9 @@ let ownBrowser: BrowserProcess | null = null;
 let quitting: Promise<never> | null = null;
 
 export const application = {
-  /** False: another instance works on the data folder and has been told of this launch. */
-  requestSingleInstance(): boolean {
-    const folder = getUserDataFolder();
-    try {
-      return takeInstanceLock(folder, () => {
-        if (!quitting) events.emit('second-launch');
-      });
-    } catch (error) {
-      throw new DataFolderError(folder, error);
-    }
-  },
-
   /**
-   * Starts the browser of the application's own windows and resolves when it is ready. It takes a while and none of this
-   * process's time, so begin it early and wait for it late.
+   * Resolves when the browser of the application's own windows is ready, which is started now if it hasn't been. It takes a
+   * while and none of this process's time, so begin it early and wait for it late.
    */
   async start(options: ApplicationOptions): Promise<void> {
     setPagesFolder(options.pagesFolder);
@@ -39,8 +26,12 @@ export const application = {
     setNotificationIcon(options.iconFile ?? '');
     onAllWindowsClosed(() => events.emit('all-windows-closed'));
     onQuitAsked(() => void application.quit());
+    watchLaunches(getUserDataFolder(), () => {
+      if (!quitting) events.emit('second-launch');
+    });
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void application.quit());
-    ownBrowser = await acquireBrowser('', options.firstPage === undefined ? undefined : planFirstWindow(options.firstPage));
+    options.browser?.then(({ firstWindowPid }) => firstWindowPid && expectFirstWindow(firstWindowPid), () => {});
+    ownBrowser = await acquireBrowser('', options.browser);
     void ownBrowser.failed.then(quitWithoutBrowser);
     await followTargets(ownBrowser);
     removeLeftoverFolders().catch(error => warn('[application] Could not remove temporary folders:', error));

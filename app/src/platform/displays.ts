@@ -1,6 +1,5 @@
 import { type BrowserProcess, acquireBrowser, releaseBrowser } from './browserProcess.ts';
 import type { Bounds, Display, Size } from './types.ts';
-import { connectToDisplay } from './x11Connection.ts';
 
 const FREE_SPACE = 32;
 
@@ -14,13 +13,6 @@ interface ScreenInfo {
   availWidth: number;
   availHeight: number;
   isPrimary: boolean;
-}
-
-/** Why no window can be shown on this computer; null when there is a display. */
-export async function findDisplayFault(env = process.env): Promise<string | null> {
-  if (process.platform !== 'linux' || env.WAYLAND_DISPLAY) return null;
-  if (!env.DISPLAY) return 'There is no graphical display: neither DISPLAY nor WAYLAND_DISPLAY is set.';
-  return await connectToDisplay(env.DISPLAY) ? null : `The graphical display ${env.DISPLAY} cannot be reached.`;
 }
 
 export async function getDisplays(): Promise<Display[]> {

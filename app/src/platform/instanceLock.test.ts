@@ -8,8 +8,9 @@ import { createInterface } from 'node:readline';
 import { test } from 'node:test';
 
 const LAUNCH = `
-  import { takeInstanceLock } from ${JSON.stringify(new URL('instanceLock.ts', import.meta.url).href)};
-  const isFirst = takeInstanceLock(process.argv[1], () => console.log('called'));
+  import { takeInstanceLock, watchLaunches } from ${JSON.stringify(new URL('instanceLock.ts', import.meta.url).href)};
+  const isFirst = takeInstanceLock(process.argv[1]);
+  if (isFirst) watchLaunches(process.argv[1], () => console.log('called'));
   console.log(isFirst ? 'first' : 'second');
   if (isFirst) setInterval(() => {}, 1000);
 `;

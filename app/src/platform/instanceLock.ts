@@ -15,18 +15,24 @@ const heldLocks: Database.Database[] = [];
  * Makes this process the only instance that works on the data folder. False: another one does, and has been told of
  * this launch. The operating system itself frees the lock when the process ends, however it ends.
  */
-export function takeInstanceLock(folder: string, onSecondLaunch: () => void): boolean {
+export function takeInstanceLock(folder: string): boolean {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
-  // Its time of change is the message. Unlike a socket it needs no clearing up and no time to be delivered.
-  const callFile = join(folder, 'instance.call');
   const lockFile = join(folder, 'instance.lock');
   const isFree = lock(lockFile, LOCK_TIMEOUT_MS);
-  writeFileSync(callFile, String(process.pid));
-  if (!isFree && !lock(lockFile, LONGEST_END_MS)) return false;
-  watchFile(callFile, { persistent: false, interval: CALL_CHECK_MS }, (current, previous) => {
-    if (current.mtimeMs > previous.mtimeMs) onSecondLaunch();
+  writeFileSync(getCallFile(folder), String(process.pid));
+  return isFree || lock(lockFile, LONGEST_END_MS);
+}
+
+/** Calls the listener when another instance has been launched on the folder that this one holds. */
+export function watchLaunches(folder: string, onLaunch: () => void): void {
+  watchFile(getCallFile(folder), { persistent: false, interval: CALL_CHECK_MS }, (current, previous) => {
+    if (current.mtimeMs > previous.mtimeMs) onLaunch();
   });
-  return true;
+}
+
+/** Its time of change is the message. Unlike a socket it needs no clearing up and no time to be delivered. */
+function getCallFile(folder: string): string {
+  return join(folder, 'instance.call');
 }
 
 function lock(file: string, timeout: number): boolean {

@@ -14,8 +14,10 @@ after(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
 
 const APPLICATION = `
   import { application, createWindow } from '${import.meta.resolve('./index.ts')}';
-  if (!application.requestSingleInstance()) throw new Error('Another instance runs');
-  const started = application.start({ pagesFolder: ${JSON.stringify(folder)}, sessions: [] });
+  import { beginLaunch } from '${import.meta.resolve('./launch.ts')}';
+  const launch = beginLaunch({ page: ${JSON.stringify(page)}, size: { width: 400, height: 300 } });
+  if (!launch) throw new Error('Another instance runs');
+  const started = application.start({ ...launch, pagesFolder: ${JSON.stringify(folder)}, sessions: [] });
   console.log('starting');
   await started;
   await Promise.all([

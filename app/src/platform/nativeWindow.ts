@@ -1,6 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { pathToFileURL } from 'node:url';
-import type { BrowserProcess, FirstWindow } from './browserProcess.ts';
+import type { BrowserProcess } from './browserProcess.ts';
 import { type Target, openTarget, takeFirstTarget } from './targets.ts';
 import type { Bounds, Size, WindowOptions } from './types.ts';
 import { catchNewWindow, introduceWindow } from './unseenWindows.ts';
@@ -57,10 +56,9 @@ let catchingFirst: Promise<number | null> | null = null;
 let endOfCatchingFirst = Infinity;
 let desktop: Promise<Desktop | null> | undefined;
 
-/** Undefined where a window that opens while the browser starts could not be taken out of sight until it is used. */
-export function planFirstWindow(page: string): FirstWindow | undefined {
-  if (process.platform !== 'linux' || !process.env.DISPLAY) return undefined;
-  return { url: pathToFileURL(page).href, onStart: pid => { catchingFirst = catchFirstWindow(pid); } };
+/** Takes the window out of sight that the browser opens while it starts, until it is used. */
+export function expectFirstWindow(pid: number): void {
+  catchingFirst = catchFirstWindow(pid);
 }
 
 /** Resolves as soon as the page is there, which can be made ready while its window is still being hidden. */

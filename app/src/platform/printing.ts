@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { findBrowser } from './browserPath.ts';
-import { OWN_PAGES_FLAGS, QUIET_FLAGS, endProcess, getSystemFlags } from './browserProcess.ts';
+import { OWN_PAGES_FLAGS, QUIET_FLAGS, endProcess, getSystemFlags } from './browserStart.ts';
 import { type DevtoolsConnection, type DevtoolsSession, connectToBrowser } from './devtools.ts';
 import { joinPdfs } from './joinPdfs.ts';
 import { withTemporaryFolder } from './temporaryFolders.ts';

@@ -1,5 +1,7 @@
 /** What the rest of the application knows of the desktop: windows, sessions, messages and system services. */
 
+import type { StartedBrowser } from './browserStart.ts';
+
 export interface Size {
   width: number;
   height: number;
@@ -168,8 +170,8 @@ export interface ApplicationEvents {
 export interface ApplicationOptions {
   /** The folder of the application's own pages; application windows show files in it and nothing else. */
   pagesFolder: string;
-  /** The page that most starts show first: it may load while the browser still starts. */
-  firstPage?: string;
+  /** The browser of the application's own windows, where it has been started already. */
+  browser?: Promise<StartedBrowser>;
   /** The picture on notifications. */
   iconFile?: string;
   /** Sessions in the order in which a development run gives them their debugging ports. */
