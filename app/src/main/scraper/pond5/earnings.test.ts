@@ -103,6 +103,17 @@ test('files on one receipt are sales of their own, and keep their ids in every o
   assert.deepEqual(getIds(rows.toReversed()).sort(), ['7', '7-', '7-20', '8']);
 });
 
+test('a refund on the receipt of its sale takes nothing from it, and a row that comes again is no second sale', () => {
+  const sale = { receipt_id: '7', item_id: '3', created: '2026-01-01', your_payout: '$80.00' };
+  const refund = { ...sale, created: '2026-01-09', your_payout: '-$80.00' };
+  const readAmounts = (...rows: typeof sale[]) => {
+    return buildTransactions(rows, 2026).transactions.map(row => [row.transactionId, row.your_payout]);
+  };
+  assert.deepEqual(readAmounts(sale, sale), [['7', '$80.00']]);
+  // The newest can stand first.
+  assert.deepEqual(readAmounts(refund, sale, refund), [['7', '$80.00'], ['7#2', '-$80.00']]);
+});
+
 for (const text of ['<html>', 'receipt_id,created', 'old_receipt_id,created,your_payout\n1,2026-01-01,$1', '']) {
   test(`"${text}" is no statement`, () => assert.throws(() => readStatement(text), /not a financial CSV/));
 }

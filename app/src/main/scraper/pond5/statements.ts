@@ -113,26 +113,42 @@ export async function fetchYear(
 export function buildTransactions(
   rows: readonly StatementRow[], year: number,
 ): { transactions: RawEarningsTransaction[]; unreadable: number } {
+  const receipts = rows.filter(row => getReceipt(row) !== '').sort((a, b) => getTime(a) - getTime(b));
+  const ids = createIds(receipts);
+  const transactions = new Map(receipts.map((row, index): [string, RawEarningsTransaction] => {
+    const transactionId = ids[index]!;
+    const own = {
+      transactionId, sourceAssetId: getItem(row) || null, saleDate: row.created || null, sourceYear: year,
+    };
+    // A column that is called like one of these must not change by what a stored sale is recognised.
+    return [transactionId, { ...own, ...row, ...own }];
+  }));
+  const found = [...transactions.values()];
+  // A line without a receipt can also be a sum.
+  const lostSales = rows.filter(row => getReceipt(row) === '' && getItem(row) !== '');
+  return { transactions: found, unreadable: found.filter(each => !isReadable(each)).length + lostSales.length };
+}
+
+/** One for each row, oldest first. The same row can be in two statements, and has the same id in both. */
+function createIds(receipts: readonly StatementRow[]): string[] {
   // Several files can be on one receipt: the one with the lowest number has its id.
   const firstItems = new Map<string, string>();
-  const receipts = rows.filter(row => getReceipt(row) !== '');
   for (const row of receipts) {
     const [receipt, item] = [getReceipt(row), getItem(row)];
     const firstItem = firstItems.get(receipt);
     if (firstItem === undefined || isBefore(item, firstItem)) firstItems.set(receipt, item);
   }
-  const transactions = new Map<string, RawEarningsTransaction>();
-  for (const row of receipts) {
+  // A file can stand there again with another amount: its refund, for example.
+  const bookings = new Map<string, string[]>();
+  return receipts.map(row => {
     const [receipt, item] = [getReceipt(row), getItem(row)];
-    const transactionId = firstItems.get(receipt) === item ? receipt : `${receipt}-${item}`;
-    const own = { transactionId, sourceAssetId: item || null, saleDate: row.created || null, sourceYear: year };
-    // A column that is called like one of these must not change by what a stored sale is recognised.
-    transactions.set(transactionId, { ...own, ...row, ...own });
-  }
-  const found = [...transactions.values()];
-  // A line without a receipt can also be a sum.
-  const lostSales = rows.filter(row => getReceipt(row) === '' && getItem(row) !== '');
-  return { transactions: found, unreadable: found.filter(each => !isReadable(each)).length + lostSales.length };
+    const id = firstItems.get(receipt) === item ? receipt : `${receipt}-${item}`;
+    const booking = `${row.created}|${row.your_payout}`;
+    const ofFile = bookings.get(id) ?? [];
+    bookings.set(id, ofFile);
+    const position = ofFile.indexOf(booking) + 1 || ofFile.push(booking);
+    return position === 1 ? id : `${id}#${position}`;
+  });
 }
 
 function fetchCsv(scrapeWindow: ScrapePage, year: number, month: string, clock: Clock): Promise<StatementRow[]> {
@@ -158,6 +174,10 @@ function getReceipt(row: StatementRow): string {
 
 function getItem(row: StatementRow): string {
   return row.item_id?.trim() ?? '';
+}
+
+function getTime(row: StatementRow): number {
+  return valueToTimestamp(row.created) ?? 0;
 }
 
 /** A payment without an item comes last. */
