@@ -106,6 +106,12 @@ test('a later read ends with the first page that is wholly older, and an equal s
   assert.deepEqual((await read(sales.slice(0, 3), false, state)).pages, [1, 2]);
 });
 
+test('an empty list is one of a new account, not one that has had sales', async () => {
+  assert.deepEqual((await read([], true)).keys, []);
+  const message = 'Dreamstime sales list: no sales found, although some are stored';
+  await assert.rejects(read([], true, { initialImportComplete: true, latestSaleDate: '2026-02-05' }), { message });
+});
+
 test('a site that repeats a page does not pass for one with few sales', async () => {
   const sales = Array.from({ length: 50 }, (_, index) => createSale('2026-02-05', index));
   const list = createList(sales, true);

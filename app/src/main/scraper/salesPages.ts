@@ -61,6 +61,10 @@ export async function readNewSales(
     let lastSales: ListedSale[] = [];
     for (let number = firstPage; ; number += 1) {
       const page = await readNextPage(readPage, number, lastSales, clock);
+      // A changed page must not pass for an account that sells nothing any more.
+      if (number === 1 && page.sales.length === 0 && initialImportComplete && latestSaleDate) {
+        throw new Error(`${site.name} sales list: no sales found, although some are stored`);
+      }
       if (page.sales.length === 0 || await isRepetition(number, page, lastSales)) break;
       sales.push(...page.sales.slice(page.repeated).filter(isWanted));
       onProgress?.(number, page.pages);
