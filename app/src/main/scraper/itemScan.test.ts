@@ -75,10 +75,17 @@ test('a later scan ends with the first page that holds a known item', async () =
   assert.deepEqual(requests, [1, 2]);
 });
 
-test('a site that repeats a page, or tells no id, does not pass for a portfolio', async () => {
+test('a site that repeats a page, or shows fewer items than it counts, does not pass for a portfolio', async () => {
   const { list } = createList(countDown(150, 50));
   const repeating = { ...list, readPage: () => list.readPage(1, 0) };
   await assert.rejects(scan(repeating), { message: 'Dreamstime online list: same page returned twice' });
   await assert.rejects(scan({ ...repeating, type: 'video' }), /^Error: Dreamstime online list video: same page/);
+  const ending = {
+    ...list,
+    readPage: async (page: number) => (page < 3 ? list.readPage(page, 0) : { rows: [], total: 50, isLast: false }),
+  };
+  await assert.rejects(scan(ending), {
+    message: 'Dreamstime online list: page 3 was empty before the end (20 of 50 items read)',
+  });
   await assert.rejects(scan(createList(['x7']).list), { message: 'Dreamstime online list: row without item id' });
 });

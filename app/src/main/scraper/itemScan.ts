@@ -104,20 +104,21 @@ export async function readTogether<Item, Result>(
 async function* readPages<Row extends ItemRow>(
   { site, type, readPage }: ItemList<Row>, clock: Clock,
 ): AsyncGenerator<{ number: number; rows: Row[] }> {
-  const name = `${site.name} online list`;
+  const name = `${site.name} online list${type ? ` ${type}` : ''}`;
   const lengths: number[] = [];
   let leastTotal = Infinity;
   let last: ItemPage<Row> | null = null;
   for (;;) {
     if (last) await clock.sleep(getPauseMs(clock.random));
     const number = lengths.length + 1;
-    const page = await readPage(number, lengths.reduce((sum, length) => sum + length, 0));
+    const rowsBefore = lengths.reduce((sum, length) => sum + length, 0);
+    const page = await readPage(number, rowsBefore);
     const { rows, total, isLast } = page;
     if (!rows.every(({ id }) => /^\d+$/.test(id ?? ''))) throw new Error(`${name}: row without item id`);
     // Items that came online meanwhile can have moved the list on by a whole page.
     const hasGrown = (total ?? 0) > (last?.total ?? 0);
     if (rows[0] && rows[0].id === last?.rows[0]?.id && !hasGrown) {
-      throw new Error(`${name}${type ? ` ${type}` : ''}: same page returned twice`);
+      throw new Error(`${name}: same page returned twice`);
     }
     last = page;
 
@@ -126,6 +127,9 @@ async function* readPages<Row extends ItemRow>(
     if (goneCount > 0 && goneCount < Infinity) {
       lengths.splice(-Math.ceil(goneCount / lengths[0]!));
       continue;
+    }
+    if (rows.length === 0 && rowsBefore < (total ?? 0)) {
+      throw new Error(`${name}: page ${number} was empty before the end (${rowsBefore} of ${total} items read)`);
     }
     lengths.push(rows.length);
     yield { number, rows };

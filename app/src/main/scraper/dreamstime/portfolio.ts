@@ -39,13 +39,7 @@ export async function getAssetDetails(
     site,
     readPage: async (page, rowsBefore) => {
       const { rows, total, pages } = await readListPage(scrapeWindow, page, clock);
-      const read = rowsBefore + rows.length;
-      counted = { read, total };
-      if (rows.length === 0 && total !== null && read < total) {
-        throw new Error(
-          `Dreamstime online list: page ${page} was empty before the end (${read} of ${total} items read)`,
-        );
-      }
+      counted = { read: rowsBefore + rows.length, total };
       return { rows, total, isLast: pages === null ? rows.length < ITEMS_PER_PAGE : page >= pages };
     },
     groupSize: ITEM_CONCURRENCY,
