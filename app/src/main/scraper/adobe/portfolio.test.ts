@@ -40,6 +40,13 @@ test('a first import reads every page, also past what an interrupted one has sav
   assert.deepEqual(await scan(createPortfolio(), [], false), []);
 });
 
+test('a page that lacks an item is not the last one, and one without its items no empty portfolio', async () => {
+  const pages = [countDown(300), countDown(200, 99), countDown(100)];
+  const page = createTestPage(({ searchParams }) => createState(pages[Number(searchParams.get('page')) - 1], 300));
+  assert.equal((await scan(page, [], false)).length, 299);
+  await assert.rejects(scan(createTestPage(() => createState([], 300)), [], true), /portfolio React data did not/);
+});
+
 test('a later scan ends with the first page that holds a known item', async () => {
   const page = createPortfolio(countDown(300), countDown(200), countDown(100));
   assert.deepEqual(await scan(page, [150], true), [...countDown(300), ...countDown(200, 50), ...countDown(149, 49)]);

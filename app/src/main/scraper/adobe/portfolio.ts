@@ -53,7 +53,9 @@ export async function getAssetDetails(
 
     // An interrupted first import can have left gaps anywhere, so the next one reads past what it saved.
     const hasReachedKnown = initialImportComplete && items.some(({ id }) => knownAssetIds.has(String(id)));
-    if (items.length < pageSize || hasReachedKnown) {
+    // A page can lack an item that the site counts, and others still follow.
+    const isLastPage = items.length === 0 || (items.length < pageSize && page * pageSize >= total);
+    if (isLastPage || hasReachedKnown) {
       info(`[adobe] Found ${newCount} new asset(s).`);
       return heldItems;
     }
@@ -67,9 +69,13 @@ export function getPortfolioPage(
   return openPage(scrapeWindow, site, {
     step: `asset page ${page}`,
     address: `${list}?limit=${pageSize}&page=${page}&sort_by=create_desc`,
-    find: () => findInState(scrapeWindow, ({ content, contentMeta }) => {
-      return Array.isArray(content) ? { items: content, total: Number(contentMeta?.contentTotal ?? 0) } : null;
-    }),
+    find: async () => {
+      const list = await findInState(scrapeWindow, ({ content, contentMeta }) => {
+        return Array.isArray(content) ? { items: content, total: Number(contentMeta?.contentTotal ?? 0) } : null;
+      });
+      // The items can come later than their number.
+      return list && (list.items.length > 0 || page > 1 || !(list.total > 0)) ? list : null;
+    },
     failure: 'Adobe portfolio React data did not become available.',
     ...LIST_RETRIES,
     pauseMs: 1750,
