@@ -32,6 +32,7 @@ test('a month\'s table is read whole or not at all', () => {
   assert.equal(Object.keys(row!).length, MONTHLY_COLUMNS.length);
   for (const [changed, column] of [
     [cells.slice(0, 16), 'prize'], [cells.with(4, '0,30 $'), 'onDemand'], [cells.with(0, '7. März 2025'), 'date'],
+    [cells.with(1, '1 234'), 'totalDownloads'],
   ] as const) {
     const message = new RegExp(`the column "${column}" could not be read`);
     assert.throws(() => readMonthlyRows([cells, changed]), { message });

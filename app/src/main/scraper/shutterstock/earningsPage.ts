@@ -5,7 +5,9 @@ import { createSettledLook, pollPage } from '../pageLoading.ts';
 import { inPage, lookInPage, waitInPage } from '../pageScript.ts';
 import type { PageTools } from '../pageTools.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
-import { MONTHLY_COLUMNS, type MonthlyEarningsRow, parseMoney, parseShutterstockDate } from './earningsRecords.ts';
+import {
+  MONTHLY_COLUMNS, type MonthlyEarningsRow, parseInteger, parseMoney, parseShutterstockDate,
+} from './earningsRecords.ts';
 import { findInState, type PageState, site } from './page.ts';
 import { LOADING_SIGNS } from './tables.ts';
 
@@ -123,7 +125,8 @@ export function readMonthlyRows(rows: readonly string[][]): MonthlyEarningsRow[]
       const text = cells[index];
       if (text === undefined) return true;
       if (column === 'date') return parseShutterstockDate(text) === null;
-      return column !== 'totalDownloads' && /\d/.test(text) && parseMoney(text) === null;
+      const parse = column === 'totalDownloads' ? parseInteger : parseMoney;
+      return /\d/.test(text) && parse(text) === null;
     });
     if (unreadable) throw new Error(`Shutterstock earnings of ${cells[0]}: the column "${unreadable}" could not be read.`);
     return Object.fromEntries(MONTHLY_COLUMNS.map((column, index) => [column, cells[index]])) as MonthlyEarningsRow;
