@@ -20,24 +20,35 @@ export interface CsvTable {
   columns: string[];
   /** Texts by the names of their columns. */
   rows: Record<string, string>[];
+  /** A cell's opening quote has no end: the file may have been cut off there. */
+  isCut: boolean;
 }
 
-/** Reads what another program has written: what stands between quotes belongs to its cell. Empty lines are no rows. */
+/**
+ * Reads what another program has written: what stands between quotes belongs to its cell, line ends only when the cell
+ * begins with the quote. One without an end is text, such as an inch sign. Empty lines are no rows.
+ */
 export function parseCsv(text: string, separator = ','): CsvTable {
   const lines = [['']];
-  const tokens = new RegExp(`"([^"]*(?:""[^"]*)*)("?)|${separator}|\\r\\n|[\\r\\n]|[^"${separator}\\r\\n]+`, 'g');
-  for (const [token, quoted, end] of text.matchAll(tokens)) {
+  let isCut = false;
+  const quoteWithout = (others: string): string => `"([^"${others}]*(?:""[^"${others}]*)*)"`;
+  const tokens = [
+    `(?<![^${separator}\\r\\n])${quoteWithout('')}`, quoteWithout('\\r\\n'), separator, '\\r\\n', '[\\r\\n]',
+    `[^"${separator}\\r\\n]+`, '"',
+  ];
+  for (const [token, wholeCell, part] of text.matchAll(new RegExp(tokens.join('|'), 'g'))) {
     const cells = lines.at(-1)!;
-    if (end === '') throw new Error('The file ends within a cell.');
+    const quoted = wholeCell ?? part;
+    isCut ||= token === '"' && cells.at(-1) === '';
     if (token === separator) cells.push('');
     else if (/^[\r\n]/.test(token)) lines.push(['']);
     else cells.push(cells.pop() + (quoted?.replaceAll('""', '"') ?? token));
   }
-  const [header = [], ...records] = lines.filter(cells => cells.some(cell => cell !== ''));
+  const [header = [], ...records] = lines.filter(cells => cells.some(cell => cell.trim() !== ''));
   // White space, for which a byte-order mark counts too.
   const columns = header.map(name => name.trim());
   const rows = records.map(cells => Object.fromEntries(columns.map((name, index) => [name, cells[index] ?? ''])));
-  return { columns, rows };
+  return { columns, rows, isCut };
 }
 
 /** A text that a spreadsheet would run as a formula gets an apostrophe in front. Numbers and percentages stay what they are. */

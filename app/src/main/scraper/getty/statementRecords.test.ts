@@ -19,7 +19,7 @@ for (const [text, rows] of [
   ['a\tb', []],
   ['\uFEFFa\tb\r\n1\t2\r\n\t \r\n3', [{ a: '1', b: '2' }, { a: '3', b: '' }]],
   ['a\tb\n"x\ty\nz"\tp"q""r"\trest', [{ a: 'x\ty\nz', b: 'pq"r' }]],
-  ['a\tb\r1\t"never closed\t2\n3', [{ a: '1', b: 'never closed\t2\n3' }]],
+  ['a\tb\r1\t"never closed\t2\n3', [{ a: '1', b: '"never closed' }, { a: '3', b: '' }]],
 ] as [string, StatementRow[]][]) {
   test(`the table ${JSON.stringify(text)} has ${rows.length} row(s)`, () => assert.deepEqual(parseTsv(text), rows));
 }

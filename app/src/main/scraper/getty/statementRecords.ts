@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 
 import { toCalendarDay } from '../../calendar.ts';
+import { parseCsv } from '../../csv.ts';
 import type { RawAssetRecord, RawEarningsTransaction } from '../records.ts';
 import { findMonth } from '../siteDates.ts';
 import type { Channel } from './exportPage.ts';
@@ -34,9 +35,6 @@ export const connectSyntheticAssets: RawAssetRecord[] = (['Photo', 'Video'] as c
   };
 });
 
-/** Cells, the tabs between them, and the ends of rows. What stands between quotes belongs to its cell. */
-const TOKENS = /"([^"]*(?:""[^"]*)*)"?|\t|\r\n|[\r\n]|[^"\t\r\n]+/g;
-
 const byNumber = new Intl.Collator('en', { numeric: true });
 
 export function readStatement(text: string, channel: Channel): Statement {
@@ -53,16 +51,7 @@ export function readStatement(text: string, channel: Channel): Statement {
 }
 
 export function parseTsv(text: string): StatementRow[] {
-  const lines = [['']];
-  for (const [token, quoted] of text.replace(/^\uFEFF/, '').matchAll(TOKENS)) {
-    const cells = lines.at(-1)!;
-    if (token === '\t') cells.push('');
-    else if (quoted !== undefined) cells.push(cells.pop() + quoted.replaceAll('""', '"'));
-    else if (/^[\r\n]/.test(token)) lines.push(['']);
-    else cells.push(cells.pop() + token);
-  }
-  const [header = [], ...rows] = lines.filter(cells => cells.some(cell => cell.trim() !== ''));
-  return rows.map(cells => Object.fromEntries(header.map((name, index) => [name, cells[index] ?? ''])));
+  return parseCsv(text, '\t').rows;
 }
 
 /** A sale of one of the contributor's items; null when its amount or its day can't be read. */

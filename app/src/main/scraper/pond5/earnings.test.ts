@@ -114,6 +114,9 @@ test('a refund on the receipt of its sale takes nothing from it, and a row that 
   assert.deepEqual(readAmounts(refund, sale, refund), [['7', '$80.00'], ['7#2', '-$80.00']]);
 });
 
-for (const text of ['<html>', 'receipt_id,created', 'old_receipt_id,created,your_payout\n1,2026-01-01,$1', '']) {
+for (const text of [
+  '<html>', 'receipt_id,created', 'old_receipt_id,created,your_payout\n1,2026-01-01,$1', '',
+  'receipt_id,created,your_payout\n1,2026-01-01,"$1',
+]) {
   test(`"${text}" is no statement`, () => assert.throws(() => readStatement(text), /not a financial CSV/));
 }

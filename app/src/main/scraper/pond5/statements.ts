@@ -161,10 +161,10 @@ function fetchCsv(scrapeWindow: ScrapePage, year: number, month: string, clock: 
   }, readStatement);
 }
 
-/** Without one of its columns, a statement could pass for one without sales. */
+/** Without one of its columns, or without its end, a statement could pass for one with fewer sales. */
 export function readStatement(text: string): StatementRow[] {
-  const { columns, rows } = parseCsv(text);
-  if (COLUMNS.every(column => columns.includes(column))) return rows;
+  const { columns, rows, isCut } = parseCsv(text);
+  if (!isCut && COLUMNS.every(column => columns.includes(column))) return rows;
   throw new SiteError('Pond5 response was not a financial CSV.');
 }
 
