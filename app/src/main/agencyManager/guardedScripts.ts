@@ -14,9 +14,9 @@ type ScriptOutcome = { __veltraneScriptResult: true; value: unknown } | ScriptFa
 
 /** The same window, but a script that fails in the page says where, in the page and in the reader that ran it. */
 export function guardScripts(window: ScrapeWindow, agencyId: AgencyId): ScrapeWindow {
-  async function runScript<T>(script: string, userGesture?: boolean, timeoutMs?: number): Promise<T> {
+  async function runScript<T>(script: string, userGesture?: boolean): Promise<T> {
     const callSite = findCallSite(runScript);
-    const running = window.runScript<ScriptOutcome>(guard(script), userGesture, timeoutMs);
+    const running = window.runScript<ScriptOutcome>(guard(script), userGesture);
     const outcome = await running.catch((error: unknown) => {
       logError(`[${agencyId}] Could not execute scraper script at:\n${callSite}`, error);
       throw error;

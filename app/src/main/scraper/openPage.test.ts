@@ -9,7 +9,7 @@ import { createTestClock } from './testClock.ts';
 
 const { site: standIn, openWindow } = await startRefreshes('dreamstime');
 const { followNavigation, openPage } = await import('./openPage.ts');
-const { hasElement, inPage, inPageWithin, waitInPage } = await import('./pageScript.ts');
+const { hasElement, inPage, waitInPage } = await import('./pageScript.ts');
 const { requestDocument } = await import('./requestDocument.ts');
 const { requestJson } = await import('./requestKit.ts');
 
@@ -143,14 +143,11 @@ test('values are picked out of a document that the page requests, and out of dat
   assert.deepEqual([status, body.id, body.asked['x-requested-with']], [200, '9', 'XMLHttpRequest']);
 });
 
-test('a function in the page has its tools and its own time', async () => {
+test('a function in the page has its tools, and is asked again until it finds something', async () => {
   await open('/files/1');
   const areShown = (page: PageTools, selectors: string[]) => selectors.map(each => page.isShown(each));
   assert.deepEqual(await inPage(window, areShown, ['td', '[hidden]', 'i']), [true, false, false]);
   assert.equal(await inPage(window, page => page.shownText('tr')), 'Grey heron 1,234 views');
-  const sleep = (_page: PageTools, ms: number) => new Promise(resolve => { setTimeout(resolve, ms, 'awake'); });
-  assert.equal(await inPageWithin(window, 5000, sleep, 50), 'awake');
-  await assert.rejects(inPageWithin(window, 50, sleep, 5000), /the page did not answer within 0.05 seconds$/);
   const waiting = { timeoutMs: 500, failure: 'No map.', clock };
   await assert.rejects(waitInPage(window, waiting, hasElement, 'canvas'), { message: 'No map.' });
   await waitInPage(window, waiting, hasElement, 'table');

@@ -23,13 +23,6 @@ export async function inPage<Args extends unknown[], Value>(
   return window.runScript<Awaited<Value>>(toPageScript(run, ...args));
 }
 
-/** As `inPage`, for a function that takes longer than pages are given to answer. */
-export async function inPageWithin<Args extends unknown[], Value>(
-  window: ScrapePage, timeoutMs: number, run: PageFunction<Args, Value>, ...args: Args
-): Promise<Awaited<Value>> {
-  return window.runScript<Awaited<Value>>(toPageScript(run, ...args), false, timeoutMs);
-}
-
 /** As `inPage`, but null when the page made way for the next one meanwhile. */
 export async function lookInPage<Args extends unknown[], Value>(
   window: ScrapePage, run: PageFunction<Args, Value>, ...args: Args

@@ -3,10 +3,9 @@ import type { AppWindow } from '../../platform/types.ts';
 import { createConnectionError, SiteError } from './siteError.ts';
 
 /** The page in an agency's reading window: all that most readers use, so that a test can stand in for it. */
-export type ScrapePage = Pick<AppWindow, 'load' | 'getUrl' | 'isLoading' | 'stopLoading' | 'fetch' | 'saveArchive'> & {
-  /** Without a time limit of its own, the script has the one of its window. */
-  runScript<T = unknown>(expression: string, userGesture?: boolean, timeoutMs?: number): Promise<T>;
-};
+export type ScrapePage = Pick<
+  AppWindow, 'load' | 'getUrl' | 'isLoading' | 'stopLoading' | 'runScript' | 'fetch' | 'saveArchive'
+>;
 
 /** The hidden window in which one run reads an agency. A reader may show it when the site asks for the user. */
 export type ScrapeWindow = ScrapePage & Pick<
@@ -17,10 +16,10 @@ export type ScrapeWindow = ScrapePage & Pick<
 const SCRIPT_TIMEOUT_MS = 180_000;
 
 /** The same window, but a page that hangs fails the script that waits for it, and with it the run. */
-export function limitScripts(window: ScrapeWindow, agencyName: string, limitMs = SCRIPT_TIMEOUT_MS): ScrapeWindow {
+export function limitScripts(window: ScrapeWindow, agencyName: string, timeoutMs = SCRIPT_TIMEOUT_MS): ScrapeWindow {
   return {
     ...window,
-    runScript: async <T>(expression: string, userGesture = false, timeoutMs = limitMs): Promise<T> => {
+    runScript: async <T>(expression: string, userGesture = false): Promise<T> => {
       let timer: NodeJS.Timeout | undefined;
       const timeout = new Promise<never>((_, reject) => {
         const message = `${agencyName}: the page did not answer within ${timeoutMs / 1000} seconds`;
