@@ -1,5 +1,5 @@
-import { type PageTools, toFormScript, toInvalidScript } from './pageTools.ts';
 import type { Driver, FormAnswer } from './runner.ts';
+import { type SignInTools, toFormScript, toInvalidScript } from './signInTools.ts';
 
 export const depositphotos: Driver = {
   buildFormScript: (username, password, ownDomains) => {
@@ -13,11 +13,7 @@ export const depositphotos: Driver = {
 };
 
 /** The page offers other sign-in services first; the form comes with "Login with Email". */
-function takeStep(page: PageTools, username: string, password: string): FormAnswer {
-  const challenge = 'iframe[src*="recaptcha" i][src*="bframe" i], iframe[src*="hcaptcha" i], '
-    + 'iframe[src*="captcha-delivery" i]';
-  if (page.hasLargeFrame(challenge)) return 'challenge';
-
+function takeStep(page: SignInTools, username: string, password: string): FormAnswer {
   const passwordField = page.findShown('input[type=password]');
   const usernameField = page.findShown(
     '#email, input[type=email], input[name=email i], input[name=login i], input[autocomplete=username]',

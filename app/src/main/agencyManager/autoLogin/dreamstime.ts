@@ -1,5 +1,5 @@
-import { type PageTools, toFormScript, toInvalidScript } from './pageTools.ts';
 import type { Driver, FormAnswer } from './runner.ts';
+import { type SignInTools, toFormScript, toInvalidScript } from './signInTools.ts';
 
 export const dreamstime: Driver = {
   buildFormScript: (username, password, ownDomains) => {
@@ -16,11 +16,7 @@ export const dreamstime: Driver = {
  * The button does nothing before the site's own sign-in script has loaded, and that loads when the form first gets the
  * focus, which a hidden window never has.
  */
-function takeStep(page: PageTools, username: string, password: string): FormAnswer {
-  const challenge = 'iframe[src*="recaptcha" i][src*="bframe" i], iframe[src*="hcaptcha" i], '
-    + 'iframe[src*="captcha-delivery" i]';
-  if (page.hasLargeFrame(challenge)) return 'challenge';
-
+function takeStep(page: SignInTools, username: string, password: string): FormAnswer {
   const passwordField = page.findShown('#loginfrm #pass');
   const usernameField = page.findShown('#loginfrm #uname');
   if (!passwordField || !usernameField) return page.asksForCode() ? 'challenge' : 'unknown';

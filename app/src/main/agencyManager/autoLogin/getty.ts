@@ -1,5 +1,5 @@
-import { type PageTools, toFormScript, toInvalidScript } from './pageTools.ts';
 import type { Driver, FormAnswer } from './runner.ts';
+import { type SignInTools, toFormScript, toInvalidScript } from './signInTools.ts';
 
 export const getty: Driver = {
   buildFormScript: (username, password, ownDomains) => {
@@ -12,7 +12,7 @@ export const getty: Driver = {
 };
 
 /** The site asks for the user name first and for the password on the next page, or for both at once. */
-function takeStep(page: PageTools, username: string, password: string): FormAnswer {
+function takeStep(page: SignInTools, username: string, password: string): FormAnswer {
   const challenge = 'iframe[src*="captcha" i], iframe[src*="recaptcha" i], iframe[title*="captcha" i], '
     + '.g-recaptcha, [class*="captcha" i]';
   if (page.findShown(challenge)) return 'challenge';

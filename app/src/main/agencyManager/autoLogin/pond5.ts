@@ -1,5 +1,5 @@
-import { type PageTools, toFormScript, toInvalidScript } from './pageTools.ts';
 import type { Driver, FormAnswer } from './runner.ts';
+import { type SignInTools, toFormScript, toInvalidScript } from './signInTools.ts';
 
 export const pond5: Driver = {
   buildFormScript: (username, password, ownDomains) => {
@@ -15,11 +15,7 @@ export const pond5: Driver = {
 };
 
 /** The sign-in is a dialog over the site's pages, and its fields are in no form. */
-function takeStep(page: PageTools, username: string, password: string): FormAnswer {
-  const challenge = 'iframe[src*="captcha-delivery" i], iframe[src*="datadome" i], '
-    + 'iframe[src*="recaptcha" i][src*="bframe" i]';
-  if (page.hasLargeFrame(challenge)) return 'challenge';
-
+function takeStep(page: SignInTools, username: string, password: string): FormAnswer {
   const passwordField = page.findShown('input[type=password]');
   const usernameField = page.findShown(
     '#inputLoginModalLogin, input[type=email], input[autocomplete=username], input[type=text]:not([id*=search i])',

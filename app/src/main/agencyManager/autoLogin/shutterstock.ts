@@ -1,5 +1,5 @@
-import { type PageTools, toFormScript, toInvalidScript } from './pageTools.ts';
 import type { Driver, FormAnswer } from './runner.ts';
+import { type SignInTools, toFormScript, toInvalidScript } from './signInTools.ts';
 
 export const shutterstock: Driver = {
   buildFormScript: (username, password, ownDomains) => {
@@ -14,11 +14,7 @@ export const shutterstock: Driver = {
   settleMs: 12_000,
 };
 
-function takeStep(page: PageTools, username: string, password: string): FormAnswer {
-  const challenge = 'iframe[src*="captcha-delivery" i], iframe[src*="datadome" i], '
-    + 'iframe[src*="recaptcha" i][src*="bframe" i]';
-  if (page.hasLargeFrame(challenge)) return 'challenge';
-
+function takeStep(page: SignInTools, username: string, password: string): FormAnswer {
   const passwordField = page.findShown('input[type=password]');
   const usernameField = page.findShown(
     'input[type=email], input[autocomplete=username], input[name*=user i], input[name*=email i], '

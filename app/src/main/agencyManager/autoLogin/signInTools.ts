@@ -1,8 +1,8 @@
 import { toPageScript } from '../../scraper/pageScript.ts';
-import type { PageTools as ReadingTools } from '../../scraper/pageTools.ts';
+import type { PageTools } from '../../scraper/pageTools.ts';
 import type { FormAnswer } from './runner.ts';
 
-export interface PageOptions {
+export interface SignInOptions {
   /** How the site hides what is not in use: out of the layout, or only out of the offset tree. */
   shownBy: 'layoutBox' | 'offsetParent';
   /** Texts of the site's own, besides the usual ones, with which it asks for a second sign-in step. */
@@ -11,13 +11,13 @@ export interface PageOptions {
   ownDomains: string[];
 }
 
-export type PageTools = ReturnType<typeof createSignInTools>;
+export type SignInTools = ReturnType<typeof createSignInTools>;
 
 /** A step of the sign-in, carried out in the page. */
-type FormScript = (page: PageTools, username: string, password: string) => FormAnswer;
+type FormScript = (page: SignInTools, username: string, password: string) => FormAnswer;
 
 /** The text that runs the step in the page. */
-export function toFormScript(step: FormScript, options: PageOptions, username: string, password: string): string {
+export function toFormScript(step: FormScript, options: SignInOptions, username: string, password: string): string {
   return toPageScript(runStep, createSignInTools, options, step, username, password);
 }
 
@@ -28,14 +28,15 @@ export function toInvalidScript(texts: RegExp, formField: string): string {
 
 /** Runs in the page. */
 function runStep(
-  page: ReadingTools, createTools: typeof createSignInTools, options: PageOptions, step: FormScript, username: string,
+  page: PageTools, createTools: typeof createSignInTools, options: SignInOptions, step: FormScript, username: string,
   password: string,
 ): FormAnswer {
-  return step(createTools(page, options), username, password);
+  const tools = createTools(page, options);
+  return tools.hasChallenge() ? 'challenge' : step(tools, username, password);
 }
 
 /** Runs in the page. */
-function createSignInTools(page: ReadingTools, { shownBy, codeTexts = [], ownDomains }: PageOptions) {
+function createSignInTools(page: PageTools, { shownBy, codeTexts = [], ownDomains }: SignInOptions) {
   function isShown(element: HTMLElement): boolean {
     const isLaidOut = shownBy === 'offsetParent' ? element.offsetParent !== null : page.isShown(element);
     return isLaidOut && !(element as HTMLInputElement).disabled;
@@ -85,9 +86,11 @@ function createSignInTools(page: ReadingTools, { shownBy, codeTexts = [], ownDom
 
     findShownByText,
 
-    /** A challenge that the user can see. Ordinary pages hold small invisible ones. */
-    hasLargeFrame: (selector: string): boolean => {
-      return [...document.querySelectorAll(selector)].some(frame => {
+    /** One that the user can see. Ordinary pages hold small invisible ones. */
+    hasChallenge: (): boolean => {
+      const frames = 'iframe[src*="captcha-delivery" i], iframe[src*="datadome" i], iframe[src*="hcaptcha" i], '
+        + 'iframe[src*="recaptcha" i][src*="bframe" i]';
+      return [...document.querySelectorAll(frames)].some(frame => {
         const { width, height } = frame.getBoundingClientRect();
         return width > 50 && height > 50;
       });
