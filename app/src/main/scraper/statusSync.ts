@@ -41,7 +41,8 @@ export interface StatusSource {
   findsOnlineItems?: boolean;
 }
 
-type SyncContext = Pick<SubmissionSyncContext, 'db' | 'agencyId' | 'knownAssetIds' | 'log' | 'clock'>;
+/** What the sync uses of the run's context. */
+export type StatusSyncContext = Pick<SubmissionSyncContext, 'db' | 'agencyId' | 'knownAssetIds' | 'log' | 'clock'>;
 
 export interface StatusSyncResult extends SubmissionSyncResult {
   saved: SubmissionSaveCounts;
@@ -50,7 +51,7 @@ export interface StatusSyncResult extends SubmissionSyncResult {
 
 /** Brings the stored submissions in line with the site's lists of items that are not online yet. */
 export async function syncStatusLists(
-  { db, agencyId, knownAssetIds, log, clock = systemClock }: SyncContext, source: StatusSource,
+  { db, agencyId, knownAssetIds, log, clock = systemClock }: StatusSyncContext, source: StatusSource,
 ): Promise<StatusSyncResult> {
   const { siteName, openStatuses, findsOnlineItems = false } = source;
   // One time for the whole sync: with a clock that is set back meanwhile, what was just seen would pass for missing.

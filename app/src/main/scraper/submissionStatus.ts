@@ -13,6 +13,11 @@ export const SUBMISSION_STATUS = {
 
 export type SubmissionStatus = (typeof SUBMISSION_STATUS)[keyof typeof SUBMISSION_STATUS];
 
+/** The site's word for a state, however it is written: "Correction Required" becomes "correction_required". */
+export function toToken(value: unknown): string {
+  return String(value ?? '').toLowerCase().replace(/[^a-z0-9]+/g, '_').replace(/^_|_$/g, '');
+}
+
 /** A text of an item in one line; null when it is empty. */
 export function toCleanText(value: unknown): string | null {
   return String(value ?? '').replace(/\s+/g, ' ').trim() || null;

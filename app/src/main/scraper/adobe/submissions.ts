@@ -5,10 +5,10 @@ import {
 } from '../../database/assetDb/submissionsStore.ts';
 import { type Clock, systemClock } from '../clock.ts';
 import { openPage } from '../openPage.ts';
-import type { AgencyId, RawAssetRecord, SubmissionSyncContext, SubmissionSyncResult } from '../records.ts';
+import type { AgencyId, RawAssetRecord, SubmissionSyncResult } from '../records.ts';
 import { getPauseMs } from '../requestKit.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
-import { type FoundItems, type StatusLists, syncStatusLists } from '../statusSync.ts';
+import { type FoundItems, type StatusLists, type StatusSyncContext, syncStatusLists } from '../statusSync.ts';
 import { findInState, LIST_RETRIES, type PageState, site } from './page.ts';
 import {
   type ListMeta, type ListPagination, type ListSource, type ListTotals, LIST_SOURCE, OPEN_SOURCES, OPEN_STATUSES, PAGE_SIZE,
@@ -43,10 +43,6 @@ interface ListOptions {
 export interface StatusListReader {
   readList(source: ListSource, options?: ListOptions): Promise<ListReading>;
 }
-
-type SyncContext = Pick<SubmissionSyncContext, 'db' | 'agencyId' | 'knownAssetIds' | 'log' | 'clock'> & {
-  scrapeWindow: ScrapePage;
-};
 
 export function createAdobeReader(scrapeWindow: ScrapePage, options: Partial<Clock> = {}): StatusListReader {
   const clock = { ...systemClock, ...options };
@@ -87,7 +83,9 @@ export function createAdobeReader(scrapeWindow: ScrapePage, options: Partial<Clo
 }
 
 /** Brings the stored submissions in line with the site's lists. */
-export async function syncAdobeSubmissions(context: SyncContext): Promise<SubmissionSyncResult> {
+export async function syncAdobeSubmissions(
+  context: StatusSyncContext & { scrapeWindow: ScrapePage },
+): Promise<SubmissionSyncResult> {
   const { db, scrapeWindow, agencyId, log, clock = systemClock } = context;
   const reader = createAdobeReader(scrapeWindow, clock);
   const totals: ListTotals = {};

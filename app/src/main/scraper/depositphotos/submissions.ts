@@ -9,10 +9,12 @@ import { type Clock, systemClock } from '../clock.ts';
 import { openPage } from '../openPage.ts';
 import { inPage } from '../pageScript.ts';
 import type { PageTools } from '../pageTools.ts';
-import type { AgencyId, RawAssetRecord, SubmissionSyncContext } from '../records.ts';
+import type { AgencyId, RawAssetRecord } from '../records.ts';
 import { getPauseMs } from '../requestKit.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
-import { type FoundItems, type StatusLists, type StatusSyncResult, syncStatusLists } from '../statusSync.ts';
+import {
+  type FoundItems, type StatusLists, type StatusSyncContext, type StatusSyncResult, syncStatusLists,
+} from '../statusSync.ts';
 import { SUBMISSION_STATUS } from '../submissionStatus.ts';
 import { readItem, readTypeTabs, site, type SiteItem, TYPE_TABS } from './page.ts';
 import { buildItemRecord } from './portfolio.ts';
@@ -40,10 +42,6 @@ export interface StatusListReader {
   /** Null when the site has no such item. */
   readItem(id: string): Promise<SiteItem | null>;
 }
-
-type SyncContext = Pick<SubmissionSyncContext, 'db' | 'agencyId' | 'knownAssetIds' | 'log' | 'clock'> & {
-  scrapeWindow: ScrapePage;
-};
 
 export function createReader(scrapeWindow: ScrapePage, options: Partial<Clock> = {}): StatusListReader {
   const clock = { ...systemClock, ...options };
@@ -100,7 +98,7 @@ export function createReader(scrapeWindow: ScrapePage, options: Partial<Clock> =
 
 /** Brings the stored submissions in line with the site's lists. */
 export async function syncSubmissions(
-  context: SyncContext, reader = createReader(context.scrapeWindow, context.clock),
+  context: StatusSyncContext & { scrapeWindow: ScrapePage }, reader = createReader(context.scrapeWindow, context.clock),
 ): Promise<StatusSyncResult> {
   const { db, agencyId, log, clock = systemClock } = context;
 

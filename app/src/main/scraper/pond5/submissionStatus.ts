@@ -1,7 +1,7 @@
 import type { NormalizedSubmission } from '../../database/assetDb/submissionsStore.ts';
 import type { RawAssetRecord } from '../records.ts';
 import { getSubmissionMediaType } from '../submissionMediaType.ts';
-import { toCleanText } from '../submissionStatus.ts';
+import { toCleanText, toToken } from '../submissionStatus.ts';
 
 /** The states of an item on its way to a buyer, as they are stored. */
 export const SUBMISSION_STATUS = {
@@ -85,7 +85,7 @@ export function normalizeAsset(asset: RawAssetRecord, listStatus?: SubmissionSta
 
 /** The item's own state decides, as far as it is shown. */
 export function getSubmissionStatusKey(text: unknown, listStatus?: SubmissionStatus): SubmissionStatus {
-  const word = String(text ?? '').toLowerCase().replace(/[^a-z0-9]+/g, '_').replace(/^_|_$/g, '');
+  const word = toToken(text);
   return STATUS_OF_WORD.get(word) ?? (word === '' ? listStatus : undefined) ?? SUBMISSION_STATUS.UNKNOWN;
 }
 

@@ -5,9 +5,9 @@ import {
 } from '../../database/assetDb/submissionsStore.ts';
 import { warn } from '../../logger.ts';
 import { type Clock, systemClock } from '../clock.ts';
-import type { AgencyId, RawAssetRecord, SubmissionSyncContext, SubmissionSyncResult } from '../records.ts';
+import type { AgencyId, RawAssetRecord, SubmissionSyncResult } from '../records.ts';
 import type { ScrapeWindow } from '../scrapeWindow.ts';
-import { type FoundItems, type StatusLists, syncStatusLists } from '../statusSync.ts';
+import { type FoundItems, type StatusLists, type StatusSyncContext, syncStatusLists } from '../statusSync.ts';
 import { enrichAssetsWithRemoteMetadata } from './keywords.ts';
 import {
   type SubmissionStatus, normalizeAsset, ONLINE_FILTER, OPEN_STATUSES, STATUS_FILTERS, SUBMISSION_STATUS,
@@ -29,8 +29,6 @@ export interface StatusListReader {
   /** The site keeps the filter of the last list for the account. */
   restoreOnline(): Promise<void>;
 }
-
-type SyncContext = Pick<SubmissionSyncContext, 'db' | 'agencyId' | 'knownAssetIds' | 'log' | 'clock' | 'scrapeWindow'>;
 
 export function createPond5Reader(scrapeWindow: ScrapeWindow, clock: Clock = systemClock): StatusListReader {
   async function readList(filter: string, isEnough = (_items: RawAssetRecord[]) => false): Promise<ListReading> {
@@ -62,7 +60,7 @@ export function createPond5Reader(scrapeWindow: ScrapeWindow, clock: Clock = sys
 
 /** Brings the stored submissions in line with the site's lists. */
 export async function syncPond5Submissions(
-  context: SyncContext, reader = createPond5Reader(context.scrapeWindow, context.clock),
+  context: StatusSyncContext & { scrapeWindow: ScrapeWindow }, reader = createPond5Reader(context.scrapeWindow, context.clock),
 ): Promise<SubmissionSyncResult> {
   const { log } = context;
   const lists: StatusLists = { submissions: [], isComplete: true, warnings: [] };

@@ -2,6 +2,7 @@ import type { NormalizedSubmission } from '../../database/assetDb/submissionsSto
 import { toRecord, toText } from '../../database/assetDb/helpers.ts';
 import type { RawAssetRecord } from '../records.ts';
 import { getSubmissionMediaType } from '../submissionMediaType.ts';
+import { toToken } from '../submissionStatus.ts';
 
 /** The states of an item on its way to a buyer, as they are stored. */
 export const SUBMISSION_STATUS = {
@@ -151,9 +152,4 @@ export function compareOpenCounts(stored: Record<string, number>, counts: KindCo
 
 function toTexts(values: unknown): string[] {
   return Array.isArray(values) ? values.map(toText).filter(text => text !== '') : [];
-}
-
-/** "Correction Required" becomes "correction_required". */
-function toToken(value: unknown): string {
-  return toText(value).toLowerCase().replace(/[^a-z0-9]+/g, '_').replace(/^_|_$/g, '');
 }

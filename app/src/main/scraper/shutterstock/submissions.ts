@@ -5,12 +5,12 @@ import {
   getSubmissionStatusCounts, saveSubmissions,
 } from '../../database/assetDb/submissionsStore.ts';
 import { type Clock, systemClock } from '../clock.ts';
-import type { AgencyId, RawAssetRecord, SubmissionSyncContext, SubmissionSyncResult } from '../records.ts';
+import type { AccountSummary, AgencyId, RawAssetRecord, SubmissionSyncResult } from '../records.ts';
 import { getPauseMs, getRetryDelayMs, isRetryableStatus, requestJson } from '../requestKit.ts';
 import { ERROR_KIND, GettyScrapeError } from '../scrapeError.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { createConnectionError } from '../siteError.ts';
-import { type StatusLists, syncStatusLists } from '../statusSync.ts';
+import { type StatusLists, type StatusSyncContext, syncStatusLists } from '../statusSync.ts';
 import { site } from './page.ts';
 import {
   type ListSource, type MediaKind, type StatusCounts, LIST_SOURCE, OPEN_STATUSES, PAGE_SIZE, SUBMISSION_STATUS,
@@ -25,10 +25,6 @@ interface ListReading {
   isComplete: boolean;
 }
 
-type SyncContext = Pick<
-  SubmissionSyncContext, 'db' | 'agencyId' | 'knownAssetIds' | 'accountSummary' | 'log' | 'clock'
-> & { scrapeWindow: ScrapePage };
-
 export class ShutterstockScrapeError extends GettyScrapeError {
   override name = 'ShutterstockScrapeError';
 
@@ -38,7 +34,9 @@ export class ShutterstockScrapeError extends GettyScrapeError {
 }
 
 /** Brings the stored submissions in line with the site's lists. */
-export async function syncShutterstockSubmissions(context: SyncContext): Promise<SubmissionSyncResult> {
+export async function syncShutterstockSubmissions(
+  context: StatusSyncContext & { scrapeWindow: ScrapePage; accountSummary: AccountSummary },
+): Promise<SubmissionSyncResult> {
   const { db, scrapeWindow, agencyId, accountSummary, log, clock = systemClock } = context;
   const counts = readStatusCounts(accountSummary.contentStatusData);
 
