@@ -35,5 +35,10 @@ export function createPageTools(readCount: (text: string) => number | null) {
     count: (target: Target, scope?: ParentNode): number | null => readCount(text(target, scope) ?? ''),
 
     isShown: (target: Target, scope?: ParentNode): boolean => (find(target, scope)?.getClientRects().length ?? 0) > 0,
+
+    /** Why a request from the page got no answer, as the browser names such failures of a load. */
+    nameFailure: (error: unknown): string => {
+      return (error as Error).name === 'TimeoutError' ? 'ERR_TIMED_OUT' : 'ERR_CONNECTION_CLOSED';
+    },
   };
 }

@@ -84,7 +84,7 @@ async function fetchDocument<Args extends unknown[], Values>(
 }
 
 async function fetchText(
-  _page: PageTools, path: string, timeoutMs: number, headers: Record<string, string> = {},
+  page: PageTools, path: string, timeoutMs: number, headers: Record<string, string> = {},
 ): Promise<TextAnswer> {
   try {
     const signal = AbortSignal.timeout(timeoutMs);
@@ -92,7 +92,6 @@ async function fetchText(
     const { url: address, status } = response;
     return { address, status, isBotCheck: false, failure: null, text: await response.text() };
   } catch (error) {
-    const failure = (error as Error).name === 'TimeoutError' ? 'ERR_TIMED_OUT' : 'ERR_CONNECTION_CLOSED';
-    return { address: location.href, status: 0, isBotCheck: false, failure, text: '' };
+    return { address: location.href, status: 0, isBotCheck: false, failure: page.nameFailure(error), text: '' };
   }
 }

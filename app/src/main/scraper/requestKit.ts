@@ -58,7 +58,7 @@ export function getRetryDelayMs(attempt: number, retryAfter: string | number | n
 
 /** Runs in the page. */
 async function fetchJson<Body>(
-  _page: PageTools, path: string, headers: Record<string, string>, timeoutMs: number,
+  page: PageTools, path: string, headers: Record<string, string>, timeoutMs: number,
 ): Promise<PageFetchResult<Body>> {
   try {
     const response = await fetch(path, {
@@ -76,7 +76,6 @@ async function fetchJson<Body>(
     return { status: response.status, retryAfter: response.headers.get('Retry-After'), body };
   } catch (error) {
     const { name, message } = error as Error;
-    const code = name === 'TimeoutError' ? 'ERR_TIMED_OUT' : 'ERR_CONNECTION_CLOSED';
-    return { status: 0, retryAfter: null, body: null, networkError: message || name, code };
+    return { status: 0, retryAfter: null, body: null, networkError: message || name, code: page.nameFailure(error) };
   }
 }

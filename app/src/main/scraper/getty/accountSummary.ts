@@ -1,6 +1,6 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
-import { info, warn } from '../../logger.ts';
 import { readAmount, readCount } from '../../amounts.ts';
+import { info, warn } from '../../logger.ts';
 import { systemClock } from '../clock.ts';
 import { inPage, lookInPage } from '../pageScript.ts';
 import type { PageTools } from '../pageTools.ts';

@@ -130,7 +130,7 @@ function readForm(_page: PageTools, formId: string): ExportForm | null {
 
 /** As the page itself sends it. What else the form holds, its token too, stays in the page. */
 async function sendForm(
-  _page: PageTools, formId: string, fields: Record<string, string>, timeoutMs: number,
+  page: PageTools, formId: string, fields: Record<string, string>, timeoutMs: number,
 ): Promise<StatementAnswer> {
   const form = document.getElementById(formId) as HTMLFormElement | null;
   if (!form) throw new Error('Getty royalties export form was not found.');
@@ -142,7 +142,6 @@ async function sendForm(
     });
     return { failure: null, status: response.status, address: response.url, text: await response.text() };
   } catch (error) {
-    const failure = (error as Error).name === 'TimeoutError' ? 'ERR_TIMED_OUT' : 'ERR_CONNECTION_CLOSED';
-    return { failure, status: 0, address: '', text: '' };
+    return { failure: page.nameFailure(error), status: 0, address: '', text: '' };
   }
 }
