@@ -16,8 +16,8 @@ export interface Statement {
   lost: number;
 }
 
-/** The site writes the months of its statements in one of these languages. */
-const MONTH_LANGUAGES = ['en', 'nl'];
+/** The site writes the months of its statements in the contributor's language. */
+const MONTH_LANGUAGES = ['en', 'nl', 'de', 'es', 'fr', 'it', 'pt'];
 
 /** They stand for the items that royalties through Getty Connect don't name. */
 export const connectSyntheticAssets: RawAssetRecord[] = (['Photo', 'Video'] as const).map(kind => {
