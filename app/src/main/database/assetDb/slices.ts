@@ -44,15 +44,13 @@ export const saveAtOnce: Saver = (_db, items, save) => {
  * The rows that the statement finds, a slice at a time. It has to give their ids in ascending order, from @after on, and
  * no more than @limit. What it leaves out takes time too: better leave it out of what has come.
  */
-export async function* readInSlices<Row extends { id: number }>(
-  db: Database, sql: string, values: object,
-): AsyncGenerator<Row[]> {
+export async function* readInSlices<Row extends { id: number }>(db: Database, sql: string): AsyncGenerator<Row[]> {
   const select = db.prepare<[object], Row>(sql);
   let after = 0;
   let limit = FEWEST_SLICE_ROWS;
   while (true) {
     const startedAt = performance.now();
-    const rows = select.all({ ...values, after, limit });
+    const rows = select.all({ after, limit });
     if (rows.length === 0) return;
     yield rows;
     after = rows.at(-1)!.id;

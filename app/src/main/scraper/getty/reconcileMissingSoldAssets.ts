@@ -73,11 +73,9 @@ export async function reconcileMissingSoldAssets(
 }
 
 /** One candidate for each sold item, in the order of their first sales. */
-export async function getSoldAssetsRequiringReconciliation(
-  db: Database, agencyId = 'getty',
-): Promise<SoldAssetCandidate[]> {
+export async function getSoldAssetsRequiringReconciliation(db: Database): Promise<SoldAssetCandidate[]> {
   const candidates = new Map<string, SoldAssetCandidate>();
-  for await (const { sale, item } of getNamelessSales(db, agencyId)) {
+  for await (const { sale, item } of getNamelessSales(db, 'getty')) {
     const sourceAssetId = toText(sale.sourceAssetId);
     const isNamed = item !== null && FILENAME_KEYS.some(key => toFilename(readFirst(item, [key])));
     if (sale.syntheticAsset === true || !sourceAssetId || isNamed) continue;

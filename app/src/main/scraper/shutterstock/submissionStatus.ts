@@ -82,9 +82,9 @@ export function planListFetches(counts: StatusCounts): { source: ListSource; med
   });
 }
 
-export function buildListPath(source: ListSource, mediaKind: MediaKind, page: number, pageSize = PAGE_SIZE): string {
+export function buildListPath(source: ListSource, mediaKind: MediaKind, page: number): string {
   const { path, filter, ending } = LISTS[source];
-  const list = `includeMediumThumb=true&page=${page}&perPage=${pageSize}&normalize=true`;
+  const list = `includeMediumThumb=true&page=${page}&perPage=${PAGE_SIZE}&normalize=true`;
   return `${path}?mediaType=${mediaKind}&${filter}&${list}${ending}`;
 }
 

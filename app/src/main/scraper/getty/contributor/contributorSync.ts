@@ -17,7 +17,6 @@ import type { EspClient } from './espClient.ts';
 export interface ContributorSyncOptions {
   client: Pick<EspClient, 'listBatches' | 'fetchBatchItems'>;
   db: Database;
-  agencyId?: string;
   /** Reloads the contributor page, for a batch whose items don't add up. */
   refresh?: (() => Promise<void>) | null;
   log?: (text: string) => void;
@@ -40,10 +39,10 @@ export interface ContributorSyncSummary {
 
 /** Brings the review state of everything that the contributor has uploaded into the store. */
 export async function syncContributorBatches({
-  client, db, agencyId = 'getty', refresh = null, log = () => {}, onProgress = () => {}, now = new Date().toISOString(),
+  client, db, refresh = null, log = () => {}, onProgress = () => {}, now = new Date().toISOString(),
 }: ContributorSyncOptions): Promise<ContributorSyncSummary> {
   const batches = readBatchList(await client.listBatches());
-  const changedBatches = findChangedBatches(getStoredBatchFingerprints(db, agencyId), batches);
+  const changedBatches = findChangedBatches(getStoredBatchFingerprints(db, 'getty'), batches);
   log(`[getty] ${batches.length} batches, ${changedBatches.length} changed.`);
   onProgress(0, changedBatches.length);
 
@@ -67,7 +66,7 @@ export async function syncContributorBatches({
     onProgress(summary.batchesFetched, changedBatches.length);
   }
   markGoneItems();
-  summary.statusCounts = getSubmissionStatusCounts(db, agencyId);
+  summary.statusCounts = getSubmissionStatusCounts(db, 'getty');
   return summary;
 
   async function fetchItems(batch: Batch): Promise<NormalizedSubmission[]> {
@@ -96,9 +95,9 @@ export async function syncContributorBatches({
       const values = [...new Set(unknown.map(({ apiStatus }) => apiStatus))].join(', ');
       summary.warnings.push(`Batch ${batch.batchId}: ${unknown.length} item(s) with unknown status (${values}).`);
     }
-    const saved = saveSubmissions(db, agencyId, keepKeysApart(batch, items), now);
+    const saved = saveSubmissions(db, 'getty', keepKeysApart(batch, items), now);
     for (const key of Object.keys(saved) as (keyof SubmissionSaveCounts)[]) summary.items[key] += saved[key];
-    saveBatchFingerprints(db, agencyId, [batch], now);
+    saveBatchFingerprints(db, 'getty', [batch], now);
   }
 
   /** Two uploads can get the same number at the agency. The second one keeps that of its upload. */
@@ -108,7 +107,7 @@ export async function syncContributorBatches({
       const { sourceId, contributionId } = item;
       const owner = owners.get(sourceId) ?? contributionId;
       owners.set(sourceId, owner);
-      if (owner === contributionId && !isSubmissionIdTaken(db, agencyId, item)) return item;
+      if (owner === contributionId && !isSubmissionIdTaken(db, 'getty', item)) return item;
       summary.warnings.push(`Batch ${batchId}: upload ${contributionId} has the number of another one (${sourceId}).`);
       return { ...item, sourceId: createContributionKey({ id: contributionId }) };
     });
@@ -117,10 +116,10 @@ export async function syncContributorBatches({
   /** Only a batch that was read completely, or is listed no more, tells that an item has left it. */
   function markGoneItems(): void {
     const listedIds = new Set(batches.map(({ batchId }) => batchId));
-    const vanishedIds = [...getStoredBatchFingerprints(db, agencyId).keys()].filter(id => !listedIds.has(id));
+    const vanishedIds = [...getStoredBatchFingerprints(db, 'getty').keys()].filter(id => !listedIds.has(id));
     const { moved, kept } = inTransaction(db, () => {
-      clearBatchFingerprints(db, agencyId, vanishedIds);
-      return markMissingInBatches(db, agencyId, {
+      clearBatchFingerprints(db, 'getty', vanishedIds);
+      return markMissingInBatches(db, 'getty', {
         batchIds: [...completeIds, ...vanishedIds],
         seenBefore: now,
         goneStatus: SUBMISSION_STATUS.GONE,

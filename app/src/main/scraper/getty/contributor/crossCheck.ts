@@ -20,7 +20,6 @@ export interface CrossCheckInput {
   waiting: readonly WaitingItem[];
   earliestBatchDate: string | null;
   now: Date;
-  graceDays?: number;
 }
 
 export interface CrossCheckResult {
@@ -33,7 +32,7 @@ export interface CrossCheckResult {
 
 /** Compares what the public site shows with what the contributor's batches have accepted. It only informs. */
 export function evaluateCrossCheck({
-  newPublicAssets = [], acceptedIds, waiting, earliestBatchDate, now, graceDays = GRACE_DAYS,
+  newPublicAssets = [], acceptedIds, waiting, earliestBatchDate, now,
 }: CrossCheckInput): CrossCheckResult {
   const earliestTime = Date.parse(earliestBatchDate ?? '');
   const publicNotAccepted = newPublicAssets.flatMap(({ assetId, id, uploadDate, dateSubmitted }) => {
@@ -44,7 +43,7 @@ export function evaluateCrossCheck({
   });
   const aged = waiting
     .map(({ sourceId, since }) => ({ sourceId, days: Math.floor((now.getTime() - Date.parse(since)) / DAY_MS) }))
-    .filter(({ days }) => days > graceDays);
+    .filter(({ days }) => days > GRACE_DAYS);
   const overdue = aged.filter(({ days }) => days <= MAX_OVERDUE_AGE_DAYS);
   const warnings: string[] = [];
   if (publicNotAccepted.length > 0) {
@@ -54,7 +53,7 @@ export function evaluateCrossCheck({
   }
   if (overdue.length > 0) {
     const names = listNames(overdue.map(({ sourceId }) => sourceId));
-    warnings.push(`${overdue.length} accepted item(s) are still not public after ${graceDays} days: ${names}.`);
+    warnings.push(`${overdue.length} accepted item(s) are still not public after ${GRACE_DAYS} days: ${names}.`);
   }
   return {
     publicNotAccepted, overdue, unverifiedCount: aged.length - overdue.length, waitingCount: waiting.length, warnings,

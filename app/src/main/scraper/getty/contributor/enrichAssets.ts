@@ -20,7 +20,7 @@ const ACCEPTED_ASSETS = `
   SELECT assets.id, assets.raw_json, ${SUBMISSION_COLUMNS.map(column => `submissions.${column}`).join(', ')}
   FROM assets CROSS JOIN agency_submissions submissions
     ON submissions.agency_id = assets.agency_id AND submissions.source_id = assets.source_id
-  WHERE assets.agency_id = @agencyId AND submissions.status = 'accepted' AND assets.id > @after
+  WHERE assets.agency_id = 'getty' AND submissions.status = 'accepted' AND assets.id > @after
   ORDER BY assets.id LIMIT @limit`;
 
 type SubmissionFacts = Pick<SubmissionRow, (typeof SUBMISSION_COLUMNS)[number]>;
@@ -49,12 +49,12 @@ export function buildEnrichmentPatch(raw: RawRecord, row: SubmissionFacts): RawR
 }
 
 /** Public records have neither the file's name nor keywords: they come from the accepted submissions. */
-export async function enrichAssetsFromSubmissions(db: Database, agencyId = 'getty'): Promise<EnrichmentSummary> {
+export async function enrichAssetsFromSubmissions(db: Database): Promise<EnrichmentSummary> {
   const summary: EnrichmentSummary = { checked: 0, enriched: 0, fields: {} };
   // The normaliser reads the row again.
   const update = db.prepare('UPDATE assets SET raw_json = ?, normalization_version = NULL WHERE id = ?');
   type Row = SubmissionFacts & { id: number; raw_json: string };
-  for await (const rows of readInSlices<Row>(db, ACCEPTED_ASSETS, { agencyId })) {
+  for await (const rows of readInSlices<Row>(db, ACCEPTED_ASSETS)) {
     inTransaction(db, () => {
       for (const row of rows) {
         const raw = parseJson(row.raw_json);

@@ -15,7 +15,7 @@ import type { WaitingItem } from './crossCheck.ts';
 
 const ACCEPTED_SUBMISSIONS = `
   SELECT * FROM agency_submissions
-  WHERE agency_id = @agencyId AND status = 'accepted' AND id > @after ORDER BY id LIMIT @limit`;
+  WHERE agency_id = 'getty' AND status = 'accepted' AND id > @after ORDER BY id LIMIT @limit`;
 
 const ESP_ONLY_ASSETS = `
   SELECT assets.id, assets.source_id, instr(assets.raw_json, '"espOnly":true') > 0 AS is_esp_only,
@@ -23,7 +23,7 @@ const ESP_ONLY_ASSETS = `
   FROM assets LEFT JOIN agency_submissions submissions
     ON submissions.agency_id = assets.agency_id AND submissions.source_id = assets.source_id
     AND submissions.status = 'accepted'
-  WHERE assets.agency_id = @agencyId AND assets.id > @after ORDER BY assets.id LIMIT @limit`;
+  WHERE assets.agency_id = 'getty' AND assets.id > @after ORDER BY assets.id LIMIT @limit`;
 
 interface EspOnlyRow {
   id: number;
@@ -70,9 +70,9 @@ export function buildAssetFromSubmission(row: SubmissionRow): RawAssetRecord {
 }
 
 /** The accepted items that the portfolio lacks, in slices. One without a number at the agency has to wait for it. */
-export async function* getAssetsToPromote(db: Database, agencyId = 'getty'): AsyncGenerator<RawAssetRecord[]> {
-  const { knownAssetIds } = getAssetSyncState(agencyId);
-  for await (const rows of readInSlices<SubmissionRow>(db, ACCEPTED_SUBMISSIONS, { agencyId })) {
+export async function* getAssetsToPromote(db: Database): AsyncGenerator<RawAssetRecord[]> {
+  const { knownAssetIds } = getAssetSyncState('getty');
+  for await (const rows of readInSlices<SubmissionRow>(db, ACCEPTED_SUBMISSIONS)) {
     const missing = rows.filter(({ source_id: sourceId }) => {
       return !sourceId.startsWith('contribution:') && !knownAssetIds.has(sourceId.trim());
     });
@@ -81,15 +81,15 @@ export async function* getAssetsToPromote(db: Database, agencyId = 'getty'): Asy
 }
 
 /** The items whose public record is still to be found. */
-export async function getEspOnlyAssetIds(db: Database, agencyId = 'getty'): Promise<Set<string>> {
+export async function getEspOnlyAssetIds(db: Database): Promise<Set<string>> {
   const ids = new Set<string>();
-  for await (const { source_id: sourceId } of getEspOnlyAssets(db, agencyId)) ids.add(sourceId.trim());
+  for await (const { source_id: sourceId } of getEspOnlyAssets(db)) ids.add(sourceId.trim());
   return ids;
 }
 
-export async function getWaitingForPublic(db: Database, agencyId = 'getty'): Promise<WaitingItem[]> {
+export async function getWaitingForPublic(db: Database): Promise<WaitingItem[]> {
   const waiting: WaitingItem[] = [];
-  for await (const { source_id: sourceId, accepted_since: since } of getEspOnlyAssets(db, agencyId)) {
+  for await (const { source_id: sourceId, accepted_since: since } of getEspOnlyAssets(db)) {
     if (since !== null) waiting.push({ sourceId: sourceId.trim(), since });
   }
   return waiting;
@@ -100,8 +100,8 @@ export function readKeywords({ keywords_json: json }: Pick<SubmissionRow, 'keywo
   return Array.isArray(keywords) ? keywords : [];
 }
 
-async function* getEspOnlyAssets(db: Database, agencyId: string): AsyncGenerator<EspOnlyRow> {
-  for await (const rows of readInSlices<EspOnlyRow>(db, ESP_ONLY_ASSETS, { agencyId })) {
+async function* getEspOnlyAssets(db: Database): AsyncGenerator<EspOnlyRow> {
+  for await (const rows of readInSlices<EspOnlyRow>(db, ESP_ONLY_ASSETS)) {
     yield* rows.filter(row => row.is_esp_only === 1);
   }
 }
