@@ -1,7 +1,7 @@
 // Makes a folder that runs by itself on this kind of system: built files, the packages that they need, Node.js and a launcher.
-import { execFileSync } from 'node:child_process';
-import { chmodSync, copyFileSync, cpSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { basename, join, relative, resolve } from 'node:path';
+import { chmodSync, copyFileSync, cpSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { basename, dirname, join, relative, resolve } from 'node:path';
+import { build as bundle } from 'esbuild';
 import { build } from './build.mjs';
 
 const windows = process.platform === 'win32';
@@ -10,27 +10,34 @@ const application = join(target, 'application');
 
 rmSync(target, { recursive: true, force: true });
 await build({ outputFolder: application, packaged: true });
-copyProductionPackages();
+await copyLoadedPackages();
 writePackageInformation();
 writeLauncher();
 console.log(`Packaged in ${relative('.', target)}`);
 
-function copyProductionPackages(): void {
-  const listed = execFileSync(windows ? 'npm.cmd' : 'npm', ['ls', '--omit=dev', '--all', '--parseable'], { encoding: 'utf8', shell: windows });
-  const folders = listed.split(/\r?\n/).filter(folder => folder.includes('node_modules'));
-  for (const folder of folders) {
-    cpSync(folder, join(application, relative('.', folder)), { recursive: true, filter: path => isNeededAtRunTime(relative(folder, path)) });
+/** Those that the built files load: what packages need for their installation alone stays behind. */
+async function copyLoadedPackages(): Promise<void> {
+  const { dependencies } = JSON.parse(readFileSync('package.json', 'utf8'));
+  const { metafile } = await bundle({
+    stdin: { contents: Object.keys(dependencies).map(name => `import '${name}';`).join('\n'), resolveDir: '.' },
+    bundle: true, write: false, metafile: true, platform: 'node', loader: { '.node': 'empty' }, logLevel: 'error',
+  });
+  const folders = Object.keys(metafile.inputs).flatMap(file => /^.*node_modules\/(?:@[^/]+\/)?[^/]+/.exec(file)?.[0] ?? []);
+  for (const folder of new Set(folders)) {
+    cpSync(folder, join(application, folder), { recursive: true, filter: path => isNeededAtRunTime(relative(folder, path)) });
   }
 }
 
-/** Leaves out what a package was compiled from, and packages inside packages, which are listed themselves. */
+/** Leaves out what a package was compiled from or installed with, and packages inside packages, which are listed themselves. */
 function isNeededAtRunTime(path: string): boolean {
   const [first, second, third] = path.split(/[\\/]/);
-  if (first === 'node_modules' || first === 'deps' || first === 'src') return false;
+  if (['node_modules', 'deps', 'src', 'script', 'test'].includes(first!)) return false;
   // The language model's runtime brings the files of every system.
   const [, system, processor] = /^bin[\\/]napi-v\d+[\\/](\w+)(?:[\\/](\w+))?/.exec(path) ?? [];
   if (system !== undefined) return system === process.platform && (processor ?? process.arch) === process.arch;
-  if (first === 'build') return second === undefined || (second === 'Release' && (third === undefined || third.endsWith('.node')));
+  if (first === 'build') {
+    return second === undefined || (second === 'Release' && (third === undefined || /(?<!^test_extension)\.node$/.test(third)));
+  }
   return /^licen[cs]e/i.test(basename(path)) || !/\.(ts|map|md|c|cc|cpp|h|gyp|gypi)$/.test(basename(path));
 }
 
@@ -43,6 +50,7 @@ function writePackageInformation(): void {
 function writeLauncher(): void {
   const node = windows ? 'node.exe' : 'node';
   copyFileSync(process.execPath, join(target, node));
+  copyNodeLicence();
   if (windows) {
     writeFileSync(join(target, 'Brindlemark.cmd'), '@set NODE_OPTIONS=\r\n@start "" /b "%~dp0node.exe" "%~dp0application\\main.cjs"\r\n');
     return;
@@ -51,4 +59,11 @@ function writeLauncher(): void {
   writeFileSync(launcher, '#!/bin/sh\nunset NODE_OPTIONS\nhere=$(dirname "$(readlink -f "$0")")\nexec "$here/node" "$here/application/main.cjs"\n');
   chmodSync(launcher, 0o755);
   chmodSync(join(target, node), 0o755);
+}
+
+/** It lies beside the program on Windows, above its folder in other downloads, and where Linux distributions keep documents. */
+function copyNodeLicence(): void {
+  const folder = dirname(process.execPath);
+  const licence = [join(folder, 'LICENSE'), join(folder, '..', 'LICENSE'), '/usr/share/doc/nodejs/LICENSE'].find(existsSync);
+  if (licence) copyFileSync(licence, join(target, 'node-license.txt'));
 }
