@@ -3,16 +3,13 @@ import { hasAgencyDatabase } from '../../../shared/agencyDatabase.ts';
 import { createElement, createIcon } from '../elements.ts';
 
 /**
- * What a new user does next, for a place that is empty whatever the filters are: no agency has been read yet. Nothing once
- * one has been, or while the first one is.
+ * What a new user does next or waits for, in a place that is empty whatever the filters are: no agency has been read yet.
+ * Nothing once one has been.
  */
 export function createFirstStep(): HTMLElement[] {
-  const { getAgencyState, isAgencyScraping } = window.appActions;
   const ids = Object.keys(AGENCY_NAMES) as AgencyId[];
-  if (ids.some(id => hasAgencyDatabase(getAgencyState(id)) || isAgencyScraping(id))) return [];
-  const isConnected = ids.some(id => getAgencyState(id).enabled);
-  const text = window.t(isConnected ? 'settings.updateAllNothingBuilt' : 'dashboard.trend.loginAgency');
-  return [createElement('span', {}, text), createAgenciesButton()];
+  if (ids.some(id => hasAgencyDatabase(window.appActions.getAgencyState(id)))) return [];
+  return [createElement('span', {}, window.t(chooseText(ids))), createAgenciesButton()];
 }
 
 export function createAgenciesButton(): HTMLButtonElement {
@@ -20,4 +17,10 @@ export function createAgenciesButton(): HTMLButtonElement {
     createIcon('agencies'), window.t('nav.agencies'));
   button.addEventListener('click', () => window.appRouter.showPage('agencies'));
   return button;
+}
+
+function chooseText(ids: AgencyId[]): string {
+  const { getAgencyState, isAgencyScraping } = window.appActions;
+  if (ids.some(isAgencyScraping)) return 'settings.firstUpdateRunning';
+  return ids.some(id => getAgencyState(id).enabled) ? 'settings.updateAllNothingBuilt' : 'dashboard.trend.loginAgency';
 }

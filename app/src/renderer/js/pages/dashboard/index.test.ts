@@ -159,6 +159,21 @@ test('an agency without a database is built on the agencies page, also while oth
   await page.waitForSelector('#page-agencies.active .agency-row-highlight[data-agency="pond5"]');
 });
 
+test('before the first sales the page says what to do, and then what it waits for', async () => {
+  const { page } = await openDashboard({
+    getAppState: () => ({
+      productName: '', language: 'en', translations: readLocaleFile('en'), agencies: getAgencies(),
+      runtimeState: { adobe: agencyState({ lastUpdate: null }) },
+    }),
+    getDashboardData: () => ({ ...DATA, earningsTrend: [], latestSales: [] }),
+    scrapeAgency: () => new Promise(() => {}),
+  });
+  const trend = page.locator('.dashboard-trend');
+  await trend.getByText('No agency has a database yet.').waitFor();
+  await page.evaluate(() => { void window.appActions.scrapeAgency('adobe', { fromAgenciesPage: true }); });
+  await trend.getByText('The first update is running.').waitFor();
+});
+
 test('a failed read leaves the page as it is and says so', async () => {
   let fails = false;
   const { page, readTexts } = await openDashboard({

@@ -1,11 +1,14 @@
 import type { AgencyId } from '../../../../shared/agencies.ts';
 import type { DashboardAgency } from '../../../../shared/dashboard.ts';
 import { bindChoice } from '../../controls/choice.ts';
+import { createFirstStep } from '../../controls/firstStep.ts';
 import { createElement, findElement, markPressed } from '../../elements.ts';
 import { type TrendChartType, type TrendRange, dashboardState, getDashboardOnlineAgencies } from './state.ts';
 import { bindTrendChart, drawTrend, hideTrendTooltip } from './trendChart.ts';
 import { layOutTrend } from './trendLayout.ts';
 import { buildTrendData } from './trendModel.ts';
+
+const NO_EARNINGS = 'dashboard.trend.noDataPeriod';
 
 export function bindTrend(): void {
   bindChoice<TrendRange>(findElement('dashboard-trend-ranges'), range => {
@@ -38,6 +41,7 @@ function renderTrend(): void {
   findElement('dashboard-trend-empty').hidden = message === null;
   findElement('dashboard-trend-wrap').hidden = message !== null;
   findElement('dashboard-open-agencies').hidden = online.length > 0;
+  findElement('dashboard-first-step').replaceChildren(...(message === NO_EARNINGS ? createFirstStep() : []));
   if (message === null) {
     drawTrend(layOutTrend(trendChartType, agencies, buckets));
   } else {
@@ -49,7 +53,7 @@ function renderTrend(): void {
 function explainEmptyTrend(onlineCount: number, chosenCount: number, hasEarnings: boolean): string | null {
   if (onlineCount === 0) return 'dashboard.trend.loginAgency';
   if (chosenCount === 0) return 'dashboard.trend.selectAgency';
-  return hasEarnings ? null : 'dashboard.trend.noDataPeriod';
+  return hasEarnings ? null : NO_EARNINGS;
 }
 
 function renderTrendControls(online: DashboardAgency[]): void {
