@@ -1,6 +1,7 @@
 // The globals come first. The pages' scripts follow them here: at load they only register listeners.
 import './shell/publish.ts';
 import './notifications/index.ts';
+import './pages/agencies/index.ts';
 import './pages/collections/index.ts';
 import './pages/dashboard/index.ts';
 import './pages/goals/index.ts';

@@ -1,5 +1,4 @@
 import type { AgencyId, AgencyState, ScrapeResult } from '../../../shared/agencies.ts';
-import { renderAgencyTable } from '../pages/agencies/agencyTable.ts';
 import { agencyDatabase } from './agencyDatabase.ts';
 import { syncAgencyDropdowns } from './agencyFilters.ts';
 import { type AgencyPhase, announce } from './events.ts';
@@ -81,7 +80,6 @@ async function scrapeAgencyShared(
   busyActions.set(agencyId, 'scrape');
   removeAgencyMessage(agencyId);
   delete appState.agencyProgress[agencyId];
-  renderAgencyTable();
   broadcastAgencyState(agencyId, 'started');
   try {
     const result = await window.api.scrapeAgency(agencyId, request);
@@ -95,7 +93,6 @@ async function scrapeAgencyShared(
     throw error;
   } finally {
     busyActions.delete(agencyId);
-    renderAgencyTable();
     broadcastAgencyState(agencyId, 'finished');
   }
 }
@@ -128,7 +125,6 @@ async function applyResult(agencyId: AgencyId, result: ScrapeResult): Promise<vo
   if (result.message) {
     showAgencyMessage(agencyId, result.message, result.success === false || result.partial ? 'error' : 'success');
   }
-  renderAgencyTable();
   broadcastAgencyState(agencyId, 'completed');
   announce('app:data-invalidated', { reason: 'scrape', agencyId });
 }
@@ -149,11 +145,9 @@ async function refreshApplicationState(): Promise<void> {
   const state = await window.api.getAppState();
   if (state.runtimeState) appState.runtimeState = state.runtimeState;
   if (state.agencies) appState.agencies = state.agencies;
-  renderAgencyTable();
 }
 
 function setAgencyBatchUpdateActive(active: boolean): void {
   appState.agencyBatchUpdateActive = active;
-  renderAgencyTable();
   announce('app:agency-batch-state-changed', { active });
 }

@@ -1,5 +1,4 @@
 import { installControls } from '../controls/install.ts';
-import { renderAgencyTable } from '../pages/agencies/agencyTable.ts';
 import { initializeAgencyDropdownVisibility } from './agencyFilters.ts';
 import { loadAllPages } from './components.ts';
 import { announce } from './events.ts';
@@ -21,7 +20,6 @@ export async function initialise(): Promise<void> {
     translateInterface();
     bindControls();
     translateInterface();
-    renderAgencyTable();
     startPages();
     const readyAfter = performance.now() - rendererStartedAt;
     console.debug(`[page-load] Application shell ready in ${readyAfter.toFixed(1)} ms; startup page data preload started.`);

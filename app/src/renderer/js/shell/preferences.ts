@@ -1,6 +1,5 @@
 import type { Language, UpdateCheckResult } from '../../../shared/application.ts';
 import { markPressed, setDisabled } from '../elements.ts';
-import { renderAgencyTable } from '../pages/agencies/agencyTable.ts';
 import {
   DEFAULT_THEME, SIDEBAR_STORAGE_KEY, THEME_STORAGE_KEY, findShell, isThemeName, showSidebarState, showTheme,
 } from './appearance.ts';
@@ -69,7 +68,6 @@ export async function changeLanguage(code: Language): Promise<void> {
     appState.translations = translations;
     saveLocalSetting(LANGUAGE_STORAGE_KEY, language);
     translateInterface();
-    renderAgencyTable();
   } catch (error) {
     console.error('Language change failed:', error);
     showMessage(t('message.operationFailed'), 'error');

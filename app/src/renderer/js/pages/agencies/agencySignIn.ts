@@ -1,9 +1,15 @@
-import type { AgencyId, CredentialStatus } from '../../../../shared/agencies.ts';
+import type { AgencyId, AgencyState, CredentialStatus } from '../../../../shared/agencies.ts';
 import { createElement } from '../../elements.ts';
 import { showAgencyMessage } from '../../shell/agencyActions.ts';
 import { t } from '../../shell/translations.ts';
 import { findAgencyRow } from './agencyRows.ts';
-import type { ActionResult } from './agencyTable.ts';
+
+/** What a sign-in, a sign-out or the saving of a login answers. */
+export interface ActionResult {
+  success?: boolean;
+  message?: string;
+  state?: AgencyState;
+}
 
 /** What the user has typed for an agency, and what the main process knows of a saved login. Never stored. */
 interface SignInState {

@@ -7,14 +7,9 @@ import { type AgencyAction, appState, busyActions } from '../../shell/state.ts';
 import { formatDateTime, getStatusClass, t, translateStatus } from '../../shell/translations.ts';
 import { createProgressView, startProgressListener } from './agencyProgress.ts';
 import { findAgencyRow, replaceRow, restoreFocus } from './agencyRows.ts';
-import { createCredentialInputs, createCredentialSpacer, loginWithInputs, logoutAndForget } from './agencySignIn.ts';
-
-/** What a sign-in, a sign-out or the saving of a login answers. */
-export interface ActionResult {
-  success?: boolean;
-  message?: string;
-  state?: AgencyState;
-}
+import {
+  type ActionResult, createCredentialInputs, createCredentialSpacer, loginWithInputs, logoutAndForget,
+} from './agencySignIn.ts';
 
 /** What the sign-in button says while it is at work. */
 const WORKING_LABELS: Partial<Record<AgencyAction, string>> = { login: 'login.waiting', logout: 'logout.working' };

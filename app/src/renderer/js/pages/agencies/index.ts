@@ -1,0 +1,7 @@
+import { renderAgencyTable } from './agencyTable.ts';
+
+// The agencies change whatever page is shown, and the shell announces it.
+for (const event of ['app:ready', 'app:agency-state-changed', 'app:agency-batch-state-changed'] as const) {
+  window.addEventListener(event, renderAgencyTable);
+}
+new MutationObserver(renderAgencyTable).observe(document.documentElement, { attributes: true, attributeFilter: ['lang'] });
