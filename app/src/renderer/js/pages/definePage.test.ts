@@ -52,10 +52,15 @@ test('a page that is shown draws what it holds, and reads what is due', async ()
   assert.equal(await page.isBusy(), false);
   await page.show();
   assert.deepEqual(await page.takeSeen(), ['draw first']);
+  // Out of sight, a list falls back to all agencies when its own has been signed out.
+  await page.choose('video');
+  await page.show();
+  await page.answer('videos');
+  assert.deepEqual(await page.takeSeen(), ['draw first', 'read video', 'draw videos']);
   await page.refresh();
   await page.fail();
   await page.show();
-  assert.deepEqual(await page.takeSeen(), ['read all', 'no answer', 'draw first', 'read all']);
+  assert.deepEqual(await page.takeSeen(), ['read video', 'no answer', 'draw videos', 'read video']);
 });
 
 test('only the shown page follows the language, and reads when a new day begins', async () => {

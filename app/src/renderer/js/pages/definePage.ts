@@ -16,7 +16,7 @@ export interface PageDefinition<Data, Query> extends Omit<PartDefinition<Data, Q
   dataKey?: string;
   /**
    * Whether a page that is shown reads again: by default when its data is old or an agency has brought new sales. After a
-   * failed read it always does.
+   * failed read, and for controls that ask for something else, it always does.
    */
   isDue?(): boolean;
   /** Called once, when the page's elements are there: connects the controls. */
@@ -56,7 +56,9 @@ export function definePage<Data, Query = undefined>(definition: PageDefinition<D
     }
     reading.redraw();
     isShownAgain = reading.isRunning();
-    if (!isShownAgain && (reading.hasFailed() || isDue())) void reading.refresh();
+    // A list that offered an agency can have lost it while the page was out of sight.
+    const isOld = reading.hasFailed() || reading.hasNewQuery() || isDue();
+    if (!isShownAgain && isOld) void reading.refresh();
   });
   window.addEventListener('app:day-changed', () => {
     if (isShown(name)) void reading.refresh();

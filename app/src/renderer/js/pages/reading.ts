@@ -23,6 +23,8 @@ export interface Reading<Data> {
   redraw(): void;
   getData(): Data | null;
   isRunning(): boolean;
+  /** Whether the controls ask for something else than the last read did. */
+  hasNewQuery(): boolean;
   /** Whether the last read brought no answer: what `draw` then shows is older. */
   hasFailed(): boolean;
 }
@@ -43,6 +45,8 @@ export function createReading<Data, Query>(
   let isAskedAgain = false;
   let hasFailed = false;
   let run = Promise.resolve();
+  /** What was last asked for, as text. */
+  let sent: string | undefined;
 
   function refresh(): Promise<void> {
     if (isRunning) isAskedAgain = true;
@@ -69,31 +73,34 @@ export function createReading<Data, Query>(
   async function readOnce(): Promise<boolean> {
     const query = definition.readQuery?.() as Query;
     if (query === null) return false;
-    const sent = JSON.stringify(query);
-    const isOvertaken = () => {
-      const current = definition.readQuery?.();
-      return current !== null && JSON.stringify(current) !== sent;
-    };
+    sent = JSON.stringify(query);
     const timer = window.appPageLoadTimer;
     const token = dataKey === undefined ? null : timer.startDataLoad(dataKey);
     isAskedAgain = false;
     try {
       const data = await definition.load(query);
-      if (isOvertaken()) return true;
+      if (hasNewQuery()) return true;
       timer.dataReceived(token);
       held = { data };
       hasFailed = false;
       definition.draw(data);
+      // A list that the answer has filled now has a choice: that is no new question.
+      if (hasNewQuery()) sent = JSON.stringify(definition.readQuery?.());
       timer.dataRendered(token);
       return isAskedAgain || isOutdated();
     } catch (error) {
       timer.dataFailed(token, error);
       console.error(`[${dataKey ?? definition.area}] Could not load:`, error);
-      if (isAskedAgain || isOvertaken()) return true;
+      if (isAskedAgain || hasNewQuery()) return true;
       hasFailed = true;
       definition.showFailure?.(error);
       return false;
     }
+  }
+
+  function hasNewQuery(): boolean {
+    const query = definition.readQuery?.();
+    return query !== null && JSON.stringify(query) !== sent;
   }
 
   return {
@@ -102,6 +109,7 @@ export function createReading<Data, Query>(
     redraw: () => { if (held) definition.draw(held.data); },
     getData: () => held?.data ?? null,
     isRunning: () => isRunning,
+    hasNewQuery,
     hasFailed: () => hasFailed,
   };
 }

@@ -16,17 +16,10 @@ import { persistState, restoreState } from './savedState.ts';
 import { type GraphMode, graphState } from './state.ts';
 import { type GraphContent, getContent, renderGraph } from './view.ts';
 
-const DATA_KEY = 'sales:analytics';
-
-/** What was last asked for. A choice that changes nothing about it is drawn without a read. */
-let lastQuery = '';
-
 const page = definePage<GraphAnswer, GraphQuery>({
   name: 'sales',
   area: 'sales-graph',
-  dataKey: DATA_KEY,
-  // While the page was out of sight, an agency may have left its filters.
-  isDue: () => window.appPageLoadTimer.shouldRefresh(DATA_KEY) || asksForMore(),
+  dataKey: 'sales:analytics',
   bind() {
     fillLists(findElement('page-sales'));
     restoreState();
@@ -36,10 +29,7 @@ const page = definePage<GraphAnswer, GraphQuery>({
     drawContent();
   },
   readQuery,
-  async load(query) {
-    lastQuery = JSON.stringify(query);
-    return { ...query, data: await window.api.getSalesAnalytics(query.filters) };
-  },
+  load: async query => ({ ...query, data: await window.api.getSalesAnalytics(query.filters) }),
   draw() {
     syncControls();
     drawContent();
@@ -79,17 +69,12 @@ function bindControls(): void {
   watchSize(findElement('sales-chart'), drawContent);
 }
 
-/** After any choice of the user. */
+/** After any choice of the user. One that changes nothing about the question is drawn without a read. */
 function update(): void {
   syncControls();
   persistState();
-  if (asksForMore()) void page.refresh();
+  if (page.hasNewQuery()) void page.refresh();
   drawContent();
-}
-
-function asksForMore(): boolean {
-  const query = readQuery();
-  return query !== null && JSON.stringify(query) !== lastQuery;
 }
 
 function readQuery(): GraphQuery | null {

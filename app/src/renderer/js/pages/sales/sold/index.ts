@@ -9,18 +9,11 @@ import { openDetail } from './file/index.ts';
 import { countPages, render, renderFailure } from './list.ts';
 import { persist, query, restore, soldState } from './state.ts';
 
-const DATA_KEY = 'sales:assets';
-
-/** What was last asked for. */
-let lastQuery = '';
-
 const page = definePage<SoldAssetsPage, SoldAssetsQuery>({
   name: 'sales',
   area: 'sales2-panel',
-  dataKey: DATA_KEY,
+  dataKey: 'sales:assets',
   redrawOn: ['lang'],
-  // While the page was out of sight, an agency may have left its filter.
-  isDue: () => window.appPageLoadTimer.shouldRefresh(DATA_KEY) || JSON.stringify(query()) !== lastQuery,
   bind() {
     restore();
     bindControls();
@@ -28,7 +21,6 @@ const page = definePage<SoldAssetsPage, SoldAssetsQuery>({
   },
   readQuery: query,
   async load(asked) {
-    lastQuery = JSON.stringify(asked);
     const answer = await window.api.getSales2Assets(asked);
     persist();
     return answer;
