@@ -99,6 +99,13 @@ test('the page shows the accounts that are signed in, what they share and what i
 
   await page.locator('#portfolio-agency').selectOption('adobe');
   await page.waitForFunction(() => document.getElementById('portfolio-filter-summary')!.textContent === '1,500 assets at Adobe Stock');
+  // Out of sight, the list falls back to all agencies when its own has been signed out.
+  await page.evaluate(() => {
+    window.appRouter.showPage('dashboard');
+    (document.getElementById('portfolio-agency') as HTMLSelectElement).value = 'all';
+    window.appRouter.showPage('portfolio');
+  });
+  await page.getByText('1,500 unique assets across all agencies').waitFor();
   assert.equal(asked('getPortfolioOverview').length, 1);
 });
 

@@ -46,6 +46,8 @@ definePage<PortfolioOverview>({
     renderAgencies(agencies);
     renderOverlap(overlap);
     if (distributions) renderDistributions(distributions);
+    // The list can have lost its agency while the page was out of sight.
+    if (distributions?.agency !== readAgency() && !composition.isRunning()) void composition.refresh();
     findElement('portfolio-updated').textContent = `${tr('updated')} ${formatDate(updatedAt, 'dateTime')}`;
   },
   showLoading(loading) {
