@@ -1,7 +1,7 @@
 import type { AgencyReader } from './readers.ts';
 import type { AgencyId } from './records.ts';
 
-/** A reader is loaded when its agency is first read. */
+/** A reader is loaded when its agency is first read. Getty Images has a run of its own, which knows its reader. */
 const readers: Partial<Record<AgencyId, () => Promise<AgencyReader>>> = {
   adobe: () => import('./adobe/index.ts'),
   pond5: () => import('./pond5/index.ts'),

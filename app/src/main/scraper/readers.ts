@@ -11,6 +11,13 @@ import type { ScrapeWindow } from './scrapeWindow.ts';
 /**
  * The modules that read the agencies. A reader returns plain records and throws when it cannot read something; its
  * message begins with the agency's name and the step.
+ *
+ * Each agency has a folder with the same files: `index.ts` is what the runs call, `page.ts` tells about the site, and
+ * every kind of data has its own. Beside the folders stands what they share:
+ * - to get a page: `openPage.ts` (in the window), `requestDocument.ts` and `requestKit.ts` (from inside it)
+ * - to look into it: `pageScript.ts`, with `pageTools.ts` for the functions that run there, and `pageLoading.ts`
+ * - to go through lists: `itemScan.ts` (online items), `salesPages.ts` (sales), `statusSync.ts` (items in review)
+ * - to go on with an interrupted first import of sales: `stretches.ts`
  */
 
 export type ReportCount = (current: number | null, total: number | null) => void;
