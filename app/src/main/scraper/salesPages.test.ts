@@ -106,10 +106,14 @@ test('a later read ends with the first page that is wholly older, and an equal s
   assert.deepEqual((await read(sales.slice(0, 3), false, state)).pages, [1, 2]);
 });
 
-test('an empty list is one of a new account, not one that has had sales', async () => {
+test('an empty page is the end of a list, but not where more sales are known', async () => {
   assert.deepEqual((await read([], true)).keys, []);
-  const message = 'Dreamstime sales list: no sales found, although some are stored';
-  await assert.rejects(read([], true, { initialImportComplete: true, latestSaleDate: '2026-02-05' }), { message });
+  const state = { initialImportComplete: true, latestSaleDate: '2026-02-05' };
+  await assert.rejects(read([], true, state), { message: 'Dreamstime sales list: page 1 was empty before the end' });
+
+  const list = createList(Array.from({ length: 50 }, (_, index) => createSale('2026-02-05', index)), true);
+  const ending = { ...list, readPage: async (page: number) => (page < 2 ? list.readPage(page) : { sales: [], pages: 3 }) };
+  await assert.rejects(readNewSales(ending, {}, { clock: createTestClock() }), /page 2 was empty before the end$/);
 });
 
 test('a site that repeats a page does not pass for one with few sales', async () => {

@@ -61,9 +61,10 @@ export async function readNewSales(
     let lastSales: ListedSale[] = [];
     for (let number = firstPage; ; number += 1) {
       const page = await readNextPage(readPage, number, lastSales, clock);
-      // A changed page must not pass for an account that sells nothing any more.
-      if (number === 1 && page.sales.length === 0 && initialImportComplete && latestSaleDate) {
-        throw new Error(`${site.name} sales list: no sales found, although some are stored`);
+      // A changed page must not pass for the end of all sales.
+      const hasMore = number === 1 ? initialImportComplete && latestSaleDate !== null : number <= (page.pages ?? 0);
+      if (page.sales.length === 0 && hasMore) {
+        throw new Error(`${site.name} sales list: page ${number} was empty before the end`);
       }
       if (page.sales.length === 0 || await isRepetition(number, page, lastSales)) break;
       sales.push(...page.sales.slice(page.repeated).filter(isWanted));
