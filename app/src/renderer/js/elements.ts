@@ -47,6 +47,26 @@ export function setDisabled(control: HTMLButtonElement | HTMLInputElement | HTML
   if (document.activeElement === document.body) control.focus({ preventScroll: true });
 }
 
+/** In each list, the button that the keyboard was on when a redraw took it away. */
+const leftButtons = new WeakMap<HTMLElement, string>();
+
+/**
+ * Draws a list of buttons with values anew. The keyboard stays on its button; where that is disabled now, it returns with
+ * the redraw that enables it, unless the user has moved on.
+ */
+export function redrawButtons(list: HTMLElement, ...content: HTMLElement[]): void {
+  const { activeElement } = document;
+  if (list.contains(activeElement)) leftButtons.set(list, (activeElement as HTMLButtonElement).value);
+  else if (activeElement !== document.body) leftButtons.delete(list);
+  list.replaceChildren(...content);
+  const value = leftButtons.get(list);
+  if (value === undefined) return;
+  const button = list.querySelector<HTMLElement>(`button[value="${CSS.escape(value)}"]:enabled`);
+  if (!button) return;
+  leftButtons.delete(list);
+  button.focus({ preventScroll: true });
+}
+
 /** The browser scrolls smoothly also for users who have asked for less motion. */
 export function scrollToElement(element: Element, block: ScrollLogicalPosition): void {
   const calm = matchMedia('(prefers-reduced-motion: reduce)').matches;

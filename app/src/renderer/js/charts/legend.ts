@@ -1,4 +1,4 @@
-import { createElement } from '../elements.ts';
+import { createElement, redrawButtons } from '../elements.ts';
 
 export interface LegendEntry {
   id: string;
@@ -12,11 +12,7 @@ export interface LegendEntry {
 
 /** The names of a chart's series. With `toggle` they are buttons that hide and show them. */
 export function drawLegend(list: HTMLElement, entries: LegendEntry[], toggle?: (id: string) => void): void {
-  const pressed = list.contains(document.activeElement) ? (document.activeElement as HTMLButtonElement).value : null;
-  list.replaceChildren(...entries.map(entry => (toggle ? createToggle(entry, toggle) : createEntry('span', entry))));
-  // The button that has just been pressed keeps the keyboard.
-  if (pressed === null) return;
-  list.querySelector<HTMLElement>(`[value="${CSS.escape(pressed)}"]`)?.focus({ preventScroll: true });
+  redrawButtons(list, ...entries.map(entry => (toggle ? createToggle(entry, toggle) : createEntry('span', entry))));
 }
 
 function createToggle(entry: LegendEntry, toggle: (id: string) => void): HTMLElement {

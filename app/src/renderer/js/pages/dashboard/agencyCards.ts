@@ -1,6 +1,8 @@
 import type { AgencyId } from '../../../../shared/agencies.ts';
 import type { DashboardAgency } from '../../../../shared/dashboard.ts';
-import { createElement, createIcon, findElement, scrollToElement, setDisabled } from '../../elements.ts';
+import {
+  createElement, createIcon, findElement, redrawButtons, scrollToElement, setDisabled,
+} from '../../elements.ts';
 import { findAgencyRow } from '../agencies/agencyRows.ts';
 import { agencyCurrency, dateTime, relativeCompact } from './formatting.ts';
 import { dashboardState, getDashboardOnlineAgencies } from './state.ts';
@@ -16,7 +18,7 @@ export function bindAgencies(): void {
 export function renderAgencies(): void {
   const online = getDashboardOnlineAgencies();
   findElement('dashboard-agency-area').hidden = online.length === 0;
-  findElement('dashboard-agencies').replaceChildren(...online.map(createAgencyCard));
+  redrawButtons(findElement('dashboard-agencies'), ...online.map(createAgencyCard));
 
   const batchRuns = window.appActions.isAgencyBatchUpdating();
   const button = findElement<HTMLButtonElement>('dashboard-update-all');
@@ -43,18 +45,18 @@ function createAgencyCard(agency: DashboardAgency): HTMLElement {
 function createUpdateButton(agency: DashboardAgency): HTMLButtonElement {
   const { id, name } = agency;
   if (window.appActions.isAgencyScraping(id)) {
-    const button = createIconButton('refresh', `${window.t('dashboard.agencies.updating')} ${name}`);
+    const button = createIconButton(id, 'refresh', `${window.t('dashboard.agencies.updating')} ${name}`);
     button.disabled = true;
     button.firstElementChild!.classList.add('is-turning');
     return button;
   }
   if (!window.agencyDatabase.hasDatabase(agency)) {
-    const button = createIconButton('database', `${name}: ${window.t('dashboard.agencies.buildDatabase')}`);
+    const button = createIconButton(id, 'database', `${name}: ${window.t('dashboard.agencies.buildDatabase')}`);
     button.classList.add('dashboard-agency-build');
     button.addEventListener('click', () => openAgencyBuild(id));
     return button;
   }
-  const button = createIconButton('refresh', `${window.t('dashboard.agencies.update')} ${name}`);
+  const button = createIconButton(id, 'refresh', `${window.t('dashboard.agencies.update')} ${name}`);
   button.disabled = window.appActions.isAgencyBatchUpdating();
   button.addEventListener('click', () => {
     // The shell has told the user; its events bring the new state.
@@ -63,9 +65,9 @@ function createUpdateButton(agency: DashboardAgency): HTMLButtonElement {
   return button;
 }
 
-function createIconButton(icon: string, label: string): HTMLButtonElement {
+function createIconButton(value: AgencyId, icon: string, label: string): HTMLButtonElement {
   return createElement('button', {
-    type: 'button', className: 'button button--small button--icon button--ghost', title: label, ariaLabel: label,
+    type: 'button', value, className: 'button button--small button--icon button--ghost', title: label, ariaLabel: label,
   }, createIcon(icon));
 }
 

@@ -128,7 +128,8 @@ test('a refresh shows on its card, and is read in after a read that it overtook'
     getDashboardData: () => (waits ? new Promise(resolve => answers.push(() => resolve(DATA))) : DATA),
     scrapeAgency: () => new Promise(resolve => { finishRefresh = resolve; }),
   });
-  await page.getByRole('button', { name: 'Update Adobe Stock' }).click();
+  const update = page.getByRole('button', { name: 'Update Adobe Stock' });
+  await update.press('Enter');
   const working = page.getByRole('button', { name: 'Updating… Adobe Stock' });
   assert.ok(await working.isDisabled());
   assert.ok(await page.getByRole('button', { name: 'Update all' }).isDisabled());
@@ -140,7 +141,7 @@ test('a refresh shows on its card, and is read in after a read that it overtook'
     window.appRouter.showPage('dashboard');
   });
   finishRefresh({ success: true, state: agencyState() });
-  await page.getByRole('button', { name: 'Update Adobe Stock' }).waitFor();
+  await update.and(page.locator(':focus')).waitFor();
   assert.equal(reads(), 2);
   answers.shift()!();
   while (answers.length === 0) await page.waitForTimeout(10);

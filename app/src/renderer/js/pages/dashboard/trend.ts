@@ -1,8 +1,7 @@
-import type { AgencyId } from '../../../../shared/agencies.ts';
 import type { DashboardAgency } from '../../../../shared/dashboard.ts';
 import { bindChoice } from '../../controls/choice.ts';
 import { createFirstStep } from '../../controls/firstStep.ts';
-import { createElement, findElement, markPressed } from '../../elements.ts';
+import { createElement, findElement, markPressed, redrawButtons } from '../../elements.ts';
 import { type TrendChartType, type TrendRange, dashboardState, getDashboardOnlineAgencies } from './state.ts';
 import { bindTrendChart, drawTrend, hideTrendTooltip } from './trendChart.ts';
 import { layOutTrend } from './trendLayout.ts';
@@ -33,7 +32,7 @@ function renderTrend(): void {
   const { data, trendAgencies, trendChartType, trendRange } = dashboardState;
   if (!data) return;
   const online = getDashboardOnlineAgencies();
-  renderTrendControls(online);
+  redrawButtons(findElement('dashboard-trend-agencies'), ...online.map(createAgencyToggle));
   const agencies = online.filter(({ id }) => trendAgencies.has(id));
   const buckets = buildTrendData(data.earningsTrend, agencies, trendRange);
   const message = explainEmptyTrend(online.length, agencies.length, buckets.some(({ total }) => total > 0));
@@ -56,26 +55,14 @@ function explainEmptyTrend(onlineCount: number, chosenCount: number, hasEarnings
   return hasEarnings ? null : NO_EARNINGS;
 }
 
-function renderTrendControls(online: DashboardAgency[]): void {
-  const list = findElement('dashboard-trend-agencies');
-  const toggles = findButtons(list.id);
-  // The toggle that has just been pressed keeps the keyboard.
-  const isCurrent = toggles.length === online.length && online.every(({ id }, index) => toggles[index]!.value === id);
-  if (!isCurrent) list.replaceChildren(...online.map(createAgencyToggle));
-  for (const toggle of findButtons(list.id)) markPressed(toggle, dashboardState.trendAgencies.has(toggle.value as AgencyId));
-}
-
 function createAgencyToggle({ id, name }: DashboardAgency): HTMLButtonElement {
   const toggle = createElement('button', { type: 'button', value: id, className: 'dashboard-trend-agency-toggle' }, name);
   toggle.dataset.agency = id;
+  markPressed(toggle, dashboardState.trendAgencies.has(id));
   toggle.addEventListener('click', () => {
     const { trendAgencies } = dashboardState;
     if (!trendAgencies.delete(id)) trendAgencies.add(id);
     renderTrend();
   });
   return toggle;
-}
-
-function findButtons(groupId: string): HTMLButtonElement[] {
-  return [...findElement(groupId).querySelectorAll('button')];
 }
