@@ -29,6 +29,11 @@ export function createIcon(name: string): HTMLElement {
   return createElement('span', { className: `icon icon-${name}`, ariaHidden: 'true' });
 }
 
+/** A dot in the colour of an agency or series: that of the class, or of what it stands in. */
+export function createSwatch(colour = ''): HTMLElement {
+  return createElement('span', { className: `swatch ${colour}`.trimEnd(), ariaHidden: 'true' });
+}
+
 /** Shows a button as chosen or not, for the eye and for assistive technology. */
 export function markPressed(button: HTMLElement, pressed: boolean): void {
   button.classList.toggle('active', pressed);

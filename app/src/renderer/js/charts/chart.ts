@@ -6,7 +6,8 @@ import { watchSize } from './size.ts';
 import { type Tip, type TipPlacing, placeBeside, readTip, showTip } from './tooltip.ts';
 
 export interface ChartOptions {
-  tooltip: HTMLElement;
+  /** By default the one beside the drawing. */
+  tooltip?: HTMLElement;
   placeTip?: TipPlacing;
 }
 
@@ -30,13 +31,14 @@ const NOTHING: Exploration = { places: [], describe: () => null };
 /**
  * A drawing whose places are explained by a tooltip. The svg has an id, a viewBox and a name for assistive technology.
  *
- *     const chart = createChart(findElement('uploads-chart'), { tooltip: findElement('uploads-tooltip') });
+ *     const chart = createChart(findElement('uploads-chart'));
  *     chart.draw([drawGrid(plot, lines), drawLine(points, 'tone-0')], {
  *       places: columns,
  *       describe: index => describeMonth(months[index]),
  *     });
  */
-export function createChart(svg: SVGSVGElement, { tooltip, placeTip = placeBeside }: ChartOptions): Chart {
+export function createChart(svg: SVGSVGElement, options: ChartOptions = {}): Chart {
+  const { tooltip = svg.parentElement!.querySelector<HTMLElement>('.tooltip')!, placeTip = placeBeside } = options;
   const marks = createSvgElement('g', { class: 'chart-marks', 'pointer-events': 'none' });
   const reader = createReader(svg);
   let explored = NOTHING;

@@ -1,4 +1,4 @@
-import { createElement, redrawButtons } from '../elements.ts';
+import { createElement, createSwatch, redrawButtons } from '../elements.ts';
 
 export interface LegendEntry {
   id: string;
@@ -25,5 +25,5 @@ function createToggle(entry: LegendEntry, toggle: (id: string) => void): HTMLEle
 
 function createEntry(tag: 'span' | 'button', { name, colour, isHidden }: LegendEntry): HTMLElement {
   return createElement(tag, { className: `legend-item${isHidden ? ' is-hidden' : ''}` },
-    createElement('span', { className: `swatch ${colour}`, ariaHidden: 'true' }), createElement('span', {}, name));
+    createSwatch(colour), createElement('span', {}, name));
 }

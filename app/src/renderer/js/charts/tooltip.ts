@@ -1,4 +1,4 @@
-import { createElement } from '../elements.ts';
+import { createElement, createSwatch } from '../elements.ts';
 import type { Point } from './smoothing.ts';
 import type { Size } from './layout.ts';
 
@@ -92,10 +92,6 @@ function createRows(tooltip: HTMLElement, { table }: Tip): HTMLElement[] {
     row.classList.toggle('is-total', isTotal);
     return row;
   });
-}
-
-function createSwatch(colour: string): HTMLElement {
-  return createElement('span', { className: `swatch ${colour}`, ariaHidden: 'true' });
 }
 
 function keepInside({ x, y }: Point, frame: Size, tooltip: Size): Point {

@@ -1,4 +1,4 @@
-import { createElement } from '../elements.ts';
+import { createSwatch } from '../elements.ts';
 
 /** One pixel: what the browser makes of a colour, other programs may not know how to write. */
 const pixel = createPixel();
@@ -25,7 +25,7 @@ export function readToneColour(series: number): string {
 
 /** The colour that a class gives to its series: `agency-adobe`, `tone-0`. */
 export function readSeriesColour(look: string): string {
-  const sample = createElement('span', { className: `swatch ${look}` });
+  const sample = createSwatch(look);
   document.body.append(sample);
   const { backgroundColor } = getComputedStyle(sample);
   sample.remove();

@@ -13,7 +13,7 @@ const MOST_LABELS = { sevenDays: 7, thirtyDays: 6, threeMonths: 6, twelveMonths:
 let chart: Chart;
 
 export function bindTrendChart(): void {
-  chart = createChart(findElement('dashboard-trend-chart'), { tooltip: findElement('dashboard-trend-tooltip') });
+  chart = createChart(findElement('dashboard-trend-chart'));
 }
 
 export function drawTrend(scene: TrendScene): void {

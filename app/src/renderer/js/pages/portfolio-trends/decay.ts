@@ -4,7 +4,7 @@ import { drawCrosshair, drawGrid, drawLevel, drawLine, drawText, hideBelowBase }
 import type { Place, Plot } from '../../charts/layout.ts';
 import type { Tip } from '../../charts/tooltip.ts';
 import { explain } from '../../controls/tips.ts';
-import { createElement, createSvgElement, findElement } from '../../elements.ts';
+import { createElement, createSvgElement, createSwatch, findElement } from '../../elements.ts';
 import { formatNumber, formatPercent } from '../../formats.ts';
 import { layOutCurves, listShown } from './decayCurves.ts';
 import { formatMonths, tr } from './texts.ts';
@@ -17,8 +17,7 @@ let chart: Chart;
 export const hiddenGroups = new Set<MediaGroup>();
 
 export function bindDecay(getDecay: () => UploadEarningsDecay | undefined): void {
-  const svg = findElement<SVGSVGElement>('portfolio-health-decay');
-  chart = createChart(svg, { tooltip: svg.parentElement!.querySelector<HTMLElement>('.tooltip')! });
+  chart = createChart(findElement('portfolio-health-decay'));
   findElement('portfolio-health-decay-groups').addEventListener('click', ({ target }) => {
     const button = (target as Element).closest<HTMLButtonElement>('button[value]');
     if (!button) return;
@@ -103,8 +102,4 @@ function describeMonth(groups: DecayGroup[], shown: DecayGroup[], month: number)
       return [{ label: tr(group.label), colour: `tone-${groups.indexOf(group)}`, value: formatPercent(point.value) }];
     }),
   };
-}
-
-function createSwatch(): HTMLElement {
-  return createElement('span', { className: 'swatch', ariaHidden: 'true' });
 }

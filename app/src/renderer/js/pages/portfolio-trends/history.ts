@@ -19,8 +19,7 @@ let chart: Chart;
 let isExpanded = false;
 
 export function bindHistory(redraw: () => void): void {
-  const svg = findElement<SVGSVGElement>('portfolio-health-history');
-  chart = createChart(svg, { tooltip: svg.parentElement!.querySelector<HTMLElement>('.tooltip')! });
+  chart = createChart(findElement('portfolio-health-history'));
   const metrics = findElement('portfolio-health-metrics');
   bindChoice(metrics, redraw);
   for (const button of metrics.querySelectorAll('button')) {

@@ -3,7 +3,7 @@ import { createMeter } from '../../charts/lengths.ts';
 import { createEmptyState } from '../../controls/emptyState.ts';
 import { bindExports } from '../../controls/exports.ts';
 import { createAgenciesButton } from '../../controls/firstStep.ts';
-import { createElement, createIcon, findElement } from '../../elements.ts';
+import { createElement, createIcon, createSwatch, findElement } from '../../elements.ts';
 import { formatDate, formatMoney, NO_VALUE } from '../../formats.ts';
 import { number, setStatus, tr } from './texts.ts';
 
@@ -39,7 +39,7 @@ function createAccount(agency: PortfolioAgencySummary, largest: number): HTMLEle
   }
   const account = createElement('article', { className: 'account', ariaLabel: name },
     createElement('div', { className: 'account-name' },
-      createElement('strong', {}, createElement('i', { className: 'swatch' }), name),
+      createElement('strong', {}, createSwatch(), name),
       createElement('span', { title: artistName ?? '' }, artistName ?? tr('unknownArtist'))),
     createElement('div', { className: 'account-id' },
       createIdButton(agency), createElement('span', {}, `${tr('lastSync')}: ${formatDate(lastSync, 'dateTime')}`)),

@@ -1,6 +1,6 @@
 import type { PortfolioAgencyListing, PortfolioAssetDetails, PortfolioSearchItem } from '../../../../shared/portfolio.ts';
 import { createPicture } from '../../controls/picture.ts';
-import { createElement, findElement } from '../../elements.ts';
+import { createElement, createSwatch, findElement } from '../../elements.ts';
 import { formatDate, NO_VALUE } from '../../formats.ts';
 import { defineDialog } from '../defineDialog.ts';
 import { mergedBoolean, mergedValues, mergeKeywords } from './merging.ts';
@@ -49,7 +49,7 @@ function createSection(heading: string, content: HTMLElement): HTMLElement {
 
 function createListing({ agencyId, agencyName, assetId, status, publicUrl }: PortfolioAgencyListing): HTMLElement {
   const line = createElement('li', {},
-    createElement('i', { className: 'swatch' }),
+    createSwatch(),
     createElement('strong', {}, agencyName),
     createElement('small', {}, [`${tr('assetId')}: ${assetId || NO_VALUE}`, status].filter(Boolean).join(' · ')));
   line.dataset.agency = agencyId;

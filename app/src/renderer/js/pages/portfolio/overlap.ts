@@ -3,7 +3,7 @@ import type { AgencyId } from '../../../../shared/agencies.ts';
 import { getAgencyName } from '../../agencyNames.ts';
 import { createMeter } from '../../charts/lengths.ts';
 import { showLines } from '../../controls/lines.ts';
-import { createElement, findElement } from '../../elements.ts';
+import { createElement, createSwatch, findElement } from '../../elements.ts';
 import { number, tr } from './texts.ts';
 
 const COVERAGE = { one: 'oneAgency', two: 'twoAgencies', three: 'threeAgencies', four: 'fourAgencies' } as const;
@@ -36,8 +36,8 @@ function createSharing(agency: OverlapAgency, allFiles: number): HTMLElement {
   const { id, name, exclusive, shared } = agency;
   const figures = createElement('dl');
   showLines(figures, [
-    createFigure('swatch', tr('exclusive'), exclusive, tr('exclusiveHelp', { agency: name })),
-    createFigure('swatch is-shared', tr('shared'), shared, tr('sharedHelp', { agency: name })),
+    createFigure('', tr('exclusive'), exclusive, tr('exclusiveHelp', { agency: name })),
+    createFigure('is-shared', tr('shared'), shared, tr('sharedHelp', { agency: name })),
   ]);
   const share = (files: number) => (files / Math.max(allFiles, 1)) * 100;
   const card = createElement('article', {},
@@ -49,9 +49,9 @@ function createSharing(agency: OverlapAgency, allFiles: number): HTMLElement {
   return card;
 }
 
-function createFigure(swatch: string, label: string, files: number, help: string): HTMLElement {
+function createFigure(look: string, label: string, files: number, help: string): HTMLElement {
   return addHelp(createElement('div', {},
-    createElement('dt', {}, createElement('i', { className: swatch }), label),
+    createElement('dt', {}, createSwatch(look), label),
     createElement('dd', {}, number(files))), help);
 }
 

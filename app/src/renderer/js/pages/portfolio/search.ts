@@ -4,7 +4,7 @@ import { bindFilters } from '../../controls/filters.ts';
 import { bindPager, showPager } from '../../controls/pager.ts';
 import { createPicture } from '../../controls/picture.ts';
 import { type Column, drawTable } from '../../controls/table.ts';
-import { createElement, findElement, scrollToElement } from '../../elements.ts';
+import { createElement, createSwatch, findElement, scrollToElement } from '../../elements.ts';
 import { formatDate, NO_VALUE } from '../../formats.ts';
 import { definePart } from '../definePage.ts';
 import { openAssetDetail } from './detail.ts';
@@ -111,7 +111,7 @@ function createAsset({ title, mediaType, thumbnailUrl }: PortfolioSearchItem): H
 function createAgencies({ agencies }: PortfolioSearchItem): HTMLElement {
   return createElement('div', { className: 'found-agencies' }, ...agencies.map(({ id, assetId }) => {
     const listing = createElement('span', {},
-      createElement('i', { className: 'swatch' }), createElement('b', {}, getAgencyName(id)), ` · ${assetId || NO_VALUE}`);
+      createSwatch(), createElement('b', {}, getAgencyName(id)), ` · ${assetId || NO_VALUE}`);
     listing.dataset.agency = id;
     return listing;
   }));

@@ -26,8 +26,7 @@ const charts = new Map<TrendField, Chart>();
 
 export function bindLineCharts(): void {
   for (const field of ['rpd', 'rpi'] as const) {
-    const svg = findElement<SVGSVGElement>(`sales-stats-${field}`);
-    charts.set(field, createChart(svg, { tooltip: findPart(field, '.tooltip') }));
+    charts.set(field, createChart(findElement(`sales-stats-${field}`)));
   }
 }
 

@@ -2,7 +2,7 @@ import type { SalesBreakdownItem } from '../../../../shared/salesStats.ts';
 import { drawRing } from '../../charts/drawing.ts';
 import { showLines } from '../../controls/lines.ts';
 import { explain } from '../../controls/tips.ts';
-import { createElement, createSvgElement, findElement } from '../../elements.ts';
+import { createElement, createSvgElement, createSwatch, findElement } from '../../elements.ts';
 import { describeItem, type Measure, metricText, metricValue } from './measures.ts';
 import { createMissing, tr } from './texts.ts';
 
@@ -22,7 +22,7 @@ export function renderMedia(items: readonly SalesBreakdownItem[], measure: Measu
   const parts = items.map((item, index) => ({ value: metricValue(item, measure), colour: `tone-${index % COLOURS}` }));
   const slices = drawRing(parts, CENTRE, RADIUS, GAP);
   const entries = items.map(({ label }, index) => createElement('div', { className: parts[index]!.colour },
-    createElement('dt', {}, createElement('span', { className: 'swatch', ariaHidden: 'true' }), getKindName(label)),
+    createElement('dt', {}, createSwatch(), getKindName(label)),
     createElement('dd', {}, metricText(parts[index]!.value, measure))));
   items.forEach((item, index) => {
     const describe = () => describeItem(getKindName(item.label), item);

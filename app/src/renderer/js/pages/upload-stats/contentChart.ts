@@ -36,7 +36,7 @@ let chart: Chart;
 
 export function bindContentChart(redraw: () => void): void {
   const svg = findElement<SVGSVGElement>('upload-content-chart');
-  chart = createChart(svg, { tooltip: svg.parentElement!.querySelector<HTMLElement>('.tooltip')! });
+  chart = createChart(svg);
   const media = findElement('upload-content-media');
   media.addEventListener('change', event => {
     // All types are there already, so that the panel needn't read.

@@ -21,7 +21,7 @@ let chart: Chart;
 
 export function bindMainChart(redraw: () => void): void {
   const svg = findElement<SVGSVGElement>('upload-main-chart');
-  chart = createChart(svg, { tooltip: svg.parentElement!.querySelector<HTMLElement>('.tooltip')! });
+  chart = createChart(svg);
   bindChoice(findElement('upload-main-style'), redraw);
   watchSize(svg.parentElement!, redraw);
 }

@@ -24,7 +24,7 @@ const EMPTY_LOOK: GraphLook = {
 let chart: Chart;
 
 export function bindChart(): void {
-  chart = createChart(findElement('sales-chart'), { tooltip: findElement('sales-chart-tooltip') });
+  chart = createChart(findElement('sales-chart'));
 }
 
 export function renderAnalyticsChart(answer: GraphAnswer): void {

@@ -1,4 +1,4 @@
-import { createElement, findElement } from '../../../elements.ts';
+import { createElement, createSwatch, findElement } from '../../../elements.ts';
 import { formatChange, formatMonthName } from '../../../formats.ts';
 import { metricValue } from '../labels.ts';
 import { type GraphAnswer, type GraphSeries, getSeries } from './answer.ts';
@@ -56,7 +56,7 @@ function createHeadings({ series, options }: SalesTable): HTMLElement {
   const createHeading = (className: string, ...content: (Node | string)[]) => (
     createElement('th', { scope: 'col', className }, ...content));
   const names = [
-    ...series.map(({ name, colour }) => [createElement('span', { className: `swatch ${colour}`, ariaHidden: 'true' }), name]),
+    ...series.map(({ name, colour }) => [createSwatch(colour), name]),
     [window.t('sales.total')],
   ];
   return createElement('tr', {},

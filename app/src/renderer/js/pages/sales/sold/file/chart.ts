@@ -19,7 +19,7 @@ export function bindHistoryChart(getDetails: () => SoldAssetDetails | null): voi
     const details = getDetails();
     if (details) historyChart(details);
   };
-  chart = createChart(findElement('asset-chart'), { tooltip: findElement('asset-chart-tooltip'), placeTip: placeInCorner });
+  chart = createChart(findElement('asset-chart'), { placeTip: placeInCorner });
   bindPeriod('chart', getDetails, redraw);
   bindChoice<HistoryMetric>(findElement('asset-chart-metric'), metric => {
     const style = findElement('asset-chart-style');

@@ -1,7 +1,7 @@
 import type { SoldAssetDetails, SoldAssetDetailsQuery, SoldAssetItem } from '../../../../../../shared/soldAssets.ts';
 import { getAgencyName } from '../../../../agencyNames.ts';
 import { bindChoice, getChoice, setChoice } from '../../../../controls/choice.ts';
-import { createElement, findElement } from '../../../../elements.ts';
+import { createElement, createSwatch, findElement } from '../../../../elements.ts';
 import { defineDialog } from '../../../defineDialog.ts';
 import { mediaIcon } from '../formatting.ts';
 import { breakdownDetail } from './breakdown.ts';
@@ -76,7 +76,7 @@ function showHead(file: Pick<SoldAssetDetails, 'title' | 'originalFilename' | 'm
 /** Leads to the file's page at an agency, in the user's own browser. */
 function createLink(agencyId: string, assetId: string, address: string): HTMLElement {
   const link = createElement('button', { type: 'button' },
-    createElement('span', { className: `swatch agency-${agencyId}`, ariaHidden: 'true' }),
+    createSwatch(`agency-${agencyId}`),
     `${getAgencyName(agencyId)} · ${assetId} ↗`);
   link.addEventListener('click', () => {
     window.api.openAgencyAsset(address).catch(error => console.warn('[sales2] Could not open the page:', error));

@@ -1,7 +1,7 @@
 import type { SoldAssetTransaction } from '../../../../../../shared/soldAssets.ts';
 import { drawRing } from '../../../../charts/drawing.ts';
 import { explain } from '../../../../controls/tips.ts';
-import { createElement, createSvgElement } from '../../../../elements.ts';
+import { createElement, createSvgElement, createSwatch } from '../../../../elements.ts';
 import { formatMoney, formatNumber, formatPercent } from '../../../../formats.ts';
 import { type SalesGroup, groupSales } from './groups.ts';
 import { writeTerm } from './texts.ts';
@@ -73,7 +73,7 @@ function drawSlices(slices: readonly Slice[]): (HTMLElement | SVGElement)[] {
   });
   const legend = createElement('ul', {}, ...slices.map(({ label, share, colour, text }) => {
     const line = createElement('li', {},
-      createElement('span', { className: `swatch ${colour}`, ariaHidden: 'true' }),
+      createSwatch(colour),
       createElement('span', {}, label), createElement('b', {}, share));
     explain(line, () => ({ lines: [text] }));
     return line;

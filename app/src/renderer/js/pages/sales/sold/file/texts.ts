@@ -1,7 +1,7 @@
 import type { SoldAssetDetails, SoldAssetTransaction } from '../../../../../../shared/soldAssets.ts';
 import { getAgencyName } from '../../../../agencyNames.ts';
 import { findCountryCode, getCountryName } from '../../../../countries.ts';
-import { createElement } from '../../../../elements.ts';
+import { createElement, createSwatch } from '../../../../elements.ts';
 import { writeSaleTerm } from '../../../../saleTerms.ts';
 
 type NamedFile = Pick<SoldAssetDetails, 'originalFilename' | 'title' | 'mediaType'>;
@@ -21,8 +21,7 @@ export function getCountry({ countryCode, salesTerritory }: SoldAssetTransaction
 }
 
 export function createAgencyName(id: string): HTMLElement {
-  const swatch = createElement('span', { className: `swatch agency-${id}`, ariaHidden: 'true' });
-  return createElement('span', {}, swatch, getAgencyName(id));
+  return createElement('span', {}, createSwatch(`agency-${id}`), getAgencyName(id));
 }
 
 /** A payment of the account is no file, and the program's own key for it means nothing to anybody. */
