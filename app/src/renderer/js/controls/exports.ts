@@ -2,10 +2,10 @@ import { setDisabled } from '../elements.ts';
 
 /**
  * Buttons of which each has a format as its value, alone or in a menu. While an export runs, no other of them starts; a
- * save dialog that the user dismisses is no failure.
+ * save dialog that the user dismisses is no failure. A failure is a message of the window, unless the page has a line for it.
  */
 export function bindExports(
-  buttons: HTMLElement, run: (format: string) => Promise<unknown>, showFailure: (error: unknown) => void,
+  buttons: HTMLElement, run: (format: string) => Promise<unknown>, showFailure: (error: unknown) => void = showMessage,
 ): void {
   buttons.addEventListener('click', async ({ target }) => {
     const format = (target as Element).closest<HTMLButtonElement>('button[value]')?.value;
@@ -21,4 +21,8 @@ export function bindExports(
       for (const button of all) setDisabled(button, false);
     }
   });
+}
+
+function showMessage(): void {
+  window.showMessage(window.t('message.operationFailed'), 'error');
 }

@@ -1,13 +1,9 @@
 import type { LicenseKey } from '../../../../shared/application.ts';
-import { scrollToElement } from '../../elements.ts';
+import { openSection } from '../openSection.ts';
 
 export function bindSettingsSectionLinks(): void {
   for (const link of document.querySelectorAll<HTMLElement>('[data-settings-section]')) {
-    link.addEventListener('click', () => {
-      window.appRouter.showPage('settings');
-      // The page has no size before the next frame.
-      requestAnimationFrame(() => openSection(link.dataset.settingsSection!));
-    });
+    link.addEventListener('click', () => openSection('settings', link.dataset.settingsSection!, 'start'));
   }
 }
 
@@ -19,13 +15,4 @@ export function bindLicenseLinks(): void {
       });
     });
   }
-}
-
-function openSection(id: string): void {
-  const section = document.getElementById(id);
-  if (!section) return;
-  if (section instanceof HTMLDetailsElement) section.open = true;
-  scrollToElement(section, 'start');
-  // Who reads by keyboard or ear arrives there too.
-  section.querySelector('summary')?.focus({ preventScroll: true });
 }

@@ -1,5 +1,6 @@
 import { explain } from '../../controls/tips.ts';
-import { createElement, scrollToElement } from '../../elements.ts';
+import { createElement } from '../../elements.ts';
+import { openSection } from '../openSection.ts';
 import { tr } from './texts.ts';
 
 export type HelpSection = 'portfolio-health' | 'diversification' | 'renewal' | 'decay';
@@ -23,13 +24,5 @@ export function createHelpButton(getTitle: () => string, textKey: string, sectio
 }
 
 export function openAnalysisHelp(name: HelpSection): void {
-  window.appRouter.showPage('help-support');
-  // The page has no size before the next frame.
-  requestAnimationFrame(() => {
-    const section = document.getElementById(`help-model-${name}`);
-    if (!section) return;
-    if (section instanceof HTMLDetailsElement) section.open = true;
-    scrollToElement(section, 'center');
-    section.querySelector('summary')?.focus({ preventScroll: true });
-  });
+  openSection('help-support', `help-model-${name}`, 'center');
 }

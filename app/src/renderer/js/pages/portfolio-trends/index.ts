@@ -37,7 +37,7 @@ const page = definePage<PortfolioHealthReport, PortfolioHealthQuery>({
       bindExports(findElement(`portfolio-health-${chart}-export`), async format => {
         const report = getData();
         if (report) await exportPortfolioHealthChart(report, chart, format);
-      }, () => window.showMessage(window.t('message.operationFailed'), 'error'));
+      });
     }
   },
   readQuery() {

@@ -32,7 +32,7 @@ const page = definePage<UploadStatsReport, UploadStatsQuery>({
       bindExports(findElement(`upload-${chart}-export`), async format => {
         const report = getData();
         if (report) await exportUploadChart(report, chart, format);
-      }, () => window.showMessage(window.t('message.operationFailed'), 'error'));
+      });
     }
   },
   readQuery: () => ({

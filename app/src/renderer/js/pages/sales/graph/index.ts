@@ -63,9 +63,7 @@ function bindControls(): void {
   window.addEventListener('app:page-changed', ({ detail }) => {
     if (detail.page !== 'sales') setChartExpanded(false);
   });
-  bindExports(findElement('sales-analytics-export-menu'), exportGraph, () => {
-    window.showMessage(window.t('message.operationFailed'), 'error');
-  });
+  bindExports(findElement('sales-analytics-export-menu'), exportGraph);
   watchSize(findElement('sales-chart'), drawContent);
 }
 

@@ -1,0 +1,16 @@
+import { scrollToElement } from '../elements.ts';
+import type { PageName } from '../shell/components.ts';
+
+/** Leads to a section of another page, and opens it where it is folded. */
+export function openSection(page: PageName, id: string, block: ScrollLogicalPosition): void {
+  window.appRouter.showPage(page);
+  // The page has no size before the next frame.
+  requestAnimationFrame(() => {
+    const section = document.getElementById(id);
+    if (!section) return;
+    if (section instanceof HTMLDetailsElement) section.open = true;
+    scrollToElement(section, block);
+    // Who reads by keyboard or ear arrives there too.
+    section.querySelector('summary')?.focus({ preventScroll: true });
+  });
+}
