@@ -9,6 +9,11 @@ export function getLocale(): string {
   return document.documentElement.lang || 'en';
 }
 
+/** For dates that name their month, and for plain numbers: English ones are British. */
+export function getBritishLocale(): string {
+  return getLocale().replace(/^en$/, 'en-GB');
+}
+
 /** Money as the page shows it: in the user's language and the data's currency. */
 export function currency(value: number): string {
   return formatMoney(value, { locale: getLocale(), currency: dashboardState.data?.currency });

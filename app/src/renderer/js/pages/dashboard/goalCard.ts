@@ -1,8 +1,8 @@
 import type { DashboardGoalCard } from '../../../../shared/goals.ts';
 import { createElement, createSvgElement, findElement } from '../../elements.ts';
-import { formatMoney } from '../../formats.ts';
+import { NO_VALUE, formatMoney } from '../../formats.ts';
 import { definePart } from '../definePage.ts';
-import { getLocale } from './formatting.ts';
+import { getBritishLocale, getLocale } from './formatting.ts';
 
 interface Line {
   text: string;
@@ -49,7 +49,7 @@ function createGoal(goal: DashboardGoalCard): HTMLElement[] {
 
 function describeUploadPlan({ actual, mainTarget, additionalMonthlyEarnings }: DashboardGoalCard): GoalTexts {
   const earningsLabel = window.t('goals.additionalMonthlyEarnings');
-  const earnings = additionalMonthlyEarnings === null ? '—' : `${money(additionalMonthlyEarnings)}/mo`;
+  const earnings = additionalMonthlyEarnings === null ? NO_VALUE : `${money(additionalMonthlyEarnings)}/mo`;
   return {
     ringTitle: `Share of planned uploads completed: ${plain(actual)} of ${plain(mainTarget)} files.`,
     targetLabel: window.t('goals.totalUploadsPlanned'),
@@ -90,7 +90,7 @@ function createRing({ mode, name, progressPercent }: DashboardGoalCard, title: s
     createSvgElement('svg', { viewBox: '0 0 100 100', 'aria-hidden': 'true' },
       createSvgElement('circle', circle),
       createSvgElement('circle', { ...circle, 'stroke-dasharray': `${progress} 100` })),
-    createElement('strong', { title }, progressPercent === null ? '—' : `${progress}%`),
+    createElement('strong', { title }, progressPercent === null ? NO_VALUE : `${progress}%`),
     // The goals page shows the share of the month that runs.
     ...(mode === 'outcome' && progressPercent !== null ? [createElement('small', {}, window.t('goals.lastMonth'))] : []));
 }
@@ -111,7 +111,7 @@ function createFact(label: string, value: Node | string): HTMLElement {
 }
 
 function plain(value: number): string {
-  return value.toLocaleString(getLocale().replace(/^en$/, 'en-GB'));
+  return value.toLocaleString(getBritishLocale());
 }
 
 /** Without decimals for whole amounts. */

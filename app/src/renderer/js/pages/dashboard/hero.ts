@@ -1,5 +1,6 @@
 import { findElement } from '../../elements.ts';
-import { getLocale } from './formatting.ts';
+import { NO_VALUE } from '../../formats.ts';
+import { getBritishLocale, getLocale } from './formatting.ts';
 import { getDashboardOnlineAgencies } from './state.ts';
 
 const HERO_SLOGANS = [
@@ -36,7 +37,7 @@ export function renderDate(): void {
   const now = new Date();
   const date = findElement<HTMLTimeElement>('dashboard-date');
   date.dateTime = now.toISOString();
-  date.textContent = now.toLocaleDateString(getLocale().replace(/^en$/, 'en-GB'), {
+  date.textContent = now.toLocaleDateString(getBritishLocale(), {
     weekday: 'short', day: 'numeric', month: 'short', year: 'numeric',
   });
 }
@@ -86,7 +87,7 @@ function renderLastUpdate(): void {
     element.textContent = describeUpdate(new Date(latest));
   } else {
     element.removeAttribute('datetime');
-    element.textContent = '—';
+    element.textContent = NO_VALUE;
   }
 }
 

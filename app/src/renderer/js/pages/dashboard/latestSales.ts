@@ -1,5 +1,6 @@
 import type { DashboardSale } from '../../../../shared/dashboard.ts';
 import { createElement, createIcon, findElement } from '../../elements.ts';
+import { NO_VALUE } from '../../formats.ts';
 import { currency, dateTime } from './formatting.ts';
 import { dashboardState } from './state.ts';
 
@@ -21,7 +22,7 @@ function createSaleItem(sale: DashboardSale): HTMLElement {
     createElement('strong', { className: 'is-up' }, currency(sale.amount)),
     createElement('p', { className: 'dashboard-sale-meta' },
       createSaleMediaBadge(sale),
-      createElement('span', {}, `${sale.agency.toLowerCase() || '—'} • ${dateTime(sale.soldAt)}`)));
+      createElement('span', {}, `${sale.agency.toLowerCase() || NO_VALUE} • ${dateTime(sale.soldAt)}`)));
 }
 
 /** Agencies refuse some of their pictures to other pages: the file's first letter takes their place. */

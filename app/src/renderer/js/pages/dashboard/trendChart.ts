@@ -1,7 +1,9 @@
 import { type Chart, createChart } from '../../charts/chart.ts';
-import { drawArea, drawBars, drawCrosshair, drawDots, drawGrid, drawLabels, drawLine } from '../../charts/drawing.ts';
+import {
+  drawArea, drawBars, drawCrosshair, drawDots, drawGrid, drawLabels, drawLine, hideBelowBase,
+} from '../../charts/drawing.ts';
 import type { Tip } from '../../charts/tooltip.ts';
-import { createSvgElement, findElement } from '../../elements.ts';
+import { findElement } from '../../elements.ts';
 import { currency, getLocale } from './formatting.ts';
 import { dashboardState } from './state.ts';
 import { AXIS_LABELS_Y, PLOT, type TrendScene, type TrendSeries } from './trendLayout.ts';
@@ -22,7 +24,7 @@ export function drawTrend(scene: TrendScene): void {
   const labelled = tickIndices(columns.length, MOST_LABELS[trendRange]);
   chart.draw([
     drawGrid(PLOT, grid.map(({ value, y }) => ({ y, text: currency(value) }))),
-    createSvgElement('g', {}, createPlotClip(), ...series.flatMap(drawTrendSeries)),
+    ...drawSeries(series),
     drawLabels(columns, AXIS_LABELS_Y, labelled, index => trendAxisLabel(buckets[index]!, trendRange, getLocale())),
   ], {
     places: columns,
@@ -38,19 +40,15 @@ export function hideTrendTooltip(): void {
   chart.hideTip();
 }
 
-function drawTrendSeries({ agency, upper, lower, bars }: TrendSeries): SVGElement[] {
-  const colour = `agency-${agency.id}`;
-  switch (dashboardState.trendChartType) {
-    case 'bars': return [drawBars(bars, colour)];
-    case 'area': return [drawArea(upper, lower, colour), drawLine(upper, colour)];
-    case 'lines': return [drawLine(upper, colour), drawDots(upper, colour, 3)];
-  }
-}
-
-/** A curved line swings a little below a day without sales; nothing was lost there. */
-function createPlotClip(): SVGElement {
-  const [x, y, width, height] = [PLOT.left - 2, 0, PLOT.right - PLOT.left + 4, PLOT.bottom + 1];
-  return createSvgElement('clipPath', { id: 'dashboard-trend-plot' }, createSvgElement('rect', { x, y, width, height }));
+function drawSeries(series: TrendSeries[]): SVGElement[] {
+  const type = dashboardState.trendChartType;
+  if (type === 'bars') return series.map(({ agency, bars }) => drawBars(bars, `agency-${agency.id}`));
+  const curves = series.flatMap(({ agency, upper, lower }) => [
+    ...(type === 'area' ? [drawArea(upper, lower, `agency-${agency.id}`)] : []),
+    drawLine(upper, `agency-${agency.id}`),
+  ]);
+  const dots = type === 'lines' ? series.map(({ agency, upper }) => drawDots(upper, `agency-${agency.id}`, 3)) : [];
+  return [hideBelowBase(PLOT, 'dashboard-trend-plot', curves), ...dots];
 }
 
 function describeBucket({ buckets, series }: TrendScene, index: number): Tip {

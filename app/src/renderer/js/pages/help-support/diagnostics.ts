@@ -1,8 +1,7 @@
 import type { AgencyRefreshFailure, AppInfo } from '../../../../shared/application.ts';
 import { findElement } from '../../elements.ts';
+import { NO_VALUE } from '../../formats.ts';
 import { copyFromButton } from './copying.ts';
-
-export const MISSING = '—';
 
 let applicationInfo: Partial<AppInfo> = {};
 
@@ -10,7 +9,7 @@ export async function loadApplicationInfo(): Promise<void> {
   try {
     applicationInfo = await window.api.getAppInfo();
     for (const id of ['settings-app-version', 'sidebar-app-version']) {
-      findElement(id).textContent = `v${applicationInfo.version || MISSING}`;
+      findElement(id).textContent = `v${applicationInfo.version || NO_VALUE}`;
     }
   } catch (error) {
     console.warn('[settings] Could not load application information:', error);
@@ -27,10 +26,10 @@ export function describeApplication(): string {
   const root = document.documentElement;
   return joinRows([
     [label('diagnosticApp'), name || 'Brindlemark'],
-    [label('version'), version || MISSING],
-    [label('diagnosticSystem'), `${platform || navigator.platform || MISSING} (${architecture || MISSING})`],
-    ['Node.js', runtime || MISSING],
-    ['Chromium', engine || MISSING],
+    [label('version'), version || NO_VALUE],
+    [label('diagnosticSystem'), `${platform || navigator.platform || NO_VALUE} (${architecture || NO_VALUE})`],
+    ['Node.js', runtime || NO_VALUE],
+    ['Chromium', engine || NO_VALUE],
     [label('diagnosticLanguage'), root.lang || 'en'],
     [label('diagnosticTheme'), root.getAttribute('color-theme') || 'light'],
   ]);
@@ -50,10 +49,10 @@ export function describeRefreshFailure(failure: AgencyRefreshFailure | null): st
     ['diagnosticFound', found],
   ];
   const rows = joinRows([
-    [label('diagnosticAgency'), failure.agency || MISSING],
+    [label('diagnosticAgency'), failure.agency || NO_VALUE],
     [label('diagnosticTime'), formatTime(failure.occurredAt)],
-    [label('diagnosticStage'), failure.stage || MISSING],
-    [label('diagnosticError'), `${failure.name || 'Error'}: ${failure.message || MISSING}`],
+    [label('diagnosticStage'), failure.stage || NO_VALUE],
+    [label('diagnosticError'), `${failure.name || 'Error'}: ${failure.message || NO_VALUE}`],
     ...details.filter(([, value]) => value).map(([name, value]): Row => [label(name), String(value)]),
   ]);
   return `${title}\n${rows}`;
@@ -71,7 +70,7 @@ function joinRows(rows: Row[]): string {
 
 function formatTime(text: string): string {
   const time = new Date(text);
-  if (Number.isNaN(time.getTime())) return text || MISSING;
+  if (Number.isNaN(time.getTime())) return text || NO_VALUE;
   const language = document.documentElement.lang || undefined;
   return new Intl.DateTimeFormat(language, { dateStyle: 'medium', timeStyle: 'short' }).format(time);
 }

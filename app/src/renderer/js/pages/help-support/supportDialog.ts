@@ -1,7 +1,8 @@
 import type { AgencyRefreshFailure, SupportReply, SupportReport } from '../../../../shared/application.ts';
 import { findElement, setDisabled } from '../../elements.ts';
+import { NO_VALUE } from '../../formats.ts';
 import { copyFromButton, showLabel } from './copying.ts';
-import { describeApplication, describeRefreshFailure, label, MISSING } from './diagnostics.ts';
+import { describeApplication, describeRefreshFailure, label } from './diagnostics.ts';
 
 export function bindSupportDialog(): void {
   const dialog = findElement<HTMLDialogElement>('settings-support-dialog');
@@ -57,9 +58,9 @@ export function bindSupportDialog(): void {
   async function compose(): Promise<string> {
     const lines = [
       `${label('messageType')}: ${type.selectedOptions[0]?.text.trim()}`,
-      `${label('subject')}: ${subject.value.trim() || MISSING}`,
+      `${label('subject')}: ${subject.value.trim() || NO_VALUE}`,
       '',
-      message.value.trim() || MISSING,
+      message.value.trim() || NO_VALUE,
     ];
     if (diagnosticsBox.checked) {
       lines.push('', `--- ${label('diagnostics')} ---`, describeApplication());

@@ -1,6 +1,7 @@
 import type { SalesStats, SalesStatsQuery, UnattributedPayoutsQuery } from '../../../../shared/salesStats.ts';
 import { bindExports } from '../../controls/exports.ts';
-import { createElement, findElement } from '../../elements.ts';
+import { showFacts } from '../../controls/facts.ts';
+import { findElement } from '../../elements.ts';
 import { formatMoney, formatNumber, formatPercent } from '../../formats.ts';
 import { tr, writeLabel } from './texts.ts';
 
@@ -23,13 +24,13 @@ export function bindPayoutExports(getQuery: () => SalesStatsQuery): void {
 export function renderUnattributed(stats: SalesStats): void {
   const { unattributed } = stats;
   const total = unattributed.reduce((sum, { earnings }) => sum + earnings, 0);
-  const facts = unattributed.map(({ label, sales, earnings }) => createFact(
-    Object.hasOwn(CATEGORY_KEYS, label) ? tr(CATEGORY_KEYS[label]!) : writeLabel(label),
-    formatMoney(earnings),
-    `${formatNumber(sales)} ${tr(sales === 1 ? 'payout' : 'payouts')} · ${formatPercent(getShare(stats, label), 1)}`));
+  const facts = unattributed.map(({ label, sales, earnings }) => ({
+    label: Object.hasOwn(CATEGORY_KEYS, label) ? tr(CATEGORY_KEYS[label]!) : writeLabel(label),
+    value: [formatMoney(earnings)],
+    note: [`${formatNumber(sales)} ${tr(sales === 1 ? 'payout' : 'payouts')} · ${formatPercent(getShare(stats, label), 1)}`],
+  }));
   findElement('sales-stats-payouts-total').textContent = formatMoney(total);
-  findElement('sales-stats-payouts').replaceChildren(
-    ...(facts.length > 0 ? facts : [createFact(tr('noUnattributed'), formatMoney(0))]));
+  showFacts('sales-stats-payouts', facts.length > 0 ? facts : [{ label: tr('noUnattributed'), value: [formatMoney(0)] }]);
 }
 
 /** Of all earnings. What has no payments of its own stands for all categories that have no card. */
@@ -37,12 +38,6 @@ function getShare({ unattributed, unattributedDetails }: SalesStats, label: stri
   const shares = new Map(unattributedDetails.map(payout => [payout.category, payout.categoryEarningsSharePercent]));
   const others = [...shares].filter(([category]) => !unattributed.some(item => item.label === category));
   return shares.get(label) ?? others.reduce((sum, [, share]) => sum + share, 0);
-}
-
-function createFact(label: string, value: string, note = ''): HTMLElement {
-  return createElement('div', {},
-    createElement('dt', { title: label }, label), createElement('dd', {}, value),
-    ...(note ? [createElement('dd', { className: 'facts-note' }, note)] : []));
 }
 
 function showStatus(text: string | null, isError = false): void {
