@@ -2,7 +2,10 @@
 
 /** Which of point and comma begins the decimals. */
 export type DecimalMark =
-  /** Always the point: "1,234.50", and "0.250" is a quarter. */
+  /**
+   * Always the point: "1,234.50", and "0.250" is a quarter. Where a comma can't separate thousands ("12,50") the account's
+   * language must have changed: then nothing is read, for it could be a hundred times as much.
+   */
   | 'point'
   /** The last of them, whichever it is: "12,5" and "12.5", and "0,250" is a quarter. */
   | 'last'
@@ -15,13 +18,17 @@ export type DecimalMark =
 /** Before a number and its currency. A hyphen or a bracket in other words before it is none. */
 const MINUS = /[-−–(]\s*(?:[A-Z]{1,3}\s?)?\p{Sc}?\s*$/u;
 
+/** A comma without three digits behind it, or a mark behind the point. */
+const NOT_WITH_POINT = /,(?!\d{3}(?!\d))|\..*[.,]/;
+
 const NUMBER = /\d{1,3}(?:[\s'’]\d{3}(?!\d))+(?:[.,]\d+)?|\d+(?:[.,]\d+)*|[.,]\d+/;
 
-/** The first number in the text, negative after a minus sign or an opening parenthesis; null when there is none. */
+/** The first number in the text, negative after a minus sign or an opening parenthesis; null when it can't be read. */
 export function readAmount(text: string, decimalMark: DecimalMark): number | null {
   const match = NUMBER.exec(text);
   if (!match) return null;
   const digits = match[0].replace(/[\s'’]/g, '');
+  if (decimalMark === 'point' && NOT_WITH_POINT.test(digits)) return null;
   const end = findDecimals(digits, decimalMark);
   const [whole, decimals] = [digits.slice(0, end), digits.slice(end)].map(part => part.replace(/\D/g, ''));
   const amount = Number(`${whole}.${decimals}`);

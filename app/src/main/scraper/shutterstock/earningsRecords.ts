@@ -86,10 +86,9 @@ export function createSyntheticAssets(): RawAssetRecord[] {
   }));
 }
 
-/** Null also where a comma doesn't separate thousands: such a page writes amounts in another way than those known. */
+/** The site writes the minus before the amount or behind it. */
 export function parseMoney(text: string): number | null {
-  const isForeign = /,(?!\d{3}(?!\d))|\..*[.,]/.test(text);
-  const amount = isForeign ? null : readAmount(text, 'point');
+  const amount = readAmount(text, 'point');
   return amount !== null && text.trim().endsWith('-') ? -Math.abs(amount) : amount;
 }
 

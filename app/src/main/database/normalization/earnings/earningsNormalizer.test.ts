@@ -133,8 +133,8 @@ test('a date in words keeps its day in every time zone', () => {
 
 test('money texts and currency codes', () => {
   for (const [text, amount] of [
-    ['$8.73', 8.73], ['€4.20', 4.2], ['1,234.56', 1234.56], ['-$1.25', -1.25], ['1.234,56', 1.23456], ['.5', 0.5],
-    ['none', null], ['', null], [Infinity, null], [0, 0],
+    ['$8.73', 8.73], ['€4.20', 4.2], ['1,234.56', 1234.56], ['-$1.25', -1.25], ['.5', 0.5],
+    ['1.234,56', null], ['12,50', null], ['none', null], ['', null], [Infinity, null], [0, 0],
   ] as const) {
     assert.equal(parseMoney(text), amount, String(text));
   }
