@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
-import { findMonth, readSiteDate } from './siteDates.ts';
+import { findMonth, readSiteDate, readSiteDay } from './siteDates.ts';
 
 for (const [text, language, date] of [
   ['05/03/2024', 'en-US', '2024-05-03T00:00:00.000Z'],
@@ -23,6 +23,11 @@ for (const [text, language, date] of [
 ] as const) {
   test(`on a page in ${language}, "${text}" is ${date}`, () => assert.equal(readSiteDate(text, language), date));
 }
+
+test('of an English date without the month\'s name, nothing is guessed', () => {
+  const texts = ['Oct.24, 2026', '05 March 2024', '05/03/2024', 'Mon 05/03/2024', '24 Okt. 2026'];
+  assert.deepEqual(texts.map(readSiteDay), ['2026-10-24', '2024-03-05', null, null, null]);
+});
 
 test('a month is known by its name, its abbreviation, or so much of it that only one is left', () => {
   const names = ['Oct', 'sept.', 'MRT.', 'mei', 'okt', 'March', 'ma', 'juil'];

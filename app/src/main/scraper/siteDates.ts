@@ -21,9 +21,10 @@ export function readSiteDate(text: string, language: string): string | null {
   return date.toISOString();
 }
 
-/** The day of an English date, YYYY-MM-DD. */
+/** The day of an English date, YYYY-MM-DD. Its month has to be named: "05/03/2024" can be in March or in May. */
 export function readSiteDay(text: string): string | null {
-  return readSiteDate(text, 'en')?.slice(0, 10) ?? null;
+  const isNamed = text.match(/\d+/g)?.length === 2;
+  return isNamed ? readSiteDate(text, 'en')?.slice(0, 10) ?? null : null;
 }
 
 /** The month (from 1) that a name, or the beginning of one, means in one of the languages; null when it is none. */
