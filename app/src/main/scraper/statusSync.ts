@@ -1,10 +1,12 @@
+import type { Database } from 'better-sqlite3';
+
 import { saveAssets } from '../database/assetDb/assetsStore.ts';
 import {
   type NormalizedSubmission, type SubmissionSaveCounts, getSubmissionIds, markMissingSubmissions, saveSubmissions,
 } from '../database/assetDb/submissionsStore.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';
 import { systemClock } from './clock.ts';
-import type { RawAssetRecord, SubmissionSyncContext, SubmissionSyncResult } from './records.ts';
+import type { AgencyId, RawAssetRecord, SubmissionSyncContext, SubmissionSyncResult } from './records.ts';
 
 /** Two statuses that every agency has beside its own. */
 const GONE = 'gone';
@@ -83,6 +85,23 @@ export async function syncStatusLists(
       ? [...warnings, `${siteName}: some items have a state this app does not recognise. They are stored as unknown.`]
       : warnings,
     ...(findsOnlineItems && { resolvedAssets: found.assets ?? [] }),
+  };
+}
+
+/**
+ * Makes the function that saves published items as submissions: every item is one first. What `normalize` refuses, such
+ * as an item without an id, has no row here; saving the items themselves is what fails.
+ */
+export function createItemRecorder(normalize: (item: RawAssetRecord) => NormalizedSubmission) {
+  return (db: Database, agencyId: AgencyId, items: readonly RawAssetRecord[] | null = []): SubmissionSaveCounts => {
+    const submissions = (items ?? []).flatMap(item => {
+      try {
+        return normalize(item);
+      } catch {
+        return [];
+      }
+    });
+    return saveSubmissions(db, agencyId, submissions);
   };
 }
 

@@ -1,14 +1,16 @@
 import type { Database } from 'better-sqlite3';
 
 import {
-  type NormalizedSubmission, type SubmissionSaveCounts, getSubmissionIds, getSubmissionStatusCounts, saveSubmissions,
+  type NormalizedSubmission, getSubmissionIds, getSubmissionStatusCounts,
 } from '../../database/assetDb/submissionsStore.ts';
 import { type Clock, systemClock } from '../clock.ts';
 import { openPage } from '../openPage.ts';
 import type { AgencyId, RawAssetRecord, SubmissionSyncResult } from '../records.ts';
 import { getPauseMs } from '../requestKit.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
-import { type FoundItems, type StatusLists, type StatusSyncContext, syncStatusLists } from '../statusSync.ts';
+import {
+  type FoundItems, type StatusLists, type StatusSyncContext, createItemRecorder, syncStatusLists,
+} from '../statusSync.ts';
 import { findInState, LIST_RETRIES, type PageState, site } from './page.ts';
 import {
   type ListMeta, type ListPagination, type ListSource, type ListTotals, LIST_SOURCE, OPEN_SOURCES, OPEN_STATUSES, PAGE_SIZE,
@@ -121,14 +123,7 @@ export async function syncAdobeSubmissions(
   return { ...result, warnings: [...result.warnings, ...differences], totals };
 }
 
-/** Every published item is a submission too. */
-export function recordOnlineSubmissions(
-  db: Database, agencyId: AgencyId, onlineAssets: readonly RawAssetRecord[] | null = [],
-): SubmissionSaveCounts {
-  // One without an id has no row here; saving the items themselves is what fails.
-  const identified = (onlineAssets ?? []).filter(({ id }) => String(id ?? '').trim() !== '');
-  return saveSubmissions(db, agencyId, identified.map(record => normalizeRecord(record, 'portfolio')));
-}
+export const recordOnlineSubmissions = createItemRecorder(item => normalizeRecord(item, 'portfolio'));
 
 /** Runs in the page. */
 function pickList({ content = null, contentMeta = null, view }: PageState): ListPage {

@@ -2,18 +2,17 @@ import type { Database } from 'better-sqlite3';
 
 import { formatLocalDate } from '../../calendar.ts';
 import { parseJson } from '../../database/assetDb/helpers.ts';
-import {
-  type SubmissionSaveCounts, getSubmissionIds, getSubmissionsByStatus, saveSubmissions,
-} from '../../database/assetDb/submissionsStore.ts';
+import { getSubmissionIds, getSubmissionsByStatus } from '../../database/assetDb/submissionsStore.ts';
 import { type Clock, systemClock } from '../clock.ts';
 import { openPage } from '../openPage.ts';
 import { inPage } from '../pageScript.ts';
 import type { PageTools } from '../pageTools.ts';
-import type { AgencyId, RawAssetRecord } from '../records.ts';
+import type { AgencyId } from '../records.ts';
 import { getPauseMs } from '../requestKit.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import {
-  type FoundItems, type StatusLists, type StatusSyncContext, type StatusSyncResult, syncStatusLists,
+  type FoundItems, type StatusLists, type StatusSyncContext, type StatusSyncResult, createItemRecorder,
+  syncStatusLists,
 } from '../statusSync.ts';
 import { SUBMISSION_STATUS } from '../submissionStatus.ts';
 import { readItem, readTypeTabs, site, type SiteItem, TYPE_TABS } from './page.ts';
@@ -154,16 +153,9 @@ export async function syncSubmissions(
   });
 }
 
-/** Every published item is a submission too. */
-export function recordOnlineSubmissions(
-  db: Database, agencyId: AgencyId, onlineAssets: readonly RawAssetRecord[] | null = [],
-): SubmissionSaveCounts {
-  // One without an id has no row here; saving the items themselves is what fails.
-  const identified = (onlineAssets ?? []).filter(({ sourceId }) => String(sourceId ?? '').trim() !== '');
-  return saveSubmissions(db, agencyId, identified.map(record => {
-    return normalizeItem({ ...record, status: String(record.status ?? 'approved') }, SUBMISSION_STATUS.ONLINE);
-  }));
-}
+export const recordOnlineSubmissions = createItemRecorder(item => {
+  return normalizeItem({ ...item, status: String(item.status ?? 'approved') }, SUBMISSION_STATUS.ONLINE);
+});
 
 /** An item that stays on its list is not asked for at every refresh: the rejected ones alone can be thousands. */
 function readStoredItems(db: Database, agencyId: AgencyId, { status }: StatusList): Map<string, SiteItem> {

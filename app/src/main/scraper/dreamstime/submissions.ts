@@ -1,14 +1,13 @@
-import type { Database } from 'better-sqlite3';
-
-import { type SubmissionSaveCounts, saveSubmissions } from '../../database/assetDb/submissionsStore.ts';
 import { type Clock, systemClock } from '../clock.ts';
 import { createSettledLook } from '../pageLoading.ts';
 import { lookInPage } from '../pageScript.ts';
 import type { PageTools } from '../pageTools.ts';
-import type { AgencyId, RawAssetRecord, SubmissionSyncContext } from '../records.ts';
+import type { RawAssetRecord, SubmissionSyncContext } from '../records.ts';
 import { getPauseMs } from '../requestKit.ts';
 import type { ScrapeWindow } from '../scrapeWindow.ts';
-import { type FoundItems, type StatusLists, type StatusSyncResult, syncStatusLists } from '../statusSync.ts';
+import {
+  type FoundItems, type StatusLists, type StatusSyncResult, createItemRecorder, syncStatusLists,
+} from '../statusSync.ts';
 import { getAccountSummary } from './accountSummary.ts';
 import { loadPage, NO_ITEMS, site } from './page.ts';
 import { findOnlineItems } from './portfolio.ts';
@@ -97,14 +96,7 @@ export async function syncSubmissions(
   });
 }
 
-/** Every published item is a submission too. */
-export function recordOnlineSubmissions(
-  db: Database, agencyId: AgencyId, onlineAssets: readonly RawAssetRecord[] | null = [],
-): SubmissionSaveCounts {
-  // One without an id has no row here; saving the items themselves is what fails.
-  const identified = (onlineAssets ?? []).filter(({ sourceId }) => /^\s*\d+\s*$/.test(String(sourceId)));
-  return saveSubmissions(db, agencyId, identified.map(normalizeAsset));
-}
+export const recordOnlineSubmissions = createItemRecorder(normalizeAsset);
 
 /** Runs in the page. */
 function readCards(page: PageTools, selector: string, emptyText: RegExp): ListView {

@@ -1,17 +1,13 @@
-import type { Database } from 'better-sqlite3';
-
-import {
-  type NormalizedSubmission, type SubmissionSaveCounts, saveSubmissions,
-} from '../../database/assetDb/submissionsStore.ts';
+import type { NormalizedSubmission } from '../../database/assetDb/submissionsStore.ts';
 import { warn } from '../../logger.ts';
 import { type Clock, systemClock } from '../clock.ts';
-import type { AgencyId, RawAssetRecord, SubmissionSyncResult } from '../records.ts';
+import type { RawAssetRecord, SubmissionSyncResult } from '../records.ts';
 import type { ScrapeWindow } from '../scrapeWindow.ts';
-import { type FoundItems, type StatusLists, type StatusSyncContext, syncStatusLists } from '../statusSync.ts';
-import { enrichAssetsWithRemoteMetadata } from './keywords.ts';
 import {
-  type SubmissionStatus, normalizeAsset, ONLINE_FILTER, OPEN_STATUSES, STATUS_FILTERS, SUBMISSION_STATUS,
-} from './submissionStatus.ts';
+  type FoundItems, type StatusLists, type StatusSyncContext, createItemRecorder, syncStatusLists,
+} from '../statusSync.ts';
+import { enrichAssetsWithRemoteMetadata } from './keywords.ts';
+import { normalizeAsset, ONLINE_FILTER, OPEN_STATUSES, STATUS_FILTERS, SUBMISSION_STATUS } from './submissionStatus.ts';
 import { openUploads, readUploads } from './uploadsPage.ts';
 
 const MAX_PAGES = 20;
@@ -69,7 +65,7 @@ export async function syncPond5Submissions(
     for (const { value, status } of STATUS_FILTERS) {
       const { items, isComplete } = await reader.readStatusList(value);
       log(`[pond5] Status filter ${value}: ${items.length} item(s).`);
-      lists.submissions.push(...normalizeAssets(items, status));
+      lists.submissions.push(...items.map(item => normalizeAsset(item, status)));
       if (isComplete) continue;
       lists.isComplete = false;
       lists.warnings.push(
@@ -85,7 +81,7 @@ export async function syncPond5Submissions(
     if (!isComplete) {
       lists.warnings.push('Pond5: the list of online items goes on beyond what was read; no item counts as gone.');
     }
-    return { submissions: normalizeOnlineAssets(assets), assets, isComplete };
+    return { submissions: assets.map(normalizeOnlineAsset), assets, isComplete };
   }
 
   try {
@@ -99,20 +95,8 @@ export async function syncPond5Submissions(
   }
 }
 
-/** Every published item is a submission too. */
-export function recordOnlineSubmissions(
-  db: Database, agencyId: AgencyId, onlineAssets: readonly RawAssetRecord[] | null = [],
-): SubmissionSaveCounts {
-  return saveSubmissions(db, agencyId, normalizeOnlineAssets(onlineAssets ?? []));
-}
+export const recordOnlineSubmissions = createItemRecorder(normalizeOnlineAsset);
 
-function normalizeOnlineAssets(assets: readonly RawAssetRecord[]): NormalizedSubmission[] {
-  const named = assets.map(asset => ({ ...asset, status: asset.status ?? 'Online' }));
-  return normalizeAssets(named, SUBMISSION_STATUS.ONLINE);
-}
-
-/** One without an id has no row here; saving the items themselves is what fails. */
-function normalizeAssets(assets: readonly RawAssetRecord[], listStatus: SubmissionStatus): NormalizedSubmission[] {
-  return assets.filter(({ sourceId }) => String(sourceId ?? '').trim() !== '')
-    .map(asset => normalizeAsset(asset, listStatus));
+function normalizeOnlineAsset(asset: RawAssetRecord): NormalizedSubmission {
+  return normalizeAsset({ ...asset, status: asset.status ?? 'Online' }, SUBMISSION_STATUS.ONLINE);
 }

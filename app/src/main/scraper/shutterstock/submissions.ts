@@ -1,8 +1,7 @@
 import type { Database } from 'better-sqlite3';
 
 import {
-  type NormalizedSubmission, type SubmissionSaveCounts, changeSubmissionId, getSubmissionsByStatus,
-  getSubmissionStatusCounts, saveSubmissions,
+  type NormalizedSubmission, changeSubmissionId, getSubmissionsByStatus, getSubmissionStatusCounts,
 } from '../../database/assetDb/submissionsStore.ts';
 import { type Clock, systemClock } from '../clock.ts';
 import type { AccountSummary, AgencyId, RawAssetRecord, SubmissionSyncResult } from '../records.ts';
@@ -10,7 +9,7 @@ import { getPauseMs, getRetryDelayMs, isRetryableStatus, requestJson } from '../
 import { ERROR_KIND, GettyScrapeError } from '../scrapeError.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { createConnectionError } from '../siteError.ts';
-import { type StatusLists, type StatusSyncContext, syncStatusLists } from '../statusSync.ts';
+import { type StatusLists, type StatusSyncContext, createItemRecorder, syncStatusLists } from '../statusSync.ts';
 import { site } from './page.ts';
 import {
   type ListSource, type MediaKind, type StatusCounts, LIST_SOURCE, OPEN_STATUSES, PAGE_SIZE, SUBMISSION_STATUS,
@@ -68,21 +67,10 @@ export async function syncShutterstockSubmissions(
   };
 }
 
-/** Every published item is a submission too. */
-export function recordCatalogSubmissions(
-  db: Database, agencyId: AgencyId, catalogAssets: readonly RawAssetRecord[] | null = [],
-): SubmissionSaveCounts {
-  const submissions = (catalogAssets ?? []).flatMap(asset => {
-    const mediaKind = String(asset.mediaType).toLowerCase() === 'video' ? 'video' : 'photo';
-    try {
-      return normalizeRecord({ ...asset, status: asset.status || 'approved' }, LIST_SOURCE.REVIEWED, mediaKind);
-    } catch {
-      // One without an id or a file name has no row here; it is saved as an item all the same.
-      return [];
-    }
-  });
-  return saveSubmissions(db, agencyId, submissions);
-}
+export const recordCatalogSubmissions = createItemRecorder(item => {
+  const mediaKind = String(item.mediaType).toLowerCase() === 'video' ? 'video' : 'photo';
+  return normalizeRecord({ ...item, status: item.status || 'approved' }, LIST_SOURCE.REVIEWED, mediaKind);
+});
 
 /** Submitting an item gives it a new id: the row that it had before is moved there, so that it keeps its history. */
 export function moveRowsToLatestId(db: Database, agencyId: AgencyId, records: readonly NormalizedSubmission[]): number {
