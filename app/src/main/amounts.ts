@@ -3,8 +3,8 @@
 /** Which of point and comma begins the decimals. */
 export type DecimalMark =
   /**
-   * Always the point: "1,234.50", and "0.250" is a quarter. Where a comma can't separate thousands ("12,50") the account's
-   * language must have changed: then nothing is read, for it could be a hundred times as much.
+   * Always the point: "1,234.50", and "0.250" is a quarter. Where a comma can't separate thousands ("12,50"), the site
+   * writes in another way than is known: nothing is read then, for it could become a hundred times as much.
    */
   | 'point'
   /** The last of them, whichever it is: "12,5" and "12.5", and "0,250" is a quarter. */

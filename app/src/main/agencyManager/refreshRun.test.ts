@@ -170,6 +170,20 @@ test('payments that could not be read make even a first build partial, in their 
   assert.equal(countNormalized('earnings'), 1);
 });
 
+test('sales that wait for an exchange rate are told, until they have it', async ({ mock: ownMock }) => {
+  connect('adobe');
+  let rate: number | null = null;
+  ownMock.method(globalThis, 'fetch', async () => (rate ? Response.json({ rate }) : Response.json({}, { status: 503 })));
+  const transactions = [sale, { ...sale, id: 8, currencyCode: 'EUR' }];
+  const reader = createReader({ getEarnings: async () => ({ transactions, initialImportComplete: true }) });
+  const waiting = (await refresh('adobe', reader)) as ScrapeSuccess;
+  assert.equal(waiting.partial, true);
+  assert.match(waiting.message!, /^Sales from Adobe Stock that could not be converted into US dollars: 1\./);
+  rate = 1.1;
+  assert.equal(((await refresh('adobe', reader)) as ScrapeSuccess).partial, undefined);
+  assert.equal(countNormalized('earnings'), 2);
+});
+
 test('items that left the open lists are looked for at once', async () => {
   connectBuilt('adobe', new Date().toISOString());
   const syncSubmissions = async () => ({ warnings: [], gone: 2 });

@@ -100,14 +100,17 @@ async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
 
   const sales = await readSales(run, accountSummary);
   const { earnings, isFirstImport } = sales;
-  // What is missing in the earnings comes before what is missing elsewhere.
-  if (earnings.problem) problems.unshift({ name: 'Error', message: earnings.problem, stage: 'earnings' });
 
   report('finishing');
   await normalizePendingAssetsInSlices(getDatabase(), { agencyId });
-  await normalizePendingEarnings(getDatabase(), { agencyId });
+  const { withoutRate } = await normalizePendingEarnings(getDatabase(), { agencyId });
   await fetchRateOfBalance({ db: getDatabase() }, agencyId);
   markSalesRead(agencyId, sales);
+
+  const missingRates = withoutRate > 0 && t('scraper.ratesMissing', { agency: name, count: withoutRate });
+  const earningsProblem = [earnings.problem, missingRates].filter(Boolean).join(' ');
+  // What is missing in the earnings comes before what is missing elsewhere.
+  if (earningsProblem) problems.unshift({ name: 'Error', message: earningsProblem, stage: 'earnings' });
 
   const completedAt = new Date().toISOString();
   const state = updateAgencyState(agencyId, { lastUpdate: completedAt, lastSync: completedAt });
@@ -118,7 +121,7 @@ async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
     notificationBaselineOnly: !assetState.initialImportComplete || isFirstImport,
     ...(problem && {
       partial: true,
-      message: earnings.problem ?? t('scraper.portfolioReadProblem', { agency: name }),
+      message: earningsProblem || t('scraper.portfolioReadProblem', { agency: name }),
       error: problem,
     }),
     data: {

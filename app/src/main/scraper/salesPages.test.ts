@@ -112,8 +112,8 @@ test('an empty page is the end of a list, but not where more sales are known', a
   await assert.rejects(read([], true, state), { message: 'Dreamstime sales list: page 1 was empty before the end' });
 
   const list = createList(Array.from({ length: 50 }, (_, index) => createSale('2026-02-05', index)), true);
-  const ending = { ...list, readPage: async (page: number) => (page < 2 ? list.readPage(page) : { sales: [], pages: 3 }) };
-  await assert.rejects(readNewSales(ending, {}, { clock: createTestClock() }), /page 2 was empty before the end$/);
+  const readPage = async (page: number) => (page < 2 ? list.readPage(page) : { sales: [], pages: 3 });
+  await assert.rejects(readNewSales({ ...list, readPage }, {}, { clock: createTestClock() }), /page 2 was empty before the end$/);
 });
 
 test('a site that repeats a page does not pass for one with few sales', async () => {

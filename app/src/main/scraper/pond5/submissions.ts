@@ -56,7 +56,8 @@ export function createPond5Reader(scrapeWindow: ScrapeWindow, clock: Clock = sys
 
 /** Brings the stored submissions in line with the site's lists. */
 export async function syncPond5Submissions(
-  context: StatusSyncContext & { scrapeWindow: ScrapeWindow }, reader = createPond5Reader(context.scrapeWindow, context.clock),
+  context: StatusSyncContext & { scrapeWindow: ScrapeWindow },
+  reader = createPond5Reader(context.scrapeWindow, context.clock),
 ): Promise<SubmissionSyncResult> {
   const { log } = context;
   const lists: StatusLists = { submissions: [], isComplete: true, warnings: [] };

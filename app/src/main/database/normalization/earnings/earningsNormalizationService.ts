@@ -15,7 +15,7 @@ import {
   type NormalizedEarnings,
 } from './earningsNormalizer.ts';
 import type { FxProvider } from './frankfurterFxProvider.ts';
-import { addUsdConversion, limitFxRequests, type ConversionOptions } from './fxRateService.ts';
+import { addUsdConversion, FxRateMissingError, limitFxRequests, type ConversionOptions } from './fxRateService.ts';
 
 export interface EarningsNormalizationOptions {
   agencyId?: string | null;
@@ -30,6 +30,8 @@ export interface EarningsNormalizationResult {
   found: number;
   normalized: number;
   failed: number;
+  /** How many of these have no exchange rate yet. */
+  withoutRate: number;
   failures: Array<{ id: number; agency_id: string; transaction_key: string; message: string }>;
 }
 
@@ -57,6 +59,7 @@ export async function normalizePendingEarnings(
     found: 0,
     normalized: 0,
     failed: 0,
+    withoutRate: 0,
     failures: [],
   };
   const conversion = { provider: limitFxRequests(fxProvider ?? undefined), maxCachedAgeDays: maxCachedFxAgeDays };
@@ -72,6 +75,7 @@ export async function normalizePendingEarnings(
     result.found += rows.length;
     result.normalized += rows.length - failed.length;
     result.failed += failed.length;
+    result.withoutRate += failed.filter(({ error }) => error instanceof FxRateMissingError).length;
     for (const { row, error } of failed.sort((a, b) => a.row.id - b.row.id)) {
       const { id, agency_id, transaction_key } = row;
       const message = error instanceof Error ? error.message : String(error);

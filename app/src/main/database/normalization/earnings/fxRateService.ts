@@ -22,6 +22,9 @@ const MAX_ASKING_MS = 30 * 60 * 1000;
 
 class FxServiceGivenUpError extends Error {}
 
+/** Nobody knows the rate of that day now: a later refresh may get it. */
+export class FxRateMissingError extends Error {}
+
 /** Fills the two dollar fields. A record without an amount has none; without a rate it fails, to be converted later. */
 export async function addUsdConversion(
   db: Database,
@@ -54,7 +57,7 @@ export async function resolveFxRateToUsd(
     const isGivenUp = error instanceof FxServiceGivenUpError;
     const earlier = isGivenUp ? null : getNearestPreviousFxRate(db, date, currencyCode, maxCachedAgeDays);
     if (earlier) return earlier.rate_to_usd;
-    throw new Error(`No ${currencyCode}/USD rate for ${date}: ${(error as Error).message}`, { cause: error });
+    throw new FxRateMissingError(`No ${currencyCode}/USD rate for ${date}: ${(error as Error).message}`, { cause: error });
   }
   upsertFxRate(db, { rateDate: date, currencyCode, rateToUsd: answer.rateToUsd, source: answer.source });
   return answer.rateToUsd;
