@@ -6,10 +6,11 @@ import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 
 import {
-  getDatabase, getEarningsSyncState, markEarningsSyncComplete, savePortfolioSnapshot,
+  getDatabase, getEarningsSyncState, markEarningsSyncComplete, markInitialEarningsImportComplete, savePortfolioSnapshot,
 } from '../app/src/main/database/assetDatabase.ts';
 import { normalizePendingAssetsInSlices } from '../app/src/main/database/normalization/assets/index.ts';
 import { normalizePendingEarnings } from '../app/src/main/database/normalization/earnings/index.ts';
+import { createNotificationService } from '../app/src/main/notificationService.ts';
 import { createReadingThread } from '../app/src/main/reading/client.ts';
 import { createReadModels, type Reading, type ReadModels } from '../app/src/main/reading/models.ts';
 import { setUserDataFolder } from '../app/src/platform/userData.ts';
@@ -135,10 +136,27 @@ const READS: Read[] = [
   {
     name: 'notification rules',
     needs: ['sales', 'items'],
-    first: ({ notifications }) => notifications.getFigures(),
-    next: ({ notifications }) => notifications.getFigures({ bestSeller: { metric: 'earnings', period: 'month' } }),
+    first: ({ notifications }) => evaluateRules(notifications),
   },
 ];
+
+/** As after a first refresh: what is remembered of every file is stored as well. */
+function evaluateRules(figures: Asked['notifications']): Promise<unknown> {
+  const { saveSettings, evaluateAfterScrape } = createNotificationService({
+    db: getDatabase(),
+    getWindow: () => null,
+    reading: {
+      getFigures: async query => figures.getFigures(query),
+      getVisibility: async trackerId => figures.getVisibility(trackerId),
+    },
+    listCollections: async () => [],
+    desktop: { isSupported: () => false, show: async () => false },
+  });
+  getDatabase().exec('DELETE FROM notification_state');
+  const enabled = true;
+  saveSettings({ assetMilestones: { enabled }, newBestSeller: { enabled }, revenueChange: { enabled } });
+  return evaluateAfterScrape('adobe');
+}
 
 const ITEMS = 600_000;
 const ROUNDS = 3;
@@ -158,10 +176,12 @@ try {
 async function fillStore(scale: number): Promise<void> {
   const db = getDatabase();
   const logger = { log() {}, error: console.error };
+  const synchronous = db.pragma('synchronous', { simple: true });
   db.pragma('synchronous = OFF');
   for (const batch of createPortfolio(scale, ITEMS)) {
     saveBatch(batch);
     await getEarningsSyncState(batch.agencyId);
+    markInitialEarningsImportComplete(batch.agencyId);
     markEarningsSyncComplete(batch.agencyId);
     if (batch.table === 'assets') savePortfolioSnapshot(batch.agencyId, { total: batch.records.length });
   }
@@ -170,6 +190,7 @@ async function fillStore(scale: number): Promise<void> {
     logger,
     fxProvider: async ({ date }) => ({ rateDate: date, rateToUsd: 1.1, source: 'bench' }),
   });
+  db.pragma(`synchronous = ${synchronous}`);
 }
 
 async function compare(): Promise<void> {
@@ -200,7 +221,7 @@ async function compare(): Promise<void> {
     }),
     ['target', '', `${TARGETS.firstScans} scans`, `${TARGETS.nextScans} scans`, `${TARGETS.silenceMs} ms`],
   ]);
-  console.log(`\nMemory held by all of them: ${(measureMemory() / 2 ** 20).toFixed(0)} MB (target ${TARGETS.heldMb} MB)`);
+  console.log(`\nMemory held by all of them: ${(await measureMemory() / 2 ** 20).toFixed(0)} MB (target ${TARGETS.heldMb} MB)`);
 }
 
 /** Asks a thread that has read nothing yet, and makes of the answers what a page is sent. */
@@ -217,12 +238,12 @@ async function measureTimes({ first, next }: Read): Promise<Times> {
 }
 
 /** What the models keep when every page has just been looked at. */
-function measureMemory(): number {
+async function measureMemory(): Promise<number> {
   const models = createReadModels(getDatabase());
   const before = getUsedBytes();
   for (const { first, next } of READS) {
-    first(models);
-    next?.(models);
+    await first(models);
+    await next?.(models);
   }
   return getUsedBytes() - before;
 }

@@ -9,13 +9,12 @@ import { createCollections } from './collections.ts';
 export function createNotifications(
   db: Database, now = Date.now, options: Partial<NotificationServiceOptions> = {},
 ) {
-  const figures = createNotificationFiguresRepository(db, createPortfolioHealthRepository(db, now), now);
+  const figures = createNotificationFiguresRepository(db, createPortfolioHealthRepository(db, now));
   return createNotificationService({
     db,
     getWindow: () => null,
     reading: {
       getFigures: async query => figures.getFigures(query),
-      getTitles: async items => figures.getTitles(items),
       getVisibility: async trackerId => figures.getVisibility(trackerId),
     },
     listCollections: createCollections(db, now).listCollections,

@@ -1,29 +1,26 @@
 import type { Database } from 'better-sqlite3';
 
-import type { NotificationSettings } from '../shared/notifications.ts';
-import {
-  createFileKeys, findSaleFiles, getFiles, getSalesData, getSaleTimes, NONE,
-} from './database/salesData/index.ts';
+import { createFileKeys, getSalesData, NONE } from './database/salesData/index.ts';
+import { addUpFiles, type BestSellerQuery, findBestSeller } from './notifications/fileFigures.ts';
+import { compareFiles, type Milestones, type PassedMilestone } from './notifications/fileProgress.ts';
+import type { Comparison } from './notifications/periods.ts';
+import { compareRevenues, type Revenues } from './notifications/revenues.ts';
 import { readVisibility, type Visibility } from './notifications/visibility.ts';
 import type { createPortfolioHealthRepository } from './portfolioHealthRepository.ts';
 import { normalizeOriginalFilename } from './thumbnailCache/filenames.ts';
-
-/** A part of time in milliseconds since 1970; the end does not belong to it. */
-export interface Period {
-  from: number;
-  to: number;
-}
 
 export interface FiguresQuery {
   /** Those that count; without a list all of them. */
   agencies?: string[];
   /** Without one there is no sum for it. */
   agencyId?: string;
-  /** What the best seller is chosen by; without it there is none. */
-  bestSeller?: Pick<NotificationSettings['newBestSeller'], 'metric' | 'period'>;
-  /** The periods whose revenue is wanted. */
-  periods?: Period[];
-  withHealth?: boolean;
+  /** With them, the files are compared with what is remembered of them. */
+  milestones?: Milestones;
+  bestSeller?: BestSellerQuery;
+  /** The periods whose revenues are wanted. */
+  comparisons?: Comparison[];
+  /** The half-years that the portfolio's health is to be compared of. */
+  halfYears?: Comparison;
 }
 
 /**
@@ -31,37 +28,37 @@ export interface FiguresQuery {
  * comes in piece by piece is old, and no news.
  */
 export interface NotificationFigures {
-  /** Each file of the portfolio, over all agencies: columns by file, in the order in which they were stored. */
-  files: {
-    keys: string[];
-    /** The `assets.id` of the file's first item. */
-    items: Int32Array;
-    /** In US dollars, less refunds. */
-    earnings: Float64Array;
-    downloads: Int32Array;
+  totals: {
+    /** Over all agencies. */
+    files: number;
+    /** With what belongs to no file. */
+    earnings: number;
+    downloads: number;
   };
-  /** With what belongs to no file. */
-  earnings: number;
   agencyEarnings: number;
-  /** Place in the files, or `NONE`. */
-  bestSeller: number;
-  /** Of each wanted period. */
-  revenues: number[];
-  /** Half-years that have a score, oldest first. */
+  milestones: (Omit<PassedMilestone, 'place'> & { file: NamedFile })[];
+  /** What is to be remembered of the files: the texts that have changed, by their keys. */
+  fileTexts: Record<string, string>;
+  bestSeller: NamedFile | null;
+  /** For each comparison; null while sales of its periods may be missing. */
+  revenues: (Revenues | null)[];
+  /** Half-years that have a score, oldest first; none while sales of the wanted ones may be missing. */
   health: { key: string; score: number }[];
   /** The agencies that count. */
   agencies: string[];
 }
 
-export interface FileTitle {
+export interface NamedFile {
+  key: string;
   title: string;
   thumbnailUrl: string | null;
 }
 
 const SELECT_UNFINISHED = `
-  SELECT agency_id FROM agency_sync_state WHERE initial_import_complete = 0
+  SELECT agency_id FROM earnings_sync_state WHERE initial_import_complete = 0
   UNION
-  SELECT agency_id FROM earnings_sync_state WHERE initial_import_complete = 0`;
+  SELECT items.agency_id FROM agency_sync_state AS items LEFT JOIN earnings_sync_state AS sales USING (agency_id)
+  WHERE items.initial_import_complete = 0 OR sales.agency_id IS NULL`;
 const SELECT_TITLE = `
   SELECT
     COALESCE(
@@ -73,83 +70,46 @@ const SELECT_TITLE = `
 
 /** Reads what the rules of notifications go by. */
 export function createNotificationFiguresRepository(
-  db: Database, portfolioHealth: ReturnType<typeof createPortfolioHealthRepository>, now = Date.now,
+  db: Database, portfolioHealth: ReturnType<typeof createPortfolioHealthRepository>,
 ) {
   function getFigures(query: FiguresQuery = {}): NotificationFigures {
-    const { agencyId, bestSeller, periods = [], withHealth } = query;
+    const { agencyId, milestones, bestSeller, comparisons = [], halfYears } = query;
     const data = getSalesData(db);
     const { agencies, items, sales } = data;
     const unfinished = db.prepare<[], string>(SELECT_UNFINISHED).pluck().all();
     const isCounted = agencies.map(agency => (
       !unfinished.includes(agency) && (query.agencies?.includes(agency) ?? true)));
 
-    const { count, ofItem } = getFiles(data, normalizeOriginalFilename);
-    const placeOfFile = new Int32Array(count).fill(NONE);
-    const firstItems: number[] = [];
-    for (let item = 0; item < items.storedCount; item += 1) {
-      if (!isCounted[items.agency[item]!] || placeOfFile[ofItem[item]!] !== NONE) continue;
-      placeOfFile[ofItem[item]!] = firstItems.push(item) - 1;
-    }
+    const files = addUpFiles(db, data, isCounted);
+    const { getKey } = createFileKeys(db, data, normalizeOriginalFilename);
+    const selectTitle = db.prepare<[number], Omit<NamedFile, 'key'>>(SELECT_TITLE);
+    const describe = (place: number): NamedFile => {
+      const key = getKey(files.file[place]!);
+      return { key, title: key, thumbnailUrl: null, ...selectTitle.get(items.id[files.firstItem[place]!]!) };
+    };
+    const { passed, texts } = milestones
+      ? compareFiles(db, files, files.file.map(getKey), milestones)
+      : { passed: [], texts: {} };
+    const getRevenues = (comparison: Comparison) => compareRevenues(db, data, isCounted, comparison);
+    const leader = bestSeller ? findBestSeller(db, data, files, bestSeller) : NONE;
 
-    const ofSale = findSaleFiles(db, data, normalizeOriginalFilename);
-    const earnings = new Float64Array(firstItems.length);
-    const downloads = new Int32Array(firstItems.length);
-    let allEarnings = 0;
+    let earnings = 0;
     let agencyEarnings = 0;
     for (let sale = 0; sale < sales.count; sale += 1) {
-      const amount = sales.amount[sale]!;
-      if (agencies[sales.agency[sale]!] === agencyId) agencyEarnings += amount;
-      if (!isCounted[sales.agency[sale]!]) continue;
-      allEarnings += amount;
-      const place = ofSale[sale] === NONE ? NONE : placeOfFile[ofSale[sale]!]!;
-      if (place === NONE) continue;
-      earnings[place]! += amount;
-      if (amount > 0) downloads[place]! += 1;
+      if (isCounted[sales.agency[sale]!]) earnings += sales.amount[sale]!;
+      if (agencies[sales.agency[sale]!] === agencyId) agencyEarnings += sales.amount[sale]!;
     }
-
-    const { getKey } = createFileKeys(db, data, normalizeOriginalFilename);
     return {
-      files: {
-        keys: firstItems.map(item => getKey(ofItem[item]!)),
-        items: Int32Array.from(firstItems, item => items.id[item]!),
-        earnings,
-        downloads,
-      },
-      earnings: allEarnings,
+      totals: { files: files.file.length, earnings, downloads: files.downloads.reduce((sum, count) => sum + count, 0) },
       agencyEarnings,
-      bestSeller: bestSeller ? findBestSeller() : NONE,
-      revenues: periods.map(addRevenue),
+      milestones: passed.map(({ place, ...milestone }) => ({ file: describe(place), ...milestone })),
+      fileTexts: texts,
+      bestSeller: leader === NONE ? null : describe(leader),
+      revenues: comparisons.map(getRevenues),
       // Half an import would look like a portfolio that has stopped selling.
-      health: withHealth && isCounted.every(Boolean) ? readScores() : [],
+      health: halfYears && isCounted.every(Boolean) && getRevenues(halfYears) ? readScores() : [],
       agencies: agencies.filter((_, place) => isCounted[place]),
     };
-
-    function findBestSeller(): number {
-      const { metric, period } = bestSeller!;
-      if (period === 'lifetime') return findLargest(metric === 'downloads' ? downloads : earnings);
-      const today = new Date(now());
-      const monthStart = Date.UTC(today.getUTCFullYear(), today.getUTCMonth());
-      const times = getSaleTimes(db, data);
-      const values = new Float64Array(firstItems.length).fill(Number.NaN);
-      for (let sale = 0; sale < sales.count; sale += 1) {
-        if (!(times[sale]! >= monthStart) || !isCounted[sales.agency[sale]!] || ofSale[sale] === NONE) continue;
-        const place = placeOfFile[ofSale[sale]!]!;
-        if (place === NONE) continue;
-        const amount = sales.amount[sale]!;
-        // A refund takes earnings back and is no download.
-        values[place] = (values[place] || 0) + (metric === 'earnings' ? amount : Number(amount >= 0));
-      }
-      return findLargest(values);
-    }
-
-    function addRevenue({ from, to }: Period): number {
-      const times = getSaleTimes(db, data);
-      let revenue = 0;
-      for (let sale = 0; sale < sales.count; sale += 1) {
-        if (times[sale]! >= from && times[sale]! < to && isCounted[sales.agency[sale]!]) revenue += sales.amount[sale]!;
-      }
-      return revenue;
-    }
   }
 
   function readScores(): NotificationFigures['health'] {
@@ -157,25 +117,9 @@ export function createNotificationFiguresRepository(
       .flatMap(({ key, score }) => (score !== null && Number.isFinite(score) ? { key, score } : []));
   }
 
-  /** What the files of these items are called, by `assets.id`. */
-  function getTitles(items: readonly number[]): FileTitle[] {
-    const select = db.prepare<[number], FileTitle>(SELECT_TITLE);
-    return items.map(item => select.get(item) ?? { title: '', thumbnailUrl: null });
-  }
-
   function getVisibility(trackerId: string): Visibility[] {
     return readVisibility(db, trackerId);
   }
 
-  return { getFigures, getTitles, getVisibility };
-}
-
-/** The first of equal ones; `NONE` when there is no number. */
-function findLargest(values: Float64Array | Int32Array): number {
-  let largest = NONE;
-  for (let place = 0; place < values.length; place += 1) {
-    if (Number.isNaN(values[place])) continue;
-    if (largest === NONE || values[place]! > values[largest]!) largest = place;
-  }
-  return largest;
+  return { getFigures, getVisibility };
 }

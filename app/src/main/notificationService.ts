@@ -7,9 +7,10 @@ import type { NotificationList, NotificationSettings, NotificationTest } from '.
 import { formatUtcDate } from './calendar.ts';
 import { inTransaction } from './database/assetDb/transaction.ts';
 import { error as logError, info } from './logger.ts';
-import { applyKeywordRule } from './notifications/keywordRule.ts';
+import { evaluateSearch } from './notifications/keywordRule.ts';
 import { findRestarted, getTargetKey, startTargets } from './notifications/milestones.ts';
-import { applyRefreshRules } from './notifications/refreshRules.ts';
+import { evaluateRefresh } from './notifications/refreshRules.ts';
+import type { EvaluationTools } from './notifications/rules.ts';
 import { mergeSettings } from './notifications/settings.ts';
 import { createNotificationStore, type NewNotification } from './notifications/store.ts';
 import type { Reading } from './reading/models.ts';
@@ -31,7 +32,7 @@ export function createNotificationService(
   { db, getWindow, reading, listCollections, desktop }: NotificationServiceOptions, now = Date.now,
 ) {
   const store = createNotificationStore(db, now);
-  const rules = { store, reading, create, now };
+  const tools: EvaluationTools = { store, reading, now, apply };
   let lastTurn: Promise<unknown> = Promise.resolve();
 
   function saveSettings(input: Record<string, unknown>): NotificationSettings {
@@ -44,7 +45,7 @@ export function createNotificationService(
       for (const rule of restarted) store.setState(getTargetKey(rule), null);
     });
     if (restarted.length > 0) {
-      inTurn(() => startTargets(rules, restarted)).catch(error => (
+      inTurn(() => startTargets(tools, restarted)).catch(error => (
         logError('[notifications] Could not start the new milestones:', error)));
     }
     return settings;
@@ -99,20 +100,33 @@ export function createNotificationService(
 
   function create(notification: NewNotification): Created {
     if (!store.add(notification)) return false;
-    const nativeAttempted = showOnDesktop(notification);
-    tellPage();
-    return { created: true, nativeAttempted };
+    return { created: true, nativeAttempted: announce([notification]) };
   }
 
-  function showOnDesktop({ title, body, route }: NewNotification): boolean {
-    if (!store.getSettings().nativeEnabled || !desktop.isSupported()) return false;
+  function apply(rules: Parameters<EvaluationTools['apply']>[0]): void {
+    const created: NewNotification[] = [];
+    inTransaction(db, () => rules({
+      store,
+      create: notification => { if (store.add(notification)) created.push(notification); },
+    }));
+    if (created.length > 0) announce(created);
+  }
+
+  /** Returns whether the desktop is to show them as well. */
+  function announce(created: readonly NewNotification[]): boolean {
+    const nativeAttempted = store.getSettings().nativeEnabled && desktop.isSupported();
+    if (nativeAttempted) created.forEach(showOnDesktop);
+    tellPage();
+    return nativeAttempted;
+  }
+
+  function showOnDesktop({ title, body, route }: NewNotification): void {
     desktop.show({ title, body, onClick: () => openPage(route) }).then(
       isShown => (isShown
         ? info('[notifications] Native notification displayed.')
         : logError('[notifications] Native notification failed:', 'the system has not shown it')),
       error => logError('[notifications] Native notification failed:', error),
     );
-    return true;
   }
 
   function openPage(route?: string | null): void {
@@ -134,7 +148,7 @@ export function createNotificationService(
     agencyId: AgencyId, { baselineOnly = false } = {},
   ): Promise<NotificationList | { created: 0; baselineEstablished: true }> {
     return inTurn(async () => {
-      await applyRefreshRules(rules, { agencyId, baselineOnly, listCollections });
+      await evaluateRefresh(tools, { agencyId, baselineOnly, listCollections });
       if (!baselineOnly) return store.list();
       info(`[notifications] Initial ${agencyId} import stored as the notification baseline; alerts suppressed.`);
       return { created: 0, baselineEstablished: true };
@@ -143,7 +157,7 @@ export function createNotificationService(
 
   function evaluateAfterRankTrackingRun(trackerId: string): Promise<NotificationList> {
     return inTurn(async () => {
-      await applyKeywordRule(rules, trackerId);
+      await evaluateSearch(tools, trackerId);
       return store.list();
     });
   }

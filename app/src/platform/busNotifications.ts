@@ -18,16 +18,27 @@ export function setNotificationIcon(file: string): void {
   icon = file;
 }
 
-/** Shows the notification under the application's own name. Rejects where the desktop has no server for them. */
-export async function showOverBus({ title, body, onClick }: NotificationOptions): Promise<void> {
-  const bus = await getBus();
-  const [capabilities] = await bus.call(SERVER, 'GetCapabilities');
-  const text = capabilities.includes('body-markup') ? escapeMarkup(body) : body;
+/** Shows the notification under the application's own name. False where the desktop has no server for them. */
+export async function showOverBus({ title, body, onClick }: NotificationOptions): Promise<boolean> {
+  const server = await findServer();
+  if (!server) return false;
+  const text = server.capabilities.includes('body-markup') ? escapeMarkup(body) : body;
   // Some desktops draw a button for the click.
   const actions = onClick ? [CLICK, NAME] : [];
   const values = [NAME, 0, icon, title, text, actions, [], -1];
-  const [id] = await bus.call(SERVER, 'Notify', 'susssasa{sv}i', values);
+  const [id] = await server.bus.call(SERVER, 'Notify', 'susssasa{sv}i', values);
   if (onClick) clickListeners.set(id, onClick);
+  return true;
+}
+
+async function findServer(): Promise<{ bus: SessionBus; capabilities: string[] } | null> {
+  try {
+    const bus = await getBus();
+    const [capabilities] = await bus.call(SERVER, 'GetCapabilities');
+    return { bus, capabilities };
+  } catch {
+    return null;
+  }
 }
 
 async function getBus(): Promise<SessionBus> {

@@ -12,14 +12,8 @@ export function notificationsSupported(): boolean {
 
 /** Resolves with whether the system has shown it. */
 export async function showNotification(options: NotificationOptions): Promise<boolean> {
-  if (process.platform === 'linux') {
-    try {
-      await showOverBus(options);
-      return true;
-    } catch {
-      // A desktop without a server for notifications: the browser shows them itself, under its own name.
-    }
-  }
+  if (process.platform === 'linux' && await showOverBus(options)) return true;
+  // Where the desktop has no server for them, the browser shows them itself, under its own name.
   return showFromPage(options);
 }
 

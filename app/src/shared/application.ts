@@ -2,6 +2,9 @@ import type { AgencyTable, RuntimeState } from './agencies.ts';
 
 export type Language = 'en' | 'es' | 'nl' | 'de';
 
+/** The regional form of each language in which numbers and dates are written. */
+export const LOCALES: Record<Language, string> = { en: 'en-GB', es: 'es-EC', nl: 'nl-NL', de: 'de-DE' };
+
 /** Texts by section, group and key. */
 export interface Dictionary {
   [key: string]: string | Dictionary;

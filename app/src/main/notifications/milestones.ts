@@ -3,17 +3,17 @@ import { toRecord } from '../database/assetDb/helpers.ts';
 import type { NotificationFigures } from '../notificationFiguresRepository.ts';
 import { t } from '../translations.ts';
 import { getCountedAgencies } from './countedAgencies.ts';
-import type { RuleTools } from './rules.ts';
-import { rounded } from './values.ts';
+import type { EvaluationTools, RuleTools } from './rules.ts';
+import { formatNumber, rounded } from './values.ts';
 
 export type MilestoneRule = keyof typeof MILESTONES;
 
-type Totals = Record<MilestoneRule, number>;
+type Totals = NotificationFigures['totals'];
 
 const MILESTONES = {
-  portfolioSize: { text: 'portfolioAssets', route: 'portfolio' },
-  lifetimeEarnings: { text: 'lifetimeEarnings', route: 'sales' },
-  lifetimeDownloads: { text: 'lifetimeDownloads', route: 'sales' },
+  portfolioSize: { text: 'portfolioAssets', route: 'portfolio', total: 'files' },
+  lifetimeEarnings: { text: 'lifetimeEarnings', route: 'sales', total: 'earnings' },
+  lifetimeDownloads: { text: 'lifetimeDownloads', route: 'sales', total: 'downloads' },
 } as const;
 const RULES = Object.keys(MILESTONES) as MilestoneRule[];
 
@@ -26,30 +26,33 @@ export function getTargetKey(rule: MilestoneRule): string {
   return `recurring_milestone:${rule}`;
 }
 
-export async function startTargets(tools: RuleTools, rules: readonly MilestoneRule[]): Promise<void> {
-  const totals = getTotals(await tools.reading.getFigures({ agencies: getCountedAgencies(tools.store) }));
-  const settings = tools.store.getSettings();
-  for (const rule of rules) startTarget(tools, rule, settings[rule].step, totals[rule]);
+export async function startTargets(
+  { store, reading, apply }: EvaluationTools, rules: readonly MilestoneRule[],
+): Promise<void> {
+  const { totals } = await reading.getFigures({ agencies: getCountedAgencies(store) });
+  const settings = store.getSettings();
+  apply(tools => {
+    for (const rule of rules) startTarget(tools, rule, settings[rule].step, totals);
+  });
 }
 
 /** One notification for the first target that was passed, however many were. */
 export function applyMilestones(
-  tools: RuleTools, settings: NotificationSettings, figures: NotificationFigures, isNews: boolean,
+  tools: RuleTools, settings: NotificationSettings, totals: Totals, isNews: boolean,
 ): void {
-  const totals = getTotals(figures);
   for (const rule of RULES.filter(name => settings[name].enabled)) {
     const { step } = settings[rule];
-    const total = totals[rule];
+    const total = rounded(totals[MILESTONES[rule].total]);
     const { step: knownStep, target } = toRecord(tools.store.getState(getTargetKey(rule)));
     if (!isNews || knownStep !== step || typeof target !== 'number') {
-      startTarget(tools, rule, step, total);
+      startTarget(tools, rule, step, totals);
     } else if (total >= target) {
       const { text, route } = MILESTONES[rule];
       tools.create({
         type: 'portfolio-milestone',
         eventKey: `${rule}:${target}`,
         title: t(`notificationMessages.${text}Title`),
-        body: t(`notificationMessages.${text}Body`, { value: target }),
+        body: t(`notificationMessages.${text}Body`, { value: formatNumber(target) }),
         route,
         data: { value: target },
       });
@@ -58,20 +61,12 @@ export function applyMilestones(
   }
 }
 
-function startTarget({ store }: RuleTools, rule: MilestoneRule, step: number, total: number): void {
-  store.setState(getTargetKey(rule), { step, target: rounded(total + step) });
+function startTarget({ store }: RuleTools, rule: MilestoneRule, step: number, totals: Totals): void {
+  store.setState(getTargetKey(rule), { step, target: rounded(rounded(totals[MILESTONES[rule].total]) + step) });
 }
 
 /** The first one above the total. */
 function findNextTarget(target: number, step: number, total: number): number {
   const next = rounded(target + (Math.floor((total - target) / step) + 1) * step);
   return next > total ? next : rounded(next + step);
-}
-
-function getTotals({ files, earnings }: NotificationFigures): Totals {
-  return {
-    portfolioSize: files.keys.length,
-    lifetimeEarnings: rounded(earnings),
-    lifetimeDownloads: files.downloads.reduce((sum, count) => sum + count, 0),
-  };
 }

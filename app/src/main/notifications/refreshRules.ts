@@ -2,15 +2,14 @@ import { AGENCY_NAMES, type AgencyId } from '../../shared/agencies.ts';
 import type { CollectionProject } from '../../shared/collections.ts';
 import type { NotificationSettings } from '../../shared/notifications.ts';
 import { toRecord } from '../database/assetDb/helpers.ts';
-import { NONE } from '../database/salesData/index.ts';
 import type { NotificationFigures } from '../notificationFiguresRepository.ts';
 import { t } from '../translations.ts';
 import { getCountedAgencies, setCountedAgencies } from './countedAgencies.ts';
-import { applyFileMilestones } from './fileMilestones.ts';
 import { applyMilestones } from './milestones.ts';
-import { applyRevenueRule, getComparisons } from './revenueRule.ts';
-import { crossed, type RuleTools } from './rules.ts';
-import { number, rounded } from './values.ts';
+import { compareHalfYears, getMonth } from './periods.ts';
+import { applyRevenueRule, getRevenueComparisons } from './revenueRule.ts';
+import { crossed, type EvaluationTools, type RuleTools } from './rules.ts';
+import { formatNumber, number, rounded } from './values.ts';
 
 interface Refresh {
   agencyId: AgencyId;
@@ -19,31 +18,45 @@ interface Refresh {
   listCollections: () => Promise<CollectionProject[]>;
 }
 
+const NO_MILESTONES = { earnings: [], downloads: [] };
+
 /** Compares what is stored now with what the rules remember, which they then replace. */
-export async function applyRefreshRules(
-  tools: RuleTools, { agencyId, baselineOnly, listCollections }: Refresh,
+export async function evaluateRefresh(
+  { store, reading, now, apply }: EvaluationTools, { agencyId, baselineOnly, listCollections }: Refresh,
 ): Promise<void> {
-  const { store, reading, now } = tools;
+  const startedAt = now();
   const settings = store.getSettings();
+  const { assetMilestones, newBestSeller, portfolioHealth } = settings;
   const known = getCountedAgencies(store);
-  const comparisons = baselineOnly ? [] : getComparisons(settings, now());
+  const comparisons = baselineOnly ? [] : getRevenueComparisons(settings, startedAt);
   const figures = await reading.getFigures({
     agencies: known && [...known, agencyId],
     agencyId,
-    bestSeller: settings.newBestSeller.enabled ? settings.newBestSeller : undefined,
-    periods: comparisons.flatMap(({ periods }) => periods),
-    withHealth: settings.portfolioHealth.enabled && !baselineOnly,
+    milestones: assetMilestones.enabled ? assetMilestones : NO_MILESTONES,
+    bestSeller: newBestSeller.enabled
+      ? { metric: newBestSeller.metric, month: newBestSeller.period === 'month' ? getMonth(startedAt) : undefined }
+      : undefined,
+    comparisons,
+    halfYears: portfolioHealth.enabled && !baselineOnly ? compareHalfYears(startedAt) : undefined,
   });
+  const isCounted = figures.agencies.includes(agencyId);
+  // Its first import goes on: none of it is in the figures.
+  if (baselineOnly && !isCounted) return;
   // The application can have been closed between an agency's first import and this.
-  const isNews = !baselineOnly && (known?.includes(agencyId) ?? true);
+  const isNews = !baselineOnly && (!isCounted || (known?.includes(agencyId) ?? true));
+  const collections = await listCollections();
 
-  applyCollectionRule(tools, settings, await listCollections(), figures.agencies, isNews);
-  await applyFileMilestones(tools, settings, figures.files, isNews);
-  applyMilestones(tools, settings, figures, isNews);
-  applyAgencyRule(tools, settings, agencyId, figures.agencyEarnings, isNews);
-  applyRevenueRule(tools, settings, comparisons, figures.revenues);
-  applyHealthRule(tools, settings, figures.health);
-  await applyBestSellerRule(tools, settings, figures, isNews);
+  apply(tools => {
+    applyCollectionRule(tools, settings, collections, figures.agencies, isNews);
+    if (isNews) applyFileMilestones(tools, figures.milestones);
+    applyMilestones(tools, settings, figures.totals, isNews);
+    applyAgencyRule(tools, settings, agencyId, figures.agencyEarnings, isNews && isCounted);
+    applyRevenueRule(tools, settings, comparisons, figures.revenues);
+    applyHealthRule(tools, settings, figures.health);
+    applyBestSellerRule(tools, settings, figures.bestSeller, startedAt, isNews);
+  });
+  // Stopped in between, the files are compared again with what they were: their milestones are known by then.
+  await store.setTexts(figures.fileTexts);
   setCountedAgencies(store, figures.agencies);
 }
 
@@ -61,7 +74,7 @@ function applyCollectionRule(
         type: 'collection',
         eventKey: `collection:${id}:${event}`,
         title: t(`notificationMessages.${text}Title`),
-        body: t(`notificationMessages.${text}Body`, { name, value }),
+        body: t(`notificationMessages.${text}Body`, { name, value: formatNumber(value) }),
         route: 'collections',
         data: { collectionId: id },
       });
@@ -84,6 +97,20 @@ function getProgress(
   return rounded(breakEvenProgress - (others / costs.totalInvestment) * 100, 6);
 }
 
+function applyFileMilestones({ create }: RuleTools, milestones: NotificationFigures['milestones']): void {
+  for (const { file: { key, title, thumbnailUrl }, measure, value } of milestones) {
+    const text = measure === 'earnings' ? 'assetEarnings' : 'assetDownloads';
+    create({
+      type: 'asset-milestone',
+      eventKey: `asset:${key}:${measure}:${value}`,
+      title: t(`notificationMessages.${text}Title`),
+      body: t(`notificationMessages.${text}Body`, { asset: title, value: formatNumber(value) }),
+      route: 'sales',
+      data: { assetKey: key, thumbnailUrl },
+    });
+  }
+}
+
 function applyAgencyRule(
   { store, create }: RuleTools, { agencyEarnings }: NotificationSettings, agencyId: AgencyId, earnings: number,
   isNews: boolean,
@@ -99,7 +126,7 @@ function applyAgencyRule(
     type: 'agency-earnings',
     eventKey: `agency:${agencyId}:earnings:${total}`,
     title: t('notificationMessages.agencyEarningsTitle', { agency: AGENCY_NAMES[agencyId] }),
-    body: t('notificationMessages.agencyEarningsBody', { value: increase }),
+    body: t('notificationMessages.agencyEarningsBody', { value: formatNumber(increase) }),
     route: 'dashboard',
     data: { agencyId, increase },
   });
@@ -124,24 +151,22 @@ function applyHealthRule(
   }
 }
 
-async function applyBestSellerRule(
-  { store, reading, create, now }: RuleTools, { newBestSeller }: NotificationSettings,
-  { bestSeller, files }: NotificationFigures, isNews: boolean,
-): Promise<void> {
-  const { enabled, metric, period } = newBestSeller;
-  if (!enabled || bestSeller === NONE) return;
+function applyBestSellerRule(
+  { store, create }: RuleTools, { newBestSeller: { metric, period } }: NotificationSettings,
+  bestSeller: NotificationFigures['bestSeller'], now: number, isNews: boolean,
+): void {
+  if (!bestSeller) return;
+  const { key, title, thumbnailUrl } = bestSeller;
   const stateKey = `best_seller:${period}:${metric}`;
-  const assetKey = files.keys[bestSeller]!;
-  const previous = store.getState(stateKey) ?? assetKey;
-  const [file] = await reading.getTitles([files.items[bestSeller]!]);
-  store.setState(stateKey, assetKey);
-  if (!isNews || previous === assetKey) return;
+  const previous = store.getState(stateKey) ?? key;
+  store.setState(stateKey, key);
+  if (!isNews || previous === key) return;
   create({
     type: 'best-seller',
-    eventKey: `best:${period}:${metric}:${assetKey}:${now()}`,
+    eventKey: `best:${period}:${metric}:${key}:${now}`,
     title: t('notificationMessages.bestSellerTitle'),
-    body: t('notificationMessages.bestSellerBody', { asset: file!.title, metric: t(`notificationMessages.${metric}`) }),
+    body: t('notificationMessages.bestSellerBody', { asset: title, metric: t(`notificationMessages.${metric}`) }),
     route: 'sales',
-    data: { assetKey, thumbnailUrl: file!.thumbnailUrl },
+    data: { assetKey: key, thumbnailUrl },
   });
 }

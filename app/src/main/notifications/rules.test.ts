@@ -7,6 +7,7 @@ import type { AgencyId } from '../../shared/agencies.ts';
 import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
 import { storeRecords } from '../database/testStore.ts';
 import { createRankTrackingRepository } from '../rankTrackingRepository.ts';
+import { compareFiles } from './fileProgress.ts';
 
 const db = openTestDatabase();
 let time = 0;
@@ -33,6 +34,13 @@ const sell = (agencyId: AgencyId, id: string, earnings: number, saleDate = '2026
 const list = (agencyId: AgencyId, ...names: string[]) => storeRecords(agencyId, { items: names.map(name => (
   { sourceId: name, id: name, originalFilename: `${name}.jpg`, originalName: `${name}.jpg`, title: `The ${name}` })) });
 
+const setImport = (agencyId: AgencyId, isComplete: boolean) => {
+  for (const table of ['agency_sync_state', 'earnings_sync_state']) {
+    db.prepare(`INSERT OR REPLACE INTO ${table} (agency_id, initial_import_complete) VALUES (?, ?)`)
+      .run(agencyId, Number(isComplete));
+  }
+};
+
 /** What the refresh tells, in the order in which it happened. */
 async function refresh(agencyId: AgencyId, baselineOnly = false): Promise<string[]> {
   db.exec('DELETE FROM notifications');
@@ -55,14 +63,14 @@ test('files, totals and agencies tell when they have passed something, and only 
   await list('getty', 'dune');
   assert.deepEqual(await refresh('getty'), [
     'The beach has passed US$50 in lifetime earnings.', 'The beach has passed 3 lifetime downloads.',
-    'Your portfolio has passed 3 unique assets.', 'Lifetime earnings have passed US$19.9.',
+    'Your portfolio has passed 3 unique assets.', 'Lifetime earnings have passed US$19.90.',
     'The latest update added US$55 in earnings.',
   ]);
   // The next target is the first one above 65.
   await sell('getty', 'dune', 4.8);
   assert.deepEqual(await refresh('getty'), []);
   await sell('getty', 'dune', 0.1);
-  assert.deepEqual(await refresh('getty'), ['Lifetime earnings have passed US$69.9.']);
+  assert.deepEqual(await refresh('getty'), ['Lifetime earnings have passed US$69.90.']);
   await sell('getty', 'beach', -60, '2026-03-06', 'refund');
   await sell('getty', 'beach', 60);
   assert.deepEqual(await refresh('getty'), []);
@@ -71,7 +79,7 @@ test('files, totals and agencies tell when they have passed something, and only 
   await sell('getty', 'dune', 4.9);
   assert.deepEqual(await refresh('getty'), [], 'a new step counts from the moment when it was chosen');
   await sell('getty', 'dune', 0.1);
-  assert.deepEqual(await refresh('getty'), ['Lifetime earnings have passed US$74.9.']);
+  assert.deepEqual(await refresh('getty'), ['Lifetime earnings have passed US$74.90.']);
 });
 
 test('what an agency\'s first import brings is no news, in whose refresh ever', async () => {
@@ -86,14 +94,14 @@ test('what an agency\'s first import brings is no news, in whose refresh ever', 
   await sell('adobe', 'beach', 1, '2026-01-05');
   await sell('adobe', 'beach', 1, '2026-02-05');
   await refresh('adobe');
-  db.exec("INSERT INTO agency_sync_state (agency_id, initial_import_complete) VALUES ('getty', 0)");
+  setImport('getty', false);
   await list('getty', 'beach', 'dune');
   await sell('getty', 'beach', 300, '2026-02-05');
   await sell('getty', 'dune', 100, '2026-02-05');
   assert.deepEqual(await refresh('getty', true), []);
   assert.deepEqual(await refresh('adobe'), [], 'while it goes on');
   await sell('getty', 'dune', 400, '2026-01-05');
-  db.exec('UPDATE agency_sync_state SET initial_import_complete = 1');
+  setImport('getty', true);
   assert.deepEqual(await refresh('adobe'), [], 'between its end and its own evaluation');
   assert.deepEqual(await refresh('getty'), [], 'when that evaluation was lost');
   await sell('getty', 'beach', 500);
@@ -101,6 +109,67 @@ test('what an agency\'s first import brings is no news, in whose refresh ever', 
     'The beach has passed US$500 in lifetime earnings.', 'Your portfolio has passed 6 attributable downloads.',
     'The beach is now the leading asset by earnings.',
   ]);
+});
+
+test('an agency whose sales come later than its items brings no news before they are all there', async () => {
+  db.exec("INSERT INTO agency_sync_state (agency_id, initial_import_complete) VALUES ('getty', 1)");
+  await list('getty', 'beach');
+  await list('adobe', 'dune');
+  service.saveSettings({
+    assetMilestones: { enabled: true }, agencyEarnings: { enabled: true },
+    lifetimeEarnings: { enabled: true, step: 20 },
+  });
+  await refresh('adobe');
+  assert.deepEqual(await refresh('getty'), []);
+  setImport('getty', false);
+  await sell('getty', 'beach', 300);
+  await sell('adobe', 'dune', 20);
+  // A refresh that only looks at uploads doesn't belong to the import, and keeps no other news back.
+  assert.deepEqual(await refresh('getty'), [
+    'The dune has passed US$10 in lifetime earnings.', 'Lifetime earnings have passed US$20.',
+  ]);
+  setImport('getty', true);
+  assert.deepEqual(await refresh('adobe'), ['The latest update added US$20 in earnings.']);
+  assert.deepEqual(await refresh('getty', true), []);
+});
+
+test('an evaluation that is stopped tells nothing, and the next one all of it', async () => {
+  await list('adobe', 'beach', 'dune');
+  service.saveSettings({
+    agencyEarnings: { enabled: true }, newBestSeller: { enabled: true }, assetMilestones: { enabled: true },
+  });
+  await sell('adobe', 'dune', 1);
+  await refresh('adobe');
+  await sell('adobe', 'beach', 10);
+  db.exec(`
+    CREATE TEMP TRIGGER full_disk BEFORE UPDATE ON notification_state WHEN NEW.key GLOB 'best_seller:*'
+    BEGIN SELECT RAISE(ABORT, 'disk full'); END`);
+  await assert.rejects(refresh('adobe'), /disk full/);
+  db.exec('DROP TRIGGER full_disk');
+  assert.deepEqual(service.list().items, []);
+  assert.deepEqual(await refresh('adobe'), [
+    'The beach has passed US$10 in lifetime earnings.', 'The latest update added US$10 in earnings.',
+    'The beach is now the leading asset by earnings.',
+  ]);
+});
+
+test('what is remembered of many files is stored in parts, and only where it has changed', () => {
+  const keys = Array.from({ length: 5001 }, (_, file) => `${file}.jpg`);
+  const earnings = new Float64Array(keys.length);
+  const compare = (count = keys.length) => {
+    const files = { earnings, downloads: new Int32Array(keys.length) };
+    const { passed, texts } = compareFiles(db, files, keys.slice(0, count), { earnings: [5], downloads: [] });
+    const save = db.prepare("REPLACE INTO notification_state (key, value_json, updated_at) VALUES (?, ?, '')");
+    for (const [key, text] of Object.entries(texts)) save.run(key, text);
+    return [passed.map(({ place }) => place), Object.keys(texts)];
+  };
+  assert.deepEqual(compare(), [[], ['asset_milestones', 'asset_milestones:1']]);
+  assert.deepEqual(compare(), [[], []]);
+  earnings[5000] = 5;
+  assert.deepEqual(compare(), [[5000], ['asset_milestones:1']]);
+  assert.deepEqual(compare(5000), [[], ['asset_milestones:1']]);
+  assert.deepEqual(compare(5000), [[], []]);
+  assert.deepEqual(compare(), [[], ['asset_milestones:1']], 'a file that was gone is new');
 });
 
 test('a collection tells that it has paid off, and before that how near it is', async () => {
@@ -120,7 +189,7 @@ test('a collection tells that it has paid off, and before that how near it is', 
 });
 
 for (const [day, previous, latest, told] of [
-  ['2026-03-10', ['2026-01-31', 3], ['2026-02-01', 3.9], 'Monthly comparison: 30% change, a difference of US$0.9.'],
+  ['2026-03-10', ['2026-01-31', 3], ['2026-02-01', 3.9], 'Monthly comparison: 30% change, a difference of US$0.90.'],
   ['2026-03-10', ['2026-01-31', 0], ['2026-02-01', 50], null],
   ['2026-03-10', ['2026-01-31', 10], ['2026-03-01', 50], 'Monthly comparison: 100% change, a difference of US$10.'],
   ['2026-07-01', ['2025-12-31', 100], ['2026-01-01', 40], 'Half-year comparison: 60% change, a difference of US$60.'],
@@ -139,6 +208,29 @@ for (const [day, previous, latest, told] of [
     assert.equal(service.list().items.length, told ? 1 : 0, 'not twice');
   });
 }
+
+test('months are compared when the sales of all agencies are known to the end of the last one', async () => {
+  time = Date.parse('2026-03-02T08:00:00Z');
+  const read = (agencyId: AgencyId, day: string) => db.prepare(`
+    INSERT OR REPLACE INTO earnings_sync_state (agency_id, initial_import_complete, last_earnings_sync)
+    VALUES (?, 1, ?)`).run(agencyId, `${day}T08:00:00.000Z`);
+  service.saveSettings({ revenueChange: { enabled: true } });
+  await refresh('adobe');
+  for (const agencyId of ['adobe', 'shutterstock', 'getty'] as const) {
+    await list(agencyId, 'beach');
+    await sell(agencyId, 'beach', 100, '2026-01-20');
+  }
+  await sell('adobe', 'beach', 30, '2026-02-20');
+  read('adobe', '2026-03-02');
+  read('shutterstock', '2026-02-03');
+  read('getty', '2026-02-17');
+  for (const agencyId of ['adobe', 'shutterstock', 'getty'] as const) await refresh(agencyId);
+  assert.deepEqual(await refresh('adobe'), []);
+  read('shutterstock', '2026-03-02');
+  assert.deepEqual(await refresh('shutterstock'), [], 'the last month\'s statement comes in the middle of this one');
+  await sell('getty', 'beach', 120, '2026-02-28');
+  assert.deepEqual(await refresh('getty'), ['Monthly comparison: 50% change, a difference of US$150.']);
+});
 
 test('the month has a new best seller when another file leads, and equal ones change nothing', async () => {
   await list('adobe', 'beach', 'dune');
@@ -180,10 +272,9 @@ test('each number of points by which the health has fallen is told once for the 
   const health = [{ key: '2024 H2', score: 90 }, { key: '2025 H2', score: 65 }];
   const reading = {
     getFigures: async () => ({
-      files: { keys: [], items: new Int32Array(), earnings: new Float64Array(), downloads: new Int32Array() },
-      earnings: 0, agencyEarnings: 0, bestSeller: -1, revenues: [], health, agencies: [],
+      totals: { files: 0, earnings: 0, downloads: 0 }, agencyEarnings: 0, milestones: [], fileTexts: {}, bestSeller: null,
+      revenues: [], health, agencies: [],
     }),
-    getTitles: async () => [],
     getVisibility: async () => [],
   };
   const { saveSettings, evaluateAfterScrape, list: getList } = createNotifications(db, now, { reading });

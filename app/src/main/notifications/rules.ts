@@ -4,9 +4,16 @@ import type { NewNotification, NotificationStore } from './store.ts';
 /** What every rule works with. */
 export interface RuleTools {
   store: NotificationStore;
+  create: (notification: NewNotification) => void;
+}
+
+/** What an evaluation needs before its rules can compare anything. */
+export interface EvaluationTools {
+  store: NotificationStore;
   reading: Reading['notifications'];
-  create: (notification: NewNotification) => unknown;
   now: () => number;
+  /** Stores all that the rules create and remember, or nothing: half of it would be said again, or never. */
+  apply: (rules: (tools: RuleTools) => void) => void;
 }
 
 /** Whether a value that was known before has now reached the threshold. */

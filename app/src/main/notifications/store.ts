@@ -5,6 +5,7 @@ import type {
   NotificationItem, NotificationList, NotificationSettings, NotificationType,
 } from '../../shared/notifications.ts';
 import { parseJson, toRecord } from '../database/assetDb/helpers.ts';
+import { letOthersWork } from '../database/assetDb/slices.ts';
 import { mergeSettings } from './settings.ts';
 import { number } from './values.ts';
 
@@ -120,7 +121,16 @@ export function createNotificationStore(db: Database, now = Date.now) {
     db.prepare(SET_STATE).run({ key, value: JSON.stringify(value), now: getTime() });
   }
 
-  return { getState, setState, getSettings, saveSettings, add, list, markRead, clear };
+  /** Long values, as JSON, one after the other. */
+  async function setTexts(texts: Record<string, string>): Promise<void> {
+    const set = db.prepare(SET_STATE);
+    for (const [key, value] of Object.entries(texts)) {
+      set.run({ key, value, now: getTime() });
+      await letOthersWork(db);
+    }
+  }
+
+  return { getState, setState, setTexts, getSettings, saveSettings, add, list, markRead, clear };
 }
 
 function toItem(row: NotificationRow): NotificationItem {

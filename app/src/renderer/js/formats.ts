@@ -1,7 +1,7 @@
+import { type Language, LOCALES } from '../../shared/application.ts';
+
 /** What stands in the place of a value that there isn't. */
 export const NO_VALUE = '—';
-
-const LOCALES: Record<string, string> = { en: 'en-GB', es: 'es-EC', nl: 'nl-NL', de: 'de-DE' };
 
 /** How dates are written, with the 5th of March 2026 in English. */
 const DATE_FORMS = {
@@ -41,7 +41,7 @@ const dateFormats = new Map<string, Intl.DateTimeFormat>();
 
 /** The regional form of a language in which the pages write numbers and dates: by default, of the interface's. */
 export function getPageLocale(language = document.documentElement.lang): string {
-  return LOCALES[language.toLowerCase().split('-')[0]!] ?? 'en-GB';
+  return LOCALES[language.toLowerCase().split('-')[0] as Language] ?? 'en-GB';
 }
 
 export function formatNumber(value: Quantity, decimals: Decimals = 0): string {
