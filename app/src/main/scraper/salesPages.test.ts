@@ -113,7 +113,8 @@ test('an empty page is the end of a list, but not where more sales are known', a
 
   const list = createList(Array.from({ length: 50 }, (_, index) => createSale('2026-02-05', index)), true);
   const readPage = async (page: number) => (page < 2 ? list.readPage(page) : { sales: [], pages: 3 });
-  await assert.rejects(readNewSales({ ...list, readPage }, {}, { clock: createTestClock() }), /page 2 was empty before the end$/);
+  const reading = readNewSales({ ...list, readPage }, {}, { clock: createTestClock() });
+  await assert.rejects(reading, /page 2 was empty before the end$/);
 });
 
 test('a site that repeats a page does not pass for one with few sales', async () => {
