@@ -25,7 +25,7 @@ export interface Contribution {
 }
 
 /** The texts on a batch's card. */
-export interface BatchCard {
+interface BatchCard {
   name: string | null;
   url: string | null;
   type: string | null;
@@ -105,7 +105,7 @@ export async function getGettyBatchAssetDetails(scrapeWindow: ScrapePage, clock:
   }
 }
 
-export function createBatchSummary({ name, url, type, info: batchInfoText, counts }: BatchCard) {
+function createBatchSummary({ name, url, type, info: batchInfoText, counts }: BatchCard) {
   const statusCounts = Object.fromEntries(Object.entries(counts).map(([key, text]) => [key, readCount(text ?? '')]));
   const numbers = Object.values(statusCounts);
   return {
@@ -120,7 +120,7 @@ export function createBatchSummary({ name, url, type, info: batchInfoText, count
 }
 
 /** Only what was published has a number. A row can be shown twice: the later one counts. */
-export function createBatchAssets(
+function createBatchAssets(
   rows: readonly Contribution[], batch: ReturnType<typeof createBatchSummary>,
 ): RawAssetRecord[] {
   const contributions = new Map(rows.map(row => [row.contributionId ?? row.assetId, row]));
