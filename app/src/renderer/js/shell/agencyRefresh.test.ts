@@ -75,6 +75,8 @@ test('updating all agencies takes the built ones and says what came of it', asyn
     assert.equal(await schedule.readLastRun(), NOW);
     assert.equal(await schedule.page.evaluate(() => window.appActions.isAgencyBatchUpdating()), false);
   }
+  await schedule.page.evaluate(() => window.appActions.scrapeAgency('pond5'));
+  assert.equal(await schedule.readStatus(), '');
 });
 
 test('the next run comes one interval after the last, whoever started that', async () => {

@@ -50,6 +50,7 @@ function start(): void {
   for (const select of findFrequencySelects()) select.addEventListener('change', () => setFrequency(select.value));
   for (const button of findUpdateButtons()) button.addEventListener('click', () => void updateUnattended('manual'));
   window.addEventListener('online', forgetOfflineStatus);
+  window.addEventListener('app:agency-state-changed', forgetFailure);
   syncControls();
   new MutationObserver(() => {
     syncControls();
@@ -210,6 +211,11 @@ function syncControls(): void {
 /** With the connection back, the line that asked for it goes. */
 function forgetOfflineStatus(): void {
   if (status.texts[0]?.[0] === 'settings.refreshOffline') showStatus('neutral');
+}
+
+/** What kept a run from its goal may no longer hold once an agency has been connected or updated by itself. */
+function forgetFailure(): void {
+  if (!running && status.tone === 'error') showStatus('neutral');
 }
 
 function showStatus(tone: Status['tone'], ...texts: StatusText[]): void {
