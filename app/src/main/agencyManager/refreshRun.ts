@@ -9,7 +9,7 @@ import { normalizePendingAssetsInSlices } from '../database/normalization/assets
 import { normalizePendingEarnings } from '../database/normalization/earnings/index.ts';
 import { debug, error as logError, info } from '../logger.ts';
 import { getScraper } from '../scraper/index.ts';
-import { isOutOfReach } from '../scraper/siteError.ts';
+import { isOutOfReach, SiteError } from '../scraper/siteError.ts';
 import { t } from '../translations.ts';
 import { closeScrapeWindow, createScrapeWindow } from './agencyWindows.ts';
 import { type OnlineScan, scanOnlineItems } from './onlineScan.ts';
@@ -152,7 +152,12 @@ async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
 
 function describeFailure(agencyId: AgencyId, error: unknown): ScrapeFailure {
   const described = describeError(error);
-  return { success: false, message: described.message, error: described, state: getAgencyState(agencyId) };
+  const status = error instanceof SiteError ? error.status ?? 0 : 0;
+  // Whoever looks after the site has to mend it: what was asked of it only matters in a bug report.
+  const message = status >= 500
+    ? t('scraper.siteTrouble', { agency: getAgency(agencyId).name, status })
+    : described.message;
+  return { success: false, message, error: described, state: getAgencyState(agencyId) };
 }
 
 function describeError(error: unknown): RefreshError {

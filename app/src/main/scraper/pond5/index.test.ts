@@ -45,7 +45,7 @@ test('a first import that breaks off twice goes on and stores everything once', 
   site.onRequest = ({ query }) => {
     if (query.get('at_page') === '1') site.trouble = { kind: 'status', status: 500 };
   };
-  assert.equal((await refresh()).message, 'Pond5 uploads page: the site answered with status 500.');
+  assert.match((await refresh()).message!, /^The site of Pond 5 has a problem .*\(error 500\)/);
   assert.equal(read('SELECT COUNT(*) FROM assets'), 60);
 
   site.trouble = null;
