@@ -147,6 +147,8 @@ test('a first build shows how far it is and, when it fails, that it is still to 
   const bar = row('adobe').getByRole('progressbar', { name: 'Building database' });
   await row('adobe').getByText('Working…').waitFor();
   assert.match((await bar.getAttribute('class'))!, /is-waiting/);
+  const help = page.getByText('which can take hours');
+  assert.ok(await help.isVisible());
 
   for (const [progress, text] of [
     [{ stage: 'session', current: null, total: null, percent: 0 }, 'Reading account'],
@@ -169,5 +171,6 @@ test('a first build shows how far it is and, when it fails, that it is still to 
   await push('onAgencyProgress', { agencyId: 'adobe', progress: null });
   finish({ success: false, message: 'Site changed.', state: CONNECTED });
   await row('adobe').getByText('Build database').waitFor();
+  assert.ok(await help.isHidden());
   assert.deepEqual(sent('scrapeAgency'), [['scrapeAgency', 'adobe', {}]]);
 });

@@ -29,6 +29,9 @@ export function renderAgencyTable(): void {
     else if (!shown.isEqualNode(row)) replaceRow(shown, row);
   }
   restoreFocus();
+  const isFirstUpdate = ([id, action]: [AgencyId, AgencyAction]) =>
+    action === 'scrape' && !agencyDatabase.hasDatabase(appState.runtimeState[id]);
+  getElement('agency-first-update-help')!.hidden = ![...busyActions].some(isFirstUpdate);
 }
 
 export function createAgencyRow(agencyId: AgencyId, agency: AgencyConfig, state: Partial<AgencyState> = {}): HTMLElement {
