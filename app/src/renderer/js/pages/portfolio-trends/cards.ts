@@ -2,6 +2,7 @@ import type { ConcentrationMetric, Criterion, HealthPeriod, Score } from '../../
 import { createBar } from '../../charts/lengths.ts';
 import { createElement, findElement } from '../../elements.ts';
 import { formatNumber, formatPercent, NO_VALUE } from '../../formats.ts';
+import { writeCount } from '../../plurals.ts';
 import { writeWithHelp } from './help.ts';
 import { createScore } from './scores.ts';
 import { tr } from './texts.ts';
@@ -12,13 +13,13 @@ type Pair = [label: string, value: string];
 export function renderCards({ asset, agency, cohort, renewal }: HealthPeriod): void {
   findElement('portfolio-health-cards').replaceChildren(
     createCard('asset', 'assetConcentration', asset.score,
-      createFigure(formatNumber(asset.count), tr('earningAssets')),
+      createFigure(formatNumber(asset.count), writeCount('portfolioHealth.earningAssets', asset.count)),
       createElement('div', { className: 'pairs-beside' },
         createPairs(['topAssetShare', 'top5Share', 'top10Share'].map((key, index) => (
           [tr(key), formatPercent(asset.top[index])]))),
         createPairs(countLargest(asset, 'assetsForShare', [50, 75, 80, 90, 95])))),
     createCard('agency', 'agencyConcentration', agency.score,
-      createFigure(formatNumber(agency.count), tr('activeAgencies')),
+      createFigure(formatNumber(agency.count), writeCount('portfolioHealth.activeAgencies', agency.count)),
       createElement('ol', { className: 'bars' }, ...agency.agencies.map(({ agencyName, share }, index) => (
         createBar({ label: agencyName, amount: formatPercent(share), share, colour: `tone-${index % 8}` })))),
       createPairs([[tr('topAgencyShare'), formatPercent(agency.topAgencyShare)]])),

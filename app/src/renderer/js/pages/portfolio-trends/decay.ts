@@ -6,6 +6,7 @@ import type { Tip } from '../../charts/tooltip.ts';
 import { explain } from '../../controls/tips.ts';
 import { createElement, createSvgElement, createSwatch, findElement } from '../../elements.ts';
 import { formatNumber, formatPercent } from '../../formats.ts';
+import { writeCount } from '../../plurals.ts';
 import { layOutCurves, listShown } from './decayCurves.ts';
 import { formatMonths, tr } from './texts.ts';
 
@@ -95,7 +96,7 @@ function renderCurves(groups: DecayGroup[]): void {
 
 function describeMonth(groups: DecayGroup[], shown: DecayGroup[], month: number): Tip {
   return {
-    title: `${formatNumber(month)} ${tr('monthsOnline')}`,
+    title: `${formatNumber(month)} ${writeCount('portfolioHealth.monthsOnline', month)}`,
     lines: shown.flatMap(group => {
       const point = group.points.find(({ month: age }) => age === month);
       if (!point) return [];

@@ -1,5 +1,6 @@
 import type { Criterion } from '../../../../shared/portfolioHealth.ts';
 import { formatNumber } from '../../formats.ts';
+import { writeCount } from '../../plurals.ts';
 
 /** A score of the history: the overall one or that of a criterion. */
 export type Metric = 'overall' | Criterion;
@@ -24,5 +25,5 @@ export function getMetricLabel(metric: Metric): string {
 
 /** How long something takes, where there is enough history to tell. */
 export function formatMonths(months: number | null): string {
-  return months === null ? tr('notEnoughHistory') : `${formatNumber(months)} ${tr('months')}`;
+  return months === null ? tr('notEnoughHistory') : `${formatNumber(months)} ${writeCount('portfolioHealth.months', months)}`;
 }

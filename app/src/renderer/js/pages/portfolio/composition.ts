@@ -3,6 +3,7 @@ import { getAgencyName } from '../../agencyNames.ts';
 import { createBar } from '../../charts/lengths.ts';
 import { createElement, findElement } from '../../elements.ts';
 import { formatPercent } from '../../formats.ts';
+import { writeCount } from '../../plurals.ts';
 import { number, tr } from './texts.ts';
 
 const CARD_KEYS: Record<DistributionCard['id'], string> = {
@@ -24,8 +25,8 @@ const SHORTEST_BAR = 1;
 /** What the files consist of, at all agencies or at one. */
 export function renderDistributions({ agency, assetCount, cards }: PortfolioDistributions): void {
   findElement('portfolio-filter-summary').textContent = agency === 'all'
-    ? tr('allAgenciesShown', { count: number(assetCount) })
-    : tr('agencyShown', { count: number(assetCount), agency: getAgencyName(agency) });
+    ? writeCount('portfolio.allAgenciesShown', assetCount)
+    : writeCount('portfolio.agencyShown', assetCount, { agency: getAgencyName(agency) });
   findElement('portfolio-cards').replaceChildren(...cards.map(createCard));
 }
 

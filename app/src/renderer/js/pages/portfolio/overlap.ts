@@ -4,6 +4,7 @@ import { getAgencyName } from '../../agencyNames.ts';
 import { createMeter } from '../../charts/lengths.ts';
 import { showLines } from '../../controls/lines.ts';
 import { createElement, createSwatch, findElement } from '../../elements.ts';
+import { writeCount } from '../../plurals.ts';
 import { number, tr } from './texts.ts';
 
 const COVERAGE = { one: 'oneAgency', two: 'twoAgencies', three: 'threeAgencies', four: 'fourAgencies' } as const;
@@ -27,7 +28,7 @@ function createCoverage(coverage: PortfolioOverlap['coverage']): HTMLElement[] {
     return addHelp(
       createElement('li', {}, createElement('span', { className: 'coverage-track' }, bar),
         createElement('strong', {}, number(files)), ' ', createElement('span', {}, tr(key))),
-      tr(files === 1 ? 'coverageHelpOne' : 'coverageHelp', { count: number(files), agencies: tr(key) }));
+      writeCount('portfolio.coverageHelp', files, { agencies: tr(key) }));
   });
 }
 
@@ -58,7 +59,7 @@ function createFigure(look: string, label: string, files: number, help: string):
 /** Getty Images counts items of which it tells no more. */
 function createWarning({ id, missingFromDatabase: missing }: OverlapAgency): HTMLElement[] {
   if (id !== 'getty' || !missing) return [];
-  const text = tr('gettyWarning', { missing: number(missing) });
+  const text = writeCount('portfolio.gettyWarning', missing, { missing: number(missing) });
   const warning = addHelp(createElement('p', { className: 'is-warning', tabIndex: 0 }, `⚠ ${text}`), text);
   warning.ariaLabel = text;
   return [warning];
@@ -76,7 +77,7 @@ function createPartners({ name, partners }: OverlapAgency): HTMLElement {
     return addHelp(
       createElement('li', {}, createElement('small', {}, `${tr('sharedWith')} `), createElement('span', {}, partner),
         createElement('i', {}, ' · '), createElement('b', {}, number(files))),
-      tr(files === 1 ? 'sharedWithHelpOne' : 'sharedWithHelp', { count: number(files), agency: name, partner }));
+      writeCount('portfolio.sharedWithHelp', files, { agency: name, partner }));
   }));
   return list;
 }

@@ -6,6 +6,7 @@ import { createPicture } from '../../controls/picture.ts';
 import { type Column, drawTable } from '../../controls/table.ts';
 import { createElement, createSwatch, findElement, scrollToElement } from '../../elements.ts';
 import { formatDate, NO_VALUE } from '../../formats.ts';
+import { writeCount } from '../../plurals.ts';
 import { definePart } from '../definePage.ts';
 import { openAssetDetail } from './detail.ts';
 import { endWaiting, number, openExternal, setStatus, startWaiting, tr } from './texts.ts';
@@ -69,7 +70,7 @@ function renderSearch({ items, total, page, pageSize }: PortfolioSearchPage): vo
   }
   showPrompt(null);
   drawTable(findElement('portfolio-found'), { columns: createColumns(), rows: items, onOpen: openAssetDetail });
-  findElement('portfolio-count').textContent = tr('resultCount', { count: number(total) });
+  findElement('portfolio-count').textContent = writeCount('portfolio.resultCount', total);
   showPager(findElement('portfolio-pager'), {
     page, pages, label: tr('pageOfResults', { page: number(page), pages: number(pages) }),
   });

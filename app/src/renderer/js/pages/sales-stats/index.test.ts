@@ -189,7 +189,9 @@ test('charts and lists are read by keyboard', async () => {
 });
 
 test('an export tells how it went', async () => {
-  const results: (object | Error)[] = [{ canceled: false, rows: 1234, format: 'csv' }, { canceled: true }, new Error('disk full')];
+  const results: (object | Error)[] = [
+    { canceled: false, rows: 1234, format: 'csv' }, { canceled: true }, { canceled: false, rows: 1, format: 'csv' }, new Error('disk full'),
+  ];
   const { page, readTexts } = await openStats({
     exportUnattributedPayouts: (query: unknown) => {
       assert.deepEqual(query, { period: 'all', agency: 'all', assetType: 'all', from: null, to: null, format: 'pdf' });
@@ -198,7 +200,7 @@ test('an export tells how it went', async () => {
       return result;
     },
   });
-  for (const expected of [['Exported 1,234 payout records.'], [], ['Could not export payout details.']]) {
+  for (const expected of [['Exported 1,234 payout records.'], [], ['Exported 1 payout record.'], ['Could not export payout details.']]) {
     await page.getByRole('button', { name: 'Export' }).click();
     await page.getByRole('button', { name: 'PDF' }).click();
     await page.locator('#sales-stats-export button:enabled').first().waitFor({ state: 'attached' });

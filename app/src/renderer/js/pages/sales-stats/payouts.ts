@@ -3,6 +3,7 @@ import { bindExports } from '../../controls/exports.ts';
 import { showFacts } from '../../controls/facts.ts';
 import { findElement } from '../../elements.ts';
 import { formatMoney, formatNumber, formatPercent } from '../../formats.ts';
+import { writeCount } from '../../plurals.ts';
 import { tr, writeLabel } from './texts.ts';
 
 /** Any other category is the title of its payments and has no translation. */
@@ -14,9 +15,9 @@ const CATEGORY_KEYS: Record<string, string> = {
 export function bindPayoutExports(getQuery: () => SalesStatsQuery): void {
   bindExports(findElement('sales-stats-export'), async format => {
     showStatus(null);
-    const { canceled, rows } = await window.api.exportUnattributedPayouts(
+    const { canceled, rows = 0 } = await window.api.exportUnattributedPayouts(
       { ...getQuery(), format: format as UnattributedPayoutsQuery['format'] });
-    if (!canceled) showStatus(tr('unattributedExported', { count: formatNumber(rows) }));
+    if (!canceled) showStatus(writeCount('salesStatsPage.unattributedExported', rows));
   }, () => showStatus(tr('unattributedExportError'), true));
 }
 
