@@ -66,6 +66,15 @@ test('the page tells how much was uploaded when, and whether it paid off', async
   assert.equal(takeReads().length, 2);
 });
 
+test('a small screen shows every amount whole', async () => {
+  const { page } = await openUploads(query => createUploadReport([...UPLOADS, { day: '2026-03-18', sales: [138_000] }], query));
+  for (const width of [1280, 1100]) {
+    await page.setViewportSize({ width, height: 720 });
+    assert.deepEqual(await page.locator('#upload-main-kpis .kpi-value').evaluateAll(values => (
+      values.filter(value => value.scrollWidth > value.clientWidth).map(value => value.textContent))), []);
+  }
+});
+
 test('the history adds up, and what is switched off in its legend stays off', async () => {
   const { page, takeReads, readTexts, choose } = await openUploads();
   takeReads();
