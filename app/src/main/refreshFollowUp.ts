@@ -21,7 +21,7 @@ export async function refreshAgency(
   }
 
   if (!result.success || result.partial) supportDiagnostics.recordAgencyRefreshFailure(agencyId, result);
-  // It also changed rows that were stored before, which the read models would not notice by themselves.
+  // It also stored what the read models would not notice by themselves, such as the agency's own counts.
   if (result.success) readingThread.forgetAnswers();
   desktopWidget.notifyDataChanged();
   if (result.success) await notify(result, services);

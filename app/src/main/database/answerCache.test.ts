@@ -7,6 +7,7 @@ import BetterSqlite from 'better-sqlite3';
 
 import { createAnswerCache } from './answerCache.ts';
 import { applySchema } from './assetDatabase.ts';
+import { raiseFiguresVersion } from './figuresVersion.ts';
 
 const db = new BetterSqlite(':memory:');
 applySchema(db);
@@ -19,7 +20,7 @@ function createNumberedAnswers(options: { maxAgeMs?: number; maxAnswers?: number
   return { clock, cache, ask: (key: string) => cache.get(key, () => count += 1) };
 }
 
-test('an answer is kept for 30 seconds, until rows come or go, or until it is told to go', () => {
+test('an answer is kept for 30 seconds, until figures change, or until it is told to go', () => {
   const { clock, cache, ask } = createNumberedAnswers();
   assert.deepEqual([ask('month'), ask('year'), ask('month')], [1, 2, 1]);
   clock.now = 29_999;
@@ -27,15 +28,10 @@ test('an answer is kept for 30 seconds, until rows come or go, or until it is to
   clock.now = 30_000;
   assert.equal(ask('month'), 3);
 
-  const store = db.prepare(`
-    INSERT INTO assets (agency_id, source_id, raw_json, first_seen_at, last_seen_at) VALUES ('adobe', ?, '{}', '', '')`);
-  store.run('1');
+  raiseFiguresVersion(db);
   assert.equal(ask('month'), 4);
-  db.exec("DELETE FROM assets");
-  store.run('2');
-  assert.equal(ask('month'), 5, 'as many items, but not the same');
   cache.invalidate();
-  assert.equal(ask('month'), 6);
+  assert.equal(ask('month'), 5);
 });
 
 test('no answer outlives its day', () => {

@@ -1,23 +1,18 @@
 import type { Database } from 'better-sqlite3';
 import { formatLocalDate } from '../calendar.ts';
+import { getFiguresVersion } from './figuresVersion.ts';
 
 interface KeptAnswer {
   value: unknown;
   storedAt: number;
 }
 
-const SELECT_STOCK = `
-  SELECT
-    (SELECT COUNT(*) FROM earnings), (SELECT MAX(id) FROM earnings),
-    (SELECT COUNT(*) FROM assets), (SELECT MAX(id) FROM assets)`;
-
 /**
- * What a read model has worked out, kept until it is old, another day begins, or sales or items have come or gone. A
- * refresh also changes rows in place; `invalidate` is for that. Pages get copies, because their answers leave the
- * thread. Inside the thread an answer is shared: whoever gets it only reads it.
+ * What a read model has worked out, kept until it is old, another day begins, or sales or items have changed.
+ * `invalidate` is for what else a refresh stores, such as an agency's own counts. Pages get copies, because their answers
+ * leave the thread. Inside the thread an answer is shared: whoever gets it only reads it.
  */
 export function createAnswerCache(db: Database, { maxAgeMs = 30_000, maxAnswers = 40, now = Date.now } = {}) {
-  const selectStock = db.prepare<[], (number | null)[]>(SELECT_STOCK).raw();
   const answers = new Map<string, KeptAnswer>();
   let state = '';
   let timer: NodeJS.Timeout | undefined;
@@ -25,7 +20,7 @@ export function createAnswerCache(db: Database, { maxAgeMs = 30_000, maxAnswers 
   /** The answer under this key, worked out when there is none. An error is nobody's answer and is not kept. */
   function get<Answer>(key: string, workOut: () => Answer): Answer {
     // Pages read again right after midnight: "today" must then be the new day.
-    const currentState = `${formatLocalDate(new Date(now()))} ${selectStock.get()}`;
+    const currentState = `${formatLocalDate(new Date(now()))} ${getFiguresVersion(db)}`;
     if (currentState !== state) answers.clear();
     state = currentState;
     dropOld();

@@ -57,14 +57,18 @@ export async function normalizePendingAssetsInSlices(
   { agencyId = null, logger = console }: AssetNormalizationOptions = {},
 ): Promise<AssetNormalizationResult> {
   const result = createResult(agencyId);
-  for await (const ids of pendingSlices(db, 'assets', ASSET_NORMALIZATION_VERSION)) {
-    const rows = getAssetsById(db, ids, agencyId);
-    const refused = storeSlice(db, rows, row => storeNormalized(db, row));
-    result.found += rows.length;
-    result.normalized += rows.length - refused.length;
-    for (const { row, error } of refused) recordFailure(result, logger, row, error);
+  try {
+    for await (const ids of pendingSlices(db, 'assets', ASSET_NORMALIZATION_VERSION)) {
+      const rows = getAssetsById(db, ids, agencyId);
+      const refused = storeSlice(db, rows, row => storeNormalized(db, row));
+      result.found += rows.length;
+      result.normalized += rows.length - refused.length;
+      for (const { row, error } of refused) recordFailure(result, logger, row, error);
+    }
+  } finally {
+    // What was stored stays when a later slice fails.
+    if (result.normalized > 0) raiseFiguresVersion(db);
   }
-  if (result.normalized > 0) raiseFiguresVersion(db);
   logger.log(summarize(result));
   return result;
 }

@@ -64,26 +64,30 @@ export async function normalizePendingEarnings(
   };
   const conversion = { provider: limitFxRequests(fxProvider ?? undefined), maxCachedAgeDays: maxCachedFxAgeDays };
 
-  for await (const ids of pendingSlices(db, 'earnings', EARNINGS_NORMALIZATION_VERSION)) {
-    const rows = getEarningsById(db, ids, result.requestedAgency);
-    const { ready, failed } = await prepareRows(db, rows, conversion);
-    const refused = storeSlice(db, ready, ({ row, record }) => {
-      updateNormalizedEarnings(db, row.id, record, EARNINGS_NORMALIZATION_VERSION);
-    });
-    failed.push(...refused.map(({ row, error }) => ({ row: row.row, error })));
+  try {
+    for await (const ids of pendingSlices(db, 'earnings', EARNINGS_NORMALIZATION_VERSION)) {
+      const rows = getEarningsById(db, ids, result.requestedAgency);
+      const { ready, failed } = await prepareRows(db, rows, conversion);
+      const refused = storeSlice(db, ready, ({ row, record }) => {
+        updateNormalizedEarnings(db, row.id, record, EARNINGS_NORMALIZATION_VERSION);
+      });
+      failed.push(...refused.map(({ row, error }) => ({ row: row.row, error })));
 
-    result.found += rows.length;
-    result.normalized += rows.length - failed.length;
-    result.failed += failed.length;
-    result.withoutRate += failed.filter(({ error }) => error instanceof FxRateMissingError).length;
-    for (const { row, error } of failed.sort((a, b) => a.row.id - b.row.id)) {
-      const { id, agency_id, transaction_key } = row;
-      const message = error instanceof Error ? error.message : String(error);
-      result.failures.push({ id, agency_id, transaction_key, message });
-      logger.error(`[database] Earnings normalization failed for ${agency_id}:${transaction_key || id}: ${message}`);
+      result.found += rows.length;
+      result.normalized += rows.length - failed.length;
+      result.failed += failed.length;
+      result.withoutRate += failed.filter(({ error }) => error instanceof FxRateMissingError).length;
+      for (const { row, error } of failed.sort((a, b) => a.row.id - b.row.id)) {
+        const { id, agency_id, transaction_key } = row;
+        const message = error instanceof Error ? error.message : String(error);
+        result.failures.push({ id, agency_id, transaction_key, message });
+        logger.error(`[database] Earnings normalization failed for ${agency_id}:${transaction_key || id}: ${message}`);
+      }
     }
+  } finally {
+    // What was stored stays when a later slice fails.
+    if (result.normalized > 0) raiseFiguresVersion(db);
   }
-  if (result.normalized > 0) raiseFiguresVersion(db);
   logger.log(summarize(result));
   return result;
 }
