@@ -13,7 +13,7 @@ async function openPicture() {
   });
   await importIntoPage(page, import.meta.url, 'copyDrawing.ts', 'heading.ts', 'output.ts', 'picture.ts');
   await page.evaluate(async () => {
-    const { copyDrawing, createPicture, drawHeading, placeDrawing, readBrandMark } = window as any;
+    const { copyDrawing, composePicture, drawHeading, placeDrawing, readBrandMark } = window as any;
     const sheet = new CSSStyleSheet();
     sheet.replaceSync(`#drawing { opacity: 0.5; }
       #drawing .half { fill: color-mix(in srgb, #ff0000 50%, transparent); }
@@ -29,7 +29,7 @@ async function openPicture() {
     const drawing = placeDrawing(copyDrawing(document.getElementById('drawing')), { x: 0, y: 100, width: 100, height: 100 });
     const title = 'A title that is far too long for the room beside the name of the program';
     const heading = drawHeading(600, title, 'All <time>\v\ud83d', await readBrandMark());
-    (window as any).picture = createPicture(600, 200, [...heading, drawing]);
+    (window as any).picture = composePicture(600, 200, [...heading, drawing]);
   });
   return { page, requests };
 }

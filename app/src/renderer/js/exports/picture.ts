@@ -12,7 +12,7 @@ export interface Picture {
 }
 
 /** Its parts come first, for they decide how high it gets. */
-export function createPicture(width: number, height: number, parts: Element[]): Picture {
+export function composePicture(width: number, height: number, parts: Element[]): Picture {
   const background = readThemeColour('--bg-main') || '#ffffff';
   const fontFamily = getComputedStyle(document.body).fontFamily.replaceAll('"', "'");
   const svg = createSvgElement('svg', { width, height, viewBox: `0 0 ${width} ${height}`, 'font-family': fontFamily },

@@ -17,7 +17,7 @@ export function renderSales(): void {
 function createSaleItem(sale: DashboardSale): HTMLElement {
   const title = sale.title || window.t('dashboard.untitledAsset');
   return createElement('li', {},
-    createPicture(sale),
+    createSalePicture(sale),
     createElement('p', { className: 'dashboard-sale-title', title }, title),
     createElement('strong', { className: 'is-up' }, currency(sale.amount)),
     createElement('p', { className: 'dashboard-sale-meta' },
@@ -26,7 +26,7 @@ function createSaleItem(sale: DashboardSale): HTMLElement {
 }
 
 /** Agencies refuse some of their pictures to other pages: the file's first letter takes their place. */
-function createPicture({ thumbnail, title, agency }: DashboardSale): HTMLElement {
+function createSalePicture({ thumbnail, title, agency }: DashboardSale): HTMLElement {
   const letter = [...(title.trim() || agency.trim() || '?')][0]!.toUpperCase();
   const box = createElement('span', { className: 'dashboard-sale-picture', ariaHidden: 'true' }, letter);
   if (!thumbnail) return box;

@@ -5,7 +5,7 @@ import { readThemeColour } from '../../exports/colours.ts';
 import { drawHeading, readBrandMark } from '../../exports/heading.ts';
 import { drawLegendEntry, layOutLegend, type PictureLegendEntry } from '../../exports/legend.ts';
 import { printPicture, savePicture } from '../../exports/output.ts';
-import { createPicture, placeDrawing } from '../../exports/picture.ts';
+import { composePicture, placeDrawing } from '../../exports/picture.ts';
 import { FORECAST_HATCH, JOURNEY_HEIGHT } from './journey.ts';
 import { countFilesPerMonth, formatTarget, tr } from './texts.ts';
 
@@ -24,7 +24,7 @@ export async function exportGoalChart(goal: GoalView, format: string): Promise<v
   const entries = readLegend();
   const room = { left: 44, right: width - 44, top: LEGEND_TOP, rowHeight: 20 };
   const { points } = layOutLegend(entries, room);
-  const picture = createPicture(width, HEIGHT, [
+  const picture = composePicture(width, HEIGHT, [
     ...drawHeading(width, goal.name, describeGoal(goal), mark),
     placeDrawing(drawing, { x: (width - chartWidth) / 2, y: CHART_TOP, width: chartWidth, height: JOURNEY_HEIGHT }),
     ...points.map((point, index) => drawLegendEntry(point, entries[index]!)),

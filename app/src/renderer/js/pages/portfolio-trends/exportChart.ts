@@ -6,7 +6,7 @@ import { paint, readThemeColour, readToneColour } from '../../exports/colours.ts
 import { drawHeading, readBrandMark } from '../../exports/heading.ts';
 import { drawLegendEntry, layOutLegend } from '../../exports/legend.ts';
 import { saveChart } from '../../exports/output.ts';
-import { createPicture, type Picture } from '../../exports/picture.ts';
+import { composePicture, type Picture } from '../../exports/picture.ts';
 import { type TextLook, writeText } from '../../exports/text.ts';
 import { describeHalfLife, describeQuarterLife, hiddenGroups } from './decay.ts';
 import { layOutCurves, listShown } from './decayCurves.ts';
@@ -70,7 +70,7 @@ export function drawVintagePicture(vintage: EarningsVintage, mark: string | null
   const legend = layOutLegend(entries, { left: 70, right: 1370, top: legendTop, rowHeight: 27, columns });
   const legendRows = Math.max(Math.ceil(labels.length / MOST_LEGEND_COLUMNS), 1);
   const height = ROWS_TOP + (months.length + legendRows) * ROW_HEIGHT + 74;
-  return createPicture(WIDTH, Math.max(height, LEAST_HEIGHT), [
+  return composePicture(WIDTH, Math.max(height, LEAST_HEIGHT), [
     ...drawHeading(WIDTH, tr('vintageTitle'), subtitle, mark),
     ...rows,
     ...legend.points.map((point, index) => drawLegendEntry(point, entries[index]!)),
@@ -83,7 +83,7 @@ export function drawDecayPicture({ groups }: UploadEarningsDecay, mark: string |
     createSvgElement('circle', { cx: x + 6, cy: y - 5, r: 6, ...paint('fill', readToneColour(series)) }),
     write({ x: x + 20, y }, text, '--text-secondary', { size: 13 }),
   ];
-  return createPicture(WIDTH, DECAY_HEIGHT, [
+  return composePicture(WIDTH, DECAY_HEIGHT, [
     ...drawHeading(WIDTH, tr('decayTitle'), tr('decaySubtitle'), mark),
     ...groups.flatMap((group, series) => drawGroup(series, `${tr(group.label)} · ${describeHalfLife(group)}`, {
       x: 55 + 680 * (series % 2), y: 123 + 38 * Math.floor(series / 2),

@@ -5,7 +5,7 @@ import { copyMainChart } from '../../exports/copyDrawing.ts';
 import { drawHeading, readBrandMark } from '../../exports/heading.ts';
 import { type PictureLegendEntry, drawLegendEntry, layOutLegend } from '../../exports/legend.ts';
 import { saveChart } from '../../exports/output.ts';
-import { type Picture, createPicture, placeDrawing } from '../../exports/picture.ts';
+import { type Picture, composePicture, placeDrawing } from '../../exports/picture.ts';
 import { MEDIA_COLOURS, isTypeHidden, listContentTypes, renderContentChart } from './contentChart.ts';
 import { hiddenMain, isCumulative, renderMainChart } from './mainChart.ts';
 import { mediaLabel, metricLabel, tr } from './texts.ts';
@@ -45,7 +45,7 @@ export function prepareChartExport(report: UploadStatsReport, chart: ChartName, 
     left: MARGIN, right: width - MARGIN, top: legendTop, rowHeight: LEGEND_ROW,
     columns: Math.min(legend.length, MOST_LEGEND_COLUMNS),
   });
-  return createPicture(width, legendTop + legendHeight + 37, [
+  return composePicture(width, legendTop + legendHeight + 37, [
     ...drawHeading(width, title, subtitle.join(' · '), mark),
     placeDrawing(drawing, { x: 0, y: CHART_TOP, width, height: chartHeight }),
     ...points.map((point, index) => drawLegendEntry(point, legend[index]!)),

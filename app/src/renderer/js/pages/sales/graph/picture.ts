@@ -3,7 +3,7 @@ import { paint, readThemeColour } from '../../../exports/colours.ts';
 import { copyMainChart } from '../../../exports/copyDrawing.ts';
 import { drawBrand, readBrandMark } from '../../../exports/heading.ts';
 import { drawLegendEntry, layOutLegend } from '../../../exports/legend.ts';
-import { type Picture, createPicture, placeDrawing } from '../../../exports/picture.ts';
+import { type Picture, composePicture, placeDrawing } from '../../../exports/picture.ts';
 import { measureText, writeText } from '../../../exports/text.ts';
 import type { GraphAnswer } from './answer.ts';
 import { renderAnalyticsChart } from './chart.ts';
@@ -27,7 +27,7 @@ export async function createExportPicture(answer: GraphAnswer): Promise<Picture>
   const dividerY = footerTop + FOOTER_HEIGHT + 16;
   const cardsTop = dividerY + 20;
   const chart = copyMainChart(findElement('sales-chart'), CHART, () => renderAnalyticsChart(answer));
-  return createPicture(WIDTH, cardsTop + CARD_HEIGHT + 28, [
+  return composePicture(WIDTH, cardsTop + CARD_HEIGHT + 28, [
     writeText({ x: MARGIN, y: 46 }, window.t('page.sales.title'), {
       size: 22, weight: 750, colour: readThemeColour('--text-primary'),
     }),
