@@ -5,6 +5,11 @@ export function findElement<Kind extends Element = HTMLElement>(id: string): Kin
   return element as Element as Kind;
 }
 
+/** What is typed into a field, or chosen from a list. */
+export function readValue<Value extends string>(id: string): Value {
+  return findElement<HTMLInputElement | HTMLSelectElement>(id).value as Value;
+}
+
 /** An element with its properties and content. Texts stay texts, whatever they hold. */
 export function createElement<Tag extends keyof HTMLElementTagNameMap>(
   tag: Tag, properties: Partial<HTMLElementTagNameMap[Tag]> = {}, ...content: (Node | string)[]

@@ -5,7 +5,7 @@ import { bindExports } from '../../controls/exports.ts';
 import { bindFilters } from '../../controls/filters.ts';
 import { showPageMessage } from '../../controls/pageMessage.ts';
 import { explain } from '../../controls/tips.ts';
-import { findElement } from '../../elements.ts';
+import { findElement, readValue } from '../../elements.ts';
 import { definePage } from '../definePage.ts';
 import { renderCards } from './cards.ts';
 import { bindDecay, renderDecay } from './decay.ts';
@@ -40,14 +40,11 @@ const page = definePage<PortfolioHealthReport, PortfolioHealthQuery>({
       });
     }
   },
-  readQuery() {
-    const readList = (name: string) => findElement<HTMLSelectElement>(`portfolio-health-${name}`).value;
-    return {
-      salesPeriod: readList('sales-period'),
-      agency: readList('agency'),
-      cohortGrouping: readList('cohort-group'),
-    } as PortfolioHealthQuery;
-  },
+  readQuery: () => ({
+    salesPeriod: readValue('portfolio-health-sales-period'),
+    agency: readValue('portfolio-health-agency'),
+    cohortGrouping: readValue('portfolio-health-cohort-group'),
+  }),
   async load(query) {
     const report = await window.api.getPortfolioHealth(query);
     return { ...report, current: leaveUnrated(report.current), history: report.history.map(leaveUnrated) };

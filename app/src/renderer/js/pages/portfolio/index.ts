@@ -1,5 +1,5 @@
 import type { PortfolioDistributions, PortfolioOverview } from '../../../../shared/portfolio.ts';
-import { findElement, setDisabled } from '../../elements.ts';
+import { findElement, readValue, setDisabled } from '../../elements.ts';
 import { formatDate } from '../../formats.ts';
 import { definePage } from '../definePage.ts';
 import { createReading } from '../reading.ts';
@@ -58,7 +58,7 @@ definePage<PortfolioOverview>({
 });
 
 function readAgency(): Agency {
-  return findElement<HTMLSelectElement>('portfolio-agency').value as Agency;
+  return readValue('portfolio-agency');
 }
 
 function keepDistributions(answer: PortfolioDistributions): void {

@@ -4,7 +4,7 @@ import { bindFilters } from '../../controls/filters.ts';
 import { bindPager, showPager } from '../../controls/pager.ts';
 import { createPicture } from '../../controls/picture.ts';
 import { type Column, drawTable } from '../../controls/table.ts';
-import { createElement, createSwatch, findElement, scrollToElement } from '../../elements.ts';
+import { createElement, createSwatch, findElement, readValue, scrollToElement } from '../../elements.ts';
 import { formatDate, NO_VALUE } from '../../formats.ts';
 import { writeCount } from '../../plurals.ts';
 import { definePart } from '../definePage.ts';
@@ -43,12 +43,11 @@ export function bindPortfolioSearch(): void {
 }
 
 async function runSearch(page = 1): Promise<void> {
-  const query = findElement<HTMLInputElement>('portfolio-query').value.trim();
-  const readList = (id: string) => findElement<HTMLSelectElement>(id).value;
+  const query = readValue('portfolio-query').trim();
   asked = query === '' ? null : {
     query,
-    agency: readList('portfolio-search-agency') as PortfolioSearchQuery['agency'],
-    media: readList('portfolio-media') as PortfolioSearchQuery['media'],
+    agency: readValue('portfolio-search-agency'),
+    media: readValue('portfolio-media'),
     page,
   };
   if (asked) await results.refresh();

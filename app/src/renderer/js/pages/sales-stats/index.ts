@@ -5,7 +5,7 @@ import { offerAgencies } from '../../controls/agencyLists.ts';
 import { bindChoice, getChoice } from '../../controls/choice.ts';
 import { bindFilters, readDay } from '../../controls/filters.ts';
 import { createFirstStep } from '../../controls/firstStep.ts';
-import { findElement } from '../../elements.ts';
+import { findElement, readValue } from '../../elements.ts';
 import { formatDate, formatMoney, formatNumber, formatPercent } from '../../formats.ts';
 import { definePage } from '../definePage.ts';
 import { renderBars } from './bars.ts';
@@ -48,13 +48,12 @@ const page = definePage<SalesStats, SalesStatsQuery>({
 
 /** Null while an own period lacks a day. */
 function readQuery(): SalesStatsQuery | null {
-  const readList = (name: string) => findElement<HTMLSelectElement>(`sales-stats-${name}`).value;
-  const query = {
-    period: readList('period') as SalesStatsQuery['period'],
-    agency: readList('agency') as SalesStatsQuery['agency'],
-    assetType: readList('asset-type') as SalesStatsQuery['assetType'],
-    from: readDay(findElement<HTMLInputElement>('sales-stats-from')),
-    to: readDay(findElement<HTMLInputElement>('sales-stats-to')),
+  const query: SalesStatsQuery = {
+    period: readValue('sales-stats-period'),
+    agency: readValue('sales-stats-agency'),
+    assetType: readValue('sales-stats-asset-type'),
+    from: readDay(findElement('sales-stats-from')),
+    to: readDay(findElement('sales-stats-to')),
   };
   return query.period === 'custom' && !(query.from && query.to) ? null : query;
 }

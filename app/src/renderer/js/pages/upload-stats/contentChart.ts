@@ -6,7 +6,7 @@ import { rangeValues, scaleTo } from '../../charts/layout.ts';
 import { drawLegend } from '../../charts/legend.ts';
 import { watchSize } from '../../charts/size.ts';
 import type { Tip } from '../../charts/tooltip.ts';
-import { createElement, findElement } from '../../elements.ts';
+import { createElement, findElement, readValue } from '../../elements.ts';
 import { formatNumber } from '../../formats.ts';
 import { chartFrame, labelColumns, listGridLines, stackBars } from './frame.ts';
 import { countUploads, formatBucket, mediaLabel, metricLabel, metricValue, tr } from './texts.ts';
@@ -21,6 +21,7 @@ const HEIGHT = 340;
 const MARGINS = { left: 56, right: 70, top: 28, bottom: 43 };
 const TITLES_Y = 8;
 const LINE = 'upload-performance-line';
+const MEDIA_LIST = 'upload-content-media';
 /** So that the highest bar and the highest dot don't touch the titles. */
 const HEADROOM = 1.12;
 
@@ -37,8 +38,7 @@ let chart: Chart;
 export function bindContentChart(redraw: () => void): void {
   const svg = findElement<SVGSVGElement>('upload-content-chart');
   chart = createChart(svg);
-  const media = findElement('upload-content-media');
-  media.addEventListener('change', event => {
+  findElement(MEDIA_LIST).addEventListener('change', event => {
     // All types are there already, so that the panel needn't read.
     event.stopPropagation();
     redraw();
@@ -82,21 +82,17 @@ export function renderContentChart(content: UploadContentChart): void {
 
 /** The types with uploads in the period, of which the chosen one alone if one is chosen. */
 export function listContentTypes({ mediaTypes, periods }: UploadContentChart): AssetKind[] {
-  const chosen = getChosenMedia();
+  const chosen = readValue(MEDIA_LIST);
   return mediaTypes.filter(type => (
     (chosen === 'all' || chosen === type) && periods.some(({ byType }) => byType[type].uploaded > 0)));
 }
 
 export function isTypeHidden(type: AssetKind): boolean {
-  return getChosenMedia() === 'all' && hiddenContent.has(type);
+  return readValue(MEDIA_LIST) === 'all' && hiddenContent.has(type);
 }
 
 function visibleContentTypes(content: UploadContentChart): AssetKind[] {
   return listContentTypes(content).filter(type => !isTypeHidden(type));
-}
-
-function getChosenMedia(): string {
-  return findElement<HTMLSelectElement>('upload-content-media').value;
 }
 
 function combinedContentPoint(
@@ -130,7 +126,7 @@ function renderContentLegend(content: UploadContentChart): void {
   const legend = findElement('upload-content-legend');
   const entries = listContentTypes(content).map(type => (
     { id: type, name: mediaLabel(type), colour: MEDIA_COLOURS[type], isHidden: isTypeHidden(type) }));
-  drawLegend(legend, entries, getChosenMedia() !== 'all' ? undefined : type => {
+  drawLegend(legend, entries, readValue(MEDIA_LIST) !== 'all' ? undefined : type => {
     if (!hiddenContent.delete(type)) hiddenContent.add(type);
     renderContentChart(content);
   });

@@ -4,7 +4,7 @@ import { bindChoice, getChoice } from '../../controls/choice.ts';
 import { bindExports } from '../../controls/exports.ts';
 import { bindFilters, readDay } from '../../controls/filters.ts';
 import { showPageMessage } from '../../controls/pageMessage.ts';
-import { findElement } from '../../elements.ts';
+import { findElement, readValue } from '../../elements.ts';
 import { formatDate } from '../../formats.ts';
 import { definePage } from '../definePage.ts';
 import { renderCalendar } from './calendar.ts';
@@ -36,19 +36,19 @@ const page = definePage<UploadStatsReport, UploadStatsQuery>({
     }
   },
   readQuery: () => ({
-    period: readList('main-period'),
-    agency: readList('main-agency'),
-    calendarAgency: readList('calendar-agency'),
-    calendarMode: readList('calendar-mode'),
-    calendarYear: readList('calendar-year'),
-    contentAgency: readList('content-agency'),
+    period: readValue('upload-main-period'),
+    agency: readValue('upload-main-agency'),
+    calendarAgency: readValue('upload-calendar-agency'),
+    calendarMode: readValue('upload-calendar-mode'),
+    calendarYear: readValue('upload-calendar-year'),
+    contentAgency: readValue('upload-content-agency'),
     contentMetric: getChoice(findElement('upload-content-metric')),
-    contentPeriod: readList('content-period'),
+    contentPeriod: readValue('upload-content-period'),
     contentFrom: readDay(findElement('upload-content-from')) ?? '',
     contentTo: readDay(findElement('upload-content-to')) ?? '',
-    granularity: readList('performance-period'),
-    performanceAgency: readList('performance-agency'),
-    performanceMedia: readList('performance-media'),
+    granularity: readValue('upload-performance-period'),
+    performanceAgency: readValue('upload-performance-agency'),
+    performanceMedia: readValue('upload-performance-media'),
   }),
   load: query => window.api.getUploadStats(query),
   draw: render,
@@ -75,11 +75,7 @@ function showState(isEmpty = false): void {
 /** An own period begins as this year; days that were chosen before stay. */
 function fillOwnPeriod(): void {
   const from = findElement<HTMLInputElement>('upload-content-from');
-  if (readList('content-period') !== 'custom' || from.value !== '') return;
+  if (readValue('upload-content-period') !== 'custom' || from.value !== '') return;
   from.value = `${new Date().getFullYear()}-01-01`;
   findElement<HTMLInputElement>('upload-content-to').value = new Date().toISOString().slice(0, 10);
-}
-
-function readList<Value extends string>(name: string): Value {
-  return findElement<HTMLSelectElement>(`upload-${name}`).value as Value;
 }

@@ -3,7 +3,7 @@ import type {
   MediaFilter, SalesAnalyticsFilters, SalesAnalyticsPeriod, SalesDays, SalesGranularity, SalesMetric,
 } from '../../../../../shared/sales.ts';
 import { readDay } from '../../../controls/filters.ts';
-import { findElement } from '../../../elements.ts';
+import { findElement, readValue } from '../../../elements.ts';
 import { validateOneYearRange, validateSevenDayRange } from './ranges.ts';
 import { type GraphMode, graphState } from './state.ts';
 
@@ -68,7 +68,7 @@ export function getCustomRange(prefix: string): SalesDays {
 
 /** A list without a choice, after a saved value that it no longer offers, counts as its first one. */
 export function readChoice<Value extends string>(id: string, fallback: Value): Value {
-  return (findElement<HTMLSelectElement>(id).value || fallback) as Value;
+  return readValue<Value>(id) || fallback;
 }
 
 function readPeriod(prefix: string, period: SalesAnalyticsPeriod) {

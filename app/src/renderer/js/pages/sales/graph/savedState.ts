@@ -1,5 +1,5 @@
 import { getChoice, setChoice } from '../../../controls/choice.ts';
-import { findElement } from '../../../elements.ts';
+import { findElement, readValue } from '../../../elements.ts';
 import { readChoice } from './filters.ts';
 import { localDateInputValue } from './ranges.ts';
 import { type ChartStyle, graphState } from './state.ts';
@@ -87,10 +87,6 @@ function ensureCompareDateDefaults(): void {
 
 function pick<Value extends string>(wanted: unknown, offered: Value[], fallback: Value): Value {
   return offered.find(value => value === wanted) ?? fallback;
-}
-
-function readValue(id: string): string {
-  return findElement<HTMLSelectElement | HTMLInputElement>(id).value;
 }
 
 function setValue(id: string, value: unknown): void {

@@ -2,7 +2,7 @@ import type { SoldAssetsQuery, SoldAssetsTab } from '../../../../../shared/soldA
 import { getChoice } from '../../../controls/choice.ts';
 import { readDay } from '../../../controls/filters.ts';
 import { getSearch } from '../../../controls/searchField.ts';
-import { findElement } from '../../../elements.ts';
+import { findElement, readValue } from '../../../elements.ts';
 
 const STORAGE_KEY = 'pallorin:sales2-state';
 
@@ -12,7 +12,7 @@ export const soldState = { page: 1 };
 /** What the controls ask for. */
 export function query(): SoldAssetsQuery {
   const tab = getChoice<SoldAssetsTab>(findElement('sales2-tabs'));
-  const period = readValue('sales2-period') as SoldAssetsQuery['period'];
+  const period = readValue<NonNullable<SoldAssetsQuery['period']>>('sales2-period');
   const customPeriod = { from: readDay(findElement('sales2-from')), to: readDay(findElement('sales2-to')) };
   return {
     tab,
@@ -20,9 +20,9 @@ export function query(): SoldAssetsQuery {
     pageSize: Number(readValue('sales2-page-size')),
     period,
     customPeriod: period === 'custom' ? customPeriod : null,
-    media: readValue('sales2-media') as SoldAssetsQuery['media'],
-    agency: readValue('sales2-agency') as SoldAssetsQuery['agency'],
-    sort: tab === 'best' ? readValue('sales2-sort') as SoldAssetsQuery['sort'] : 'sale-date-desc',
+    media: readValue('sales2-media'),
+    agency: readValue('sales2-agency'),
+    sort: tab === 'best' ? readValue('sales2-sort') : 'sale-date-desc',
     search: getSearch(findElement('sales2-search')),
   };
 }
@@ -45,8 +45,4 @@ export function restore(): void {
   } catch (error) {
     console.warn('[sales2] Could not restore state:', error);
   }
-}
-
-function readValue(id: string): string {
-  return findElement<HTMLSelectElement | HTMLInputElement>(id).value;
 }

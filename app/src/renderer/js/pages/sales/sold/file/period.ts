@@ -1,6 +1,6 @@
 import type { SoldAssetDetails, SoldAssetTransaction } from '../../../../../../shared/soldAssets.ts';
 import { bindFilters, readDay, showOwnPeriods } from '../../../../controls/filters.ts';
-import { findElement } from '../../../../elements.ts';
+import { findElement, readValue } from '../../../../elements.ts';
 
 /** The chart and the table of a file each have their own period. */
 export type PeriodOwner = 'chart' | 'history';
@@ -14,7 +14,7 @@ export interface Period {
 
 export function readPeriod(owner: PeriodOwner): Period {
   return {
-    isCustom: findElement<HTMLSelectElement>(`asset-${owner}-period`).value === 'custom',
+    isCustom: readValue(`asset-${owner}-period`) === 'custom',
     from: readDay(findElement(`asset-${owner}-from`)),
     to: readDay(findElement(`asset-${owner}-to`)),
   };
