@@ -1,4 +1,18 @@
-import { setDisabled } from '../elements.ts';
+import { createElement, setDisabled } from '../elements.ts';
+
+/** Gives every menu-anchor marked data-formats its button and a menu of these formats. */
+export function fillExportMenus(): void {
+  for (const anchor of document.querySelectorAll<HTMLElement>('[data-formats]')) {
+    const label = createElement('span', {}, window.t('sales.export'));
+    label.dataset.i18n = 'sales.export';
+    const formats = anchor.dataset.formats!.split(' ');
+    anchor.append(
+      createElement('button', { type: 'button', className: 'button' },
+        label, ' ', createElement('span', { className: 'caret', ariaHidden: 'true' })),
+      createElement('div', { className: 'menu', hidden: true }, ...formats.map(format => (
+        createElement('button', { type: 'button', value: format }, format.toUpperCase())))));
+  }
+}
 
 /**
  * Buttons of which each has a format as its value, alone or in a menu. While an export runs, no other of them starts; a

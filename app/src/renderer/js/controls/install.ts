@@ -1,5 +1,6 @@
 import { fillAgencyLists } from './agencyLists.ts';
 import { installDialogs } from './dialogs.ts';
+import { fillExportMenus } from './exports.ts';
 import { installLines } from './lines.ts';
 import { installMenus } from './menus.ts';
 import { installTips } from './tips.ts';
@@ -7,6 +8,7 @@ import { installTips } from './tips.ts';
 /** The controls that need nothing of a page but their markup. */
 export function installControls(): void {
   fillAgencyLists();
+  fillExportMenus();
   installMenus();
   installLines();
   installDialogs();

@@ -117,7 +117,7 @@ test('a chart is saved as a picture with the choices of the moment', async () =>
   const { page, calls } = await openTrends();
   await page.locator('#portfolio-health-value [value=share]').click();
   const save = async (chart: string, format: string) => {
-    await page.locator(`.menu-anchor:has(#portfolio-health-${chart}-export) > button`).click();
+    await page.locator(`#portfolio-health-${chart}-export > button`).click();
     await page.locator(`#portfolio-health-${chart}-export [value=${format}]`).click();
   };
   const download = page.waitForEvent('download');

@@ -203,7 +203,7 @@ test('an export tells how it went', async () => {
   for (const expected of [['Exported 1,234 payout records.'], [], ['Exported 1 payout record.'], ['Could not export payout details.']]) {
     await page.getByRole('button', { name: 'Export' }).click();
     await page.getByRole('button', { name: 'PDF' }).click();
-    await page.locator('#sales-stats-export button:enabled').first().waitFor({ state: 'attached' });
+    await page.locator('#sales-stats-export [value]:enabled').first().waitFor({ state: 'attached' });
     assert.deepEqual(await readTexts('#sales-stats-export-status'), expected);
   }
 });

@@ -139,7 +139,7 @@ test('a saved chart says by which choices it was drawn, and keeps hidden series 
   await page.setViewportSize({ width: 1000, height: 800 });
   await page.getByRole('button', { name: 'Dreamstime' }).click();
   const exportAs = async (chart: string, format: string) => {
-    await page.locator(`.menu-anchor:has(#upload-${chart}-export) > button`).click();
+    await page.locator(`#upload-${chart}-export > button`).click();
     await page.locator(`#upload-${chart}-export [value=${format}]`).click();
   };
   const download = page.waitForEvent('download');
