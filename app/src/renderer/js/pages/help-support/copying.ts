@@ -20,5 +20,5 @@ export async function copyFromButton(button: HTMLButtonElement, labelKey: string
 /** The key stays on the button, so that the next translation of the interface keeps the label. */
 export function showLabel(button: HTMLButtonElement, key: string): void {
   button.dataset.i18n = key;
-  button.textContent = window.appTranslate(key);
+  button.textContent = window.t(key);
 }

@@ -59,7 +59,7 @@ export function describeRefreshFailure(failure: AgencyRefreshFailure | null): st
 }
 
 export function label(name: string): string {
-  return window.appTranslate(`settings.${name}`);
+  return window.t(`settings.${name}`);
 }
 
 type Row = [label: string, value: string];

@@ -42,7 +42,7 @@ export function bindSupportDialog(): void {
     const reply = await requestSending(report);
     showSending(sendButton, false);
     if (!reply.success) {
-      showStatus(window.appTranslate(`auth.errors.${reply.error || 'reportUnavailable'}`));
+      showStatus(window.t(`auth.errors.${reply.error || 'reportUnavailable'}`));
       return;
     }
     // The dialog can have been opened again meanwhile, for another message.

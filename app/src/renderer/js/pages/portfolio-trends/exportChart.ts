@@ -1,6 +1,6 @@
 import type { EarningsVintage, PortfolioHealthReport, UploadEarningsDecay } from '../../../../shared/portfolioHealth.ts';
 import type { Plot } from '../../charts/layout.ts';
-import type { Point } from '../../charts/smoothing.ts';
+import { type Point, chartSmoothing } from '../../charts/smoothing.ts';
 import { createSvgElement, findElement } from '../../elements.ts';
 import { paint, readThemeColour, readToneColour } from '../../exports/colours.ts';
 import { drawHeading, readBrandMark } from '../../exports/heading.ts';
@@ -113,7 +113,7 @@ function drawCurves(groups: UploadEarningsDecay['groups']): SVGElement[] {
     }),
     ...labels.map(({ x, month }) => write({ x, y: 627 }, `${month}m`, '--text-muted', { anchor: 'middle' })),
     ...lines.map(({ series, points }) => createSvgElement('path', {
-      d: window.chartSmoothing.smoothLinePath(points), fill: 'none', ...paint('stroke', readToneColour(series)),
+      d: chartSmoothing.smoothLinePath(points), fill: 'none', ...paint('stroke', readToneColour(series)),
       'stroke-width': 3, 'stroke-linecap': 'round', 'stroke-linejoin': 'round',
     })),
   ];

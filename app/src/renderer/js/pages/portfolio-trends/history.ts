@@ -2,6 +2,7 @@ import type { HealthPeriod, PortfolioHealthReport, Score } from '../../../../sha
 import { type Chart, createChart } from '../../charts/chart.ts';
 import { drawCrosshair, drawGrid, drawText } from '../../charts/drawing.ts';
 import { placeColumns, type Plot, scaleTo } from '../../charts/layout.ts';
+import { chartSmoothing } from '../../charts/smoothing.ts';
 import type { Tip } from '../../charts/tooltip.ts';
 import { bindChoice, getChoice } from '../../controls/choice.ts';
 import { showLines } from '../../controls/lines.ts';
@@ -62,7 +63,7 @@ function renderHistoryChart(periods: HealthPeriod[], metric: Metric): void {
   const points = columns.map(({ x }, index) => ({ x, y: yOf(getScore(periods[index]!, metric) ?? 0) }));
   chart.draw([
     drawGrid(PLOT, [100, 50, 0].map(value => ({ y: yOf(value), text: '' }))),
-    createSvgElement('path', { class: 'history-line', d: window.chartSmoothing.smoothLinePath(points) }),
+    createSvgElement('path', { class: 'history-line', d: chartSmoothing.smoothLinePath(points) }),
     ...points.map(({ x, y }, index) => tint(
       createSvgElement('circle', { class: 'history-dot', cx: x, cy: y, r: 5 }), getScore(periods[index]!, metric))),
     ...[100, 50, 0].map(value => drawText({ x: 0, y: yOf(value) }, `${value}%`, 'start')),
