@@ -1,4 +1,5 @@
 import type { DashboardSale } from '../../shared/dashboard.ts';
+import { firstText, toRecord } from '../database/assetDb/helpers.ts';
 import { getPaymentPresentation, IS_SALE, type SaleKind } from '../database/saleKinds.ts';
 import type { DashboardContext } from './context.ts';
 import { numberValue, parseRawJson } from './values.ts';
@@ -48,10 +49,7 @@ const SELECT_LATEST = `
     item.thumbnail_url AS item_thumbnail_url, item.duration_seconds AS item_duration
   FROM latest
   JOIN earnings sale ON sale.id = latest.id
-  LEFT JOIN assets item ON item.id = COALESCE(
-    (SELECT id FROM assets WHERE agency_id = sale.agency_id AND asset_id = sale.asset_id LIMIT 1),
-    (SELECT id FROM assets WHERE agency_id = sale.agency_id AND source_id = sale.asset_id LIMIT 1)
-  )
+  LEFT JOIN assets item ON item.id = sale.asset_row_id
   ORDER BY latest.moment DESC NULLS LAST, latest.id DESC`;
 
 /** The newest sales of all agencies; a limit that is no number counts as none. */
@@ -64,30 +62,24 @@ export function getLatestSales({ db }: DashboardContext, limit: number | string 
 /** What the sale itself does not tell comes from its item, and then from the agency's own record of the sale. */
 function buildDashboardSale(row: SaleRow): DashboardSale {
   const raw = parseRawJson(row.raw_json);
-  const source = (raw.sourceRow ?? {}) as Record<string, unknown>;
+  const source = toRecord(raw.sourceRow);
   const isPayment = row.sale_kind !== 'download';
   const payment = getPaymentPresentation(row.sale_kind);
-  const title = firstFilled(row.item_title, raw.title, source.title, row.item_filename);
-  const paymentTitle = payment?.title ?? title ?? firstFilled(row.original_filename, row.product_type);
+  const title = firstText(row.item_title, raw.title, source.title, row.item_filename);
+  const paymentTitle = payment?.title ?? title ?? firstText(row.original_filename, row.product_type);
   return {
     id: row.id,
-    title: (isPayment ? paymentTitle : title) ?? firstFilled(row.asset_id) ?? 'Untitled asset',
+    title: (isPayment ? paymentTitle : title) ?? firstText(row.asset_id) ?? 'Untitled asset',
     agency: row.agency_id,
     amount: numberValue(row.earnings_usd),
     soldAt: String(raw.saleDate ?? raw.created ?? row.sale_date),
-    thumbnail: payment?.thumbnailUrl ?? firstFilled(row.item_thumbnail_url, raw.thumbnailUrl, source.thumbnailUrl),
-    originalFilename: firstFilled(
+    thumbnail: payment?.thumbnailUrl ?? firstText(row.item_thumbnail_url, raw.thumbnailUrl, source.thumbnailUrl),
+    originalFilename: firstText(
       row.original_filename, row.item_filename, raw.originalFilename, source.originalFilename, row.asset_id,
     ) ?? payment?.key ?? null,
-    mediaType: payment?.mediaType ?? firstFilled(
+    mediaType: payment?.mediaType ?? firstText(
       row.asset_type, row.item_type, raw.assetType, raw.mediaType, (row.item_duration ?? 0) > 0 ? 'video' : null,
     ),
     isSyntheticPayout: isPayment,
   };
-}
-
-/** Raw records may hold numbers where a text is meant. */
-function firstFilled(...values: unknown[]): string | null {
-  const value = values.find(candidate => candidate !== null && candidate !== undefined && candidate !== '');
-  return value === undefined ? null : String(value);
 }

@@ -1,5 +1,6 @@
 import type { SalesAnalyticsFilters, SalesDays, SalesGranularity } from '../../shared/sales.ts';
-import { formatLocalDate, readChosenDay, toDayNumber, toDayText } from '../calendar.ts';
+import { readChosenDay, toDayNumber, toDayText } from '../calendar.ts';
+import { getDateBoundaries } from '../dashboard/dates.ts';
 
 /** One calendar unit of a graph, cut off where the graph's days begin and end. */
 export interface SalesBucket {
@@ -18,21 +19,18 @@ const MOST_MONTHLY_DAYS = 1095;
 export function overviewRange(
   { period, customPeriod }: SalesAnalyticsFilters, now: Date,
 ): { from: string | null; to: string } {
-  const [year, month, day] = [now.getFullYear(), now.getMonth(), now.getDate()];
-  const today = formatLocalDate(now);
+  const { today, weekStart, monthStart } = getDateBoundaries(() => now.getTime());
   switch (period) {
-    case 'week': {
-      const daysSinceMonday = (now.getDay() + 6) % 7;
-      return { from: formatLocalDate(new Date(year, month, day - daysSinceMonday)), to: today };
-    }
+    case 'week':
+      return { from: weekStart, to: today };
     case 'year':
-      return { from: `${year}-01-01`, to: today };
+      return { from: `${now.getFullYear()}-01-01`, to: today };
     case 'all':
       return { from: null, to: today };
     case 'custom':
       return { from: readChosenDay(customPeriod?.from, now), to: readChosenDay(customPeriod?.to, now) ?? today };
     default:
-      return { from: formatLocalDate(new Date(year, month, 1)), to: today };
+      return { from: monthStart, to: today };
   }
 }
 

@@ -1,9 +1,8 @@
-import {
-  SOLD_ASSETS_PERIODS, SOLD_ASSETS_SORTS, type SoldAssetsPeriod, type SoldAssetsQuery, type SoldAssetsSort,
-  type SoldAssetsTab,
-} from '../../shared/soldAssets.ts';
+import { SOLD_ASSETS_SORTS, type SoldAssetsQuery, type SoldAssetsSort, type SoldAssetsTab } from '../../shared/soldAssets.ts';
 import type { MediaFilter, SalesDays } from '../../shared/sales.ts';
-import { formatLocalDate, readChosenDay } from '../calendar.ts';
+import { addDays } from '../calendar.ts';
+import { getDateBoundaries } from '../dashboard/dates.ts';
+import { overviewRange } from '../sales/periods.ts';
 import { sanitizeAgencies, sanitizeMedia } from '../sales/sanitizing.ts';
 
 /** A question as it is answered: nothing is missing in it. */
@@ -39,20 +38,11 @@ export function readQuery(query: SoldAssetsQuery, now: Date): SoldAssetsSelectio
   };
 }
 
-/** The days of a period on this computer's calendar. */
+/** The days of a period on this computer's calendar: those of the sales graph, and the week and month before this one. */
 export function rangeFor({ period, customPeriod }: SoldAssetsQuery, now: Date): SalesDays {
-  const [year, month, day] = [now.getFullYear(), now.getMonth(), now.getDate()];
-  const monday = day - ((now.getDay() + 6) % 7);
-  const toDay = (...date: [year: number, month: number, day: number]) => formatLocalDate(new Date(...date));
-  const today = formatLocalDate(now);
-  const ranges: Record<SoldAssetsPeriod, SalesDays> = {
-    all: { from: null, to: today },
-    custom: { from: readChosenDay(customPeriod?.from, now), to: readChosenDay(customPeriod?.to, now) ?? today },
-    year: { from: toDay(year, 0, 1), to: today },
-    'last-week': { from: toDay(year, month, monday - 7), to: toDay(year, month, monday - 1) },
-    'last-month': { from: toDay(year, month - 1, 1), to: toDay(year, month, 0) },
-    week: { from: toDay(year, month, monday), to: today },
-    month: { from: toDay(year, month, 1), to: today },
-  };
-  return ranges[SOLD_ASSETS_PERIODS.find(name => name === period) ?? 'month'];
+  const { weekStart, monthStart } = getDateBoundaries(() => now.getTime());
+  if (period === 'last-week') return { from: addDays(weekStart, -7), to: addDays(weekStart, -1) };
+  if (period !== 'last-month') return overviewRange({ period, customPeriod }, now);
+  const to = addDays(monthStart, -1);
+  return { from: `${to.slice(0, 7)}-01`, to };
 }

@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3';
-import { parseJson, readFirst, toRecord, toText } from '../database/assetDb/helpers.ts';
+import { firstText, parseJson, readFirst, toRecord } from '../database/assetDb/helpers.ts';
 import { getSaleIndex, NONE, type SalesData } from '../database/salesData/index.ts';
 import { getPaymentPresentation } from '../database/saleKinds.ts';
 import { getMediaClass } from '../sales/filtering.ts';
@@ -85,9 +85,4 @@ function buildSoldSale(data: SalesData, sale: number, row: Row): SoldSale {
     salesTerritory: row.sales_territory,
     rightsUsage: row.rights_usage,
   };
-}
-
-/** Raw records may hold numbers where a text is meant. */
-function firstText(...values: unknown[]): string | null {
-  return values.map(toText).find(text => text !== '') ?? null;
 }

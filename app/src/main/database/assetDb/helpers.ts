@@ -91,6 +91,11 @@ export function toText(value: unknown): string {
   return (typeof value === 'object' ? JSON.stringify(value) : String(value)).trim();
 }
 
+/** The first that is not blank. Raw records may hold numbers where a text is meant. */
+export function firstText(...values: unknown[]): string | null {
+  return values.map(toText).find(text => text !== '') ?? null;
+}
+
 /**
  * A raw value for a column of any type. Bound as a number, 5 would reach a TEXT column as "5.0"; bound as text it
  * becomes a number again in a numeric column.
