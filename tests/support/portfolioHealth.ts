@@ -1,4 +1,4 @@
-import { completedHalfYears, toHalf } from '../../app/src/main/health/calendar.ts';
+import { completedHalfYears, toHalf } from '../../app/src/main/health/halfYears.ts';
 import type { EarningsGroup, HealthData, HalfYear } from '../../app/src/main/health/data.ts';
 import { decay } from '../../app/src/main/health/decay.ts';
 import { applyEarningsMomentum } from '../../app/src/main/health/momentum.ts';

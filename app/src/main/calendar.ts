@@ -1,4 +1,4 @@
-const DAY_MS = 24 * 60 * 60 * 1000;
+export const DAY_MS = 24 * 60 * 60 * 1000;
 const EARLIEST_DAY = '1990-01-01';
 
 /** The day on this computer's calendar, as YYYY-MM-DD. */

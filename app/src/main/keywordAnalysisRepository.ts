@@ -14,7 +14,7 @@ import { type KeywordSelection, readQuery } from './keywords/query.ts';
 import { readSeasonality } from './keywords/seasonality.ts';
 import { chooseItems, selectSoldItems } from './keywords/selection.ts';
 import { aggregate, finishMetric, type KeywordTotals } from './keywords/totals.ts';
-import { AGENCY_NAMES, AGENCY_ORDER } from './portfolio/values.ts';
+import { NAMED_AGENCIES } from './portfolio/values.ts';
 
 const { compare } = new Intl.Collator();
 
@@ -33,7 +33,7 @@ export function createKeywordAnalysisRepository(db: Database, now = Date.now) {
     const { agency, media, salesPeriod, uploadPeriod, status, minimumAssets, search, sort, direction } = selection;
     return {
       generatedAt: new Date(now()).toISOString(),
-      agencies: AGENCY_ORDER.map(id => ({ id, name: AGENCY_NAMES[id] })),
+      agencies: NAMED_AGENCIES,
       filters: { agency, media, salesPeriod, uploadPeriod, status, minimumAssets, search, sort, direction },
       ...createCloud(source, chosen, selection.cloudWeight, latestDay),
       rows: matching.slice((page - 1) * pageSize, page * pageSize),

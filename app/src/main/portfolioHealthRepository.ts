@@ -1,18 +1,16 @@
 import type { Database } from 'better-sqlite3';
-import { AGENCY_NAMES, type AgencyId } from '../shared/agencies.ts';
 import type {
   HealthPeriod, PortfolioHealthQuery, PortfolioHealthReport, UploadEarningsDecay,
 } from '../shared/portfolioHealth.ts';
 import { createAnswerCache } from './database/answerCache.ts';
 import { getSalesData, type SalesData } from './database/salesData/index.ts';
-import { completedHalfYears } from './health/calendar.ts';
 import { readData } from './health/data.ts';
 import { decay } from './health/decay.ts';
+import { completedHalfYears } from './health/halfYears.ts';
 import { applyEarningsMomentum } from './health/momentum.ts';
 import { history } from './health/periods.ts';
 import { addUpQuarters, type QuarterEarnings, vintage } from './health/vintage.ts';
-
-const AGENCIES = Object.entries(AGENCY_NAMES).map(([id, name]) => ({ id: id as AgencyId, name }));
+import { NAMED_AGENCIES } from './portfolio/values.ts';
 
 /** What is the same for every query. */
 interface Analysis {
@@ -32,7 +30,7 @@ export function createPortfolioHealthRepository(db: Database, now = Date.now) {
       const { earnings, decay: decayed, history: periods } = getAnalysis();
       return {
         generatedAt: new Date(now()).toISOString(),
-        agencies: AGENCIES,
+        agencies: NAMED_AGENCIES,
         current: periods.at(-1)!,
         history: periods,
         vintage: vintage(earnings, query, now()),

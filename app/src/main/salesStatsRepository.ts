@@ -1,8 +1,8 @@
 import type { Database } from 'better-sqlite3';
-import { AGENCY_NAMES, type AgencyId } from '../shared/agencies.ts';
 import type { SalesBreakdownItem, SalesStats, SalesStatsQuery } from '../shared/salesStats.ts';
 import { createAnswerCache } from './database/answerCache.ts';
 import { getSalesData, pickAmounts } from './database/salesData/index.ts';
+import { NAMED_AGENCIES } from './portfolio/values.ts';
 import { DURATION_ORDER, RESOLUTION_ORDER, SALE_VALUE_ORDER } from './salesStats/bands.ts';
 import { breakdown, createCoverage, orderedBreakdown, sum, type Sum } from './salesStats/breakdowns.ts';
 import { describePayouts } from './salesStats/payouts.ts';
@@ -13,8 +13,6 @@ import { addUpGroups, findNewestSale, selectSales } from './salesStats/selection
 import { buildTrends } from './salesStats/trends.ts';
 
 type Sums = Sum<SaleGroup>[];
-
-const AGENCIES = Object.entries(AGENCY_NAMES).map(([id, name]) => ({ id: id as AgencyId, name }));
 
 /** Answers what sells, to whom and for how much, and how revenue develops for each download and each item. */
 export function createSalesStatsRepository(db: Database, now = Date.now) {
@@ -37,7 +35,7 @@ export function createSalesStatsRepository(db: Database, now = Date.now) {
     const perSale = round(earned / (downloads.length || 1));
     return {
       generatedAt: today.toISOString(),
-      agencies: AGENCIES,
+      agencies: NAMED_AGENCIES,
       filters: { period: query.period ?? '12m', agency: selection.agency, assetType: selection.assetType },
       kpis: {
         sales: downloads.length,
@@ -64,7 +62,7 @@ function breakDown(sums: Sums) {
     breakdown(list.filter(({ group }) => group.agency === agency), group => group.licenseType));
   return {
     productTypes: breakdown(sums, group => group.productType),
-    licensesByAgencyAndMedia: Object.fromEntries(AGENCIES.map(({ id }) => [id, byLicense(id)])) as
+    licensesByAgencyAndMedia: Object.fromEntries(NAMED_AGENCIES.map(({ id }) => [id, byLicense(id)])) as
       SalesStats['licensesByAgencyAndMedia'],
     countries: breakdown(sums, group => group.country, Infinity),
     media: breakdown(sums, group => group.kind),

@@ -3,7 +3,7 @@ import {
 } from '../../shared/goals.ts';
 import { mapCategories } from '../../shared/goalProjection.ts';
 import { getFiles, type Items, NONE, type SalesData } from '../database/salesData/index.ts';
-import { toMonth } from '../health/calendar.ts';
+import { toMonth } from '../months.ts';
 import { lower } from '../sales/assetKeys.ts';
 
 /** The contributor's files, each once, however many agencies have it. What has no file name is none of them. */

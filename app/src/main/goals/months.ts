@@ -1,6 +1,6 @@
 import type { Results } from '../../shared/goals.ts';
 import type { SalesData } from '../database/salesData/index.ts';
-import { toMonth } from '../health/calendar.ts';
+import { toMonth } from '../months.ts';
 
 /**
  * The month in which a sale counts for goals: Getty states a month's sales only in the following one, and a goal is

@@ -5,7 +5,7 @@ import { mapCategories, toMonthKey } from '../../shared/goalProjection.ts';
 import type { DecayGroup, MediaGroup } from '../../shared/portfolioHealth.ts';
 import { toDayNumber } from '../calendar.ts';
 import { NONE, type SalesData } from '../database/salesData/index.ts';
-import { toMonth } from '../health/calendar.ts';
+import { toMonth } from '../months.ts';
 import { buildAgeProfile, buildExistingDecay, EARLY_AGES, type EarlySales, LAST_AGE } from './ageProfile.ts';
 import { countUniqueFilesByCategory, getGoalFiles, type GoalFiles } from './files.ts';
 import { addUpDays, createGoalMonths, getMonthResults } from './months.ts';

@@ -1,6 +1,7 @@
 import { filterRows, NONE, type SalesData } from '../database/salesData/index.ts';
+import { toMonth } from '../months.ts';
 import { readEarningsRows } from '../sales/readers.ts';
-import { getLastDay, toHalf, toMonth } from './calendar.ts';
+import { getLastDay, toHalf } from './halfYears.ts';
 import { type ItemFacts, type ItemLook, readItemFacts } from './items.ts';
 import { countUploads, type UploadCounts } from './uploads.ts';
 

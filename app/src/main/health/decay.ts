@@ -1,7 +1,7 @@
 import type { DecayGroup, DecayPoint, MediaGroup, UploadEarningsDecay } from '../../shared/portfolioHealth.ts';
-import { toHalf } from './calendar.ts';
 import type { EarningsGroup, HealthData } from './data.ts';
 import { groupBy } from './groupBy.ts';
+import { toHalf } from './halfYears.ts';
 import { rounded } from './scoring.ts';
 import type { UploadBatch } from './uploads.ts';
 

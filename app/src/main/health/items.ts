@@ -1,8 +1,8 @@
 import type { MediaGroup } from '../../shared/portfolioHealth.ts';
 import { groupRows } from '../database/salesData/columns.ts';
 import { getFiles, type Items, NONE, type SalesData } from '../database/salesData/index.ts';
+import { toMonth } from '../months.ts';
 import { fileKey } from '../salesStats/itemLooks.ts';
-import { toMonth } from './calendar.ts';
 
 /** What most figures tell apart of the items that were sold. */
 export interface ItemLook {

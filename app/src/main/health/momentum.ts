@@ -1,6 +1,6 @@
 import type { BaseHealthPeriod, HealthPeriod, HealthScores, Score } from '../../shared/portfolioHealth.ts';
-import { getLastMonth } from './calendar.ts';
 import type { EarningsGroup, HalfYear, HealthData } from './data.ts';
+import { getLastMonth } from './halfYears.ts';
 import { getCohort, structuralScore, sumBy, sumEarnings } from './periods.ts';
 import { changePercent, clamp, momentumScore, percentOf, rounded, weightedScore } from './scoring.ts';
 

@@ -1,10 +1,10 @@
-import { AGENCY_NAMES, type AgencyId } from '../../shared/agencies.ts';
+import type { AgencyId } from '../../shared/agencies.ts';
 import type { BaseHealthPeriod, HealthScores, RenewalMetric } from '../../shared/portfolioHealth.ts';
-import { halfKey, toHalf } from './calendar.ts';
+import { AGENCY_NAMES, AGENCY_ORDER } from '../portfolio/values.ts';
 import type { EarningsGroup, HalfYear, HealthData } from './data.ts';
+import { halfKey, toHalf } from './halfYears.ts';
 import { breadthScore, clamp, concentration, inverseRiskScore, percentOf, rounded, weightedScore } from './scoring.ts';
 
-const AGENCY_COUNT = Object.keys(AGENCY_NAMES).length;
 const LEAST_CONFIDENT = 0.7;
 
 /** By their numbers, oldest first: the half-years with earnings up to the latest completed one, and always that one. */
@@ -34,7 +34,7 @@ export function healthForRange(halfYear: HalfYear): BaseHealthPeriod {
     agency: weightedScore(
       [agency.score, 30],
       [inverseRiskScore(agency.top[0], 25, 75), 45],
-      [clamp((agency.count / AGENCY_COUNT) * 100), 25],
+      [clamp((agency.count / AGENCY_ORDER.length) * 100), 25],
     ),
     cohort: weightedScore(
       [cohort.score, 25],

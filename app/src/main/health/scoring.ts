@@ -1,4 +1,5 @@
 import type { ConcentrationMetric, Score } from '../../shared/portfolioHealth.ts';
+import { round } from '../salesStats/rounding.ts';
 
 /** How a change of earnings in percent is rated; between two of these points the rating is in proportion. */
 const GROWTH_SCORES = [
@@ -14,7 +15,7 @@ const TARGETS = [50, 75, 80, 90, 95] as const;
 export function rounded(value: number, digits?: number): number;
 export function rounded(value: number | null, digits?: number): number | null;
 export function rounded(value: number | null, digits = 1): number | null {
-  return value === null ? null : Math.round(value * 10 ** digits) / 10 ** digits;
+  return value === null ? null : round(value, digits);
 }
 
 export function clamp(value: number): number {

@@ -1,7 +1,8 @@
 import type { MediaGroup } from '../../shared/portfolioHealth.ts';
 import type { Items } from '../database/salesData/index.ts';
-import { toHalf, toMonth } from './calendar.ts';
+import { toMonth } from '../months.ts';
 import { groupBy } from './groupBy.ts';
+import { toHalf } from './halfYears.ts';
 import type { ItemFacts } from './items.ts';
 
 /** The files of a medium that were uploaded in one half-year. */

@@ -1,8 +1,8 @@
-import { AGENCY_NAMES } from '../../shared/agencies.ts';
 import {
   COHORT_GROUPINGS, type EarningsVintage, HEALTH_SALES_PERIODS, type PortfolioHealthQuery, type VintageMonth,
 } from '../../shared/portfolioHealth.ts';
-import { findMonth, getYear, toMonthKey } from './calendar.ts';
+import { findMonth, getYear, toMonthKey } from '../months.ts';
+import { sanitizeAgency } from '../portfolio/values.ts';
 import type { HealthData } from './data.ts';
 
 /** What files of one upload quarter earned in a month at an agency. */
@@ -35,7 +35,7 @@ export function addUpQuarters({ halves }: HealthData): QuarterEarnings[] {
 /** What each month up to the current one earned, by when the files were uploaded. */
 export function vintage(earnings: QuarterEarnings[], query: PortfolioHealthQuery, now: number): EarningsVintage {
   const period = HEALTH_SALES_PERIODS.find(value => value === query.salesPeriod) ?? '12m';
-  const agency = Object.keys(AGENCY_NAMES).includes(String(query.agency)) ? query.agency! : 'all';
+  const agency = sanitizeAgency(query.agency);
   const grouping = COHORT_GROUPINGS.find(value => value === query.cohortGrouping) ?? 'year';
 
   const lastMonth = findMonth(new Date(now));

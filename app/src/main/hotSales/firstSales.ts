@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3';
 import { FILES_AT_ONCE, type FirstSaleItem, type HotSalesMonth, type WaitingStats } from '../../shared/hotSales.ts';
-import { toDayText } from '../calendar.ts';
+import { DAY_MS, toDayText } from '../calendar.ts';
 import {
   filterRows, getSaleOrder, getSaleTimes, NONE, pickAmounts, type SalesData,
 } from '../database/salesData/index.ts';
@@ -10,7 +10,6 @@ import { splitByMonth } from './months.ts';
 import { getPortfolioFiles, type PortfolioFiles } from './portfolioFiles.ts';
 import type { HotSalesSelection } from './query.ts';
 
-const DAY_MS = 24 * 60 * 60 * 1000;
 /** Far more than a window shows. All of ten years take as long to hand over as to find. */
 const FILES_AT_FIRST = 1000;
 

@@ -1,4 +1,6 @@
 import type { HotSalesPeriod } from '../../shared/hotSales.ts';
+import { DAY_MS } from '../calendar.ts';
+import { findMonth, getFirstDay, toMonthKey } from '../months.ts';
 
 const LENGTHS: Record<HotSalesPeriod, number> = { '6m': 6, '12m': 12, '24m': 24, all: Infinity };
 
@@ -17,26 +19,16 @@ export function splitByMonth(
 ): MonthOfSales[] {
   // No agency is as old as that: such a time stands for none.
   if (sales.length === 0 || end <= 0) return [];
-  const last = toMonthNumber(end);
-  const first = Math.max(toMonthNumber(times[sales[0]!]!), last - LENGTHS[period] + 1);
+  const last = findMonth(new Date(end));
+  const first = Math.max(findMonth(new Date(times[sales[0]!]!)), last - LENGTHS[period] + 1);
   const months: MonthOfSales[] = [];
   let next = sales.length;
   for (let month = last; month >= first; month -= 1) {
-    const start = findFirst(sales, times, toStart(month));
-    months.push({ key: new Date(toStart(month)).toISOString().slice(0, 7), sales: sales.subarray(start, next) });
+    const start = findFirst(sales, times, getFirstDay(month) * DAY_MS);
+    months.push({ key: toMonthKey(month), sales: sales.subarray(start, next) });
     next = start;
   }
   return months;
-}
-
-/** Months since the beginning of year 0. */
-function toMonthNumber(time: number): number {
-  const date = new Date(time);
-  return date.getUTCFullYear() * 12 + date.getUTCMonth();
-}
-
-function toStart(month: number): number {
-  return Date.UTC(Math.floor(month / 12), month % 12);
 }
 
 /** The place of the first sale from that time on. */

@@ -1,5 +1,5 @@
 import { FILE_MEDIA, HOT_SALES_PERIODS, type HotSalesQuery } from '../../shared/hotSales.ts';
-import { ALLOWED_AGENCIES } from '../sales/constants.ts';
+import { sanitizeAgency } from '../portfolio/values.ts';
 
 /** A question as it is answered: nothing is missing in it. */
 export type HotSalesSelection = Required<HotSalesQuery>;
@@ -8,7 +8,7 @@ export type HotSalesSelection = Required<HotSalesQuery>;
 export function readQuery(query: HotSalesQuery): HotSalesSelection {
   return {
     view: query.view === 'hot' ? 'hot' : 'first',
-    agency: ALLOWED_AGENCIES.find(agency => agency === query.agency) ?? 'all',
+    agency: sanitizeAgency(query.agency),
     media: FILE_MEDIA.find(media => media === query.media) ?? 'all',
     period: HOT_SALES_PERIODS.find(period => period === query.period) ?? '12m',
     metric: query.metric === 'downloads' ? 'downloads' : 'earnings',

@@ -1,5 +1,5 @@
 import type { KeywordAnalysisResult, KeywordCloudItem } from '../../shared/keywords.ts';
-import { getFirstDay, toMonth } from '../health/calendar.ts';
+import { getFirstDay, toMonth } from '../months.ts';
 import { round } from '../salesStats/rounding.ts';
 import type { KeywordItems } from './items.ts';
 import type { KeywordSelection } from './query.ts';

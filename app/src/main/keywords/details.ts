@@ -1,7 +1,7 @@
 import { AGENCY_NAMES, type AgencyId } from '../../shared/agencies.ts';
 import { KEYWORD_KINDS, type KeywordBreakdownRow, type KeywordDetails } from '../../shared/keywords.ts';
 import { NONE } from '../database/salesData/index.ts';
-import { getYear, toMonth } from '../health/calendar.ts';
+import { getYear, toMonth } from '../months.ts';
 import { round } from '../salesStats/rounding.ts';
 import type { KeywordItems } from './items.ts';
 import { pickItems, type SoldItems } from './selection.ts';

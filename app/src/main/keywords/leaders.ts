@@ -1,6 +1,6 @@
 import type { KeywordMonths, MonthlyLeaderRow } from '../../shared/keywords.ts';
 import { NONE } from '../database/salesData/index.ts';
-import { getYear, toMonth } from '../health/calendar.ts';
+import { getYear, toMonth } from '../months.ts';
 import { round } from '../salesStats/rounding.ts';
 import type { KeywordItems } from './items.ts';
 import { countBits } from './totals.ts';

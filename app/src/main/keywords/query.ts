@@ -2,8 +2,8 @@ import {
   KEYWORD_KINDS, KEYWORD_SALES_PERIODS, KEYWORD_SORTS, KEYWORD_STATUSES, KEYWORD_UPLOAD_PERIODS, KEYWORD_WEIGHTS,
   type KeywordQuery,
 } from '../../shared/keywords.ts';
-import { toDayNumber } from '../calendar.ts';
-import { findMonth, getFirstDay, getYear, toMonth } from '../health/calendar.ts';
+import { DAY_MS, toDayNumber } from '../calendar.ts';
+import { findMonth, getFirstDay, getYear, toMonth } from '../months.ts';
 import { sanitizeAgency } from '../portfolio/values.ts';
 
 /** A question as it is answered: nothing is missing in it. */
@@ -17,7 +17,6 @@ export interface SalesRange {
 
 const PAGE_SIZES = [25, 50, 100];
 const MOST_ASSETS = 1000;
-const DAY_MS = 24 * 60 * 60 * 1000;
 
 /** What a page sends is taken as far as it makes sense. */
 export function readQuery(query: KeywordQuery): KeywordSelection {

@@ -3,7 +3,7 @@ import {
 } from '../../shared/keywords.ts';
 import { toDayText } from '../calendar.ts';
 import { NONE } from '../database/salesData/index.ts';
-import { getYear, toMonth } from '../health/calendar.ts';
+import { getYear, toMonth } from '../months.ts';
 import { round } from '../salesStats/rounding.ts';
 import type { KeywordItems } from './items.ts';
 import { findYears } from './leaders.ts';

@@ -1,5 +1,5 @@
 import { KEYWORD_KINDS } from '../../shared/keywords.ts';
-import { filterRows, NONE } from '../database/salesData/index.ts';
+import { filterRows, listRows, NONE } from '../database/salesData/index.ts';
 import type { KeywordItems } from './items.ts';
 import { type KeywordSelection, periodRange, type SalesRange, uploadStart } from './query.ts';
 
@@ -16,7 +16,7 @@ export interface SoldItems {
 export function chooseItems(
   { count, agency, kind }: KeywordItems, agencies: readonly string[], query: KeywordSelection,
 ): Int32Array {
-  const all = new Int32Array(count).map((_, item) => item);
+  const all = listRows(count);
   const isWanted = agencies.map(id => query.agency === 'all' || id === query.agency);
   const matchesKind = KEYWORD_KINDS.map(one => query.media === 'all' || one === query.media || one === `ai-${query.media}`);
   return filterRows(all, item => isWanted[agency[item]!]! && matchesKind[kind[item]!]!);

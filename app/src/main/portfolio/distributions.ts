@@ -1,4 +1,5 @@
 import type { DistributionCard, DistributionRow } from '../../shared/portfolio.ts';
+import { listRows } from '../database/salesData/index.ts';
 import { isVideo } from './assetKinds.ts';
 import {
   aspectRatio, dimensions, durationBand, fileSizeBand, frameRateBand, keywordBand, resolutionBand,
@@ -24,7 +25,7 @@ const KEYWORD_COUNTS = ['< 10', '10–20', '20–30', '30–40', '40–50'];
 /** What the files consist of, one card for each question. */
 export function buildDistributionCards(files: MergedFiles): DistributionCard[] {
   const { kind, width, height, seconds, fps, bytes, exclusive, keywords } = files;
-  const all = Int32Array.from({ length: files.count }, (_, file) => file);
+  const all = listRows(files.count);
   const photos = all.filter(file => kind[file] === 'Photo' || kind[file] === 'AI photo');
   const videos = all.filter(file => isVideo(kind[file]!));
   const getRatio = (file: number) => aspectRatio(width[file]!, height[file]!);

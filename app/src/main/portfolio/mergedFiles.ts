@@ -3,7 +3,9 @@ import type { AgencyId } from '../../shared/agencies.ts';
 import type { AssetKind } from '../../shared/portfolio.ts';
 import { KEYWORD_COUNT } from '../database/keywords.ts';
 import { getPlace, groupRows, readGroups } from '../database/salesData/columns.ts';
-import { filterRows, getItemIndex, loadColumns, NONE, type PortfolioData, splitRows } from '../database/salesData/index.ts';
+import {
+  filterRows, getItemIndex, joinRows, loadColumns, NONE, type PortfolioData, splitRows,
+} from '../database/salesData/index.ts';
 import { assetKind, getNameKinds, getNameOfKind } from './assetKinds.ts';
 import type { PortfolioFiles } from './portfolioFiles.ts';
 import { AGENCY_ORDER } from './values.ts';
@@ -97,16 +99,6 @@ export function mergeFiles(
     }));
     return Array.from(kindOf, kind => kinds[kind]!);
   }
-}
-
-function joinRows(lists: readonly Int32Array[]): Int32Array {
-  const joined = new Int32Array(lists.reduce((length, list) => length + list.length, 0));
-  let start = 0;
-  for (const list of lists) {
-    joined.set(list, start);
-    start += list.length;
-  }
-  return joined;
 }
 
 /** Files get rows in the order in which their first item was stored. */

@@ -1,5 +1,5 @@
 import type { AgencyId } from '../../shared/agencies.ts';
-import { filterRows, getFiles, type ItemKind, NONE, type PortfolioData } from '../database/salesData/index.ts';
+import { filterRows, getFiles, type ItemKind, listRows, NONE, type PortfolioData } from '../database/salesData/index.ts';
 import { normalizedFilename } from './filenames.ts';
 import { AGENCY_ORDER } from './values.ts';
 
@@ -29,7 +29,7 @@ export function getPortfolioFiles(data: PortfolioData): PortfolioFiles {
     const places = data.agencies.map(agency => AGENCY_ORDER.indexOf(agency as AgencyId));
     const isOfKind = kinds.map(isUsableKind);
     const isUsable = (item: number) => isOfKind[kind[item]!]!;
-    const items = filterRows(Int32Array.from({ length: storedCount }, (_, item) => item), isUsable);
+    const items = filterRows(listRows(storedCount), isUsable);
     return {
       items,
       isUsable,

@@ -1,8 +1,4 @@
-import type { AgencyId } from '../../shared/agencies.ts';
-
-export const ALLOWED_AGENCIES: readonly AgencyId[] = [
-  'adobe', 'shutterstock', 'getty', 'pond5', 'depositphotos', 'dreamstime',
-];
+export { AGENCY_ORDER as ALLOWED_AGENCIES } from '../portfolio/values.ts';
 
 export const VIDEO_EXTENSIONS = ['mov', 'mp4', 'm4v', 'avi', 'mxf', 'webm', 'mpeg', 'mpg'];
 export const PHOTO_EXTENSIONS = ['jpg', 'jpeg', 'png', 'tif', 'tiff', 'webp', 'heic', 'heif'];

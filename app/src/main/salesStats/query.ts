@@ -1,9 +1,8 @@
 import type { AgencyId } from '../../shared/agencies.ts';
 import { SALES_STATS_MEDIA, type SalesStatsAssetType, type SalesStatsQuery } from '../../shared/salesStats.ts';
-import { readChosenDay, toDayNumber } from '../calendar.ts';
-import { ALLOWED_AGENCIES } from '../sales/constants.ts';
-
-export const DAY = 24 * 60 * 60 * 1000;
+import { DAY_MS, readChosenDay, toDayNumber } from '../calendar.ts';
+import { findMonth, getFirstDay } from '../months.ts';
+import { sanitizeAgency } from '../portfolio/values.ts';
 
 /** A question as it is answered. */
 export interface StatsSelection {
@@ -20,7 +19,7 @@ export interface StatsSelection {
  */
 export function readQuery(query: SalesStatsQuery, newestSale: number, now: Date): StatsSelection {
   return {
-    agency: ALLOWED_AGENCIES.find(agency => agency === query.agency) ?? 'all',
+    agency: sanitizeAgency(query.agency),
     assetType: SALES_STATS_MEDIA.find(media => media === query.assetType) ?? 'all',
     ...periodRange(query, newestSale, now),
   };
@@ -29,13 +28,12 @@ export function readQuery(query: SalesStatsQuery, newestSale: number, now: Date)
 function periodRange({ period, from, to }: SalesStatsQuery, newestSale: number, now: Date) {
   const readDay = (day: unknown) => toDayNumber(period === 'custom' ? readChosenDay(day, now) : null);
   const [firstDay, lastDay] = [readDay(from), readDay(to)];
-  const end = lastDay === null ? newestSale : (lastDay + 1) * DAY - 1;
-  return { start: firstDay === null ? findStart(period, end) : firstDay * DAY, end };
+  const end = lastDay === null ? newestSale : (lastDay + 1) * DAY_MS - 1;
+  return { start: firstDay === null ? findStart(period, end) : firstDay * DAY_MS, end };
 }
 
 function findStart(period: SalesStatsQuery['period'], end: number): number | null {
   if (period === 'all') return null;
-  if (period === '30d') return end - 29 * DAY;
-  const date = new Date(end);
-  return Date.UTC(date.getUTCFullYear(), date.getUTCMonth() - (period === '6m' ? 5 : 11));
+  if (period === '30d') return end - 29 * DAY_MS;
+  return getFirstDay(findMonth(new Date(end)) - (period === '6m' ? 5 : 11)) * DAY_MS;
 }

@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3';
-import { filterRows, getSaleTimes, type SalesData } from '../database/salesData/index.ts';
+import { filterRows, getSaleTimes, listRows, type SalesData } from '../database/salesData/index.ts';
 import type { Sum } from './breakdowns.ts';
 import { matchesKind } from './media.ts';
 import type { StatsSelection } from './query.ts';
@@ -64,7 +64,7 @@ export function findNewestSale(db: Database, data: SalesData): number | null {
 
 function getRows({ sales, keep }: SalesData): { all: Int32Array; payouts: Int32Array } {
   return keep(getRows, () => {
-    const all = sales.id.map((_, sale) => sale);
+    const all = listRows(sales.count);
     const isPayout = sales.kinds.map(kind => kind !== 'download' && kind !== 'noSale');
     return { all, payouts: filterRows(all, sale => isPayout[sales.kind[sale]!]! && sales.amount[sale]! > 0) };
   });

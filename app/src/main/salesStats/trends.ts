@@ -1,12 +1,13 @@
 import type { Database } from 'better-sqlite3';
 import type { SalesStats } from '../../shared/salesStats.ts';
-import { toDayText } from '../calendar.ts';
+import { DAY_MS } from '../calendar.ts';
 import { filterRows, getFiles, getSaleTimes, loadColumns, type SalesData } from '../database/salesData/index.ts';
+import { findMonth, getFirstDay, toMonthKey } from '../months.ts';
 import { countPortfolio } from '../sales/assetKeys.ts';
 import { readAssets } from '../sales/readers.ts';
 import { fileKey } from './itemLooks.ts';
 import { assetKind, isVideoType, matchesKind } from './media.ts';
-import { DAY, type StatsSelection } from './query.ts';
+import type { StatsSelection } from './query.ts';
 import { round } from './rounding.ts';
 import type { SelectedSales } from './selection.ts';
 
@@ -19,7 +20,7 @@ interface Bucket {
   lastDay: number;
 }
 
-const LONGEST_BY_MONTH = 3 * 365 * DAY;
+const LONGEST_BY_MONTH = 3 * 365 * DAY_MS;
 
 /** Month by month, or year by year when that would be more than three years. */
 export function buildTrends(
@@ -60,13 +61,11 @@ function findFirst(times: Float64Array, sales: Int32Array): number {
 
 function listBuckets(start: number, end: number, granularity: Granularity): Bucket[] {
   const buckets: Bucket[] = [];
-  const date = new Date(start);
-  const [year, month] = [date.getUTCFullYear(), granularity === 'year' ? 0 : date.getUTCMonth()];
-  const step = granularity === 'year' ? 12 : 1;
-  const getFirstDay = (bucket: number) => Date.UTC(year, month + bucket * step) / DAY;
-  for (let firstDay = getFirstDay(0); firstDay * DAY <= end; firstDay = getFirstDay(buckets.length)) {
-    const key = toDayText(firstDay).slice(0, granularity === 'year' ? 4 : 7);
-    buckets.push({ key, firstDay, lastDay: getFirstDay(buckets.length + 1) - 1 });
+  const [months, keyLength] = granularity === 'year' ? [12, 4] : [1, 7];
+  const firstMonth = findMonth(new Date(start));
+  for (let month = firstMonth - (firstMonth % months); getFirstDay(month) * DAY_MS <= end; month += months) {
+    const key = toMonthKey(month).slice(0, keyLength);
+    buckets.push({ key, firstDay: getFirstDay(month), lastDay: getFirstDay(month + months) - 1 });
   }
   return buckets;
 }
@@ -77,7 +76,7 @@ function addUpBuckets({ sales }: SalesData, times: Float64Array, buckets: readon
   const earnings = new Float64Array(buckets.length);
   const counts = new Int32Array(buckets.length);
   for (const sale of rows) {
-    const bucket = bucketOfDay[Math.floor(times[sale]! / DAY) - buckets[0]!.firstDay]!;
+    const bucket = bucketOfDay[Math.floor(times[sale]! / DAY_MS) - buckets[0]!.firstDay]!;
     earnings[bucket]! += sales.amount[sale]!;
     counts[bucket]! += 1;
   }

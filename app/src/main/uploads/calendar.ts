@@ -1,5 +1,5 @@
 import { UPLOAD_CALENDAR_MODES, type UploadCalendar, type UploadStatsQuery } from '../../shared/uploadStats.ts';
-import { getYear, toMonth } from '../health/calendar.ts';
+import { getYear, toMonth } from '../months.ts';
 import { pick, pickAgency } from './query.ts';
 import type { Uploads } from './uploads.ts';
 

@@ -5,7 +5,7 @@ import {
 } from '../../shared/uploadStats.ts';
 import { readChosenDay, toDayNumber, toDayText } from '../calendar.ts';
 import { NONE } from '../database/salesData/index.ts';
-import { getFirstDay, getYear, toMonth, toMonthKey } from '../health/calendar.ts';
+import { getFirstDay, getYear, toMonth, toMonthKey } from '../months.ts';
 import { pick, pickAgency } from './query.ts';
 import { summarizeGroups } from './summaries.ts';
 import { UPLOAD_MEDIA, type Uploads } from './uploads.ts';

@@ -1,7 +1,7 @@
 import { UPLOAD_PERIODS, type UploadMainChart, type UploadStatsQuery } from '../../shared/uploadStats.ts';
 import { toDayText } from '../calendar.ts';
 import { NONE } from '../database/salesData/index.ts';
-import { getFirstDay, toMonth, toMonthKey } from '../health/calendar.ts';
+import { getFirstDay, toMonth, toMonthKey } from '../months.ts';
 import { AGENCY_NAMES, AGENCY_ORDER } from '../portfolio/values.ts';
 import { pick, pickAgency } from './query.ts';
 import { summarizeGroups } from './summaries.ts';

@@ -2,7 +2,7 @@ import {
   UPLOAD_GRANULARITIES, UPLOAD_PERFORMANCE_MEDIA, type UploadPerformanceTable, type UploadStatsQuery,
 } from '../../shared/uploadStats.ts';
 import { NONE } from '../database/salesData/index.ts';
-import { getYear, toMonth, toMonthKey } from '../health/calendar.ts';
+import { getYear, toMonth, toMonthKey } from '../months.ts';
 import { pick, pickAgency } from './query.ts';
 import { summarizeGroups } from './summaries.ts';
 import { UPLOAD_MEDIA, type Uploads } from './uploads.ts';

@@ -1,6 +1,6 @@
 import type { UploadStatsQuery, UploadStatsReport } from '../../shared/uploadStats.ts';
 import { formatUtcDate, toDayNumber } from '../calendar.ts';
-import { AGENCY_NAMES, AGENCY_ORDER } from '../portfolio/values.ts';
+import { NAMED_AGENCIES } from '../portfolio/values.ts';
 import { calendar } from './calendar.ts';
 import { contentChart } from './contentChart.ts';
 import { mainChart } from './mainChart.ts';
@@ -15,7 +15,7 @@ export function createReport(
   const today = toDayNumber(formatUtcDate(date))!;
   const uploads = getUploads(today);
   return {
-    agencies: AGENCY_ORDER.map(id => ({ id, name: AGENCY_NAMES[id] })),
+    agencies: NAMED_AGENCIES,
     generatedAt: date.toISOString(),
     main: mainChart(uploads, query, today),
     calendar: calendar(uploads, query, today),

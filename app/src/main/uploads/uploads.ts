@@ -1,7 +1,7 @@
 import type { AgencyId } from '../../shared/agencies.ts';
 import type { AssetKind } from '../../shared/portfolio.ts';
 import { toDayNumber } from '../calendar.ts';
-import { filterRows, getFiles, pickAmounts, type SalesData } from '../database/salesData/index.ts';
+import { filterRows, getFiles, listRows, pickAmounts, type SalesData } from '../database/salesData/index.ts';
 import { getItemKinds, isGenerated, isVideo } from '../portfolio/assetKinds.ts';
 import { isUsableKind } from '../portfolio/portfolioFiles.ts';
 import { AGENCY_ORDER } from '../portfolio/values.ts';
@@ -48,7 +48,7 @@ function readUploads(data: SalesData, today: number): Uploads {
   const { items, agencies } = data;
   const { downloads, earnings } = addUpSales(data);
   const isUsable = items.kinds.map(isUsableKind);
-  const dated = filterRows(items.uploadDay.map((_, item) => item), item => {
+  const dated = filterRows(listRows(items.count), item => {
     const day = items.uploadDay[item]!;
     return day >= EARLIEST_DAY && day <= today + YEAR_DAYS && isUsable[items.kind[item]!]!;
   });
@@ -87,7 +87,7 @@ export function groupUploads({ day, agency, media, downloads, earnings }: Upload
     sums.downloads[batch]! += downloads[item]!;
     dailyEarnings[item] = earnings[item]! / Math.max(today - day[item]!, 1);
   }
-  const sold = filterRows(day.map((_, item) => item), item => downloads[item]! > 0)
+  const sold = filterRows(listRows(day.length), item => downloads[item]! > 0)
     .sort((one, other) => dailyEarnings[one]! - dailyEarnings[other]!);
   return {
     count,

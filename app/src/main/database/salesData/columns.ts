@@ -34,6 +34,21 @@ export function getPlace<Value>(list: Value[], value: Value): number {
   return place === -1 ? list.push(value) - 1 : place;
 }
 
+/** All rows of a column of this length. */
+export function listRows(length: number): Int32Array {
+  return new Int32Array(length).map((_, row) => row);
+}
+
+export function joinRows(lists: readonly ArrayLike<number>[]): Int32Array {
+  const joined = new Int32Array(lists.reduce((length, list) => length + list.length, 0));
+  let start = 0;
+  for (const list of lists) {
+    joined.set(list, start);
+    start += list.length;
+  }
+  return joined;
+}
+
 /** The rows that pass the test. A typed array's own `filter` takes twenty times as long. */
 export function filterRows(rows: Int32Array, test: (row: number) => boolean): Int32Array {
   const passed = new Int32Array(rows.length);

@@ -6,7 +6,7 @@ import { readItems } from './items.ts';
 import { addLostItems } from './lostItems.ts';
 import { readSales } from './sales.ts';
 
-export { filterRows, NONE, pickAmounts, splitRows } from './columns.ts';
+export { filterRows, joinRows, listRows, NONE, pickAmounts, splitRows } from './columns.ts';
 export type { PortfolioData, SalesData } from './data.ts';
 export { createFileKeys } from './fileKeys.ts';
 export { type Files, getFiles, type NameRule } from './files.ts';

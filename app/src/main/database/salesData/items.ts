@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3';
 import { toDayNumber } from '../../calendar.ts';
-import { createIndex, filterRows, type Group, NONE, readGroups } from './columns.ts';
+import { createIndex, filterRows, type Group, joinRows, NONE, readGroups } from './columns.ts';
 
 /**
  * The portfolio's items in the order in which they were stored, and behind them sold items that the store does not have
@@ -63,7 +63,7 @@ export function readItems(db: Database, agencies: readonly string[]): Items {
   const byKind = [...readGroups(db, SELECT_KINDS)];
   const selectOthers = db.prepare<[object], number>(SELECT_OTHERS).pluck();
   const others = new Set(agencies.flatMap(agency => selectOthers.all({ agency })));
-  const id = filterRows(joinIds(byKind), item => !others.has(item));
+  const id = filterRows(joinRows(byKind.map(([, ids]) => ids)).sort(), item => !others.has(item));
   const items: Items = {
     count: id.length,
     storedCount: id.length,
@@ -95,15 +95,4 @@ export function readItems(db: Database, agencies: readonly string[]): Items {
       }
     }
   }
-}
-
-/** In ascending order. */
-function joinIds(groups: readonly Group[]): Int32Array {
-  const all = new Int32Array(groups.reduce((count, [, ids]) => count + ids.length, 0));
-  let start = 0;
-  for (const [, ids] of groups) {
-    all.set(ids, start);
-    start += ids.length;
-  }
-  return all.sort();
 }

@@ -1,4 +1,5 @@
 import type { Database } from 'better-sqlite3';
+import { DAY_MS } from '../../calendar.ts';
 import { createIndex, NONE, readGroups } from './columns.ts';
 import type { PortfolioData, SalesData } from './data.ts';
 
@@ -9,8 +10,6 @@ export interface SaleTerms {
   country_code: string | null;
   sales_territory: string | null;
 }
-
-const DAY_MS = 24 * 60 * 60 * 1000;
 
 const SELECT_TERMS = `
   SELECT json_object(

@@ -1,4 +1,5 @@
 import type { Database } from 'better-sqlite3';
+import { DAY_MS } from '../../../calendar.ts';
 import { prepareOnce } from '../preparedStatements.ts';
 
 /** One unit of the currency is worth `rate_to_usd` US dollars. */
@@ -16,8 +17,6 @@ export interface FxRateToFile {
   rateToUsd: number;
   source?: string | null;
 }
-
-const DAY_MS = 24 * 60 * 60 * 1000;
 
 const SELECT_EXACT = `
   SELECT rate_date, currency_code, rate_to_usd, source, fetched_at
