@@ -12,7 +12,8 @@ import {
   type AppWindow, application, copyText, createWindow, getPrimaryDisplay, notificationsSupported, saveFile, showNotification,
 } from './index.ts';
 import { setUserDataFolder } from './userData.ts';
-import { connectToDisplay } from './x11Connection.ts';
+import { connectToDisplay, numbers } from './x11Connection.ts';
+import { getProperty, internAtom, readNumbers } from './x11Properties.ts';
 
 const KEYS = { escape: 9, control: 37, s: 39, v: 55, alt: 64 };
 type Chord = (keyof typeof KEYS)[];
@@ -20,6 +21,10 @@ const QUERY_EXTENSION = 98;
 const FAKE_INPUT = 2;
 const PRESS = 2;
 const RELEASE = 3;
+const SEND_EVENT = 25;
+const TO_WINDOW_MANAGER = 0x180000;
+const CLIENT_MESSAGE = 33 | (32 << 8);
+const MINIMIZED = 3;
 
 /** Types on the display's real keyboard, as the user does. */
 async function createKeyboard(display: string): Promise<(...keys: Chord) => void> {
@@ -36,6 +41,16 @@ async function createKeyboard(display: string): Promise<(...keys: Chord) => void
     for (const key of keys) send(PRESS, key);
     for (const key of keys.reverse()) send(RELEASE, key);
   };
+}
+
+/** Minimises the window in front, as its button in the task bar does. */
+async function putAway(display: string): Promise<void> {
+  const connection = (await connectToDisplay(display))!;
+  const [inFront, changeState] = await Promise.all(
+    ['_NET_ACTIVE_WINDOW', 'WM_CHANGE_STATE'].map(name => internAtom(connection, name)));
+  const [window] = readNumbers(await getProperty(connection, connection.root, inFront!));
+  const event = numbers(CLIENT_MESSAGE, window!, changeState!, MINIMIZED, 0, 0, 0, 0);
+  connection.tell(SEND_EVENT, 0, Buffer.concat([numbers(connection.root, TO_WINDOW_MANAGER), event]));
 }
 
 const canShowWindows = process.platform === 'linux' && ['Xvfb', 'openbox'].every(program => {
@@ -163,6 +178,20 @@ describe('services of the desktop', { skip: !canShowWindows && 'needs Xvfb and o
       await sleep(50);
     }
     assert.equal(readsAtFullSize, 5);
+  });
+
+  test('a full-screen window that was put away comes back with its page', async () => {
+    const drawFrame = () => window.runScript<boolean>(
+      'new Promise(end => { requestAnimationFrame(() => end(true)); setTimeout(end, 500, false); })');
+    await putAway(display.name);
+    for (let tries = 0; tries < 100 && !window.isMinimized(); tries += 1) await sleep(50);
+    assert.equal(window.isMinimized(), true);
+    await window.restore();
+    assert.equal(window.isMinimized(), false);
+    let isDrawn = false;
+    for (let tries = 0; tries < 10 && !isDrawn; tries += 1) isDrawn = await drawFrame();
+    assert.ok(isDrawn);
+    assert.equal(window.isFullScreen(), true);
   });
 
   test('the display is known', async () => {

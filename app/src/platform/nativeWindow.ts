@@ -152,6 +152,12 @@ function controlThroughDisplay(
     return frame;
   }
 
+  /** The browser leaves a full-screen window empty that was minimised, until it has been smaller for a moment. */
+  async function refill(): Promise<void> {
+    await windows.setState(xWindow, 'fullScreen', false);
+    await windows.setState(xWindow, 'fullScreen', true);
+  }
+
   return {
     ...plain,
     show: async takesFocus => {
@@ -190,7 +196,10 @@ function controlThroughDisplay(
       const state = await plain.readState();
       if (isShown) isFullScreen = await windows.hasState(xWindow, 'fullScreen');
       const bounds = isFullScreen ? state.bounds : addFrame(state.bounds, await readFrame());
-      return { ...state, bounds, isFullScreen, isMinimized: state.isMinimized && !isFullScreen };
+      if (!state.isMinimized || !isFullScreen) return { ...state, bounds, isFullScreen };
+      const isMinimized = await windows.isMinimized(xWindow);
+      if (isShown && !isMinimized) await refill();
+      return { ...state, bounds, isFullScreen, isMinimized };
     },
   };
 }

@@ -42,6 +42,8 @@ const STATES = {
 export interface X11 {
   setState(window: number, state: keyof typeof STATES, isOn: boolean): Promise<void>;
   hasState(window: number, state: keyof typeof STATES): Promise<boolean>;
+  /** Whether the user has put the window away. */
+  isMinimized(window: number): Promise<boolean>;
   /** Has the window manager tell how wide its frame will be, before the window is shown for the first time. */
   askForFrame(window: number): Promise<void>;
   /** The width of the frame on the left, on the right, at the top and at the bottom; empty when it is unknown. */
@@ -82,6 +84,10 @@ export function controlWindows(connection: X11Connection): X11 {
     async hasState(window, state) {
       const states = statesOfHidden.get(window) ?? new Set(await getNumbers(window, '_NET_WM_STATE'));
       return states.has(await getAtom(STATES[state]));
+    },
+
+    async isMinimized(window) {
+      return (await getNumbers(window, '_NET_WM_STATE')).includes(await getAtom('_NET_WM_STATE_HIDDEN'));
     },
 
     async askForFrame(window) {
