@@ -90,7 +90,9 @@ export function createNotificationFiguresRepository(
     const { passed, texts } = milestones
       ? compareFiles(db, files, files.file.map(getKey), milestones)
       : { passed: [], texts: {} };
-    const getRevenues = (comparison: Comparison) => compareRevenues(db, data, isCounted, comparison);
+    // Half an import would look like a portfolio that has stopped selling.
+    const getRevenues = (comparison: Comparison) => (
+      isCounted.every(Boolean) ? compareRevenues(db, data, comparison) : null);
     const leader = bestSeller ? findBestSeller(db, data, files, bestSeller) : NONE;
 
     let earnings = 0;
@@ -106,8 +108,7 @@ export function createNotificationFiguresRepository(
       fileTexts: texts,
       bestSeller: leader === NONE ? null : describe(leader),
       revenues: comparisons.map(getRevenues),
-      // Half an import would look like a portfolio that has stopped selling.
-      health: halfYears && isCounted.every(Boolean) && getRevenues(halfYears) ? readScores() : [],
+      health: halfYears && getRevenues(halfYears) ? readScores() : [],
       agencies: agencies.filter((_, place) => isCounted[place]),
     };
   }

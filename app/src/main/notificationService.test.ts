@@ -76,15 +76,20 @@ test('settings are stored as they can be used', () => {
 });
 
 test('the problem of an agency is told once a day for each step', () => {
-  assert.deepEqual(service.reportAgencyProblem('getty', ' online-scan '), { created: true, nativeAttempted: false });
+  const created = service.reportAgencyProblem('getty', ' online-scan ', 'Read later');
+  assert.deepEqual(created, { created: true, nativeAttempted: false });
   told = [];
   assert.equal(service.reportAgencyProblem('getty', 'online-scan'), false);
   assert.deepEqual(told, []);
   service.reportAgencyProblem('getty');
+  service.reportAgencyProblem('getty', 'earnings', '3 payments are missing');
+  assert.deepEqual([service.list().items[0]!.title, service.list().items[0]!.body], [
+    'Problem reading the sales of Getty / iStock', '3 payments are missing',
+  ]);
   time += DAY_MS;
   service.reportAgencyProblem('getty', 'online-scan');
   const { unread, items } = service.list();
-  assert.deepEqual([unread, items.map(({ data }) => data.step)], [3, ['online-scan', 'read', 'online-scan']]);
+  assert.deepEqual([unread, items.map(({ data }) => data.step)], [4, ['online-scan', 'earnings', 'read', 'online-scan']]);
   assert.deepEqual([items[0]!.title, items[0]!.route], ['Problem reading the portfolio of Getty / iStock', 'help-support']);
 });
 

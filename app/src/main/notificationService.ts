@@ -84,15 +84,19 @@ export function createNotificationService(
     };
   }
 
-  /** Once a day for each agency and step: the next refresh often meets the same problem. */
-  function reportAgencyProblem(agencyId: AgencyId, failedStep?: string): Created {
+  /**
+   * Once a day for each agency and step: the next refresh often meets the same problem. The message of the refresh is
+   * needed only when something is missing in the sales.
+   */
+  function reportAgencyProblem(agencyId: AgencyId, failedStep?: string, message?: string): Created {
     const step = failedStep?.trim() || 'read';
     const agency = AGENCY_NAMES[agencyId];
+    const isInSales = step === 'earnings' && message !== undefined;
     return create({
       type: 'agency-problem',
       eventKey: `agency-problem:${agencyId}:${step}:${formatUtcDate(new Date(now()))}`,
-      title: t('notificationMessages.agencyProblemTitle', { agency }),
-      body: t('notificationMessages.agencyProblemBody', { agency }),
+      title: t(`notificationMessages.${isInSales ? 'salesProblemTitle' : 'agencyProblemTitle'}`, { agency }),
+      body: isInSales ? message : t('notificationMessages.agencyProblemBody', { agency }),
       route: 'help-support',
       data: { agencyId, step },
     });

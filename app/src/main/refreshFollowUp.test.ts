@@ -25,7 +25,7 @@ const cleared = ['readingThread.forgetAnswers'];
 const widgetTold = ['desktopWidget.notifyDataChanged'];
 const success = { success: true, agencyId: 'adobe', notificationBaselineOnly: false } as ScrapeResult;
 const problem = { name: 'Error', message: '', stage: 'status-sync' };
-const partial = { ...success, partial: true, error: problem } as ScrapeResult;
+const partial = { ...success, partial: true, message: 'Read later', error: problem } as ScrapeResult;
 const failure = { success: false, message: 'Adobe Stock sales: changed' } as ScrapeResult;
 
 const evaluated = ['notifications.evaluateAfterScrape', 'adobe', { baselineOnly: false }];
@@ -34,7 +34,7 @@ for (const [outcome, result, expected] of [
   ['complete', success, [cleared, widgetTold, evaluated]],
   ['partial', partial, [
     ['supportDiagnostics.recordAgencyRefreshFailure', 'adobe', partial], cleared, widgetTold, evaluated,
-    ['notifications.reportAgencyProblem', 'adobe', 'status-sync'],
+    ['notifications.reportAgencyProblem', 'adobe', 'status-sync', 'Read later'],
   ]],
   ['failed', failure, [['supportDiagnostics.recordAgencyRefreshFailure', 'adobe', failure], widgetTold]],
 ] as const) {

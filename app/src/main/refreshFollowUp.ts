@@ -30,7 +30,7 @@ export async function refreshAgency(
 
 /** The data is saved: a notification that fails is no reason to report the refresh as failed. */
 async function notify(
-  { agencyId, notificationBaselineOnly, partial, error: problem }: ScrapeSuccess, { notifications }: Services,
+  { agencyId, notificationBaselineOnly, partial, message, error: problem }: ScrapeSuccess, { notifications }: Services,
 ): Promise<void> {
   try {
     await notifications.evaluateAfterScrape(agencyId, { baselineOnly: notificationBaselineOnly });
@@ -39,7 +39,7 @@ async function notify(
   }
   if (!partial) return;
   try {
-    await notifications.reportAgencyProblem(agencyId, problem?.stage);
+    await notifications.reportAgencyProblem(agencyId, problem?.stage, message);
   } catch (error) {
     logError(`[notifications] Could not record the ${agencyId} problem:`, error);
   }

@@ -8,7 +8,7 @@ import { getCountedAgencies, setCountedAgencies } from './countedAgencies.ts';
 import { applyMilestones } from './milestones.ts';
 import { compareHalfYears, getMonth } from './periods.ts';
 import { applyRevenueRule, getRevenueComparisons } from './revenueRule.ts';
-import { crossed, type EvaluationTools, type RuleTools } from './rules.ts';
+import { createOnce, crossed, type EvaluationTools, type RuleTools } from './rules.ts';
 import { formatNumber, number, rounded } from './values.ts';
 
 interface Refresh {
@@ -133,14 +133,14 @@ function applyAgencyRule(
 }
 
 function applyHealthRule(
-  { create }: RuleTools, { portfolioHealth }: NotificationSettings, health: NotificationFigures['health'],
+  tools: RuleTools, { portfolioHealth }: NotificationSettings, health: NotificationFigures['health'],
 ): void {
   const [previous, latest] = health.slice(-2);
   if (!portfolioHealth.enabled || !previous || !latest) return;
   const drop = previous.score - latest.score;
   for (const threshold of portfolioHealth.thresholds) {
     if (drop < threshold) continue;
-    create({
+    createOnce(tools, {
       type: 'portfolio-health',
       eventKey: `health:${latest.key}:drop:${threshold}`,
       title: t('notificationMessages.healthDropTitle'),

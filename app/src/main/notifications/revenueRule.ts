@@ -2,7 +2,7 @@ import type { NotificationSettings } from '../../shared/notifications.ts';
 import { t } from '../translations.ts';
 import { type Comparison, compareHalfYears, compareMonths } from './periods.ts';
 import type { Revenues } from './revenues.ts';
-import type { RuleTools } from './rules.ts';
+import { createOnce, type RuleTools } from './rules.ts';
 import { formatNumber, rounded } from './values.ts';
 
 interface RevenueComparison extends Comparison {
@@ -29,7 +29,7 @@ export function getRevenueComparisons({ revenueChange }: NotificationSettings, n
 
 /** The revenues are those of the comparisons, in their order; null for what can't be compared yet. */
 export function applyRevenueRule(
-  { create }: RuleTools, { revenueChange }: NotificationSettings, comparisons: readonly RevenueComparison[],
+  tools: RuleTools, { revenueChange }: NotificationSettings, comparisons: readonly RevenueComparison[],
   revenues: readonly (Revenues | null)[],
 ): void {
   const { percentage, minimumAmount } = revenueChange;
@@ -42,7 +42,7 @@ export function applyRevenueRule(
     const change = rounded((difference / previous) * 100, 6);
     if (change < percentage || difference < minimumAmount) continue;
     const isIncrease = latest > previous;
-    create({
+    createOnce(tools, {
       type: 'revenue-change',
       eventKey: `revenue:${id}:${isIncrease ? 'increase' : 'drop'}:${percentage}:${minimumAmount}`,
       title: t(`notificationMessages.${isIncrease ? 'revenueIncreaseTitle' : 'revenueDropTitle'}`),

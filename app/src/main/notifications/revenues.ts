@@ -19,9 +19,7 @@ const SELECT_LATE = `
  * The revenues of both periods. Null as long as an agency that has sold in them can have sold more: what was not read
  * yet would pass for a decline.
  */
-export function compareRevenues(
-  db: Database, data: SalesData, isCounted: readonly boolean[], { previous, latest }: Comparison,
-): Revenues | null {
+export function compareRevenues(db: Database, data: SalesData, { previous, latest }: Comparison): Revenues | null {
   const { agencies, sales } = data;
   const end = new Date(latest.to).toISOString().slice(0, 10);
   const late = db.prepare<[object], string>(SELECT_LATE).pluck().all({ end });
@@ -29,9 +27,8 @@ export function compareRevenues(
   const times = getSaleTimes(db, data);
   const revenues = { previous: 0, latest: 0 };
   for (let sale = 0; sale < sales.count; sale += 1) {
-    const agency = sales.agency[sale]!;
-    if (!isCounted[agency] || !(times[sale]! >= previous.from && times[sale]! < latest.to)) continue;
-    if (isLate[agency]) return null;
+    if (!(times[sale]! >= previous.from && times[sale]! < latest.to)) continue;
+    if (isLate[sales.agency[sale]!]) return null;
     revenues[times[sale]! < latest.from ? 'previous' : 'latest'] += sales.amount[sale]!;
   }
   return revenues;

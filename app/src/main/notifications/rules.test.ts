@@ -203,9 +203,7 @@ for (const [day, previous, latest, told] of [
     await sell('adobe', 'beach', latest[1], latest[0]);
     service.saveSettings({ revenueChange: { enabled: true, minimumAmount: 0.9 } });
     assert.deepEqual(await refresh('adobe'), told ? [told] : []);
-    service.saveSettings({ revenueChange: { enabled: true, minimumAmount: 0.9 } });
-    await service.evaluateAfterScrape('adobe');
-    assert.equal(service.list().items.length, told ? 1 : 0, 'not twice');
+    assert.deepEqual(await refresh('adobe'), [], 'not twice, although the history was cleared');
   });
 }
 
@@ -284,7 +282,6 @@ test('each number of points by which the health has fallen is told once for the 
   const told = 'Portfolio health fell by 25 points to 65%.';
   assert.deepEqual(getList().items.map(({ body }) => body), [told, told]);
   service.clear();
-  health.shift();
   await evaluateAfterScrape('adobe');
   assert.deepEqual(getList().items, []);
 });

@@ -20,3 +20,10 @@ export interface EvaluationTools {
 export function crossed(previous: number | undefined, current: number, threshold: number): boolean {
   return previous !== undefined && previous < threshold && current >= threshold;
 }
+
+/** For what stays true for months: it is not told again when the user has cleared the history. */
+export function createOnce({ store, create }: RuleTools, notification: NewNotification): void {
+  if (store.getState(notification.eventKey) === true) return;
+  store.setState(notification.eventKey, true);
+  create(notification);
+}
