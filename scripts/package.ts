@@ -13,7 +13,7 @@ await build({ outputFolder: application, packaged: true });
 await copyLoadedPackages();
 writePackageInformation();
 writeLauncher();
-console.log(`Packaged in ${relative('.', target)}`);
+console.log(`Packaged. To start it: ${join(relative('.', target), windows ? 'Brindlemark.cmd' : 'brindlemark')}`);
 
 /** Those that the built files load: what packages need for their installation alone stays behind. */
 async function copyLoadedPackages(): Promise<void> {
