@@ -233,7 +233,7 @@ test('a long table gets its further rows as one scrolls', async () => {
 test('what has an explanation shows it to the pointer and to the keyboard', async () => {
   const { page } = await openControls(`
     <p><span class="help" tabindex="0" role="img" data-i18n-tip="nav.goals">?</span></p>
-    <div class="skeleton" id="room"></div><button type="button" id="bar">Nov</button>`, `
+    <div id="room"></div><button type="button" id="bar">Nov</button><b id="files" tabindex="0" data-tip="At all agencies">3</b>`, `
     $('room').style.height = '3000px';
     explain($('bar'), () => ({ title: 'November', lines: [{ label: 'Earnings', value: 'US$12' }] }));
     installTips();`);
@@ -246,6 +246,8 @@ test('what has an explanation shows it to the pointer and to the keyboard', asyn
   await page.getByRole('button', { name: 'Nov' }).focus();
   assert.deepEqual(await tips.allInnerTexts(), ['November\nEarnings\nUS$12']);
   assert.equal(await page.locator('#bar').getAttribute('aria-description'), 'November; Earnings US$12');
+  await page.keyboard.press('Tab');
+  assert.equal(await page.locator('#files').getAttribute('aria-description'), 'At all agencies');
   await page.keyboard.press('Escape');
   assert.equal(await tips.count(), 0);
 });

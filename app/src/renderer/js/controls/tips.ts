@@ -58,7 +58,8 @@ export function installTips(): void {
   document.addEventListener('focusin', ({ target }) => {
     const element = findExplained(target);
     if (!element?.matches(':focus-visible')) return;
-    if (explanations.has(element)) element.ariaDescription = readTip(getTip(element));
+    const text = readTip(getTip(element));
+    if (text !== element.ariaLabel) element.ariaDescription = text;
     focused = element;
     showFocused();
   });

@@ -13,6 +13,7 @@ const LEAST_HEIGHT = 4;
 /** How many agencies the files are at, and what of them each agency has. */
 export function renderOverlap({ matchableUniqueAssets, coverage, agencies }: PortfolioOverlap): void {
   findElement('portfolio-unique').textContent = number(matchableUniqueAssets);
+  addHelp(findElement('portfolio-unique-card'), tr('uniqueHelp'));
   showLines(findElement('portfolio-coverage'), createCoverage(coverage));
   findElement('portfolio-sharing').replaceChildren(...agencies.map(agency => createSharing(agency, matchableUniqueAssets)));
 }
