@@ -1,4 +1,4 @@
-export const PAGE_NAMES = [
+const PAGE_NAMES = [
   'dashboard', 'agencies', 'sales', 'portfolio', 'collections', 'goals', 'portfolio-trends', 'sales-stats', 'upload-stats',
   'keywords', 'hot-sales', 'rank-tracking', 'settings', 'help-support',
 ] as const;

@@ -34,7 +34,7 @@ export async function exportPortfolioHealthChart(
   await saveChart(picture, NAMES[chart], format);
 }
 
-export function drawVintagePicture(vintage: EarningsVintage, mark: string | null): Picture {
+function drawVintagePicture(vintage: EarningsVintage, mark: string | null): Picture {
   const { months, labels } = vintage;
   const mode = getValueMode();
   const choices = ['sales-period', 'agency', 'cohort-group'].map(name => (
@@ -78,7 +78,7 @@ export function drawVintagePicture(vintage: EarningsVintage, mark: string | null
 }
 
 /** Groups that are switched off keep their line at the top and their time at the bottom. */
-export function drawDecayPicture({ groups }: UploadEarningsDecay, mark: string | null): Picture {
+function drawDecayPicture({ groups }: UploadEarningsDecay, mark: string | null): Picture {
   const drawGroup = (series: number, text: string, { x, y }: Point) => [
     createSvgElement('circle', { cx: x + 6, cy: y - 5, r: 6, ...paint('fill', readToneColour(series)) }),
     write({ x: x + 20, y }, text, '--text-secondary', { size: 13 }),

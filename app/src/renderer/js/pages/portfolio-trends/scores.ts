@@ -18,11 +18,6 @@ export function leaveUnrated(period: HealthPeriod): HealthPeriod {
   };
 }
 
-/** From red over yellow to green. */
-export function scoreColour(score: Score): string {
-  return score === null ? 'var(--text-muted)' : `hsl(${Math.min(Math.max(score, 0), 100) * 1.2} 68% 43%)`;
-}
-
 /** Everything inside the element is tinted by the score. */
 export function tint<Tinted extends HTMLElement | SVGElement>(element: Tinted, score: Score): Tinted {
   element.style.setProperty('--score-color', scoreColour(score));
@@ -31,4 +26,9 @@ export function tint<Tinted extends HTMLElement | SVGElement>(element: Tinted, s
 
 export function createScore(score: Score): HTMLElement {
   return tint(createElement('span', { className: 'score' }, formatPercent(score)), score);
+}
+
+/** From red over yellow to green. */
+function scoreColour(score: Score): string {
+  return score === null ? 'var(--text-muted)' : `hsl(${Math.min(Math.max(score, 0), 100) * 1.2} 68% 43%)`;
 }

@@ -10,10 +10,6 @@ const LEAST_SHARE = 0.01;
 /** Where nothing was earned, lengths still need something to be measured by. */
 export const LEAST_SCALE = 0.000001;
 
-export function getRpd({ earnings, sales }: SalesBreakdownItem): number {
-  return sales === 0 ? 0 : earnings / sales;
-}
-
 export function metricValue(item: SalesBreakdownItem, measure: Measure): number {
   return measure === 'rpd' ? getRpd(item) : item[measure];
 }
@@ -40,4 +36,8 @@ export function describeItem(title: string, item: SalesBreakdownItem): Tip {
       { label: 'RPD:', value: formatMoney(getRpd(item)) },
     ],
   };
+}
+
+function getRpd({ earnings, sales }: SalesBreakdownItem): number {
+  return sales === 0 ? 0 : earnings / sales;
 }

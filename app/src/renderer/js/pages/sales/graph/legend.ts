@@ -15,7 +15,7 @@ export function renderChartLegend(answer: GraphAnswer, toggle: (id: string) => v
 }
 
 /** With a second metric the graph has one series, and what needs names are the metrics. */
-export function getLegendEntries(answer: GraphAnswer): LegendEntry[] {
+function getLegendEntries(answer: GraphAnswer): LegendEntry[] {
   const { primaryMetric, secondaryMetric } = readLook(answer);
   if (secondaryMetric !== 'none') {
     const secondName = `${metricLabel(secondaryMetric)} (${window.t('sales.rightAxis')})`;

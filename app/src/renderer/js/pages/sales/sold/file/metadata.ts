@@ -36,7 +36,7 @@ export function metadataDetail({ metadata, originalFilename }: SoldAssetDetails)
 }
 
 /** One value where the agencies agree, else each with those that have it. */
-export function mergeField(
+function mergeField(
   metadata: readonly SoldAssetMetadata[], read: (record: SoldAssetMetadata) => string | null,
 ): string[] {
   const holders = new Map<string, Set<string>>();
