@@ -1,5 +1,6 @@
 export const DAY_MS = 24 * 60 * 60 * 1000;
-const EARLIEST_DAY = '1990-01-01';
+/** Before it there are no sales and no uploads. */
+export const EARLIEST_DAY = '1990-01-01';
 
 /** The day on this computer's calendar, as YYYY-MM-DD. */
 export function formatLocalDate(date: Date): string {
@@ -35,8 +36,8 @@ export function toDayText(day: number): string {
 }
 
 /**
- * The day that a page's filter names, or null. A year that is typed digit by digit is no year yet: before 1990 and more
- * than a year ahead there are no sales and no uploads, only thousands of empty months.
+ * The day that a page's filter names, or null. A year that is typed digit by digit is no year yet: it would make charts
+ * of thousands of empty months.
  */
 export function readChosenDay(value: unknown, now = new Date()): string | null {
   if (typeof value !== 'string' || toDayNumber(value) === null) return null;

@@ -35,7 +35,7 @@ export function getPaymentPresentation(kind: SaleKind): SyntheticSalePresentatio
 }
 
 /** Readers book payments of the account, such as referrals and prizes, on made-up items. These are no portfolio items. */
-export function isAccountItemId(itemId: unknown): boolean {
+function isAccountItemId(itemId: unknown): boolean {
   return String(itemId ?? '').trim().startsWith('__');
 }
 

@@ -28,7 +28,7 @@ export interface ItemFacts {
   countFiles(items: Iterable<number>): number;
 }
 
-export const MEDIA_GROUPS: readonly MediaGroup[] = ['image', 'video', 'aiImage', 'aiVideo'];
+const MEDIA_GROUPS: readonly MediaGroup[] = ['image', 'video', 'aiImage', 'aiVideo'];
 
 const VIDEO_NAME = /\.(?:mp4|mov|avi|m4v|webm|mxf)\s*$/i;
 const GENERATED_TYPE = /\b(?:ai|generative|generated)\b/i;

@@ -1,19 +1,16 @@
-import { FILE_MEDIA, type HotSalesMedia } from '../../shared/hotSales.ts';
+import { FILE_MEDIA } from '../../shared/hotSales.ts';
 import { filterRows, NONE, type SalesData } from '../database/salesData/index.ts';
-import type { PortfolioFiles } from './portfolioFiles.ts';
+import { matchesKind } from '../salesStats/media.ts';
+import type { NamedFiles } from './namedFiles.ts';
 import type { HotSalesSelection } from './query.ts';
 
 /** Those of the sales that belong to a file of the portfolio and pass the filters. */
 export function filterSales(
-  data: SalesData, { ofSale, media }: PortfolioFiles, sales: Int32Array, selection: HotSalesSelection,
+  data: SalesData, { ofSale, media }: NamedFiles, sales: Int32Array, selection: HotSalesSelection,
 ): Int32Array {
   const isWantedAgency = data.agencies.map(agency => selection.agency === 'all' || selection.agency === agency);
-  const isWantedMedia = FILE_MEDIA.map(own => includesMedia(selection.media, own));
+  const isWantedMedia = FILE_MEDIA.map(own => matchesKind(own, selection.media));
   const { agency } = data.sales;
   return filterRows(sales, sale => (
     ofSale[sale] !== NONE && isWantedAgency[agency[sale]!]! && isWantedMedia[media[ofSale[sale]!]!]!));
-}
-
-function includesMedia(wanted: HotSalesMedia, media: string): boolean {
-  return wanted === 'all' || media === wanted || media === `ai-${wanted}`;
 }

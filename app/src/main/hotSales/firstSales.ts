@@ -7,7 +7,7 @@ import {
 import { filterSales } from './filtering.ts';
 import { type ListedFiles, listFiles, readLooks } from './looks.ts';
 import { splitByMonth } from './months.ts';
-import { getPortfolioFiles, type PortfolioFiles } from './portfolioFiles.ts';
+import { getNamedFiles, type NamedFiles } from './namedFiles.ts';
 import type { HotSalesSelection } from './query.ts';
 
 /** Far more than a window shows. All of ten years take as long to hand over as to find. */
@@ -34,7 +34,7 @@ export interface FirstSales {
 }
 
 export function findFirstSales(db: Database, data: SalesData, selection: HotSalesSelection): FirstSales {
-  const files = getPortfolioFiles(db, data);
+  const files = getNamedFiles(db, data);
   const times = getSaleTimes(db, data);
   const fileOf = (sale: number) => files.ofSale[sale]!;
   const all = filterSales(data, files, getFirstAtAgencies(db, data), selection);
@@ -55,7 +55,7 @@ export function findFirstSales(db: Database, data: SalesData, selection: HotSale
 }
 
 function describeSales(
-  data: SalesData, files: PortfolioFiles, times: Float64Array, sales: Int32Array,
+  data: SalesData, files: NamedFiles, times: Float64Array, sales: Int32Array,
 ): Omit<FirstSales, 'months'> {
   const { agency, amount } = data.sales;
   const file = sales.map(sale => files.ofSale[sale]!);
@@ -122,7 +122,7 @@ function describePlaces(db: Database, firstSales: FirstSales, places: number[]):
 /** The first sale of each file at each agency, oldest first. */
 function getFirstAtAgencies(db: Database, data: SalesData): Int32Array {
   return data.keep(getFirstAtAgencies, () => {
-    const { ofSale, count } = getPortfolioFiles(db, data);
+    const { ofSale, count } = getNamedFiles(db, data);
     const tests = data.agencies.map(() => createFirstTest(count));
     const { agency, amount } = data.sales;
     const isFirst = (sale: number) => amount[sale]! >= 0 && tests[agency[sale]!]!(ofSale[sale]!);

@@ -3,7 +3,7 @@ import { FILE_MEDIA, type HotSalesFile } from '../../shared/hotSales.ts';
 import { createMatchKey } from '../database/matchKey.ts';
 import { getFiles, NONE, type SalesData } from '../database/salesData/index.ts';
 import { normalizeOriginalFilename as filenameKey } from '../thumbnailCache/filenames.ts';
-import type { PortfolioFiles } from './portfolioFiles.ts';
+import type { NamedFiles } from './namedFiles.ts';
 
 /** What tells how files look. It holds little of the data, which can be read anew meanwhile. */
 export interface ListedFiles {
@@ -31,7 +31,7 @@ const SELECT_ITEMS = `
   SELECT id, agency_id, asset_id, original_filename, thumbnail_url FROM assets
   WHERE id IN (SELECT value FROM json_each(?))`;
 
-export function listFiles(data: SalesData, { firstItem, nextItem, media }: PortfolioFiles, files: Int32Array): ListedFiles {
+export function listFiles(data: SalesData, { firstItem, nextItem, media }: NamedFiles, files: Int32Array): ListedFiles {
   return {
     media: files.map(file => media[file]!),
     firstItem: files.map(file => firstItem[file]!),

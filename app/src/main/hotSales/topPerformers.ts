@@ -4,7 +4,7 @@ import { getSaleOrder, getSaleTimes, type SalesData } from '../database/salesDat
 import { filterSales } from './filtering.ts';
 import { listFiles, readLooks } from './looks.ts';
 import { splitByMonth } from './months.ts';
-import { getPortfolioFiles, type PortfolioFiles } from './portfolioFiles.ts';
+import { getNamedFiles, type NamedFiles } from './namedFiles.ts';
 import type { HotSalesSelection } from './query.ts';
 
 interface Sums {
@@ -17,7 +17,7 @@ interface Sums {
 export function listTopPerformers(
   db: Database, data: SalesData, selection: HotSalesSelection,
 ): HotSalesMonth<TopPerformerItem>[] {
-  const files = getPortfolioFiles(db, data);
+  const files = getNamedFiles(db, data);
   const sales = filterSales(data, files, getSaleOrder(db, data), selection);
   const pickBest = createPicker(data, files, selection);
   const months = splitByMonth(sales, getSaleTimes(db, data), selection.period)
@@ -32,7 +32,7 @@ export function listTopPerformers(
 
 /** Adds up sales by file and picks the best; equals follow each other as their files were stored. */
 function createPicker(
-  { sales: { amount } }: SalesData, { ofSale, count, firstItem }: PortfolioFiles, { metric, limit }: HotSalesSelection,
+  { sales: { amount } }: SalesData, { ofSale, count, firstItem }: NamedFiles, { metric, limit }: HotSalesSelection,
 ): (sales: Int32Array) => Sums[] {
   const earnings = new Float64Array(count);
   const downloads = new Int32Array(count);

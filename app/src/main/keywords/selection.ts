@@ -1,5 +1,6 @@
 import { KEYWORD_KINDS } from '../../shared/keywords.ts';
 import { filterRows, listRows, NONE } from '../database/salesData/index.ts';
+import { matchesKind } from '../salesStats/media.ts';
 import type { KeywordItems } from './items.ts';
 import { type KeywordSelection, periodRange, type SalesRange, uploadStart } from './query.ts';
 
@@ -18,8 +19,8 @@ export function chooseItems(
 ): Int32Array {
   const all = listRows(count);
   const isWanted = agencies.map(id => query.agency === 'all' || id === query.agency);
-  const matchesKind = KEYWORD_KINDS.map(one => query.media === 'all' || one === query.media || one === `ai-${query.media}`);
-  return filterRows(all, item => isWanted[agency[item]!]! && matchesKind[kind[item]!]!);
+  const isWantedKind = KEYWORD_KINDS.map(one => matchesKind(one, query.media));
+  return filterRows(all, item => isWanted[agency[item]!]! && isWantedKind[kind[item]!]!);
 }
 
 /** Those of them that the other choices leave, with what they sold in the chosen period. */

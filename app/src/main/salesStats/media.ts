@@ -1,13 +1,13 @@
-import type { SalesStatsAssetType, SalesStatsMedia } from '../../shared/salesStats.ts';
+import type { SalesStatsMedia } from '../../shared/salesStats.ts';
 
 export function assetKind(isVideo: boolean, isGenerated: boolean): SalesStatsMedia {
   if (isVideo) return isGenerated ? 'ai-video' : 'video';
   return isGenerated ? 'ai-image' : 'image';
 }
 
-/** Images and videos include the generated ones. */
-export function matchesKind(kind: SalesStatsMedia, assetType: SalesStatsAssetType): boolean {
-  return assetType === 'all' || kind === assetType || kind === `ai-${assetType}`;
+/** Whether a filter for media leaves this kind: images and videos include the generated ones. */
+export function matchesKind(kind: string, wanted: string): boolean {
+  return wanted === 'all' || kind === wanted || kind === `ai-${wanted}`;
 }
 
 export function isVideoType(assetType: string | null): boolean {

@@ -1,6 +1,6 @@
 import type { AgencyId } from '../../shared/agencies.ts';
 import type { AssetKind } from '../../shared/portfolio.ts';
-import { toDayNumber } from '../calendar.ts';
+import { EARLIEST_DAY, toDayNumber } from '../calendar.ts';
 import { filterRows, getFiles, listRows, pickAmounts, type SalesData } from '../database/salesData/index.ts';
 import { getItemKinds, isGenerated, isVideo } from '../portfolio/assetKinds.ts';
 import { isUsableKind } from '../portfolio/portfolioFiles.ts';
@@ -32,7 +32,7 @@ export interface Uploads extends UploadedItems {
 }
 
 /** One item with a day outside of these would make charts of thousands of empty months. */
-const EARLIEST_DAY = toDayNumber('1990-01-01')!;
+const FIRST_DAY = toDayNumber(EARLIEST_DAY)!;
 const YEAR_DAYS = 366;
 
 export const UPLOAD_MEDIA: AssetKind[] = ['Photo', 'Video', 'Illustration', 'Vector', 'AI photo', 'AI video'];
@@ -50,7 +50,7 @@ function readUploads(data: SalesData, today: number): Uploads {
   const isUsable = items.kinds.map(isUsableKind);
   const dated = filterRows(listRows(items.count), item => {
     const day = items.uploadDay[item]!;
-    return day >= EARLIEST_DAY && day <= today + YEAR_DAYS && isUsable[items.kind[item]!]!;
+    return day >= FIRST_DAY && day <= today + YEAR_DAYS && isUsable[items.kind[item]!]!;
   });
   const places = agencies.map(agency => AGENCY_ORDER.indexOf(agency as AgencyId));
   return groupUploads({

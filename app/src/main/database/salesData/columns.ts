@@ -36,7 +36,9 @@ export function getPlace<Value>(list: Value[], value: Value): number {
 
 /** All rows of a column of this length. */
 export function listRows(length: number): Int32Array {
-  return new Int32Array(length).map((_, row) => row);
+  const rows = new Int32Array(length);
+  for (let row = 0; row < length; row += 1) rows[row] = row;
+  return rows;
 }
 
 export function joinRows(lists: readonly ArrayLike<number>[]): Int32Array {

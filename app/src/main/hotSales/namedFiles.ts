@@ -6,7 +6,7 @@ import { getExtension } from '../sales/media.ts';
 import { normalizeOriginalFilename as filenameKey } from '../thumbnailCache/filenames.ts';
 
 /** The files of the portfolio, by the numbers that `getFiles` gives them. An item without a name is no file here. */
-export interface PortfolioFiles {
+export interface NamedFiles {
   /** All files are numbers below it. */
   count: number;
   /** The file of each sale, or `NONE` for what is not the sale of a file in the portfolio. */
@@ -21,8 +21,8 @@ export interface PortfolioFiles {
   media: Uint8Array;
 }
 
-export function getPortfolioFiles(db: Database, data: SalesData): PortfolioFiles {
-  return data.keep(getPortfolioFiles, () => ({ ofSale: findFilesOfSales(data), ...describeFiles(db, data) }));
+export function getNamedFiles(db: Database, data: SalesData): NamedFiles {
+  return data.keep(getNamedFiles, () => ({ ofSale: findFilesOfSales(data), ...describeFiles(db, data) }));
 }
 
 /** Each agency's own item counts: what it no longer has, or never had, sells nothing there. */
@@ -39,7 +39,7 @@ function findFilesOfSales(data: SalesData): Int32Array {
   return ofSale;
 }
 
-function describeFiles(db: Database, data: SalesData): Omit<PortfolioFiles, 'ofSale'> {
+function describeFiles(db: Database, data: SalesData): Omit<NamedFiles, 'ofSale'> {
   const { items } = data;
   const { count, ofItem } = getFiles(data, filenameKey);
   const uploadDays = getUploadDays(db, data);
