@@ -1,6 +1,5 @@
 import type { MediaGroup } from '../../shared/portfolioHealth.ts';
-import { groupRows } from '../database/salesData/columns.ts';
-import { getFiles, type Items, NONE, type SalesData } from '../database/salesData/index.ts';
+import { getFiles, groupRows, type Items, NONE, type SalesData } from '../database/salesData/index.ts';
 import { toMonth } from '../months.ts';
 import { fileKey } from '../salesStats/itemLooks.ts';
 

@@ -1,7 +1,6 @@
 import type { Database } from 'better-sqlite3';
 import type { ThemeExample } from '../../shared/keywordThemes.ts';
-import { placeIds } from '../database/salesData/columns.ts';
-import { getFiles, NONE, type SalesData } from '../database/salesData/index.ts';
+import { getFiles, NONE, placeIds, type SalesData } from '../database/salesData/index.ts';
 import { getKeywordItems } from '../keywords/items.ts';
 import { toKeywordKey } from '../keywords/lists.ts';
 import { round } from '../salesStats/rounding.ts';

@@ -1,8 +1,6 @@
 import type { Database } from 'better-sqlite3';
-import { createDictionary } from '../database/salesData/dictionary.ts';
-import { NONE, placeIds } from '../database/salesData/columns.ts';
-import type { SalesData } from '../database/salesData/index.ts';
 import { parseKeywords } from '../database/keywords.ts';
+import { createDictionary, NONE, placeIds, type SalesData } from '../database/salesData/index.ts';
 
 /** The keywords of all items that have some. A keyword is one in every spelling: "Sea", "sea," and " SEA ". */
 export interface KeywordLists {

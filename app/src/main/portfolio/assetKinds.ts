@@ -1,6 +1,5 @@
 import type { AssetKind } from '../../shared/portfolio.ts';
-import { groupRows } from '../database/salesData/columns.ts';
-import { NONE, type PortfolioData } from '../database/salesData/index.ts';
+import { groupRows, NONE, type PortfolioData } from '../database/salesData/index.ts';
 import { VIDEO_EXTENSIONS } from '../sales/constants.ts';
 import { getExtension } from '../sales/media.ts';
 

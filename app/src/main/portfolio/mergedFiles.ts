@@ -2,9 +2,9 @@ import type { Database } from 'better-sqlite3';
 import type { AgencyId } from '../../shared/agencies.ts';
 import type { AssetKind } from '../../shared/portfolio.ts';
 import { KEYWORD_COUNT } from '../database/keywords.ts';
-import { getPlace, groupRows, readGroups } from '../database/salesData/columns.ts';
 import {
-  filterRows, getItemIndex, joinRows, loadColumns, NONE, type PortfolioData, splitRows,
+  filterRows, getItemIndex, getPlace, groupRows, joinRows, loadColumns, NONE, type PortfolioData, readGroups,
+  splitRows,
 } from '../database/salesData/index.ts';
 import { assetKind, getNameKinds, getNameOfKind } from './assetKinds.ts';
 import type { PortfolioFiles } from './portfolioFiles.ts';

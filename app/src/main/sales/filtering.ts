@@ -1,6 +1,5 @@
 import type { MediaFilter } from '../../shared/sales.ts';
-import { getPlace } from '../database/salesData/columns.ts';
-import { filterRows, NONE, type SalesData } from '../database/salesData/index.ts';
+import { filterRows, getPlace, NONE, type SalesData } from '../database/salesData/index.ts';
 import { classifyMedia, getExtension, type MediaClass, mediaMatches } from './media.ts';
 
 /** The sales of the filter. Payments of the account have no medium: they count only where all media do. */

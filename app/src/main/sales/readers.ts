@@ -41,7 +41,7 @@ export function readAssets({ items, agencies: known }: SalesData, agencies: read
 }
 
 /** When the sales of these agencies were last read, as UTC ISO 8601 text. */
-export function getLastUpdated(db: Database, agencies: readonly string[] = []): string | null {
+export function getLastUpdated(db: Database, agencies: readonly string[]): string | null {
   const newest = (column: string, table: string) => db.prepare<[object], string | null>(`
     SELECT MAX(${column}) FROM ${table}
     WHERE @agencies = '[]' OR agency_id IN (SELECT value FROM json_each(@agencies))

@@ -1,7 +1,6 @@
 import type { Database } from 'better-sqlite3';
-import { getPlace, groupRows } from '../database/salesData/columns.ts';
 import {
-  type Files, getFiles, type ItemKind, type Items, loadColumns, type SalesData,
+  type Files, getFiles, getPlace, groupRows, type ItemKind, type Items, loadColumns, type SalesData,
 } from '../database/salesData/index.ts';
 import {
   DURATION_ORDER, durationBand, FILE_SIZE_ORDER, fileSizeBand, RESOLUTION_ORDER, resolutionCategory,

@@ -1,7 +1,6 @@
 import type { Database } from 'better-sqlite3';
 import type { SalesStatsMedia } from '../../shared/salesStats.ts';
-import { groupRows } from '../database/salesData/columns.ts';
-import { getSaleTerms, type SalesData } from '../database/salesData/index.ts';
+import { getSaleTerms, groupRows, type SalesData } from '../database/salesData/index.ts';
 import { SALE_VALUE_ORDER, saleValueBand } from './bands.ts';
 import { countryCode } from './countries.ts';
 import { type ItemLook, readItemLooks } from './itemLooks.ts';

@@ -6,8 +6,11 @@ import { readItems } from './items.ts';
 import { addLostItems } from './lostItems.ts';
 import { readSales } from './sales.ts';
 
-export { filterRows, joinRows, listRows, NONE, pickAmounts, splitRows } from './columns.ts';
+export {
+  filterRows, getPlace, groupRows, joinRows, listRows, NONE, pickAmounts, placeIds, readGroups, splitRows,
+} from './columns.ts';
 export type { PortfolioData, SalesData } from './data.ts';
+export { createDictionary } from './dictionary.ts';
 export { createFileKeys } from './fileKeys.ts';
 export { type Files, getFiles, type NameRule } from './files.ts';
 export type { ItemKind, Items } from './items.ts';
