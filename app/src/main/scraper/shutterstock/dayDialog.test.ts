@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
-import { type ProductTable, getTableSettledMs, getTabsSettledMs, parseProductTab } from './dayDialog.ts';
+import { systemClock } from '../clock.ts';
+import { createTestPage } from '../testPage.ts';
+import { createDayDialog, type ProductTable, getTableSettledMs, getTabsSettledMs, parseProductTab } from './dayDialog.ts';
 import { readMonthlyRows } from './earningsPage.ts';
 import type { ProductAssetRow } from './earningsRecords.ts';
 
@@ -45,3 +47,28 @@ for (const [situation, changes, page, recent, settledMs] of [
     assert.equal(getTableSettledMs({ ...table, ...changes }, 'Enhanced', page, recent), settledMs);
   });
 }
+
+test('a page that was turned while the dialog began anew is turned again, and no other', async () => {
+  const label = 'Subscriptions';
+  let clicks = 0;
+  let currentPage = 1;
+  const createButton = (): object => ({
+    dataset: {},
+    click: () => {
+      clicks += 1;
+      if (clicks === 1) button = createButton();
+      // Its number comes late.
+      else setTimeout(() => { currentPage = 2; }, 20);
+    },
+  });
+  let button = createButton();
+  const row = { sourceAssetId: '7', dailyProductDownloads: '1', dailyProductEarnings: '$0.10' };
+  const page = createTestPage(() => ({ document: { querySelector: () => button } }), {
+    extractCurrentProductPage: () => ({
+      rows: [{ ...row, sourceAssetId: String(currentPage) }], currentPage, hasNextPage: currentPage === 1, tab: `${label} (2)`,
+    }),
+  });
+  await page.load('https://site.example');
+  const table = await createDayDialog(page, systemClock).clickNextProductPage(label, 2);
+  assert.deepEqual([table.currentPage, clicks], [2, 2]);
+});

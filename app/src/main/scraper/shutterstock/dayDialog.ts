@@ -53,6 +53,7 @@ const RECENT_TABLES = 40;
 export function createDayDialog(scrapeWindow: ScrapePage, clock: Clock) {
   /** The tables that were read last. The site can show each again for a moment in the place of the next one. */
   let recentTables: string[] = [];
+  let pageTurns = 0;
 
   async function openDailyEarningsDialog(saleDate: string): Promise<void> {
     // The sales of another day would pass for this one's.
@@ -110,8 +111,17 @@ export function createDayDialog(scrapeWindow: ScrapePage, clock: Clock) {
   }
 
   async function clickNextProductPage(label: string, expectedPage: number): Promise<ProductTable> {
-    await inPage(scrapeWindow, clickElement, `${ELEMENTS.pager} ${NEXT_PAGE}`);
-    return waitForTable(readTable, label, expectedPage, {
+    pageTurns += 1;
+    const turn = String(pageTurns);
+    const turnPage = (): Promise<boolean> => inPage(scrapeWindow, clickNextPage, `${ELEMENTS.pager} ${NEXT_PAGE}`, turn);
+    await turnPage();
+    const readNextTable = async (): Promise<ProductTable | null> => {
+      const table = await readTable();
+      // When the content of the day comes late, the site begins at the first page again, with buttons that nobody has clicked.
+      if (table && isTableOf(table, label) && table.currentPage < expectedPage) await turnPage();
+      return table;
+    };
+    return waitForTable(readNextTable, label, expectedPage, {
       timeoutMs: NEXT_PAGE_TIMEOUT_MS, intervalMs: 100,
       failure: `Shutterstock earnings modal did not advance to page ${expectedPage}.`,
     });
@@ -188,7 +198,15 @@ function createSignature(rows: readonly ProductAssetRow[]): string {
   return rows.map(row => [row.sourceAssetId, row.dailyProductDownloads, row.dailyProductEarnings].join(':')).join('|');
 }
 
-/** Runs in the page, as the one below. */
+/** Runs in the page, as those below. A second click on the same button would pass over a page. */
+function clickNextPage(_page: PageTools, selector: string, turn: string): boolean {
+  const button = document.querySelector<HTMLButtonElement>(selector);
+  if (!button || button.disabled || button.dataset.turn === turn) return false;
+  button.dataset.turn = turn;
+  button.click();
+  return true;
+}
+
 function clickTab(page: PageTools, tabs: string, label: string): boolean {
   const tab = Array.from(document.querySelectorAll<HTMLElement>(`${tabs} button`)).find(button => {
     const text = page.text(button)!;
