@@ -29,13 +29,16 @@ export async function catchNewWindow(
   display: X11Connection, wanted: WantedWindow, knownWindows: Set<number>, isTooLate: () => boolean,
 ): Promise<number | null> {
   const isWanted = await createMatcher(display, wanted);
+  // There can be hundreds. To ask about each of them again and again would take time from the browser.
+  let olderWindows: Set<number> | null = null;
   const find = async (windows: number[]): Promise<number | null> => {
-    const newWindows = windows.filter(window => !knownWindows.has(window));
+    const newWindows = windows.filter(window => !knownWindows.has(window) && !olderWindows?.has(window));
     const matches = await Promise.all(newWindows.map(isWanted));
     return newWindows[matches.indexOf(true)] ?? null;
   };
   while (!isTooLate()) {
-    const window = await find(await listUnmanagedWindows(display));
+    const unmanagedWindows = await listUnmanagedWindows(display);
+    const window = await find(unmanagedWindows);
     if (window !== null) {
       setOverrideRedirect(display, window, true);
       display.tell(OPCODES.configure, 0, numbers(window, X_POSITION, OUT_OF_SIGHT));
@@ -43,8 +46,12 @@ export async function catchNewWindow(
       return window;
     }
     // This process was busy for too long, and the window has appeared.
-    const managedWindow = await find(await listManagedWindows(display));
+    const managedWindows = await listManagedWindows(display);
+    const managedWindow = await find(managedWindows);
     if (managedWindow !== null) return managedWindow;
+    // Without those that have gone since the first look: a new window can get the number of one of them.
+    const present = [...unmanagedWindows, ...managedWindows];
+    olderWindows = new Set(olderWindows ? present.filter(other => olderWindows!.has(other)) : present);
     await sleep(SEARCH_PAUSE_MS);
   }
   return null;
