@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -49,8 +49,10 @@ async function compare(screen: Screen): Promise<void> {
   // The first start of each makes its profile folder.
   await measure(application, screen);
   await measure(browser, screen);
-  const rounds: { welcome: Start; empty: Start }[] = [];
-  while (rounds.length < ROUNDS) rounds.push({ welcome: await measure(application, screen), empty: await measure(browser, screen) });
+  const rounds: { welcome: Start; empty: Start; node: number }[] = [];
+  while (rounds.length < ROUNDS) {
+    rounds.push({ welcome: await measure(application, screen), empty: await measure(browser, screen), node: measureNode() });
+  }
 
   const middle = (pick: (round: typeof rounds[number]) => number): string => findQuantile(rounds.map(pick), 0.5).toFixed(0);
   // The two starts of a round have met the same load.
@@ -60,6 +62,15 @@ async function compare(screen: Screen): Promise<void> {
     + `${middle(({ empty }) => empty.painted)} ms: ${ratio} times (target below ${TARGET}), in half of the rounds ${low} to ${high}.`);
   console.log(`Before it is painted, the welcome window is there for ${middle(({ welcome }) => welcome.painted - welcome.appeared)} ms, `
     + `the empty page's for ${middle(({ empty }) => empty.painted - empty.appeared)} ms.`);
+  const certificates = process.env.NODE_EXTRA_CA_CERTS ? ', with the certificates that NODE_EXTRA_CA_CERTS names' : '';
+  console.log(`Node.js alone takes ${middle(({ node }) => node)} ms to start and end${certificates}.`);
+}
+
+/** The part of a start in which the application has no say. */
+function measureNode(): number {
+  const startedAt = performance.now();
+  spawnSync(process.execPath, ['--eval', '']);
+  return performance.now() - startedAt;
 }
 
 async function measure([program, ...options]: string[], { readMiddle }: Screen): Promise<Start> {
