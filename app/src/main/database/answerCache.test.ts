@@ -34,14 +34,17 @@ test('an answer is kept for 30 seconds, until figures change, or until it is tol
   assert.equal(ask('month'), 5);
 });
 
-test('no answer outlives its day', () => {
-  const { clock, ask } = createNumberedAnswers();
-  clock.now = new Date(2026, 2, 5, 23, 59, 50).getTime();
-  ask('month');
-  clock.now += 9000;
-  assert.equal(ask('month'), 1);
-  clock.now += 1000;
-  assert.equal(ask('month'), 2);
+test('no answer outlives its day, be it here or in UTC', () => {
+  process.env.TZ = 'America/Los_Angeles';
+  for (const lastSeconds of ['2026-03-05T23:59:50-08:00', '2026-03-05T23:59:50Z']) {
+    const { clock, ask } = createNumberedAnswers();
+    clock.now = Date.parse(lastSeconds);
+    ask('month');
+    clock.now += 9000;
+    assert.equal(ask('month'), 1);
+    clock.now += 1000;
+    assert.equal(ask('month'), 2);
+  }
 });
 
 test('of too many answers the oldest goes, and an error is not kept', () => {

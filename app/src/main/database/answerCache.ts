@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3';
-import { formatLocalDate } from '../calendar.ts';
+import { formatLocalDate, formatUtcDate } from '../calendar.ts';
 import { getFiguresVersion } from './figuresVersion.ts';
 
 interface KeptAnswer {
@@ -19,8 +19,9 @@ export function createAnswerCache(db: Database, { maxAgeMs = 30_000, maxAnswers 
 
   /** The answer under this key, worked out when there is none. An error is nobody's answer and is not kept. */
   function get<Answer>(key: string, workOut: () => Answer): Answer {
-    // Pages read again right after midnight: "today" must then be the new day.
-    const currentState = `${formatLocalDate(new Date(now()))} ${getFiguresVersion(db)}`;
+    // Pages read again right after midnight: "today" must then be the new day. Some models go by the days of UTC.
+    const date = new Date(now());
+    const currentState = [formatLocalDate(date), formatUtcDate(date), getFiguresVersion(db)].join();
     if (currentState !== state) answers.clear();
     state = currentState;
     dropOld();
