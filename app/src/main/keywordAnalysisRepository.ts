@@ -1,4 +1,5 @@
 import type { Database } from 'better-sqlite3';
+import { NAMED_AGENCIES } from '../shared/agencies.ts';
 import type {
   KeywordAnalysisResult, KeywordDetails, KeywordDetailsQuery, KeywordMetric, KeywordQuery, KeywordSeasonality,
   KeywordSeasonalityQuery,
@@ -14,7 +15,6 @@ import { type KeywordSelection, readQuery } from './keywords/query.ts';
 import { readSeasonality } from './keywords/seasonality.ts';
 import { chooseItems, selectSoldItems } from './keywords/selection.ts';
 import { aggregate, finishMetric, type KeywordTotals } from './keywords/totals.ts';
-import { NAMED_AGENCIES } from './portfolio/values.ts';
 
 const { compare } = new Intl.Collator();
 

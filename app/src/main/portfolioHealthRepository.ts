@@ -1,4 +1,5 @@
 import type { Database } from 'better-sqlite3';
+import { NAMED_AGENCIES } from '../shared/agencies.ts';
 import type {
   HealthPeriod, PortfolioHealthQuery, PortfolioHealthReport, UploadEarningsDecay,
 } from '../shared/portfolioHealth.ts';
@@ -10,7 +11,6 @@ import { completedHalfYears } from './health/halfYears.ts';
 import { applyEarningsMomentum } from './health/momentum.ts';
 import { history } from './health/periods.ts';
 import { addUpQuarters, type QuarterEarnings, vintage } from './health/vintage.ts';
-import { NAMED_AGENCIES } from './portfolio/values.ts';
 
 /** What is the same for every query. */
 interface Analysis {

@@ -1,8 +1,8 @@
 import type { Database } from 'better-sqlite3';
+import { NAMED_AGENCIES } from '../shared/agencies.ts';
 import type { SalesBreakdownItem, SalesStats, SalesStatsQuery } from '../shared/salesStats.ts';
 import { createAnswerCache } from './database/answerCache.ts';
 import { getSalesData, pickAmounts } from './database/salesData/index.ts';
-import { NAMED_AGENCIES } from './portfolio/values.ts';
 import { DURATION_ORDER, RESOLUTION_ORDER, SALE_VALUE_ORDER } from './salesStats/bands.ts';
 import { breakdown, createCoverage, orderedBreakdown, sum, type Sum } from './salesStats/breakdowns.ts';
 import { describePayouts } from './salesStats/payouts.ts';

@@ -10,6 +10,9 @@ export const AGENCY_NAMES: Readonly<Record<AgencyId, string>> = {
   dreamstime: 'Dreamstime',
 };
 
+/** What filters offer. */
+export const NAMED_AGENCIES = Object.entries(AGENCY_NAMES).map(([id, name]) => ({ id: id as AgencyId, name }));
+
 /** What one agency is and where its sites are. */
 export interface AgencyConfig {
   id: AgencyId;

@@ -8,9 +8,9 @@ interface KeptAnswer {
 }
 
 /**
- * What a read model has worked out, kept until it is old, another day begins, or sales or items have changed.
- * `invalidate` is for what else a refresh stores, such as an agency's own counts. Pages get copies, because their answers
- * leave the thread. Inside the thread an answer is shared: whoever gets it only reads it.
+ * What a read model has worked out, kept until it is old, another day begins, or sales or items have changed. What else
+ * a refresh stores, such as an agency's own counts, is for `invalidate`. Pages get copies, because their answers leave
+ * the thread. Inside the thread an answer is shared: whoever gets it only reads it.
  */
 export function createAnswerCache(db: Database, { maxAgeMs = 30_000, maxAnswers = 40, now = Date.now } = {}) {
   const answers = new Map<string, KeptAnswer>();

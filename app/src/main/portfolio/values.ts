@@ -6,9 +6,6 @@ export { AGENCY_NAMES };
 /** Every list of agencies is in this order. */
 export const AGENCY_ORDER = Object.keys(AGENCY_NAMES) as AgencyId[];
 
-/** What pages offer as a filter. */
-export const NAMED_AGENCIES = AGENCY_ORDER.map(id => ({ id, name: AGENCY_NAMES[id] }));
-
 /** Some agencies write that they have no value. */
 const NO_VALUE = /^\s*(?:null|undefined)?\s*$/i;
 

@@ -1,6 +1,6 @@
+import { NAMED_AGENCIES } from '../../shared/agencies.ts';
 import type { UploadStatsQuery, UploadStatsReport } from '../../shared/uploadStats.ts';
 import { formatUtcDate, toDayNumber } from '../calendar.ts';
-import { NAMED_AGENCIES } from '../portfolio/values.ts';
 import { calendar } from './calendar.ts';
 import { contentChart } from './contentChart.ts';
 import { mainChart } from './mainChart.ts';
