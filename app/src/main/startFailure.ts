@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-import { application, createWindow, DataFolderError, getWindows } from '../platform/index.ts';
+import { application, createWindow, DataFolderError, getWindows, showSystemMessage } from '../platform/index.ts';
 import { setUserDataFolder } from '../platform/userData.ts';
 import { getLanguageStore } from './languageStore.ts';
 import { error as logError } from './logger.ts';
@@ -25,13 +25,14 @@ export async function reportDamagedDatabase(error: Error): Promise<void> {
 }
 
 async function endWithReport(heading: Heading, error: unknown, openBrowser = async () => {}): Promise<void> {
+  const texts = getSection('app', getLanguageStore().read());
+  const reason = error instanceof Error ? error.message : String(error);
   try {
-    const texts = getSection('app', getLanguageStore().read());
     if (error instanceof DataFolderError) borrowDataFolder();
     await openBrowser();
-    await showFailure(texts, heading, error instanceof Error ? error.message : String(error));
+    await showFailure(texts, heading, reason);
   } catch {
-    // Without a browser the line above is all that can be shown.
+    await showSystemMessage(String(texts[heading]), reason);
   }
   await application.quit(1);
 }

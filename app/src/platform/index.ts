@@ -13,5 +13,6 @@ export { printToPdf } from './printing.ts';
 export { handleScheme } from './schemes.ts';
 export { secretStorage } from './secretStorage.ts';
 export { clearSession } from './sessions.ts';
+export { showSystemMessage } from './systemMessage.ts';
 export type * from './types.ts';
 export { createWindow, getWindows } from './windows.ts';
