@@ -36,6 +36,8 @@ const SITE_PREFERENCES = {
   ...QUIET_PREFERENCES,
   // Keeps the cookies that have no expiry date: without them many sites are signed out after every start.
   session: { restore_on_startup: 1 },
+  // The dialog halts its page until somebody closes it, and nobody sees that of a hidden window.
+  printing: { enabled: false },
   profile: {
     ...QUIET_PREFERENCES.profile,
     default_content_setting_values: {

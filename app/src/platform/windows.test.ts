@@ -127,8 +127,14 @@ test('in a window that is shown, the user answers the questions of a site', asyn
 test('a hidden worker draws frames, and no dialog halts it', async () => {
   await withWindow({ session: 'persist:site', background: true }, async window => {
     await window.load(siteUrl);
+    const choice = await window.runScript(`new Promise(resolve => {
+      const field = Object.assign(document.createElement('input'), { type: 'file', oncancel: () => resolve('none') });
+      field.click();
+    })`, true);
+    assert.equal(choice, 'none');
     const frames = await window.runScript<number>(`new Promise(resolve => {
       alert('Halt');
+      print();
       let frames = 0;
       const draw = () => { frames += 1; requestAnimationFrame(draw); };
       draw();

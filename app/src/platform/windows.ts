@@ -100,7 +100,7 @@ export function createWindow(options: WindowOptions): AppWindow {
       isVisible = false;
       return command('hide', async ({ native, page }) => {
         await (await native).hide();
-        await emulateFocus(page, true);
+        await behaveUnseen(page, true);
       });
     },
     focus: () => command('focus', async ({ native }) => (await native).focus()),
@@ -173,7 +173,7 @@ export function createWindow(options: WindowOptions): AppWindow {
       page.send('Page.enable'),
       page.send('Page.setLifecycleEventsEnabled', { enabled: true }),
       page.send('Inspector.enable'),
-      emulateFocus(page, !isVisible),
+      behaveUnseen(page, !isVisible),
       target.start(),
     ]);
     return { targetId: target.id, page, loading, port };
@@ -198,7 +198,7 @@ export function createWindow(options: WindowOptions): AppWindow {
   async function show(takesFocus: boolean): Promise<void> {
     isVisible = true;
     await command('show', async ({ native, page }) => {
-      const [shown] = await Promise.all([native, emulateFocus(page, false)]);
+      const [shown] = await Promise.all([native, behaveUnseen(page, false)]);
       await shown.show(takesFocus);
     });
   }
@@ -320,6 +320,10 @@ async function answerDialogs(page: DevtoolsSession, window: AppWindow): Promise<
   });
 }
 
-async function emulateFocus(page: DevtoolsSession, isOn: boolean): Promise<void> {
-  await page.send('Emulation.setFocusEmulationEnabled', { enabled: isOn });
+/** The page of a hidden window works as if it were seen, but must not ask the user for files out of nowhere. */
+async function behaveUnseen(page: DevtoolsSession, isUnseen: boolean): Promise<void> {
+  await Promise.all([
+    page.send('Emulation.setFocusEmulationEnabled', { enabled: isUnseen }),
+    page.send('Page.setInterceptFileChooserDialog', { enabled: isUnseen, cancel: true }),
+  ]);
 }
