@@ -13,7 +13,8 @@ interface PageMessage {
   /** Only requests have one: messages get no answer. */
   id?: number;
   channel: string;
-  args: Packed[];
+  /** Missing in what this process has sent itself: then no script has taken the browser's function away. */
+  args?: Packed[];
 }
 
 export interface MessagePort {
@@ -48,6 +49,8 @@ export async function connectBridge(target: Target, window: AppWindow, bridge: s
   const { id: mainFrameId, page } = target;
   const urlOfFrame = new Map([[mainFrameId, target.url]]);
   const frameOfContext = new Map<number, string>();
+  const bridgeScript = wrapBridge(bridge, getPagesAddress());
+  const repaired = new Set<number>();
   let pageContext: number | null = null;
 
   page.on('Page.frameNavigated', ({ frame }) => { urlOfFrame.set(frame.id, frame.url); });
@@ -67,11 +70,13 @@ export async function connectBridge(target: Target, window: AppWindow, bridge: s
 
   function forgetContext(contextId: number): void {
     frameOfContext.delete(contextId);
+    repaired.delete(contextId);
     if (pageContext === contextId) pageContext = null;
   }
 
   async function receive(contextId: number, sender: MessageSender, payload: string): Promise<void> {
     const { id, channel, args } = JSON.parse(payload) as PageMessage;
+    if (!args) return repair(contextId, payload);
     const values = args.map(unpack);
     if (id === undefined) {
       if (isOwnPage(sender)) messageListeners.get(channel)?.(sender, ...values);
@@ -83,9 +88,19 @@ export async function connectBridge(target: Target, window: AppWindow, bridge: s
     deliver(contextId, answer);
   }
 
+  /** A document that was just being loaded when the bridge script was registered can be without it. */
+  function repair(contextId: number, text: string): void {
+    if (!repaired.has(contextId)) evaluate(contextId, bridgeScript);
+    repaired.add(contextId);
+    deliver(contextId, text);
+  }
+
   function deliver(contextId: number, text: string): void {
     // As a part of the expression a long text arrives several times sooner than as an argument.
-    const expression = `globalThis[${JSON.stringify(BINDING)}]?.(${JSON.stringify(text)})`;
+    evaluate(contextId, `globalThis[${JSON.stringify(BINDING)}]?.(${JSON.stringify(text)})`);
+  }
+
+  function evaluate(contextId: number, expression: string): void {
     // The page may have gone meanwhile.
     page.send('Runtime.evaluate', { expression, contextId, silent: true }).catch(() => {});
   }
@@ -93,7 +108,7 @@ export async function connectBridge(target: Target, window: AppWindow, bridge: s
   await Promise.all([
     page.send('Runtime.enable'),
     page.send('Runtime.addBinding', { name: BINDING }),
-    page.send('Page.addScriptToEvaluateOnNewDocument', { source: wrapBridge(bridge, getPagesAddress()), runImmediately: true }),
+    page.send('Page.addScriptToEvaluateOnNewDocument', { source: bridgeScript, runImmediately: true }),
   ]);
   return {
     push: (channel, payload) => {
