@@ -91,6 +91,8 @@ test('the page shows the accounts that are signed in, what they share and what i
     'Getty / iStock ⚠ 3 assets metadata could not be retrieved. Exclusive 2 Shared 3 Shared with Adobe Stock · 3 Shared with Pond5 · 1',
   ]);
   assert.deepEqual(await readTexts('.composition li'), ['Commercial 30 · 12%', 'Editorial 1 · 0.4%']);
+  await page.getByText('No known overlap').first().evaluate(line => { line.textContent = 'Keine bekannte Überschneidung'; });
+  assert.ok(await page.locator('.partners').first().evaluate(list => list.scrollWidth <= list.clientWidth), 'a long sentence wraps');
 
   await page.locator('.account-id > button').click();
   await page.waitForFunction(() => document.querySelector('.account-id > button')!.textContent === 'Copied');
