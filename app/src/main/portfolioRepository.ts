@@ -15,7 +15,8 @@ import { mergeFiles } from './portfolio/mergedFiles.ts';
 import { buildOverlap } from './portfolio/overlap.ts';
 import { getPortfolioFiles } from './portfolio/portfolioFiles.ts';
 import { searchAssets as search } from './portfolio/search.ts';
-import { AGENCY_NAMES, AGENCY_ORDER, sanitizeAgency } from './portfolio/values.ts';
+import { AGENCY_NAMES, AGENCY_ORDER } from './portfolio/values.ts';
+import { sanitizeAgency } from './sanitizing.ts';
 
 /** Answers what the contributor has at which agency, and which files are missing where. */
 export function createPortfolioRepository(db: Database, now = Date.now) {

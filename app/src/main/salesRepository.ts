@@ -2,7 +2,7 @@ import type { Database } from 'better-sqlite3';
 import { SALES_PERIODS, type SalesAnalyticsData, type SalesAnalyticsFilters } from '../shared/sales.ts';
 import { getCompareAnalytics } from './sales/compare.ts';
 import { getOverviewAnalytics } from './sales/overview.ts';
-import { sanitizeAgencies, sanitizeMedia } from './sales/sanitizing.ts';
+import { pick, sanitizeAgencies, sanitizeMedia } from './sanitizing.ts';
 
 /** Answers the sales graph. What a page sends is taken as far as it makes sense. */
 export function createSalesRepository(db: Database, now = Date.now) {
@@ -12,7 +12,7 @@ export function createSalesRepository(db: Database, now = Date.now) {
     const sane: SalesAnalyticsFilters = {
       ...filters,
       mode: filters.mode === 'compare' ? 'compare' : 'overview',
-      period: SALES_PERIODS.includes(filters.period!) ? filters.period : 'month',
+      period: pick(SALES_PERIODS, filters.period, 'month'),
       media: sanitizeMedia(filters.media),
       agencies: sanitizeAgencies(filters.agencies),
     };

@@ -5,6 +5,7 @@ import { toDayNumber } from '../calendar.ts';
 import { filterRows, getItemIndex, loadColumns, NONE, type SalesData } from '../database/salesData/index.ts';
 import { getPortfolioFiles } from '../portfolio/portfolioFiles.ts';
 import { AGENCY_ORDER } from '../portfolio/values.ts';
+import { pick } from '../sanitizing.ts';
 import { createTextTest } from '../soldAssets/search.ts';
 import { describeFiles } from './describe.ts';
 import { getFileSales } from './fileSales.ts';
@@ -25,7 +26,7 @@ const ORDERS: Record<Sort, (db: Database, data: SalesData) => Int32Array> = {
 
 /** One page of the portfolio's files for those who choose among them. */
 export function searchFiles(db: Database, data: SalesData, query: CollectionAssetQuery): CollectionAssetPage {
-  const sort = FILE_SORTS.find(known => known === query.sort) ?? 'newest';
+  const sort = pick(FILE_SORTS, query.sort, 'newest');
   const order = data.keep(ORDERS[sort], () => ORDERS[sort](db, data));
   const found = filterRows(order, createFilter(db, data, query));
   const pageSize = Math.min(Math.max(readCount(query.pageSize, PAGE_SIZE), 20), 60);

@@ -2,7 +2,7 @@ import {
   COHORT_GROUPINGS, type EarningsVintage, HEALTH_SALES_PERIODS, type PortfolioHealthQuery, type VintageMonth,
 } from '../../shared/portfolioHealth.ts';
 import { findMonth, getYear, toMonthKey } from '../months.ts';
-import { sanitizeAgency } from '../portfolio/values.ts';
+import { pick, sanitizeAgency } from '../sanitizing.ts';
 import type { HealthData } from './data.ts';
 
 /** What files of one upload quarter earned in a month at an agency. */
@@ -34,9 +34,9 @@ export function addUpQuarters({ halves }: HealthData): QuarterEarnings[] {
 
 /** What each month up to the current one earned, by when the files were uploaded. */
 export function vintage(earnings: QuarterEarnings[], query: PortfolioHealthQuery, now: number): EarningsVintage {
-  const period = HEALTH_SALES_PERIODS.find(value => value === query.salesPeriod) ?? '12m';
+  const period = pick(HEALTH_SALES_PERIODS, query.salesPeriod, '12m');
   const agency = sanitizeAgency(query.agency);
-  const grouping = COHORT_GROUPINGS.find(value => value === query.cohortGrouping) ?? 'year';
+  const grouping = pick(COHORT_GROUPINGS, query.cohortGrouping, 'year');
 
   const lastMonth = findMonth(new Date(now));
   const earliest = MONTHS[period] === null ? 0 : lastMonth - MONTHS[period] + 1;

@@ -4,7 +4,7 @@ import {
 } from '../../shared/keywords.ts';
 import { DAY_MS, toDayNumber } from '../calendar.ts';
 import { findMonth, getFirstDay, getYear, toMonth } from '../months.ts';
-import { sanitizeAgency } from '../portfolio/values.ts';
+import { pick, sanitizeAgency } from '../sanitizing.ts';
 
 /** A question as it is answered: nothing is missing in it. */
 export type KeywordSelection = Required<KeywordQuery>;
@@ -22,19 +22,19 @@ const MOST_ASSETS = 1000;
 export function readQuery(query: KeywordQuery): KeywordSelection {
   return {
     agency: sanitizeAgency(query.agency),
-    media: KEYWORD_KINDS.find(kind => kind === query.media) ?? 'all',
-    salesPeriod: choose(KEYWORD_SALES_PERIODS, query.salesPeriod),
+    media: pick(['all', ...KEYWORD_KINDS], query.media),
+    salesPeriod: pick(KEYWORD_SALES_PERIODS, query.salesPeriod),
     from: query.from ?? null,
     to: query.to ?? null,
-    uploadPeriod: choose(KEYWORD_UPLOAD_PERIODS, query.uploadPeriod),
-    status: choose(KEYWORD_STATUSES, query.status),
+    uploadPeriod: pick(KEYWORD_UPLOAD_PERIODS, query.uploadPeriod),
+    status: pick(KEYWORD_STATUSES, query.status),
     minimumAssets: Math.min(Math.max(Number(query.minimumAssets) || 5, 1), MOST_ASSETS),
     search: String(query.search ?? ''),
     page: Math.max(Math.floor(Number(query.page) || 1), 1),
-    pageSize: choose(PAGE_SIZES, query.pageSize),
-    sort: choose(KEYWORD_SORTS, query.sort),
+    pageSize: pick(PAGE_SIZES, query.pageSize),
+    sort: pick(KEYWORD_SORTS, query.sort),
     direction: query.direction === 'asc' ? 'asc' : 'desc',
-    cloudWeight: choose(KEYWORD_WEIGHTS, query.cloudWeight),
+    cloudWeight: pick(KEYWORD_WEIGHTS, query.cloudWeight),
     leaderYear: query.leaderYear ?? 'all',
   };
 }
@@ -62,8 +62,4 @@ export function uploadStart({ uploadPeriod }: KeywordSelection, latestDay: numbe
   const latest = new Date(latestDay * DAY_MS);
   const year = getYear(findMonth(latest)) - Number.parseInt(uploadPeriod, 10);
   return Date.UTC(year, latest.getUTCMonth(), latest.getUTCDate()) / DAY_MS;
-}
-
-function choose<Choice>(choices: readonly Choice[], wanted: unknown): Choice {
-  return choices.find(choice => choice === wanted) ?? choices[0]!;
 }

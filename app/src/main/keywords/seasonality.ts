@@ -5,6 +5,7 @@ import { toDayText } from '../calendar.ts';
 import { NONE } from '../database/salesData/index.ts';
 import { getYear, toMonth } from '../months.ts';
 import { round } from '../salesStats/rounding.ts';
+import { pick } from '../sanitizing.ts';
 import type { KeywordItems } from './items.ts';
 import { findYears } from './leaders.ts';
 
@@ -36,7 +37,7 @@ export function readSeasonality(
   }
 
   const months = Array.from({ length: MONTHS }, (_, month) => finish(addUp(cells.filter((_, place) => place % MONTHS === month)), month));
-  const metric = KEYWORD_SEASON_METRICS.find(known => known === query.metric) ?? 'downloads';
+  const metric = pick(KEYWORD_SEASON_METRICS, query.metric, 'downloads');
   const historyYears = newest - oldest + 1;
   return {
     keyword: String(query.keyword ?? ''),

@@ -3,11 +3,12 @@ import {
   PORTFOLIO_MEDIA, type PortfolioSearchItem, type PortfolioSearchPage, type PortfolioSearchQuery,
 } from '../../shared/portfolio.ts';
 import { createFileKeys, filterRows, getItemIndex, NONE, type PortfolioData } from '../database/salesData/index.ts';
+import { pick, sanitizeAgency } from '../sanitizing.ts';
 import { assetKind, getItemKinds, isVideo } from './assetKinds.ts';
 import { normalizedFilename } from './filenames.ts';
 import type { PortfolioFiles } from './portfolioFiles.ts';
 import { type AssetRecord, compareAgencies, readAssets } from './records.ts';
-import { AGENCY_ORDER, firstValue, sanitizeAgency } from './values.ts';
+import { AGENCY_ORDER, firstValue } from './values.ts';
 
 type Selection = Pick<PortfolioSearchPage, 'query' | 'agency' | 'media' | 'page'>;
 
@@ -45,7 +46,7 @@ function readQuery({ query, agency, media, page }: PortfolioSearchQuery): Select
   return {
     query: String(query ?? '').trim(),
     agency: sanitizeAgency(agency),
-    media: PORTFOLIO_MEDIA.find(known => known === media) ?? 'all',
+    media: pick(PORTFOLIO_MEDIA, media, 'all'),
     page: number >= 1 ? number : 1,
   };
 }

@@ -23,11 +23,6 @@ export function hasExportValue(value: unknown): boolean {
   return typeof value === 'object' ? value !== null : isPresent(value);
 }
 
-/** What an agency id stands for as a filter. */
-export function sanitizeAgency(value: unknown): AgencyId | 'all' {
-  return AGENCY_ORDER.find(id => id === value) ?? 'all';
-}
-
 /** The value of a stored JSON text; a text that is none stands for itself. */
 export function parseStored(text: string | null): unknown {
   const value = parseJson(text);

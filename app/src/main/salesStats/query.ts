@@ -2,7 +2,7 @@ import type { AgencyId } from '../../shared/agencies.ts';
 import { SALES_STATS_MEDIA, type SalesStatsAssetType, type SalesStatsQuery } from '../../shared/salesStats.ts';
 import { DAY_MS, readChosenDay, toDayNumber } from '../calendar.ts';
 import { findMonth, getFirstDay } from '../months.ts';
-import { sanitizeAgency } from '../portfolio/values.ts';
+import { pick, sanitizeAgency } from '../sanitizing.ts';
 
 /** A question as it is answered. */
 export interface StatsSelection {
@@ -20,7 +20,7 @@ export interface StatsSelection {
 export function readQuery(query: SalesStatsQuery, newestSale: number, now: Date): StatsSelection {
   return {
     agency: sanitizeAgency(query.agency),
-    assetType: SALES_STATS_MEDIA.find(media => media === query.assetType) ?? 'all',
+    assetType: pick<SalesStatsAssetType>(SALES_STATS_MEDIA, query.assetType, 'all'),
     ...periodRange(query, newestSale, now),
   };
 }

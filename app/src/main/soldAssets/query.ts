@@ -3,7 +3,7 @@ import type { MediaFilter, SalesDays } from '../../shared/sales.ts';
 import { addDays } from '../calendar.ts';
 import { getDateBoundaries } from '../dashboard/dates.ts';
 import { overviewRange } from '../sales/periods.ts';
-import { sanitizeAgencies, sanitizeMedia } from '../sales/sanitizing.ts';
+import { pick, sanitizeAgencies, sanitizeMedia } from '../sanitizing.ts';
 
 /** A question as it is answered: nothing is missing in it. */
 export interface SoldAssetsSelection {
@@ -29,11 +29,11 @@ export function readQuery(query: SoldAssetsQuery, now: Date): SoldAssetsSelectio
   return {
     tab: query.tab === 'best' ? 'best' : 'latest',
     page: page >= 1 && Number.isFinite(page) ? page : 1,
-    pageSize: PAGE_SIZES.find(size => size === query.pageSize) ?? DEFAULT_PAGE_SIZE,
+    pageSize: pick(PAGE_SIZES, query.pageSize, DEFAULT_PAGE_SIZE),
     days: rangeFor(query, now),
     media: sanitizeMedia(query.media),
     agencies: sanitizeAgencies([query.agency]),
-    sort: SOLD_ASSETS_SORTS.find(sort => sort === query.sort) ?? 'earnings-desc',
+    sort: pick(SOLD_ASSETS_SORTS, query.sort, 'earnings-desc'),
     search: String(query.search ?? '').trim().toLowerCase(),
   };
 }

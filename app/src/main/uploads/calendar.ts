@@ -1,6 +1,7 @@
 import { UPLOAD_CALENDAR_MODES, type UploadCalendar, type UploadStatsQuery } from '../../shared/uploadStats.ts';
 import { getYear, toMonth } from '../months.ts';
-import { pick, pickAgency } from './query.ts';
+import { pick } from '../sanitizing.ts';
+import { pickAgency } from './query.ts';
 import type { Uploads } from './uploads.ts';
 
 const WEEKDAYS = ['Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday', 'Sunday'];

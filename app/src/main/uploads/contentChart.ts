@@ -6,7 +6,8 @@ import {
 import { readChosenDay, toDayNumber, toDayText } from '../calendar.ts';
 import { NONE } from '../database/salesData/index.ts';
 import { getFirstDay, getYear, toMonth, toMonthKey } from '../months.ts';
-import { pick, pickAgency } from './query.ts';
+import { pick } from '../sanitizing.ts';
+import { pickAgency } from './query.ts';
 import { summarizeGroups } from './summaries.ts';
 import { UPLOAD_MEDIA, type Uploads } from './uploads.ts';
 

@@ -3,7 +3,8 @@ import { toDayText } from '../calendar.ts';
 import { NONE } from '../database/salesData/index.ts';
 import { getFirstDay, toMonth, toMonthKey } from '../months.ts';
 import { AGENCY_NAMES, AGENCY_ORDER } from '../portfolio/values.ts';
-import { pick, pickAgency } from './query.ts';
+import { pick } from '../sanitizing.ts';
+import { pickAgency } from './query.ts';
 import { summarizeGroups } from './summaries.ts';
 import type { Uploads } from './uploads.ts';
 

@@ -3,7 +3,8 @@ import {
 } from '../../shared/uploadStats.ts';
 import { NONE } from '../database/salesData/index.ts';
 import { getYear, toMonth, toMonthKey } from '../months.ts';
-import { pick, pickAgency } from './query.ts';
+import { pick } from '../sanitizing.ts';
+import { pickAgency } from './query.ts';
 import { summarizeGroups } from './summaries.ts';
 import { UPLOAD_MEDIA, type Uploads } from './uploads.ts';
 

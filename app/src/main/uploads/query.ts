@@ -1,11 +1,7 @@
 import type { AgencyId } from '../../shared/agencies.ts';
-import { AGENCY_ORDER, sanitizeAgency } from '../portfolio/values.ts';
+import { AGENCY_ORDER } from '../portfolio/values.ts';
+import { sanitizeAgency } from '../sanitizing.ts';
 import type { Uploads } from './uploads.ts';
-
-/** The value if it is one of the accepted ones, else the default. */
-export function pick<Value>(accepted: readonly Value[], value: unknown, byDefault: Value): Value {
-  return accepted.find(known => known === value) ?? byDefault;
-}
 
 /** The agency in force, and whether a batch went to it. */
 export function pickAgency(
