@@ -24,8 +24,13 @@ interface AttachedTarget {
 interface BrowserTargets {
   expected: Map<string, (target: Target) => void>;
   first: Promise<Target> | null;
-  /** Pages whose own new windows may stay, each with the windows that were opened so. */
-  popups: Map<string, Set<string>>;
+  /** Pages whose own new windows may stay. */
+  popups: Map<string, Popups>;
+}
+
+interface Popups {
+  opened: Set<string>;
+  prepare(page: DevtoolsSession): Promise<unknown>;
 }
 
 const targetsOfBrowsers = new WeakMap<BrowserProcess, Promise<BrowserTargets>>();
@@ -52,11 +57,11 @@ export function openHiddenTarget(browser: BrowserProcess, url: string): Promise<
   });
 }
 
-/** Lets the page open windows of its own. They close with it. */
-export async function allowPopups(browser: BrowserProcess, target: Target): Promise<void> {
+/** Lets the page open windows of its own, each prepared before its first script. They close with it. */
+export async function allowPopups(browser: BrowserProcess, target: Target, prepare: Popups['prepare']): Promise<void> {
   const { popups } = await followTargets(browser);
   const opened = new Set<string>();
-  popups.set(target.id, opened);
+  popups.set(target.id, { opened, prepare });
   void target.page.closed.then(() => {
     popups.delete(target.id);
     for (const targetId of opened) closeTarget(browser, targetId);
@@ -115,8 +120,9 @@ function meetTarget(browser: BrowserProcess, { expected, popups }: BrowserTarget
 
   const siblings = popups.get(openerId ?? '');
   if (siblings) {
-    siblings.add(targetId);
+    siblings.opened.add(targetId);
     popups.set(targetId, siblings);
+    siblings.prepare(page).catch(() => {});
   } else if (!url.startsWith('devtools:')) {
     // Opened by a page that may not, or by one of the browser's own keys and menus.
     closeTarget(browser, targetId);

@@ -45,6 +45,11 @@ export interface WindowOptions {
   skipTaskbar?: boolean;
   /** The native title. Pages cannot change it. */
   title?: string;
+  /**
+   * The domains of the site that the title names. The window has no address bar: of a page that lies elsewhere, or comes
+   * unencrypted, the title begins with the address.
+   */
+  titleDomains?: string[];
   /** What happens when a page asks for another window. Default "deny". */
   popups?: 'deny' | 'allow';
 }

@@ -35,13 +35,13 @@ export async function applyWindowRules(
   await Promise.all([
     isOwnPage && page.send('Runtime.addBinding', { name: PRESS_KEY, executionContextName: WORLD }),
     addScript(page, `(${RULES_SCRIPT})(${JSON.stringify(rules)})`),
-    options.title !== undefined && keepTitle(page, options.title),
+    options.title !== undefined && keepTitle(page, options.title, options.titleDomains),
   ]);
 }
 
 /** The native title follows the title of the document. This one stays whatever the page does. */
-export async function keepTitle(page: DevtoolsSession, title: string): Promise<void> {
-  await addScript(page, `(${TITLE_SCRIPT})(${JSON.stringify(title)})`);
+export async function keepTitle(page: DevtoolsSession, title: string, domains: string[] | null = null): Promise<void> {
+  await addScript(page, `(${TITLE_SCRIPT})(${JSON.stringify(title)}, ${JSON.stringify(domains)})`);
 }
 
 async function addScript(page: DevtoolsSession, source: string): Promise<void> {
@@ -73,9 +73,15 @@ const RULES_SCRIPT = `rules => {
   }
 }`;
 
-const TITLE_SCRIPT = `title => {
+const TITLE_SCRIPT = `(title, domains) => {
   const isFirst = globalThis.wantedTitle === undefined;
-  globalThis.wantedTitle = title;
+  // An empty page belongs to the one that has opened it.
+  const origin = location.origin === 'null' ? self.origin : location.origin;
+  const isNamed = !domains || origin === 'null' || domains.some(domain => {
+    const { protocol, hostname } = new URL(origin);
+    return (protocol === 'https:' || hostname.endsWith('.localhost')) && ('.' + hostname).endsWith('.' + domain);
+  });
+  globalThis.wantedTitle = isNamed ? title : origin + ' – ' + title;
   const keep = () => {
     if (document.head && document.title !== globalThis.wantedTitle) document.title = globalThis.wantedTitle;
   };

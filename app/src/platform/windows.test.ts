@@ -195,6 +195,31 @@ test('a session outlives its browser until it is cleared', async () => {
   assert.equal(await readCookies(), 'moved=1');
 });
 
+test('the title names the site that a window shows, when it is another one than the title says', async () => {
+  const { port } = new URL(siteUrl);
+  const trap = `http://site.localhost.trap.localhost:${port}`;
+  const options: WindowOptions = {
+    session: 'persist:site', popups: 'allow', title: 'Sign in to Site', titleDomains: ['site.localhost'],
+  };
+  await withWindow(options, async window => {
+    await window.load(siteUrl.replace('site', 'www.site'));
+    assert.equal(await window.runScript('document.title'), 'Sign in to Site');
+    await window.load(trap);
+    assert.equal(await window.runScript('document.title = "Site", document.title'), 'Site');
+    await sleep(50);
+    assert.equal(await window.runScript('document.title'), `${trap} – Sign in to Site`);
+
+    await window.load(siteUrl);
+    await window.runScript(`void (window.popup = open('about:blank'))`, true);
+    await sleep(500);
+    assert.equal(await window.runScript('popup.document.title'), 'Sign in to Site');
+    await window.load(trap);
+    await window.runScript(`void (window.popup = open(${JSON.stringify(trap)}))`, true);
+    await sleep(500);
+    assert.equal(await window.runScript('popup.document.title'), `${trap} – Sign in to Site`);
+  });
+});
+
 test('windows that a page may open close with it', async () => {
   const openPopup = `(window.popup = window.open(${JSON.stringify(siteUrl)}, '', 'width=300,height=300')) !== null`;
   for (const popups of ['allow', 'deny'] as const) {

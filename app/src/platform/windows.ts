@@ -110,7 +110,7 @@ export function createWindow(options: WindowOptions): AppWindow {
     },
     setBounds: wanted => change('setBounds', native => native.setBounds(wanted)),
     setMinimumSize: size => change('setMinimumSize', native => native.setMinimumSize(size)),
-    setTitle: title => command('setTitle', ({ page }) => keepTitle(page, title)),
+    setTitle: title => command('setTitle', ({ page }) => keepTitle(page, title, options.titleDomains)),
     close,
 
     send: (channel, ...payload) => current?.port?.push(channel, payload),
@@ -165,7 +165,7 @@ export function createWindow(options: WindowOptions): AppWindow {
       },
     });
     page.on('Inspector.targetCrashed', () => events.emit('page-gone', 'crashed'));
-    if (options.popups === 'allow') await allowPopups(browser, target);
+    if (options.popups === 'allow') await allowPopups(browser, target, preparePopup);
     const [port] = await Promise.all([
       options.bridge === undefined ? null : connectBridge(target, window, options.bridge),
       isOwn ? guardOwnPage(page, () => loading.getWantedUrl() || target.url) : answerDialogs(page, window),
@@ -177,6 +177,12 @@ export function createWindow(options: WindowOptions): AppWindow {
       target.start(),
     ]);
     return { targetId: target.id, page, loading, port };
+  }
+
+  async function preparePopup(popup: DevtoolsSession): Promise<void> {
+    const { title, titleDomains } = options;
+    if (title === undefined || !titleDomains) return;
+    await Promise.all([popup.send('Page.enable'), keepTitle(popup, title, titleDomains)]);
   }
 
   async function command<T>(name: string, run: (opened: OpenWindow) => Promise<T>): Promise<T> {

@@ -1,6 +1,7 @@
 import { createWindow } from '../../platform/index.ts';
 import type { AppWindow, WindowOptions } from '../../platform/types.ts';
 import type { AgencyConfig, AgencyId } from '../../shared/agencies.ts';
+import { getAgencyDomains } from '../agencyDomains.ts';
 import { debug, error as logError, info } from '../logger.ts';
 import { explainLoads, limitScripts, type ScrapeWindow } from '../scraper/scrapeWindow.ts';
 import { guardScripts } from './guardedScripts.ts';
@@ -18,7 +19,7 @@ export function isAuthenticatedPage(agency: AgencyConfig, address: string): bool
 
 /** Opens a window on the agency's session, ready for its first load. */
 export async function createAgencyWindow(agency: AgencyConfig, options: WindowOptions): Promise<AppWindow> {
-  const window = createWindow({ ...options, session: agency.partition });
+  const window = createWindow({ ...options, session: agency.partition, titleDomains: getAgencyDomains(agency.id) });
   try {
     await configureAgencyUserAgent(window, agency);
     return window;
