@@ -3,7 +3,7 @@ import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { after, test } from 'node:test';
-import { openExternal, openPath, startDetached } from './opening.ts';
+import { openExternal, openPath, showInFolder, startDetached } from './opening.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'brindlemark-open-'));
 const openedFile = join(folder, 'opened');
@@ -40,4 +40,12 @@ test('what the system refuses to open or to start is a failure', { skip: process
   await assert.rejects(openExternal('https://example.com/'), /code 3/);
   await assert.rejects(startDetached(join(folder, 'missing-program')), /ENOENT/);
   await startDetached(process.execPath, ['--version']);
+});
+
+test('Windows opens with its own programs, not with what has their name in the current folder', { skip: process.platform === 'win32' }, async t => {
+  const { platform } = process;
+  t.after(() => Object.defineProperty(process, 'platform', { value: platform }));
+  Object.defineProperty(process, 'platform', { value: 'win32' });
+  await assert.rejects(openExternal('https://example.com/'), { path: 'C:\\Windows\\System32\\rundll32.exe' });
+  await assert.rejects(showInFolder(folder), { path: 'C:\\Windows\\explorer.exe' });
 });

@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { access } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { dirname, win32 } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { redactUrl } from '../main/logger.ts';
@@ -30,7 +30,7 @@ export async function showInFolder(path: string): Promise<void> {
   if (process.platform === 'darwin') return runOpener('open', ['-R', path]);
   if (process.platform === 'win32') {
     // Its exit code says nothing, and it reads the quotes itself.
-    (await start('explorer.exe', [`/select,"${path}"`], true)).unref();
+    (await start(findWindowsProgram('explorer.exe'), [`/select,"${path}"`], true)).unref();
     return;
   }
   try {
@@ -52,8 +52,13 @@ export async function startDetached(command: string, args: string[] = []): Promi
 
 function openWithSystem(target: string): Promise<void> {
   if (process.platform === 'darwin') return runOpener('open', [target]);
-  if (process.platform === 'win32') return runOpener('rundll32.exe', ['url.dll,FileProtocolHandler', target]);
+  if (process.platform === 'win32') return runOpener(findWindowsProgram('System32', 'rundll32.exe'), ['url.dll,FileProtocolHandler', target]);
   return runOpener('xdg-open', [target]);
+}
+
+/** By its whole path: of a bare name, Windows takes what lies in the current folder, such as that of downloads. */
+function findWindowsProgram(...path: string[]): string {
+  return win32.join(process.env.SystemRoot ?? 'C:\\Windows', ...path);
 }
 
 async function runOpener(command: string, args: string[]): Promise<void> {
