@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, beforeEach, test } from 'node:test';
@@ -53,4 +53,13 @@ test('a password that cannot be decrypted counts as saved but is not given out',
   assert.equal(await getCredentials('getty'), null);
   assert.deepEqual(getCredentialSummary('getty'), { hasCredentials: true, username: 'bob' });
   assert.deepEqual(getCredentialSummary('pond5'), { hasCredentials: false, username: '' });
+});
+
+test('what cannot be read now is neither replaced nor reported as deleted', { skip }, async () => {
+  rmSync(file);
+  mkdirSync(file);
+  assert.deepEqual(getCredentialSummary('getty'), { hasCredentials: false, username: '' });
+  assert.throws(() => deleteCredentials('getty'), { code: 'EISDIR' });
+  await assert.rejects(saveCredentials('getty', 'bob', 'hush'), { code: 'EISDIR', syscall: 'read' });
+  rmSync(file, { recursive: true });
 });

@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 import { secretStorage } from '../../platform/secretStorage.ts';
@@ -29,7 +29,7 @@ export async function saveCredentials(agencyId: AgencyId, username: string, pass
   if (!username.trim() || !password) throw new Error('Username and password are required.');
   const encrypted = await secretStorage.encrypt(password);
   // Read after the last wait, so that two saves at once keep each other's entries.
-  const entries = readEntries();
+  const entries = readEntriesToChange();
   entries[agencyId] = { username: username.trim(), password: encrypted.toString('base64') };
   writeEntries(entries);
 }
@@ -52,7 +52,7 @@ export function getCredentialSummary(agencyId: AgencyId): Omit<CredentialStatus,
 
 /** Until other details are saved. */
 export function markCredentialsRefused(agencyId: AgencyId): void {
-  const entries = readEntries();
+  const entries = readEntriesToChange();
   const entry = entries[agencyId];
   if (!entry) return;
   entry.refused = true;
@@ -64,7 +64,7 @@ export function areCredentialsRefused(agencyId: AgencyId): boolean {
 }
 
 export function deleteCredentials(agencyId: AgencyId): void {
-  const entries = readEntries();
+  const entries = readEntriesToChange();
   if (!Object.hasOwn(entries, agencyId)) return;
   delete entries[agencyId];
   writeEntries(entries);
@@ -74,9 +74,26 @@ function getFilePath(): string {
   return join(getUserDataFolder(), 'agency-credentials.json');
 }
 
+/** Empty also when the file can't be read. */
 function readEntries(): StoredEntries {
   try {
-    const entries: unknown = JSON.parse(readFileSync(getFilePath(), 'utf8'));
+    return readEntriesToChange();
+  } catch {
+    return {};
+  }
+}
+
+/**
+ * Fails when the file is there and can't be read now, as while another program holds it: a save would lose the other
+ * agencies' details, and a delete would leave a password behind.
+ */
+function readEntriesToChange(): StoredEntries {
+  return existsSync(getFilePath()) ? parseEntries(readFileSync(getFilePath(), 'utf8')) : {};
+}
+
+function parseEntries(text: string): StoredEntries {
+  try {
+    const entries: unknown = JSON.parse(text);
     return typeof entries === 'object' && entries !== null && !Array.isArray(entries) ? (entries as StoredEntries) : {};
   } catch {
     return {};

@@ -57,9 +57,13 @@ export async function loginAgency(
 export async function logoutAgency(agencyId: AgencyId): Promise<SessionResult> {
   const { name, partition } = getAgency(agencyId);
   const state = noteSignOut(agencyId);
-  deleteCredentials(agencyId);
-  await Promise.all(getWindows().filter(({ session }) => session === partition).map(window => window.close()));
-  await clearSession(partition);
+  try {
+    deleteCredentials(agencyId);
+  } finally {
+    // Also when the details can't be deleted now, which the user then hears.
+    await Promise.all(getWindows().filter(({ session }) => session === partition).map(window => window.close()));
+    await clearSession(partition);
+  }
   // Another account may sign in next: nothing of its sales has been read.
   forgetReadStretches(getDatabase(), agencyId);
   return { success: true, message: t('logout.completedMessage', { agency: name }), state };
