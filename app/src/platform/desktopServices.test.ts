@@ -197,6 +197,17 @@ describe('services of the desktop', { skip: !canShowWindows && 'needs Xvfb and o
   test('the display is known', async () => {
     assert.deepEqual((await getPrimaryDisplay()).bounds, { x: 0, y: 0, width: 1600, height: 1000 });
   });
+
+  test('the display can be used although the file with its secrets is damaged', async t => {
+    const { XAUTHORITY } = process.env;
+    t.after(() => {
+      if (XAUTHORITY === undefined) delete process.env.XAUTHORITY;
+      else process.env.XAUTHORITY = XAUTHORITY;
+    });
+    process.env.XAUTHORITY = join(home, 'authority');
+    writeFileSync(process.env.XAUTHORITY, '\x01\0\0');
+    assert.ok(await connectToDisplay(process.env.DISPLAY!));
+  });
 });
 
 test('bounds belong to the display that shows most of them, or else to the nearest', () => {

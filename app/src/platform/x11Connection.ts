@@ -15,6 +15,13 @@ export interface X11Connection {
   tell(opcode: number, detail: number, body: Buffer): void;
 }
 
+interface AuthorityEntry {
+  host: string;
+  displayNumber: string;
+  protocol: string;
+  cookie: Buffer;
+}
+
 interface PendingAnswer {
   timer: NodeJS.Timeout;
   resolve(reply: Buffer): void;
@@ -132,19 +139,20 @@ function exchangeRequests(socket: Socket, root: number): X11Connection {
 
 /** The secret that lets this user's programs use the display; empty where the server asks for none. */
 function readCookie(displayNumber: string): Buffer {
-  let file: Buffer;
+  const entries: AuthorityEntry[] = [];
   try {
-    file = readFileSync(process.env.XAUTHORITY ?? join(homedir(), '.Xauthority'));
+    const file = readFileSync(process.env.XAUTHORITY ?? join(homedir(), '.Xauthority'));
+    for (const entry of readAuthorityEntries(file)) entries.push(entry);
   } catch {
-    return Buffer.alloc(0);
+    // There is none, or it ends within an entry: what stands before that one counts.
   }
-  const entries = [...readAuthorityEntries(file)]
-    .filter(entry => entry.protocol === COOKIE_PROTOCOL && ['', displayNumber].includes(entry.displayNumber));
+  const suitable = entries
+    .filter(({ protocol, displayNumber: number }) => protocol === COOKIE_PROTOCOL && ['', displayNumber].includes(number));
   // Some sessions write the entry for any host, or keep the name that the computer had before.
-  return (entries.find(entry => entry.host === hostname()) ?? entries[0])?.cookie ?? Buffer.alloc(0);
+  return (suitable.find(entry => entry.host === hostname()) ?? suitable[0])?.cookie ?? Buffer.alloc(0);
 }
 
-function* readAuthorityEntries(file: Buffer) {
+function* readAuthorityEntries(file: Buffer): Generator<AuthorityEntry> {
   let position = 0;
   const readField = (): Buffer => {
     const start = position + 2;
@@ -154,6 +162,7 @@ function* readAuthorityEntries(file: Buffer) {
   while (position + 2 < file.length) {
     position += 2;
     const [host, displayNumber, protocol, cookie] = [readField(), readField(), readField(), readField()];
+    if (position > file.length) return;
     yield { host: host.toString(), displayNumber: displayNumber.toString(), protocol: protocol.toString(), cookie };
   }
 }
