@@ -10,8 +10,7 @@ export function getBaseDomain(address: string): string {
   return new URL(address).hostname.split('.').slice(-2).join('.');
 }
 
-/** Whether a page of any agency lies there, in whatever subdomain. */
-export function isAgencyHost(hostname: string): boolean {
-  const domains = Object.keys(addresses.agencies).flatMap(id => getAgencyDomains(id as AgencyId));
-  return domains.some(domain => `.${hostname}`.endsWith(`.${domain}`));
+/** Whether a page of these agencies lies there, in whatever subdomain. */
+export function isAgencyHost(hostname: string, agencyIds = Object.keys(addresses.agencies) as AgencyId[]): boolean {
+  return agencyIds.flatMap(getAgencyDomains).some(domain => `.${hostname}`.endsWith(`.${domain}`));
 }

@@ -4,7 +4,7 @@ import { isLeftPage } from '../../../platform/errors.ts';
 import type { AppWindow } from '../../../platform/types.ts';
 import type { AgencyConfig, AgencyId } from '../../../shared/agencies.ts';
 import { getAgency } from '../../agencies.ts';
-import { getAgencyDomains } from '../../agencyDomains.ts';
+import { getAgencyDomains, isAgencyHost } from '../../agencyDomains.ts';
 import { debug } from '../../logger.ts';
 import { limitScripts, type ScrapeWindow } from '../../scraper/scrapeWindow.ts';
 import { createAgencyWindow, isAuthenticatedPage } from '../agencyWindows.ts';
@@ -129,8 +129,7 @@ async function signIn(
 function onlyOnOwnPage(agencyId: AgencyId, address: string, script: string): string {
   const { protocol, hostname, origin } = new URL(address);
   const isSecure = protocol === 'https:' || hostname.endsWith('.localhost');
-  const isOwn = getAgencyDomains(agencyId).some(domain => `.${hostname}`.endsWith(`.${domain}`));
-  return isSecure && isOwn ? `location.origin === ${JSON.stringify(origin)} ? ${script} : 'unknown'` : `'unknown'`;
+  return isSecure && isAgencyHost(hostname, [agencyId]) ? `location.origin === ${JSON.stringify(origin)} ? ${script} : 'unknown'` : `'unknown'`;
 }
 
 /** The site may go on to its next page while the script runs. */
