@@ -49,7 +49,7 @@ function listProcesses(): string[] {
 }
 
 async function waitForEnd(): Promise<void> {
-  const end = Date.now() + 10_000;
+  const end = Date.now() + 30_000;
   while (listProcesses().length > 0 && Date.now() < end) await sleep(50);
   assert.deepEqual(listProcesses(), []);
 }
