@@ -26,14 +26,18 @@ const TIMING = { intervalMs: LOGIN_CHECK_INTERVAL_MS, stableMs: LOGIN_SUCCESS_ST
 
 /** Signs in with the saved details, else lets the user do it in a window. */
 export async function loginAgency(
-  agencyId: AgencyId, preserveEnabledOnFailure = false, { skipStored = false }: { skipStored?: boolean } = {},
+  agencyId: AgencyId, preserveEnabledOnFailure = false,
+  { skipStored = false, onWindow = () => {} }: { skipStored?: boolean; onWindow?: () => void } = {},
 ): Promise<SessionResult> {
   const agency = getAgency(agencyId);
   const session = beginSessionWork(agencyId);
   const wasEnabled = getAgencyState(agencyId).enabled;
   try {
     const isSignedIn = !skipStored && (await autoLoginWithStored(agencyId)).status === 'ok';
-    if (!isSignedIn && !session.isSignedOut()) await loginByHand(agency);
+    if (!isSignedIn && !session.isSignedOut()) {
+      onWindow();
+      await loginByHand(agency);
+    }
     if (session.isSignedOut()) throw new LoginNotCompletedError(`${agency.name} was signed out meanwhile.`);
   } catch (error) {
     logError(`[${agencyId}] Login failed:`, (error as Error).message);

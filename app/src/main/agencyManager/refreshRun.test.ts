@@ -317,10 +317,13 @@ test('a refresh that cannot start says why, opens no window and ends the bar', a
 
   connect('adobe');
   const state = getAgencyState('adobe');
-  const checkAgencySession = async () => ({ success: false, sessionValid: false, message: 'Session lost', state });
+  const checkAgencySession = async (_agencyId: AgencyId, onLoginWindow = () => {}) => {
+    onLoginWindow();
+    return { success: false, sessionValid: false, message: 'Session lost', state };
+  };
   const signedOut = await refresh('adobe', createReader(), { checkAgencySession });
   assert.deepEqual(signedOut, { success: false, message: 'Session lost', state });
-  assert.equal(progress.at(-1), null);
+  assert.deepEqual(progress.slice(-2), [{ stage: 'login', current: null, total: null, percent: 0 }, null]);
   assert.equal(openedWindows, 0);
 });
 

@@ -50,7 +50,10 @@ export async function scrapeAgencyRun(agencyId: AgencyId, outside = surroundings
   const report = createProgressReporter(agencyId, { assets: isScanDue, statuses: true }, outside.sendProgress);
   report('session');
   info(`[${agencyId}] Portfolio asset refresh: ${isScanDue ? 'due' : 'already completed today; earnings only'}`);
-  const session = await outside.checkAgencySession(agencyId);
+  const session = await outside.checkAgencySession(agencyId, () => {
+    // Nothing goes on without the user, who may have put another window before that one.
+    outside.sendProgress(agencyId, { stage: 'login', current: null, total: null, percent: 0 });
+  });
   if (!session.success) {
     const { message = '', error } = session;
     return {

@@ -8,7 +8,7 @@ import { loginAgency } from './login.ts';
 import { beginSessionWork } from './sessionState.ts';
 
 /** Looks whether the stored session is still signed in, and signs in again when it is not. */
-export async function checkAgencySession(agencyId: AgencyId): Promise<SessionResult> {
+export async function checkAgencySession(agencyId: AgencyId, onLoginWindow = () => {}): Promise<SessionResult> {
   const agency = getAgency(agencyId);
   const session = beginSessionWork(agencyId);
   let window: AppWindow | undefined;
@@ -28,7 +28,7 @@ export async function checkAgencySession(agencyId: AgencyId): Promise<SessionRes
     session.update({ status: 'loggedOut' });
     info(`[${agencyId}] Stored session expired.`);
     await window.close();
-    return await loginAgency(agencyId, true);
+    return await loginAgency(agencyId, true, { onWindow: onLoginWindow });
   } catch (error) {
     logError(`[${agencyId}] The session could not be checked:`, error);
     return {

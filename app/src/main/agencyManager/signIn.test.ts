@@ -232,7 +232,9 @@ describe('signing in', { concurrency: 2 }, () => {
       assert.equal(getAgencyState('adobe').enabled, true);
 
       sites.adobe.expireSessions();
-      const cancelled = loginAgency('adobe', true);
+      const askUser = mock.fn();
+      const cancelled = checkAgencySession('adobe', askUser);
+      while (askUser.mock.callCount() === 0) await sleep(50);
       await (await findLoginWindow('adobe')).close();
       const { success, message, error, state } = await cancelled;
       assert.deepEqual([success, state.enabled, state.status], [false, true, 'loggedOut']);
