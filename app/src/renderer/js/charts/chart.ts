@@ -39,7 +39,7 @@ const NOTHING: Exploration = { places: [], describe: () => null };
  */
 export function createChart(svg: SVGSVGElement, options: ChartOptions = {}): Chart {
   const { tooltip = svg.parentElement!.querySelector<HTMLElement>('.tooltip')!, placeTip = placeBeside } = options;
-  const marks = createSvgElement('g', { class: 'chart-marks', 'pointer-events': 'none' });
+  const marks = createSvgElement('g', { 'pointer-events': 'none' });
   const reader = createReader(svg);
   let explored = NOTHING;
   let shown: number | null = null;
@@ -112,7 +112,7 @@ function createReader(svg: SVGSVGElement): HTMLElement {
 
 /** They lie above everything, and are all of the drawing that notices the pointer. */
 function drawHitAreas(places: Place[]): SVGElement {
-  return createSvgElement('g', { class: 'chart-places' }, ...places.map(({ hit: { x, y, width, height } }, index) => (
+  return createSvgElement('g', {}, ...places.map(({ hit: { x, y, width, height } }, index) => (
     createSvgElement('rect', { 'data-place': index, x, y, width, height, fill: 'none', 'pointer-events': 'all' }))));
 }
 

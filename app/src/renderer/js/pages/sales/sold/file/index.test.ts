@@ -84,7 +84,7 @@ test('a sale opens its file, whose history can be looked at in several ways', as
   assert.deepEqual(take('openAgencyAsset'), ['https://stock.adobe.com/11']);
   assert.equal(await page.locator('#asset-links button').count(), 1);
 
-  const reader = page.locator('.asset-chart').getByRole('slider');
+  const reader = page.locator('.chart-fit:has(#asset-chart)').getByRole('slider');
   const readAxis = async () => (await page.locator('#asset-chart .chart-axis text').allTextContents())[0];
   await reader.focus();
   assert.deepEqual(await readTexts('#asset-chart-tooltip strong'), ['2026-03-05 · Getty / iStock']);
