@@ -38,6 +38,8 @@ const SITE_PREFERENCES = {
   session: { restore_on_startup: 1 },
   // The dialog halts its page until somebody closes it, and nobody sees that of a hidden window.
   printing: { enabled: false },
+  // For these the browser starts the user's mail program without asking, also for a hidden window.
+  policy: { url_blocklist: ['mailto:*', 'news:*', 'snews:*'] },
   profile: {
     ...QUIET_PREFERENCES.profile,
     default_content_setting_values: {

@@ -59,6 +59,12 @@ const RULES_SCRIPT = `rules => {
     } else if (rules.blockedKeys.includes(key)) event.preventDefault();
   }, true);
 
+  // The browser's notice that the address is blocked would take the place of the page.
+  addEventListener('click', event => {
+    const link = event.composedPath().find(node => node.matches?.('a[href], area[href]'));
+    if (/^(mailto|s?news):/.test(link?.protocol)) event.preventDefault();
+  }, true);
+
   if (!rules.hasContextMenu) addEventListener('contextmenu', event => event.preventDefault(), true);
 
   const refuseNewWindow = event => {

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { type IncomingMessage, type ServerResponse, createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -143,6 +143,26 @@ test('a hidden worker draws frames, and no dialog halts it', async () => {
     assert.ok(frames > 3, `${frames} frames`);
     assert.equal(window.isVisible(), false);
   });
+});
+
+test('no page of a site starts the mail program', { skip: process.platform !== 'linux' }, async t => {
+  const programs = join(folder, 'programs');
+  const { PATH } = process.env;
+  t.after(() => { process.env.PATH = PATH; });
+  mkdirSync(programs);
+  for (const name of ['xdg-open', 'xdg-email']) {
+    writeFileSync(join(programs, name), `#!/bin/sh\ntouch '${programs}/started'\n`, { mode: 0o755 });
+  }
+  process.env.PATH = `${programs}:${PATH}`;
+  await withWindow({ session: 'persist:mail' }, async window => {
+    await window.load(siteUrl);
+    await window.runScript(`void document.body.appendChild(Object.assign(document.createElement('a'), { href: 'mailto:jo@example.com' })).click()`);
+    await sleep(1000);
+    assert.equal(window.getUrl(), `${siteUrl}/`);
+    await window.runScript(`location.href = 'mailto:jo@example.com'`);
+    await sleep(1000);
+  });
+  assert.deepEqual(readdirSync(programs), ['xdg-email', 'xdg-open']);
 });
 
 test('every wait for a page ends, with its reason', async () => {
