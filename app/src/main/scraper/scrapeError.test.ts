@@ -10,8 +10,8 @@ test('an error says where it happened and keeps nothing of the account', () => {
     step: 'list-batches',
     kind: 'shape',
     message: 'm'.repeat(500),
-    url: '/api/batches/1234567/items/12345/a1234567?token=secret#part',
-    found: { items: [{ title: 'secret' }], counts: { total: 3 } },
+    url: '/api/batches/1234567/items/12345/a1234567?token=hush#part',
+    found: { items: [{ title: 'hush' }], counts: { total: 3 } },
   });
   const { at, message, ...report } = error.toReport();
   assert.deepEqual(report, {
@@ -26,8 +26,8 @@ test('an error says where it happened and keeps nothing of the account', () => {
   });
   assert.equal(message.length, 300);
   assert.equal(error.message.length, 500);
-  assert.doesNotMatch(inspect(error), /secret|1234567\//);
-  const unreadable = new GettyScrapeError({ step: 'login', message: '', url: 'https://[/1234567?token=secret' });
+  assert.doesNotMatch(inspect(error), /hush|1234567\//);
+  const unreadable = new GettyScrapeError({ step: 'login', message: '', url: 'https://[/1234567?token=hush' });
   assert.equal(unreadable.url, 'https://[/:id');
 });
 
