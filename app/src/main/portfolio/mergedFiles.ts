@@ -21,7 +21,7 @@ type Value = 'width' | 'height' | 'seconds' | 'fps' | 'bytes' | Right;
 type Right = 'exclusive' | 'editorial' | 'modelRelease' | 'propertyRelease' | 'keywords';
 
 /** A value of each item, or NaN. */
-type Column = (item: number) => number;
+type Column = Float64Array;
 
 const UNKNOWN = Number.NaN;
 const FORMAT_COLUMNS = ['width_px', 'height_px', 'duration_seconds', 'fps', 'file_size_bytes'] as const;
@@ -50,13 +50,11 @@ export function mergeFiles(
   const types: string[] = [];
   const typeOfKind = data.items.kinds.map(({ asset_type: type }) => (type ? getPlace(types, type) : UNKNOWN));
   const generated = data.items.kinds.map(({ is_gen_tech: flag }) => flag ?? UNKNOWN);
-  const getType: Column = item => typeOfKind[data.items.kind[item]!]!;
-  const isGenerated: Column = item => generated[data.items.kind[item]!]!;
-  const values = readValues(db, data);
-
-  const { exclusive, ...told } = values;
+  const typeOfItem = spread(data.items.kind, typeOfKind);
+  const generatedOfItem = spread(data.items.kind, generated);
+  const { exclusive, ...told } = readValues(db, data);
   const order = place === NONE
-    ? joinRows(sortByCompleteness(portfolio, [...Object.values(told), getType, isGenerated]))
+    ? joinRows(sortByCompleteness(portfolio, [...Object.values(told), typeOfItem, generatedOfItem]))
     : joinRows([own, filterRows(items, item => portfolio.agency[item] !== place && rowOf[ofItem[item]!] !== NONE)]);
   const files = order.map(item => rowOf[ofItem[item]!]!);
 
@@ -67,7 +65,7 @@ export function mergeFiles(
     for (let index = 0; index < length && missing > 0; index += 1) {
       const file = files[index]!;
       if (!Number.isNaN(merged[file])) continue;
-      merged[file] = column(order[index]!);
+      merged[file] = column[order[index]!]!;
       if (!Number.isNaN(merged[file])) missing -= 1;
     }
     return merged;
@@ -82,23 +80,37 @@ export function mergeFiles(
   };
 
   function findKinds(): AssetKind[] {
-    const type = merge(getType);
-    const nameKind = merge(getNameKinds(data));
-    const leader = merge(item => portfolio.agency[item]!);
-    const flag = merge(isGenerated);
+    const type = merge(typeOfItem);
+    const flag = merge(generatedOfItem);
+    const leader = findLeaders();
+    const getNameKind = getNameKinds(data);
     const keys = Int32Array.from(type, (_, file) => {
       const isAi = flag[file] === 1 ? 1 : 0;
       const typeKey = Number.isNaN(type[file]) ? 0 : type[file]! + 1;
-      return ((typeKey * 2 + isAi) * AGENCY_ORDER.length + leader[file]!) * 3 + nameKind[file]!;
+      return ((typeKey * 2 + isAi) * AGENCY_ORDER.length + portfolio.agency[leader[file]!]!) * 3 + getNameKind(leader[file]!);
     });
     const { place: kindOf, kinds } = groupRows(keys, file => assetKind({
-      agency_id: AGENCY_ORDER[leader[file]!]!,
-      original_filename: getNameOfKind(nameKind[file]!),
+      agency_id: AGENCY_ORDER[portfolio.agency[leader[file]!]!]!,
+      original_filename: getNameOfKind(getNameKind(leader[file]!)),
       asset_type: types[type[file]!] ?? null,
       is_gen_tech: flag[file]!,
     }));
     return Array.from(kindOf, kind => kinds[kind]!);
   }
+
+  /** The item of each file that comes first in the order. */
+  function findLeaders(): Int32Array {
+    const leaders = new Int32Array(count);
+    for (let index = order.length - 1; index >= 0; index -= 1) leaders[files[index]!] = order[index]!;
+    return leaders;
+  }
+}
+
+/** What is known of each kind, for each item. */
+function spread(kindOf: Uint16Array, values: readonly number[]): Column {
+  const column = new Float64Array(kindOf.length);
+  for (let item = 0; item < kindOf.length; item += 1) column[item] = values[kindOf[item]!]!;
+  return column;
 }
 
 /** Files get rows in the order in which their first item was stored. */
@@ -118,16 +130,13 @@ function numberFiles(
 function readValues(db: Database, data: PortfolioData): Record<Value, Column> {
   const format = loadColumns(db, data, 'assets', FORMAT_COLUMNS);
   const { place, kinds } = readRights(db, data);
-  const getRight = (right: Right): Column => {
-    const ofKind = kinds.map(kind => kind[right] ?? UNKNOWN);
-    return item => ofKind[place[item]!]!;
-  };
+  const getRight = (right: Right) => spread(place, kinds.map(kind => kind[right] ?? UNKNOWN));
   return {
-    width: item => format.width_px[item]!,
-    height: item => format.height_px[item]!,
-    seconds: item => format.duration_seconds[item]!,
-    fps: item => format.fps[item]!,
-    bytes: item => format.file_size_bytes[item]!,
+    width: format.width_px,
+    height: format.height_px,
+    seconds: format.duration_seconds,
+    fps: format.fps,
+    bytes: format.file_size_bytes,
     exclusive: getRight('exclusive'),
     editorial: getRight('editorial'),
     modelRelease: getRight('modelRelease'),
@@ -154,7 +163,7 @@ function sortByCompleteness({ items, agency }: PortfolioFiles, columns: readonly
   const rank = new Uint8Array(agency.length);
   for (const item of items) {
     let gaps = 0;
-    for (const column of columns) if (Number.isNaN(column(item))) gaps += 1;
+    for (const column of columns) if (Number.isNaN(column[item])) gaps += 1;
     rank[item] = gaps * AGENCY_ORDER.length + agency[item]!;
   }
   return splitRows(items, rank, (columns.length + 1) * AGENCY_ORDER.length);
