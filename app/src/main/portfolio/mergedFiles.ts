@@ -87,7 +87,8 @@ export function mergeFiles(
     const keys = Int32Array.from(type, (_, file) => {
       const isAi = flag[file] === 1 ? 1 : 0;
       const typeKey = Number.isNaN(type[file]) ? 0 : type[file]! + 1;
-      return ((typeKey * 2 + isAi) * AGENCY_ORDER.length + portfolio.agency[leader[file]!]!) * 3 + getNameKind(leader[file]!);
+      const place = portfolio.agency[leader[file]!]!;
+      return ((typeKey * 2 + isAi) * AGENCY_ORDER.length + place) * 3 + getNameKind(leader[file]!);
     });
     const { place: kindOf, kinds } = groupRows(keys, file => assetKind({
       agency_id: AGENCY_ORDER[portfolio.agency[leader[file]!]!]!,
