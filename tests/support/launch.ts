@@ -74,8 +74,9 @@ export async function launchApplication(options: LaunchOptions = {}): Promise<La
     // The title is there when the page is.
     await waitFor(`the window ${address}`, async () =>
       (await listWindows()).some(({ url, title }) => url.includes(address) && title === wantedTitle));
-    browser ??= chromium.connectOverCDP(`http://127.0.0.1:${port}`);
-    const context = (await browser).contexts()[0]!;
+    // Without a window the browser may have ended, and another one begun.
+    if (!(await browser)?.isConnected()) browser = chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+    const context = (await browser)!.contexts()[0]!;
     const page = await waitFor(`the window ${address}`, () => context.pages().find(known => known.url().includes(address)));
     await page.waitForLoadState();
     return page;
