@@ -1,15 +1,27 @@
 import { EventEmitter } from 'node:events';
 import { error as logError, warn } from '../main/logger.ts';
 import { type BrowserProcess, acquireBrowser, endAllBrowsers, setDebuggingOrder } from './browserProcess.ts';
+import type { StartedBrowser } from './browserStart.ts';
 import { setNotificationIcon } from './busNotifications.ts';
 import { watchLaunches } from './instanceLock.ts';
 import { expectFirstWindow } from './nativeWindow.ts';
 import { setPagesFolder } from './ownPages.ts';
 import { followTargets } from './targets.ts';
 import { removeLeftoverFolders } from './temporaryFolders.ts';
-import type { ApplicationEvents, ApplicationOptions } from './types.ts';
+import type { ApplicationEvents } from './types.ts';
 import { getUserDataFolder } from './userData.ts';
 import { onAllWindowsClosed, onQuitAsked } from './windows.ts';
+
+interface ApplicationOptions {
+  /** The folder of the application's own pages; application windows show files in it and nothing else. */
+  pagesFolder: string;
+  /** The browser of the application's own windows, where it has been started already. */
+  browser?: Promise<StartedBrowser>;
+  /** The picture on notifications. */
+  iconFile?: string;
+  /** Sessions in the order in which a development run gives them their debugging ports. */
+  sessions: string[];
+}
 
 const events = new EventEmitter<ApplicationEvents>();
 let ownBrowser: BrowserProcess | null = null;

@@ -1,7 +1,5 @@
 /** What the rest of the application knows of the desktop: windows, sessions, messages and system services. */
 
-import type { StartedBrowser } from './browserStart.ts';
-
 export interface Size {
   width: number;
   height: number;
@@ -170,17 +168,6 @@ export interface ApplicationEvents {
   activate: [];
   /** No window is left but hidden workers. */
   'all-windows-closed': [];
-}
-
-export interface ApplicationOptions {
-  /** The folder of the application's own pages; application windows show files in it and nothing else. */
-  pagesFolder: string;
-  /** The browser of the application's own windows, where it has been started already. */
-  browser?: Promise<StartedBrowser>;
-  /** The picture on notifications. */
-  iconFile?: string;
-  /** Sessions in the order in which a development run gives them their debugging ports. */
-  sessions: string[];
 }
 
 export interface NotificationOptions {

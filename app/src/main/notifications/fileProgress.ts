@@ -3,8 +3,7 @@ import type { Database } from 'better-sqlite3';
 import type { NotificationSettings } from '../../shared/notifications.ts';
 import { parseJson, toRecord } from '../database/assetDb/helpers.ts';
 import type { FileFigures } from './fileFigures.ts';
-import { crossed } from './rules.ts';
-import { number, rounded } from './values.ts';
+import { crossed, number, rounded } from './values.ts';
 
 /** The values that a file can pass. */
 export type Milestones = Pick<NotificationSettings['assetMilestones'], 'earnings' | 'downloads'>;

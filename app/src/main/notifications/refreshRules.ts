@@ -8,8 +8,8 @@ import { getCountedAgencies, setCountedAgencies } from './countedAgencies.ts';
 import { applyMilestones } from './milestones.ts';
 import { compareHalfYears, getMonth } from './periods.ts';
 import { applyRevenueRule, getRevenueComparisons } from './revenueRule.ts';
-import { createOnce, crossed, type EvaluationTools, type RuleTools } from './rules.ts';
-import { formatNumber, number, rounded } from './values.ts';
+import { createOnce, type EvaluationTools, type RuleTools } from './rules.ts';
+import { crossed, formatNumber, number, rounded } from './values.ts';
 
 interface Refresh {
   agencyId: AgencyId;

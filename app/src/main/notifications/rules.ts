@@ -16,11 +16,6 @@ export interface EvaluationTools {
   apply: (rules: (tools: RuleTools) => void) => void;
 }
 
-/** Whether a value that was known before has now reached the threshold. */
-export function crossed(previous: number | undefined, current: number, threshold: number): boolean {
-  return previous !== undefined && previous < threshold && current >= threshold;
-}
-
 /** For what stays true for months: it is not told again when the user has cleared the history. */
 export function createOnce({ store, create }: RuleTools, notification: NewNotification): void {
   if (store.getState(notification.eventKey) === true) return;

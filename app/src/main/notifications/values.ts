@@ -12,6 +12,11 @@ export function rounded(value: unknown, digits = 2): number {
   return Math.round((number(value) + Number.EPSILON) * factor) / factor;
 }
 
+/** Whether a value that was known before has now reached the threshold. */
+export function crossed(previous: number | undefined, current: number, threshold: number): boolean {
+  return previous !== undefined && previous < threshold && current >= threshold;
+}
+
 /** As the pages write it, with both decimals or none: 1,250 or 12.50. */
 export function formatNumber(value: number): string {
   const decimals = Number.isInteger(value) ? 0 : 2;
