@@ -13,6 +13,15 @@ export const AGENCY_NAMES: Readonly<Record<SearchedAgencyId, string>> = {
 /** Getty's search is never read further than this. */
 export const MOST_GETTY_PAGES = 5;
 
+/** How many pages of an agency's results a tracker of this depth looks at. */
+export function countPages(agencyId: string, pageDepth: number): number {
+  return agencyId === 'getty' ? Math.min(pageDepth, MOST_GETTY_PAGES) : pageDepth;
+}
+
+export function countAllPages(agencies: readonly string[], pageDepth: number): number {
+  return agencies.reduce((sum, agencyId) => sum + countPages(agencyId, pageDepth), 0);
+}
+
 export type TrackerType = 'asset' | 'keyword';
 export type SearchMediaType = 'all' | 'photo' | 'illustration' | 'video' | 'ai-image' | 'ai-video';
 export type ScheduleFrequency = 'manual' | 'daily' | 'weekly' | 'monthly';

@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3';
 
-import { MOST_GETTY_PAGES } from '../../shared/rankTracking.ts';
+import { countAllPages } from '../../shared/rankTracking.ts';
 
 /** How many of the contributor's items a search has shown at an agency. */
 export interface Visibility {
@@ -35,9 +35,7 @@ export function readVisibility(db: Database, trackerId: string): Visibility[] {
   if (!tracker) return [];
   const { name: search, pageDepth } = tracker;
   const agencies = db.prepare<[string], string>(SELECT_AGENCIES).pluck().all(trackerId);
-  const pages = agencies
-    .map(agencyId => (agencyId === 'getty' ? Math.min(pageDepth, MOST_GETTY_PAGES) : pageDepth))
-    .reduce((sum, count) => sum + count, 0);
+  const pages = countAllPages(agencies, pageDepth);
   const countFound = db.prepare<[object], { id: string; items: number }>(COUNT_FOUND);
   return agencies.flatMap(agencyId => {
     const runs = countFound.all({ agencyId, trackerId, pages });

@@ -5,6 +5,7 @@ import {
   AGENCY_NAMES, type RankTrackingAsset, type RankTrackingAssetEntry, type SearchedAgencyId, type SearchMediaType,
 } from '../../shared/rankTracking.ts';
 import { toText } from '../database/assetDb/helpers.ts';
+import { toMediaType } from './searchAddress.ts';
 
 /** An item of the contributor, by which results of a search are recognised. */
 export interface OwnedAsset {
@@ -125,12 +126,7 @@ export function createPortfolioItems(db: Database) {
 
 /** The stored kind of an item as the searches' filters name it. */
 export function trackingMediaType(value: unknown): SearchMediaType {
-  const kind = toText(value).toLowerCase().replaceAll('_', '-');
-  const isAi = /ai|generative/.test(kind);
-  if (/video|footage|clip/.test(kind)) return isAi ? 'ai-video' : 'video';
-  if (/illustr|vector/.test(kind)) return 'illustration';
-  if (/photo|image/.test(kind)) return isAi ? 'ai-image' : 'photo';
-  return 'all';
+  return toMediaType(value, /ai|generative/);
 }
 
 function toEntry(row: ItemRow): RankTrackingAssetEntry {

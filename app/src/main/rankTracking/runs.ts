@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { Database } from 'better-sqlite3';
 
 import {
-  MOST_GETTY_PAGES, type RankObservation, type RankTracker, type RankTrackingObservation, type RankTrackingRun,
+  countAllPages, type RankObservation, type RankTracker, type RankTrackingObservation, type RankTrackingRun,
   type RunStatus, type RunTrigger, type SearchedAgencyId,
 } from '../../shared/rankTracking.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';
@@ -97,9 +97,7 @@ export function createRuns(db: Database, now: () => number) {
   const getTime = (): string => new Date(now()).toISOString();
 
   function start(tracker: RankTracker, trigger: RunTrigger): StartedRankRun {
-    const pagesRequested = tracker.agencies
-      .map(agencyId => (agencyId === 'getty' ? Math.min(tracker.pageDepth, MOST_GETTY_PAGES) : tracker.pageDepth))
-      .reduce((sum, pages) => sum + pages, 0);
+    const pagesRequested = countAllPages(tracker.agencies, tracker.pageDepth);
     const run = { runId: randomUUID(), trackerId: tracker.id, trigger, startedAt: getTime(), pagesRequested };
     inTransaction(db, () => {
       db.prepare(INSERT_RUN).run(run);

@@ -49,8 +49,13 @@ export function slug(text: string): string {
 }
 
 export function normalizedSearchMediaType(value: unknown): SearchMediaType {
+  return toMediaType(value, /ai/);
+}
+
+/** `generated` finds the words for what a machine has made. */
+export function toMediaType(value: unknown, generated: RegExp): SearchMediaType {
   const kind = toText(value).toLowerCase().replaceAll('_', '-');
-  const isAi = kind.includes('ai');
+  const isAi = generated.test(kind);
   if (/video|footage|clip/.test(kind)) return isAi ? 'ai-video' : 'video';
   if (/illustr|vector/.test(kind)) return 'illustration';
   if (/photo|image/.test(kind)) return isAi ? 'ai-image' : 'photo';

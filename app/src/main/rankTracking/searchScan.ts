@@ -2,7 +2,7 @@ import { createWindow } from '../../platform/index.ts';
 import type { AppWindow } from '../../platform/types.ts';
 import type { AgencyConfig } from '../../shared/agencies.ts';
 import {
-  MOST_GETTY_PAGES, type RankObservation, type RankTracker, type RankTrackingAssetEntry, type SearchedAgencyId,
+  countPages, type RankObservation, type RankTracker, type RankTrackingAssetEntry, type SearchedAgencyId,
   type SearchMediaType,
 } from '../../shared/rankTracking.ts';
 import { getAgency } from '../agencies.ts';
@@ -73,7 +73,7 @@ export function createSearchScan({ agencyIdentity, findOwnItems }: Reading['ownR
   ): Promise<RankScanResult> {
     const observedAt = new Date(clock.now()).toISOString();
     const mediaType = chooseMediaType(tracker, agencyId);
-    const lastPage = agencyId === 'getty' ? Math.min(tracker.pageDepth, MOST_GETTY_PAGES) : tracker.pageDepth;
+    const lastPage = countPages(agencyId, tracker.pageDepth);
     const target = findTarget(tracker, agencyId);
     const places: Place[] = [];
     let targetPlace: Place | undefined;

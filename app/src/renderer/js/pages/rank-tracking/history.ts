@@ -1,6 +1,5 @@
-import {
-  MOST_GETTY_PAGES, type RankTracker, type RankTrackerDetails, type RankTrackingObservation, type RankTrackingRun,
-  type SearchedAgencyId,
+import type {
+  RankTrackerDetails, RankTrackingObservation, RankTrackingRun, SearchedAgencyId,
 } from '../../../../shared/rankTracking.ts';
 
 export type FoundObservation = RankTrackingObservation & { rank: number };
@@ -98,8 +97,4 @@ export function listMissing(
 /** Whether the agency's search has failed in the run: then nothing is known of its items. */
 export function hasFailed({ error }: RankTrackingRun, agencyId: SearchedAgencyId): boolean {
   return (error ?? '').split('\n').some(line => line.startsWith(`${agencyId}:`));
-}
-
-export function countPages({ pageDepth }: RankTracker, agencyId: SearchedAgencyId): number {
-  return agencyId === 'getty' ? Math.min(pageDepth, MOST_GETTY_PAGES) : pageDepth;
 }

@@ -1,4 +1,6 @@
-import type { RankTrackerDetails, RankTrackingRun, SearchedAgencyId } from '../../../../shared/rankTracking.ts';
+import {
+  countPages, type RankTrackerDetails, type RankTrackingRun, type SearchedAgencyId,
+} from '../../../../shared/rankTracking.ts';
 import { getAgencyName } from '../../agencyNames.ts';
 import { createEmptyState } from '../../controls/emptyState.ts';
 import { drawTable } from '../../controls/table.ts';
@@ -6,7 +8,7 @@ import { createElement, createIcon, findElement } from '../../elements.ts';
 import { formatNumber } from '../../formats.ts';
 import { openAssetHistory } from './assetHistory.ts';
 import {
-  type Change, countPages, type FoundObservation, hasFailed, identify, latestRuns, listFound, listMissing,
+  type Change, type FoundObservation, hasFailed, identify, latestRuns, listFound, listMissing,
 } from './history.ts';
 import { movement } from './insights.ts';
 import { createPreview, shortDate, tr } from './texts.ts';
@@ -40,7 +42,7 @@ function drawObservations(frame: HTMLElement, details: RankTrackerDetails, lates
   });
   const describeMissing = (agencyId: SearchedAgencyId) => (hasFailed(latest, agencyId)
     ? tr('failed')
-    : tr('notFoundInPages', { pages: formatNumber(countPages(tracker, agencyId)) }));
+    : tr('notFoundInPages', { pages: formatNumber(countPages(agencyId, tracker.pageDepth)) }));
   drawTable(frame, {
     rows,
     columns: [
@@ -95,7 +97,7 @@ function createGroups(
   const groups = pages.map(page => createGroup(`${tr('page')} ${formatNumber(page)}`,
     current.filter(each => (each.page ?? 1) === page).map(each => createCard(details, each, changeOf(each)))));
   if (missing.length === 0) return groups;
-  const next = formatNumber(countPages(details.tracker, missing[0]!.agencyId) + 1);
+  const next = formatNumber(countPages(missing[0]!.agencyId, details.tracker.pageDepth) + 1);
   const cards = missing.map(each => createMissingCard(details, each));
   const group = createGroup(`${tr('page')} ${next}+`, cards, tr('missingHistoryHelp'));
   group.classList.add('is-missing');
