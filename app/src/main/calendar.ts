@@ -30,6 +30,11 @@ export function toDayNumber(text: string | null | undefined): number | null {
   return Number.isInteger(day) && text!.startsWith(toDayText(day)) ? day : null;
 }
 
+/** From 0 for Monday. The first day of 1970 was a Thursday. */
+export function getWeekday(day: number): number {
+  return (day + 3) % 7;
+}
+
 /** YYYY-MM-DD. */
 export function toDayText(day: number): string {
   return new Date(day * DAY_MS).toISOString().slice(0, 10);

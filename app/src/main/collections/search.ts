@@ -4,6 +4,7 @@ import { type CollectionAssetPage, type CollectionAssetQuery, FILE_SORTS } from 
 import { toDayNumber } from '../calendar.ts';
 import { filterRows, getItemIndex, loadColumns, NONE, type SalesData } from '../database/salesData/index.ts';
 import { getPortfolioFiles } from '../portfolio/portfolioFiles.ts';
+import { findAnywhere } from '../portfolio/search.ts';
 import { AGENCY_ORDER } from '../portfolio/values.ts';
 import { pick } from '../sanitizing.ts';
 import { createTextTest } from '../soldAssets/search.ts';
@@ -69,7 +70,7 @@ function findText(db: Database, data: SalesData, text: string): Uint8Array {
     if (isInTitle(title.place[item]!) || isInName(data.items.name[item]!)) found[ofItem[item]!] = 1;
   }
   const itemOf = getItemIndex(data);
-  for (const id of db.prepare<[string], number>(SEARCH_IDS).pluck().iterate(`%${text.replace(/[\\%_]/g, '\\$&')}%`)) {
+  for (const id of db.prepare<[string], number>(SEARCH_IDS).pluck().iterate(findAnywhere(text))) {
     const item = itemOf(id);
     if (item !== NONE && isUsable(item)) found[ofItem[item]!] = 1;
   }

@@ -4,6 +4,7 @@ import {
 import { mapCategories } from '../../shared/goalProjection.ts';
 import { getFiles, type Items, NONE, type SalesData } from '../database/salesData/index.ts';
 import { toMonth } from '../months.ts';
+import { isExcluded } from '../portfolio/portfolioFiles.ts';
 import { lower } from '../sales/assetKeys.ts';
 
 /** The contributor's files, each once, however many agencies have it. What has no file name is none of them. */
@@ -19,7 +20,6 @@ export interface GoalFiles {
   uploadsByMonth: ReadonlyMap<number, ByCategory<number>>;
 }
 
-const GONE = new Set(['deleted', 'removed', 'rejected', 'returned']);
 const VIDEO_NAME = /\.(?:mp4|mov|m4v|avi|webm|mxf|mpeg|mpg|wmv)\s*$/i;
 const [GENERATED, VIDEO] = [2, 1];
 
@@ -30,7 +30,7 @@ export function getGoalFiles(data: SalesData): GoalFiles {
 
 /** For each kind of item whether the agency has it online. */
 export function findOnlineKinds({ kinds }: Items): boolean[] {
-  return kinds.map(({ status }) => !GONE.has((status ?? '').toLowerCase()));
+  return kinds.map(({ status }) => !isExcluded(status));
 }
 
 function readGoalFiles(data: SalesData): GoalFiles {

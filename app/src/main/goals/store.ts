@@ -1,7 +1,9 @@
 import type { Database } from 'better-sqlite3';
-import { MOST_GOALS, type StoredGoal, type UploadCategory, type UploadMix } from '../../shared/goals.ts';
+import { MOST_GOALS, type StoredGoal, type UploadMix } from '../../shared/goals.ts';
 import { mapCategories, uploadTotal } from '../../shared/goalProjection.ts';
 import { formatLocalDate } from '../calendar.ts';
+import { parseJson, toRecord } from '../database/assetDb/helpers.ts';
+import { getColumnNames } from '../database/assetDb/rawSchema.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';
 import { cleanInput } from './input.ts';
 
@@ -101,9 +103,9 @@ export function createGoalsStore(db: Database, now = Date.now) {
 
 function createTable(db: Database): void {
   db.exec(CREATE_TABLE);
-  const columns = db.prepare<[], string>("SELECT name FROM pragma_table_info('user_goals')").pluck().all();
+  const columns = getColumnNames(db, 'user_goals');
   for (const [name, type] of Object.entries(LATER_COLUMNS)) {
-    if (!columns.includes(name)) db.exec(`ALTER TABLE user_goals ADD COLUMN ${name} ${type}`);
+    if (!columns.has(name)) db.exec(`ALTER TABLE user_goals ADD COLUMN ${name} ${type}`);
   }
 }
 
@@ -126,15 +128,7 @@ function toGoal(row: GoalRow): StoredGoal {
 
 /** Older goals have no mix, but only a number of uploads: these were photos. */
 function savedUploadMix({ upload_mix: text, uploads_per_month: uploads }: GoalRow): UploadMix {
-  const stored = parseMix(text);
+  const stored = toRecord(parseJson(text));
   const mix = mapCategories(category => (typeof stored[category] === 'number' ? stored[category] : 0));
   return uploadTotal(mix) === 0 && uploads > 0 ? { ...mix, photos: uploads } : mix;
-}
-
-function parseMix(text: string): Partial<Record<UploadCategory, unknown>> {
-  try {
-    return (JSON.parse(text || '{}') ?? {}) as ReturnType<typeof parseMix>;
-  } catch {
-    return {};
-  }
 }

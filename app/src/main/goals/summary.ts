@@ -3,7 +3,7 @@ import {
 } from '../../shared/goals.ts';
 import { mapCategories, toMonthKey } from '../../shared/goalProjection.ts';
 import type { DecayGroup, MediaGroup } from '../../shared/portfolioHealth.ts';
-import { toDayNumber } from '../calendar.ts';
+import { getWeekday, toDayNumber } from '../calendar.ts';
 import { NONE, type SalesData } from '../database/salesData/index.ts';
 import { toMonth } from '../months.ts';
 import { buildAgeProfile, buildExistingDecay, EARLY_AGES, type EarlySales, LAST_AGE } from './ageProfile.ts';
@@ -30,8 +30,7 @@ interface FileSales {
 export function readSummary(data: SalesData, decay: readonly DecayGroup[], today: string): GoalsSummary {
   const day = toDayNumber(today)!;
   const month = toMonth(day);
-  // The first day of 1970 was a Thursday.
-  const monday = day - ((day + 3) % 7);
+  const monday = day - getWeekday(day);
   const files = getGoalFiles(data);
   const portfolioCategories = countUniqueFilesByCategory(files);
   const uniqueFiles = portfolioCategories.total;

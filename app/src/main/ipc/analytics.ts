@@ -20,14 +20,12 @@ import { exportUnattributedPayouts } from '../salesStatsExport.ts';
 import type { Services } from '../services.ts';
 import { requireAgencyId, requireAssetAddress, requirePlainObject } from './arguments.ts';
 import { handleRead, handleRequest } from './channel.ts';
+import { createPictures } from './pictures.ts';
 import { requireMainWindowSender } from './senderRules.ts';
 
-interface Pictured {
-  originalFilename: string | null;
-  thumbnailUrl: string | null;
-}
-
 export function registerAnalyticsHandlers({ dashboard, keywordThemes, reading, thumbnailCache }: Services): void {
+  const { showCached, waitForPicture } = createPictures(thumbnailCache);
+
   handleRead('dashboard:get-data', async () => {
     const data = await dashboard.getDashboardData();
     const latestSales = data.latestSales.map(async sale => {
@@ -133,14 +131,4 @@ export function registerAnalyticsHandlers({ dashboard, keywordThemes, reading, t
     requireMainWindowSender(event, 'export portfolio trends');
     return exportPortfolioHealthPdf(event.window, requirePlainObject(chart, 'Portfolio trends export options'));
   });
-
-  async function waitForPicture<Item extends Pictured>(item: Item): Promise<Item> {
-    const { originalFilename, thumbnailUrl } = item;
-    return { ...item, thumbnailUrl: await thumbnailCache.waitForThumbnail(originalFilename, thumbnailUrl) };
-  }
-
-  async function showCached<Item extends Pictured>(item: Item): Promise<Item> {
-    const { originalFilename, thumbnailUrl } = item;
-    return { ...item, thumbnailUrl: await thumbnailCache.takeCachedThumbnail(originalFilename, thumbnailUrl) };
-  }
 }

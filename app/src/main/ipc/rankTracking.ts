@@ -6,14 +6,10 @@ import { isFrequency, isTimeOfDay } from '../rankTracking/schedule.ts';
 import type { Services } from '../services.ts';
 import { requirePlainObject, requireTrackerId } from './arguments.ts';
 import { handleRead, handleRequest } from './channel.ts';
+import { createPictures, type Pictured } from './pictures.ts';
 import { requireMainWindowSender } from './senderRules.ts';
 
 const PICTURES_AT_ONCE = 200;
-
-interface Pictured {
-  originalFilename: string | null;
-  thumbnailUrl: string | null;
-}
 
 export function registerRankTrackingHandlers({ rankTracking, thumbnailCache }: Services): void {
   const { repository, executeTracker, queueState } = rankTracking;
@@ -33,9 +29,7 @@ export function registerRankTrackingHandlers({ rankTracking, thumbnailCache }: S
   handleRead('rank-tracking:resolve-asset', async query => {
     const { value, agencies } = requirePlainObject(query, 'Asset query');
     const asset = repository.resolveAsset(value, Array.isArray(agencies) ? agencies : []);
-    if (!asset) return null;
-    const { originalFilename, thumbnailUrl } = asset;
-    return { ...asset, thumbnailUrl: await thumbnailCache.waitForThumbnail(originalFilename, thumbnailUrl) };
+    return asset && createPictures(thumbnailCache).waitForPicture(asset);
   });
 
   handleRead('rank-tracking:get-details', async id => {

@@ -2,7 +2,7 @@ import type { Database } from 'better-sqlite3';
 import type { ThemeExample } from '../../shared/keywordThemes.ts';
 import { getFiles, NONE, placeIds, type SalesData } from '../database/salesData/index.ts';
 import { getKeywordItems } from '../keywords/items.ts';
-import { toKeywordKey } from '../keywords/lists.ts';
+import { isExcluded } from '../portfolio/portfolioFiles.ts';
 import { round } from '../salesStats/rounding.ts';
 import { normalizeOriginalFilename } from '../thumbnailCache/filenames.ts';
 import type { ThemeAsset } from './creatives.ts';
@@ -23,8 +23,6 @@ interface File {
   example: ThemeExample | null;
 }
 
-const EXCLUDED_ASSET_STATUSES = new Set(['deleted', 'removed', 'rejected', 'returned']);
-
 const SELECT_ITEMS = `
   SELECT id, original_filename, title, thumbnail_url, asset_type FROM assets WHERE keywords <> '' ORDER BY id`;
 
@@ -41,7 +39,7 @@ export function themeAssets(db: Database, data: SalesData): ThemeAsset[] {
   const files = new Map<number, File>();
   for (const stored of db.prepare<[], StoredItem>(SELECT_ITEMS).iterate()) {
     const item = rowOf[stored.id] ?? NONE;
-    if (item === NONE || EXCLUDED_ASSET_STATUSES.has(toKeywordKey(items.kinds[items.kind[item]!]!.status))) continue;
+    if (item === NONE || isExcluded(items.kinds[items.kind[item]!]!.status)) continue;
     isIncluded[item] = 1;
     let file = files.get(ofItem[item]!);
     if (!file) files.set(ofItem[item]!, file = { keywords: new Map(), titles: new Map(), agencies: new Set(), example: null });

@@ -1,4 +1,5 @@
 import type { KeywordAnalysisResult, KeywordCloudItem } from '../../shared/keywords.ts';
+import { getWeekday } from '../calendar.ts';
 import { getFirstDay, toMonth } from '../months.ts';
 import { round } from '../salesStats/rounding.ts';
 import type { KeywordItems } from './items.ts';
@@ -16,8 +17,7 @@ export function createCloud(
 ): Cloud {
   const month = toMonth(latestDay);
   const windows = {
-    // The beginning of 1970 was a Thursday.
-    week: latestDay - ((latestDay + 3) % 7),
+    week: latestDay - getWeekday(latestDay),
     month: getFirstDay(month),
     year: getFirstDay(month - (month % 12)),
   };

@@ -45,7 +45,12 @@ export function getPortfolioFiles(data: PortfolioData): PortfolioFiles {
 
 /** Whether an item of this kind is for sale, or waits for it, at an agency that the analytics know. */
 export function isUsableKind({ agency_id: agency, status }: ItemKind): boolean {
-  return AGENCY_ORDER.includes(agency as AgencyId) && !EXCLUDED_STATUSES.includes((status ?? '').toLowerCase());
+  return AGENCY_ORDER.includes(agency as AgencyId) && !isExcluded(status);
+}
+
+/** Whether an agency has an item of this status no longer, or never took it. */
+export function isExcluded(status: string | null): boolean {
+  return EXCLUDED_STATUSES.includes((status ?? '').toLowerCase());
 }
 
 /** Goes from an item to the next one of its file. */

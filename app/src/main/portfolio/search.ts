@@ -71,7 +71,7 @@ function findFiles(
 function findItems(db: Database, data: PortfolioData, { isUsable }: PortfolioFiles, query: string): Int32Array {
   const last = data.keep(findItems, () => ({ query: '', items: new Int32Array() }));
   if (query === last.query) return last.items;
-  const pattern = `%${query.replace(/[\\%_]/g, '\\$&')}%`;
+  const pattern = findAnywhere(query);
   // Where most items were found, reading all in their order is faster.
   const goesOn = last.query !== '' && query.includes(last.query) && last.items.length < data.items.storedCount / 2;
   const found = goesOn ? `[${last.items.map(item => data.items.id[item]!)}]` : null;
@@ -79,6 +79,11 @@ function findItems(db: Database, data: PortfolioData, { isUsable }: PortfolioFil
   const items = filterRows(new Int32Array(ids).map(getItemIndex(data)), item => item !== NONE && isUsable(item));
   Object.assign(last, { query, items });
   return items;
+}
+
+/** The pattern for `LIKE … ESCAPE '\\'` that finds the text wherever it stands. */
+export function findAnywhere(text: string): string {
+  return `%${text.replace(/[\\%_]/g, '\\$&')}%`;
 }
 
 /** Also shows the agencies that were not searched, and the records that don't hold the text. */

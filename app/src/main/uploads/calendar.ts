@@ -1,4 +1,5 @@
 import { UPLOAD_CALENDAR_MODES, type UploadCalendar, type UploadStatsQuery } from '../../shared/uploadStats.ts';
+import { getWeekday } from '../calendar.ts';
 import { getYear, toMonth } from '../months.ts';
 import { pick } from '../sanitizing.ts';
 import { pickAgency } from './query.ts';
@@ -19,7 +20,7 @@ export function calendar(uploads: Uploads, query: UploadStatsQuery, today: numbe
   const counts = labels.map(() => 0);
   uploads.day.forEach((day, batch) => {
     if (!isWanted(batch) || (mode === 'year' && yearOf(day) !== year)) return;
-    counts[mode === 'weekday' ? (day + 3) % 7 : toMonth(day) % 12]! += uploads.uploaded[batch]!;
+    counts[mode === 'weekday' ? getWeekday(day) : toMonth(day) % 12]! += uploads.uploaded[batch]!;
   });
   const firstKey = mode === 'weekday' ? 0 : 1;
   return {
