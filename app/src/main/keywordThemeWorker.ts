@@ -6,7 +6,7 @@ import type { ThemeDiversificationResult } from '../shared/keywordThemes.ts';
 import type { ThemeAsset } from './keywordThemes/creatives.ts';
 import { diversify } from './keywordThemes/diversification.ts';
 import { loadEmbedder } from './keywordThemes/embedder.ts';
-import type { Marks } from './keywordThemes/undisturbed.ts';
+import type { Marks } from './undisturbed.ts';
 
 /** What the thread is started with. */
 export interface ThemeWorkerData {

@@ -2,10 +2,13 @@ import { Worker } from 'node:worker_threads';
 
 import type { Database } from 'better-sqlite3';
 import type { KeywordThemeState, ThemeDiversificationResult } from '../shared/keywordThemes.ts';
-import { createMarks, endWork } from './keywordThemes/undisturbed.ts';
 import type { ThemeWorkerData, ThemeWorkerReply, ThemeWorkerRequest } from './keywordThemeWorker.ts';
 import { keywordThemeWorkerFile } from './paths.ts';
 import type { Reading } from './reading/models.ts';
+import { createMarks, endWork } from './undisturbed.ts';
+
+/** The model's pieces of work take a fraction of that. */
+const LONGEST_WORK_MS = 5000;
 
 const CREATE_TABLE = `
   CREATE TABLE IF NOT EXISTS keyword_theme_cache (
@@ -49,7 +52,7 @@ export async function runThemeWorker(
 ): Promise<ThemeDiversificationResult> {
   const marks = createMarks();
   const worker = new Worker(script, { workerData: { marks } satisfies ThemeWorkerData });
-  const leave = (): void => endWork(marks);
+  const leave = (): void => endWork(marks, LONGEST_WORK_MS);
   process.on('exit', leave);
   try {
     return await new Promise((resolve, reject) => {

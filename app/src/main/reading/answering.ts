@@ -2,7 +2,8 @@ import type { MessagePort } from 'node:worker_threads';
 import BetterSqlite, { type Database } from 'better-sqlite3';
 
 import { completeFigures } from '../database/normalization/figuresMigration.ts';
-import { ENDING, type ForgetOrder, type Problem, type Question, READING, type Reply, type ThreadData } from './messages.ts';
+import { beginWork, finishWork } from '../undisturbed.ts';
+import type { ForgetOrder, Problem, Question, Reply, ThreadData } from './messages.ts';
 import { createReadModels } from './models.ts';
 
 type Models = Record<string, Record<string, (...args: unknown[]) => unknown>>;
@@ -21,10 +22,8 @@ export function answerQuestions(
       for (const model of Object.values(store?.models ?? {})) model.invalidate?.();
       return;
     }
-    Atomics.store(marks, READING, 1);
-    if (Atomics.load(marks, ENDING) === 0) reply(message);
-    Atomics.store(marks, READING, 0);
-    Atomics.notify(marks, READING);
+    if (beginWork(marks)) reply(message);
+    finishWork(marks);
   });
 
   function reply({ id, model, method, args }: Question): void {

@@ -4,7 +4,8 @@ import { DatabaseOpenError } from '../database/assetDb/connection.ts';
 import { isDamage } from '../database/assetDb/damage.ts';
 import { error as logError } from '../logger.ts';
 import { readingThreadFile } from '../paths.ts';
-import { ENDING, type ForgetOrder, type Problem, type Question, READING, type Reply, type ThreadData } from './messages.ts';
+import { createMarks, endWork } from '../undisturbed.ts';
+import type { ForgetOrder, Problem, Question, Reply, ThreadData } from './messages.ts';
 import type { Reading } from './models.ts';
 
 interface Options {
@@ -20,6 +21,7 @@ interface Call {
   reject(error: Error): void;
 }
 
+/** The next start would not wait longer for a statement that is at work. */
 const LONGEST_END_MS = 1000;
 
 /**
@@ -46,8 +48,8 @@ export function createReadingThread(database: string, { script = readingThreadFi
   }
 
   function start(): Worker {
-    const marks = new Int32Array(new SharedArrayBuffer(2 * Int32Array.BYTES_PER_ELEMENT));
-    const leave = (): void => endReading(marks);
+    const marks = createMarks();
+    const leave = (): void => endWork(marks, LONGEST_END_MS);
     const started = new Worker(script, { workerData: { database, marks } satisfies ThreadData });
     started.on('message', (reply: Reply) => {
       const call = calls.get(reply.id)!;
@@ -87,13 +89,4 @@ export function createReadingThread(database: string, { script = readingThreadFi
       await thread?.terminate();
     },
   };
-}
-
-/**
- * A process that ends waits for its threads, and nothing can interrupt a statement that SQLite is working on. The next
- * start would not wait for that.
- */
-function endReading(marks: Int32Array): void {
-  Atomics.store(marks, ENDING, 1);
-  if (Atomics.wait(marks, READING, 1, LONGEST_END_MS) === 'timed-out') process.kill(process.pid, 'SIGKILL');
 }

@@ -1,8 +1,10 @@
+import type { Marks } from '../undisturbed.ts';
+
 /** What the thread is given when it starts. */
 export interface ThreadData {
   database: string;
   /** Shared with the main process, which can't ask the thread anything when it ends. */
-  marks: Int32Array;
+  marks: Marks;
 }
 
 export interface Question {
@@ -23,7 +25,3 @@ export interface Problem {
   message: string;
   code?: string;
 }
-
-/** Places in `marks`: 1 while the thread reads, and 1 when it may not begin another read. */
-export const READING = 0;
-export const ENDING = 1;
