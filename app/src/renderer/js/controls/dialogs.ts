@@ -1,4 +1,4 @@
-import { createElement } from '../elements.ts';
+import { createElement, setDisabled } from '../elements.ts';
 
 /**
  * Every dialog in the window: a press beside it or on a button marked data-close closes it, as Escape does. Pages open
@@ -31,6 +31,34 @@ export function askToConfirm(question: string, action: string): Promise<boolean>
       resolve(dialog.returnValue === 'yes');
     }, { once: true });
   });
+}
+
+export interface DialogSaving<Result> {
+  /** They save, or would change what is being saved. */
+  buttons: readonly HTMLButtonElement[];
+  save(): Promise<Result>;
+  onSaved(result: Result): void;
+  showError(error: Error): void;
+}
+
+/**
+ * Saves what was entered in a dialog, and closes it. When that fails, the dialog still has all of it, and is opened again if
+ * the user has closed it meanwhile.
+ */
+export async function saveDialog<Result>(
+  dialog: HTMLDialogElement, { buttons, save, onSaved, showError }: DialogSaving<Result>,
+): Promise<void> {
+  for (const button of buttons) setDisabled(button, true);
+  try {
+    const result = await save();
+    dialog.close();
+    onSaved(result);
+  } catch (error) {
+    if (!dialog.open) dialog.showModal();
+    showError(error as Error);
+  } finally {
+    for (const button of buttons) setDisabled(button, false);
+  }
 }
 
 /** A dialog's surroundings count as the dialog itself. */

@@ -2,12 +2,12 @@ import {
   type CollectionDetail, type CollectionEffort, type CollectionInput, type CollectionProject, EFFORT_FIELDS,
   PROJECT_TYPES,
 } from '../../../../shared/collections.ts';
-import { findElement, setDisabled } from '../../elements.ts';
+import { saveDialog } from '../../controls/dialogs.ts';
+import { findElement } from '../../elements.ts';
 import { bindPicker, getSelectedAssets, openPicker, updateSelectionSummary } from './picker.ts';
 import { createFigure, money, number, tr } from './texts.ts';
 
 let editing: CollectionDetail | null = null;
-let isSaving = false;
 
 /** Calls back with the collection that was saved. */
 export function bindModal(onSaved: (collection: CollectionProject) => void): void {
@@ -32,7 +32,7 @@ export function bindModal(onSaved: (collection: CollectionProject) => void): voi
 export function openModal(collection: CollectionDetail | null = null): void {
   const dialog = findElement<HTMLDialogElement>('collection-modal');
   // Until it is known to be saved, nothing takes the place of what was entered.
-  if (!isSaving) {
+  if (!isSaving()) {
     editing = collection;
     fillForm();
     showStep('picker');
@@ -110,30 +110,22 @@ function readInput(): CollectionInput {
   };
 }
 
-/** After a failure everything is still there, even when the user has closed the dialog meanwhile. */
 async function save(onSaved: (collection: CollectionProject) => void): Promise<void> {
-  if (isSaving) return;
-  const dialog = findElement<HTMLDialogElement>('collection-modal');
+  if (isSaving()) return;
   const input = readInput();
   showError('');
-  setSaving(true);
-  try {
-    const saved = await (editing
+  await saveDialog(findElement('collection-modal'), {
+    buttons: [findElement('collection-save'), findElement('collection-back')],
+    save: () => (editing
       ? window.api.updateCollectionProject(editing.id, input)
-      : window.api.createCollectionProject(input));
-    dialog.close();
-    onSaved(saved);
-  } catch (error) {
-    if (!dialog.open) dialog.showModal();
-    showError((error as Error).message);
-  } finally {
-    setSaving(false);
-  }
+      : window.api.createCollectionProject(input)),
+    onSaved,
+    showError: ({ message }) => showError(message),
+  });
 }
 
-function setSaving(saving: boolean): void {
-  isSaving = saving;
-  for (const id of ['collection-save', 'collection-back']) setDisabled(findElement<HTMLButtonElement>(id), saving);
+function isSaving(): boolean {
+  return findElement<HTMLButtonElement>('collection-save').disabled;
 }
 
 function showError(message: string): void {

@@ -3,7 +3,8 @@ import {
 } from '../../../../shared/goals.ts';
 import { blendedRpi, mapCategories, NO_UPLOADS, uploadTotal } from '../../../../shared/goalProjection.ts';
 import { bindChoice, getChoice, setChoice } from '../../controls/choice.ts';
-import { createElement, findElement, setDisabled } from '../../elements.ts';
+import { saveDialog } from '../../controls/dialogs.ts';
+import { createElement, findElement } from '../../elements.ts';
 import { formatNumber, NO_VALUE } from '../../formats.ts';
 import { findPlanStart, planEndMonth, type PlanStart, projectedAfter, readMonths, scenarioPace } from './planning.ts';
 import {
@@ -70,22 +71,17 @@ async function save(onSaved: (id: number) => void): Promise<void> {
     uploadsByType,
     uploadsPerMonth: uploadTotal(uploadsByType),
   };
-  const dialog = findElement<HTMLDialogElement>('goals-modal');
-  setDisabled(button, true);
-  try {
-    const id = await (edited ? window.api.updateGoal(edited.id, input) : window.api.createGoal(input));
-    dialog.close();
-    onSaved(id);
-  } catch (failure) {
-    // Closed meanwhile, it still has what was typed.
-    if (!dialog.open) dialog.showModal();
-    const error = findElement('goal-form-error');
-    error.textContent = (failure as Error).message;
-    error.hidden = false;
-    error.scrollIntoView({ block: 'nearest' });
-  } finally {
-    setDisabled(button, false);
-  }
+  await saveDialog(findElement('goals-modal'), {
+    buttons: [button],
+    save: () => (edited ? window.api.updateGoal(edited.id, input) : window.api.createGoal(input)),
+    onSaved,
+    showError({ message }) {
+      const error = findElement('goal-form-error');
+      error.textContent = message;
+      error.hidden = false;
+      error.scrollIntoView({ block: 'nearest' });
+    },
+  });
 }
 
 /** What the typed plan leads to. */

@@ -1,4 +1,5 @@
-import { findElement, setDisabled } from '../../elements.ts';
+import { saveDialog } from '../../controls/dialogs.ts';
+import { findElement } from '../../elements.ts';
 
 /** Sends the form of a dialog once, and closes it when that has worked; what failed is said in it. */
 export function bindForm(name: string, send: (form: HTMLFormElement) => Promise<() => void>): void {
@@ -9,19 +10,15 @@ export function bindForm(name: string, send: (form: HTMLFormElement) => Promise<
     event.preventDefault();
     if (button.disabled) return;
     showError(name, '');
-    setDisabled(button, true);
-    try {
-      const finish = await send(form);
-      dialog.close();
-      finish();
-    } catch (error) {
-      console.error(`[${name}]`, error);
-      // Closed meanwhile, it still has what was entered.
-      if (!dialog.open) dialog.showModal();
-      showError(name, (error as Error).message);
-    } finally {
-      setDisabled(button, false);
-    }
+    await saveDialog(dialog, {
+      buttons: [button],
+      save: () => send(form),
+      onSaved: finish => finish(),
+      showError(error) {
+        console.error(`[${name}]`, error);
+        showError(name, error.message);
+      },
+    });
   });
 }
 
