@@ -1,6 +1,6 @@
 import type { CollectionDetail, CollectionMember } from '../../../../shared/collections.ts';
 import { type Column, drawTable } from '../../controls/table.ts';
-import { createElement, findElement } from '../../elements.ts';
+import { createElement, createSwatch, findElement } from '../../elements.ts';
 import { formatDate } from '../../formats.ts';
 import { renderChart } from './chart.ts';
 import {
@@ -59,7 +59,7 @@ function drawBreakdown(collection: CollectionDetail): void {
     createPair(tr('timeToBreakEven'), ...describeBreakEven(collection)),
     createPair(tr('profitPerHour'), money(profitPerHour)),
     ...agencyEarnings.map(({ id, name, earnings }) => {
-      const label = createElement('span', {}, createElement('span', { className: 'swatch' }), name);
+      const label = createElement('span', {}, createSwatch(), name);
       const pair = createPair(label, money(earnings));
       pair.dataset.agency = id;
       return pair;

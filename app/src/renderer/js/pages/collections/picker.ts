@@ -4,7 +4,7 @@ import { getAgencyName, NAMED_AGENCIES } from '../../agencyNames.ts';
 import { createEmptyState } from '../../controls/emptyState.ts';
 import { bindFilters, readDay } from '../../controls/filters.ts';
 import { bindPager, showPager } from '../../controls/pager.ts';
-import { createElement, findElement } from '../../elements.ts';
+import { createElement, createSwatch, findElement } from '../../elements.ts';
 import { formatDate } from '../../formats.ts';
 import { definePart } from '../definePage.ts';
 import {
@@ -161,7 +161,7 @@ function showInGrid(...content: HTMLElement[]): void {
 function createAgencyToggle({ id, name }: { id: string; name: string }): HTMLElement {
   const box = createElement('input', { type: 'checkbox', name: 'agency', value: id, defaultChecked: true });
   const toggle = createElement('label', { className: 'picker-agency' },
-    box, createElement('span', { className: 'swatch' }), name);
+    box, createSwatch(), name);
   toggle.dataset.agency = id;
   return toggle;
 }

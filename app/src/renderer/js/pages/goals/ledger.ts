@@ -3,7 +3,7 @@ import { createMeter } from '../../charts/lengths.ts';
 import type { Fact } from '../../controls/facts.ts';
 import { type Column, drawTable } from '../../controls/table.ts';
 import { explain } from '../../controls/tips.ts';
-import { createElement, findElement } from '../../elements.ts';
+import { createElement, createSwatch, findElement } from '../../elements.ts';
 import { formatDate, formatNumber, NO_VALUE } from '../../formats.ts';
 import type { Journey } from './journey.ts';
 import { countFiles, formatted, money, tr } from './texts.ts';
@@ -146,7 +146,7 @@ export function drawCoverage({ agencyCoverage: { agencies, fullyCovered, planned
   const write = (files: number) => (plannedToDate > 0 ? `${formatNumber(files)} / ${total}` : formatNumber(files));
   const list = createElement('ul', {}, ...agencies.map(({ agencyId, files }) => {
     const entry = createElement('li', {},
-      createElement('span', { className: 'swatch', ariaHidden: 'true' }),
+      createSwatch(),
       createElement('span', {}, agencyId),
       createElement('b', {}, write(files)),
       ...(plannedToDate > 0 ? [createMeter((files / plannedToDate) * 100, { isThin: true })] : []));

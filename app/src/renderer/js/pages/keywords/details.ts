@@ -1,6 +1,6 @@
 import type { KeywordBreakdownRow, KeywordDetails, KeywordDetailsQuery, KeywordQuery } from '../../../../shared/keywords.ts';
 import { createFact } from '../../controls/facts.ts';
-import { createElement, createIcon, findElement, scrollToElement } from '../../elements.ts';
+import { createElement, createIcon, createSwatch, findElement, scrollToElement } from '../../elements.ts';
 import { formatMoney, formatNumber, formatPercent } from '../../formats.ts';
 import { definePart } from '../definePage.ts';
 import { tr } from './texts.ts';
@@ -91,7 +91,7 @@ function createBreakdown(
   title: string, rows: KeywordBreakdownRow[], getLabel: (row: KeywordBreakdownRow) => string, isByAgency = false,
 ): HTMLElement {
   const lines = rows.slice(0, MOST_ROWS).map(row => {
-    const swatch = isByAgency ? [createElement('span', { className: `swatch agency-${row.key}` })] : [];
+    const swatch = isByAgency ? [createSwatch(`agency-${row.key}`)] : [];
     return createElement('div', {},
       createElement('dt', {}, ...swatch, getLabel(row)),
       createElement('dd', {}, formatMoney(row.earnings)), createElement('dd', {}, formatDaily(row)));

@@ -1,7 +1,7 @@
 import type { KeywordTheme, KeywordThemeState, ThemeDiversificationResult } from '../../../../shared/keywordThemes.ts';
 import { createBar } from '../../charts/lengths.ts';
 import { createFact } from '../../controls/facts.ts';
-import { createElement, createSvgElement, findElement, setDisabled } from '../../elements.ts';
+import { createElement, createSvgElement, createSwatch, findElement, setDisabled } from '../../elements.ts';
 import { formatDate, formatMoney, formatNumber, formatPercent } from '../../formats.ts';
 import { definePart } from '../definePage.ts';
 import { tr } from './texts.ts';
@@ -131,7 +131,7 @@ function createThemeButton({ name, assets, share, earnings }: KeywordTheme, plac
   return createElement('button', {
     type: 'button', className: getColour(place), value: String(place), ariaPressed: String(place === selectedTheme),
   },
-  createElement('span', { className: 'swatch' }), createElement('strong', {}, name),
+  createSwatch(), createElement('strong', {}, name),
   createElement('b', {}, formatPercent(share, 1)),
   createElement('small', {}, `${formatNumber(assets)} ${tr('uniqueAssetsLower')}`),
   createElement('small', {}, `≈ ${formatMoney(earnings)}`));
@@ -147,7 +147,7 @@ function renderThemeDetail(all: readonly KeywordTheme[]): void {
   }
   const examples = createElement('div', { className: 'theme-examples thumb' });
   detail.replaceChildren(
-    createElement('h3', { className: getColour(selectedTheme) }, createElement('span', { className: 'swatch' }), theme.name),
+    createElement('h3', { className: getColour(selectedTheme) }, createSwatch(), theme.name),
     createElement('dl', { className: 'facts' }, ...[
       [tr('portfolioShare'), formatPercent(theme.share, 1)],
       [tr('uniqueAssets'), formatNumber(theme.assets)],

@@ -2,7 +2,7 @@ import {
   AGENCY_NAMES, type RankTrackingAsset, type SearchedAgencyId, type TrackerType,
 } from '../../../../shared/rankTracking.ts';
 import { bindChoice, getChoice, setChoice } from '../../controls/choice.ts';
-import { createElement, findElement, setDisabled } from '../../elements.ts';
+import { createElement, createSwatch, findElement, setDisabled } from '../../elements.ts';
 import { bindForm, showError } from './dialogForm.ts';
 import { createPreview, describeAsset, tr } from './texts.ts';
 
@@ -13,7 +13,7 @@ export function bindCreateDialog(onCreated: (id: string) => void): void {
   findElement('rank-agency-options').replaceChildren(...AGENCIES.map(([id, name]) => {
     const box = createElement('input', { type: 'checkbox', className: 'checkbox', name: 'agency', value: id });
     const option = createElement('label', { className: 'choice' },
-      box, createElement('span', { className: 'swatch', ariaHidden: 'true' }), name);
+      box, createSwatch(), name);
     option.dataset.agency = id;
     return option;
   }));

@@ -4,7 +4,7 @@ import {
 import { getAgencyName } from '../../agencyNames.ts';
 import { createEmptyState } from '../../controls/emptyState.ts';
 import { drawTable } from '../../controls/table.ts';
-import { createElement, createIcon, findElement } from '../../elements.ts';
+import { createElement, createIcon, createSwatch, findElement } from '../../elements.ts';
 import { formatNumber } from '../../formats.ts';
 import { openAssetHistory } from './assetHistory.ts';
 import {
@@ -74,7 +74,7 @@ function createSection(
 
   const groups = createElement('div', { className: 'rank-groups', hidden: true });
   const button = createElement('button', { type: 'button', className: 'rank-agency', ariaExpanded: 'false' },
-    createElement('span', { className: 'swatch', ariaHidden: 'true' }),
+    createSwatch(),
     createElement('strong', {}, getAgencyName(agencyId)),
     createElement('span', { className: isFailed ? 'is-down' : '' }, isFailed ? tr('failed') : formatNumber(current.length)),
     createIcon('chevron-down'));
