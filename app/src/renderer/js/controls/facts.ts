@@ -5,15 +5,17 @@ export interface Fact {
   label: string;
   value: (Node | string)[];
   note?: (Node | string)[];
+  /** The class that colours value and note. */
+  look?: string;
 }
 
 export function showFacts(id: string, facts: readonly Fact[]): void {
   findElement(id).replaceChildren(...facts.map(createFact));
 }
 
-export function createFact({ label, value, note }: Fact): HTMLElement {
+export function createFact({ label, value, note, look = '' }: Fact): HTMLElement {
   return createElement('div', {},
     createElement('dt', { title: label }, label),
-    createElement('dd', {}, ...value),
-    ...(note ? [createElement('dd', { className: 'facts-note' }, ...note)] : []));
+    createElement('dd', { className: look }, ...value),
+    ...(note ? [createElement('dd', { className: `facts-note ${look}`.trimEnd() }, ...note)] : []));
 }

@@ -1,8 +1,8 @@
 import type {
   AgencyTaskQueue, RankTracker, RankTrackingAsset, ScheduleFrequency,
 } from '../../../../shared/rankTracking.ts';
+import { createFact as createEntry } from '../../controls/facts.ts';
 import { createPicture } from '../../controls/picture.ts';
-import { createElement } from '../../elements.ts';
 import { getAgencyName } from '../../agencyNames.ts';
 import { formatDate } from '../../formats.ts';
 
@@ -38,10 +38,6 @@ export function createPreview(address: string | null, name: string, missing = tr
   return createPicture(address, missing, name);
 }
 
-/** An entry of a list of figures: label, value, and what explains it. */
 export function createFact(label: string, value: string, note = '', look = ''): HTMLElement {
-  return createElement('div', {},
-    createElement('dt', { title: label }, label),
-    createElement('dd', { className: look }, value),
-    ...(note ? [createElement('dd', { className: `facts-note ${look}` }, note)] : []));
+  return createEntry({ label, value: [value], note: note ? [note] : undefined, look });
 }
