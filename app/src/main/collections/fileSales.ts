@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3';
-import { findSaleFiles, NONE, type SalesData } from '../database/salesData/index.ts';
+import { findSaleFiles, NONE, type SalesData, sortByPlace } from '../database/salesData/index.ts';
 import { normalizedFilename } from '../portfolio/filenames.ts';
 import { getListedFiles } from './files.ts';
 
@@ -17,21 +17,9 @@ export interface FileSales {
  */
 export function getFileSales(db: Database, data: SalesData): FileSales {
   return data.keep(getFileSales, () => {
-    const { count, amount } = data.sales;
-    const ofSale = findFiles(db, data);
-    // One list with the transactions of each file side by side; a file's part begins where the one before it ends.
-    const ends = new Int32Array(getListedFiles(db, data).agencies.length + 1);
-    for (let sale = 0; sale < count; sale += 1) if (ofSale[sale] !== NONE) ends[ofSale[sale]! + 1]! += 1;
-    for (let file = 1; file < ends.length; file += 1) ends[file]! += ends[file - 1]!;
-    const rows = new Int32Array(ends.at(-1)!);
-    const next = ends.slice();
-    for (let sale = 0; sale < count; sale += 1) {
-      const file = ofSale[sale]!;
-      if (file === NONE) continue;
-      rows[next[file]!] = sale;
-      next[file]! += 1;
-    }
-    const getSales = (file: number) => rows.subarray(ends[file]!, ends[file + 1]!);
+    const { amount } = data.sales;
+    const { starts, rows } = sortByPlace(findFiles(db, data), getListedFiles(db, data).agencies.length);
+    const getSales = (file: number) => rows.subarray(starts[file]!, starts[file + 1]!);
     return { getSales, getEarnings: file => getSales(file).reduce((sum, sale) => sum + amount[sale]!, 0) };
   });
 }

@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3';
 import { KEYWORD_KINDS } from '../../shared/keywords.ts';
-import { getFiles, getUploadDays, NONE, type SalesData } from '../database/salesData/index.ts';
+import { getFiles, getUploadDays, NONE, pickAmounts, type SalesData, sortByPlace } from '../database/salesData/index.ts';
 import { normalizeOriginalFilename } from '../thumbnailCache/filenames.ts';
 import { type KeywordLists, readKeywordLists } from './lists.ts';
 
@@ -58,27 +58,12 @@ function sortSales(data: SalesData, items: Int32Array) {
   const placeOf = new Int32Array(data.items.count).fill(NONE);
   items.forEach((item, place) => { placeOf[item] = place; });
   const holders = new Int32Array(sales.count).fill(NONE);
-  const saleStarts = new Int32Array(items.length + 1);
   for (let sale = 0; sale < sales.count; sale += 1) {
     if (sales.item[sale] === NONE || sales.day[sale]! < 0 || !(sales.amount[sale]! > 0)) continue;
-    const holder = placeOf[atAgency[sales.item[sale]!]!]!;
-    if (holder === NONE) continue;
-    holders[sale] = holder;
-    saleStarts[holder + 1]! += 1;
+    holders[sale] = placeOf[atAgency[sales.item[sale]!]!]!;
   }
-  for (let place = 0; place < items.length; place += 1) saleStarts[place + 1]! += saleStarts[place]!;
-
-  const next = saleStarts.slice();
-  const saleDay = new Int32Array(saleStarts.at(-1)!);
-  const saleAmount = new Float64Array(saleDay.length);
-  for (let sale = 0; sale < sales.count; sale += 1) {
-    if (holders[sale] === NONE) continue;
-    const place = next[holders[sale]!]!;
-    next[holders[sale]!]! += 1;
-    saleDay[place] = sales.day[sale]!;
-    saleAmount[place] = sales.amount[sale]!;
-  }
-  return { saleStarts, saleDay, saleAmount };
+  const { starts, rows } = sortByPlace(holders, items.length);
+  return { saleStarts: starts, saleDay: rows.map(sale => sales.day[sale]!), saleAmount: pickAmounts(sales.amount, rows) };
 }
 
 function findLatestDay({ sales }: SalesData): number | null {

@@ -86,6 +86,25 @@ export function splitRows(rows: Int32Array, column: Uint8Array, parts: number): 
 }
 
 /**
+ * The rows of each place side by side, in their order. A place's part begins at `starts[place]` and ends where the next one
+ * begins; rows whose place is `NONE` are left out.
+ */
+export function sortByPlace(placeOf: Int32Array, places: number): { starts: Int32Array; rows: Int32Array } {
+  const starts = new Int32Array(places + 1);
+  for (const place of placeOf) if (place !== NONE) starts[place + 1]! += 1;
+  for (let place = 0; place < places; place += 1) starts[place + 1]! += starts[place]!;
+  const rows = new Int32Array(starts[places]!);
+  const next = starts.slice();
+  for (let row = 0; row < placeOf.length; row += 1) {
+    const place = placeOf[row]!;
+    if (place === NONE) continue;
+    rows[next[place]!] = row;
+    next[place]! += 1;
+  }
+  return { starts, rows };
+}
+
+/**
  * Rows with the same key are alike and share what is created of the first of them: `kinds[place[row]]`. Keys are whole
  * numbers from 0.
  */

@@ -7,7 +7,8 @@ import { addLostItems } from './lostItems.ts';
 import { readSales } from './sales.ts';
 
 export {
-  filterRows, getPlace, groupRows, joinRows, listRows, NONE, pickAmounts, placeIds, readGroups, splitRows,
+  filterRows, getPlace, groupRows, joinRows, listRows, NONE, pickAmounts, placeIds, readGroups, sortByPlace,
+  splitRows,
 } from './columns.ts';
 export type { PortfolioData, SalesData } from './data.ts';
 export { createDictionary } from './dictionary.ts';
