@@ -6,7 +6,12 @@ export async function time(work: () => unknown): Promise<number> {
 }
 
 export function median(values: number[]): number {
-  return [...values].sort((a, b) => a - b)[Math.floor(values.length / 2)]!;
+  return findQuantile(values, 0.5);
+}
+
+/** The value below which this part of all values lies. */
+export function findQuantile(values: number[], part: number): number {
+  return values.toSorted((a, b) => a - b)[Math.floor(values.length * part)]!;
 }
 
 /** Measures how long timers had to wait, as a page's request would. */

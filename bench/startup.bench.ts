@@ -8,6 +8,7 @@ import { welcomeWindow } from '../app/src/main/welcomeWindow.ts';
 import { findBrowser } from '../app/src/platform/browserPath.ts';
 import { FULL_SPEED_WHILE_HIDDEN_FLAGS, getSessionFlags } from '../app/src/platform/browserStart.ts';
 import { connectToDisplay, numbers, type X11Connection } from '../app/src/platform/x11Connection.ts';
+import { findQuantile, median } from './measuring.ts';
 
 const TARGET = 1.5;
 const ROUNDS = 15;
@@ -54,7 +55,7 @@ async function compare(screen: Screen): Promise<void> {
     rounds.push({ welcome: await measure(application, screen), empty: await measure(browser, screen), node: measureNode() });
   }
 
-  const middle = (pick: (round: typeof rounds[number]) => number): string => findQuantile(rounds.map(pick), 0.5).toFixed(0);
+  const middle = (pick: (round: typeof rounds[number]) => number): string => median(rounds.map(pick)).toFixed(0);
   // The two starts of a round have met the same load.
   const ratios = rounds.map(({ welcome, empty }) => welcome.painted / empty.painted);
   const [low, ratio, high] = [0.25, 0.5, 0.75].map(part => findQuantile(ratios, part).toFixed(2));
@@ -132,8 +133,4 @@ async function end(child: ChildProcess): Promise<void> {
   const ended = new Promise(resolve => child.once('exit', resolve));
   child.kill();
   await ended;
-}
-
-function findQuantile(values: number[], part: number): number {
-  return values.toSorted((a, b) => a - b)[Math.floor(values.length * part)]!;
 }
