@@ -6,12 +6,13 @@ import type { Database } from 'better-sqlite3';
 
 import { createAnswerCache } from '../database/answerCache.ts';
 import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
+import { createMarks } from '../undisturbed.ts';
 import { answerQuestions } from './answering.ts';
 import type { Reply } from './messages.ts';
 
 const db = openTestDatabase();
 const { port1: asking, port2: answering } = new MessageChannel();
-const marks = new Int32Array(new SharedArrayBuffer(8));
+const marks = createMarks();
 const file = new TextEncoder().encode('Date,Earnings\r\n');
 answerQuestions(answering, { database: db.name, marks }, createModels);
 after(() => asking.close());
