@@ -1,4 +1,4 @@
-import { welcomeWindow } from './src/main/welcomeWindow.ts';
+import { welcomeWindow } from './src/main/windows/welcomeWindow.ts';
 import { beginLaunch } from './src/platform/launch.ts';
 
 const launch = beginLaunch(welcomeWindow);

@@ -1,5 +1,5 @@
-import { getAgencies } from './src/main/agencies.ts';
-import { iconFile, pagesFolder } from './src/main/paths.ts';
+import { getAgencies } from './src/main/agencies/agencies.ts';
+import { iconFile, pagesFolder } from './src/main/common/paths.ts';
 import type { StartedBrowser } from './src/platform/browserStart.ts';
 import { application, DataFolderError } from './src/platform/index.ts';
 import type { Launch } from './src/platform/launch.ts';
@@ -11,10 +11,10 @@ export async function runProgram(launch: Launch): Promise<void> {
   try {
     if (!launch.browser) throw new DataFolderError(getUserDataFolder(), launch.folderFailure);
     browserReady = startPlatform(launch.browser);
-    const { startApplication } = await import('./src/main/startup.ts');
+    const { startApplication } = await import('./src/main/start/startup.ts');
     await startApplication(browserReady);
   } catch (error) {
-    const { reportStartFailure } = await import('./src/main/startFailure.ts');
+    const { reportStartFailure } = await import('./src/main/start/startFailure.ts');
     await reportStartFailure(error, () => browserReady ?? startPlatform());
   }
 }

@@ -1,5 +1,6 @@
 import { saveAssets, saveEarnings } from '../app/src/main/database/assetDatabase.ts';
-import type { AgencyId, RawAssetRecord, RawEarningsTransaction } from '../app/src/main/scraper/records.ts';
+import type { RawAssetRecord, RawEarningsTransaction } from '../app/src/main/database/records.ts';
+import type { AgencyId } from '../app/src/shared/agencies.ts';
 import { type Random, createRandom, pick } from '../tests/support/random.ts';
 
 /** What one reading of an agency brings. */

@@ -10,9 +10,9 @@ import {
 } from '../app/src/main/database/assetDatabase.ts';
 import { normalizePendingAssetsInSlices } from '../app/src/main/database/normalization/assets/index.ts';
 import { normalizePendingEarnings } from '../app/src/main/database/normalization/earnings/index.ts';
-import { createNotificationService } from '../app/src/main/notificationService.ts';
-import { createReadingThread } from '../app/src/main/reading/client.ts';
-import { createReadModels, type Reading, type ReadModels } from '../app/src/main/reading/models.ts';
+import { createReadingThread } from '../app/src/main/figures/thread/client.ts';
+import { createReadModels, type Reading, type ReadModels } from '../app/src/main/figures/thread/models.ts';
+import { createNotificationService } from '../app/src/main/notifications/index.ts';
 import { setUserDataFolder } from '../app/src/platform/userData.ts';
 import type { StoredGoal } from '../app/src/shared/goals.ts';
 import { median, printTable, time, watchSilence } from './measuring.ts';
@@ -72,8 +72,8 @@ const READS: Read[] = [
   },
   {
     name: 'sold files',
-    first: ({ salesAssets }) => salesAssets.getSalesAssets({ period: 'month' }),
-    next: ({ salesAssets }) => salesAssets.getSalesAssets({ tab: 'best', period: 'all' }),
+    first: ({ soldFiles }) => soldFiles.getSalesAssets({ period: 'month' }),
+    next: ({ soldFiles }) => soldFiles.getSalesAssets({ tab: 'best', period: 'all' }),
   },
   {
     name: 'first sales',
@@ -93,8 +93,8 @@ const READS: Read[] = [
   {
     name: 'portfolio health',
     needs: ['sales', 'items'],
-    first: ({ portfolioHealth }) => portfolioHealth.getPortfolioHealth({}),
-    next: ({ portfolioHealth }) => portfolioHealth.getPortfolioHealth({ salesPeriod: 'all', cohortGrouping: 'quarter' }),
+    first: ({ portfolioTrends }) => portfolioTrends.getPortfolioHealth({}),
+    next: ({ portfolioTrends }) => portfolioTrends.getPortfolioHealth({ salesPeriod: 'all', cohortGrouping: 'quarter' }),
   },
   {
     name: 'upload statistics',

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 
-import { welcomeWindow } from '../app/src/main/welcomeWindow.ts';
+import { welcomeWindow } from '../app/src/main/windows/welcomeWindow.ts';
 import { findBrowser } from '../app/src/platform/browserPath.ts';
 import { FULL_SPEED_WHILE_HIDDEN_FLAGS, getSessionFlags } from '../app/src/platform/browserStart.ts';
 import { connectToDisplay, numbers, type X11Connection } from '../app/src/platform/x11Connection.ts';

@@ -10,8 +10,8 @@ import { applySchema, getDatabase } from '../app/src/main/database/assetDatabase
 import { getColumnNames } from '../app/src/main/database/assetDb/rawSchema.ts';
 import { saveSubmissions } from '../app/src/main/database/assetDb/submissionsStore.ts';
 import { inTransaction } from '../app/src/main/database/assetDb/transaction.ts';
+import type { RawAssetRecord, RawEarningsTransaction } from '../app/src/main/database/records.ts';
 import type { AgencyReader } from '../app/src/main/scraper/readers.ts';
-import type { RawAssetRecord, RawEarningsTransaction } from '../app/src/main/scraper/records.ts';
 import { setUserDataFolder } from '../app/src/platform/userData.ts';
 import { median, printTable, time, watchSilence } from './measuring.ts';
 import { createAccount } from './portfolio.ts';
@@ -90,7 +90,7 @@ async function importAccount(folder: string): Promise<Record<Stage, Work>> {
   setUserDataFolder(folder);
   // The saved state is read from the data folder as soon as the module loads.
   const { scrapeAgencyUnlocked } = await import('../app/src/main/agencyManager/refreshRun.ts');
-  const { getAgencyState, updateAgencyState } = await import('../app/src/main/agencyState.ts');
+  const { getAgencyState, updateAgencyState } = await import('../app/src/main/agencies/agencyState.ts');
   const db = getDatabase();
   const account = createAccount(AGENCY_ID, scale);
   const work: Record<Stage, Work> = { items: noWork(), sales: noWork(), finishing: noWork() };

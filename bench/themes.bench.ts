@@ -1,8 +1,8 @@
 import { createRequire } from 'node:module';
 import { parseArgs } from 'node:util';
 
-import { calculateThemeDiversification } from '../app/src/main/keywordThemeWorker.ts';
-import type { ThemeAsset } from '../app/src/main/keywordThemes/creatives.ts';
+import type { ThemeAsset } from '../app/src/main/figures/keywordThemes/assets.ts';
+import { calculateThemeDiversification } from '../app/src/main/keywordThemes/worker.ts';
 import { createRandom, pick } from '../tests/support/random.ts';
 import { printTable, time } from './measuring.ts';
 import { WORDS } from './portfolio.ts';

@@ -45,8 +45,8 @@ async function buildInto(folder, packaged) {
     }),
     bundle({ ...program, entryPoints: [join(app, 'program.ts')], splitting: true, chunkNames: '[name]-[hash]' }),
     // By itself: pieces in common with the program would make its start read more files.
-    bundle({ ...program, entryPoints: { readingThread: join(app, 'src', 'main', 'reading', 'thread.ts') } }),
-    bundle({ ...program, entryPoints: [join(app, 'src', 'main', 'keywordThemeWorker.ts')] }),
+    bundle({ ...program, entryPoints: { readingThread: join(app, 'src', 'main', 'figures', 'thread', 'thread.ts') } }),
+    bundle({ ...program, entryPoints: { keywordThemeWorker: join(app, 'src', 'main', 'keywordThemes', 'worker.ts') } }),
     bundle({
       ...shared,
       sourcemap: false,
@@ -70,7 +70,7 @@ async function buildInto(folder, packaged) {
   copyFont(join(folder, 'renderer', 'fonts'));
   embedWelcomeFiles(join(folder, 'renderer'));
   cpSync(join(root, 'build'), join(folder, 'build'), { recursive: true });
-  cpSync(join(app, 'src', 'main', 'models'), join(folder, 'models'), { recursive: true });
+  cpSync(join(app, 'src', 'main', 'keywordThemes', 'models'), join(folder, 'models'), { recursive: true });
 }
 
 /** Chart exports draw the sidebar's logo on a canvas, which a picture from a file would make unreadable. */

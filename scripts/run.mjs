@@ -26,7 +26,12 @@ function installPackages() {
   if (hasWantedPackages() && canOpenDatabases()) return;
   console.log('Installing the npm packages…');
   const windows = process.platform === 'win32';
-  const { status } = spawnSync(windows ? 'npm.cmd' : 'npm', ['ci', '--include=dev', '--no-audit', '--no-fund'], { stdio: 'inherit', shell: windows });
+  const { status } = spawnSync(windows ? 'npm.cmd' : 'npm', ['ci', '--include=dev', '--no-audit', '--no-fund'], {
+    stdio: 'inherit',
+    shell: windows,
+    // That package would fetch files for graphics cards, which nothing here uses.
+    env: { ...process.env, ONNXRUNTIME_NODE_INSTALL: 'skip' },
+  });
   if (status !== 0) {
     console.error('The npm packages could not be installed; the lines above say why.');
     process.exit(1);

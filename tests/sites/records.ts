@@ -1,9 +1,7 @@
-import type { AgencyId } from '../../app/src/shared/agencies.ts';
 import type { SubmissionBatch } from '../../app/src/main/database/assetDb/submissionBatches.ts';
 import type { NormalizedSubmission } from '../../app/src/main/database/assetDb/submissionsStore.ts';
-import type {
-  AccountSummary, BalanceValue, PortfolioSnapshot, RawAssetRecord, RawEarningsTransaction,
-} from '../../app/src/main/scraper/records.ts';
+import type { AccountSummary, BalanceValue, PortfolioSnapshot, RawAssetRecord, RawEarningsTransaction } from '../../app/src/main/database/records.ts';
+import type { AgencyId } from '../../app/src/shared/agencies.ts';
 import { createAdobeRecords } from './records/adobe.ts';
 import { createDepositphotosRecords } from './records/depositphotos.ts';
 import { createDreamstimeRecords } from './records/dreamstime.ts';

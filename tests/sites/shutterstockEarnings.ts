@@ -1,7 +1,7 @@
-import { MONTHS, toDay, toMoneyText } from './records/values.ts';
 import {
   ACCOUNT_COLUMNS, type AdjustmentRow, type ItemRow, PRODUCT_LABELS, createAdjustmentRow, createItemRows, listDaySales,
 } from './records/shutterstock.ts';
+import { MONTHS, toDay, toMoneyText } from './records/values.ts';
 import { json, page, type Route, type Site, type SiteAnswer } from './site.ts';
 
 interface Product {

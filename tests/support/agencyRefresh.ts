@@ -1,7 +1,7 @@
 import { after } from 'node:test';
 import { setTimeout as wait } from 'node:timers/promises';
 
-import type { Clock } from '../../app/src/main/scraper/clock.ts';
+import type { Clock } from '../../app/src/main/common/clock.ts';
 import type { AgencyReader } from '../../app/src/main/scraper/readers.ts';
 import type { ScrapeWindow } from '../../app/src/main/scraper/scrapeWindow.ts';
 import type { AgencyId, ScrapeResult } from '../../app/src/shared/agencies.ts';
@@ -35,8 +35,8 @@ export async function startRefreshes(agencyId: AgencyId, options: ContributorOpt
   const { openTestDatabase } = await import('../../app/src/main/database/assetDb/testDatabase.ts');
   const { addReadStretch, getReadStretches } = await import('../../app/src/main/database/assetDb/salesStretches.ts');
   const { endAllBrowsers } = await import('../../app/src/platform/browserProcess.ts');
-  const { getAgency } = await import('../../app/src/main/agencies.ts');
-  const { updateAgencyState } = await import('../../app/src/main/agencyState.ts');
+  const { getAgency } = await import('../../app/src/main/agencies/agencies.ts');
+  const { updateAgencyState } = await import('../../app/src/main/agencies/agencyState.ts');
   const { createAgencyWindow, createScrapeWindow } = await import('../../app/src/main/agencyManager/agencyWindows.ts');
   const { scrapeGettyUnlocked } = await import('../../app/src/main/agencyManager/gettyRun.ts');
   const { scrapeAgencyRun } = await import('../../app/src/main/agencyManager/refreshRun.ts');

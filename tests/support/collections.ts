@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3';
 
-import { createCollectionFiguresRepository } from '../../app/src/main/collectionFiguresRepository.ts';
-import { createCollectionProjectsRepository } from '../../app/src/main/collectionProjectsRepository.ts';
+import { createCollectionProjectsRepository } from '../../app/src/main/collections/index.ts';
+import { createCollectionFiguresRepository } from '../../app/src/main/figures/collections/index.ts';
 import type { CollectionInput } from '../../app/src/shared/collections.ts';
 import type { Contributor } from '../sites/contributor.ts';
 

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Database } from 'better-sqlite3';
 
-import { createDefaultAgencyState, saveState } from '../../app/src/main/agencyState.ts';
+import { createDefaultAgencyState, saveState } from '../../app/src/main/agencies/agencyState.ts';
 import { getDatabase } from '../../app/src/main/database/assetDatabase.ts';
 import { createGoalsStore } from '../../app/src/main/goals/store.ts';
 import { setUserDataFolder } from '../../app/src/platform/userData.ts';

@@ -2,4 +2,4 @@
 import { register } from 'tsx/esm/api';
 
 register();
-await import('../../app/src/main/keywordThemeWorker.ts');
+await import('../../app/src/main/keywordThemes/worker.ts');

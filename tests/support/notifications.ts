@@ -1,8 +1,8 @@
 import type { Database } from 'better-sqlite3';
 
-import { createNotificationFiguresRepository } from '../../app/src/main/notificationFiguresRepository.ts';
-import { createNotificationService, type NotificationServiceOptions } from '../../app/src/main/notificationService.ts';
-import { createPortfolioHealthRepository } from '../../app/src/main/portfolioHealthRepository.ts';
+import { createNotificationFiguresRepository } from '../../app/src/main/figures/notifications/index.ts';
+import { createPortfolioHealthRepository } from '../../app/src/main/figures/portfolioTrends/index.ts';
+import { createNotificationService, type NotificationServiceOptions } from '../../app/src/main/notifications/index.ts';
 import { createCollections } from './collections.ts';
 
 /** The service without a reading thread, a window and a desktop, but for those that are given. */

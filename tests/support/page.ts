@@ -3,9 +3,9 @@ import { after } from 'node:test';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
 import { type Browser, type Page, chromium } from 'playwright-core';
-import { getAgencies } from '../../app/src/main/agencies.ts';
+import { getAgencies } from '../../app/src/main/agencies/agencies.ts';
+import { getStartupStrings, readLocaleFile } from '../../app/src/main/common/translations.ts';
 import { DEFAULT_SETTINGS } from '../../app/src/main/notifications/settings.ts';
-import { getStartupStrings, readLocaleFile } from '../../app/src/main/translations.ts';
 import { findBrowser } from '../../app/src/platform/browserPath.ts';
 import { AGENCY_NAMES, type AgencyId, type AgencyState } from '../../app/src/shared/agencies.ts';
 import type { Api } from '../../app/src/shared/api.ts';
@@ -13,7 +13,7 @@ import type { Language } from '../../app/src/shared/application.ts';
 import type { PortfolioOverview } from '../../app/src/shared/portfolio.ts';
 import type { SalesStats } from '../../app/src/shared/salesStats.ts';
 import type { UpdateApi } from '../../app/src/shared/updates.ts';
-import { createHealthReport } from './portfolioHealth.ts';
+import { createTrendsReport } from './portfolioTrends.ts';
 import { createUploadReport } from './uploadStats.ts';
 
 type Members = Api & UpdateApi;
@@ -140,7 +140,7 @@ const freshInstall: Answers = {
     waiting: { fast: 0, slow: 0, barMax: 1 },
   }),
   getSalesStats: () => createSalesStats(),
-  getPortfolioHealth: () => createHealthReport(),
+  getPortfolioHealth: () => createTrendsReport(),
   getPortfolioOverview: () => createPortfolioOverview(),
   getPortfolioDistributions: (agency = 'all') => ({ agency, assetCount: 0, cards: [] }),
   getUploadStats: () => createUploadReport(),

@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3';
 
 import { inTransaction } from '../../app/src/main/database/assetDb/transaction.ts';
-import { createRankTrackingRepository } from '../../app/src/main/rankTrackingRepository.ts';
+import { createRankTrackingRepository } from '../../app/src/main/rankTracking/store.ts';
 import type {
   RankObservation, RankTracker, ScheduleFrequency, SearchedAgencyId,
 } from '../../app/src/shared/rankTracking.ts';

@@ -2,4 +2,4 @@
 import { register } from 'tsx/esm/api';
 
 register();
-await import('../../app/src/main/reading/thread.ts');
+await import('../../app/src/main/figures/thread/thread.ts');

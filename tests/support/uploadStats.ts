@@ -1,8 +1,7 @@
-import { toDayNumber } from '../../app/src/main/calendar.ts';
-import { AGENCY_ORDER } from '../../app/src/main/portfolio/values.ts';
-import { createReport } from '../../app/src/main/uploads/report.ts';
-import { UPLOAD_MEDIA, groupUploads } from '../../app/src/main/uploads/uploads.ts';
-import type { AgencyId } from '../../app/src/shared/agencies.ts';
+import { toDayNumber } from '../../app/src/main/common/calendar.ts';
+import { createReport } from '../../app/src/main/figures/uploadStats/report.ts';
+import { UPLOAD_MEDIA, groupUploads } from '../../app/src/main/figures/uploadStats/uploads.ts';
+import { AGENCY_ORDER, type AgencyId } from '../../app/src/shared/agencies.ts';
 import type { AssetKind } from '../../app/src/shared/portfolio.ts';
 import type { UploadStatsQuery, UploadStatsReport } from '../../app/src/shared/uploadStats.ts';
 

@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events';
-import { error as logError, warn } from '../main/logger.ts';
+import { error as logError, warn } from '../main/common/logger.ts';
 import { type BrowserProcess, acquireBrowser, endAllBrowsers, setDebuggingOrder } from './browserProcess.ts';
 import type { StartedBrowser } from './browserStart.ts';
 import { setNotificationIcon } from './busNotifications.ts';

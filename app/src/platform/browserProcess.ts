@@ -1,5 +1,5 @@
-import { type BrowserProcess, type StartedBrowser, startBrowser } from './browserStart.ts';
 import { findBrowser } from './browserPath.ts';
+import { type BrowserProcess, type StartedBrowser, startBrowser } from './browserStart.ts';
 import { getProfileFolder } from './profiles.ts';
 
 export type { BrowserProcess } from './browserStart.ts';

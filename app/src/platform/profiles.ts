@@ -5,7 +5,7 @@ import { homedir, hostname } from 'node:os';
 import { basename, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
-import { replaceFile } from '../main/files.ts';
+import { replaceFile } from '../main/common/files.ts';
 import { getUserDataFolder } from './userData.ts';
 
 const PLACEHOLDER_FILE = 'window.html';

@@ -10,6 +10,9 @@ export const AGENCY_NAMES: Readonly<Record<AgencyId, string>> = {
   dreamstime: 'Dreamstime',
 };
 
+/** Every list of agencies is in this order. */
+export const AGENCY_ORDER = Object.keys(AGENCY_NAMES) as AgencyId[];
+
 /** What filters offer. */
 export const NAMED_AGENCIES = Object.entries(AGENCY_NAMES).map(([id, name]) => ({ id: id as AgencyId, name }));
 

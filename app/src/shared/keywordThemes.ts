@@ -1,3 +1,6 @@
+/** Part of the fingerprint of stored results: another version makes all of them stale. */
+export const THEME_ALGORITHM_VERSION = 4;
+
 export interface ThemeExample {
   originalFilename: string | null;
   thumbnailUrl: string | null;

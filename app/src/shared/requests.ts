@@ -19,7 +19,7 @@ import type { NotificationList, NotificationSettings, NotificationTest } from '.
 import type {
   PortfolioAssetDetails, PortfolioDistributions, PortfolioOverview, PortfolioSearchPage, PortfolioSearchQuery,
 } from './portfolio.ts';
-import type { ChartPdfExportRequest, PortfolioHealthQuery, PortfolioHealthReport } from './portfolioHealth.ts';
+import type { ChartPdfExportRequest, PortfolioTrendsQuery, PortfolioTrendsReport } from './portfolioTrends.ts';
 import type {
   AgencyTaskQueue, OfflineRunResult, RankTracker, RankTrackerDetails, RankTrackingAsset, RankTrackingOverview,
   ScheduleSettings, TrackerOptions, TrackerSettings,
@@ -28,7 +28,7 @@ import type { SalesAnalyticsData, SalesAnalyticsFilters, SalesExportPayload } fr
 import type {
   SalesStats, SalesStatsQuery, UnattributedPayoutsExport, UnattributedPayoutsQuery,
 } from './salesStats.ts';
-import type { SoldAssetDetails, SoldAssetDetailsQuery, SoldAssetsPage, SoldAssetsQuery } from './soldAssets.ts';
+import type { SoldFileDetails, SoldFileDetailsQuery, SoldFilesPage, SoldFilesQuery } from './soldFiles.ts';
 import type { UpdatePushes, UpdateRequests } from './updates.ts';
 import type { UploadStatsQuery, UploadStatsReport } from './uploadStats.ts';
 
@@ -77,8 +77,8 @@ interface AgencyRequests {
 interface SalesRequests {
   'dashboard:get-data': () => DashboardData;
   'sales:get-analytics': (filters?: SalesAnalyticsFilters) => SalesAnalyticsData;
-  'sales2:get-assets': (query?: SoldAssetsQuery) => SoldAssetsPage;
-  'sales2:get-asset-details': (query: SoldAssetDetailsQuery) => SoldAssetDetails | null;
+  'sales2:get-assets': (query?: SoldFilesQuery) => SoldFilesPage;
+  'sales2:get-asset-details': (query: SoldFileDetailsQuery) => SoldFileDetails | null;
   'sales2:export-history': (payload: SalesExportPayload) => Exported;
   'sales2:open-agency-asset': (address: string) => boolean;
   'sales-stats:get': (query?: SalesStatsQuery) => SalesStats;
@@ -96,7 +96,7 @@ interface PortfolioRequests {
   'portfolio:export': (options: { agencyId: AgencyId; format: 'csv' }) => Exported;
   'portfolio:export-all': () => Exported;
   'uploads:get-stats': (query?: UploadStatsQuery) => UploadStatsReport;
-  'sales-health:get': (query?: PortfolioHealthQuery) => PortfolioHealthReport;
+  'sales-health:get': (query?: PortfolioTrendsQuery) => PortfolioTrendsReport;
   'sales-health:export-pdf': (chart: ChartPdfExportRequest) => Exported;
 }
 

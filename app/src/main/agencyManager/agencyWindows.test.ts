@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
-import { getAgency } from '../agencies.ts';
+import { getAgency } from '../agencies/agencies.ts';
 import { isAuthenticatedPage, toStandardUserAgent } from './agencyWindows.ts';
 
 for (const [agencyId, signedIn, signedOut] of [

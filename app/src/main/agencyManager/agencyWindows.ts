@@ -1,8 +1,8 @@
 import { createWindow } from '../../platform/index.ts';
 import type { AppWindow, WindowOptions } from '../../platform/types.ts';
 import type { AgencyConfig, AgencyId } from '../../shared/agencies.ts';
-import { getAgencyDomains } from '../agencyDomains.ts';
-import { debug, error as logError, info } from '../logger.ts';
+import { getAgencyDomains } from '../agencies/agencyDomains.ts';
+import { debug, error as logError, info } from '../common/logger.ts';
 import { explainLoads, limitScripts, type ScrapeWindow } from '../scraper/scrapeWindow.ts';
 import { guardScripts } from './guardedScripts.ts';
 

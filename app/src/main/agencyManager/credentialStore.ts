@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { secretStorage } from '../../platform/secretStorage.ts';
 import { getUserDataFolder } from '../../platform/userData.ts';
 import type { AgencyId, CredentialStatus } from '../../shared/agencies.ts';
-import { replaceFile } from '../files.ts';
+import { replaceFile } from '../common/files.ts';
 
 export interface Credentials {
   username: string;

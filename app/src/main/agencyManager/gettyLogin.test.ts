@@ -11,7 +11,7 @@ import type { AutoLoginResult } from './autoLogin/runner.ts';
 
 // The saved state is read from the data folder as soon as the module loads.
 openTestDatabase();
-const { getAgencyState, updateAgencyState } = await import('../agencyState.ts');
+const { getAgencyState, updateAgencyState } = await import('../agencies/agencyState.ts');
 const { ESP_BATCHES_URL, ensureEspLogin } = await import('./gettyLogin.ts');
 
 type Look = Partial<PageFetchResult> | 'sign-in page' | Error;

@@ -1,7 +1,7 @@
 import { isLeftPage, LoadError } from '../../platform/errors.ts';
 import type { AgencyConfig } from '../../shared/agencies.ts';
-import { getAgency } from '../agencies.ts';
-import { updateAgencyState } from '../agencyState.ts';
+import { getAgency } from '../agencies/agencies.ts';
+import { updateAgencyState } from '../agencies/agencyState.ts';
 import { contributorSite } from '../scraper/getty/sites.ts';
 import { isRetryableStatus, requestJson } from '../scraper/requestKit.ts';
 import { ERROR_KIND, type ErrorKind, GettyScrapeError } from '../scraper/scrapeError.ts';

@@ -1,22 +1,22 @@
 import type { RefreshError, ScrapeResult, ScrapeSuccess } from '../../shared/agencies.ts';
-import { getAgency } from '../agencies.ts';
-import { getAgencyState, updateAgencyState } from '../agencyState.ts';
+import { getAgency } from '../agencies/agencies.ts';
+import { getAgencyState, updateAgencyState } from '../agencies/agencyState.ts';
+import { systemClock } from '../common/clock.ts';
+import { error as logError, warn } from '../common/logger.ts';
+import { t } from '../common/translations.ts';
 import {
   getAssetSyncState, getDatabase, markAssetSyncComplete, markInitialImportComplete,
 } from '../database/assetDatabase.ts';
 import { isDamage } from '../database/assetDb/damage.ts';
 import { getRunState, setRunState } from '../database/assetDb/runState.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';
-import { error as logError, warn } from '../logger.ts';
-import { systemClock } from '../scraper/clock.ts';
+import type { AccountSummary, PortfolioSnapshot, RawAssetRecord } from '../database/records.ts';
 import { hasRunToday, type ScanDecision } from '../scraper/getty/contributor/gettySchedule.ts';
+import { getCachedGettyPortfolioUrl } from '../scraper/getty/gettyPortfolioUrl.ts';
 import { getEarnings } from '../scraper/getty/index.ts';
-import type { AccountSummary, PortfolioSnapshot, RawAssetRecord } from '../scraper/records.ts';
 import { ERROR_KIND, type ErrorReport, GettyScrapeError } from '../scraper/scrapeError.ts';
 import { SiteError } from '../scraper/siteError.ts';
-import { t } from '../translations.ts';
 import { closeScrapeWindow, createScrapeWindow } from './agencyWindows.ts';
-import { getCachedGettyPortfolioUrl } from './gettyPortfolioUrl.ts';
 import {
   compareSites, completeSoldItems, countPublicItems, enrichPublicItems, findPublicProfile, type GettyRun, normalizeAll,
   planStatements, promoteAcceptedItems, scanPublicItems, signIn, syncBatches,

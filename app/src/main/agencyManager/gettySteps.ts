@@ -1,4 +1,6 @@
 import type { AgencyConfig } from '../../shared/agencies.ts';
+import type { Clock } from '../common/clock.ts';
+import { debug } from '../common/logger.ts';
 import {
   getDatabase, saveAccountSummarySnapshot, saveAssets, savePortfolioSnapshot,
 } from '../database/assetDatabase.ts';
@@ -11,8 +13,7 @@ import { inTransaction } from '../database/assetDb/transaction.ts';
 import { getNewestSnapshots, type PortfolioRow, readPortfolioTotal } from '../database/newestSnapshots.ts';
 import { normalizePendingAssetsInSlices } from '../database/normalization/assets/index.ts';
 import { normalizePendingEarnings } from '../database/normalization/earnings/index.ts';
-import { debug } from '../logger.ts';
-import type { Clock } from '../scraper/clock.ts';
+import type { AccountSummary, AssetSyncState, PortfolioSnapshot, RawAssetRecord } from '../database/records.ts';
 import { type ContributorSyncSummary, syncContributorBatches } from '../scraper/getty/contributor/contributorSync.ts';
 import { type CrossCheckResult, evaluateCrossCheck } from '../scraper/getty/contributor/crossCheck.ts';
 import { type EnrichmentSummary, enrichAssetsFromSubmissions } from '../scraper/getty/contributor/enrichAssets.ts';
@@ -27,7 +28,6 @@ import {
   getAccountSummary, getAssetDetails, getPortfolio, reconcileMissingSoldAssets,
 } from '../scraper/getty/index.ts';
 import { SUBMISSION_STATUS } from '../scraper/getty/submissionModel.ts';
-import type { AccountSummary, AssetSyncState, PortfolioSnapshot, RawAssetRecord } from '../scraper/records.ts';
 import { ERROR_KIND, GettyScrapeError } from '../scraper/scrapeError.ts';
 import type { ScrapeWindow } from '../scraper/scrapeWindow.ts';
 import { ensureEspLogin } from './gettyLogin.ts';

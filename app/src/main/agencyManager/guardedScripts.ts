@@ -1,6 +1,6 @@
 import { LONGEST_PAGE_ERROR } from '../../platform/errors.ts';
 import type { AgencyId } from '../../shared/agencies.ts';
-import { error as logError } from '../logger.ts';
+import { error as logError } from '../common/logger.ts';
 import type { ScrapeWindow } from '../scraper/scrapeWindow.ts';
 
 interface ScriptFailure {

@@ -1,6 +1,6 @@
 import type { AgencyId, AgencyTable, RuntimeState, ScrapeResult } from '../../shared/agencies.ts';
-import { getAgencies } from '../agencies.ts';
-import { getRuntimeState } from '../agencyState.ts';
+import { getAgencies } from '../agencies/agencies.ts';
+import { getRuntimeState } from '../agencies/agencyState.ts';
 import { scrapeAgencyUnlocked } from './refreshRun.ts';
 import { runAgencyTask } from './taskQueue.ts';
 

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
 
 import type { AppWindow } from '../../platform/types.ts';
-import { getAgency } from '../agencies.ts';
+import { getAgency } from '../agencies/agencies.ts';
 import { waitForSuccessfulLogin } from './login.ts';
 
 const pond5 = getAgency('pond5');

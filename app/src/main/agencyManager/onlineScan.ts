@@ -1,12 +1,12 @@
 import type { AgencyConfig } from '../../shared/agencies.ts';
+import { debug } from '../common/logger.ts';
 import {
   getDatabase, markAssetSyncComplete, markInitialImportComplete, saveAssets, savePortfolioSnapshot,
 } from '../database/assetDatabase.ts';
 import { countAssets } from '../database/assetDb/assetsStore.ts';
 import { saveAtOnce, saveInSlices } from '../database/assetDb/slices.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';
-import { debug } from '../logger.ts';
-import type { PortfolioSnapshot, RawAssetRecord } from '../scraper/records.ts';
+import type { PortfolioSnapshot, RawAssetRecord } from '../database/records.ts';
 import type { RefreshRun } from './runSteps.ts';
 
 export interface OnlineScan {

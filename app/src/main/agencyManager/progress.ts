@@ -1,6 +1,6 @@
 import { getWindows } from '../../platform/index.ts';
 import type { AgencyId, AgencyProgress } from '../../shared/agencies.ts';
-import { push } from '../ipc/channel.ts';
+import { push } from '../common/channel.ts';
 
 /** A step of a run and its share of the bar, in any unit. */
 export type Stage = readonly [name: string, weight: number];

@@ -2,17 +2,17 @@ import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
 import type { AgencyId, AgencyProgress, ScrapeSuccess } from '../../shared/agencies.ts';
-import { createDashboardRepository } from '../dashboardRepository.ts';
 import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
+import type { AssetSyncState, RawAssetRecord, ReadStretch } from '../database/records.ts';
+import { createDashboardRepository } from '../figures/dashboard/index.ts';
 import type { AgencyReader } from '../scraper/readers.ts';
-import type { AssetSyncState, RawAssetRecord, ReadStretch } from '../scraper/records.ts';
 import type { ScrapeWindow } from '../scraper/scrapeWindow.ts';
 import { createConnectionError } from '../scraper/siteError.ts';
 
 const db = openTestDatabase();
 // The saved state is read from the data folder as soon as the module loads.
 const { scrapeAgencyUnlocked } = await import('./refreshRun.ts');
-const { createDefaultAgencyState, getAgencyState, updateAgencyState } = await import('../agencyState.ts');
+const { createDefaultAgencyState, getAgencyState, updateAgencyState } = await import('../agencies/agencyState.ts');
 
 type Surroundings = NonNullable<Parameters<typeof scrapeAgencyUnlocked>[1]>;
 

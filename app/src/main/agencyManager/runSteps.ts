@@ -1,6 +1,6 @@
 import type { AgencyConfig } from '../../shared/agencies.ts';
+import type { AssetSyncState } from '../database/records.ts';
 import type { AgencyReader } from '../scraper/readers.ts';
-import type { AssetSyncState } from '../scraper/records.ts';
 import type { ScrapeWindow } from '../scraper/scrapeWindow.ts';
 import type { ProgressReporter } from './progress.ts';
 

@@ -1,4 +1,6 @@
 import type { AgencyId } from '../../shared/agencies.ts';
+import type { Clock } from '../common/clock.ts';
+import { info } from '../common/logger.ts';
 import {
   getDatabase, getEarningsSyncState, markEarningsSyncComplete, markInitialEarningsImportComplete, saveAssets,
   saveBalanceSnapshot, saveEarnings,
@@ -6,10 +8,9 @@ import {
 import { addReadStretch } from '../database/assetDb/salesStretches.ts';
 import { saveAtOnce, saveInSlices } from '../database/assetDb/slices.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';
-import { info } from '../logger.ts';
-import type { Clock } from '../scraper/clock.ts';
+import type { AccountSummary } from '../database/records.ts';
 import type { AgencyReader } from '../scraper/readers.ts';
-import type { AccountSummary, EarningsReadResult, SalesStretch } from '../scraper/records.ts';
+import type { EarningsReadResult, SalesStretch } from '../scraper/records.ts';
 import type { RefreshRun } from './runSteps.ts';
 
 export interface SalesRead {

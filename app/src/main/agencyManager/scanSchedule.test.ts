@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
-import { localCalendarDateKey, shouldRefreshPortfolioAssets } from './scanSchedule.ts';
+import { localCalendarDateKey } from '../common/calendar.ts';
+import { shouldRefreshPortfolioAssets } from './scanSchedule.ts';
 
 test('online items are scanned once a local day, and always until the first import is complete', () => {
   const now = new Date(2026, 2, 5, 0, 10);

@@ -1,8 +1,8 @@
 import type { AppWindow } from '../../platform/types.ts';
 import type { AgencyId, SessionResult } from '../../shared/agencies.ts';
-import { getAgency } from '../agencies.ts';
-import { debug, error as logError, info, redactUrl } from '../logger.ts';
-import { t } from '../translations.ts';
+import { getAgency } from '../agencies/agencies.ts';
+import { debug, error as logError, info, redactUrl } from '../common/logger.ts';
+import { t } from '../common/translations.ts';
 import { createSessionCheckWindow, isAuthenticatedPage } from './agencyWindows.ts';
 import { loginAgency } from './login.ts';
 import { beginSessionWork } from './sessionState.ts';

@@ -1,5 +1,5 @@
 import type { AgencyId, AgencyState } from '../../shared/agencies.ts';
-import { getAgencyState, updateAgencyState } from '../agencyState.ts';
+import { getAgencyState, updateAgencyState } from '../agencies/agencyState.ts';
 
 /** How often the user has signed out of each agency. */
 const signOuts = new Map<AgencyId, number>();

@@ -17,8 +17,8 @@ const sites = await startSites();
 // Both are read when the modules load.
 setUserDataFolder(folder);
 process.env.BRINDLEMARK_ADDRESSES = sites.addressesFile;
-const { getAgency } = await import('../agencies.ts');
-const { getAgencyState } = await import('../agencyState.ts');
+const { getAgency } = await import('../agencies/agencies.ts');
+const { getAgencyState } = await import('../agencies/agencyState.ts');
 const { getDatabase } = await import('../database/assetDatabase.ts');
 const { addReadStretch, getReadStretches } = await import('../database/assetDb/salesStretches.ts');
 const { createScrapeWindow } = await import('./agencyWindows.ts');

@@ -1,6 +1,6 @@
+import { debug, warn } from '../common/logger.ts';
 import { getDatabase } from '../database/assetDatabase.ts';
-import { debug, warn } from '../logger.ts';
-import type { AccountSummary } from '../scraper/records.ts';
+import type { AccountSummary } from '../database/records.ts';
 import type { RefreshRun } from './runSteps.ts';
 
 /** Reads the status of the items that are not online yet. Returns how many left the open lists for an unknown place. */

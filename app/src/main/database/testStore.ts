@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
-import type { RawAssetRecord, RawEarningsTransaction } from '../scraper/records.ts';
 import { getDatabase, saveAssets, saveEarnings } from './assetDatabase.ts';
 import { normalizePendingAssets } from './normalization/assets/index.ts';
 import { normalizePendingEarnings } from './normalization/earnings/index.ts';
+import type { RawAssetRecord, RawEarningsTransaction } from './records.ts';
 
 const silent = { log() {}, error() {} };
 

@@ -1,5 +1,5 @@
-import { type GoalInput, MOST_GOAL_MONTHS, uploadCategories, type UploadMix } from '../../shared/goals.ts';
 import { uploadTotal } from '../../shared/goalProjection.ts';
+import { type GoalInput, MOST_GOAL_MONTHS, uploadCategories, type UploadMix } from '../../shared/goals.ts';
 
 export interface GoalSettings extends Omit<GoalInput, 'target'> {
   target: number | null;

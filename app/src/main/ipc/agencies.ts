@@ -1,13 +1,13 @@
 import type { AgencyId, CredentialSaveResult } from '../../shared/agencies.ts';
-import { updateAgencyState } from '../agencyState.ts';
+import { updateAgencyState } from '../agencies/agencyState.ts';
 import { AUTO_LOGIN_AGENCIES, verifyAndStoreCredentials } from '../agencyManager/autoLogin/index.ts';
 import { deleteCredentials, getCredentialSummary, isEncryptionAvailable } from '../agencyManager/credentialStore.ts';
 import { checkAgencySession, loginAgency, logoutAgency } from '../agencyManager/index.ts';
-import { refreshAgency } from '../refreshFollowUp.ts';
-import type { Services } from '../services.ts';
+import { handleRequest } from '../common/channel.ts';
+import type { Services } from '../services/index.ts';
+import { refreshAgency } from '../services/refreshFollowUp.ts';
+import { requireMainWindowSender } from '../windows/senderRules.ts';
 import { requireAgencyId, requirePlainObject } from './arguments.ts';
-import { handleRequest } from './channel.ts';
-import { requireMainWindowSender } from './senderRules.ts';
 
 const MAX_USERNAME_LENGTH = 320;
 const MAX_PASSWORD_LENGTH = 1024;

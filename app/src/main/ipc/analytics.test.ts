@@ -9,10 +9,10 @@ import { setPagesFolder } from '../../platform/ownPages.ts';
 import type { MessageSender } from '../../platform/types.ts';
 import type { DashboardData } from '../../shared/dashboard.ts';
 import type { PortfolioAssetDetails, PortfolioSearchPage } from '../../shared/portfolio.ts';
-import type { SoldAssetsPage } from '../../shared/soldAssets.ts';
+import type { SoldFilesPage } from '../../shared/soldFiles.ts';
+import { pagesFolder, shellPage } from '../common/paths.ts';
 import { createTestFolder, openTestDatabase } from '../database/assetDb/testDatabase.ts';
-import { pagesFolder, shellPage } from '../paths.ts';
-import type { Services } from '../services.ts';
+import type { Services } from '../services/index.ts';
 import { createThumbnailCache } from '../thumbnailCache/index.ts';
 import { registerAnalyticsHandlers } from './analytics.ts';
 
@@ -29,7 +29,7 @@ const shown = ['pallorin-thumbnail://cache/harbour.jpg', './Media/sales/payout.s
 registerAnalyticsHandlers({
   dashboard: { getDashboardData: async () => ({ appName: 'Brindlemark', latestSales }) },
   reading: {
-    salesAssets: { getSalesAssets: async () => ({ total: 3, items }), getAssetDetails: async () => null },
+    soldFiles: { getSalesAssets: async () => ({ total: 3, items }), getAssetDetails: async () => null },
     portfolio: { searchAssets: async () => ({ total: 3, items }), getAssetDetails: async () => items[0] },
   },
   thumbnailCache: createThumbnailCache(openTestDatabase(), folder),
@@ -44,7 +44,7 @@ test('the latest sales come with their cached pictures, and with the given addre
 });
 
 test('so do the sold files', async () => {
-  const page = (await answerRequest(sender, 'sales2:get-assets', [])) as SoldAssetsPage;
+  const page = (await answerRequest(sender, 'sales2:get-assets', [])) as SoldFilesPage;
   assert.deepEqual([page.total, page.items.map(({ thumbnailUrl }) => thumbnailUrl)], [3, shown]);
   assert.equal(await answerRequest(sender, 'sales2:get-asset-details', []), null);
 });

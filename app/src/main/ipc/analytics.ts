@@ -5,23 +5,23 @@ import { openExternal } from '../../platform/index.ts';
 import type { HotSalesFilesQuery, HotSalesQuery } from '../../shared/hotSales.ts';
 import type { KeywordDetailsQuery, KeywordQuery, KeywordSeasonalityQuery } from '../../shared/keywords.ts';
 import type { PortfolioSearchQuery } from '../../shared/portfolio.ts';
-import type { PortfolioHealthQuery } from '../../shared/portfolioHealth.ts';
+import type { PortfolioTrendsQuery } from '../../shared/portfolioTrends.ts';
 import type { SalesAnalyticsFilters } from '../../shared/sales.ts';
 import type { SalesStatsQuery, UnattributedPayoutsQuery } from '../../shared/salesStats.ts';
-import type { SoldAssetDetailsQuery, SoldAssetsQuery } from '../../shared/soldAssets.ts';
+import type { SoldFileDetailsQuery, SoldFilesQuery } from '../../shared/soldFiles.ts';
 import type { UploadStatsQuery } from '../../shared/uploadStats.ts';
-import { getRuntimeState } from '../agencyState.ts';
-import { exportPortfolioHealthPdf } from '../chartPdfExport.ts';
-import { exportKeywordAnalysis } from '../keywordAnalysisExport.ts';
-import { pagesFolder } from '../paths.ts';
-import { exportAgencyPortfolio, exportAllUniquePortfolio } from '../portfolioExport.ts';
-import { exportSalesHistory } from '../salesHistoryExport.ts';
-import { exportUnattributedPayouts } from '../salesStatsExport.ts';
-import type { Services } from '../services.ts';
+import { getRuntimeState } from '../agencies/agencyState.ts';
+import { handleRead, handleRequest } from '../common/channel.ts';
+import { pagesFolder } from '../common/paths.ts';
+import { exportPortfolioHealthPdf } from '../exports/chartPdfExport.ts';
+import { exportKeywordAnalysis } from '../exports/keywordAnalysisExport.ts';
+import { exportAgencyPortfolio, exportAllUniquePortfolio } from '../exports/portfolioExport.ts';
+import { exportSalesHistory } from '../exports/salesHistoryExport.ts';
+import { exportUnattributedPayouts } from '../exports/salesStatsExport.ts';
+import type { Services } from '../services/index.ts';
+import { requireMainWindowSender } from '../windows/senderRules.ts';
 import { requireAgencyId, requireAssetAddress, requirePlainObject } from './arguments.ts';
-import { handleRead, handleRequest } from './channel.ts';
 import { createPictures } from './pictures.ts';
-import { requireMainWindowSender } from './senderRules.ts';
 
 export function registerAnalyticsHandlers({ dashboard, keywordThemes, reading, thumbnailCache }: Services): void {
   const { showCached, waitForPicture } = createPictures(thumbnailCache);
@@ -39,12 +39,12 @@ export function registerAnalyticsHandlers({ dashboard, keywordThemes, reading, t
     reading.sales.getSalesAnalytics((filters ?? {}) as SalesAnalyticsFilters));
 
   handleRead('sales2:get-assets', async query => {
-    const page = await reading.salesAssets.getSalesAssets((query ?? {}) as SoldAssetsQuery);
+    const page = await reading.soldFiles.getSalesAssets((query ?? {}) as SoldFilesQuery);
     return { ...page, items: await Promise.all(page.items.map(showCached)) };
   });
 
   handleRead('sales2:get-asset-details', async query => {
-    const details = await reading.salesAssets.getAssetDetails((query ?? {}) as SoldAssetDetailsQuery);
+    const details = await reading.soldFiles.getAssetDetails((query ?? {}) as SoldFileDetailsQuery);
     return details && showCached(details);
   });
 
@@ -125,7 +125,7 @@ export function registerAnalyticsHandlers({ dashboard, keywordThemes, reading, t
   });
 
   handleRead('sales-health:get', query =>
-    reading.portfolioHealth.getPortfolioHealth((query ?? {}) as PortfolioHealthQuery));
+    reading.portfolioTrends.getPortfolioHealth((query ?? {}) as PortfolioTrendsQuery));
 
   handleRequest('sales-health:export-pdf', (event, chart) => {
     requireMainWindowSender(event, 'export portfolio trends');

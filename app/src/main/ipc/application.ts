@@ -5,16 +5,16 @@ import { application, copyText, openExternal } from '../../platform/index.ts';
 import type { LicenseKey } from '../../shared/application.ts';
 import { addresses } from '../addresses.ts';
 import { getAgencyStates } from '../agencyManager/index.ts';
-import { productName, version } from '../appInfo.ts';
-import { pagesFolder } from '../paths.ts';
-import type { Services } from '../services.ts';
+import { productName, version } from '../common/appInfo.ts';
+import { handleRead, handleRequest } from '../common/channel.ts';
+import { pagesFolder } from '../common/paths.ts';
 import {
   getLanguage, getStartupStrings, getTranslations, isSupportedLanguage, setLanguage, t,
-} from '../translations.ts';
+} from '../common/translations.ts';
+import type { Services } from '../services/index.ts';
 import { getUpdates } from '../updates/controller.ts';
-import { getMainWindow } from '../windows.ts';
-import { handleRead, handleRequest } from './channel.ts';
-import { requireMainWindowSender } from './senderRules.ts';
+import { getMainWindow } from '../windows/index.ts';
+import { requireMainWindowSender } from '../windows/senderRules.ts';
 
 const MAX_COPIED_BYTES = 1_000_000;
 const MAX_PAGE_NAME_LENGTH = 200;

@@ -1,6 +1,6 @@
 import type { AgencyId } from '../../shared/agencies.ts';
-import { isAgencyId } from '../agencies.ts';
-import { isAgencyHost } from '../agencyDomains.ts';
+import { isAgencyId } from '../agencies/agencies.ts';
+import { isAgencyHost } from '../agencies/agencyDomains.ts';
 
 const MAX_TRACKER_ID_LENGTH = 80;
 const MAX_NOTIFICATION_ID_LENGTH = 100;

@@ -1,8 +1,8 @@
 import type { CollectionAssetQuery } from '../../shared/collections.ts';
-import type { Services } from '../services.ts';
+import { handleRead, handleRequest } from '../common/channel.ts';
+import type { Services } from '../services/index.ts';
+import { requireMainWindowSender } from '../windows/senderRules.ts';
 import { requirePlainObject, requireRecordId } from './arguments.ts';
-import { handleRead, handleRequest } from './channel.ts';
-import { requireMainWindowSender } from './senderRules.ts';
 
 export function registerCollectionHandlers({ collections }: Services): void {
   handleRead('collections:list', () => collections.listCollections());

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 
 import { answerRequest } from '../../platform/messages.ts';
 import type { AppWindow, MessageSender } from '../../platform/types.ts';
-import type { Services } from '../services.ts';
+import type { Services } from '../services/index.ts';
 import { registerDesktopWidgetHandlers } from './desktopWidget.ts';
 
 test('the widget reads its own data and can only hide itself; other windows can do neither', async () => {

@@ -1,8 +1,8 @@
 import type { MessageSender } from '../../platform/types.ts';
-import type { Services } from '../services.ts';
-import { getMainWindow } from '../windows.ts';
-import { handleMessage, handleRead, handleRequest } from './channel.ts';
-import { isMainWindowPage, requireMainWindowSender } from './senderRules.ts';
+import { handleMessage, handleRead, handleRequest } from '../common/channel.ts';
+import type { Services } from '../services/index.ts';
+import { getMainWindow } from '../windows/index.ts';
+import { isMainWindowPage, requireMainWindowSender } from '../windows/senderRules.ts';
 
 export function registerDesktopWidgetHandlers({ desktopWidget }: Services): void {
   handleRead('desktop-widget:get-settings', () => desktopWidget.getSettings());

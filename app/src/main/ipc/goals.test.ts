@@ -4,8 +4,8 @@ import { pathToFileURL } from 'node:url';
 import { answerRequest } from '../../platform/messages.ts';
 import { setPagesFolder } from '../../platform/ownPages.ts';
 import type { MessageSender } from '../../platform/types.ts';
-import { pagesFolder, shellPage } from '../paths.ts';
-import type { Services } from '../services.ts';
+import { pagesFolder, shellPage } from '../common/paths.ts';
+import type { Services } from '../services/index.ts';
 import { registerGoalHandlers } from './goals.ts';
 
 test('goals are read by every page and changed by none but that of the main window', async () => {

@@ -1,7 +1,7 @@
-import type { Services } from '../services.ts';
+import { handleRead, handleRequest } from '../common/channel.ts';
+import type { Services } from '../services/index.ts';
+import { requireMainWindowSender } from '../windows/senderRules.ts';
 import { requirePlainObject, requireRecordId } from './arguments.ts';
-import { handleRead, handleRequest } from './channel.ts';
-import { requireMainWindowSender } from './senderRules.ts';
 
 export function registerGoalHandlers({ goals }: Services): void {
   handleRead('goals:get-overview', () => goals.overview());

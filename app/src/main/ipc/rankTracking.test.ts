@@ -6,12 +6,12 @@ import { answerRequest } from '../../platform/messages.ts';
 import { setPagesFolder } from '../../platform/ownPages.ts';
 import type { MessageSender } from '../../platform/types.ts';
 import type { TrackerSettings } from '../../shared/rankTracking.ts';
+import { pagesFolder, shellPage } from '../common/paths.ts';
 import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
-import { pagesFolder, shellPage } from '../paths.ts';
+import { createRankTrackingService } from '../rankTracking/index.ts';
 import type { SearchScan } from '../rankTracking/searchScan.ts';
-import { createRankTrackingRepository } from '../rankTrackingRepository.ts';
-import { createRankTrackingService } from '../rankTrackingService.ts';
-import type { Services } from '../services.ts';
+import { createRankTrackingRepository } from '../rankTracking/store.ts';
+import type { Services } from '../services/index.ts';
 import { registerRankTrackingHandlers, requireSchedule, requireTrackerSettings } from './rankTracking.ts';
 
 const keyword: TrackerSettings = { type: 'keyword', searchPhrase: 'heron', agencies: ['adobe'], pageDepth: 1 };

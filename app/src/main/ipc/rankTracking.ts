@@ -1,13 +1,13 @@
 import type {
   RankTrackingObservation, ScheduleSettings, TrackerOptions, TrackerSettings,
 } from '../../shared/rankTracking.ts';
-import { isAgencyId } from '../agencies.ts';
+import { isAgencyId } from '../agencies/agencies.ts';
+import { handleRead, handleRequest } from '../common/channel.ts';
 import { isFrequency, isTimeOfDay } from '../rankTracking/schedule.ts';
-import type { Services } from '../services.ts';
+import type { Services } from '../services/index.ts';
+import { requireMainWindowSender } from '../windows/senderRules.ts';
 import { requirePlainObject, requireTrackerId } from './arguments.ts';
-import { handleRead, handleRequest } from './channel.ts';
 import { createPictures, type Pictured } from './pictures.ts';
-import { requireMainWindowSender } from './senderRules.ts';
 
 const PICTURES_AT_ONCE = 200;
 

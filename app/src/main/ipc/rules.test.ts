@@ -3,11 +3,11 @@ import { test } from 'node:test';
 import { pathToFileURL } from 'node:url';
 
 import type { AppWindow, MessageSender } from '../../platform/types.ts';
-import { shellPage, startupPage, updatePage } from '../paths.ts';
+import { shellPage, startupPage, updatePage } from '../common/paths.ts';
+import { findSenderFault, requireMainWindowSender, requireUpdatePage } from '../windows/senderRules.ts';
 import {
   requireAgencyId, requireAssetAddress, requireNotificationId, requirePlainObject, requireRecordId, requireTrackerId,
 } from './arguments.ts';
-import { findSenderFault, requireMainWindowSender, requireUpdatePage } from './senderRules.ts';
 
 const shellAddress = `${pathToFileURL(shellPage)}#goals`;
 const startupAddress = String(pathToFileURL(startupPage));

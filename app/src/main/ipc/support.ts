@@ -2,13 +2,13 @@ import { release } from 'node:os';
 
 import { application } from '../../platform/index.ts';
 import type { SupportReply } from '../../shared/application.ts';
-import { productName, version } from '../appInfo.ts';
-import type { Services } from '../services.ts';
+import { productName, version } from '../common/appInfo.ts';
+import { handleRequest } from '../common/channel.ts';
+import { getLanguage } from '../common/translations.ts';
+import type { Services } from '../services/index.ts';
 import { buildReport, ReportError, type ReportContext } from '../support/reports.ts';
 import { sendReport } from '../support/sending.ts';
-import { getLanguage } from '../translations.ts';
-import { handleRequest } from './channel.ts';
-import { requireMainWindowSender } from './senderRules.ts';
+import { requireMainWindowSender } from '../windows/senderRules.ts';
 
 export function registerSupportHandlers({ supportDiagnostics }: Services): void {
   handleRequest('support:send', async (event, input): Promise<SupportReply> => {

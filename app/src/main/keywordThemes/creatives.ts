@@ -1,14 +1,6 @@
 import type { ThemeExample } from '../../shared/keywordThemes.ts';
+import type { ThemeAsset } from '../figures/keywordThemes/assets.ts';
 import { cleanTitle, normalize } from './words.ts';
-
-/** A file with what all agencies know of it. */
-export interface ThemeAsset {
-  title: string;
-  keywords: string[];
-  agencies: string[];
-  example: ThemeExample | null;
-  earnings: number;
-}
 
 export interface Creative {
   title: string;

@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
-import { calculateThemeDiversification } from '../keywordThemeWorker.ts';
-import type { ThemeAsset } from './creatives.ts';
+import type { ThemeAsset } from '../figures/keywordThemes/assets.ts';
 import { diversify } from './diversification.ts';
 import type { Embedder } from './embedder.ts';
 import { cleanTitle, normalize } from './words.ts';
+import { calculateThemeDiversification } from './worker.ts';
 
 function create(count: number, keywords: string[], more: Partial<ThemeAsset> = {}): ThemeAsset[] {
   return Array.from({ length: count }, () => ({

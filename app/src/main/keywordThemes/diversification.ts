@@ -1,16 +1,14 @@
-import type { KeywordTheme, ThemeDiversificationResult } from '../../shared/keywordThemes.ts';
-import { round } from '../salesStats/rounding.ts';
+import { type KeywordTheme, THEME_ALGORITHM_VERSION, type ThemeDiversificationResult } from '../../shared/keywordThemes.ts';
+import { round } from '../common/rounding.ts';
+import { shuffle } from '../common/shuffle.ts';
+import type { ThemeAsset } from '../figures/keywordThemes/assets.ts';
 import {
   type Assignment, assign, COOCCURRENCE_WEIGHT, createSubjects, KEYWORD_WEIGHT, SEMANTIC_WEIGHT, type Subject, TITLE_WEIGHT,
 } from './assignment.ts';
 import { findCommunities } from './communities.ts';
-import { type Creative, keepTelling, readCreatives, type ThemeAsset, type Vocabulary } from './creatives.ts';
+import { type Creative, keepTelling, readCreatives, type Vocabulary } from './creatives.ts';
 import { type Embedder, MODEL_NAME } from './embedder.ts';
 import { scoreSpread } from './score.ts';
-import { shuffle } from './shuffle.ts';
-
-/** Part of the fingerprint of stored results: another version makes all of them stale. */
-export const THEME_ALGORITHM_VERSION = 4;
 
 const LEAST_CREATIVES = 10;
 const EXAMPLE_POOL_LIMIT = 72;

@@ -3,7 +3,7 @@ import { createRequire } from 'node:module';
 import { availableParallelism } from 'node:os';
 import { join } from 'node:path';
 
-import { createMarks, workUndisturbed } from '../undisturbed.ts';
+import { createMarks, workUndisturbed } from '../common/undisturbed.ts';
 import { blend, type Vector } from './vectors.ts';
 
 export const MODEL_NAME = 'all-MiniLM-L6-v2';

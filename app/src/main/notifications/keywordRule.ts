@@ -1,9 +1,9 @@
 import { AGENCY_NAMES, type AgencyId } from '../../shared/agencies.ts';
+import { t } from '../common/translations.ts';
 import { toRecord } from '../database/assetDb/helpers.ts';
-import { t } from '../translations.ts';
+import { rounded } from '../figures/notifications/values.ts';
+import type { Visibility } from '../figures/notifications/visibility.ts';
 import type { EvaluationTools, RuleTools } from './rules.ts';
-import { rounded } from './values.ts';
-import type { Visibility } from './visibility.ts';
 
 /** Tells when a search shows far fewer of the contributor's items than it once did: once, for as long as it lasts. */
 export async function evaluateSearch({ store, reading, apply }: EvaluationTools, trackerId: string): Promise<void> {

@@ -1,10 +1,11 @@
 import type { NotificationSettings } from '../../shared/notifications.ts';
+import { t } from '../common/translations.ts';
 import { toRecord } from '../database/assetDb/helpers.ts';
-import type { NotificationFigures } from '../notificationFiguresRepository.ts';
-import { t } from '../translations.ts';
+import type { NotificationFigures } from '../figures/notifications/index.ts';
+import { rounded } from '../figures/notifications/values.ts';
 import { getCountedAgencies } from './countedAgencies.ts';
+import { formatNumber } from './formatNumber.ts';
 import type { EvaluationTools, RuleTools } from './rules.ts';
-import { formatNumber, rounded } from './values.ts';
 
 export type MilestoneRule = keyof typeof MILESTONES;
 

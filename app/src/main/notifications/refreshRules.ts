@@ -1,15 +1,16 @@
 import { AGENCY_NAMES, type AgencyId } from '../../shared/agencies.ts';
 import type { CollectionProject } from '../../shared/collections.ts';
 import type { NotificationSettings } from '../../shared/notifications.ts';
+import { t } from '../common/translations.ts';
 import { toRecord } from '../database/assetDb/helpers.ts';
-import type { NotificationFigures } from '../notificationFiguresRepository.ts';
-import { t } from '../translations.ts';
+import type { NotificationFigures } from '../figures/notifications/index.ts';
+import { compareHalfYears, getMonth } from '../figures/notifications/periods.ts';
+import { crossed, number, rounded } from '../figures/notifications/values.ts';
 import { getCountedAgencies, setCountedAgencies } from './countedAgencies.ts';
+import { formatNumber } from './formatNumber.ts';
 import { applyMilestones } from './milestones.ts';
-import { compareHalfYears, getMonth } from './periods.ts';
 import { applyRevenueRule, getRevenueComparisons } from './revenueRule.ts';
 import { createOnce, type EvaluationTools, type RuleTools } from './rules.ts';
-import { crossed, formatNumber, number, rounded } from './values.ts';
 
 interface Refresh {
   agencyId: AgencyId;

@@ -1,9 +1,10 @@
 import type { NotificationSettings } from '../../shared/notifications.ts';
-import { t } from '../translations.ts';
-import { type Comparison, compareHalfYears, compareMonths } from './periods.ts';
-import type { Revenues } from './revenues.ts';
+import { t } from '../common/translations.ts';
+import { type Comparison, compareHalfYears, compareMonths } from '../figures/notifications/periods.ts';
+import type { Revenues } from '../figures/notifications/revenues.ts';
+import { rounded } from '../figures/notifications/values.ts';
+import { formatNumber } from './formatNumber.ts';
 import { createOnce, type RuleTools } from './rules.ts';
-import { formatNumber, rounded } from './values.ts';
 
 interface RevenueComparison extends Comparison {
   id: string;

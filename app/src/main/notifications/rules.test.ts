@@ -6,8 +6,8 @@ import { createNotifications } from '../../../../tests/support/notifications.ts'
 import type { AgencyId } from '../../shared/agencies.ts';
 import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
 import { storeRecords } from '../database/testStore.ts';
-import { createRankTrackingRepository } from '../rankTrackingRepository.ts';
-import { compareFiles } from './fileProgress.ts';
+import { compareFiles } from '../figures/notifications/fileProgress.ts';
+import { createRankTrackingRepository } from '../rankTracking/store.ts';
 
 const db = openTestDatabase();
 let time = 0;

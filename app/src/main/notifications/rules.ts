@@ -1,4 +1,4 @@
-import type { Reading } from '../reading/models.ts';
+import type { Reading } from '../figures/thread/models.ts';
 import type { NewNotification, NotificationStore } from './store.ts';
 
 /** What every rule works with. */

@@ -1,6 +1,6 @@
 import type { NotificationRule, NotificationSettings } from '../../shared/notifications.ts';
 import { type RawRecord, toRecord } from '../database/assetDb/helpers.ts';
-import { number } from './values.ts';
+import { number } from '../figures/notifications/values.ts';
 
 const MOST_VALUES = 30;
 const EARNINGS_MODES = ['always', '50', '100', 'custom'] as const;

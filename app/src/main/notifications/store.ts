@@ -6,8 +6,8 @@ import type {
 } from '../../shared/notifications.ts';
 import { parseJson, toRecord } from '../database/assetDb/helpers.ts';
 import { letOthersWork } from '../database/assetDb/slices.ts';
+import { number } from '../figures/notifications/values.ts';
 import { mergeSettings } from './settings.ts';
-import { number } from './values.ts';
 
 export interface NewNotification {
   type: NotificationType;

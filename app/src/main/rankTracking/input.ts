@@ -2,7 +2,7 @@ import type {
   RankTracker, RankTrackingAsset, SearchedAgencyId, TrackerSettings, TrackerType,
 } from '../../shared/rankTracking.ts';
 import { toText } from '../database/assetDb/helpers.ts';
-import { takeSearchedAgencies } from './portfolioItems.ts';
+import { takeSearchedAgencies } from '../figures/rankTracking/portfolioItems.ts';
 
 type CleanTracker = Pick<
   RankTracker, 'name' | 'assetQuery' | 'searchPhrase' | 'mediaType' | 'pageDepth' | 'sortOrder'

@@ -5,8 +5,8 @@ import {
   countAllPages, type RankObservation, type RankTracker, type RankTrackingObservation, type RankTrackingRun,
   type RunStatus, type RunTrigger, type SearchedAgencyId,
 } from '../../shared/rankTracking.ts';
+import { t } from '../common/translations.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';
-import { t } from '../translations.ts';
 import { nextRun } from './schedule.ts';
 
 export interface StartedRankRun {

@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3';
 
-import { warn } from '../logger.ts';
+import { warn } from '../common/logger.ts';
 
 const SCHEMA = `
   CREATE TABLE IF NOT EXISTS rank_trackers (

@@ -1,16 +1,8 @@
 import type { SearchedAgencyId } from '../../shared/rankTracking.ts';
+import type { SearchResultItem } from '../figures/rankTracking/index.ts';
+import type { ContributorIdentity } from '../figures/rankTracking/portfolioItems.ts';
 import { toPageScript } from '../scraper/pageScript.ts';
 import type { PageTools } from '../scraper/pageTools.ts';
-import type { ContributorIdentity } from './portfolioItems.ts';
-
-export interface SearchResultItem {
-  assetId: string;
-  title: string;
-  thumbnailUrl: string | null;
-  resultUrl: string;
-  /** The result names the contributor. */
-  ownerMatch: boolean;
-}
 
 export interface SearchPageResult {
   items: SearchResultItem[];

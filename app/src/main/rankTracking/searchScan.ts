@@ -5,17 +5,17 @@ import {
   countPages, type RankObservation, type RankTracker, type RankTrackingAssetEntry, type SearchedAgencyId,
   type SearchMediaType,
 } from '../../shared/rankTracking.ts';
-import { getAgency } from '../agencies.ts';
-import { redactUrl } from '../logger.ts';
-import type { Reading } from '../reading/models.ts';
-import { type Clock, systemClock } from '../scraper/clock.ts';
+import { getAgency } from '../agencies/agencies.ts';
+import { type Clock, systemClock } from '../common/clock.ts';
+import { redactUrl } from '../common/logger.ts';
+import { t } from '../common/translations.ts';
+import { assetMatches, type SearchResultItem } from '../figures/rankTracking/index.ts';
+import type { OwnedAsset } from '../figures/rankTracking/portfolioItems.ts';
+import { normalizedSearchMediaType, SEARCH_SITES, searchUrl } from '../figures/rankTracking/searchAddress.ts';
+import type { Reading } from '../figures/thread/models.ts';
 import { pollPage } from '../scraper/pageLoading.ts';
 import { explainLoads, limitScripts, type ScrapeWindow } from '../scraper/scrapeWindow.ts';
-import { t } from '../translations.ts';
-import { assetMatches } from './matching.ts';
-import type { OwnedAsset } from './portfolioItems.ts';
-import { normalizedSearchMediaType, SEARCH_SITES, searchUrl } from './searchAddress.ts';
-import { extractionScript, type SearchPageResult, type SearchResultItem } from './searchPage.ts';
+import { extractionScript, type SearchPageResult } from './searchPage.ts';
 
 export interface ScanOptions {
   /** False: the search runs out of sight. */

@@ -1,6 +1,6 @@
-import { info } from '../logger.ts';
-import { t } from '../translations.ts';
-import { systemClock } from './clock.ts';
+import { systemClock } from '../common/clock.ts';
+import { info } from '../common/logger.ts';
+import { t } from '../common/translations.ts';
 import { showsBotCheck } from './openPage.ts';
 import { createSettledLook, pollPage } from './pageLoading.ts';
 import type { ScrapeWindow } from './scrapeWindow.ts';

@@ -1,5 +1,5 @@
+import type { AgencyId } from '../../shared/agencies.ts';
 import type { AgencyReader } from './readers.ts';
-import type { AgencyId } from './records.ts';
 
 /** A reader is loaded when its agency is first read. Getty Images has a run of its own, which knows its reader. */
 const readers: Partial<Record<AgencyId, () => Promise<AgencyReader>>> = {

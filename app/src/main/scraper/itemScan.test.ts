@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
+import type { RawAssetRecord } from '../database/records.ts';
 import { type ItemList, readNewItems } from './itemScan.ts';
-import type { RawAssetRecord } from './records.ts';
 import type { AgencySite } from './site.ts';
 import { createTestClock } from './testClock.ts';
 

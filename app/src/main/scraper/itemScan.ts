@@ -1,7 +1,7 @@
-import { warn } from '../logger.ts';
-import { type Clock, systemClock } from './clock.ts';
+import { type Clock, systemClock } from '../common/clock.ts';
+import { warn } from '../common/logger.ts';
+import type { AssetSyncState, RawAssetRecord } from '../database/records.ts';
 import type { AssetScanOptions } from './readers.ts';
-import type { AssetSyncState, RawAssetRecord } from './records.ts';
 import { getPauseMs } from './requestKit.ts';
 import type { AgencySite } from './site.ts';
 

@@ -1,11 +1,9 @@
 import type { Database } from 'better-sqlite3';
 
-import type { AgencyConfig } from '../../shared/agencies.ts';
-import type { Clock } from './clock.ts';
-import type {
-  AccountSummary, AgencyId, AssetSyncState, EarningsReadResult, EarningsSyncState, PortfolioSnapshot, RawAssetRecord,
-  SalesStretch, SubmissionSyncContext, SubmissionSyncResult,
-} from './records.ts';
+import type { AgencyConfig, AgencyId } from '../../shared/agencies.ts';
+import type { Clock } from '../common/clock.ts';
+import type { AccountSummary, AssetSyncState, EarningsSyncState, PortfolioSnapshot, RawAssetRecord } from '../database/records.ts';
+import type { EarningsReadResult, SalesStretch, SubmissionSyncContext, SubmissionSyncResult } from './records.ts';
 import type { ScrapeWindow } from './scrapeWindow.ts';
 
 /**

@@ -1,9 +1,9 @@
 import { createHash } from 'node:crypto';
 
-import { addDays } from '../calendar.ts';
-import { type Clock, systemClock } from './clock.ts';
+import { addDays } from '../common/calendar.ts';
+import { type Clock, systemClock } from '../common/clock.ts';
+import type { DateRange, EarningsSyncState, RawEarningsTransaction } from '../database/records.ts';
 import type { EarningsReadOptions } from './readers.ts';
-import type { DateRange, EarningsSyncState, RawEarningsTransaction } from './records.ts';
 import { getPauseMs } from './requestKit.ts';
 import type { AgencySite } from './site.ts';
 import { findUnreadDays } from './stretches.ts';

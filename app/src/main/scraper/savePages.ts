@@ -2,9 +2,9 @@ import { join } from 'node:path';
 
 import { getDesktopFolder } from '../../platform/index.ts';
 import { isPackaged } from '../../platform/runMode.ts';
-import { replaceFile } from '../files.ts';
-import { info, redactUrl, warn } from '../logger.ts';
-import { systemClock } from './clock.ts';
+import { systemClock } from '../common/clock.ts';
+import { replaceFile } from '../common/files.ts';
+import { info, redactUrl, warn } from '../common/logger.ts';
 import { inPage } from './pageScript.ts';
 import type { ScrapePage } from './scrapeWindow.ts';
 import { type AgencySite, repeatAttempt } from './site.ts';

@@ -1,6 +1,6 @@
 import type { AgencyId } from '../../shared/agencies.ts';
-import { redactUrl, warn } from '../logger.ts';
-import { type Clock, systemClock } from './clock.ts';
+import { type Clock, systemClock } from '../common/clock.ts';
+import { redactUrl, warn } from '../common/logger.ts';
 import { isRetryableStatus } from './requestKit.ts';
 import { ChallengeError, SiteError } from './siteError.ts';
 

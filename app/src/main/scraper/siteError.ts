@@ -1,4 +1,4 @@
-import { t } from '../translations.ts';
+import { t } from '../common/translations.ts';
 
 /** What another attempt at the same page would bring. */
 type Outlook =

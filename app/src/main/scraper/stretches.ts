@@ -1,5 +1,5 @@
-import { addDays } from '../calendar.ts';
-import type { DateRange, ReadStretch } from './records.ts';
+import { addDays } from '../common/calendar.ts';
+import type { DateRange, ReadStretch } from '../database/records.ts';
 
 /**
  * A first import hands over its sales in stretches and can be interrupted between them. What it has read is not read

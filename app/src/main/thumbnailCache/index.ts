@@ -6,10 +6,10 @@ import type { Database } from 'better-sqlite3';
 import { handleScheme } from '../../platform/index.ts';
 import type { SchemeResponse } from '../../platform/types.ts';
 import { getUserDataFolder } from '../../platform/userData.ts';
-import { replaceLargeFile } from '../files.ts';
-import { warn } from '../logger.ts';
+import { normalizeOriginalFilename, safeCacheFilename } from '../common/fileNames.ts';
+import { replaceLargeFile } from '../common/files.ts';
+import { warn } from '../common/logger.ts';
 import { downloadThumbnail } from './download.ts';
-import { normalizeOriginalFilename, safeCacheFilename } from './filenames.ts';
 import { detectImageMime } from './imageType.ts';
 import { createTurns } from './turns.ts';
 

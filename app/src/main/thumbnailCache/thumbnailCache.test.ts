@@ -5,9 +5,9 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { after, afterEach, before, test } from 'node:test';
 
+import { normalizeOriginalFilename, safeCacheFilename } from '../common/fileNames.ts';
 import { createTestFolder, openTestDatabase } from '../database/assetDb/testDatabase.ts';
 import { downloadThumbnail, MAX_THUMBNAIL_BYTES } from './download.ts';
-import { normalizeOriginalFilename, safeCacheFilename } from './filenames.ts';
 import { createThumbnailCache } from './index.ts';
 
 const jpeg = Buffer.from([0xff, 0xd8, 0xff, 0xe0, 1, 2, 3]);

@@ -1,9 +1,9 @@
 import { application } from '../../platform/index.ts';
 import type { AppWindow } from '../../platform/types.ts';
 import type { UpdateCheckStatus, UpdateRequests, UpdateWindowSnapshot } from '../../shared/updates.ts';
-import { handleRequest, push } from '../ipc/channel.ts';
-import { requireUpdatePage } from '../ipc/senderRules.ts';
-import { createUpdateWindow } from '../windows.ts';
+import { handleRequest, push } from '../common/channel.ts';
+import { createUpdateWindow } from '../windows/index.ts';
+import { requireUpdatePage } from '../windows/senderRules.ts';
 import type { UpdateService } from './service.ts';
 
 export interface UpdateGateOptions {

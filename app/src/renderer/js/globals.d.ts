@@ -1,9 +1,9 @@
-import type { agencyDatabase } from './shell/agencyDatabase.ts';
-import type { agencyTimestamp } from './shell/agencyTimestamp.ts';
-import type { appActions } from './shell/agencyActions.ts';
-import type { agencyRefresh } from './shell/agencyRefresh.ts';
-import type { appSettings } from './shell/appSettings.ts';
 import type { chartSmoothing } from './charts/smoothing.ts';
+import type { appActions } from './shell/agencyActions.ts';
+import type { agencyDatabase } from './shell/agencyDatabase.ts';
+import type { agencyRefresh } from './shell/agencyRefresh.ts';
+import type { agencyTimestamp } from './shell/agencyTimestamp.ts';
+import type { appSettings } from './shell/appSettings.ts';
 import type { AppEvents } from './shell/events.ts';
 import type { PageLoadTimer } from './shell/pageLoadTimer.ts';
 import type { appRouter } from './shell/router.ts';

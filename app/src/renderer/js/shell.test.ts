@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { type PageOptions, agencyState, openPage, openShell } from '../../../../tests/support/page.ts';
-import { getAgencies } from '../../main/agencies.ts';
-import { readLocaleFile } from '../../main/translations.ts';
+import { getAgencies } from '../../main/agencies/agencies.ts';
+import { readLocaleFile } from '../../main/common/translations.ts';
 
 const STARTUP_PAGES = [
   'sales', 'portfolio', 'collections', 'goals', 'portfolio-trends', 'sales-stats', 'upload-stats', 'keywords', 'hot-sales',

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openPage } from '../../../../tests/support/page.ts';
-import { getStartupStrings } from '../../main/translations.ts';
+import { getStartupStrings } from '../../main/common/translations.ts';
 
 test('the welcome window lists the loaded pages in the language chosen last', async () => {
   let sendTexts = () => {};

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openPage } from '../../../../tests/support/page.ts';
-import { getSection } from '../../main/translations.ts';
+import { getSection } from '../../main/common/translations.ts';
 import type { UpdateWindowSnapshot } from '../../shared/updates.ts';
 
 function createSnapshot(changes: Partial<UpdateWindowSnapshot> = {}): UpdateWindowSnapshot {

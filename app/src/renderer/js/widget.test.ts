@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
 import { type OpenedPage, type PageOptions, openPage } from '../../../../tests/support/page.ts';
-import { getAgencies } from '../../main/agencies.ts';
-import { readLocaleFile } from '../../main/translations.ts';
+import { getAgencies } from '../../main/agencies/agencies.ts';
+import { readLocaleFile } from '../../main/common/translations.ts';
 import type { Language } from '../../shared/application.ts';
 import type { DashboardData } from '../../shared/dashboard.ts';
 

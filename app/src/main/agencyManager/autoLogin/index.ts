@@ -1,6 +1,6 @@
 import { clearSession } from '../../../platform/index.ts';
 import type { AgencyId, CredentialSaveResult, SessionResult } from '../../../shared/agencies.ts';
-import { getAgency } from '../../agencies.ts';
+import { getAgency } from '../../agencies/agencies.ts';
 import {
   type Credentials, areCredentialsRefused, getCredentials, markCredentialsRefused, saveCredentials,
 } from '../credentialStore.ts';

@@ -1,7 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Database } from 'better-sqlite3';
-import { info } from '../../logger.ts';
-import type { AssetSyncState, RawAssetRecord } from '../../scraper/records.ts';
+import { info } from '../../common/logger.ts';
+import type { AssetSyncState, RawAssetRecord } from '../records.ts';
 import { getDatabase } from './connection.ts';
 import { getRawAssetSourceDate, parseJson, readFirst, toText, valueToTimestamp } from './helpers.ts';
 import { inTransaction } from './transaction.ts';

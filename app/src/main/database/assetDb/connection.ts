@@ -2,7 +2,7 @@ import { mkdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import BetterSqlite, { type Database } from 'better-sqlite3';
 import { getUserDataFolder } from '../../../platform/userData.ts';
-import { info } from '../../logger.ts';
+import { info } from '../../common/logger.ts';
 import { migrateAgencyFilenamePrefixes } from '../normalization/assets/filenamePrefixMigration.ts';
 import { migrateAssetNormalization } from '../normalization/assets/index.ts';
 import { migrateEarningsNormalization } from '../normalization/earnings/index.ts';

@@ -1,5 +1,5 @@
-import { info } from '../../logger.ts';
-import type { BalanceValue, EarningsSyncState, RawEarningsTransaction } from '../../scraper/records.ts';
+import { info } from '../../common/logger.ts';
+import type { BalanceValue, EarningsSyncState, RawEarningsTransaction } from '../records.ts';
 import { getEarliestRawAssetCreationDate } from './assetsStore.ts';
 import { getDatabase } from './connection.ts';
 import { createEarningsTransactionKey, getTransactionSaleDate } from './helpers.ts';

@@ -1,5 +1,5 @@
-import { info, warn } from '../../logger.ts';
-import type { RawAssetRecord, RawEarningsTransaction } from '../../scraper/records.ts';
+import { info, warn } from '../../common/logger.ts';
+import type { RawAssetRecord, RawEarningsTransaction } from '../records.ts';
 import { getDatabase } from './connection.ts';
 import { isStructure, parseJson } from './helpers.ts';
 

@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3';
-import { warn } from '../../logger.ts';
+import { warn } from '../../common/logger.ts';
 
 const RAW_TABLES = [
   `CREATE TABLE IF NOT EXISTS assets (

@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3';
-import type { ReadStretch } from '../../scraper/records.ts';
+import type { ReadStretch } from '../records.ts';
 import { parseJson } from './helpers.ts';
 import { getRunState, setRunState } from './runState.ts';
 

@@ -1,5 +1,5 @@
-import { info } from '../../logger.ts';
-import type { AccountSummary, PortfolioSnapshot } from '../../scraper/records.ts';
+import { info } from '../../common/logger.ts';
+import type { AccountSummary, PortfolioSnapshot } from '../records.ts';
 import { getDatabase } from './connection.ts';
 import { toColumnValue } from './helpers.ts';
 

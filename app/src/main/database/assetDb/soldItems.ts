@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3';
-import type { RawAssetRecord, RawEarningsTransaction } from '../../scraper/records.ts';
+import type { RawAssetRecord, RawEarningsTransaction } from '../records.ts';
 import { isStructure, parseJson } from './helpers.ts';
 import { letOthersWork } from './slices.ts';
 

@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3';
-import type { MediaType } from '../../scraper/records.ts';
+import type { MediaType } from '../records.ts';
 import { toColumnValue } from './helpers.ts';
 import { inTransaction } from './transaction.ts';
 

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
 
-import { createReadingThread } from '../../reading/client.ts';
+import { createReadingThread } from '../../figures/thread/client.ts';
 import { applySchema } from '../assetDb/connection.ts';
 import { openTestDatabase } from '../assetDb/testDatabase.ts';
 import { storeRecords } from '../testStore.ts';

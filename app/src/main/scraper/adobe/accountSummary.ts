@@ -1,10 +1,10 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
-import { info } from '../../logger.ts';
-import { systemClock } from '../clock.ts';
+import { systemClock } from '../../common/clock.ts';
+import { info } from '../../common/logger.ts';
+import type { AccountSummary } from '../../database/records.ts';
 import { openPage } from '../openPage.ts';
 import { inPage, lookInPage, waitInPage } from '../pageScript.ts';
 import type { PageTools } from '../pageTools.ts';
-import type { AccountSummary } from '../records.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { site } from './page.ts';
 

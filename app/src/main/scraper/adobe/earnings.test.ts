@@ -1,10 +1,9 @@
 import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
-import { getAgency } from '../../agencies.ts';
-import type {
-  EarningsReadResult, EarningsSyncState, RawEarningsTransaction, SalesStretch,
-} from '../records.ts';
+import { getAgency } from '../../agencies/agencies.ts';
+import type { EarningsSyncState, RawEarningsTransaction } from '../../database/records.ts';
+import type { EarningsReadResult, SalesStretch } from '../records.ts';
 import { createTestClock } from '../testClock.ts';
 import { getEarnings } from './earnings.ts';
 import { createTestPage } from './testPage.ts';

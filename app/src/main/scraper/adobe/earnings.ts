@@ -1,14 +1,13 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
-import { addDays } from '../../calendar.ts';
+import { addDays } from '../../common/calendar.ts';
+import { type Clock, systemClock } from '../../common/clock.ts';
+import { info } from '../../common/logger.ts';
+import { t } from '../../common/translations.ts';
 import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
-import { info } from '../../logger.ts';
-import { t } from '../../translations.ts';
-import { type Clock, systemClock } from '../clock.ts';
+import type { BalanceValue, DateRange, EarningsSyncState, RawEarningsTransaction } from '../../database/records.ts';
 import { openPage } from '../openPage.ts';
 import type { EarningsReadOptions } from '../readers.ts';
-import type {
-  BalanceValue, DateRange, EarningsReadResult, EarningsSyncState, RawEarningsTransaction,
-} from '../records.ts';
+import type { EarningsReadResult } from '../records.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { getLatestDay, planRanges } from './earningsRanges.ts';
 import { loadOtherPaymentsRange } from './otherPayments.ts';

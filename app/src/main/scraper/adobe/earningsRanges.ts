@@ -1,6 +1,6 @@
-import { addDays, formatLocalDate, formatUtcDate, toCalendarDay } from '../../calendar.ts';
+import { addDays, formatLocalDate, formatUtcDate, toCalendarDay } from '../../common/calendar.ts';
 import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
-import type { DateRange, EarningsSyncState } from '../records.ts';
+import type { DateRange, EarningsSyncState } from '../../database/records.ts';
 import { findUnreadDays, OVERLAP_DAYS } from '../stretches.ts';
 
 /** Sales can carry an earlier date than the item's own record. */

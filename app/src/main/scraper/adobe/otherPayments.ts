@@ -1,11 +1,11 @@
-import { readAmount, readCurrency } from '../../amounts.ts';
-import { info, warn } from '../../logger.ts';
-import { systemClock } from '../clock.ts';
+import { readAmount, readCurrency } from '../../common/amounts.ts';
+import { systemClock } from '../../common/clock.ts';
+import { info, warn } from '../../common/logger.ts';
+import type { DateRange, RawEarningsTransaction } from '../../database/records.ts';
 import { openPage } from '../openPage.ts';
 import { createSettledLook } from '../pageLoading.ts';
 import { lookInPage } from '../pageScript.ts';
 import type { PageTools } from '../pageTools.ts';
-import type { DateRange, RawEarningsTransaction } from '../records.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { readSiteDate } from '../siteDates.ts';
 import { site } from './page.ts';

@@ -1,7 +1,7 @@
 import { addresses } from '../../addresses.ts';
+import type { BalanceValue, RawAssetRecord, RawEarningsTransaction } from '../../database/records.ts';
 import { lookInPage } from '../pageScript.ts';
 import type { PageTools } from '../pageTools.ts';
-import type { BalanceValue, RawAssetRecord, RawEarningsTransaction } from '../records.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import type { AgencySite } from '../site.ts';
 

@@ -1,9 +1,9 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
-import { info, warn } from '../../logger.ts';
-import { systemClock } from '../clock.ts';
+import { systemClock } from '../../common/clock.ts';
+import { info, warn } from '../../common/logger.ts';
+import type { AssetSyncState, RawAssetRecord } from '../../database/records.ts';
 import { openPage } from '../openPage.ts';
 import type { AssetScanOptions } from '../readers.ts';
-import type { AssetSyncState, RawAssetRecord } from '../records.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { findInState, LIST_RETRIES, site } from './page.ts';
 

@@ -1,5 +1,5 @@
 import type { NormalizedSubmission } from '../../database/assetDb/submissionsStore.ts';
-import type { RawAssetRecord } from '../records.ts';
+import type { RawAssetRecord } from '../../database/records.ts';
 import { getSubmissionMediaType } from '../submissionMediaType.ts';
 
 /** The states of an item on its way to a buyer, as they are stored. */

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
 import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
-import type { RawAssetRecord } from '../records.ts';
+import type { RawAssetRecord } from '../../database/records.ts';
 import { createTestClock } from '../testClock.ts';
 import { recordOnlineSubmissions, syncAdobeSubmissions } from './submissions.ts';
 import { LIST_SOURCE, compareOpenCounts, normalizeRecord } from './submissionStatus.ts';

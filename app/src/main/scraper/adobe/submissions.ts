@@ -1,11 +1,13 @@
 import type { Database } from 'better-sqlite3';
 
+import type { AgencyId } from '../../../shared/agencies.ts';
+import { type Clock, systemClock } from '../../common/clock.ts';
 import {
   type NormalizedSubmission, getSubmissionIds, getSubmissionStatusCounts,
 } from '../../database/assetDb/submissionsStore.ts';
-import { type Clock, systemClock } from '../clock.ts';
+import type { RawAssetRecord } from '../../database/records.ts';
 import { openPage } from '../openPage.ts';
-import type { AgencyId, RawAssetRecord, SubmissionSyncResult } from '../records.ts';
+import type { SubmissionSyncResult } from '../records.ts';
 import { getPauseMs } from '../requestKit.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import {

@@ -1,12 +1,12 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
-import { readAmount } from '../../amounts.ts';
-import { info } from '../../logger.ts';
-import { type Clock, systemClock } from '../clock.ts';
+import { readAmount } from '../../common/amounts.ts';
+import { type Clock, systemClock } from '../../common/clock.ts';
+import { info } from '../../common/logger.ts';
+import type { AccountSummary } from '../../database/records.ts';
 import { openPage } from '../openPage.ts';
 import { pollPage } from '../pageLoading.ts';
 import { inPage, lookInPage } from '../pageScript.ts';
 import type { PageTools } from '../pageTools.ts';
-import type { AccountSummary } from '../records.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { site } from './page.ts';
 

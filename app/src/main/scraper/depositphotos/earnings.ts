@@ -1,11 +1,12 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
-import { readAmount } from '../../amounts.ts';
-import { type Clock, systemClock } from '../clock.ts';
+import { readAmount } from '../../common/amounts.ts';
+import { type Clock, systemClock } from '../../common/clock.ts';
+import type { EarningsSyncState } from '../../database/records.ts';
 import { openPage } from '../openPage.ts';
 import { inPage } from '../pageScript.ts';
 import type { PageTools } from '../pageTools.ts';
 import type { EarningsReadOptions } from '../readers.ts';
-import type { EarningsReadResult, EarningsSyncState } from '../records.ts';
+import type { EarningsReadResult } from '../records.ts';
 import { type ListedSale, readNewSales } from '../salesPages.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { readSiteDay } from '../siteDates.ts';

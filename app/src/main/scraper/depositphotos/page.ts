@@ -1,7 +1,7 @@
 import { addresses } from '../../addresses.ts';
-import { readCount } from '../../amounts.ts';
+import { readCount } from '../../common/amounts.ts';
+import type { Clock } from '../../common/clock.ts';
 import { isStructure, parseJson, toRecord } from '../../database/assetDb/helpers.ts';
-import type { Clock } from '../clock.ts';
 import type { PageTools } from '../pageTools.ts';
 import { requestText } from '../requestDocument.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';

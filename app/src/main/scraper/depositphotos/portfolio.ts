@@ -1,12 +1,12 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
-import { readAmount } from '../../amounts.ts';
-import { type Clock, systemClock } from '../clock.ts';
+import { readAmount } from '../../common/amounts.ts';
+import { type Clock, systemClock } from '../../common/clock.ts';
+import type { AssetSyncState, RawAssetRecord } from '../../database/records.ts';
 import { type ItemList, readNewItems, readTogether } from '../itemScan.ts';
 import { openPage } from '../openPage.ts';
 import { inPage } from '../pageScript.ts';
 import type { PageTools } from '../pageTools.ts';
 import type { AssetScanOptions } from '../readers.ts';
-import type { AssetSyncState, RawAssetRecord } from '../records.ts';
 import { requestDocument } from '../requestDocument.ts';
 import { getPauseMs } from '../requestKit.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';

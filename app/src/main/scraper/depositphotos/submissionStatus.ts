@@ -1,4 +1,4 @@
-import { readCount } from '../../amounts.ts';
+import { readCount } from '../../common/amounts.ts';
 import type { NormalizedSubmission } from '../../database/assetDb/submissionsStore.ts';
 import { stripDepositphotosPrefix } from '../../database/normalization/assets/originalFilename.ts';
 import { getSubmissionMediaType } from '../submissionMediaType.ts';

@@ -1,13 +1,13 @@
 import type { Database } from 'better-sqlite3';
 
-import { formatLocalDate } from '../../calendar.ts';
+import type { AgencyId } from '../../../shared/agencies.ts';
+import { formatLocalDate } from '../../common/calendar.ts';
+import { type Clock, systemClock } from '../../common/clock.ts';
 import { parseJson } from '../../database/assetDb/helpers.ts';
 import { getSubmissionIds, getSubmissionsByStatus } from '../../database/assetDb/submissionsStore.ts';
-import { type Clock, systemClock } from '../clock.ts';
 import { openPage } from '../openPage.ts';
 import { inPage } from '../pageScript.ts';
 import type { PageTools } from '../pageTools.ts';
-import type { AgencyId } from '../records.ts';
 import { getPauseMs } from '../requestKit.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import {

@@ -1,10 +1,10 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
-import { readAmount, readCount } from '../../amounts.ts';
-import { info } from '../../logger.ts';
-import { type Clock, systemClock } from '../clock.ts';
+import { readAmount, readCount } from '../../common/amounts.ts';
+import { type Clock, systemClock } from '../../common/clock.ts';
+import { info } from '../../common/logger.ts';
+import type { AccountSummary } from '../../database/records.ts';
 import { lookInPage } from '../pageScript.ts';
 import type { PageTools } from '../pageTools.ts';
-import type { AccountSummary } from '../records.ts';
 import type { ScrapeWindow } from '../scrapeWindow.ts';
 import { loadPage } from './page.ts';
 

@@ -1,10 +1,11 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
-import { readAmount } from '../../amounts.ts';
+import { readAmount } from '../../common/amounts.ts';
+import { type Clock, systemClock } from '../../common/clock.ts';
+import type { EarningsSyncState } from '../../database/records.ts';
 import { withChallengeRecovery } from '../botCheck.ts';
-import { type Clock, systemClock } from '../clock.ts';
 import type { PageTools } from '../pageTools.ts';
 import type { EarningsReadOptions } from '../readers.ts';
-import type { EarningsReadResult, EarningsSyncState } from '../records.ts';
+import type { EarningsReadResult } from '../records.ts';
 import { requestDocument } from '../requestDocument.ts';
 import { type ListedSale, readNewSales, type SalesPage } from '../salesPages.ts';
 import type { ScrapeWindow } from '../scrapeWindow.ts';

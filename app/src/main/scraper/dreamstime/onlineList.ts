@@ -1,5 +1,5 @@
+import type { Clock } from '../../common/clock.ts';
 import { withChallengeRecovery } from '../botCheck.ts';
-import type { Clock } from '../clock.ts';
 import type { PageTools } from '../pageTools.ts';
 import { requestDocument } from '../requestDocument.ts';
 import type { ScrapePage, ScrapeWindow } from '../scrapeWindow.ts';

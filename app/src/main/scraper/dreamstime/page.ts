@@ -1,5 +1,5 @@
 import { addresses } from '../../addresses.ts';
-import { readCount } from '../../amounts.ts';
+import { readCount } from '../../common/amounts.ts';
 import { withChallengeRecovery } from '../botCheck.ts';
 import { openPage, type PageRequest } from '../openPage.ts';
 import type { PageTools } from '../pageTools.ts';

@@ -1,11 +1,11 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
-import { readCount } from '../../amounts.ts';
-import { warn } from '../../logger.ts';
+import { readCount } from '../../common/amounts.ts';
+import { type Clock, systemClock } from '../../common/clock.ts';
+import { warn } from '../../common/logger.ts';
+import type { AssetSyncState, RawAssetRecord } from '../../database/records.ts';
 import { withChallengeRecovery } from '../botCheck.ts';
-import { type Clock, systemClock } from '../clock.ts';
 import { type ItemList, readNewItems, readTogether } from '../itemScan.ts';
 import type { AssetScanOptions } from '../readers.ts';
-import type { AssetSyncState, RawAssetRecord } from '../records.ts';
 import { getPauseMs } from '../requestKit.ts';
 import type { ScrapeWindow } from '../scrapeWindow.ts';
 import { readSiteDay } from '../siteDates.ts';

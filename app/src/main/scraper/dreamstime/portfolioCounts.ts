@@ -1,9 +1,9 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
-import { info } from '../../logger.ts';
+import { systemClock } from '../../common/clock.ts';
+import { info } from '../../common/logger.ts';
+import type { PortfolioSnapshot } from '../../database/records.ts';
 import { withChallengeRecovery } from '../botCheck.ts';
-import { systemClock } from '../clock.ts';
 import { lookInPage } from '../pageScript.ts';
-import type { PortfolioSnapshot } from '../records.ts';
 import { requestDocument } from '../requestDocument.ts';
 import { getPauseMs } from '../requestKit.ts';
 import type { ScrapeWindow } from '../scrapeWindow.ts';

@@ -1,6 +1,6 @@
-import type { Clock } from '../clock.ts';
+import type { Clock } from '../../common/clock.ts';
+import type { RawAssetRecord } from '../../database/records.ts';
 import type { PageTools } from '../pageTools.ts';
-import type { RawAssetRecord } from '../records.ts';
 import { requestDocument } from '../requestDocument.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { requireOwnAddress } from '../site.ts';

@@ -1,5 +1,5 @@
 import type { NormalizedSubmission } from '../../database/assetDb/submissionsStore.ts';
-import type { AccountSummary, RawAssetRecord } from '../records.ts';
+import type { AccountSummary, RawAssetRecord } from '../../database/records.ts';
 import { readSiteDay } from '../siteDates.ts';
 import { getSubmissionMediaType } from '../submissionMediaType.ts';
 import { type SubmissionStatus, SUBMISSION_STATUS, toCleanText } from '../submissionStatus.ts';

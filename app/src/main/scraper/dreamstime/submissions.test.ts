@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
-import { getAgency } from '../../agencies.ts';
+import { getAgency } from '../../agencies/agencies.ts';
 import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
-import type { AccountSummary } from '../records.ts';
+import type { AccountSummary } from '../../database/records.ts';
 import type { ScrapeWindow } from '../scrapeWindow.ts';
 import { createTestClock } from '../testClock.ts';
 import { recordOnlineSubmissions, syncSubmissions } from './submissions.ts';

@@ -1,8 +1,9 @@
-import { type Clock, systemClock } from '../clock.ts';
+import { type Clock, systemClock } from '../../common/clock.ts';
+import type { RawAssetRecord } from '../../database/records.ts';
 import { createSettledLook } from '../pageLoading.ts';
 import { lookInPage } from '../pageScript.ts';
 import type { PageTools } from '../pageTools.ts';
-import type { RawAssetRecord, SubmissionSyncContext } from '../records.ts';
+import type { SubmissionSyncContext } from '../records.ts';
 import { getPauseMs } from '../requestKit.ts';
 import type { ScrapeWindow } from '../scrapeWindow.ts';
 import {

@@ -1,10 +1,10 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
-import { readAmount, readCount } from '../../amounts.ts';
-import { info, warn } from '../../logger.ts';
-import { systemClock } from '../clock.ts';
+import { readAmount, readCount } from '../../common/amounts.ts';
+import { systemClock } from '../../common/clock.ts';
+import { info, warn } from '../../common/logger.ts';
+import type { AccountSummary } from '../../database/records.ts';
 import { inPage, lookInPage } from '../pageScript.ts';
 import type { PageTools } from '../pageTools.ts';
-import type { AccountSummary } from '../records.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { openAccountPage } from './accountManagement.ts';
 import { ALL_CONTENT, loadPortfolioFilter } from './portfolioCounts.ts';

@@ -1,5 +1,5 @@
 import { readFirst, toText } from '../../database/assetDb/helpers.ts';
-import type { RawAssetRecord } from '../records.ts';
+import type { RawAssetRecord } from '../../database/records.ts';
 import type { Contribution } from './batchList.ts';
 
 const ASSET_ID_KEYS = ['sourceId', 'source_id', 'id', 'assetId'];

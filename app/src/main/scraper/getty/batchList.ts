@@ -1,12 +1,12 @@
-import { getBaseDomain } from '../../agencyDomains.ts';
-import { readCount } from '../../amounts.ts';
-import { info, warn } from '../../logger.ts';
-import type { Clock } from '../clock.ts';
+import { getBaseDomain } from '../../agencies/agencyDomains.ts';
+import { readCount } from '../../common/amounts.ts';
+import type { Clock } from '../../common/clock.ts';
+import { info, warn } from '../../common/logger.ts';
+import type { RawAssetRecord } from '../../database/records.ts';
 import { openPage } from '../openPage.ts';
 import { pollPage } from '../pageLoading.ts';
 import { inPage, waitInPage } from '../pageScript.ts';
 import type { PageTools } from '../pageTools.ts';
-import type { RawAssetRecord } from '../records.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { contributorSite, publicSite } from './sites.ts';
 

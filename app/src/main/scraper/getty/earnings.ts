@@ -1,9 +1,10 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
-import { info, warn } from '../../logger.ts';
-import { t } from '../../translations.ts';
-import { systemClock } from '../clock.ts';
+import { systemClock } from '../../common/clock.ts';
+import { info, warn } from '../../common/logger.ts';
+import { t } from '../../common/translations.ts';
+import type { EarningsSyncState, RawEarningsTransaction } from '../../database/records.ts';
 import type { EarningsReadOptions } from '../readers.ts';
-import type { EarningsReadResult, EarningsSyncState, RawEarningsTransaction } from '../records.ts';
+import type { EarningsReadResult } from '../records.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { buildEarningsPeriods } from './earningsPeriods.ts';
 import { type Channel, downloadStatement, openExportPage } from './exportPage.ts';

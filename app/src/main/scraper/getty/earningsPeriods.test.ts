@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
-import type { EarningsSyncState } from '../records.ts';
+import type { EarningsSyncState } from '../../database/records.ts';
 import { buildEarningsPeriods } from './earningsPeriods.ts';
 import { type ExportForm, readExportState, requireStatement } from './exportPage.ts';
 import { accountSite } from './sites.ts';

@@ -1,5 +1,5 @@
-import { addDays } from '../../calendar.ts';
-import type { DateRange, EarningsSyncState } from '../records.ts';
+import { addDays } from '../../common/calendar.ts';
+import type { DateRange, EarningsSyncState } from '../../database/records.ts';
 import { findUnreadMonths } from '../stretches.ts';
 import type { ExportState } from './exportPage.ts';
 

@@ -1,5 +1,5 @@
-import { info } from '../../logger.ts';
-import type { Clock } from '../clock.ts';
+import type { Clock } from '../../common/clock.ts';
+import { info } from '../../common/logger.ts';
 import { inPage, lookInPage } from '../pageScript.ts';
 import type { PageTools } from '../pageTools.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';

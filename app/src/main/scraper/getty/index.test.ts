@@ -6,7 +6,7 @@ import { type Item, getStage } from '../../../../../tests/sites/contributor.ts';
 import { PRIVATE_TEXTS, getPublicPath, listPublicItems } from '../../../../../tests/sites/records/getty.ts';
 import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
 import type { ScrapeSuccess } from '../../../shared/agencies.ts';
-import { systemClock } from '../clock.ts';
+import { systemClock } from '../../common/clock.ts';
 
 // The half-finished import of this day has to go on when the days of new statements are over.
 const { site, signIn, openWindow, refresh, passDays, read } = await startRefreshes('getty', {

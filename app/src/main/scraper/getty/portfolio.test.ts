@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
-import { getAgency } from '../../agencies.ts';
+import { getAgency } from '../../agencies/agencies.ts';
 import { createConnectionError } from '../siteError.ts';
 import { createTestClock } from '../testClock.ts';
 import { createTestPage } from '../testPage.ts';

@@ -1,11 +1,11 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
-import { info, warn } from '../../logger.ts';
-import { type Clock, systemClock } from '../clock.ts';
+import { type Clock, systemClock } from '../../common/clock.ts';
+import { info, warn } from '../../common/logger.ts';
+import type { AssetSyncState, RawAssetRecord } from '../../database/records.ts';
 import { openPage } from '../openPage.ts';
 import { pollPage } from '../pageLoading.ts';
 import { hasElement, lookInPage } from '../pageScript.ts';
 import type { AssetScanOptions } from '../readers.ts';
-import type { AssetSyncState, RawAssetRecord } from '../records.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { isOutOfReach } from '../siteError.ts';
 import { mergeGettyAssetCollections } from './assetMerge.ts';

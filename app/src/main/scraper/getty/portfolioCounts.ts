@@ -1,8 +1,8 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
-import { info, warn } from '../../logger.ts';
-import { systemClock } from '../clock.ts';
+import { systemClock } from '../../common/clock.ts';
+import { info, warn } from '../../common/logger.ts';
+import type { PortfolioSnapshot } from '../../database/records.ts';
 import { openPage } from '../openPage.ts';
-import type { PortfolioSnapshot } from '../records.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { type Gallery, isPortfolioAddress, lookAtGallery } from './publicPages.ts';
 import { publicSite } from './sites.ts';

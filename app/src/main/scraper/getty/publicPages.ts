@@ -1,10 +1,10 @@
-import { getBaseDomain } from '../../agencyDomains.ts';
+import { getBaseDomain } from '../../agencies/agencyDomains.ts';
+import { warn } from '../../common/logger.ts';
 import { isStructure } from '../../database/assetDb/helpers.ts';
 import { toNumber } from '../../database/normalization/assets/normalizer/generalHelpers.ts';
-import { warn } from '../../logger.ts';
+import type { RawAssetRecord } from '../../database/records.ts';
 import { lookInPage } from '../pageScript.ts';
 import type { PageTools } from '../pageTools.ts';
-import type { RawAssetRecord } from '../records.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { publicSite } from './sites.ts';
 

@@ -1,11 +1,11 @@
 import type { Database } from 'better-sqlite3';
 
+import { systemClock } from '../../common/clock.ts';
+import { info, warn } from '../../common/logger.ts';
 import { readFirst, toText } from '../../database/assetDb/helpers.ts';
 import { getNamelessSales } from '../../database/assetDb/soldItems.ts';
-import { info, warn } from '../../logger.ts';
-import { systemClock } from '../clock.ts';
+import type { RawAssetRecord, RawEarningsTransaction } from '../../database/records.ts';
 import type { AssetScanOptions } from '../readers.ts';
-import type { RawAssetRecord, RawEarningsTransaction } from '../records.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { isOutOfReach } from '../siteError.ts';
 import { findAssetPage } from './soldAssetPages.ts';

@@ -1,7 +1,7 @@
-import { getCachedGettyPortfolioUrl } from '../../agencyManager/gettyPortfolioUrl.ts';
-import { systemClock } from '../clock.ts';
+import { systemClock } from '../../common/clock.ts';
 import { savePages, type SavedPages } from '../savePages.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
+import { getCachedGettyPortfolioUrl } from './gettyPortfolioUrl.ts';
 import { accountSite, publicSite } from './sites.ts';
 
 /** For developers: the pages that the readers know. */

@@ -1,5 +1,5 @@
+import { warn } from '../../common/logger.ts';
 import { isStructure, readFirst, toText } from '../../database/assetDb/helpers.ts';
-import { warn } from '../../logger.ts';
 import { lookInPage } from '../pageScript.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { isOutOfReach } from '../siteError.ts';

@@ -1,5 +1,5 @@
 import { isStructure, type RawRecord, readFirst, toRecord, toText } from '../../database/assetDb/helpers.ts';
-import type { RawAssetRecord } from '../records.ts';
+import type { RawAssetRecord } from '../../database/records.ts';
 
 /** A sold item that the store lacks, or holds without the name of its file. */
 export interface SoldAssetCandidate {

@@ -5,7 +5,7 @@ import { saveAssets } from '../../database/assetDb/assetsStore.ts';
 import { saveEarnings } from '../../database/assetDb/earningsStore.ts';
 import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
 import { normalizePendingAssets } from '../../database/normalization/assets/index.ts';
-import type { RawAssetRecord } from '../records.ts';
+import type { RawAssetRecord } from '../../database/records.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { createConnectionError } from '../siteError.ts';
 import { createTestClock } from '../testClock.ts';

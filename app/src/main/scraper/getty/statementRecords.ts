@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto';
 
-import { toCalendarDay } from '../../calendar.ts';
-import { parseCsv } from '../../csv.ts';
-import type { RawAssetRecord, RawEarningsTransaction } from '../records.ts';
+import { toCalendarDay } from '../../common/calendar.ts';
+import { parseCsv } from '../../common/csv.ts';
+import type { RawAssetRecord, RawEarningsTransaction } from '../../database/records.ts';
 import { findMonth } from '../siteDates.ts';
 import type { Channel } from './exportPage.ts';
 

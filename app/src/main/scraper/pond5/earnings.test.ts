@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
-import { getAgency } from '../../agencies.ts';
-import type { EarningsSyncState, SalesStretch } from '../records.ts';
+import { getAgency } from '../../agencies/agencies.ts';
+import type { EarningsSyncState } from '../../database/records.ts';
+import type { SalesStretch } from '../records.ts';
 import { createTestClock } from '../testClock.ts';
 import { getEarnings, planYears } from './earnings.ts';
 import { buildTransactions, findYears, readStatement } from './statements.ts';

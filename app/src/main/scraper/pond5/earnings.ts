@@ -1,11 +1,12 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
-import { addDays, toDayNumber } from '../../calendar.ts';
+import { addDays, toDayNumber } from '../../common/calendar.ts';
+import { systemClock } from '../../common/clock.ts';
+import { info } from '../../common/logger.ts';
+import { getLanguage, t } from '../../common/translations.ts';
 import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
-import { info } from '../../logger.ts';
-import { getLanguage, t } from '../../translations.ts';
-import { systemClock } from '../clock.ts';
+import type { EarningsSyncState, RawEarningsTransaction } from '../../database/records.ts';
 import type { EarningsReadOptions } from '../readers.ts';
-import type { EarningsReadResult, EarningsSyncState, RawEarningsTransaction } from '../records.ts';
+import type { EarningsReadResult } from '../records.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { findUnreadYears, OVERLAP_DAYS } from '../stretches.ts';
 import { buildTransactions, fetchYear, getAvailableYears } from './statements.ts';

@@ -1,8 +1,8 @@
-import { warn } from '../../logger.ts';
-import { type Clock, systemClock } from '../clock.ts';
+import { type Clock, systemClock } from '../../common/clock.ts';
+import { warn } from '../../common/logger.ts';
+import type { RawAssetRecord } from '../../database/records.ts';
 import { readTogether } from '../itemScan.ts';
 import { inPage } from '../pageScript.ts';
-import type { RawAssetRecord } from '../records.ts';
 import { requestText } from '../requestDocument.ts';
 import { requestJson } from '../requestKit.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';

@@ -1,5 +1,5 @@
 import { addresses } from '../../addresses.ts';
-import { readCount } from '../../amounts.ts';
+import { readCount } from '../../common/amounts.ts';
 import { lookInPage } from '../pageScript.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import type { AgencySite } from '../site.ts';

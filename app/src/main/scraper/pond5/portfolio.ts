@@ -1,8 +1,8 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
-import { systemClock } from '../clock.ts';
+import { systemClock } from '../../common/clock.ts';
+import type { AssetSyncState, RawAssetRecord } from '../../database/records.ts';
 import { readNewItems } from '../itemScan.ts';
 import type { AssetScanOptions } from '../readers.ts';
-import type { AssetSyncState, RawAssetRecord } from '../records.ts';
 import type { ScrapeWindow } from '../scrapeWindow.ts';
 import { enrichAssetsWithRemoteMetadata } from './keywords.ts';
 import { site } from './page.ts';

@@ -1,5 +1,5 @@
-import { getAgency } from '../../agencies.ts';
-import { systemClock } from '../clock.ts';
+import { getAgency } from '../../agencies/agencies.ts';
+import { systemClock } from '../../common/clock.ts';
 import { savePages, type SavedPages } from '../savePages.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { getProfileAddress, openDashboard } from './accountSummary.ts';

@@ -1,14 +1,14 @@
-import { parseCsv } from '../../csv.ts';
+import type { Clock } from '../../common/clock.ts';
+import { parseCsv } from '../../common/csv.ts';
+import { error as logError, warn } from '../../common/logger.ts';
 import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
 import {
   getOriginalCurrency, getOriginalEarningsAmount,
 } from '../../database/normalization/earnings/normalizer/money.ts';
-import { error as logError, warn } from '../../logger.ts';
-import type { Clock } from '../clock.ts';
+import type { RawEarningsTransaction } from '../../database/records.ts';
 import { openPage } from '../openPage.ts';
 import { createSettledLook } from '../pageLoading.ts';
 import { lookInPage } from '../pageScript.ts';
-import type { RawEarningsTransaction } from '../records.ts';
 import { requestText } from '../requestDocument.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { isOutOfReach, SiteError } from '../siteError.ts';

@@ -1,7 +1,8 @@
+import { type Clock, systemClock } from '../../common/clock.ts';
+import { warn } from '../../common/logger.ts';
 import type { NormalizedSubmission } from '../../database/assetDb/submissionsStore.ts';
-import { warn } from '../../logger.ts';
-import { type Clock, systemClock } from '../clock.ts';
-import type { RawAssetRecord, SubmissionSyncResult } from '../records.ts';
+import type { RawAssetRecord } from '../../database/records.ts';
+import type { SubmissionSyncResult } from '../records.ts';
 import type { ScrapeWindow } from '../scrapeWindow.ts';
 import {
   type FoundItems, type StatusLists, type StatusSyncContext, createItemRecorder, syncStatusLists,

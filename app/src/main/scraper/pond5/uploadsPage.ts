@@ -1,9 +1,9 @@
-import { readAmount, readCount } from '../../amounts.ts';
-import type { Clock } from '../clock.ts';
+import { readAmount, readCount } from '../../common/amounts.ts';
+import type { Clock } from '../../common/clock.ts';
+import type { RawAssetRecord } from '../../database/records.ts';
 import { followNavigation, openPage } from '../openPage.ts';
 import { inPage, lookInPage } from '../pageScript.ts';
 import type { PageTools } from '../pageTools.ts';
-import type { RawAssetRecord } from '../records.ts';
 import type { ScrapeWindow } from '../scrapeWindow.ts';
 import { repeatAttempt, requireOwnAddress } from '../site.ts';
 import { site } from './page.ts';

@@ -1,11 +1,11 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
-import { getAgencyDomains } from '../../agencyDomains.ts';
-import { info } from '../../logger.ts';
-import { systemClock } from '../clock.ts';
+import { getAgencyDomains } from '../../agencies/agencyDomains.ts';
+import { systemClock } from '../../common/clock.ts';
+import { info } from '../../common/logger.ts';
+import type { AccountSummary } from '../../database/records.ts';
 import { openPage } from '../openPage.ts';
 import { inPage } from '../pageScript.ts';
 import type { PageTools } from '../pageTools.ts';
-import type { AccountSummary } from '../records.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { DASHBOARD_PATH, findInState, type PageState, site } from './page.ts';
 

@@ -1,9 +1,9 @@
-import { info, warn } from '../../logger.ts';
-import type { Clock } from '../clock.ts';
+import type { Clock } from '../../common/clock.ts';
+import { info, warn } from '../../common/logger.ts';
+import type { RawEarningsTransaction } from '../../database/records.ts';
 import { createSettledLook, pollPage } from '../pageLoading.ts';
 import { inPage, lookInPage } from '../pageScript.ts';
 import type { PageTools } from '../pageTools.ts';
-import type { RawEarningsTransaction } from '../records.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { type AdjustmentRow, createAdjustmentTransaction, numberEqualAdjustments } from './earningsRecords.ts';
 import { clickElement, NEXT_PAGE, readPager, type TablePage } from './tables.ts';

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
-import { systemClock } from '../clock.ts';
+import { systemClock } from '../../common/clock.ts';
 import { createTestPage } from '../testPage.ts';
 import { createDayDialog, type ProductTable, getTableSettledMs, getTabsSettledMs, parseProductTab } from './dayDialog.ts';
 import { readMonthlyRows } from './earningsPage.ts';

@@ -1,6 +1,6 @@
-import { warn } from '../../logger.ts';
-import type { Clock } from '../clock.ts';
-import type { RawEarningsTransaction } from '../records.ts';
+import type { Clock } from '../../common/clock.ts';
+import { warn } from '../../common/logger.ts';
+import type { RawEarningsTransaction } from '../../database/records.ts';
 import { type DayDialog, countDownloads, parseProductTab } from './dayDialog.ts';
 import {
   type MonthlyEarningsRow, type ProductAssetRow, addAmounts, addUpItems, assetProductTypes, createAssetSaleTransactions,

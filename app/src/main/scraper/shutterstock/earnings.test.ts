@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
-import { getAgency } from '../../agencies.ts';
-import type { EarningsSyncState } from '../records.ts';
+import { getAgency } from '../../agencies/agencies.ts';
+import type { EarningsSyncState } from '../../database/records.ts';
 import { createTestClock } from '../testClock.ts';
 import { findStart, getEarnings } from './earnings.ts';
 import { createTestPage } from './testPage.ts';

@@ -1,12 +1,13 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
-import { formatUtcDate } from '../../calendar.ts';
+import { formatUtcDate } from '../../common/calendar.ts';
+import { type Clock, systemClock } from '../../common/clock.ts';
+import { info, warn } from '../../common/logger.ts';
+import { t } from '../../common/translations.ts';
 import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
-import { info, warn } from '../../logger.ts';
-import { t } from '../../translations.ts';
-import { type Clock, systemClock } from '../clock.ts';
+import type { EarningsSyncState, RawEarningsTransaction } from '../../database/records.ts';
 import { lookInPage } from '../pageScript.ts';
 import type { EarningsReadOptions } from '../readers.ts';
-import type { EarningsReadResult, EarningsSyncState, RawEarningsTransaction } from '../records.ts';
+import type { EarningsReadResult } from '../records.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { requireSitePage } from '../site.ts';
 import { createConnectionError } from '../siteError.ts';

@@ -1,5 +1,5 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
-import type { Clock } from '../clock.ts';
+import type { Clock } from '../../common/clock.ts';
 import { openPage } from '../openPage.ts';
 import { createSettledLook, pollPage } from '../pageLoading.ts';
 import { inPage, lookInPage, waitInPage } from '../pageScript.ts';

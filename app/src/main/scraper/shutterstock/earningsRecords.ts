@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto';
 
-import { readAmount } from '../../amounts.ts';
-import { toCalendarDay } from '../../calendar.ts';
-import type { RawAssetRecord, RawEarningsTransaction } from '../records.ts';
+import { readAmount } from '../../common/amounts.ts';
+import { toCalendarDay } from '../../common/calendar.ts';
+import type { RawAssetRecord, RawEarningsTransaction } from '../../database/records.ts';
 
 /** The columns of the month's table; those from `subscriptions` to `enhancedVideo` are the products of items. */
 export const MONTHLY_COLUMNS = [

@@ -1,7 +1,7 @@
 import { addresses } from '../../addresses.ts';
+import type { RawAssetRecord } from '../../database/records.ts';
 import { lookInPage } from '../pageScript.ts';
 import type { PageTools } from '../pageTools.ts';
-import type { RawAssetRecord } from '../records.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import type { AgencySite } from '../site.ts';
 import type { ContentStatusData } from './submissionStatus.ts';

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
-import { getAgency } from '../../agencies.ts';
-import type { RawAssetRecord } from '../records.ts';
+import { getAgency } from '../../agencies/agencies.ts';
+import type { RawAssetRecord } from '../../database/records.ts';
 import { createTestClock } from '../testClock.ts';
 import type { TestPage } from '../testPage.ts';
 import { buildAccountSummary } from './accountSummary.ts';

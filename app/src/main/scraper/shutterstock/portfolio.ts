@@ -1,10 +1,10 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
+import { type Clock, systemClock } from '../../common/clock.ts';
+import { info, warn } from '../../common/logger.ts';
 import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
-import { info, warn } from '../../logger.ts';
-import { type Clock, systemClock } from '../clock.ts';
+import type { AssetSyncState, RawAssetRecord } from '../../database/records.ts';
 import { openPage } from '../openPage.ts';
 import type { AssetScanOptions } from '../readers.ts';
-import type { AssetSyncState, RawAssetRecord } from '../records.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { findInState, type PageState, site } from './page.ts';
 

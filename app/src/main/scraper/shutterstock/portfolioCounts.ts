@@ -1,8 +1,8 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
-import { info } from '../../logger.ts';
-import { systemClock } from '../clock.ts';
+import { systemClock } from '../../common/clock.ts';
+import { info } from '../../common/logger.ts';
+import type { PortfolioSnapshot } from '../../database/records.ts';
 import { openPage } from '../openPage.ts';
-import type { PortfolioSnapshot } from '../records.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { DASHBOARD_PATH, findInState, site } from './page.ts';
 

@@ -1,4 +1,4 @@
-import { systemClock } from '../clock.ts';
+import { systemClock } from '../../common/clock.ts';
 import { savePages, type SavedPages } from '../savePages.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { DASHBOARD_PATH, site } from './page.ts';

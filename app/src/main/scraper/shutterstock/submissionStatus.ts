@@ -1,6 +1,6 @@
-import type { NormalizedSubmission } from '../../database/assetDb/submissionsStore.ts';
 import { toRecord, toText } from '../../database/assetDb/helpers.ts';
-import type { RawAssetRecord } from '../records.ts';
+import type { NormalizedSubmission } from '../../database/assetDb/submissionsStore.ts';
+import type { RawAssetRecord } from '../../database/records.ts';
 import { getSubmissionMediaType } from '../submissionMediaType.ts';
 import { toToken } from '../submissionStatus.ts';
 

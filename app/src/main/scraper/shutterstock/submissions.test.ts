@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
 import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
-import type { RawAssetRecord } from '../records.ts';
+import type { RawAssetRecord } from '../../database/records.ts';
 import { createTestClock } from '../testClock.ts';
 import { createTestPage } from '../testPage.ts';
 import { recordCatalogSubmissions, ShutterstockScrapeError, syncShutterstockSubmissions } from './submissions.ts';

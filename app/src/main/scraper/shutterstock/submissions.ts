@@ -1,10 +1,12 @@
 import type { Database } from 'better-sqlite3';
 
+import type { AgencyId } from '../../../shared/agencies.ts';
+import { type Clock, systemClock } from '../../common/clock.ts';
 import {
   type NormalizedSubmission, changeSubmissionId, getSubmissionsByStatus, getSubmissionStatusCounts,
 } from '../../database/assetDb/submissionsStore.ts';
-import { type Clock, systemClock } from '../clock.ts';
-import type { AccountSummary, AgencyId, RawAssetRecord, SubmissionSyncResult } from '../records.ts';
+import type { AccountSummary, RawAssetRecord } from '../../database/records.ts';
+import type { SubmissionSyncResult } from '../records.ts';
 import { getPauseMs, getRetryDelayMs, isRetryableStatus, requestJson } from '../requestKit.ts';
 import { ERROR_KIND, GettyScrapeError } from '../scrapeError.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';

@@ -1,8 +1,8 @@
 import { createElement, createSvgElement } from '../elements.ts';
-import type { Point } from './smoothing.ts';
 import { keepLabelsApart } from './labels.ts';
 import { type Place, findNextPlace } from './layout.ts';
 import { watchSize } from './size.ts';
+import type { Point } from './smoothing.ts';
 import { type Tip, type TipPlacing, placeBeside, readTip, showTip } from './tooltip.ts';
 
 export interface ChartOptions {

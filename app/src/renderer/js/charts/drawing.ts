@@ -1,6 +1,6 @@
 import { createSvgElement } from '../elements.ts';
-import { type Point, chartSmoothing } from './smoothing.ts';
 import type { Box, Place, Plot } from './layout.ts';
+import { type Point, chartSmoothing } from './smoothing.ts';
 
 // A colour is the class that gives it: agency-adobe, tone-0 or rank-0.
 

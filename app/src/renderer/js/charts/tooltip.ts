@@ -1,6 +1,6 @@
 import { createElement, createSwatch } from '../elements.ts';
-import type { Point } from './smoothing.ts';
 import type { Size } from './layout.ts';
+import type { Point } from './smoothing.ts';
 
 /** What a tooltip says: a title, then sentences and labelled values, or a table with a row for each series. */
 export interface Tip {

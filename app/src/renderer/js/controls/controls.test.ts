@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { agencyState, importIntoPage, openShell } from '../../../../../tests/support/page.ts';
-import { getAgencies } from '../../../main/agencies.ts';
-import { readLocaleFile } from '../../../main/translations.ts';
+import { getAgencies } from '../../../main/agencies/agencies.ts';
+import { readLocaleFile } from '../../../main/common/translations.ts';
 
 const MODULES = [
   'agencyLists.ts', 'choice.ts', 'dialogs.ts', 'exports.ts', 'filters.ts', 'pager.ts', 'picture.ts', 'searchField.ts', 'table.ts',

@@ -1,5 +1,5 @@
-import { type Tip, placeBelow, readTip, showTip } from '../charts/tooltip.ts';
 import type { Point } from '../charts/smoothing.ts';
+import { type Tip, placeBelow, readTip, showTip } from '../charts/tooltip.ts';
 import { createElement } from '../elements.ts';
 
 interface Explanation {

@@ -1,5 +1,5 @@
-import { createSvgElement } from '../elements.ts';
 import type { Box } from '../charts/layout.ts';
+import { createSvgElement } from '../elements.ts';
 import { paint, readThemeColour } from './colours.ts';
 import { FONT_STYLES } from './font.ts';
 

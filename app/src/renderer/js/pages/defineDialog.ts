@@ -1,5 +1,5 @@
-import type { PageName } from '../shell/components.ts';
 import { findElement } from '../elements.ts';
+import type { PageName } from '../shell/components.ts';
 import { type PartDefinition, definePart } from './definePage.ts';
 
 export interface DialogDefinition<Details, Query> extends Pick<PartDefinition<Details, Query>, 'redrawOn'> {

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { agencyState, openShell } from '../../../../../tests/support/page.ts';
-import { getAgencies } from '../../../main/agencies.ts';
-import { readLocaleFile } from '../../../main/translations.ts';
+import { getAgencies } from '../../../main/agencies/agencies.ts';
+import { readLocaleFile } from '../../../main/common/translations.ts';
 import type { AgencyState } from '../../../shared/agencies.ts';
 
 const HOUR_MS = 3_600_000;

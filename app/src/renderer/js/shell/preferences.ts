@@ -5,8 +5,8 @@ import {
 } from './appearance.ts';
 import { getElement } from './components.ts';
 import { appState } from './state.ts';
-import { showMessage } from './toasts.ts';
 import type { ToastType } from './toastModel.ts';
+import { showMessage } from './toasts.ts';
 import { t, translateInterface } from './translations.ts';
 
 /** The welcome window reads it too, before anything else can tell it the language. */

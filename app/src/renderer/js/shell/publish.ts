@@ -1,8 +1,8 @@
 import { chartSmoothing } from '../charts/smoothing.ts';
-import { agencyDatabase } from './agencyDatabase.ts';
-import { agencyTimestamp } from './agencyTimestamp.ts';
 import { appActions } from './agencyActions.ts';
+import { agencyDatabase } from './agencyDatabase.ts';
 import { agencyRefresh } from './agencyRefresh.ts';
+import { agencyTimestamp } from './agencyTimestamp.ts';
 import { appSettings } from './appSettings.ts';
 import { createPageLoadTimer } from './pageLoadTimer.ts';
 import { appRouter } from './router.ts';

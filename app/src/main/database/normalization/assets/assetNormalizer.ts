@@ -1,4 +1,4 @@
-import type { MediaType } from '../../../scraper/records.ts';
+import type { MediaType } from '../../records.ts';
 import { getItemMediaWords } from '../mediaWords.ts';
 import { getUploadDate, getUploadTimestamp } from './normalizer/dates.ts';
 import { arrayToJsonText, parseRawJson, toInteger, toNullableBoolean } from './normalizer/generalHelpers.ts';

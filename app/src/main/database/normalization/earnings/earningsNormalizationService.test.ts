@@ -3,9 +3,9 @@ import { test } from 'node:test';
 import BetterSqlite, { type Database } from 'better-sqlite3';
 import { applySchema } from '../../assetDb/connection.ts';
 import { normalizePendingAssets } from '../assets/index.ts';
-import { migrateEarningsNormalization, normalizePendingEarnings } from './index.ts';
 import { getAssetForEarnings, getEarningsNeedingNormalization } from './earningsNormalizationRepository.ts';
 import { FxRateRefusedError, type FxProvider } from './frankfurterFxProvider.ts';
+import { migrateEarningsNormalization, normalizePendingEarnings } from './index.ts';
 
 function openDatabase() {
   const db = new BetterSqlite(':memory:');

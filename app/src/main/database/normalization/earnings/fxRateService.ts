@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3';
-import { systemClock } from '../../../scraper/clock.ts';
+import { systemClock } from '../../../common/clock.ts';
 import type { NormalizedEarnings } from './earningsNormalizer.ts';
 import {
   fetchFrankfurterRateToUsd,

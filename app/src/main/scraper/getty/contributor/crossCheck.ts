@@ -1,4 +1,4 @@
-import type { RawAssetRecord } from '../../records.ts';
+import type { RawAssetRecord } from '../../../database/records.ts';
 
 /** How long an accepted item may take until buyers can find it. */
 export const GRACE_DAYS = 14;

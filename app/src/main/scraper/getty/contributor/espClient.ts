@@ -1,4 +1,4 @@
-import { type Clock, systemClock } from '../../clock.ts';
+import { type Clock, systemClock } from '../../../common/clock.ts';
 import {
   type PageFetchResult, getPauseMs, getRetryDelayMs, isRetryableStatus, requestJson,
 } from '../../requestKit.ts';

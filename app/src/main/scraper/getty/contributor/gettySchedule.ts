@@ -1,5 +1,5 @@
-import { localCalendarDateKey } from '../../../agencyManager/scanSchedule.ts';
-import { formatLocalDate } from '../../../calendar.ts';
+import { localCalendarDateKey } from '../../../common/calendar.ts';
+import { formatLocalDate } from '../../../common/calendar.ts';
 
 /** Statements of the last month come out about the middle of the next one. Both days belong to the window. */
 export const EARNINGS_WINDOW_FIRST_DAY = 15;

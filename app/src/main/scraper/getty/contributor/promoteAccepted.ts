@@ -4,7 +4,7 @@ import { getAssetSyncState } from '../../../database/assetDb/assetsStore.ts';
 import { parseJson } from '../../../database/assetDb/helpers.ts';
 import { readInSlices } from '../../../database/assetDb/slices.ts';
 import type { SubmissionRow } from '../../../database/assetDb/submissionsStore.ts';
-import type { RawAssetRecord } from '../../records.ts';
+import type { RawAssetRecord } from '../../../database/records.ts';
 import { MEDIA_KIND } from '../submissionModel.ts';
 import type { WaitingItem } from './crossCheck.ts';
 

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { type PageOptions, agencyState, openShell } from '../../../../../../tests/support/page.ts';
-import { getAgencies } from '../../../../main/agencies.ts';
-import { readLocaleFile } from '../../../../main/translations.ts';
+import { getAgencies } from '../../../../main/agencies/agencies.ts';
+import { readLocaleFile } from '../../../../main/common/translations.ts';
 import type { Language } from '../../../../shared/application.ts';
 import type { DashboardAgency, DashboardData, DashboardSale } from '../../../../shared/dashboard.ts';
 import type { DashboardGoalCard } from '../../../../shared/goals.ts';

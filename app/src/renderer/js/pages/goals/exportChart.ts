@@ -1,7 +1,7 @@
 import type { GoalView } from '../../../../shared/goals.ts';
 import { findElement } from '../../elements.ts';
-import { copyDrawing } from '../../exports/copyDrawing.ts';
 import { readThemeColour } from '../../exports/colours.ts';
+import { copyDrawing } from '../../exports/copyDrawing.ts';
 import { drawHeading, readBrandMark } from '../../exports/heading.ts';
 import { drawLegendEntry, layOutLegend, type PictureLegendEntry } from '../../exports/legend.ts';
 import { printPicture, savePicture } from '../../exports/output.ts';

@@ -1,7 +1,7 @@
+import { blendedRpi, mapCategories, NO_UPLOADS, uploadTotal } from '../../../../shared/goalProjection.ts';
 import {
   type GoalInput, type GoalMetric, type GoalsSummary, type GoalView, uploadCategories, type UploadMix,
 } from '../../../../shared/goals.ts';
-import { blendedRpi, mapCategories, NO_UPLOADS, uploadTotal } from '../../../../shared/goalProjection.ts';
 import { bindChoice, getChoice, setChoice } from '../../controls/choice.ts';
 import { saveDialog } from '../../controls/dialogs.ts';
 import { createElement, findElement } from '../../elements.ts';

@@ -4,7 +4,7 @@ import { test } from 'node:test';
 import { type PageOptions, openShell } from '../../../../../../tests/support/page.ts';
 import { openTestDatabase } from '../../../../main/database/assetDb/testDatabase.ts';
 import { storeRecords } from '../../../../main/database/testStore.ts';
-import { createGoalProgressRepository } from '../../../../main/goalProgressRepository.ts';
+import { createGoalProgressRepository } from '../../../../main/figures/goals/index.ts';
 import { createGoalsStore } from '../../../../main/goals/store.ts';
 
 const db = openTestDatabase();

@@ -1,5 +1,5 @@
-import { type GoalMonth, type GoalsSummary, type GoalView, uploadCategories } from '../../../../shared/goals.ts';
 import { expectUploadsBy } from '../../../../shared/goalPace.ts';
+import { type GoalMonth, type GoalsSummary, type GoalView, uploadCategories } from '../../../../shared/goals.ts';
 import type { Fact } from '../../controls/facts.ts';
 import { formatNumber, NO_VALUE } from '../../formats.ts';
 import type { Journey } from './journey.ts';

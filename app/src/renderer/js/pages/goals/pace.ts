@@ -1,5 +1,5 @@
-import type { GoalMonth, GoalView } from '../../../../shared/goals.ts';
 import { countDays, expectUploadsBy, getStartDay } from '../../../../shared/goalPace.ts';
+import type { GoalMonth, GoalView } from '../../../../shared/goals.ts';
 
 /** How a month's uploads stand against what could be expected of it. */
 export type UploadLook = 'reference' | 'forecast' | 'met' | 'near-target' | 'missed';

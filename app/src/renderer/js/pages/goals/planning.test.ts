@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { GoalMonth, GoalsSummary, GoalView } from '../../../../shared/goals.ts';
 import { mapCategories, NO_UPLOADS } from '../../../../shared/goalProjection.ts';
+import type { GoalMonth, GoalsSummary, GoalView } from '../../../../shared/goals.ts';
 import { expectUploads, rateUploads } from './pace.ts';
 import { allocateMix, findPlanStart, planEndMonth, projectedAfter, readMonths, scenarioPace } from './planning.ts';
 

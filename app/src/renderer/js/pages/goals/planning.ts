@@ -1,9 +1,9 @@
 import {
-  type GoalMetric, type GoalsSummary, type GoalView, MOST_GOAL_MONTHS, uploadCategories, type UploadMix,
-} from '../../../../shared/goals.ts';
-import {
   getMonthNumber, mapCategories, NO_UPLOADS, seasonalProjection, toMonthKey, uploadTotal,
 } from '../../../../shared/goalProjection.ts';
+import {
+  type GoalMetric, type GoalsSummary, type GoalView, MOST_GOAL_MONTHS, uploadCategories, type UploadMix,
+} from '../../../../shared/goals.ts';
 
 /** What a plan in the form starts from: a new one today, one that is changed when it began. */
 export interface PlanStart {

@@ -1,5 +1,5 @@
-import { type GoalMetric, uploadCategories, type UploadMix } from '../../../../shared/goals.ts';
 import { uploadTotal } from '../../../../shared/goalProjection.ts';
+import { type GoalMetric, uploadCategories, type UploadMix } from '../../../../shared/goals.ts';
 import { formatMoney, formatNumber, NO_VALUE } from '../../formats.ts';
 
 export function tr(key: string, variables?: Record<string, string>): string {

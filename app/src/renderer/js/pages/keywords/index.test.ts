@@ -4,7 +4,7 @@ import { test } from 'node:test';
 import { openShell, type PageOptions } from '../../../../../../tests/support/page.ts';
 import { openTestDatabase } from '../../../../main/database/assetDb/testDatabase.ts';
 import { storeRecords } from '../../../../main/database/testStore.ts';
-import { createKeywordAnalysisRepository } from '../../../../main/keywordAnalysisRepository.ts';
+import { createKeywordAnalysisRepository } from '../../../../main/figures/keywords/index.ts';
 import type { KeywordDetailsQuery, KeywordQuery } from '../../../../shared/keywords.ts';
 import type { KeywordTheme } from '../../../../shared/keywordThemes.ts';
 

@@ -1,9 +1,9 @@
 import type { KeywordAnalysisResult, KeywordQuery, KeywordSort } from '../../../../shared/keywords.ts';
-import { showFacts } from '../../controls/facts.ts';
 import { bindExports } from '../../controls/exports.ts';
+import { showFacts } from '../../controls/facts.ts';
 import { bindFilters, readDay } from '../../controls/filters.ts';
-import { bindPager } from '../../controls/pager.ts';
 import { showPageMessage } from '../../controls/pageMessage.ts';
+import { bindPager } from '../../controls/pager.ts';
 import { bindSearch, getSearch, setSearch } from '../../controls/searchField.ts';
 import type { Sorting } from '../../controls/table.ts';
 import { explain } from '../../controls/tips.ts';

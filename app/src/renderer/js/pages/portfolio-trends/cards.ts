@@ -1,4 +1,4 @@
-import type { ConcentrationMetric, Criterion, HealthPeriod, Score } from '../../../../shared/portfolioHealth.ts';
+import type { ConcentrationMetric, Criterion, TrendsPeriod, Score } from '../../../../shared/portfolioTrends.ts';
 import { createBar } from '../../charts/lengths.ts';
 import { createElement, findElement } from '../../elements.ts';
 import { formatNumber, formatPercent, NO_VALUE } from '../../formats.ts';
@@ -10,7 +10,7 @@ import { tr } from './texts.ts';
 type Pair = [label: string, value: string];
 
 /** The four reasons of the score. */
-export function renderCards({ asset, agency, cohort, renewal }: HealthPeriod): void {
+export function renderCards({ asset, agency, cohort, renewal }: TrendsPeriod): void {
   findElement('portfolio-health-cards').replaceChildren(
     createCard('asset', 'assetConcentration', asset.score,
       createFigure(formatNumber(asset.count), writeCount('portfolioHealth.earningAssets', asset.count)),

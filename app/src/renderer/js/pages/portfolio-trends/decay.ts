@@ -1,4 +1,4 @@
-import type { DecayGroup, MediaGroup, UploadEarningsDecay } from '../../../../shared/portfolioHealth.ts';
+import type { DecayGroup, MediaGroup, UploadEarningsDecay } from '../../../../shared/portfolioTrends.ts';
 import { type Chart, createChart } from '../../charts/chart.ts';
 import { drawCrosshair, drawGrid, drawLevel, drawLine, drawText, hideBelowBase } from '../../charts/drawing.ts';
 import type { Place, Plot } from '../../charts/layout.ts';

@@ -1,4 +1,4 @@
-import type { DecayGroup, MediaGroup } from '../../../../shared/portfolioHealth.ts';
+import type { DecayGroup, MediaGroup } from '../../../../shared/portfolioTrends.ts';
 import { type Plot, scaleTo } from '../../charts/layout.ts';
 import type { Point } from '../../charts/smoothing.ts';
 

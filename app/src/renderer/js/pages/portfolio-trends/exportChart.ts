@@ -1,4 +1,4 @@
-import type { EarningsVintage, PortfolioHealthReport, UploadEarningsDecay } from '../../../../shared/portfolioHealth.ts';
+import type { EarningsVintage, PortfolioTrendsReport, UploadEarningsDecay } from '../../../../shared/portfolioTrends.ts';
 import type { Plot } from '../../charts/layout.ts';
 import { type Point, chartSmoothing } from '../../charts/smoothing.ts';
 import { createSvgElement, findElement } from '../../elements.ts';
@@ -27,7 +27,7 @@ const DECAY_PLOT: Plot = { left: 90, right: 1392, top: 205, bottom: 605 };
 
 /** Draws a chart of the page as a picture of its own, with the choices of the moment, and saves it. */
 export async function exportPortfolioHealthChart(
-  { vintage, decay }: PortfolioHealthReport, chart: keyof typeof NAMES, format: string,
+  { vintage, decay }: PortfolioTrendsReport, chart: keyof typeof NAMES, format: string,
 ): Promise<void> {
   const mark = await readBrandMark();
   const picture = chart === 'vintage' ? drawVintagePicture(vintage, mark) : drawDecayPicture(decay, mark);

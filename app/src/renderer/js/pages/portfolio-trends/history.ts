@@ -1,4 +1,4 @@
-import type { HealthPeriod, PortfolioHealthReport, Score } from '../../../../shared/portfolioHealth.ts';
+import type { TrendsPeriod, PortfolioTrendsReport, Score } from '../../../../shared/portfolioTrends.ts';
 import { type Chart, createChart } from '../../charts/chart.ts';
 import { drawCrosshair, drawGrid, drawText } from '../../charts/drawing.ts';
 import { placeColumns, type Plot, scaleTo } from '../../charts/layout.ts';
@@ -34,7 +34,7 @@ export function bindHistory(redraw: () => void): void {
 }
 
 /** The chosen score half-year by half-year: the latest in the chart, all of them in the grid that lies over it. */
-export function renderHistory({ current, history }: PortfolioHealthReport): void {
+export function renderHistory({ current, history }: PortfolioTrendsReport): void {
   const metric = getChoice<Metric>(findElement('portfolio-health-metrics'));
   const title = tr('historyMetricTitle', { metric: getMetricLabel(metric) });
   findElement('portfolio-health-history-title').textContent = title;
@@ -57,7 +57,7 @@ function showExpanded(): void {
   findElement('portfolio-health-grid').hidden = !isExpanded;
 }
 
-function renderHistoryChart(periods: HealthPeriod[], metric: Metric): void {
+function renderHistoryChart(periods: TrendsPeriod[], metric: Metric): void {
   const yOf = scaleTo(PLOT, 100);
   const columns = placeColumns(periods.length, PLOT, 'line');
   const points = columns.map(({ x }, index) => ({ x, y: yOf(getScore(periods[index]!, metric) ?? 0) }));
@@ -76,11 +76,11 @@ function renderHistoryChart(periods: HealthPeriod[], metric: Metric): void {
   });
 }
 
-function getScore({ score, scores }: HealthPeriod, metric: Metric): Score {
+function getScore({ score, scores }: TrendsPeriod, metric: Metric): Score {
   return metric === 'overall' ? score : scores[metric];
 }
 
-function describePeriod(period: HealthPeriod, metric: Metric): Tip {
+function describePeriod(period: TrendsPeriod, metric: Metric): Tip {
   const { key, totalEarnings, momentum, outlook, scores } = period;
   return {
     title: [key, getMetricLabel(metric), formatPercent(getScore(period, metric))].join(' · '),

@@ -3,9 +3,9 @@ import { readFile } from 'node:fs/promises';
 import { test } from 'node:test';
 
 import { openShell } from '../../../../../../tests/support/page.ts';
-import { createHealthReport } from '../../../../../../tests/support/portfolioHealth.ts';
-import type { EarningsGroup } from '../../../../main/health/data.ts';
-import type { MediaGroup, PortfolioHealthQuery } from '../../../../shared/portfolioHealth.ts';
+import { createTrendsReport } from '../../../../../../tests/support/portfolioTrends.ts';
+import type { EarningsGroup } from '../../../../main/figures/portfolioTrends/data.ts';
+import type { MediaGroup, PortfolioTrendsQuery } from '../../../../shared/portfolioTrends.ts';
 
 const JANUARY = 2026 * 12;
 
@@ -26,9 +26,9 @@ const uploads = {
   files: { image: 60, video: 3, aiImage: 0, aiVideo: 0 },
 };
 
-const answer = (query: PortfolioHealthQuery) => createHealthReport({ groups: createGroups(), uploads, query });
+const answer = (query: PortfolioTrendsQuery) => createTrendsReport({ groups: createGroups(), uploads, query });
 
-async function openTrends(getPortfolioHealth: (query: PortfolioHealthQuery) => unknown = answer) {
+async function openTrends(getPortfolioHealth: (query: PortfolioTrendsQuery) => unknown = answer) {
   const opened = await openShell({ answers: { getPortfolioHealth } });
   const { page } = opened;
   await page.evaluate(() => window.appRouter.showPage('portfolio-trends'));
@@ -100,7 +100,7 @@ test('without earnings the page says so, and a failed read leaves what was there
   let fails = false;
   const { page, readTexts, log } = await openTrends(query => {
     if (fails) throw new Error('The database is locked.');
-    return createHealthReport({ query });
+    return createTrendsReport({ query });
   });
   assert.deepEqual(await readTexts('#portfolio-health-empty'), ['No attributable earnings are available for the latest completed half-year.']);
   assert.deepEqual([...new Set(await readTexts('.vintage b'))], ['US$0']);

@@ -1,4 +1,4 @@
-import type { PortfolioHealthQuery, PortfolioHealthReport } from '../../../../shared/portfolioHealth.ts';
+import type { PortfolioTrendsQuery, PortfolioTrendsReport } from '../../../../shared/portfolioTrends.ts';
 import { offerAgencies } from '../../controls/agencyLists.ts';
 import { bindChoice } from '../../controls/choice.ts';
 import { bindExports } from '../../controls/exports.ts';
@@ -17,12 +17,12 @@ import { leaveUnrated } from './scores.ts';
 import { tr } from './texts.ts';
 import { renderVintage } from './vintage.ts';
 
-const page = definePage<PortfolioHealthReport, PortfolioHealthQuery>({
+const page = definePage<PortfolioTrendsReport, PortfolioTrendsQuery>({
   name: 'portfolio-trends',
   bind({ refresh, getData }) {
     bindFilters(findElement('portfolio-health-filters'), refresh);
     // A change of the view draws its own part only.
-    const redrawFrom = (render: (report: PortfolioHealthReport) => void) => () => {
+    const redrawFrom = (render: (report: PortfolioTrendsReport) => void) => () => {
       const report = getData();
       if (report) render(report);
     };
@@ -53,7 +53,7 @@ const page = definePage<PortfolioHealthReport, PortfolioHealthQuery>({
   showFailure: () => showState(),
 });
 
-function render(report: PortfolioHealthReport): void {
+function render(report: PortfolioTrendsReport): void {
   const { agencies, current, vintage, decay } = report;
   offerAgencies(findElement('portfolio-health-agency'), agencies);
   renderOverview(current);

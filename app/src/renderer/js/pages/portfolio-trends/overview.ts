@@ -1,4 +1,4 @@
-import type { Criterion, HealthPeriod } from '../../../../shared/portfolioHealth.ts';
+import type { Criterion, TrendsPeriod } from '../../../../shared/portfolioTrends.ts';
 import { createMeter } from '../../charts/lengths.ts';
 import type { Tip } from '../../charts/tooltip.ts';
 import { createElement, findElement } from '../../elements.ts';
@@ -8,7 +8,7 @@ import { tint } from './scores.ts';
 import { CRITERIA, getMetricLabel, tr } from './texts.ts';
 
 /** How healthy the portfolio is: the overall score, the trend behind it and the four criteria. */
-export function renderOverview({ score, scores, momentum }: HealthPeriod): void {
+export function renderOverview({ score, scores, momentum }: TrendsPeriod): void {
   const ring = tint(findElement('portfolio-health-ring'), score);
   ring.classList.toggle('is-empty', !score);
   ring.querySelector('circle + circle')!.setAttribute('stroke-dasharray', `${score ?? 0} 100`);
@@ -20,7 +20,7 @@ export function renderOverview({ score, scores, momentum }: HealthPeriod): void 
 }
 
 /** What lies behind the trend. */
-export function describeMomentum({ momentum, outlook }: HealthPeriod): Tip {
+export function describeMomentum({ momentum, outlook }: TrendsPeriod): Tip {
   return {
     title: tr('forwardOutlook'),
     lines: [

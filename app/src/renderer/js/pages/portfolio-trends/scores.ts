@@ -1,9 +1,9 @@
-import type { HealthPeriod, Score } from '../../../../shared/portfolioHealth.ts';
+import type { TrendsPeriod, Score } from '../../../../shared/portfolioTrends.ts';
 import { createElement } from '../../elements.ts';
 import { formatPercent } from '../../formats.ts';
 
 /** A half-year that earned nothing has not failed: there was nothing to rate. */
-export function leaveUnrated(period: HealthPeriod): HealthPeriod {
+export function leaveUnrated(period: TrendsPeriod): TrendsPeriod {
   if (period.totalEarnings > 0) return period;
   const { asset, agency, cohort, renewal } = period;
   const score = null;

@@ -1,4 +1,4 @@
-import type { Criterion } from '../../../../shared/portfolioHealth.ts';
+import type { Criterion } from '../../../../shared/portfolioTrends.ts';
 import { formatNumber } from '../../formats.ts';
 import { writeCount } from '../../plurals.ts';
 

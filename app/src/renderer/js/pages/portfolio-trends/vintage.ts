@@ -1,4 +1,4 @@
-import type { EarningsVintage, VintageMonth } from '../../../../shared/portfolioHealth.ts';
+import type { EarningsVintage, VintageMonth } from '../../../../shared/portfolioTrends.ts';
 import { drawLegend } from '../../charts/legend.ts';
 import type { Tip } from '../../charts/tooltip.ts';
 import { getChoice } from '../../controls/choice.ts';

@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
 import { agencyState, createPortfolioOverview, openShell, type PageOptions } from '../../../../../../tests/support/page.ts';
-import { getAgencies } from '../../../../main/agencies.ts';
-import { readLocaleFile } from '../../../../main/translations.ts';
+import { getAgencies } from '../../../../main/agencies/agencies.ts';
+import { readLocaleFile } from '../../../../main/common/translations.ts';
 import type {
   DistributionCard, PortfolioAgencyListing, PortfolioAssetDetails, PortfolioSearchItem, PortfolioSearchQuery,
 } from '../../../../shared/portfolio.ts';

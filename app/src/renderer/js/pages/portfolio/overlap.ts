@@ -1,5 +1,5 @@
-import type { OverlapAgency, PortfolioOverlap } from '../../../../shared/portfolio.ts';
 import type { AgencyId } from '../../../../shared/agencies.ts';
+import type { OverlapAgency, PortfolioOverlap } from '../../../../shared/portfolio.ts';
 import { getAgencyName } from '../../agencyNames.ts';
 import { createMeter } from '../../charts/lengths.ts';
 import { showLines } from '../../controls/lines.ts';

@@ -1,9 +1,9 @@
 import type {
   AgencyTaskQueue, RankTracker, RankTrackingAsset, ScheduleFrequency,
 } from '../../../../shared/rankTracking.ts';
+import { getAgencyName } from '../../agencyNames.ts';
 import { createFact as createEntry } from '../../controls/facts.ts';
 import { createPicture } from '../../controls/picture.ts';
-import { getAgencyName } from '../../agencyNames.ts';
 import { formatDate } from '../../formats.ts';
 
 export function tr(key: string, values?: Record<string, string>): string {

@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
 import { agencyState, createSalesStats, openShell, type PageOptions } from '../../../../../../tests/support/page.ts';
-import { getAgencies } from '../../../../main/agencies.ts';
-import { readLocaleFile } from '../../../../main/translations.ts';
+import { getAgencies } from '../../../../main/agencies/agencies.ts';
+import { readLocaleFile } from '../../../../main/common/translations.ts';
 import type { SalesBreakdownItem, SalesStats, SalesStatsQuery } from '../../../../shared/salesStats.ts';
 
 const MAP = `<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"><style>.l { fill: red }</style><script>1</script>

@@ -1,5 +1,5 @@
 import { extname } from 'node:path';
-import type { MediaType } from '../../../../scraper/records.ts';
+import type { MediaType } from '../../../records.ts';
 import { readFirst, toWord, type RawRecord } from './generalHelpers.ts';
 
 type WordsByMediaType = Partial<Record<MediaType, readonly string[]>>;

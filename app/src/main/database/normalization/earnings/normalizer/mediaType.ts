@@ -1,5 +1,5 @@
 import { extname } from 'node:path';
-import type { MediaType } from '../../../../scraper/records.ts';
+import type { MediaType } from '../../../records.ts';
 import { nullIfEmpty, toWord, type RawRecord } from './generalHelpers.ts';
 
 /** The items' own list also knows svg, eps and ai: a vector sold without a stored item keeps its agency's kind. */

@@ -1,4 +1,4 @@
-import { readAmount, readCurrency } from '../../../../amounts.ts';
+import { readAmount, readCurrency } from '../../../../common/amounts.ts';
 import { readFirst, type KeysByAgency, type RawRecord } from './generalHelpers.ts';
 
 const AMOUNT_KEYS: KeysByAgency = {

@@ -1,6 +1,6 @@
 import type { SalesExportPayload } from '../../../../../shared/sales.ts';
-import { formatChange } from '../../../formats.ts';
 import { saveImagePdf, savePicture } from '../../../exports/output.ts';
+import { formatChange } from '../../../formats.ts';
 import { metricLabel, metricValue } from '../labels.ts';
 import { type GraphAnswer, getDrawnSeries, pointChangePercent, readLook } from './answer.ts';
 import { summarizeFilters } from './footer.ts';

@@ -3,8 +3,8 @@ import { readFile } from 'node:fs/promises';
 import { test } from 'node:test';
 
 import { type PageOptions, agencyState, openShell } from '../../../../../../../tests/support/page.ts';
-import { getAgencies } from '../../../../../main/agencies.ts';
-import { readLocaleFile } from '../../../../../main/translations.ts';
+import { getAgencies } from '../../../../../main/agencies/agencies.ts';
+import { readLocaleFile } from '../../../../../main/common/translations.ts';
 import type {
   SalesAnalyticsData, SalesAnalyticsFilters, SalesAnalyticsPoint, SalesExportPayload,
 } from '../../../../../shared/sales.ts';

@@ -1,0 +1,69 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+
+import { getUserDataFolder } from '../../platform/userData.ts';
+import type { AgencyId, AgencyState, RuntimeState } from '../../shared/agencies.ts';
+import { replaceFile } from '../common/files.ts';
+import { error as logError } from '../common/logger.ts';
+import { getAgencies } from './agencies.ts';
+
+/** The one live copy: who holds it sees every change at once. */
+const runtimeState = createInitialRuntimeState();
+
+export function getRuntimeState(): RuntimeState {
+  return runtimeState;
+}
+
+export function getAgencyState(agencyId: string): AgencyState {
+  if (!Object.hasOwn(runtimeState, agencyId)) throw new Error(`Unknown agency state: ${agencyId}`);
+  return runtimeState[agencyId as AgencyId];
+}
+
+export function updateAgencyState(agencyId: string, changes: Partial<AgencyState>): AgencyState {
+  const state = Object.assign(getAgencyState(agencyId), changes);
+  saveState(runtimeState);
+  return state;
+}
+
+export function createDefaultAgencyState(): AgencyState {
+  return { enabled: false, status: 'loggedOut', records: 0, lastUpdate: null, lastSync: 'never' };
+}
+
+export function createInitialRuntimeState(): RuntimeState {
+  const saved = loadSavedState();
+  const entries = Object.keys(getAgencies())
+    .map(id => [id, endCheck({ ...createDefaultAgencyState(), ...asObject(saved[id]) })]);
+  return Object.fromEntries(entries) as RuntimeState;
+}
+
+export function getStateFilePath(): string {
+  return join(getUserDataFolder(), 'agency-state.json');
+}
+
+export function loadSavedState(): Record<string, unknown> {
+  const path = getStateFilePath();
+  if (!existsSync(path)) return {};
+  try {
+    return asObject(JSON.parse(readFileSync(path, 'utf8')));
+  } catch (error) {
+    logError('Failed to load agency state:', error);
+    return {};
+  }
+}
+
+export function saveState(state: RuntimeState): void {
+  try {
+    replaceFile(getStateFilePath(), JSON.stringify(state, null, 2));
+  } catch (error) {
+    logError('Failed to save agency state:', error);
+  }
+}
+
+/** The application ended in the middle of a session check, which will not go on. */
+function endCheck(state: AgencyState): AgencyState {
+  return state.status === 'checking' ? { ...state, status: state.enabled ? 'loggedIn' : 'loggedOut' } : state;
+}
+
+function asObject(value: unknown): Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Record<string, unknown>) : {};
+}

@@ -1,0 +1,22 @@
+import { warn } from '../common/logger.ts';
+import { type FxProvider, resolveFxRateToUsd } from '../database/normalization/earnings/index.ts';
+import { normalizeCurrencyCode } from '../database/normalization/earnings/normalizer/money.ts';
+import { getLatestBalancesByAgency } from '../figures/dashboard/balances.ts';
+import type { DashboardContext } from '../figures/dashboard/context.ts';
+
+/**
+ * Sees to it that the agency's latest balance can be shown in dollars: an account that is paid in euros may have no sale
+ * of these days whose rate would do. Without an answer the newest known rate goes on to count.
+ */
+export async function fetchRateOfBalance(
+  context: DashboardContext, agencyId: string, provider?: FxProvider,
+): Promise<void> {
+  const currencyCode = normalizeCurrencyCode(getLatestBalancesByAgency(context).get(agencyId)?.currency);
+  if (currencyCode === null) return;
+  const date = new Date((context.now ?? Date.now)()).toISOString().slice(0, 10);
+  try {
+    await resolveFxRateToUsd(context.db, { currencyCode, date }, { provider });
+  } catch (error) {
+    warn(`[refresh] No new rate for the balance of ${agencyId}:`, error);
+  }
+}

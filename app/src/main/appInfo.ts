@@ -1,6 +1,0 @@
-import packageFile from '../../../package.json';
-
-export const productName = packageFile.productName;
-export const version = packageFile.version;
-/** The releases that this build follows. */
-export const updateChannel = (packageFile as { updateChannel?: string }).updateChannel ?? 'live';

@@ -1,0 +1,33 @@
+import { isPackaged } from '../../platform/runMode.ts';
+
+export const isDebugEnabled = process.env.QUENMOOR_DEBUG === '1' || !isPackaged;
+
+// Who reads them can go before the application does, as a closed terminal or `| head`.
+for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {});
+
+export function debug(...values: unknown[]): void {
+  if (isDebugEnabled) console.log(...values);
+}
+
+export function info(...values: unknown[]): void {
+  console.log(...values);
+}
+
+export function warn(...values: unknown[]): void {
+  console.warn(...values);
+}
+
+export function error(...values: unknown[]): void {
+  console.error(...values);
+}
+
+/** The address without what could name an account, an item or a secret. */
+export function redactUrl(value: unknown): string {
+  if (value === null || value === undefined) return '';
+  const text = String(value);
+  if (!URL.canParse(text)) return text.split(/[?#]/, 1)[0]!;
+  const url = new URL(text);
+  // Addresses without a host (file:, data:) have the origin "null".
+  const origin = url.origin === 'null' ? `${url.protocol}//${url.host}` : url.origin;
+  return origin + url.pathname.replace(/\/\d{6,}(?=\/|$)/g, '/:id');
+}

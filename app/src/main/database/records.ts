@@ -1,0 +1,74 @@
+// What the store takes and tells. Records are kept whole; named fields are those that the store or the run reads itself.
+
+export type MediaType = 'image' | 'video' | 'audio';
+
+/** One portfolio item; its id is the first present of `sourceId`, `source_id` and `id`. */
+export interface RawAssetRecord {
+  sourceId?: string | number | null;
+  [field: string]: unknown;
+}
+
+/** One sale, payout or adjustment. */
+export interface RawEarningsTransaction {
+  [field: string]: unknown;
+}
+
+export interface AccountSummary {
+  contributorId?: string | number | null;
+  contributorName?: string | null;
+  publicProfileUrl?: string | null;
+  portfolioText?: string | null;
+  lifetimeDownloads?: string | number | null;
+  lifetimeEarnings?: string | number | null;
+  availableEarnings?: string | number | null;
+  lifetimeItemPageViews?: string | number | null;
+  lifetimeArtistPageViews?: string | number | null;
+  /** UTC ISO 8601 time of the reading. */
+  scrapedAt?: string;
+  [field: string]: unknown;
+}
+
+export interface PortfolioSnapshot {
+  total?: number | null;
+  photos?: number | null;
+  videos?: number | null;
+  vectors?: number | null;
+  illustrations?: number | null;
+  scrapedAt?: string;
+  [field: string]: unknown;
+}
+
+export type BalanceValue =
+  | { amount?: number | null; currencyCode?: string | null; currency_code?: string | null; label?: string | null }
+  | number
+  | string;
+
+/** Calendar days as YYYY-MM-DD, which compare as texts; both belong to the range. */
+export interface DateRange {
+  startDate: string;
+  endDate: string;
+}
+
+/** A stretch that an unfinished first import has saved. */
+export interface ReadStretch extends DateRange {
+  /** UTC ISO 8601 time at which its reading began: sales of that day and later may be missing. */
+  readAt: string;
+}
+
+/** What the store tells a reader about the items that it already holds. */
+export interface AssetSyncState {
+  knownAssetIds: Set<string>;
+  initialImportComplete: boolean;
+  lastAssetSync: string | null;
+}
+
+/** What the store tells a reader about the sales that it already holds. */
+export interface EarningsSyncState {
+  initialImportComplete: boolean;
+  /** The earliest upload date among the stored items, as the item's record holds it; only before the first complete import. */
+  earliestAssetCreationDate: string | number | null;
+  latestSaleDate: string | null;
+  lastEarningsSync: string | null;
+  /** What an interrupted first import has already saved; empty once the first import is complete. */
+  readStretches: ReadStretch[];
+}

@@ -1,0 +1,17 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+
+import type { RuntimeState } from '../../shared/agencies.ts';
+import { exportAllUniquePortfolio } from './portfolioExport.ts';
+
+test('the unique files of those agencies are exported that are connected and signed in', async () => {
+  const state = {
+    pond5: { enabled: true, status: 'loggedIn' },
+    adobe: { enabled: true, status: 'loggedOut' },
+    getty: { enabled: false, status: 'loggedIn' },
+    dreamstime: { enabled: true, status: 'loggedIn' },
+  } as RuntimeState;
+  const createUniqueFile = async (agencyIds: unknown) => { throw new Error(String(agencyIds)); };
+  // What can't be made opens no dialog.
+  await assert.rejects(exportAllUniquePortfolio(null as never, { createUniqueFile } as never, state), /^Error: pond5,dreamstime$/);
+});

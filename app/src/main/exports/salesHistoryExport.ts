@@ -1,0 +1,35 @@
+import { printToPdf, saveFile } from '../../platform/index.ts';
+import type { AppWindow, FileToSave } from '../../platform/types.ts';
+import type { SalesExportPayload } from '../../shared/sales.ts';
+import { createCsv } from '../common/csv.ts';
+import { readPrintedLogo } from './printedPage.ts';
+import { createSalesTablePage } from './salesTablePage.ts';
+
+const MOST_COLUMNS = 24;
+const LONGEST_TITLE = 150;
+
+/** Writes a table that the Sales page shows into a file of the user's choice. */
+export async function exportSalesHistory(window: AppWindow, payload: unknown): Promise<{ canceled: boolean }> {
+  return saveFile(window, await createSalesFile(payload));
+}
+
+export async function createSalesFile(payload: unknown): Promise<FileToSave> {
+  if (!isSalesTable(payload)) throw new Error('Invalid sales export');
+  const { format, headers, rows, tablePdf } = payload;
+  const title = String(payload.title ?? '');
+  const name = `${toFileName(title || 'asset')}-sales.${format}`;
+  if (format === 'csv') return { name, content: createCsv([headers, ...rows]) };
+  const page = createSalesTablePage({ ...payload, title, period: String(payload.period ?? '') }, tablePdf ? readPrintedLogo() : null);
+  return { name, content: await printToPdf(page, { landscape: true, printBackground: true }) };
+}
+
+function isSalesTable(payload: unknown): payload is SalesExportPayload {
+  const { format, headers, rows } = payload as SalesExportPayload;
+  return (format === 'csv' || format === 'pdf')
+    && Array.isArray(headers) && headers.length > 0 && headers.length <= MOST_COLUMNS
+    && Array.isArray(rows) && rows.every(row => Array.isArray(row) && row.length === headers.length);
+}
+
+function toFileName(title: string): string {
+  return title.replace(/[<>:"/\\|?*\0-\x1f]/g, '_').slice(0, LONGEST_TITLE);
+}

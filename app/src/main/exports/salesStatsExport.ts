@@ -1,0 +1,82 @@
+import { printToPdf, saveFile } from '../../platform/index.ts';
+import type { AppWindow, FileToSave } from '../../platform/types.ts';
+import type {
+  SalesStats, UnattributedPayoutDetail, UnattributedPayoutsExport, UnattributedPayoutsQuery,
+} from '../../shared/salesStats.ts';
+import { formatUtcDate } from '../common/calendar.ts';
+import { createCsv } from '../common/csv.ts';
+import { createPrintedPage, escapeHtml, readPrintedLogo } from './printedPage.ts';
+
+const HEADERS = [
+  'Category', 'Agency', 'Transaction ID', 'Sale date', 'Earnings USD', 'Transaction type', 'Product type',
+  'License type', 'Asset ID', 'Original filename', 'Asset type',
+];
+
+/** So many are printed in one go. */
+const ROWS_AT_ONCE = 1500;
+
+const STYLES = `
+body { color: #292724; font-size: 10px; }
+h1 { font-size: 16px; }
+p, th { color: #665f58; }
+table { width: 100%; border-spacing: 0; table-layout: fixed; }
+tr { break-inside: avoid; }
+th, td { padding: 4px 5px; border-bottom: 1px solid #dedbd6; text-align: left; vertical-align: top; }
+th, td { overflow-wrap: anywhere; }
+tbody tr:nth-child(even) { background: #f6f4f1; }`;
+
+/** Writes the payments of the account into a file of the user's choice. */
+export async function exportUnattributedPayouts(
+  window: AppWindow, stats: SalesStats, { period, format }: Partial<UnattributedPayoutsQuery>,
+): Promise<UnattributedPayoutsExport> {
+  const chosen = format === 'pdf' ? 'pdf' : 'csv';
+  const { canceled } = await saveFile(window, await createPayoutsFile(stats, period, chosen));
+  return canceled ? { canceled } : { canceled, rows: stats.unattributedDetails.length, format: chosen };
+}
+
+export async function createPayoutsFile(
+  stats: SalesStats | null | undefined, period: unknown, format: 'csv' | 'pdf',
+  now = new Date(), readLogo = readPrintedLogo,
+): Promise<FileToSave> {
+  const payouts = stats?.unattributedDetails;
+  if (!Array.isArray(payouts)) throw new Error('Invalid unattributed payout export.');
+  const word = String(period ?? '').replace(/[^a-z\d-]/gi, '') || 'all';
+  const name = `unattributed-payout-details-${word}-${formatUtcDate(now)}.${format}`;
+  const rows = [...payouts].sort(comparePayouts).map(createRow);
+  if (format === 'csv') return { name, content: createCsv([HEADERS, ...rows]) };
+  const logo = readLogo();
+  const parts = Array.from({ length: Math.ceil(rows.length / ROWS_AT_ONCE) || 1 }, (_, part) => createPrintedPage({
+    paper: 'A4',
+    title: 'Unattributed payout details',
+    subtitle: `Period: ${word} · ${rows.length.toLocaleString('en-US')} records`,
+    logo,
+    styles: STYLES,
+    body: createTable(rows.slice(part * ROWS_AT_ONCE, (part + 1) * ROWS_AT_ONCE)),
+  }));
+  return { name, content: await printToPdf(parts, { landscape: true, paper: 'A4', printBackground: true }) };
+}
+
+/** By day, then by agency and category; equal ones stay as they came. */
+function comparePayouts(one: UnattributedPayoutDetail, other: UnattributedPayoutDetail): number {
+  const getKeys = (payout: UnattributedPayoutDetail) => [getDay(payout), payout.agencyName, payout.category];
+  const [keys, otherKeys] = [getKeys(one), getKeys(other)];
+  return keys.map((key, index) => key.localeCompare(otherKeys[index]!)).find(order => order !== 0) ?? 0;
+}
+
+function createRow(payout: UnattributedPayoutDetail): unknown[] {
+  return [
+    payout.category, payout.agencyName, payout.transactionId, getDay(payout), payout.earnings, payout.transactionType,
+    payout.productType, payout.licenseType, payout.assetId, payout.originalFilename, payout.assetType,
+  ];
+}
+
+function getDay({ date }: UnattributedPayoutDetail): string {
+  return (date ?? '').slice(0, 10);
+}
+
+function createTable(rows: unknown[][]): string {
+  const createLine = (tag: 'td' | 'th', cells: unknown[]) =>
+    `<tr>${cells.map(cell => `<${tag}>${escapeHtml(String(cell ?? ''))}</${tag}>`).join('')}</tr>`;
+  return `<table><thead>${createLine('th', HEADERS)}</thead>
+<tbody>${rows.map(row => createLine('td', row)).join('\n')}</tbody></table>`;
+}

@@ -1,0 +1,33 @@
+import type { Database } from 'better-sqlite3';
+import { findSaleFiles, NONE, type SalesData, sortByPlace } from '../../database/salesData/index.ts';
+import { normalizedFilename } from '../portfolio/filenames.ts';
+import { getListedFiles } from './files.ts';
+
+/** What the files of the portfolio have brought, over all agencies. */
+export interface FileSales {
+  /** The file's transactions, by day; those without a day come first. */
+  getSales(file: number): Int32Array;
+  /** In US dollars. */
+  getEarnings(file: number): number;
+}
+
+/**
+ * A production has earned what is left of its sales, so that refunds and corrections count as well, as do payments that
+ * name a file. Payments of the whole account belong to no file.
+ */
+export function getFileSales(db: Database, data: SalesData): FileSales {
+  return data.keep(getFileSales, () => {
+    const { amount } = data.sales;
+    const { starts, rows } = sortByPlace(findFiles(db, data), getListedFiles(db, data).agencies.length);
+    const getSales = (file: number) => rows.subarray(starts[file]!, starts[file + 1]!);
+    return { getSales, getEarnings: file => getSales(file).reduce((sum, sale) => sum + amount[sale]!, 0) };
+  });
+}
+
+/** The file of each transaction that moved money, if the portfolio has it. */
+function findFiles(db: Database, data: SalesData): Int32Array {
+  const { amount } = data.sales;
+  const { agencies } = getListedFiles(db, data);
+  return findSaleFiles(db, data, normalizedFilename)
+    .map((file, sale) => (file !== NONE && amount[sale] !== 0 && agencies[file]! > 0 ? file : NONE));
+}

@@ -1,0 +1,53 @@
+import type { Database } from 'better-sqlite3';
+import type {
+  CollectionAssetPage, CollectionAssetQuery, CollectionDetail, CollectionProject,
+} from '../../../shared/collections.ts';
+import { createFileKeys, getSalesData, NONE, type SalesData } from '../../database/salesData/index.ts';
+import { normalizedFilename } from '../portfolio/filenames.ts';
+import { describeFiles } from './describe.ts';
+import { calculate, findSaleDays, type StoredCollection } from './figures.ts';
+import { getListedFiles } from './files.ts';
+import { searchFiles } from './search.ts';
+
+/** Holds collections against the stored items and sales. The collections themselves come with the question. */
+export function createCollectionFiguresRepository(db: Database) {
+  function getCollections(collections: readonly StoredCollection[]): CollectionProject[] {
+    const data = getSalesData(db);
+    const found = collections.map(({ assetKeys }) => findFiles(data, assetKeys));
+    const covers = collections.map(({ coverAssetKey }, index) => (
+      findFiles(data, coverAssetKey === null ? [] : [coverAssetKey])[0] ?? found[index]![0]));
+    const pictures = describeFiles(db, data, covers.filter(cover => cover !== undefined));
+    return collections.map((collection, index) => ({
+      ...calculate(db, data, collection, found[index]!),
+      coverThumbnailUrl: covers[index] === undefined ? null : pictures.shift()!.thumbnailUrl,
+    }));
+  }
+
+  function getCollection(collection: StoredCollection): CollectionDetail {
+    const data = getSalesData(db);
+    const files = findFiles(data, collection.assetKeys);
+    const assets = describeFiles(db, data, files)
+      .map((asset, index) => ({ ...asset, ...findSaleDays(db, data, files[index]!) }))
+      .sort((one, other) => other.earnings - one.earnings);
+    return { ...getCollections([collection])[0]!, assets };
+  }
+
+  function searchAssets(query: CollectionAssetQuery): CollectionAssetPage {
+    return searchFiles(db, getSalesData(db), query);
+  }
+
+  /** The keys of those files that are still in the portfolio, each once. */
+  function keepListed(keys: readonly string[]): string[] {
+    const data = getSalesData(db);
+    return findFiles(data, keys).map(createFileKeys(db, data, normalizedFilename).getKey);
+  }
+
+  function findFiles(data: SalesData, keys: readonly string[]): number[] {
+    const { agencies } = getListedFiles(db, data);
+    const { findStoredFile } = createFileKeys(db, data, normalizedFilename);
+    // Two keys can have become one file.
+    return [...new Set(keys.map(findStoredFile))].filter(file => file !== NONE && agencies[file] !== 0);
+  }
+
+  return { getCollections, getCollection, searchAssets, keepListed };
+}

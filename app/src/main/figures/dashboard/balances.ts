@@ -1,0 +1,63 @@
+import { warn } from '../../common/logger.ts';
+import { getNewestSnapshots } from '../../database/newestSnapshots.ts';
+import { getNearestPreviousFxRate } from '../../database/normalization/earnings/fxRateRepository.ts';
+import { currencyFromMoneyText, normalizeCurrencyCode } from '../../database/normalization/earnings/normalizer/money.ts';
+import type { DashboardContext } from './context.ts';
+import { numberValue, parseMoneyValue } from './values.ts';
+
+export interface LatestBalance {
+  /** In the balance's own currency. */
+  amount: number;
+  currency: string;
+  scrapedAt: string | null;
+}
+
+interface BalanceRow {
+  agency_id: string;
+  amount: number | null;
+  label: string | null;
+  currency_code: string | null;
+  scraped_at: string | null;
+}
+
+interface SummaryRow {
+  agency_id: string;
+  available_earnings: string | null;
+  scraped_at: string | null;
+}
+
+const END_OF_TIME = '9999-12-31';
+
+export function getLatestBalancesByAgency({ db }: DashboardContext): Map<string, LatestBalance> {
+  const balances = new Map<string, LatestBalance>();
+  for (const row of getNewestSnapshots<SummaryRow>(db, 'account_summary_snapshots')) {
+    const amount = parseMoneyValue(row.available_earnings);
+    const currency = currencyFromMoneyText(row.available_earnings) ?? 'USD';
+    balances.set(row.agency_id, { amount, currency, scrapedAt: row.scraped_at });
+  }
+  // Where the balance was read by itself, it counts, even when it is 0.
+  for (const row of getNewestSnapshots<BalanceRow>(db, 'balance_snapshots')) {
+    const amount = row.amount === null ? parseMoneyValue(row.label) : numberValue(row.amount);
+    const currency = row.currency_code ?? currencyFromMoneyText(row.label) ?? 'USD';
+    balances.set(row.agency_id, { amount, currency, scrapedAt: row.scraped_at });
+  }
+  return balances;
+}
+
+/** The latest balances in US dollars. One without a rate is missing: euros must not be added up as dollars. */
+export function getDollarBalancesByAgency(context: DashboardContext): Map<string, number> {
+  const dollars = new Map<string, number>();
+  for (const [agencyId, { amount, currency }] of getLatestBalancesByAgency(context)) {
+    const rate = getNewestRateToUsd(context, currency);
+    if (rate === null) warn(`[dashboard] Balance of ${agencyId} left out: no rate for ${currency}.`);
+    else dollars.set(agencyId, amount * rate);
+  }
+  return dollars;
+}
+
+function getNewestRateToUsd({ db }: DashboardContext, currency: string): number | null {
+  const code = normalizeCurrencyCode(currency);
+  if (code === 'USD') return 1;
+  if (code === null) return null;
+  return getNearestPreviousFxRate(db, END_OF_TIME, code, Infinity)?.rate_to_usd ?? null;
+}

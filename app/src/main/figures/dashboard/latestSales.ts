@@ -1,0 +1,85 @@
+import type { DashboardSale } from '../../../shared/dashboard.ts';
+import { firstText, toRecord } from '../../database/assetDb/helpers.ts';
+import { getPaymentPresentation, IS_SALE, type SaleKind } from '../../database/saleKinds.ts';
+import type { DashboardContext } from './context.ts';
+import { numberValue, parseRawJson } from './values.ts';
+
+interface SaleRow {
+  id: number;
+  agency_id: string;
+  asset_id: string | null;
+  sale_date: string;
+  earnings_usd: number;
+  asset_type: string | null;
+  original_filename: string | null;
+  product_type: string | null;
+  sale_kind: SaleKind;
+  raw_json: string;
+  item_type: string | null;
+  item_title: string | null;
+  item_filename: string | null;
+  item_thumbnail_url: string | null;
+  item_duration: number | null;
+}
+
+const DEFAULT_LIMIT = 5;
+const MAX_LIMIT = 100;
+const IS_EARNING = `earnings_usd > 0 AND ${IS_SALE}`;
+
+// A day is the agency's, a time is UTC: a sale can have its time up to a day and a half after the start of its day, or
+// 14 hours before it. So the newest times are among the newest days, and two days before the last of these.
+const SELECT_LATEST = `
+  WITH latest AS (
+    SELECT id, JULIANDAY(COALESCE(NULLIF(sale_timestamp, ''), sale_date)) AS moment
+    FROM earnings
+    WHERE ${IS_EARNING} AND sale_date >= COALESCE((
+      SELECT DATE(sale_date, '-2 days')
+      FROM earnings
+      WHERE ${IS_EARNING} AND JULIANDAY(sale_date) IS NOT NULL
+      ORDER BY sale_date DESC
+      LIMIT 1 OFFSET @limit - 1
+    ), '')
+    ORDER BY moment DESC NULLS LAST, id DESC
+    LIMIT @limit
+  )
+  SELECT
+    sale.id, sale.agency_id, sale.asset_id, sale.sale_date, sale.earnings_usd, sale.asset_type,
+    sale.original_filename, sale.product_type, sale.sale_kind, sale.raw_json,
+    item.asset_type AS item_type, item.title AS item_title, item.original_filename AS item_filename,
+    item.thumbnail_url AS item_thumbnail_url, item.duration_seconds AS item_duration
+  FROM latest
+  JOIN earnings sale ON sale.id = latest.id
+  LEFT JOIN assets item ON item.id = sale.asset_row_id
+  ORDER BY latest.moment DESC NULLS LAST, latest.id DESC`;
+
+/** The newest sales of all agencies; a limit that is no number counts as none. */
+export function getLatestSales({ db }: DashboardContext, limit: number | string = DEFAULT_LIMIT): DashboardSale[] {
+  const wanted = Number.parseInt(String(limit), 10) || DEFAULT_LIMIT;
+  const rows = db.prepare<[object], SaleRow>(SELECT_LATEST).all({ limit: Math.min(Math.max(wanted, 1), MAX_LIMIT) });
+  return rows.map(buildDashboardSale);
+}
+
+/** What the sale itself does not tell comes from its item, and then from the agency's own record of the sale. */
+function buildDashboardSale(row: SaleRow): DashboardSale {
+  const raw = parseRawJson(row.raw_json);
+  const source = toRecord(raw.sourceRow);
+  const isPayment = row.sale_kind !== 'download';
+  const payment = getPaymentPresentation(row.sale_kind);
+  const title = firstText(row.item_title, raw.title, source.title, row.item_filename);
+  const paymentTitle = payment?.title ?? title ?? firstText(row.original_filename, row.product_type);
+  return {
+    id: row.id,
+    title: (isPayment ? paymentTitle : title) ?? firstText(row.asset_id) ?? 'Untitled asset',
+    agency: row.agency_id,
+    amount: numberValue(row.earnings_usd),
+    soldAt: String(raw.saleDate ?? raw.created ?? row.sale_date),
+    thumbnail: payment?.thumbnailUrl ?? firstText(row.item_thumbnail_url, raw.thumbnailUrl, source.thumbnailUrl),
+    originalFilename: firstText(
+      row.original_filename, row.item_filename, raw.originalFilename, source.originalFilename, row.asset_id,
+    ) ?? payment?.key ?? null,
+    mediaType: payment?.mediaType ?? firstText(
+      row.asset_type, row.item_type, raw.assetType, raw.mediaType, (row.item_duration ?? 0) > 0 ? 'video' : null,
+    ),
+    isSyntheticPayout: isPayment,
+  };
+}

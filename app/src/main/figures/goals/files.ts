@@ -1,0 +1,91 @@
+import { mapCategories } from '../../../shared/goalProjection.ts';
+import {
+  type ByCategory, type GoalsSummary, uploadCategories, type UploadCategoryCounts, type UploadMix,
+} from '../../../shared/goals.ts';
+import { toMonth } from '../../common/months.ts';
+import { getFiles, type Items, NONE, type SalesData } from '../../database/salesData/index.ts';
+import { isExcluded } from '../portfolio/portfolioFiles.ts';
+import { lower } from '../sales/assetKeys.ts';
+
+/** The contributor's files, each once, however many agencies have it. What has no file name is none of them. */
+export interface GoalFiles {
+  count: number;
+  /** The file of each stored item, or `NONE`. */
+  ofItem: Int32Array;
+  /** Place in `uploadCategories`; `NONE` for files that no agency has online. */
+  category: Int8Array;
+  /** Days since the beginning of 1970, or `NONE`. */
+  firstUpload: Int32Array;
+  /** By the month of the first upload. */
+  uploadsByMonth: ReadonlyMap<number, ByCategory<number>>;
+}
+
+const VIDEO_NAME = /\.(?:mp4|mov|m4v|avi|webm|mxf|mpeg|mpg|wmv)\s*$/i;
+const [GENERATED, VIDEO] = [2, 1];
+
+/** Worked out once for the stored items. */
+export function getGoalFiles(data: SalesData): GoalFiles {
+  return data.keep(readGoalFiles, () => readGoalFiles(data));
+}
+
+/** For each kind of item whether the agency has it online. */
+export function findOnlineKinds({ kinds }: Items): boolean[] {
+  return kinds.map(({ status }) => !isExcluded(status));
+}
+
+function readGoalFiles(data: SalesData): GoalFiles {
+  const { items } = data;
+  const { ofItem: fileOf, count } = getFiles(data, lower);
+  const isNamed = items.names.map(name => lower(name) !== '');
+  const isVideoName = items.names.map(name => VIDEO_NAME.test(name));
+  const isOnline = findOnlineKinds(items);
+  const marks = items.kinds.map(({ is_gen_tech: generated, asset_type: type }) =>
+    (generated === 1 ? GENERATED : 0) | (/video/i.test(type ?? '') ? VIDEO : 0));
+
+  const ofItem = new Int32Array(items.storedCount).fill(NONE);
+  const category = new Int8Array(count).fill(NONE);
+  const firstUpload = new Int32Array(count).fill(NONE);
+  for (let item = 0; item < items.storedCount; item += 1) {
+    const name = items.name[item]!;
+    if (name === NONE || !isNamed[name]) continue;
+    const file = fileOf[item]!;
+    const kind = items.kind[item]!;
+    ofItem[item] = file;
+    if (!isOnline[kind]) continue;
+    // The categories stand in the order of these marks: what one agency says of a file holds for it everywhere.
+    category[file] = Math.max(category[file]!, 0) | marks[kind]! | (isVideoName[name] ? VIDEO : 0);
+    const day = items.uploadDay[item]!;
+    if (day !== NONE && (firstUpload[file] === NONE || day < firstUpload[file]!)) firstUpload[file] = day;
+  }
+  return { count, ofItem, category, firstUpload, uploadsByMonth: countByMonth(category, firstUpload) };
+}
+
+function countByMonth(category: Int8Array, firstUpload: Int32Array): Map<number, ByCategory<number>> {
+  const months = new Map<number, ByCategory<number>>();
+  for (let file = 0; file < category.length; file += 1) {
+    if (firstUpload[file] === NONE) continue;
+    const month = toMonth(firstUpload[file]!);
+    const counts = months.get(month) ?? mapCategories(() => 0);
+    counts[uploadCategories[category[file]!]!] += 1;
+    months.set(month, counts);
+  }
+  return months;
+}
+
+/** All files, or those that were first uploaded on a day or later. */
+export function countUniqueFilesByCategory(
+  { category, firstUpload, count }: GoalFiles, since: number | null = null,
+): UploadCategoryCounts {
+  const counts = { total: 0, ...mapCategories(() => 0) };
+  for (let file = 0; file < count; file += 1) {
+    if (category[file] === NONE || (since !== null && firstUpload[file]! < since)) continue;
+    counts[uploadCategories[category[file]!]!] += 1;
+    counts.total += 1;
+  }
+  return counts;
+}
+
+/** The portfolio before a goal, given what was uploaded since it began. */
+export function countStartPortfolio({ portfolioCategories }: GoalsSummary, uploaded: UploadCategoryCounts): UploadMix {
+  return mapCategories(category => Math.max(0, portfolioCategories[category] - uploaded[category]));
+}

@@ -1,0 +1,44 @@
+import type { HotSalesPeriod } from '../../../shared/hotSales.ts';
+import { DAY_MS } from '../../common/calendar.ts';
+import { findMonth, getFirstDay, toMonthKey } from '../../common/months.ts';
+
+const LENGTHS: Record<HotSalesPeriod, number> = { '6m': 6, '12m': 12, '24m': 24, all: Infinity };
+
+export interface MonthOfSales {
+  /** YYYY-MM, in UTC. */
+  key: string;
+  sales: Int32Array;
+}
+
+/**
+ * Divides sales, which come oldest first, into the months of the period, which ends with the newest of them or later.
+ * The newest month comes first, and those without sales are there, too.
+ */
+export function splitByMonth(
+  sales: Int32Array, times: Float64Array, period: HotSalesPeriod, end = times[sales.at(-1)!]!,
+): MonthOfSales[] {
+  // No agency is as old as that: such a time stands for none.
+  if (sales.length === 0 || end <= 0) return [];
+  const last = findMonth(new Date(end));
+  const first = Math.max(findMonth(new Date(times[sales[0]!]!)), last - LENGTHS[period] + 1);
+  const months: MonthOfSales[] = [];
+  let next = sales.length;
+  for (let month = last; month >= first; month -= 1) {
+    const start = findFirst(sales, times, getFirstDay(month) * DAY_MS);
+    months.push({ key: toMonthKey(month), sales: sales.subarray(start, next) });
+    next = start;
+  }
+  return months;
+}
+
+/** The place of the first sale from that time on. */
+function findFirst(sales: Int32Array, times: Float64Array, time: number): number {
+  let start = 0;
+  let end = sales.length;
+  while (start < end) {
+    const middle = (start + end) >> 1;
+    if (times[sales[middle]!]! < time) start = middle + 1;
+    else end = middle;
+  }
+  return start;
+}

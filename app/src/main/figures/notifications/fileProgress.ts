@@ -1,0 +1,58 @@
+import type { Database } from 'better-sqlite3';
+
+import type { NotificationSettings } from '../../../shared/notifications.ts';
+import { parseJson, toRecord } from '../../database/assetDb/helpers.ts';
+import type { FileFigures } from './fileFigures.ts';
+import { crossed, number, rounded } from './values.ts';
+
+/** The values that a file can pass. */
+export type Milestones = Pick<NotificationSettings['assetMilestones'], 'earnings' | 'downloads'>;
+
+export interface PassedMilestone {
+  /** Place of the file. */
+  place: number;
+  measure: keyof Milestones;
+  value: number;
+}
+
+const KEY = 'asset_milestones';
+/** What is remembered of more files stands in several texts: storing it must not hold up the main process. */
+const FILES_IN_TEXT = 5000;
+const NO_FILES = '{}';
+const SELECT_TEXTS = `
+  SELECT key, value_json FROM notification_state WHERE key = @key OR key GLOB @key || ':*'`;
+
+/**
+ * Compares each file with what is remembered of it. One that is new, or is told from others in another way than before,
+ * only gets a value to go by.
+ */
+export function compareFiles(
+  db: Database, { earnings, downloads }: Pick<FileFigures, keyof Milestones>, keys: readonly string[],
+  milestones: Milestones,
+): { passed: PassedMilestone[]; texts: Record<string, string> } {
+  const current = keys.map((_, place) => (
+    // What sales add up to in binary fractions can stay a hair below the amount that people read.
+    { earnings: rounded(earnings[place]), downloads: downloads[place]! }));
+  const stored = new Map(db.prepare<[object], [string, string]>(SELECT_TEXTS).raw().all({ key: KEY }));
+  const texts: Record<string, string> = {};
+  for (let start = 0; start < Math.max(keys.length, 1); start += FILES_IN_TEXT) {
+    const entries = keys.slice(start, start + FILES_IN_TEXT).map((key, index) => [key, current[start + index]]);
+    const text = JSON.stringify(Object.fromEntries(entries));
+    const textKey = start === 0 ? KEY : `${KEY}:${start / FILES_IN_TEXT}`;
+    if (stored.get(textKey) === text) stored.delete(textKey);
+    else texts[textKey] = text;
+  }
+  // The portfolio has become smaller.
+  for (const [key, text] of stored) if (text !== NO_FILES) texts[key] ??= NO_FILES;
+
+  // Where a text is the same as before, no file has passed anything.
+  const known = new Map([...stored.values()].flatMap(text => Object.entries(toRecord(parseJson(text)))));
+  const passed = keys.flatMap((key, place) => {
+    if (!known.has(key)) return [];
+    const previous = toRecord(known.get(key));
+    return (['earnings', 'downloads'] as const).flatMap(measure => milestones[measure]
+      .filter(value => crossed(number(previous[measure]), current[place]![measure], value))
+      .map(value => ({ place, measure, value })));
+  });
+  return { passed, texts };
+}

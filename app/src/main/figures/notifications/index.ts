@@ -1,0 +1,126 @@
+import type { Database } from 'better-sqlite3';
+
+import { normalizeOriginalFilename } from '../../common/fileNames.ts';
+import { createFileKeys, getSalesData, NONE } from '../../database/salesData/index.ts';
+import type { createPortfolioHealthRepository } from '../portfolioTrends/index.ts';
+import { addUpFiles, type BestSellerQuery, findBestSeller } from './fileFigures.ts';
+import { compareFiles, type Milestones, type PassedMilestone } from './fileProgress.ts';
+import type { Comparison } from './periods.ts';
+import { compareRevenues, type Revenues } from './revenues.ts';
+import { readVisibility, type Visibility } from './visibility.ts';
+
+export interface FiguresQuery {
+  /** Those that count; without a list all of them. */
+  agencies?: string[];
+  /** Without one there is no sum for it. */
+  agencyId?: string;
+  /** With them, the files are compared with what is remembered of them. */
+  milestones?: Milestones;
+  bestSeller?: BestSellerQuery;
+  /** The periods whose revenues are wanted. */
+  comparisons?: Comparison[];
+  /** The half-years that the portfolio's health is to be compared of. */
+  halfYears?: Comparison;
+}
+
+/**
+ * What the rules compare. Agencies whose first import is unfinished don't count either, but for their own sum: what
+ * comes in piece by piece is old, and no news.
+ */
+export interface NotificationFigures {
+  totals: {
+    /** Over all agencies. */
+    files: number;
+    /** With what belongs to no file. */
+    earnings: number;
+    downloads: number;
+  };
+  agencyEarnings: number;
+  milestones: (Omit<PassedMilestone, 'place'> & { file: NamedFile })[];
+  /** What is to be remembered of the files: the texts that have changed, by their keys. */
+  fileTexts: Record<string, string>;
+  bestSeller: NamedFile | null;
+  /** For each comparison; null while sales of its periods may be missing. */
+  revenues: (Revenues | null)[];
+  /** Half-years that have a score, oldest first; none while sales of the wanted ones may be missing. */
+  health: { key: string; score: number }[];
+  /** The agencies that count. */
+  agencies: string[];
+}
+
+export interface NamedFile {
+  key: string;
+  title: string;
+  thumbnailUrl: string | null;
+}
+
+const SELECT_UNFINISHED = `
+  SELECT agency_id FROM earnings_sync_state WHERE initial_import_complete = 0
+  UNION
+  SELECT items.agency_id FROM agency_sync_state AS items LEFT JOIN earnings_sync_state AS sales USING (agency_id)
+  WHERE items.initial_import_complete = 0 OR sales.agency_id IS NULL`;
+const SELECT_TITLE = `
+  SELECT
+    COALESCE(
+      NULLIF(TRIM(title), ''), NULLIF(TRIM(original_filename), ''), NULLIF(TRIM(asset_id), ''), source_id
+    ) AS title,
+    thumbnail_url AS thumbnailUrl
+  FROM assets
+  WHERE id = ?`;
+
+/** Reads what the rules of notifications go by. */
+export function createNotificationFiguresRepository(
+  db: Database, portfolioTrends: ReturnType<typeof createPortfolioHealthRepository>,
+) {
+  function getFigures(query: FiguresQuery = {}): NotificationFigures {
+    const { agencyId, milestones, bestSeller, comparisons = [], halfYears } = query;
+    const data = getSalesData(db);
+    const { agencies, items, sales } = data;
+    const unfinished = db.prepare<[], string>(SELECT_UNFINISHED).pluck().all();
+    const isCounted = agencies.map(agency => (
+      !unfinished.includes(agency) && (query.agencies?.includes(agency) ?? true)));
+
+    const files = addUpFiles(db, data, isCounted);
+    const { getKey } = createFileKeys(db, data, normalizeOriginalFilename);
+    const selectTitle = db.prepare<[number], Omit<NamedFile, 'key'>>(SELECT_TITLE);
+    const describe = (place: number): NamedFile => {
+      const key = getKey(files.file[place]!);
+      return { key, title: key, thumbnailUrl: null, ...selectTitle.get(items.id[files.firstItem[place]!]!) };
+    };
+    const { passed, texts } = milestones
+      ? compareFiles(db, files, files.file.map(getKey), milestones)
+      : { passed: [], texts: {} };
+    // Half an import would look like a portfolio that has stopped selling.
+    const getRevenues = (comparison: Comparison) => (
+      isCounted.every(Boolean) ? compareRevenues(db, data, comparison) : null);
+    const leader = bestSeller ? findBestSeller(db, data, files, bestSeller) : NONE;
+
+    let earnings = 0;
+    let agencyEarnings = 0;
+    for (let sale = 0; sale < sales.count; sale += 1) {
+      if (isCounted[sales.agency[sale]!]) earnings += sales.amount[sale]!;
+      if (agencies[sales.agency[sale]!] === agencyId) agencyEarnings += sales.amount[sale]!;
+    }
+    return {
+      totals: { files: files.file.length, earnings, downloads: files.downloads.reduce((sum, count) => sum + count, 0) },
+      agencyEarnings,
+      milestones: passed.map(({ place, ...milestone }) => ({ file: describe(place), ...milestone })),
+      fileTexts: texts,
+      bestSeller: leader === NONE ? null : describe(leader),
+      revenues: comparisons.map(getRevenues),
+      health: halfYears && getRevenues(halfYears) ? readScores() : [],
+      agencies: agencies.filter((_, place) => isCounted[place]),
+    };
+  }
+
+  function readScores(): NotificationFigures['health'] {
+    return portfolioTrends.getPortfolioHealth({}).history
+      .flatMap(({ key, score }) => (score !== null && Number.isFinite(score) ? { key, score } : []));
+  }
+
+  function getVisibility(trackerId: string): Visibility[] {
+    return readVisibility(db, trackerId);
+  }
+
+  return { getFigures, getVisibility };
+}

@@ -1,0 +1,170 @@
+import type { Database } from 'better-sqlite3';
+import { AGENCY_ORDER, type AgencyId } from '../../../shared/agencies.ts';
+import type { AssetKind } from '../../../shared/portfolio.ts';
+import { KEYWORD_COUNT } from '../../database/keywords.ts';
+import {
+  filterRows, getItemIndex, getPlace, groupRows, joinRows, loadColumns, NONE, type PortfolioData, readGroups,
+  splitRows,
+} from '../../database/salesData/index.ts';
+import { assetKind, getNameKinds, getNameOfKind } from './assetKinds.ts';
+import type { PortfolioFiles } from './portfolioFiles.ts';
+
+/** What is known of each file: columns by file. NaN is for what no agency says. */
+export interface MergedFiles extends Record<Value, Float64Array> {
+  count: number;
+  kind: AssetKind[];
+}
+
+type Value = 'width' | 'height' | 'seconds' | 'fps' | 'bytes' | Right;
+/** Flags are 1 or 0. */
+type Right = 'exclusive' | 'editorial' | 'modelRelease' | 'propertyRelease' | 'keywords';
+
+/** A value of each item, or NaN. */
+type Column = Float64Array;
+
+const UNKNOWN = Number.NaN;
+const FORMAT_COLUMNS = ['width_px', 'height_px', 'duration_seconds', 'fps', 'file_size_bytes'] as const;
+
+// All of it stands in one index.
+const SELECT_RIGHTS = `
+  SELECT json_object(
+    'exclusive', is_exclusive, 'editorial', is_editorial, 'modelRelease', has_model_release,
+    'propertyRelease', has_property_release, 'keywords', ${KEYWORD_COUNT}
+  ) AS value, json_group_array(id) AS ids
+  FROM assets
+  GROUP BY is_exclusive, is_editorial, has_model_release, has_property_release, ${KEYWORD_COUNT}`;
+
+/**
+ * One record for each file. Over all agencies the one that tells most leads, and the others fill its gaps. At one agency
+ * its own leads, and whether the file is exclusive only the agency itself can say.
+ */
+export function mergeFiles(
+  db: Database, data: PortfolioData, portfolio: PortfolioFiles, agency: AgencyId | 'all',
+): MergedFiles {
+  const { items, ofItem } = portfolio;
+  const place = AGENCY_ORDER.indexOf(agency as AgencyId);
+  const own = place === NONE ? items : filterRows(items, item => portfolio.agency[item] === place);
+  const { count, rowOf } = numberFiles(own, portfolio);
+
+  const types: string[] = [];
+  const typeOfKind = data.items.kinds.map(({ asset_type: type }) => (type ? getPlace(types, type) : UNKNOWN));
+  const generated = data.items.kinds.map(({ is_gen_tech: flag }) => flag ?? UNKNOWN);
+  const typeOfItem = spread(data.items.kind, typeOfKind);
+  const generatedOfItem = spread(data.items.kind, generated);
+  const { exclusive, ...told } = readValues(db, data);
+  const order = place === NONE
+    ? joinRows(sortByCompleteness(portfolio, [...Object.values(told), typeOfItem, generatedOfItem]))
+    : joinRows([own, filterRows(items, item => portfolio.agency[item] !== place && rowOf[ofItem[item]!] !== NONE)]);
+  const files = order.map(item => rowOf[ofItem[item]!]!);
+
+  /** The first value that is told in this order, or by the first so many items of it. */
+  function merge(column: Column, length = order.length): Float64Array {
+    const merged = new Float64Array(count).fill(UNKNOWN);
+    let missing = count;
+    for (let index = 0; index < length && missing > 0; index += 1) {
+      const file = files[index]!;
+      if (!Number.isNaN(merged[file])) continue;
+      merged[file] = column[order[index]!]!;
+      if (!Number.isNaN(merged[file])) missing -= 1;
+    }
+    return merged;
+  }
+
+  const merged = Object.entries(told).map(([name, column]) => [name, merge(column)]);
+  return {
+    count,
+    kind: findKinds(),
+    exclusive: merge(exclusive, own.length),
+    ...Object.fromEntries(merged) as Record<Exclude<Value, 'exclusive'>, Float64Array>,
+  };
+
+  function findKinds(): AssetKind[] {
+    const type = merge(typeOfItem);
+    const flag = merge(generatedOfItem);
+    const leader = findLeaders();
+    const getNameKind = getNameKinds(data);
+    const keys = Int32Array.from(type, (_, file) => {
+      const isAi = flag[file] === 1 ? 1 : 0;
+      const typeKey = Number.isNaN(type[file]) ? 0 : type[file]! + 1;
+      const place = portfolio.agency[leader[file]!]!;
+      return ((typeKey * 2 + isAi) * AGENCY_ORDER.length + place) * 3 + getNameKind(leader[file]!);
+    });
+    const { place: kindOf, kinds } = groupRows(keys, file => assetKind({
+      agency_id: AGENCY_ORDER[portfolio.agency[leader[file]!]!]!,
+      original_filename: getNameOfKind(getNameKind(leader[file]!)),
+      asset_type: types[type[file]!] ?? null,
+      is_gen_tech: flag[file]!,
+    }));
+    return Array.from(kindOf, kind => kinds[kind]!);
+  }
+
+  /** The item of each file that comes first in the order. */
+  function findLeaders(): Int32Array {
+    const leaders = new Int32Array(count);
+    for (let index = order.length - 1; index >= 0; index -= 1) leaders[files[index]!] = order[index]!;
+    return leaders;
+  }
+}
+
+/** What is known of each kind, for each item. */
+function spread(kindOf: Uint16Array, values: readonly number[]): Column {
+  const column = new Float64Array(kindOf.length);
+  for (let item = 0; item < kindOf.length; item += 1) column[item] = values[kindOf[item]!]!;
+  return column;
+}
+
+/** Files get rows in the order in which their first item was stored. */
+function numberFiles(
+  items: Int32Array, { count: fileCount, ofItem }: PortfolioFiles,
+): { count: number; rowOf: Int32Array } {
+  const rowOf = new Int32Array(fileCount).fill(NONE);
+  let count = 0;
+  for (const item of items) {
+    if (rowOf[ofItem[item]!] !== NONE) continue;
+    rowOf[ofItem[item]!] = count;
+    count += 1;
+  }
+  return { count, rowOf };
+}
+
+function readValues(db: Database, data: PortfolioData): Record<Value, Column> {
+  const format = loadColumns(db, data, 'assets', FORMAT_COLUMNS);
+  const { place, kinds } = readRights(db, data);
+  const getRight = (right: Right) => spread(place, kinds.map(kind => kind[right] ?? UNKNOWN));
+  return {
+    width: format.width_px,
+    height: format.height_px,
+    seconds: format.duration_seconds,
+    fps: format.fps,
+    bytes: format.file_size_bytes,
+    exclusive: getRight('exclusive'),
+    editorial: getRight('editorial'),
+    modelRelease: getRight('modelRelease'),
+    propertyRelease: getRight('propertyRelease'),
+    keywords: getRight('keywords'),
+  };
+}
+
+function readRights(db: Database, data: PortfolioData): { place: Uint16Array; kinds: Record<Right, number | null>[] } {
+  return data.keep(readRights, () => {
+    const placeOf = getItemIndex(data);
+    const place = new Uint16Array(data.items.count);
+    const kinds: Record<Right, number | null>[] = [];
+    for (const [rights, ids] of readGroups(db, SELECT_RIGHTS)) {
+      const kind = kinds.push(JSON.parse(rights!)) - 1;
+      for (const id of ids) if (placeOf(id) !== NONE) place[placeOf(id)] = kind;
+    }
+    return { place, kinds };
+  });
+}
+
+/** The items that tell most come first; of equal ones, those of the first agency. */
+function sortByCompleteness({ items, agency }: PortfolioFiles, columns: readonly Column[]): Int32Array[] {
+  const rank = new Uint8Array(agency.length);
+  for (const item of items) {
+    let gaps = 0;
+    for (const column of columns) if (Number.isNaN(column[item])) gaps += 1;
+    rank[item] = gaps * AGENCY_ORDER.length + agency[item]!;
+  }
+  return splitRows(items, rank, (columns.length + 1) * AGENCY_ORDER.length);
+}

@@ -1,0 +1,45 @@
+import type { MediaGroup } from '../../../shared/portfolioTrends.ts';
+import { toMonth } from '../../common/months.ts';
+import type { Items } from '../../database/salesData/index.ts';
+import { groupBy } from './groupBy.ts';
+import { toHalf } from './halfYears.ts';
+import type { ItemFacts } from './items.ts';
+
+/** The files of a medium that were uploaded in one half-year. */
+export interface UploadBatch {
+  media: MediaGroup;
+  half: number;
+  /** Of the first upload. */
+  firstMonth: number;
+  files: number;
+}
+
+export interface UploadCounts {
+  batches: UploadBatch[];
+  /** Without those whose upload day isn't known. A file that agencies got in several half-years counts once. */
+  files: Record<MediaGroup, number>;
+}
+
+/** Counts the portfolio's files, and lists its items by the half-year of their upload. */
+export function countUploads(
+  { storedCount }: Items, { uploadDay, look, looks, countFiles }: ItemFacts,
+): UploadCounts & { byHalf: Map<number, number[]> } {
+  const dated: number[] = [];
+  for (let item = 0; item < storedCount; item += 1) if (uploadDay[item]! >= 0) dated.push(item);
+  const ofMedia = groupBy(dated, item => looks[look[item]!]!.media!);
+  const getHalf = (item: number) => toHalf(toMonth(uploadDay[item]!));
+  const batches = Array.from(ofMedia, ([media, items]) => Array.from(groupBy(items, getHalf), ([half, uploads]) => ({
+    media,
+    half,
+    firstMonth: toMonth(uploads.reduce((first, item) => Math.min(first, uploadDay[item]!), Infinity)),
+    files: countFiles(uploads),
+  }))).flat();
+  const countOf = (media: MediaGroup) => countFiles(ofMedia.get(media) ?? []);
+  return {
+    batches,
+    files: {
+      image: countOf('image'), video: countOf('video'), aiImage: countOf('aiImage'), aiVideo: countOf('aiVideo'),
+    },
+    byHalf: groupBy(dated, getHalf),
+  };
+}

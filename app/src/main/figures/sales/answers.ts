@@ -1,0 +1,19 @@
+import type { Database } from 'better-sqlite3';
+import type { SalesAnalyticsData, SalesKpis } from '../../../shared/sales.ts';
+import { getLastUpdated } from './readers.ts';
+import type { SalesSummary } from './rowStats.ts';
+
+export function pickKpis({ earnings, downloads, rpd, rpi, sellingAssets }: SalesSummary): SalesKpis {
+  return { earnings, downloads, rpd, rpi, sellingAssets };
+}
+
+/** What a question without usable days gets. */
+export function createEmptyAnswer(db: Database, agencies: readonly string[]): SalesAnalyticsData {
+  return {
+    currency: 'USD',
+    granularity: 'daily',
+    updatedAt: getLastUpdated(db, agencies),
+    kpis: { earnings: 0, downloads: 0, rpd: 0, rpi: 0, sellingAssets: 0 },
+    series: [],
+  };
+}

@@ -1,0 +1,54 @@
+import type { Database } from 'better-sqlite3';
+import type { SalesAnalyticsData, SalesAnalyticsFilters } from '../../../shared/sales.ts';
+import { toDayText } from '../../common/calendar.ts';
+import { getSalesData, type SalesData, splitRows } from '../../database/salesData/index.ts';
+import { createEmptyAnswer, pickKpis } from './answers.ts';
+import { filterAssetsByMedia, filterEarningsByMedia } from './filtering.ts';
+import { buildBuckets, chooseGranularity, isPeriod, overviewRange } from './periods.ts';
+import { getLastUpdated, readAssets, readEarningsRows } from './readers.ts';
+import { type Selection, summarizeRows } from './rowStats.ts';
+
+/** A line for each agency over the chosen period, with the figures of all of it. */
+export function getOverviewAnalytics(db: Database, filters: SalesAnalyticsFilters, now: Date): SalesAnalyticsData {
+  const { period, media = 'all', agencies = [], secondaryMetric = 'none' } = filters;
+  const range = overviewRange(filters, now);
+  if (period === 'custom' && !isPeriod(range)) return createEmptyAnswer(db, agencies);
+
+  const data = getSalesData(db);
+  const sales = filterEarningsByMedia(data, readEarningsRows(data, { ...range, agencies }), media);
+  if (period === 'all' && sales.length === 0) return createEmptyAnswer(db, agencies);
+  // All time begins with the first sale of the chosen media.
+  const from = range.from ?? toDayText(data.sales.day[sales[0]!]!);
+  const days = { from, to: range.to };
+  if (!isPeriod(days)) return createEmptyAnswer(db, agencies);
+
+  const granularity = chooseGranularity(filters, days);
+  const buckets = buildBuckets(days, granularity);
+  const items = filterAssetsByMedia(data, readAssets(data, agencies), media);
+  const all: Selection = { data, sales, items, crossAgency: agencies.length === 0 };
+  const byAgency = selectByAgency(all);
+  const shown = agencies.length > 0 ? agencies : data.agencies.filter(id => byAgency.get(id)!.sales.length > 0);
+  const { summary, points } = summarizeRows(all, buckets);
+  return {
+    currency: 'USD',
+    granularity,
+    updatedAt: getLastUpdated(db, agencies),
+    kpis: pickKpis(summary),
+    series: shown.map(id => ({
+      id, agencyId: id, name: id, points: summarizeRows(byAgency.get(id) ?? selectNothing(data), buckets).points,
+    })),
+    combinedSeries: secondaryMetric === 'none' ? null : { id: 'combined', name: 'combined', points },
+  };
+}
+
+/** For an agency that the store knows nothing of. */
+function selectNothing(data: SalesData): Selection {
+  return { data, sales: new Int32Array(), items: new Int32Array(), crossAgency: false };
+}
+
+function selectByAgency({ data, sales, items }: Selection): Map<string, Selection> {
+  const salesOf = splitRows(sales, data.sales.agency, data.agencies.length);
+  const itemsOf = splitRows(items, data.items.agency, data.agencies.length);
+  return new Map(data.agencies.map((id, agency) =>
+    [id, { data, sales: salesOf[agency]!, items: itemsOf[agency]!, crossAgency: false }]));
+}

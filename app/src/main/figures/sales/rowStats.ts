@@ -1,0 +1,106 @@
+import type { SalesAnalyticsPoint, SalesKpis, SalesMetric } from '../../../shared/sales.ts';
+import { toDayNumber } from '../../common/calendar.ts';
+import { NONE, type SalesData } from '../../database/salesData/index.ts';
+import { countPortfolio, getAssetKeys } from './assetKeys.ts';
+import { inclusiveDayCount, type SalesBucket } from './periods.ts';
+
+/** The sales and portfolio items that a graph or a line of it is about, as rows of the data. */
+export interface Selection {
+  data: SalesData;
+  /** Oldest first. */
+  sales: Int32Array;
+  items: Int32Array;
+  /** Whether one file counts once for all agencies. */
+  crossAgency: boolean;
+}
+
+export interface SalesSummary extends SalesKpis {
+  earningsPerAsset: number;
+  portfolioItems: number;
+}
+
+/** Sums by bucket, and behind the last one those of the whole period. */
+interface Sums {
+  earnings: Float64Array;
+  /** Without the payments of the account, behind which there is no download. */
+  downloadEarnings: Float64Array;
+  downloads: Int32Array;
+  sellingAssets: Int32Array;
+}
+
+/**
+ * The figures of each bucket, also of those without sales, and of all together. The buckets follow each other without a
+ * gap, and all sales lie in them. The portfolio counts as it was at the end of a bucket.
+ */
+export function summarizeRows(
+  selection: Selection, buckets: readonly SalesBucket[],
+): { summary: SalesSummary; points: SalesAnalyticsPoint[] } {
+  const sums = addUpRows(selection, buckets);
+  const lastDays = buckets.map(({ endDate }) => toDayNumber(endDate)!);
+  const { data, items, crossAgency } = selection;
+  const portfolio = countPortfolio(data, items, getAssetKeys(data, crossAgency), lastDays);
+  let cumulativeEarnings = 0;
+  const points = buckets.map(({ key, label }, bucket) => {
+    const { portfolioItems: _, ...figures } = createSummary(sums, bucket, portfolio[bucket]!);
+    cumulativeEarnings += figures.earnings;
+    return { key, label, ...figures, cumulativeEarnings };
+  });
+  return { summary: createSummary(sums, buckets.length, portfolio.at(-1)!), points };
+}
+
+export function summaryMetricValue(metric: SalesMetric | undefined, summary: SalesSummary): number {
+  return metric && metric !== 'cumulativeEarnings' && metric in summary ? summary[metric] : summary.earnings;
+}
+
+function addUpRows({ data, sales: rows, crossAgency }: Selection, buckets: readonly SalesBucket[]): Sums {
+  const { day, amount, item } = data.sales;
+  const { ofItem, limit } = getAssetKeys(data, crossAgency);
+  const firstDay = toDayNumber(buckets[0]!.startDate)!;
+  const bucketOfDay = Int32Array.from(buckets.flatMap(({ startDate, endDate }, bucket) =>
+    Array<number>(inclusiveDayCount({ from: startDate, to: endDate })).fill(bucket)));
+  const whole = buckets.length;
+  const earnings = new Float64Array(whole + 1);
+  const downloadEarnings = new Float64Array(whole + 1);
+  const downloads = new Int32Array(whole + 1);
+  const sellingAssets = new Int32Array(whole + 1);
+  // The sales come by day, so that those of one bucket follow each other.
+  const lastBucketOf = new Int32Array(limit).fill(NONE);
+  for (let index = 0; index < rows.length; index += 1) {
+    const sale = rows[index]!;
+    const bucket = bucketOfDay[day[sale]! - firstDay]!;
+    earnings[bucket]! += amount[sale]!;
+    if (item[sale] === NONE) continue;
+    downloadEarnings[bucket]! += amount[sale]!;
+    if (amount[sale]! < 0) continue;
+    downloads[bucket]! += 1;
+    const asset = ofItem[item[sale]!]!;
+    if (lastBucketOf[asset] === bucket) continue;
+    sellingAssets[bucket]! += 1;
+    if (lastBucketOf[asset] === NONE) sellingAssets[whole]! += 1;
+    lastBucketOf[asset] = bucket;
+  }
+  for (const sums of [earnings, downloadEarnings, downloads]) {
+    for (let bucket = 0; bucket < whole; bucket += 1) sums[whole]! += sums[bucket]!;
+  }
+  return { earnings, downloadEarnings, downloads, sellingAssets };
+}
+
+function createSummary(sums: Sums, bucket: number, portfolioItems: number): SalesSummary {
+  const earnings = sums.earnings[bucket]!;
+  const downloads = sums.downloads[bucket]!;
+  const sellingAssets = sums.sellingAssets[bucket]!;
+  return {
+    earnings,
+    downloads,
+    rpd: divide(sums.downloadEarnings[bucket]!, downloads),
+    rpi: divide(earnings, portfolioItems),
+    earningsPerAsset: divide(earnings, sellingAssets),
+    sellingAssets,
+    portfolioItems,
+  };
+}
+
+/** What nothing was sold of earned nothing. */
+function divide(amount: number, count: number): number {
+  return count === 0 ? 0 : amount / count;
+}

@@ -1,0 +1,186 @@
+import type { Database } from 'better-sqlite3';
+
+import type { AppWindow, NotificationOptions } from '../../platform/types.ts';
+import { AGENCY_NAMES, type AgencyId } from '../../shared/agencies.ts';
+import type { CollectionProject } from '../../shared/collections.ts';
+import type { NotificationList, NotificationSettings, NotificationTest } from '../../shared/notifications.ts';
+import { formatUtcDate } from '../common/calendar.ts';
+import { error as logError, info } from '../common/logger.ts';
+import { t } from '../common/translations.ts';
+import { inTransaction } from '../database/assetDb/transaction.ts';
+import type { Reading } from '../figures/thread/models.ts';
+import { evaluateSearch } from './keywordRule.ts';
+import { findRestarted, getTargetKey, startTargets } from './milestones.ts';
+import { evaluateRefresh } from './refreshRules.ts';
+import type { EvaluationTools } from './rules.ts';
+import { mergeSettings } from './settings.ts';
+import { createNotificationStore, type NewNotification } from './store.ts';
+
+export interface NotificationServiceOptions {
+  db: Database;
+  getWindow: () => AppWindow | null;
+  reading: Reading['notifications'];
+  listCollections: () => Promise<CollectionProject[]>;
+  /** The notifications of the operating system. */
+  desktop: { isSupported: () => boolean; show: (options: NotificationOptions) => Promise<boolean> };
+}
+
+type Created = false | { created: true; nativeAttempted: boolean };
+
+/** Keeps what is worth a message, and shows it on the desktop when the user wants that. */
+export function createNotificationService(
+  { db, getWindow, reading, listCollections, desktop }: NotificationServiceOptions, now = Date.now,
+) {
+  const store = createNotificationStore(db, now);
+  const tools: EvaluationTools = { store, reading, now, apply };
+  let lastTurn: Promise<unknown> = Promise.resolve();
+
+  function saveSettings(input: Record<string, unknown>): NotificationSettings {
+    const before = store.getSettings();
+    const settings = mergeSettings(input);
+    const restarted = findRestarted(before, settings);
+    inTransaction(db, () => {
+      store.saveSettings(settings);
+      // A target that can't be set now is set by the next refresh.
+      for (const rule of restarted) store.setState(getTargetKey(rule), null);
+    });
+    if (restarted.length > 0) {
+      inTurn(() => startTargets(tools, restarted)).catch(error => (
+        logError('[notifications] Could not start the new milestones:', error)));
+    }
+    return settings;
+  }
+
+  function list({ limit }: { limit?: unknown } = {}): NotificationList {
+    return store.list(limit);
+  }
+
+  /** One notification, or all of them without an id. */
+  function markRead(id?: string | null): NotificationList {
+    store.markRead(id || null);
+    tellPage();
+    return store.list();
+  }
+
+  function clear(): boolean {
+    store.clear();
+    tellPage();
+    return true;
+  }
+
+  function test(): NotificationTest {
+    const created = create({
+      type: 'test',
+      eventKey: `test:${now()}`,
+      title: t('notificationMessages.testTitle'),
+      body: t('notificationMessages.testBody'),
+      route: 'settings',
+    });
+    return {
+      stored: created !== false,
+      nativeSupported: desktop.isSupported(),
+      nativeEnabled: store.getSettings().nativeEnabled,
+      nativeAttempted: created !== false && created.nativeAttempted,
+    };
+  }
+
+  /**
+   * Once a day for each agency and step: the next refresh often meets the same problem. The message of the refresh is
+   * needed only when something is missing in the sales.
+   */
+  function reportAgencyProblem(agencyId: AgencyId, failedStep?: string, message?: string): Created {
+    const step = failedStep?.trim() || 'read';
+    const agency = AGENCY_NAMES[agencyId];
+    const isInSales = step === 'earnings' && message !== undefined;
+    return create({
+      type: 'agency-problem',
+      eventKey: `agency-problem:${agencyId}:${step}:${formatUtcDate(new Date(now()))}`,
+      title: t(`notificationMessages.${isInSales ? 'salesProblemTitle' : 'agencyProblemTitle'}`, { agency }),
+      body: isInSales ? message : t('notificationMessages.agencyProblemBody', { agency }),
+      route: 'help-support',
+      data: { agencyId, step },
+    });
+  }
+
+  function create(notification: NewNotification): Created {
+    if (!store.add(notification)) return false;
+    return { created: true, nativeAttempted: announce([notification]) };
+  }
+
+  function apply(rules: Parameters<EvaluationTools['apply']>[0]): void {
+    const created: NewNotification[] = [];
+    inTransaction(db, () => rules({
+      store,
+      create: notification => { if (store.add(notification)) created.push(notification); },
+    }));
+    if (created.length > 0) announce(created);
+  }
+
+  /** Returns whether the desktop is to show them as well. */
+  function announce(created: readonly NewNotification[]): boolean {
+    const nativeAttempted = store.getSettings().nativeEnabled && desktop.isSupported();
+    if (nativeAttempted) created.forEach(showOnDesktop);
+    tellPage();
+    return nativeAttempted;
+  }
+
+  function showOnDesktop({ title, body, route }: NewNotification): void {
+    desktop.show({ title, body, onClick: () => openPage(route) }).then(
+      isShown => (isShown
+        ? info('[notifications] Native notification displayed.')
+        : logError('[notifications] Native notification failed:', 'the system has not shown it')),
+      error => logError('[notifications] Native notification failed:', error),
+    );
+  }
+
+  function openPage(route?: string | null): void {
+    const window = getWindow();
+    if (!window || window.isDestroyed()) return;
+    bringToFront(window).catch(error => {
+      if (!window.isDestroyed()) logError('[notifications] Could not show the window:', error);
+    });
+    if (route) window.send('notifications:navigate', route);
+  }
+
+  function tellPage(): void {
+    const window = getWindow();
+    if (window && !window.isDestroyed()) window.send('notifications:changed');
+  }
+
+  /** Tells what the refresh has brought; one that ends an agency's first import only sets what later ones go by. */
+  function evaluateAfterScrape(
+    agencyId: AgencyId, { baselineOnly = false } = {},
+  ): Promise<NotificationList | { created: 0; baselineEstablished: true }> {
+    return inTurn(async () => {
+      await evaluateRefresh(tools, { agencyId, baselineOnly, listCollections });
+      if (!baselineOnly) return store.list();
+      info(`[notifications] Initial ${agencyId} import stored as the notification baseline; alerts suppressed.`);
+      return { created: 0, baselineEstablished: true };
+    });
+  }
+
+  function evaluateAfterRankTrackingRun(trackerId: string): Promise<NotificationList> {
+    return inTurn(async () => {
+      await evaluateSearch(tools, trackerId);
+      return store.list();
+    });
+  }
+
+  /** What one evaluation remembers is what the next one compares with: they never overlap. */
+  function inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
+    const turn = lastTurn.then(work);
+    lastTurn = turn.catch(() => {});
+    return turn;
+  }
+
+  return {
+    getSettings: store.getSettings, saveSettings, list, markRead, clear, test, reportAgencyProblem,
+    evaluateAfterScrape, evaluateAfterRankTrackingRun,
+  };
+}
+
+async function bringToFront(window: AppWindow): Promise<void> {
+  if (window.isMinimized()) await window.restore();
+  await window.show();
+  await window.focus();
+}

@@ -1,0 +1,66 @@
+import assert from 'node:assert/strict';
+import { beforeEach, test } from 'node:test';
+
+import type { ScrapeResult } from '../../shared/agencies.ts';
+import type { Services } from './index.ts';
+import { refreshAgency } from './refreshFollowUp.ts';
+
+let calls: unknown[][];
+beforeEach(() => { calls = []; });
+
+/** Every call of every service, in order; one of them can fail. */
+function createServices(failing = ''): Services {
+  const createService = (service: string) => new Proxy(() => {}, {
+    apply: (_, __, args) => calls.push([service, ...args]),
+    get: (_, name) => (...args: unknown[]) => {
+      const call = `${service}.${String(name)}`;
+      calls.push([call, ...args]);
+      if (call === failing) throw new Error('database is locked');
+    },
+  });
+  return new Proxy({}, { get: (_, service) => createService(String(service)) }) as Services;
+}
+
+const cleared = ['readingThread.forgetAnswers'];
+const widgetTold = ['desktopWidget.notifyDataChanged'];
+const success = { success: true, agencyId: 'adobe', notificationBaselineOnly: false } as ScrapeResult;
+const problem = { name: 'Error', message: '', stage: 'status-sync' };
+const partial = { ...success, partial: true, message: 'Read later', error: problem } as ScrapeResult;
+const failure = { success: false, message: 'Adobe Stock sales: changed' } as ScrapeResult;
+
+const evaluated = ['notifications.evaluateAfterScrape', 'adobe', { baselineOnly: false }];
+
+for (const [outcome, result, expected] of [
+  ['complete', success, [cleared, widgetTold, evaluated]],
+  ['partial', partial, [
+    ['supportDiagnostics.recordAgencyRefreshFailure', 'adobe', partial], cleared, widgetTold, evaluated,
+    ['notifications.reportAgencyProblem', 'adobe', 'status-sync', 'Read later'],
+  ]],
+  ['failed', failure, [['supportDiagnostics.recordAgencyRefreshFailure', 'adobe', failure], widgetTold]],
+] as const) {
+  test(`a ${outcome} refresh is followed by what depends on it`, async () => {
+    assert.equal(await refreshAgency('adobe', createServices(), async () => result), result);
+    assert.deepEqual(calls, expected);
+  });
+}
+
+test('an error of the refresh is recorded and goes on', async () => {
+  const error = new TypeError('store is closed');
+  await assert.rejects(refreshAgency('adobe', createServices(), async () => { throw error; }), error);
+  const described = { error: { name: 'TypeError', message: 'store is closed' } };
+  assert.deepEqual(calls, [['supportDiagnostics.recordAgencyRefreshFailure', 'adobe', described], widgetTold]);
+});
+
+test('a damaged database that a refresh meets is reported as such', async () => {
+  const error = Object.assign(new Error('database disk image is malformed'), { code: 'SQLITE_CORRUPT' });
+  await assert.rejects(refreshAgency('adobe', createServices(), async () => { throw error; }), error);
+  assert.deepEqual(calls.at(-1), ['reportDamage', error]);
+});
+
+test('notifications that fail leave the result as it is', async t => {
+  const log = t.mock.method(console, 'error', () => {});
+  const services = createServices('notifications.evaluateAfterScrape');
+  assert.equal(await refreshAgency('adobe', services, async () => partial), partial);
+  assert.equal(log.mock.calls[0]?.arguments[0], '[notifications] Evaluation failed after adobe scrape:');
+  assert.equal(calls.at(-1)?.[0], 'notifications.reportAgencyProblem');
+});

@@ -1,0 +1,46 @@
+import type { AgencyId, ScrapeResult, ScrapeSuccess } from '../../shared/agencies.ts';
+import { scrapeAgency } from '../agencyManager/index.ts';
+import { error as logError } from '../common/logger.ts';
+import { isDamage } from '../database/assetDb/damage.ts';
+import type { Services } from './index.ts';
+
+/** Refreshes the agency and tells everything that depends on its data. */
+export async function refreshAgency(
+  agencyId: AgencyId, services: Services, scrape = scrapeAgency,
+): Promise<ScrapeResult> {
+  const { supportDiagnostics, readingThread, desktopWidget } = services;
+  let result: ScrapeResult;
+  try {
+    result = await scrape(agencyId);
+  } catch (error) {
+    const { name, message } = error instanceof Error ? error : new Error(String(error));
+    supportDiagnostics.recordAgencyRefreshFailure(agencyId, { error: { name, message } });
+    desktopWidget.notifyDataChanged();
+    if (isDamage(error)) services.reportDamage(error);
+    throw error;
+  }
+
+  if (!result.success || result.partial) supportDiagnostics.recordAgencyRefreshFailure(agencyId, result);
+  // It also stored what the read models would not notice by themselves, such as the agency's own counts.
+  if (result.success) readingThread.forgetAnswers();
+  desktopWidget.notifyDataChanged();
+  if (result.success) await notify(result, services);
+  return result;
+}
+
+/** The data is saved: a notification that fails is no reason to report the refresh as failed. */
+async function notify(
+  { agencyId, notificationBaselineOnly, partial, message, error: problem }: ScrapeSuccess, { notifications }: Services,
+): Promise<void> {
+  try {
+    await notifications.evaluateAfterScrape(agencyId, { baselineOnly: notificationBaselineOnly });
+  } catch (error) {
+    logError(`[notifications] Evaluation failed after ${agencyId} scrape:`, error);
+  }
+  if (!partial) return;
+  try {
+    await notifications.reportAgencyProblem(agencyId, problem?.stage, message);
+  } catch (error) {
+    logError(`[notifications] Could not record the ${agencyId} problem:`, error);
+  }
+}

@@ -1,0 +1,78 @@
+import type { SoldFileDetails, SoldFileTransaction } from '../../../../../../shared/soldFiles.ts';
+import { getAgencyName } from '../../../../agencyNames.ts';
+import { createMeter } from '../../../../charts/lengths.ts';
+import { drawTable } from '../../../../controls/table.ts';
+import { createElement, findElement } from '../../../../elements.ts';
+import { formatMoney, formatPercent } from '../../../../formats.ts';
+import { countSales, shortDate } from '../formatting.ts';
+import { groupSales } from './groups.ts';
+import { createRing } from './ring.ts';
+import { createAgencyName, getCountry } from './texts.ts';
+
+/** What kinds of sales there were, where the buyers are, and what they may do with the file. */
+export function breakdownDetail({ transactions }: SoldFileDetails): void {
+  const agencies = [...new Set(transactions.map(({ agencyId }) => agencyId))].sort();
+  const withRights = transactions.filter(({ rightsUsage }) => rightsUsage).toReversed();
+  const licenceType = window.t('salesDetail.licenceType');
+  findElement('asset-breakdown').replaceChildren(
+    createElement('div', { className: 'asset-rings' },
+      createRing('productType', window.t('salesDetail.productType'), transactions, ({ productType }) => productType),
+      ...agencies.map(id => createRing(
+        `licence:${id}`, `${licenceType} · ${getAgencyName(id)}`, transactions.filter(({ agencyId }) => agencyId === id),
+        ({ licenseType }) => licenseType))),
+    createSection('salesDetail.countries', countryBreakdown(transactions)),
+    ...(withRights.length > 0 ? [createSection('salesDetail.rights', createRightsTable(withRights))] : []));
+}
+
+function countryBreakdown(transactions: SoldFileTransaction[]): HTMLElement {
+  const rows = groupSales(transactions, getCountry).sort((one, other) => other.downloads - one.downloads);
+  const all = rows.reduce((sum, { downloads }) => sum + downloads, 0);
+  return createTable({
+    rows,
+    columns: [
+      { name: 'country', heading: window.t('salesDetail.country'), createContent: ({ label }) => label },
+      {
+        name: 'share',
+        heading: window.t('salesDetailExtra.percentage'),
+        look: 'has-meter',
+        createContent({ downloads }) {
+          const share = (downloads / (all || 1)) * 100;
+          return createElement('span', {}, createMeter(share), formatPercent(share, 1));
+        },
+      },
+      {
+        name: 'downloads',
+        heading: window.t('salesDetail.downloads'),
+        isNumber: true,
+        createContent: ({ downloads }) => countSales(downloads),
+      },
+      {
+        name: 'earnings',
+        heading: window.t('salesDetail.earnings'),
+        isNumber: true,
+        createContent: ({ earnings }) => formatMoney(earnings),
+      },
+    ],
+  });
+}
+
+function createRightsTable(rows: SoldFileTransaction[]): HTMLElement {
+  return createTable({
+    rows,
+    columns: [
+      { name: 'date', heading: window.t('salesDetail.date'), createContent: ({ date }) => shortDate(date) },
+      { name: 'agency', heading: window.t('salesDetail.agency'), createContent: ({ agencyId }) => createAgencyName(agencyId) },
+      { name: 'rights', heading: window.t('salesDetail.rights'), look: 'is-text', createContent: ({ rightsUsage }) => rightsUsage! },
+    ],
+  });
+}
+
+function createTable<Row>(definition: Parameters<typeof drawTable<Row>>[1]): HTMLElement {
+  const frame = createElement('div', { className: 'data-table-frame' });
+  drawTable(frame, definition);
+  return frame;
+}
+
+function createSection(headingKey: string, content: HTMLElement): HTMLElement {
+  return createElement('section', { className: 'asset-section' }, createElement('h3', {}, window.t(headingKey)), content);
+}

@@ -1,0 +1,34 @@
+import type { SoldFileDetails, SoldFileTransaction } from '../../../../../../shared/soldFiles.ts';
+import { getAgencyName } from '../../../../agencyNames.ts';
+import { findCountryCode, getCountryName } from '../../../../countries.ts';
+import { createElement, createSwatch } from '../../../../elements.ts';
+import { writeSaleTerm } from '../../../../saleTerms.ts';
+
+type NamedFile = Pick<SoldFileDetails, 'originalFilename' | 'title' | 'mediaType'>;
+
+/** The product or licence of a sale, also where its agency doesn't tell it. */
+export function writeTerm(term: string): string {
+  return term === 'Unknown' ? window.t('salesDetail.unknown') : writeSaleTerm(term);
+}
+
+/**
+ * Where the buyer is. The country code of a sale can be that of the account: a territory that names a country says it
+ * better.
+ */
+export function getCountry({ countryCode, salesTerritory }: SoldFileTransaction): string {
+  const code = findCountryCode(salesTerritory ?? '') ?? countryCode?.trim();
+  return code ? getCountryName(code) : salesTerritory?.trim() || window.t('salesDetail.unknown');
+}
+
+export function createAgencyName(id: string): HTMLElement {
+  return createElement('span', {}, createSwatch(`agency-${id}`), getAgencyName(id));
+}
+
+/** A payment of the account is no file, and the program's own key for it means nothing to anybody. */
+export function getFileName(file: NamedFile): string {
+  return isPayment(file) ? file.title : file.originalFilename;
+}
+
+export function isPayment({ mediaType }: Pick<SoldFileDetails, 'mediaType'>): boolean {
+  return mediaType.startsWith('synthetic-');
+}

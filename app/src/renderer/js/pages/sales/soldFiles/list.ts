@@ -1,0 +1,54 @@
+import type { SoldFileItem, SoldFilesPage } from '../../../../../shared/soldFiles.ts';
+import { createFirstStep } from '../../../controls/firstStep.ts';
+import { showPager } from '../../../controls/pager.ts';
+import { findElement } from '../../../elements.ts';
+import { formatMoney, formatNumber, NO_VALUE } from '../../../formats.ts';
+import { card } from './cards.ts';
+
+/** What the cards show: the same answer in the same language needs no new ones, whose pictures would come anew. */
+let drawn: { answer: SoldFilesPage; language: string } | null = null;
+
+export function render(answer: SoldFilesPage, onOpen: (item: SoldFileItem) => void): void {
+  const { items, summary, page } = answer;
+  showSummary(formatMoney(summary.earnings), formatNumber(summary.downloads), formatMoney(summary.rpd));
+  if (items.length === 0) showMessage(window.t('sales.noSoldAssets'), createFirstStep());
+  else showMessage('');
+  showPages(page, countPages(answer));
+  const language = document.documentElement.lang;
+  if (drawn?.answer === answer && drawn.language === language) return;
+  drawn = { answer, language };
+  const grid = findElement('sales2-grid');
+  grid.classList.toggle('sold-grid--latest', items.some(({ saleId }) => saleId !== undefined));
+  grid.replaceChildren(...items.map(item => card(item, onOpen)));
+}
+
+/** A list that could not be read has no figures: zeros would pass for real ones. */
+export function renderFailure(): void {
+  drawn = null;
+  showSummary(NO_VALUE, NO_VALUE, NO_VALUE);
+  showMessage(window.t('sales.soldAssetsLoadError'));
+  showPages(1, 1);
+  findElement('sales2-grid').replaceChildren();
+}
+
+export function countPages({ total, pageSize }: SoldFilesPage): number {
+  return Math.max(Math.ceil(total / pageSize), 1);
+}
+
+function showSummary(earnings: string, downloads: string, rpd: string): void {
+  for (const [name, text] of Object.entries({ earnings, downloads, rpd })) {
+    findElement(`sales2-summary-${name}`).textContent = text;
+  }
+}
+
+function showMessage(text: string, step: HTMLElement[] = []): void {
+  const line = findElement('sales2-empty');
+  line.replaceChildren(text, ...step);
+  line.hidden = text === '';
+  findElement('sales2-grid').hidden = text !== '';
+}
+
+function showPages(page: number, pages: number): void {
+  const label = window.t('sales.pageOf', { current: formatNumber(page), total: formatNumber(pages) });
+  showPager(findElement('sales2-pagination'), { page, pages, label });
+}
