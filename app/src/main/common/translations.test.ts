@@ -24,7 +24,7 @@ test('every text that a page or the code names exists', () => {
   for (const file of readdirSync(app, { recursive: true, encoding: 'utf8' })) {
     if (!/\.(html|ts)$/.test(file) || file.endsWith('.test.ts')) continue;
     for (const [, key] of readFileSync(new URL(file, app), 'utf8').matchAll(file.endsWith('.html') ? inPages : inCode)) {
-      if (!key.endsWith('.html') && t(key) === key) missing.push(`${key} in ${file}`);
+      if (!key!.endsWith('.html') && t(key!) === key) missing.push(`${key} in ${file}`);
     }
   }
   assert.deepEqual(missing, []);

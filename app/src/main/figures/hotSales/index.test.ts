@@ -119,9 +119,10 @@ test('the best files of a month stand in order, and a question is answered once'
   const byEarnings = pick({ view: 'hot', period: '6m' }, 'key', 'earnings', 'downloads');
   assert.deepEqual(byEarnings.map(([month, items]) => [month, items.length]), [['2026-08', 1], ['2026-07', 10], ['2026-05', 1]]);
   assert.deepEqual(byEarnings[1]![1].slice(0, 3), [['top-0.jpg', 22, 1], ['top-11.jpg', 22, 1], ['top-1.jpg', 21, 1]]);
-  const [, [, byDownloads]] = pick({ view: 'hot', metric: 'downloads', limit: 20 }, 'key', 'earnings', 'downloads', 'rpd');
-  assert.equal(byDownloads!.length, 20);
-  assert.deepEqual(byDownloads!.slice(0, 2), [['top-21.jpg', 12.5, 2, 6.25], ['top-0.jpg', 22, 1, 22]]);
+  const [, july] = pick({ view: 'hot', metric: 'downloads', limit: 20 }, 'key', 'earnings', 'downloads', 'rpd');
+  const byDownloads = july![1];
+  assert.equal(byDownloads.length, 20);
+  assert.deepEqual(byDownloads.slice(0, 2), [['top-21.jpg', 12.5, 2, 6.25], ['top-0.jpg', 22, 1, 22]]);
 
   const sameQuestion = createHotSalesRepository(db);
   const answer = sameQuestion.getOverview();
