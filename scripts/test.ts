@@ -6,11 +6,14 @@ import { build } from './build.mjs';
 import { requireBrowser, requireDesktopServices, requireVirtualDisplay, startVirtualDisplay } from './system.ts';
 
 const TEST_FOLDERS = ['app', 'tests'];
+/** The linter's part that knows the types. By itself it looks only among npm's links, which not every folder can have. */
+const typeLinter = `node_modules/@oxlint-tsgolint/${process.platform}-${process.arch}/tsgolint${process.platform === 'win32' ? '.exe' : ''}`;
 
 const chosen = process.argv.slice(2);
 const files = chosen.length > 0 ? chosen : TEST_FOLDERS.flatMap(findTests);
 
 run(process.execPath, ['node_modules/typescript/bin/tsc', '-p', '.'], process.env);
+run(process.execPath, ['node_modules/oxlint/bin/oxlint'], { ...process.env, OXLINT_TSGOLINT_PATH: typeLinter });
 requireBrowser();
 await build();
 

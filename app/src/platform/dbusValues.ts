@@ -13,7 +13,7 @@ export function writeValues(signature: string, values: unknown[]): Buffer {
 
   function write(type: string, value: any): void {
     align(type);
-    switch (type[0]) {
+    switch (type.charAt(0)) {
       case 'y': return void bytes.push(value);
       case 'b': case 'u': case 'i': return writeNumber(Number(value));
       case 's': case 'o': {
@@ -59,7 +59,7 @@ export function readValues(signature: string, bytes: Buffer, start = 0): { value
 
   function read(type: string): unknown {
     align(type);
-    switch (type[0]) {
+    switch (type.charAt(0)) {
       case 'y': return bytes[position++];
       case 'u': return readNumber();
       case 'b': return readNumber() === 1;

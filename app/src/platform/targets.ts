@@ -102,7 +102,7 @@ async function expectTarget(
     return await new Promise<Target>((resolve, reject) => {
       expected.set(url, resolve);
       timer = setTimeout(() => reject(new Error('The browser opened no window in time')), OPEN_TIMEOUT_MS);
-      browser.connection.closed.then(() => reject(new Error('The browser closed before it opened the window')));
+      void browser.connection.closed.then(() => reject(new Error('The browser closed before it opened the window')));
       open().catch(reject);
     });
   } finally {

@@ -39,7 +39,7 @@ async function notify(
   }
   if (!partial) return;
   try {
-    await notifications.reportAgencyProblem(agencyId, problem?.stage, message);
+    notifications.reportAgencyProblem(agencyId, problem?.stage, message);
   } catch (error) {
     logError(`[notifications] Could not record the ${agencyId} problem:`, error);
   }

@@ -51,7 +51,7 @@ export function periodRange({ salesPeriod, from, to }: KeywordSelection, latestD
       const [first, last] = [toDayNumber(from), toDayNumber(to) ?? latestDay];
       return { from: first !== null && first <= last ? first : null, to: last };
     }
-    default:
+    case 'year':
       return { from: getFirstDay(latestMonth - (latestMonth % 12)), to: latestDay };
   }
 }

@@ -17,7 +17,7 @@ const MOST_MONTHLY_DAYS = 1095;
 
 /** The days of the chosen period on this computer's calendar. From the beginning of all sales there is no first day. */
 export function overviewRange(
-  { period, customPeriod }: SalesAnalyticsFilters, now: Date,
+  { period = 'month', customPeriod }: SalesAnalyticsFilters, now: Date,
 ): { from: string | null; to: string } {
   const { today, weekStart, monthStart } = getDateBoundaries(() => now.getTime());
   switch (period) {
@@ -29,6 +29,7 @@ export function overviewRange(
       return { from: null, to: today };
     case 'custom':
       return { from: readChosenDay(customPeriod?.from, now), to: readChosenDay(customPeriod?.to, now) ?? today };
+    case 'month':
     default:
       return { from: monthStart, to: today };
   }
