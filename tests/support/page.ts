@@ -92,13 +92,20 @@ export async function openShell(options: PageOptions = {}): Promise<OpenedPage> 
   return opened;
 }
 
+/** The modules are a copy beside the page's own, so they load their own texts. */
+const stateModule = fileURLToPath(new URL('../../app/src/renderer/js/shell/state.ts', import.meta.url));
+
 /** Gives an open page the exports of modules beside the test, as properties of its window. */
 export async function importIntoPage(page: Page, test: string, ...modules: string[]): Promise<void> {
+  const paths = [stateModule, ...modules.map(name => `./${name}`)];
   const { outputFiles } = await build({
-    stdin: { contents: modules.map(name => `export * from './${name}';`).join(''), resolveDir: fileURLToPath(new URL('.', test)) },
+    stdin: {
+      contents: paths.map(path => `export * from ${JSON.stringify(path)};`).join(''),
+      resolveDir: fileURLToPath(new URL('.', test)),
+    },
     bundle: true, write: false, format: 'iife', globalName: 'modules', loader: { '.woff2': 'dataurl' },
   });
-  await page.evaluate(`${outputFiles[0]!.text}; Object.assign(window, modules)`);
+  await page.evaluate(`${outputFiles[0]!.text}; Object.assign(window, modules).loadApplicationState()`);
 }
 
 export function agencyState(changes: Partial<AgencyState> = {}): AgencyState {

@@ -14,7 +14,7 @@ import type { t } from './shell/translations.ts';
 type EventsByName = { [Name in keyof AppEvents]: CustomEvent<AppEvents[Name]> };
 
 declare global {
-  /** What every page of the main window finds on it, beside `api`. */
+  /** What the main window offers to scripts that aren't the program's own, beside `api`. */
   interface Window {
     appRouter: typeof appRouter;
     appSettings: typeof appSettings;

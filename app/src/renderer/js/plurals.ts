@@ -1,6 +1,7 @@
 import { formatNumber } from './formats.ts';
+import { t } from './shell/translations.ts';
 
 /** A text that counts something. That for a single one has the same key with "One" behind it. */
 export function writeCount(key: string, count: number, values: Record<string, string> = {}): string {
-  return window.t(count === 1 ? `${key}One` : key, { count: formatNumber(count), ...values });
+  return t(count === 1 ? `${key}One` : key, { count: formatNumber(count), ...values });
 }

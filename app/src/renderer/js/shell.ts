@@ -1,4 +1,4 @@
-// The globals come first. The pages' scripts follow them here: at load they only register listeners.
+// At load, the pages' scripts only register listeners.
 import './notifications/index.ts';
 import './pages/agencies/index.ts';
 import './pages/collections/index.ts';

@@ -1,4 +1,5 @@
 import { createElement, setDisabled } from '../elements.ts';
+import { t } from '../shell/translations.ts';
 
 /**
  * Every dialog in the window: a press beside it or on a button marked data-close closes it, as Escape does. Pages open
@@ -19,7 +20,7 @@ export function askToConfirm(question: string, action: string): Promise<boolean>
   const dialog = createElement('dialog', { className: 'dialog dialog--question', role: 'alertdialog' },
     createElement('p', { className: 'dialog-body' }, question),
     createElement('footer', { className: 'dialog-footer' },
-      createElement('button', { type: 'button', className: 'button', autofocus: true }, window.t('settings.cancel')),
+      createElement('button', { type: 'button', className: 'button', autofocus: true }, t('settings.cancel')),
       createElement('button', { type: 'button', className: 'button button--danger', value: 'yes' }, action)));
   dialog.ariaLabel = question;
   for (const button of dialog.querySelectorAll('button')) button.addEventListener('click', () => dialog.close(button.value));

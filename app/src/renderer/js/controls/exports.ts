@@ -1,9 +1,11 @@
 import { createElement, setDisabled } from '../elements.ts';
+import { showMessage } from '../shell/toasts.ts';
+import { t } from '../shell/translations.ts';
 
 /** Gives every menu-anchor marked data-formats its button and a menu of these formats. */
 export function fillExportMenus(): void {
   for (const anchor of document.querySelectorAll<HTMLElement>('[data-formats]')) {
-    const label = createElement('span', {}, window.t('sales.export'));
+    const label = createElement('span', {}, t('sales.export'));
     label.dataset.i18n = 'sales.export';
     const formats = anchor.dataset.formats!.split(' ');
     anchor.append(
@@ -19,7 +21,7 @@ export function fillExportMenus(): void {
  * save dialog that the user dismisses is no failure. A failure is a message of the window, unless the page has a line for it.
  */
 export function bindExports(
-  buttons: HTMLElement, run: (format: string) => Promise<unknown>, showFailure: (error: unknown) => void = showMessage,
+  buttons: HTMLElement, run: (format: string) => Promise<unknown>, showFailure: (error: unknown) => void = showMessageOfFailure,
 ): void {
   buttons.addEventListener('click', async ({ target }) => {
     const format = (target as Element).closest<HTMLButtonElement>('button[value]')?.value;
@@ -37,6 +39,6 @@ export function bindExports(
   });
 }
 
-function showMessage(): void {
-  window.showMessage(window.t('message.operationFailed'), 'error');
+function showMessageOfFailure(): void {
+  showMessage(t('message.operationFailed'), 'error');
 }

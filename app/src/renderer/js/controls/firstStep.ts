@@ -1,6 +1,9 @@
 import { AGENCY_NAMES, type AgencyId } from '../../../shared/agencies.ts';
 import { hasAgencyDatabase } from '../../../shared/agencyDatabase.ts';
 import { createElement, createIcon } from '../elements.ts';
+import { appActions } from '../shell/agencyActions.ts';
+import { appRouter } from '../shell/router.ts';
+import { t } from '../shell/translations.ts';
 
 /**
  * What a new user does next or waits for, in a place that is empty whatever the filters are: no agency has been read yet.
@@ -8,19 +11,19 @@ import { createElement, createIcon } from '../elements.ts';
  */
 export function createFirstStep(): HTMLElement[] {
   const ids = Object.keys(AGENCY_NAMES) as AgencyId[];
-  if (ids.some(id => hasAgencyDatabase(window.appActions.getAgencyState(id)))) return [];
-  return [createElement('span', {}, window.t(chooseText(ids))), createAgenciesButton()];
+  if (ids.some(id => hasAgencyDatabase(appActions.getAgencyState(id)))) return [];
+  return [createElement('span', {}, t(chooseText(ids))), createAgenciesButton()];
 }
 
 export function createAgenciesButton(): HTMLButtonElement {
   const button = createElement('button', { type: 'button', className: 'button button--small' },
-    createIcon('agencies'), window.t('nav.agencies'));
-  button.addEventListener('click', () => window.appRouter.showPage('agencies'));
+    createIcon('agencies'), t('nav.agencies'));
+  button.addEventListener('click', () => appRouter.showPage('agencies'));
   return button;
 }
 
 function chooseText(ids: AgencyId[]): string {
-  const { getAgencyState, isAgencyScraping } = window.appActions;
+  const { getAgencyState, isAgencyScraping } = appActions;
   if (ids.some(isAgencyScraping)) return 'settings.firstUpdateRunning';
   return ids.some(id => getAgencyState(id).enabled) ? 'settings.updateAllNothingBuilt' : 'dashboard.trend.loginAgency';
 }

@@ -1,5 +1,7 @@
 import type { NotificationItem, NotificationList } from '../../../shared/notifications.ts';
 import { createElement, findElement } from '../elements.ts';
+import { appRouter } from '../shell/router.ts';
+import { t } from '../shell/translations.ts';
 
 const MOST_LISTED = 150;
 
@@ -23,7 +25,7 @@ export function bindDrawer(): void {
   }));
   window.api.onNotificationsChanged(() => void refreshList());
   window.api.onNotificationNavigate(route => {
-    if (route) window.appRouter.showPage(route);
+    if (route) appRouter.showPage(route);
   });
 }
 
@@ -42,7 +44,7 @@ function render({ unread, items }: NotificationList): void {
   badge.hidden = unread < 1;
   const entries = items.length > 0
     ? items.map(createEntry)
-    : [createElement('p', { className: 'empty-state', textContent: window.t('notifications.empty') })];
+    : [createElement('p', { className: 'empty-state', textContent: t('notifications.empty') })];
   findElement('notification-list').replaceChildren(...entries);
 }
 
@@ -56,7 +58,7 @@ function createEntry(item: NotificationItem): HTMLElement {
   );
   entry.addEventListener('click', () => run(async () => {
     await window.api.markNotificationsRead(item.id);
-    if (item.route) window.appRouter.showPage(item.route);
+    if (item.route) appRouter.showPage(item.route);
     showDrawer(false);
   }));
   return entry;

@@ -1,5 +1,6 @@
 import type { NotificationRule, NotificationSettings } from '../../../shared/notifications.ts';
 import { findElement } from '../elements.ts';
+import { t } from '../shell/translations.ts';
 
 type Control = HTMLInputElement | HTMLSelectElement;
 
@@ -86,7 +87,7 @@ function parseNumbers(text: string): number[] {
 
 function showStatus(key: 'saved' | 'saveFailed'): void {
   const status = findElement('notification-settings-status');
-  status.textContent = window.t(`notifications.${key}`);
+  status.textContent = t(`notifications.${key}`);
   status.classList.toggle('is-error', key === 'saveFailed');
   clearTimeout(statusTimer);
   statusTimer = window.setTimeout(() => { status.textContent = ''; }, STATUS_MS);

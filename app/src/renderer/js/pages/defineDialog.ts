@@ -1,5 +1,6 @@
 import { findElement } from '../elements.ts';
 import type { PageName } from '../shell/components.ts';
+import { t } from '../shell/translations.ts';
 import { type PartDefinition, definePart } from './definePage.ts';
 
 export interface DialogDefinition<Details, Query> extends Pick<PartDefinition<Details, Query>, 'redrawOn'> {
@@ -56,7 +57,7 @@ export function defineDialog<Details, Query>(
 
   /** A text in place of the content; without one the content shows. */
   function showStatus(key: string): void {
-    findElement(definition.status).textContent = key && window.t(key);
+    findElement(definition.status).textContent = key && t(key);
     findElement(definition.body).hidden = key !== '';
   }
 

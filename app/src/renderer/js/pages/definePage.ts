@@ -1,3 +1,4 @@
+import { appPageLoadTimer } from '../shell/appPageLoadTimer.ts';
 import type { PageName } from '../shell/components.ts';
 import { type Reading, type ReadingDefinition, createReading } from './reading.ts';
 
@@ -35,11 +36,11 @@ export type Page<Data> = Omit<Reading<Data>, 'isRunning'>;
  *       readQuery: () => ({ media: findElement<HTMLSelectElement>('hot-media').value }),
  *       load: query => window.api.getHotSalesOverview(query),
  *       draw: overview => drawMonths(layOutMonths(overview)),
- *       showFailure: () => showNotice(window.t('hotSales.loadError')),
+ *       showFailure: () => showNotice(t('hotSales.loadError')),
  *     });
  */
 export function definePage<Data, Query = undefined>(definition: PageDefinition<Data, Query>): Page<Data> {
-  const { name, dataKey = name, isDue = () => window.appPageLoadTimer.shouldRefresh(dataKey) } = definition;
+  const { name, dataKey = name, isDue = () => appPageLoadTimer.shouldRefresh(dataKey) } = definition;
   let isBound = false;
   let isShownAgain = false;
 

@@ -1,9 +1,10 @@
 import { scrollToElement } from '../elements.ts';
 import type { PageName } from '../shell/components.ts';
+import { appRouter } from '../shell/router.ts';
 
 /** Leads to a section of another page, and opens it where it is folded. */
 export function openSection(page: PageName, id: string, block: ScrollLogicalPosition): void {
-  window.appRouter.showPage(page);
+  appRouter.showPage(page);
   // The page has no size before the next frame.
   requestAnimationFrame(() => {
     const section = document.getElementById(id);

@@ -1,4 +1,5 @@
 import { findElement } from '../elements.ts';
+import { appPageLoadTimer } from '../shell/appPageLoadTimer.ts';
 
 export interface ReadingDefinition<Data, Query> {
   /** The id of what the answer fills: it is marked as busy while a read runs. */
@@ -74,7 +75,7 @@ export function createReading<Data, Query>(
     const query = definition.readQuery?.() as Query;
     if (query === null) return false;
     sent = JSON.stringify(query);
-    const timer = window.appPageLoadTimer;
+    const timer = appPageLoadTimer;
     const token = dataKey === undefined ? null : timer.startDataLoad(dataKey);
     isAskedAgain = false;
     try {

@@ -1,5 +1,6 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { setDisabled } from '../elements.ts';
+import { appActions } from './agencyActions.ts';
 import { agencyDatabase } from './agencyDatabase.ts';
 import { t } from './translations.ts';
 
@@ -102,12 +103,12 @@ function updateUnattended(source: RefreshSource): Promise<Outcome | 'failed'> {
 }
 
 async function runUpdate(source: RefreshSource): Promise<Outcome> {
-  if (running || !window.appActions?.scrapeAgency) return 'refused';
+  if (running) return 'refused';
   if (navigator.onLine === false) {
     showStatus('error', ['settings.refreshOffline']);
     return 'refused';
   }
-  if (!window.appActions.beginAgencyBatchUpdate()) {
+  if (!appActions.beginAgencyBatchUpdate()) {
     if (source !== 'scheduled') showStatus('error', ['settings.updateAlreadyRunning']);
     return 'refused';
   }
@@ -121,7 +122,7 @@ async function runUpdate(source: RefreshSource): Promise<Outcome> {
     throw error;
   } finally {
     running = false;
-    window.appActions.endAgencyBatchUpdate();
+    appActions.endAgencyBatchUpdate();
     syncControls();
     if (source === 'manual') scheduleNext();
   }
@@ -157,7 +158,7 @@ async function updateConnectedAgencies(source: RefreshSource): Promise<Outcome> 
 
 async function updateAgency({ id }: AgencyConfig): Promise<boolean> {
   try {
-    const result = await window.appActions.scrapeAgency(id, { batchUpdate: true });
+    const result = await appActions.scrapeAgency(id, { batchUpdate: true });
     return result !== null && result.success !== false;
   } catch (error) {
     console.error(`[agency-refresh] ${id} update failed:`, error);

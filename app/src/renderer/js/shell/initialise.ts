@@ -1,11 +1,13 @@
 import { installControls } from '../controls/install.ts';
 import { initializeAgencyDropdownVisibility } from './agencyFilters.ts';
+import { appPageLoadTimer } from './appPageLoadTimer.ts';
+import { appSettings } from './appSettings.ts';
 import { loadAllPages } from './components.ts';
 import { announce } from './events.ts';
 import { watchLocalDay } from './localDay.ts';
 import { STARTUP_DATA_PAGES, rendererStartedAt } from './pageLoadTimer.ts';
 import { bindLanguageSwitcher, bindUpdateCheck, explainFullScreen, initialiseSidebar, initialiseTheme } from './preferences.ts';
-import { activePage } from './router.ts';
+import { activePage, appRouter } from './router.ts';
 import { appState, loadApplicationState } from './state.ts';
 import { showMessage } from './toasts.ts';
 import { getTranslationValue, translateInterface } from './translations.ts';
@@ -14,8 +16,8 @@ import { getTranslationValue, translateInterface } from './translations.ts';
 export async function initialise(): Promise<void> {
   try {
     await loadAllPages();
-    window.appPageLoadTimer.displaySummary();
-    window.appSettings?.initializeDesktopWidget?.();
+    appPageLoadTimer.displaySummary();
+    appSettings.initializeDesktopWidget();
     await loadApplicationState();
     translateInterface();
     bindControls();
@@ -44,8 +46,7 @@ function bindControls(): void {
 }
 
 function startPages(): void {
-  if (window.appRouter?.initialize) window.appRouter.initialize();
-  else console.warn('[page-load] Pages were loaded, but routing was not started: the router is missing.');
+  appRouter.initialize();
   announce('app:ready', { language: appState.currentLanguage, activePage: activePage() });
   for (const page of STARTUP_DATA_PAGES) announce('app:page-changed', { page });
   window.api.finishStartupPreload?.();

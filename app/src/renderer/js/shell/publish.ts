@@ -3,20 +3,14 @@ import { appActions } from './agencyActions.ts';
 import { agencyDatabase } from './agencyDatabase.ts';
 import { agencyRefresh } from './agencyRefresh.ts';
 import { agencyTimestamp } from './agencyTimestamp.ts';
+import { appPageLoadTimer } from './appPageLoadTimer.ts';
 import { appSettings } from './appSettings.ts';
-import { createPageLoadTimer } from './pageLoadTimer.ts';
 import { appRouter } from './router.ts';
 import { toastModel } from './toastModel.ts';
 import { showMessage } from './toasts.ts';
 import { t } from './translations.ts';
 
-const appPageLoadTimer = createPageLoadTimer();
-for (const event of ['app:data-invalidated', 'app:day-changed'] as const) {
-  window.addEventListener(event, () => appPageLoadTimer.invalidateData());
-}
-
-// Pages reach the shell through these alone and import nothing that runs in it; the agencies page is a part of it. The
-// types are in globals.d.ts.
+// For scripts that aren't the program's own; those import what they need.
 Object.assign(window, {
   appRouter,
   appSettings,

@@ -1,6 +1,6 @@
 import type { AgencyConfig, AgencyId, AgencyState } from '../../../../shared/agencies.ts';
 import { createElement } from '../../elements.ts';
-import { broadcastAgencyState, removeAgencyMessage, showAgencyMessage } from '../../shell/agencyActions.ts';
+import { appActions, broadcastAgencyState, removeAgencyMessage, showAgencyMessage } from '../../shell/agencyActions.ts';
 import { agencyDatabase } from '../../shell/agencyDatabase.ts';
 import { getElement } from '../../shell/components.ts';
 import { type AgencyAction, appState, busyActions } from '../../shell/state.ts';
@@ -97,11 +97,7 @@ function createSignInButton({ id, autoLogin }: AgencyConfig, busy: boolean, sign
 function createUpdateButton(agencyId: AgencyId, busy: boolean, state: Partial<AgencyState>): HTMLButtonElement {
   const updating = busyActions.get(agencyId) === 'scrape';
   const button = createActionButton(t(updating ? 'scraper.scraping' : 'scraper.scrape'), busy || !state.enabled, () => {
-    if (!window.appActions?.scrapeAgency) {
-      console.error('[renderer] Shared scrape action is not available.');
-      return;
-    }
-    window.appActions.scrapeAgency(agencyId, { fromAgenciesPage: true }).catch(error => {
+    appActions.scrapeAgency(agencyId, { fromAgenciesPage: true }).catch(error => {
       console.error(`[renderer] Scrape failed for ${agencyId}:`, error);
     });
   });

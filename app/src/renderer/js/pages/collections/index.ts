@@ -2,6 +2,8 @@ import type { CollectionDetail, CollectionProject } from '../../../../shared/col
 import { askToConfirm } from '../../controls/dialogs.ts';
 import { createEmptyState } from '../../controls/emptyState.ts';
 import { createElement, findElement } from '../../elements.ts';
+import { showMessage } from '../../shell/toasts.ts';
+import { t } from '../../shell/translations.ts';
 import { definePage, definePart } from '../definePage.ts';
 import { bindCards, drawCards, showChosen } from './cards.ts';
 import { drawDetail } from './detail.ts';
@@ -95,7 +97,7 @@ async function deleteShown(): Promise<void> {
     await window.api.deleteCollectionProject(collection.id);
   } catch (error) {
     console.error('[collections] Could not delete:', error);
-    window.showMessage(window.t('message.operationFailed'), 'error');
+    showMessage(t('message.operationFailed'), 'error');
     return;
   }
   wantedId = null;

@@ -2,6 +2,7 @@ import { type CollectionAsset, PROJECT_TYPES } from '../../../../shared/collecti
 import { createPicture } from '../../controls/picture.ts';
 import { createElement } from '../../elements.ts';
 import { formatMoney, formatNumber, formatPercent } from '../../formats.ts';
+import { t } from '../../shell/translations.ts';
 
 type Unit =
   'agencyListings' | 'downloads' | 'recordedHours' | 'assetsSold' | 'images' | 'videos' | 'days' | 'matchingAssets';
@@ -9,7 +10,7 @@ type Unit =
 const PATIENCE_MS = 150;
 
 export function tr(key: string, values?: Record<string, string>): string {
-  return window.t(`collectionProjects.${key}`, values);
+  return t(`collectionProjects.${key}`, values);
 }
 
 /** With a decimal only where there is one. */

@@ -3,6 +3,11 @@ import type { DashboardAgency } from '../../../../shared/dashboard.ts';
 import {
   createElement, createIcon, findElement, redrawButtons, scrollToElement, setDisabled,
 } from '../../elements.ts';
+import { appActions } from '../../shell/agencyActions.ts';
+import { agencyDatabase } from '../../shell/agencyDatabase.ts';
+import { agencyRefresh } from '../../shell/agencyRefresh.ts';
+import { appRouter } from '../../shell/router.ts';
+import { t } from '../../shell/translations.ts';
 import { findAgencyRow } from '../agencies/agencyRows.ts';
 import { agencyCurrency, dateTime, relativeCompact } from './formatting.ts';
 import { dashboardState, getDashboardOnlineAgencies } from './state.ts';
@@ -11,7 +16,7 @@ const HIGHLIGHT_MS = 2600;
 
 export function bindAgencies(): void {
   findElement('dashboard-update-all').addEventListener('click', () => {
-    window.agencyRefresh.updateAll('manual').catch(error => console.error('[dashboard] Update of all agencies failed:', error));
+    agencyRefresh.updateAll('manual').catch(error => console.error('[dashboard] Update of all agencies failed:', error));
   });
 }
 
@@ -20,20 +25,20 @@ export function renderAgencies(): void {
   findElement('dashboard-agency-area').hidden = online.length === 0;
   redrawButtons(findElement('dashboard-agencies'), ...online.map(createAgencyCard));
 
-  const batchRuns = window.appActions.isAgencyBatchUpdating();
+  const batchRuns = appActions.isAgencyBatchUpdating();
   const button = findElement<HTMLButtonElement>('dashboard-update-all');
   const icon = createIcon('refresh');
   icon.classList.toggle('is-turning', batchRuns);
-  setDisabled(button, batchRuns || online.length === 0 || online.some(({ id }) => window.appActions.isAgencyScraping(id)));
-  button.replaceChildren(icon, window.t(`dashboard.agencies.${batchRuns ? 'updatingAll' : 'updateAll'}`));
+  setDisabled(button, batchRuns || online.length === 0 || online.some(({ id }) => appActions.isAgencyScraping(id)));
+  button.replaceChildren(icon, t(`dashboard.agencies.${batchRuns ? 'updatingAll' : 'updateAll'}`));
 }
 
 function createAgencyCard(agency: DashboardAgency): HTMLElement {
-  const lastUpdate = window.agencyDatabase.lastUpdateOf(agency);
-  const onlineLabel = window.t('dashboard.agencies.online');
+  const lastUpdate = agencyDatabase.lastUpdateOf(agency);
+  const onlineLabel = t('dashboard.agencies.online');
   const updatedLabel = lastUpdate
-    ? `${window.t('dashboard.agencies.lastUpdate')}: ${dateTime(lastUpdate)}`
-    : window.t('dashboard.agencies.neverUpdated');
+    ? `${t('dashboard.agencies.lastUpdate')}: ${dateTime(lastUpdate)}`
+    : t('dashboard.agencies.neverUpdated');
   return createElement('li', { className: 'dashboard-agency' },
     createElement('span', { className: 'dashboard-agency-online', role: 'img', title: onlineLabel, ariaLabel: onlineLabel }),
     createElement('span', { className: 'dashboard-agency-name', title: agency.name }, agency.name),
@@ -44,23 +49,23 @@ function createAgencyCard(agency: DashboardAgency): HTMLElement {
 
 function createUpdateButton(agency: DashboardAgency): HTMLButtonElement {
   const { id, name } = agency;
-  if (window.appActions.isAgencyScraping(id)) {
-    const button = createIconButton(id, 'refresh', `${window.t('dashboard.agencies.updating')} ${name}`);
+  if (appActions.isAgencyScraping(id)) {
+    const button = createIconButton(id, 'refresh', `${t('dashboard.agencies.updating')} ${name}`);
     button.disabled = true;
     button.firstElementChild!.classList.add('is-turning');
     return button;
   }
-  if (!window.agencyDatabase.hasDatabase(agency)) {
-    const button = createIconButton(id, 'database', `${name}: ${window.t('dashboard.agencies.buildDatabase')}`);
+  if (!agencyDatabase.hasDatabase(agency)) {
+    const button = createIconButton(id, 'database', `${name}: ${t('dashboard.agencies.buildDatabase')}`);
     button.classList.add('dashboard-agency-build');
     button.addEventListener('click', () => openAgencyBuild(id));
     return button;
   }
-  const button = createIconButton(id, 'refresh', `${window.t('dashboard.agencies.update')} ${name}`);
-  button.disabled = window.appActions.isAgencyBatchUpdating();
+  const button = createIconButton(id, 'refresh', `${t('dashboard.agencies.update')} ${name}`);
+  button.disabled = appActions.isAgencyBatchUpdating();
   button.addEventListener('click', () => {
     // The shell has told the user; its events bring the new state.
-    window.appActions.scrapeAgency(id).catch(error => console.error(`[dashboard] Scrape failed for ${id}:`, error));
+    appActions.scrapeAgency(id).catch(error => console.error(`[dashboard] Scrape failed for ${id}:`, error));
   });
   return button;
 }
@@ -73,7 +78,7 @@ function createIconButton(value: AgencyId, icon: string, label: string): HTMLBut
 
 /** The first build takes long and shows its progress on the agencies page, so it starts there. */
 function openAgencyBuild(agencyId: AgencyId): void {
-  window.appRouter.showPage('agencies');
+  appRouter.showPage('agencies');
   const row = findAgencyRow(agencyId);
   if (!row) return;
   scrollToElement(row, 'center');

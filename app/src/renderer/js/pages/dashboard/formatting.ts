@@ -1,4 +1,6 @@
 import { NO_VALUE, formatMoney } from '../../formats.ts';
+import { agencyTimestamp } from '../../shell/agencyTimestamp.ts';
+import { t } from '../../shell/translations.ts';
 import { dashboardState } from './state.ts';
 
 type ElapsedUnit = 'minuteShort' | 'hourShort' | 'dayShort';
@@ -28,17 +30,17 @@ export function agencyCurrency(value: number): string {
 export function dateTime(value: string | null): string {
   if (!value) return NO_VALUE;
   const timeStyle = /^\d{4}-\d\d-\d\d(T00:00:00(\.000)?Z)?$/.test(value) ? undefined : 'short';
-  return window.agencyTimestamp.format(value, getLocale(), { dateStyle: 'short', timeStyle });
+  return agencyTimestamp.format(value, getLocale(), { dateStyle: 'short', timeStyle });
 }
 
 export function relativeCompact(value: string | null): string {
-  if (!value) return window.t('dashboard.agencies.neverShort');
+  if (!value) return t('dashboard.agencies.neverShort');
   const time = Date.parse(value);
   if (Number.isNaN(time)) return NO_VALUE;
   const elapsed = measureElapsed(Date.now() - time);
   return elapsed
-    ? `${elapsed.count}${window.t(`dashboard.agencies.${elapsed.unit}`)}`
-    : window.t('dashboard.agencies.nowShort');
+    ? `${elapsed.count}${t(`dashboard.agencies.${elapsed.unit}`)}`
+    : t('dashboard.agencies.nowShort');
 }
 
 /** In the largest unit that it fills; null for less than a minute. */

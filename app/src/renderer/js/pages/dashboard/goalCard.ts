@@ -1,6 +1,7 @@
 import type { DashboardGoalCard } from '../../../../shared/goals.ts';
 import { createElement, createSvgElement, findElement } from '../../elements.ts';
 import { NO_VALUE, formatMoney } from '../../formats.ts';
+import { t } from '../../shell/translations.ts';
 import { definePart } from '../definePage.ts';
 import { getBritishLocale, getLocale } from './formatting.ts';
 
@@ -26,7 +27,7 @@ export const goalCard = definePart({
 
 function renderGoal(goal: DashboardGoalCard | undefined): void {
   const heading = findElement('dashboard-goal-title');
-  heading.textContent = heading.title = [window.t('goals.dashboardTitle'), goal?.name.trim()].filter(Boolean).join(' - ');
+  heading.textContent = heading.title = [t('goals.dashboardTitle'), goal?.name.trim()].filter(Boolean).join(' - ');
   findElement('dashboard-goal').hidden = !goal;
   findElement('dashboard-goal-content').replaceChildren(...(goal ? createGoal(goal) : []));
 }
@@ -34,51 +35,51 @@ function renderGoal(goal: DashboardGoalCard | undefined): void {
 function createGoal(goal: DashboardGoalCard): HTMLElement[] {
   const texts = goal.mode === 'uploads' ? describeUploadPlan(goal) : describeOutcome(goal);
   const missed = Math.max(goal.completedPlanMonths - goal.metPlanMonths, 0);
-  const months = `${plain(goal.metPlanMonths)} ${window.t('goals.met')} · ${plain(missed)} ${window.t('goals.missed')}`;
+  const months = `${plain(goal.metPlanMonths)} ${t('goals.met')} · ${plain(missed)} ${t('goals.missed')}`;
   return [
     createElement('div', { className: 'dashboard-goal-progress' },
       createRing(goal, texts.ringTitle),
       createElement('dl', {},
         createFact(texts.targetLabel, createElement('strong', {}, texts.target)),
-        createFact(window.t('goals.completedPlanMonths'), months),
-        createFact(window.t('dashboard.month'), createPaceBadge(goal)))),
+        createFact(t('goals.completedPlanMonths'), months),
+        createFact(t('dashboard.month'), createPaceBadge(goal)))),
     createElement('div', { className: 'dashboard-goal-details' },
       ...texts.details.map(({ text, title }) => createElement('p', { title }, text))),
   ];
 }
 
 function describeUploadPlan({ actual, mainTarget, additionalMonthlyEarnings }: DashboardGoalCard): GoalTexts {
-  const earningsLabel = window.t('goals.additionalMonthlyEarnings');
+  const earningsLabel = t('goals.additionalMonthlyEarnings');
   const earnings = additionalMonthlyEarnings === null ? NO_VALUE : `${money(additionalMonthlyEarnings)}/mo`;
   return {
     ringTitle: `Share of planned uploads completed: ${plain(actual)} of ${plain(mainTarget)} files.`,
-    targetLabel: window.t('goals.totalUploadsPlanned'),
-    target: `${plain(mainTarget)} ${window.t('goals.files')}`,
+    targetLabel: t('goals.totalUploadsPlanned'),
+    target: `${plain(mainTarget)} ${t('goals.files')}`,
     details: [{ text: `${earningsLabel}: ${earnings}`, title: earningsLabel }],
   };
 }
 
 function describeOutcome({ metric, actual, mainTarget, averageMonthlyMetric }: DashboardGoalCard): GoalTexts {
   const average = averageMonthlyMetric ?? 0;
-  const lastMonth = window.t('goals.lastMonth');
+  const lastMonth = t('goals.lastMonth');
   if (metric === 'downloads') {
     return {
       ringTitle: `Last month's downloads as a share of the target: ${plain(actual)} of ${plain(mainTarget)}.`,
-      targetLabel: window.t('goals.monthlyDownloadsTarget'),
-      target: `${plain(mainTarget)} / ${window.t('goals.monthShort')}`,
+      targetLabel: t('goals.monthlyDownloadsTarget'),
+      target: `${plain(mainTarget)} / ${t('goals.monthShort')}`,
       details: [
         { text: `Prev mo: ${plain(actual)}`, title: lastMonth },
-        { text: `Avg mo DL: ${plain(Math.round(average))}/mo`, title: window.t('goals.averageMonthlyDownloads') },
+        { text: `Avg mo DL: ${plain(Math.round(average))}/mo`, title: t('goals.averageMonthlyDownloads') },
       ],
     };
   }
   return {
     ringTitle: `Last month's earnings as a share of the target: ${money(actual)} of ${money(mainTarget)}.`,
-    targetLabel: window.t('goals.monthlyEarningsTarget'),
+    targetLabel: t('goals.monthlyEarningsTarget'),
     target: `${money(mainTarget)}/mo`,
     details: [
       { text: `Last mo: ${money(actual)}`, title: lastMonth },
-      { text: `Avg mo: ${money(average)}/mo`, title: window.t('goals.averageMonthlyEarnings') },
+      { text: `Avg mo: ${money(average)}/mo`, title: t('goals.averageMonthlyEarnings') },
     ],
   };
 }
@@ -92,16 +93,16 @@ function createRing({ mode, name, progressPercent }: DashboardGoalCard, title: s
       createSvgElement('circle', { ...circle, 'stroke-dasharray': `${progress} 100` })),
     createElement('strong', { title }, progressPercent === null ? NO_VALUE : `${progress}%`),
     // The goals page shows the share of the month that runs.
-    ...(mode === 'outcome' && progressPercent !== null ? [createElement('small', {}, window.t('goals.lastMonth'))] : []));
+    ...(mode === 'outcome' && progressPercent !== null ? [createElement('small', {}, t('goals.lastMonth'))] : []));
 }
 
 function createPaceBadge({ paceOnTrack, paceTarget, paceUploaded }: DashboardGoalCard): HTMLElement {
   const [look, key] = paceOnTrack === null
     ? ['', 'noUploadPace']
     : paceOnTrack ? ['badge--success', 'onTrack'] : ['badge--danger', 'dashboardBehindPace'];
-  const status = window.t(`goals.${key}`);
+  const status = t(`goals.${key}`);
   const text = paceTarget > 0
-    ? window.t('goals.dashboardPaceProgress', { status, uploaded: plain(paceUploaded), target: plain(paceTarget) })
+    ? t('goals.dashboardPaceProgress', { status, uploaded: plain(paceUploaded), target: plain(paceTarget) })
     : status;
   return createElement('span', { className: `badge ${look}` }, text);
 }

@@ -1,5 +1,7 @@
 import { findElement } from '../../elements.ts';
 import { NO_VALUE } from '../../formats.ts';
+import { agencyDatabase } from '../../shell/agencyDatabase.ts';
+import { t } from '../../shell/translations.ts';
 import { getBritishLocale, getLocale } from './formatting.ts';
 import { getDashboardOnlineAgencies } from './state.ts';
 
@@ -54,7 +56,7 @@ function renderHeroSlogan(): void {
     const part = slogan.children[index] as HTMLElement;
     // The shell's next translation then finds this slogan, not the first one.
     part.dataset.i18n = key;
-    part.textContent = window.t(key);
+    part.textContent = t(key);
   });
   slogan.classList.remove('is-changing');
   fitHeroSlogan();
@@ -68,18 +70,18 @@ function fitHeroSlogan(): void {
   if (!slogan.clientWidth || !measure) return;
   const { fontWeight, fontSize, fontFamily } = getComputedStyle(slogan);
   measure.font = `${fontWeight} ${fontSize} ${fontFamily}`;
-  const widths = HERO_SLOGANS.map(keys => measure.measureText(keys.map(key => window.t(key)).join(' ')).width);
+  const widths = HERO_SLOGANS.map(keys => measure.measureText(keys.map(key => t(key)).join(' ')).width);
   slogan.style.setProperty('--slogan-scale', String(chooseSloganScale(slogan.clientWidth, Math.max(...widths))));
 }
 
 function renderConnected(): void {
   const count = getDashboardOnlineAgencies().length;
-  const label = window.t(`dashboard.hero.${count === 1 ? 'agencyConnected' : 'agenciesConnected'}`);
+  const label = t(`dashboard.hero.${count === 1 ? 'agencyConnected' : 'agenciesConnected'}`);
   findElement('dashboard-connected').textContent = `${count} ${label}`;
 }
 
 function renderLastUpdate(): void {
-  const times = getDashboardOnlineAgencies().map(agency => Date.parse(window.agencyDatabase.lastUpdateOf(agency) ?? ''));
+  const times = getDashboardOnlineAgencies().map(agency => Date.parse(agencyDatabase.lastUpdateOf(agency) ?? ''));
   const latest = Math.max(...times.filter(time => !Number.isNaN(time)));
   const element = findElement<HTMLTimeElement>('dashboard-last-updated');
   if (Number.isFinite(latest)) {
@@ -95,7 +97,7 @@ function describeUpdate(time: Date): string {
   if (time.toDateString() !== new Date().toDateString()) {
     return time.toLocaleString(getLocale(), { dateStyle: 'medium', timeStyle: 'short' });
   }
-  return `${window.t('dashboard.hero.todayAt')} ${time.toLocaleTimeString(getLocale(), { hour: '2-digit', minute: '2-digit' })}`;
+  return `${t('dashboard.hero.todayAt')} ${time.toLocaleTimeString(getLocale(), { hour: '2-digit', minute: '2-digit' })}`;
 }
 
 function findSlogan(): HTMLElement {

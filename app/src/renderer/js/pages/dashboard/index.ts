@@ -1,3 +1,5 @@
+import { showMessage } from '../../shell/toasts.ts';
+import { t } from '../../shell/translations.ts';
 import { definePage } from '../definePage.ts';
 import { bindAgencies, renderAgencies } from './agencyCards.ts';
 import { goalCard } from './goalCard.ts';
@@ -31,7 +33,7 @@ const page = definePage({
     renderSales();
     renderAgencies();
   },
-  showFailure: () => window.showMessage(window.t('message.operationFailed'), 'error'),
+  showFailure: () => showMessage(t('message.operationFailed'), 'error'),
   // Colours come from the style sheets.
   redrawOn: ['lang'],
 });

@@ -1,6 +1,7 @@
 import type { DashboardSale } from '../../../../shared/dashboard.ts';
 import { createElement, createIcon, findElement } from '../../elements.ts';
 import { NO_VALUE } from '../../formats.ts';
+import { t } from '../../shell/translations.ts';
 import { currency, dateTime } from './formatting.ts';
 import { dashboardState } from './state.ts';
 
@@ -15,7 +16,7 @@ export function renderSales(): void {
 }
 
 function createSaleItem(sale: DashboardSale): HTMLElement {
-  const title = sale.title || window.t('dashboard.untitledAsset');
+  const title = sale.title || t('dashboard.untitledAsset');
   return createElement('li', {},
     createSalePicture(sale),
     createElement('p', { className: 'dashboard-sale-title', title }, title),
@@ -40,6 +41,6 @@ function createSaleMediaBadge({ mediaType, isSyntheticPayout }: DashboardSale): 
   const isVideo = VIDEO_TYPES.includes(mediaType?.trim().toLowerCase() ?? '');
   const kind = isSyntheticPayout ? 'payment' : isVideo ? 'video' : 'image';
   const icon = createIcon(MEDIA_ICONS[kind]);
-  const label = window.t(`dashboard.media.${kind}`);
+  const label = t(`dashboard.media.${kind}`);
   return Object.assign(icon, { role: 'img', ariaHidden: null, ariaLabel: label, title: label });
 }

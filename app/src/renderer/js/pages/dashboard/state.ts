@@ -1,5 +1,6 @@
 import type { AgencyId } from '../../../../shared/agencies.ts';
 import { type DashboardAgency, type DashboardData, isAgencyOnline } from '../../../../shared/dashboard.ts';
+import { appActions } from '../../shell/agencyActions.ts';
 
 export const METRICS = ['today', 'week', 'month', 'balance'] as const;
 
@@ -18,5 +19,5 @@ export const dashboardState = {
 
 export function getDashboardOnlineAgencies(): DashboardAgency[] {
   return (dashboardState.data?.agencies ?? []).filter(agency =>
-    isAgencyOnline(agency) || (agency.enabled && window.appActions.isAgencyScraping(agency.id)));
+    isAgencyOnline(agency) || (agency.enabled && appActions.isAgencyScraping(agency.id)));
 }

@@ -2,6 +2,8 @@ import type { DashboardAgency } from '../../../../shared/dashboard.ts';
 import { bindChoice } from '../../controls/choice.ts';
 import { createFirstStep } from '../../controls/firstStep.ts';
 import { createElement, findElement, markPressed, redrawButtons } from '../../elements.ts';
+import { appRouter } from '../../shell/router.ts';
+import { t } from '../../shell/translations.ts';
 import { type TrendChartType, type TrendRange, dashboardState, getDashboardOnlineAgencies } from './state.ts';
 import { bindTrendChart, drawTrend, hideTrendTooltip } from './trendChart.ts';
 import { layOutTrend } from './trendLayout.ts';
@@ -18,7 +20,7 @@ export function bindTrend(): void {
     dashboardState.trendChartType = type;
     renderTrend();
   });
-  findElement('dashboard-open-agencies').addEventListener('click', () => window.appRouter.showPage('agencies'));
+  findElement('dashboard-open-agencies').addEventListener('click', () => appRouter.showPage('agencies'));
   bindTrendChart();
 }
 
@@ -45,7 +47,7 @@ function renderTrend(): void {
     drawTrend(layOutTrend(trendChartType, agencies, buckets));
   } else {
     hideTrendTooltip();
-    findElement('dashboard-trend-message').textContent = window.t(message);
+    findElement('dashboard-trend-message').textContent = t(message);
   }
 }
 

@@ -4,6 +4,7 @@ import {
 } from '../../charts/drawing.ts';
 import type { Tip } from '../../charts/tooltip.ts';
 import { findElement } from '../../elements.ts';
+import { t } from '../../shell/translations.ts';
 import { currency, getLocale } from './formatting.ts';
 import { dashboardState } from './state.ts';
 import { AXIS_LABELS_Y, PLOT, type TrendScene, type TrendSeries } from './trendLayout.ts';
@@ -58,7 +59,7 @@ function describeBucket({ buckets, series }: TrendScene, index: number): Tip {
     lines: [
       ...series.map(({ agency: { id, name } }) => (
         { label: name, value: currency(bucket.values.get(id) ?? 0), colour: `agency-${id}` })),
-      { label: window.t('dashboard.trend.total'), value: currency(bucket.total), isTotal: true },
+      { label: t('dashboard.trend.total'), value: currency(bucket.total), isTotal: true },
     ],
   };
 }

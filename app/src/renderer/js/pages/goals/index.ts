@@ -8,6 +8,7 @@ import { bindExports } from '../../controls/exports.ts';
 import { showFacts } from '../../controls/facts.ts';
 import { createElement, createIcon, findElement, setDisabled } from '../../elements.ts';
 import { formatNumber } from '../../formats.ts';
+import { showMessage } from '../../shell/toasts.ts';
 import { definePage, type Page } from '../definePage.ts';
 import { exportGoalChart } from './exportChart.ts';
 import { bindForm, openForm } from './form.ts';
@@ -79,7 +80,7 @@ function showChanged(id: number | null): Promise<void> {
 }
 
 function showFailure(error: unknown): void {
-  window.showMessage((error as Error).message, 'error');
+  showMessage((error as Error).message, 'error');
 }
 
 function getSelected(): GoalView | null {

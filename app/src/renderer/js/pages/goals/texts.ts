@@ -1,9 +1,10 @@
 import { uploadTotal } from '../../../../shared/goalProjection.ts';
 import { type GoalMetric, uploadCategories, type UploadMix } from '../../../../shared/goals.ts';
 import { formatMoney, formatNumber, NO_VALUE } from '../../formats.ts';
+import { t } from '../../shell/translations.ts';
 
 export function tr(key: string, variables?: Record<string, string>): string {
-  return window.t(`goals.${key}`, variables);
+  return t(`goals.${key}`, variables);
 }
 
 /** In US dollars, with cents where there are some. */

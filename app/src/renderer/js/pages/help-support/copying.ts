@@ -1,4 +1,5 @@
 import { setDisabled } from '../../elements.ts';
+import { t } from '../../shell/translations.ts';
 
 const FEEDBACK_MS = 1600;
 
@@ -20,5 +21,5 @@ export async function copyFromButton(button: HTMLButtonElement, labelKey: string
 /** The key stays on the button, so that the next translation of the interface keeps the label. */
 export function showLabel(button: HTMLButtonElement, key: string): void {
   button.dataset.i18n = key;
-  button.textContent = window.t(key);
+  button.textContent = t(key);
 }

@@ -1,6 +1,7 @@
 import type { AgencyRefreshFailure, AppInfo } from '../../../../shared/application.ts';
 import { findElement } from '../../elements.ts';
 import { NO_VALUE } from '../../formats.ts';
+import { t } from '../../shell/translations.ts';
 import { copyFromButton } from './copying.ts';
 
 let applicationInfo: Partial<AppInfo> = {};
@@ -59,7 +60,7 @@ export function describeRefreshFailure(failure: AgencyRefreshFailure | null): st
 }
 
 export function label(name: string): string {
-  return window.t(`settings.${name}`);
+  return t(`settings.${name}`);
 }
 
 type Row = [label: string, value: string];

@@ -1,6 +1,8 @@
 import type { AgencyRefreshFailure, SupportReply, SupportReport } from '../../../../shared/application.ts';
 import { findElement, setDisabled } from '../../elements.ts';
 import { NO_VALUE } from '../../formats.ts';
+import { showMessage } from '../../shell/toasts.ts';
+import { t } from '../../shell/translations.ts';
 import { copyFromButton, showLabel } from './copying.ts';
 import { describeApplication, describeRefreshFailure, label } from './diagnostics.ts';
 
@@ -42,7 +44,7 @@ export function bindSupportDialog(): void {
     const reply = await requestSending(report);
     showSending(sendButton, false);
     if (!reply.success) {
-      showStatus(window.t(`auth.errors.${reply.error || 'reportUnavailable'}`));
+      showStatus(t(`auth.errors.${reply.error || 'reportUnavailable'}`));
       return;
     }
     // The dialog can have been opened again meanwhile, for another message.
@@ -52,7 +54,7 @@ export function bindSupportDialog(): void {
     }
     if (subject.value === report.subject) subject.value = '';
     if (message.value === report.message) message.value = '';
-    window.showMessage(label('sent'), 'success');
+    showMessage(label('sent'), 'success');
   }
 
   async function compose(): Promise<string> {

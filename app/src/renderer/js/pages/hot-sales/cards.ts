@@ -6,6 +6,7 @@ import { createPicture } from '../../controls/picture.ts';
 import { explain } from '../../controls/tips.ts';
 import { createElement } from '../../elements.ts';
 import { formatDate, formatMoney, formatNumber } from '../../formats.ts';
+import { t } from '../../shell/translations.ts';
 import { getTone } from './waiting.ts';
 
 /** A file that sold for the first time: when it was uploaded, and how long it waited. */
@@ -65,7 +66,7 @@ function emphasizeDays(days: number | null): (Node | string)[] {
 
 function formatWaiting(days: number | null): string {
   if (days === null) return text('waitingUnavailable');
-  return window.t(days === 1 ? 'hotSales.dayToFirstSale' : 'hotSales.daysToFirstSale', { days: formatNumber(days) });
+  return t(days === 1 ? 'hotSales.dayToFirstSale' : 'hotSales.daysToFirstSale', { days: formatNumber(days) });
 }
 
 /** Of an instant its day in UTC, as the months are. */
@@ -74,5 +75,5 @@ function formatDay(value: string | null): string {
 }
 
 function text(key: string): string {
-  return window.t(`hotSales.${key}`);
+  return t(`hotSales.${key}`);
 }

@@ -4,6 +4,7 @@ import { bindFilters } from '../../controls/filters.ts';
 import { createFirstStep } from '../../controls/firstStep.ts';
 import { moveFocus } from '../../controls/rovingKeys.ts';
 import { findElement } from '../../elements.ts';
+import { t } from '../../shell/translations.ts';
 import { definePage } from '../definePage.ts';
 import { drawMonths } from './months.ts';
 
@@ -72,7 +73,7 @@ function showNotice(key: string | null): void {
   if (key === null) return;
   const text = findElement('hot-notice-text');
   text.dataset.i18n = key;
-  text.textContent = window.t(key);
+  text.textContent = t(key);
   findElement('hot-first-step').replaceChildren(...(key === 'hotSales.noData' ? createFirstStep() : []));
 }
 

@@ -3,6 +3,7 @@ import {
 } from '../../../../shared/hotSales.ts';
 import { createElement } from '../../elements.ts';
 import { formatDate, formatNumber } from '../../formats.ts';
+import { t } from '../../shell/translations.ts';
 import { createFirstSaleCard, createTopPerformerCard } from './cards.ts';
 import { fillRooms, type Room } from './rooms.ts';
 
@@ -67,7 +68,7 @@ function createFiles(overview: HotSalesOverview, month: number, start: number): 
 
 function createStrip(files: readonly HTMLElement[]): HTMLElement {
   return files.length === 0
-    ? createElement('p', { className: 'not-available' }, window.t('hotSales.noSalesThisMonth'))
+    ? createElement('p', { className: 'not-available' }, t('hotSales.noSalesThisMonth'))
     : keepRoom(createElement('ol', { className: 'hot-strip' }, ...files), files.length);
 }
 
@@ -83,5 +84,5 @@ function formatMonth({ view, months }: HotSalesOverview, month: number): string 
 
 function countFiles({ view }: HotSalesOverview, count: number): string {
   const noun = view === 'hot' ? 'rankedAssets' : count === 1 ? 'firstSeller' : 'firstSellers';
-  return `${formatNumber(count)} ${window.t(`hotSales.${noun}`)}`;
+  return `${formatNumber(count)} ${t(`hotSales.${noun}`)}`;
 }

@@ -1,4 +1,5 @@
 import { createElement } from '../../elements.ts';
+import { t } from '../../shell/translations.ts';
 
 /** How near to the window's edge a room is filled, in pixels. */
 const REACH = 700;
@@ -62,12 +63,12 @@ export function fillRooms(rooms: readonly Room[], scrolled: Element | null): () 
   /** In the room itself. It is tried again when it comes near another time, too. */
   function showFailure(room: Room): void {
     if (room.element.hasChildNodes()) return;
-    const button = createElement('button', { type: 'button', className: 'button button--small' }, window.t('hotSales.tryAgain'));
+    const button = createElement('button', { type: 'button', className: 'button button--small' }, t('hotSales.tryAgain'));
     button.addEventListener('click', () => {
       unread.add(room);
       void readAll();
     });
-    room.element.append(createElement('p', { role: 'status' }, window.t('hotSales.filesError'), button));
+    room.element.append(createElement('p', { role: 'status' }, t('hotSales.filesError'), button));
   }
 
   for (const { element } of rooms) observer.observe(element);

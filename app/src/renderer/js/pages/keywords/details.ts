@@ -2,6 +2,7 @@ import type { KeywordBreakdownRow, KeywordDetails, KeywordDetailsQuery, KeywordQ
 import { createFact } from '../../controls/facts.ts';
 import { createElement, createIcon, createSwatch, findElement, scrollToElement } from '../../elements.ts';
 import { formatMoney, formatNumber, formatPercent } from '../../formats.ts';
+import { t } from '../../shell/translations.ts';
 import { definePart } from '../definePage.ts';
 import { tr } from './texts.ts';
 
@@ -83,7 +84,7 @@ function createHeading(keyword: string): HTMLElement {
       createElement('h2', { id: 'keyword-details-title' }, keyword)),
     createElement('button', {
       type: 'button', name: 'close', className: 'button button--ghost button--icon button--small',
-      ariaLabel: window.t('settings.close'),
+      ariaLabel: t('settings.close'),
     }, createIcon('close')));
 }
 

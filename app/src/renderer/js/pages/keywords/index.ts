@@ -9,6 +9,8 @@ import type { Sorting } from '../../controls/table.ts';
 import { explain } from '../../controls/tips.ts';
 import { createElement, findElement } from '../../elements.ts';
 import { formatDate, formatNumber } from '../../formats.ts';
+import { showMessage } from '../../shell/toasts.ts';
+import { t } from '../../shell/translations.ts';
 import { definePage } from '../definePage.ts';
 import { bindCloud, renderCloud } from './cloud.ts';
 import { bindDetails, showDetails } from './details.ts';
@@ -43,7 +45,7 @@ const page = definePage<KeywordAnalysisResult, KeywordQuery>({
     });
     bindSearch(findElement('keyword-search'), refreshTable, { typingPauseMs: 250 });
     bindExports(findElement('keyword-export'), () => window.api.exportKeywordAnalysis(query()), () => (
-      window.showMessage(window.t('message.operationFailed'), 'error')));
+      showMessage(t('message.operationFailed'), 'error')));
     bindPager(findElement('keyword-pager'), wanted => {
       tablePage = wanted;
       void refresh();

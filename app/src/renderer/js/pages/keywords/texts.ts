@@ -1,3 +1,5 @@
+import { t } from '../../shell/translations.ts';
+
 export function tr(key: string, variables?: Record<string, string>): string {
-  return window.t(`keywords.${key}`, variables);
+  return t(`keywords.${key}`, variables);
 }

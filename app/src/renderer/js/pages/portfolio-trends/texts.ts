@@ -1,6 +1,7 @@
 import type { Criterion } from '../../../../shared/portfolioTrends.ts';
 import { formatNumber } from '../../formats.ts';
 import { writeCount } from '../../plurals.ts';
+import { t } from '../../shell/translations.ts';
 
 /** A score of the history: the overall one or that of a criterion. */
 export type Metric = 'overall' | Criterion;
@@ -16,7 +17,7 @@ const METRIC_TEXTS: Record<Metric, string> = {
 };
 
 export function tr(key: string, variables?: Record<string, string>): string {
-  return window.t(`portfolioHealth.${key}`, variables);
+  return t(`portfolioHealth.${key}`, variables);
 }
 
 export function getMetricLabel(metric: Metric): string {

@@ -5,6 +5,7 @@ import { bindExports } from '../../controls/exports.ts';
 import { createAgenciesButton } from '../../controls/firstStep.ts';
 import { createElement, createIcon, createSwatch, findElement } from '../../elements.ts';
 import { formatDate, formatMoney, NO_VALUE } from '../../formats.ts';
+import { appActions } from '../../shell/agencyActions.ts';
 import { number, setStatus, tr } from './texts.ts';
 
 const COPIED_MS = 1200;
@@ -27,7 +28,7 @@ export function bindUniqueExport(): void {
 }
 
 function isAgencyLoggedIn(id: PortfolioAgencySummary['id']): boolean {
-  const { enabled, status } = window.appActions.getAgencyState(id);
+  const { enabled, status } = appActions.getAgencyState(id);
   return enabled === true && status === 'loggedIn';
 }
 

@@ -1,6 +1,7 @@
 import { showPageMessage, type MessageKind } from '../../controls/pageMessage.ts';
 import { findElement } from '../../elements.ts';
 import { formatNumber, NO_VALUE } from '../../formats.ts';
+import { t } from '../../shell/translations.ts';
 
 const MEGABYTE = 2 ** 20;
 const GIGABYTE = 2 ** 30;
@@ -11,7 +12,7 @@ let statusTimer: number | undefined;
 let waitingFor: string | null = null;
 
 export function tr(key: string, values?: Record<string, string>): string {
-  return window.t(`portfolio.${key}`, values);
+  return t(`portfolio.${key}`, values);
 }
 
 /** With decimals only where the figure has some. */

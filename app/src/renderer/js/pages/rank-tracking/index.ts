@@ -6,6 +6,7 @@ import { askToConfirm } from '../../controls/dialogs.ts';
 import { createEmptyState } from '../../controls/emptyState.ts';
 import { createElement, findElement, setDisabled } from '../../elements.ts';
 import { formatNumber } from '../../formats.ts';
+import { showMessage } from '../../shell/toasts.ts';
 import { definePage, definePart } from '../definePage.ts';
 import { bindCards, drawCards, showChosen } from './cards.ts';
 import { bindCreateDialog, openCreate } from './createDialog.ts';
@@ -68,7 +69,7 @@ const details = definePart<{ id: string; details: RankTrackerDetails | null }, {
     else showWorkspace(false);
   },
   showFailure(error) {
-    window.showMessage((error as Error).message, 'error');
+    showMessage((error as Error).message, 'error');
     // Another tracker's figures would pass for those of the chosen one.
     if (!getTracker()) showWorkspace(false);
   },
@@ -162,7 +163,7 @@ async function runSelected(): Promise<void> {
     const result = await run;
     if (result && 'offline' in result) {
       const { retryAt } = result;
-      window.showMessage(retryAt ? tr('offlineRetry', { time: dateTime(retryAt) }) : tr('offline'), 'error');
+      showMessage(retryAt ? tr('offlineRetry', { time: dateTime(retryAt) }) : tr('offline'), 'error');
     }
     await page.refresh();
     await details.settle();
@@ -204,5 +205,5 @@ async function deleteSelected(): Promise<void> {
 
 function showFailure(step: string, error: unknown): void {
   console.error(`[${step}]`, error);
-  window.showMessage((error as Error).message, 'error');
+  showMessage((error as Error).message, 'error');
 }

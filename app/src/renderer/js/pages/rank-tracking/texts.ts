@@ -5,9 +5,10 @@ import { getAgencyName } from '../../agencyNames.ts';
 import { createFact as createEntry } from '../../controls/facts.ts';
 import { createPicture } from '../../controls/picture.ts';
 import { formatDate } from '../../formats.ts';
+import { t } from '../../shell/translations.ts';
 
 export function tr(key: string, values?: Record<string, string>): string {
-  return window.t(`rankTracking.${key}`, values);
+  return t(`rankTracking.${key}`, values);
 }
 
 export const dateTime = (value: string | null): string => formatDate(value, 'dateTime');

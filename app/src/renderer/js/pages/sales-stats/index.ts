@@ -7,6 +7,7 @@ import { bindFilters, readDay } from '../../controls/filters.ts';
 import { createFirstStep } from '../../controls/firstStep.ts';
 import { findElement, readValue } from '../../elements.ts';
 import { formatDate, formatMoney, formatNumber, formatPercent } from '../../formats.ts';
+import { t } from '../../shell/translations.ts';
 import { definePage } from '../definePage.ts';
 import { renderBars } from './bars.ts';
 import { renderGeography } from './geography.ts';
@@ -117,6 +118,6 @@ function showNotice(key: string | null): void {
   if (key === null) return;
   const text = findElement('sales-stats-notice-text');
   text.dataset.i18n = key;
-  text.textContent = window.t(key);
+  text.textContent = t(key);
   findElement('sales-stats-first-step').replaceChildren(...(key === 'salesStatsPage.noData' ? createFirstStep() : []));
 }

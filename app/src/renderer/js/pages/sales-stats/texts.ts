@@ -1,11 +1,12 @@
 import { createElement } from '../../elements.ts';
 import { writeSaleTerm } from '../../saleTerms.ts';
+import { t } from '../../shell/translations.ts';
 
 /** Labels that no agency has written, by the keys of their texts. */
 const OWN_LABELS: Record<string, string> = { 'Unknown': 'unknown', 'Other': 'other', 'Below HD': 'belowHd' };
 
 export function tr(key: string, values?: Record<string, string>): string {
-  return window.t(`salesStatsPage.${key}`, values);
+  return t(`salesStatsPage.${key}`, values);
 }
 
 /** What a bar stands for. */

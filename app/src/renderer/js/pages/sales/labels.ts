@@ -1,6 +1,7 @@
 import type { MediaFilter, SalesAnalyticsPeriod, SalesMetric } from '../../../../shared/sales.ts';
 import { getAgencyName } from '../../agencyNames.ts';
 import { formatMoney, formatNumber } from '../../formats.ts';
+import { t } from '../../shell/translations.ts';
 
 /** What can be measured, in the order in which it is offered. */
 export const METRIC_LABEL_KEYS: Record<SalesMetric, string> = {
@@ -33,21 +34,21 @@ const PERIOD_LABEL_KEYS: Record<SalesAnalyticsPeriod, string> = {
 };
 
 export function metricLabel(metric: SalesMetric): string {
-  return window.t(METRIC_LABEL_KEYS[metric]);
+  return t(METRIC_LABEL_KEYS[metric]);
 }
 
 /** Away from its list, "All" needs to say of what. */
 export function mediaLabel(media: MediaFilter): string {
-  return window.t(media === 'all' ? 'sales.allMedia' : MEDIA_LABEL_KEYS[media]);
+  return t(media === 'all' ? 'sales.allMedia' : MEDIA_LABEL_KEYS[media]);
 }
 
 export function periodLabel(period: SalesAnalyticsPeriod): string {
-  return window.t(PERIOD_LABEL_KEYS[period]);
+  return t(PERIOD_LABEL_KEYS[period]);
 }
 
 /** None stands for all of them. */
 export function agencyLabel(id: string | undefined): string {
-  return id === undefined ? window.t('sales.allAgencies') : getAgencyName(id);
+  return id === undefined ? t('sales.allAgencies') : getAgencyName(id);
 }
 
 export function metricValue(metric: SalesMetric, value: number): string {

@@ -1,6 +1,7 @@
 import type { AssetKind } from '../../../../shared/portfolio.ts';
 import type { UploadMainChart, UploadMetric } from '../../../../shared/uploadStats.ts';
 import { formatDate, formatMoney, formatNumber, formatPercent } from '../../formats.ts';
+import { t } from '../../shell/translations.ts';
 
 const METRIC_TEXTS: Record<UploadMetric, string> = {
   soldPercent: 'soldAtLeastOncePercent', downloads: 'lifetimeDownloads', earnings: 'lifetimeEarnings',
@@ -12,7 +13,7 @@ const MEDIA_TEXTS: Record<AssetKind, string> = {
 };
 
 export function tr(key: string, variables?: Record<string, string>): string {
-  return window.t(`uploadStats.${key}`, variables);
+  return t(`uploadStats.${key}`, variables);
 }
 
 export function mediaLabel(type: AssetKind): string {

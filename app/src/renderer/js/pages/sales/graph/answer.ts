@@ -2,6 +2,7 @@ import type { SalesAnalyticsData, SalesAnalyticsPoint, SalesMetric } from '../..
 import { getAgencyName } from '../../../agencyNames.ts';
 import { getChoice } from '../../../controls/choice.ts';
 import { findElement } from '../../../elements.ts';
+import { t } from '../../../shell/translations.ts';
 import { type GraphQuery, readChoice } from './filters.ts';
 import { type ChartStyle, graphState } from './state.ts';
 
@@ -35,8 +36,8 @@ export function getSeries({ mode, data }: GraphAnswer): GraphSeries[] {
   }
   const { periodA, periodB } = data.comparison!.series;
   return [
-    { id: 'period-a', name: window.t('sales.periodA'), colour: 'sales-series-0', points: periodA.points },
-    { id: 'period-b', name: window.t('sales.periodB'), colour: 'sales-series-1', points: periodB.points },
+    { id: 'period-a', name: t('sales.periodA'), colour: 'sales-series-0', points: periodA.points },
+    { id: 'period-b', name: t('sales.periodB'), colour: 'sales-series-1', points: periodB.points },
   ];
 }
 
@@ -49,7 +50,7 @@ export function getVisibleSeries(answer: GraphAnswer): GraphSeries[] {
 export function getDrawnSeries(answer: GraphAnswer, { secondaryMetric }: GraphLook): GraphSeries[] {
   const combined = answer.data.combinedSeries;
   if (secondaryMetric === 'none' || !combined) return getVisibleSeries(answer);
-  return [{ id: 'combined', name: window.t('sales.combinedSelection'), colour: 'sales-series-0', points: combined.points }];
+  return [{ id: 'combined', name: t('sales.combinedSelection'), colour: 'sales-series-0', points: combined.points }];
 }
 
 /** Whether the legend switches agencies off and on: in the overview of all of them, while each has its own series. */

@@ -6,6 +6,7 @@ import {
 import { chartViewport } from '../../../charts/size.ts';
 import { chartSmoothing } from '../../../charts/smoothing.ts';
 import { findElement } from '../../../elements.ts';
+import { t } from '../../../shell/translations.ts';
 import { type GraphAnswer, type GraphLook, getDrawnSeries, readLook } from './answer.ts';
 import { chartDateLabel, compactMetric } from './formatting.ts';
 import { type GraphScene, type GraphSize, layOutGraph } from './layout.ts';
@@ -99,7 +100,7 @@ function drawSecondary({ plot, columns, secondary }: GraphScene): SVGElement[] {
 
 function drawAverage({ plot, average }: GraphScene, { primaryMetric }: GraphLook): SVGElement[] {
   if (!average) return [];
-  const text = `${window.t('sales.averageReference')} ${compactMetric(primaryMetric, average.value)}`;
+  const text = `${t('sales.averageReference')} ${compactMetric(primaryMetric, average.value)}`;
   return [
     drawLevel(plot, average.y),
     drawText({ x: plot.right - 4, y: Math.max(average.y - 10, 12) }, text, 'end', 'chart-value'),

@@ -1,5 +1,6 @@
 import { showOwnPeriods } from '../../../controls/filters.ts';
 import { findElement, markPressed, setDisabled } from '../../../elements.ts';
+import { t } from '../../../shell/translations.ts';
 import { syncExpandedButton } from './expanded.ts';
 import { getCustomRange, readChoice } from './filters.ts';
 import { minimumOneYearEnd } from './ranges.ts';
@@ -47,6 +48,6 @@ function syncTableControls(): void {
   const isMonthly = readChoice('sales-table-grouping', 'monthly') === 'monthly';
   setDisabled(findElement<HTMLInputElement>('sales-table-year-totals'), !isMonthly);
   const order = findElement<HTMLInputElement>('sales-table-newest-first');
-  const text = window.t(order.checked ? 'sales.newestFirst' : 'sales.oldestFirst');
+  const text = t(order.checked ? 'sales.newestFirst' : 'sales.oldestFirst');
   order.ariaLabel = order.parentElement!.title = text;
 }

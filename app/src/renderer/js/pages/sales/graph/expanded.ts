@@ -1,4 +1,5 @@
 import { findElement } from '../../../elements.ts';
+import { t } from '../../../shell/translations.ts';
 
 /** The expanded graph covers the window; what lies below it can't be reached by keyboard either. */
 export function setChartExpanded(isExpanded: boolean): void {
@@ -17,7 +18,7 @@ export function isChartExpanded(): boolean {
 export function syncExpandedButton(): void {
   const isExpanded = isChartExpanded();
   const button = findElement('sales-expand-chart');
-  button.title = button.ariaLabel = window.t(isExpanded ? 'sales.collapseGraph' : 'sales.expandGraph');
+  button.title = button.ariaLabel = t(isExpanded ? 'sales.collapseGraph' : 'sales.expandGraph');
   button.ariaPressed = String(isExpanded);
   button.firstElementChild!.className = `icon icon-${isExpanded ? 'collapse' : 'expand'}`;
 }

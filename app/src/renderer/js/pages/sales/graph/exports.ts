@@ -1,6 +1,7 @@
 import type { SalesExportPayload } from '../../../../../shared/sales.ts';
 import { saveImagePdf, savePicture } from '../../../exports/output.ts';
 import { formatChange } from '../../../formats.ts';
+import { t } from '../../../shell/translations.ts';
 import { metricLabel, metricValue } from '../labels.ts';
 import { type GraphAnswer, getDrawnSeries, pointChangePercent, readLook } from './answer.ts';
 import { summarizeFilters } from './footer.ts';
@@ -37,8 +38,8 @@ function createGraphExport(answer: GraphAnswer): SalesExportPayload {
     title: 'veltrane-sales-analytics',
     period: summarizeFilters(answer),
     headers: [
-      window.t('sales.period'), window.t('sales.series'), ...metrics.map(metricLabel),
-      ...(isComparison ? [] : [window.t('sales.vsPreviousPoint')]),
+      t('sales.period'), t('sales.series'), ...metrics.map(metricLabel),
+      ...(isComparison ? [] : [t('sales.vsPreviousPoint')]),
     ],
     rows: series.flatMap(({ name, points }) => points.map((point, index) => [
       chartDateLabel(point, answer.data.granularity, isComparison),
@@ -54,13 +55,13 @@ function createTableExport(answer: GraphAnswer, format: 'csv' | 'pdf'): SalesExp
   const { series, options, rows } = readTable(answer);
   const { metric, changeBasis, isMonthly } = options;
   const periodHeadings = getPeriodHeadings(options);
-  const names = [...series.map(({ name }) => name), window.t('sales.total')];
+  const names = [...series.map(({ name }) => name), t('sales.total')];
   const step = changeBasis ? 2 : 1;
   const columns = names.map((_, index) => periodHeadings.length + index * step);
   return {
     format,
     title: 'sales-table',
-    heading: window.t('page.sales.title'),
+    heading: t('page.sales.title'),
     period: summarizeFilters(answer),
     headers: [...periodHeadings, ...names.flatMap(name => (changeBasis ? [name, '%'] : [name]))],
     rows: rows.map(row => [

@@ -1,19 +1,20 @@
 import type { SalesDays } from '../../../../../shared/sales.ts';
 import { findElement } from '../../../elements.ts';
 import { formatDate } from '../../../formats.ts';
+import { t } from '../../../shell/translations.ts';
 import { agencyLabel, mediaLabel, metricLabel, periodLabel } from '../labels.ts';
 import { type GraphAnswer, readLook } from './answer.ts';
 
 /** Under the graph stands what it shows. */
 export function renderChartFooter(answer: GraphAnswer | null): void {
   findElement('sales-chart-filter-summary').textContent = answer && summarizeFilters(answer);
-  findElement('sales-chart-granularity').textContent = answer && window.t(`sales.${answer.data.granularity}`);
+  findElement('sales-chart-granularity').textContent = answer && t(`sales.${answer.data.granularity}`);
 }
 
 export function renderLastUpdated(updatedAt: string | null): void {
   findElement('sales-last-updated').textContent = updatedAt === null
-    ? window.t('sales.updatedUnknown')
-    : window.t('sales.updatedAt', { date: formatDate(updatedAt, 'dateTime') });
+    ? t('sales.updatedUnknown')
+    : t('sales.updatedAt', { date: formatDate(updatedAt, 'dateTime') });
 }
 
 export function summarizeFilters(answer: GraphAnswer): string {
@@ -21,8 +22,8 @@ export function summarizeFilters(answer: GraphAnswer): string {
   const { primaryMetric, secondaryMetric } = readLook(answer);
   const periods = compare
     ? [
-      `${window.t('sales.periodA')} ${dateRangeLabel(compare.customA)}`,
-      `${window.t('sales.periodB')} ${dateRangeLabel(compare.customB)}`,
+      `${t('sales.periodA')} ${dateRangeLabel(compare.customA)}`,
+      `${t('sales.periodB')} ${dateRangeLabel(compare.customB)}`,
     ]
     : [customPeriod ? dateRangeLabel(customPeriod) : periodLabel(period)];
   const metrics = [primaryMetric, secondaryMetric].filter(metric => metric !== 'none').map(metricLabel).join(' + ');

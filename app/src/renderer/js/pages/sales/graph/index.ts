@@ -3,6 +3,8 @@ import { bindChoice } from '../../../controls/choice.ts';
 import { bindExports } from '../../../controls/exports.ts';
 import { bindFilters } from '../../../controls/filters.ts';
 import { findElement } from '../../../elements.ts';
+import { showMessage } from '../../../shell/toasts.ts';
+import { t } from '../../../shell/translations.ts';
 import { definePage } from '../../definePage.ts';
 import { fillLists } from '../lists.ts';
 import type { GraphAnswer } from './answer.ts';
@@ -99,5 +101,5 @@ async function exportGraph(format: string): Promise<void> {
   await page.settle();
   const { answer, notice } = readContent();
   if (answer && notice === null) await exportAnalyticsGraph(answer, format as ExportFormat);
-  else window.showMessage(window.t(notice ?? 'sales.noSalesData'));
+  else showMessage(t(notice ?? 'sales.noSalesData'));
 }

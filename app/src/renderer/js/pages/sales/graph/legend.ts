@@ -1,5 +1,6 @@
 import { type LegendEntry, drawLegend } from '../../../charts/legend.ts';
 import { findElement } from '../../../elements.ts';
+import { t } from '../../../shell/translations.ts';
 import { metricLabel } from '../labels.ts';
 import { type GraphAnswer, canHideSeries, getSeries, readLook } from './answer.ts';
 import { graphState } from './state.ts';
@@ -18,7 +19,7 @@ export function renderChartLegend(answer: GraphAnswer, toggle: (id: string) => v
 function getLegendEntries(answer: GraphAnswer): LegendEntry[] {
   const { primaryMetric, secondaryMetric } = readLook(answer);
   if (secondaryMetric !== 'none') {
-    const secondName = `${metricLabel(secondaryMetric)} (${window.t('sales.rightAxis')})`;
+    const secondName = `${metricLabel(secondaryMetric)} (${t('sales.rightAxis')})`;
     return [
       { id: 'primary', name: metricLabel(primaryMetric), colour: 'sales-series-0' },
       { id: 'secondary', name: secondName, colour: 'sales-series-1 is-dashed' },
@@ -26,7 +27,7 @@ function getLegendEntries(answer: GraphAnswer): LegendEntry[] {
   }
   return getSeries(answer).map(({ id, name, colour }) => {
     const isHidden = canHideSeries(answer) && graphState.hiddenAgencies.has(id);
-    const label = window.t(isHidden ? 'sales.showSeries' : 'sales.hideSeries', { series: name });
+    const label = t(isHidden ? 'sales.showSeries' : 'sales.hideSeries', { series: name });
     return { id, name, colour, isHidden, label };
   });
 }

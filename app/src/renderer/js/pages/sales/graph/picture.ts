@@ -5,6 +5,7 @@ import { drawBrand, readBrandMark } from '../../../exports/heading.ts';
 import { drawLegendEntry, layOutLegend } from '../../../exports/legend.ts';
 import { type Picture, composePicture, placeDrawing } from '../../../exports/picture.ts';
 import { measureText, writeText } from '../../../exports/text.ts';
+import { t } from '../../../shell/translations.ts';
 import type { GraphAnswer } from './answer.ts';
 import { renderAnalyticsChart } from './chart.ts';
 import { settleFigures } from './figures.ts';
@@ -28,7 +29,7 @@ export async function createExportPicture(answer: GraphAnswer): Promise<Picture>
   const cardsTop = dividerY + 20;
   const chart = copyMainChart(findElement('sales-chart'), CHART, () => renderAnalyticsChart(answer));
   return composePicture(WIDTH, cardsTop + CARD_HEIGHT + 28, [
-    writeText({ x: MARGIN, y: 46 }, window.t('page.sales.title'), {
+    writeText({ x: MARGIN, y: 46 }, t('page.sales.title'), {
       size: 22, weight: 750, colour: readThemeColour('--text-primary'),
     }),
     ...drawBrand(mark, { x: WIDTH - MARGIN - 176, y: 24 }, 30),

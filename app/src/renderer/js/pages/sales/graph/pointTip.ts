@@ -1,6 +1,7 @@
 import type { SalesAnalyticsPoint, SalesMetric } from '../../../../../shared/sales.ts';
 import type { Tip, TipRow } from '../../../charts/tooltip.ts';
 import { formatChange } from '../../../formats.ts';
+import { t } from '../../../shell/translations.ts';
 import { metricLabel, metricValue } from '../labels.ts';
 import { type GraphAnswer, type GraphLook, type GraphSeries, addsUp, pointChangePercent } from './answer.ts';
 import { chartDateLabel } from './formatting.ts';
@@ -41,11 +42,11 @@ export function describePoint(
   });
   if (style.startsWith('stacked') && present.length > 1 && !isComparison) {
     const pointsAt = (at: number) => present.flatMap(({ points }) => points.slice(at, at + 1));
-    rows.push(createRow(window.t('sales.total'), '', pointsAt(index), index > 0 ? pointsAt(index - 1) : []));
+    rows.push(createRow(t('sales.total'), '', pointsAt(index), index > 0 ? pointsAt(index - 1) : []));
   }
   return {
     title: chartDateLabel(present[0]!.points[index]!, granularity, isComparison),
-    table: { headings: [...metrics.map(metricLabel), ...(hasChange ? [window.t('sales.vsPreviousPoint')] : [])], rows },
+    table: { headings: [...metrics.map(metricLabel), ...(hasChange ? [t('sales.vsPreviousPoint')] : [])], rows },
   };
 }
 

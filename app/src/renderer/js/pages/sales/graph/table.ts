@@ -1,5 +1,6 @@
 import { createElement, createSwatch, findElement } from '../../../elements.ts';
 import { formatChange, formatMonthName } from '../../../formats.ts';
+import { t } from '../../../shell/translations.ts';
 import { metricValue } from '../labels.ts';
 import { type GraphAnswer, type GraphSeries, getSeries } from './answer.ts';
 import { readChoice } from './filters.ts';
@@ -28,13 +29,13 @@ export function readTable(answer: GraphAnswer): SalesTable {
 
 /** What stands before the amounts: year, quarter and month, or the year alone. */
 export function getPeriodCells({ year, quarter, period, isYearTotal }: TableRow): string[] {
-  if (isYearTotal) return ['', '', `${window.t('sales.total')} ${year}`];
+  if (isYearTotal) return ['', '', `${t('sales.total')} ${year}`];
   return quarter === null ? [year] : [year, `Q${quarter}`, formatMonthName(Number(period.slice(5)) - 1)];
 }
 
 export function getPeriodHeadings({ isMonthly }: TableOptions): string[] {
   const keys = isMonthly ? ['sales.year', 'sales.quarter', 'sales.period'] : ['sales.period'];
-  return keys.map(key => window.t(key));
+  return keys.map(key => t(key));
 }
 
 export function renderAnalyticsTable(answer: GraphAnswer): void {
@@ -57,7 +58,7 @@ function createHeadings({ series, options }: SalesTable): HTMLElement {
     createElement('th', { scope: 'col', className }, ...content));
   const names = [
     ...series.map(({ name, colour }) => [createSwatch(colour), name]),
-    [window.t('sales.total')],
+    [t('sales.total')],
   ];
   return createElement('tr', {},
     ...getPeriodHeadings(options).map((text, column) => createHeading(looks[column]!, text)),

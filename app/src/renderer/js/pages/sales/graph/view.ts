@@ -1,5 +1,6 @@
 import { createFirstStep } from '../../../controls/firstStep.ts';
 import { findElement } from '../../../elements.ts';
+import { t } from '../../../shell/translations.ts';
 import { type GraphAnswer, hasPoints } from './answer.ts';
 import { clearChart, renderAnalyticsChart } from './chart.ts';
 import { renderFigures } from './figures.ts';
@@ -26,7 +27,7 @@ export function renderGraph({ answer, notice }: GraphContent, toggleAgency: (id:
   findElement('sales-chart-footer').hidden = mode === 'table';
   const status = findElement('sales-chart-empty');
   status.hidden = notice === null;
-  status.replaceChildren(notice ? window.t(notice) : '', ...(notice === NO_SALES ? createFirstStep() : []));
+  status.replaceChildren(notice ? t(notice) : '', ...(notice === NO_SALES ? createFirstStep() : []));
 
   renderChartFooter(answer);
   renderFigures(answer, mode);

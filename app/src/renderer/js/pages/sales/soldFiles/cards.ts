@@ -2,16 +2,17 @@ import type { SoldFileItem } from '../../../../../shared/soldFiles.ts';
 import { createPicture } from '../../../controls/picture.ts';
 import { createElement, createIcon } from '../../../elements.ts';
 import { formatMoney } from '../../../formats.ts';
+import { t } from '../../../shell/translations.ts';
 import { agencyText, countSales, mediaIcon, shortDate } from './formatting.ts';
 
 const PRESS_MS = 240;
 
 /** One sold file, or one sale of it, as a button that opens all that is known of the file. */
 export function card(item: SoldFileItem, onOpen: (item: SoldFileItem) => void): HTMLElement {
-  const name = item.title || item.originalFilename || window.t('sales.asset');
+  const name = item.title || item.originalFilename || t('sales.asset');
   const button = createElement('button', { type: 'button', className: 'sold-card', ariaLabel: name, title: name },
     createElement('span', { className: 'sold-picture' },
-      createPicture(item.thumbnailUrl, window.t('sales.noPreview')), ...createBadges(item)),
+      createPicture(item.thumbnailUrl, t('sales.noPreview')), ...createBadges(item)),
     createIcon(mediaIcon(item.mediaType)),
     createElement('strong', {}, formatMoney(item.earnings)),
     ...(item.saleId === undefined ? [createDownloads(item)] : []),
@@ -33,8 +34,8 @@ function createDownloads({ downloads, isSyntheticPayout }: SoldFileItem): HTMLEl
 function createBadges({ milestone, isVeryHot, isHot, isRising }: SoldFileItem): HTMLElement[] {
   const badges = [
     ...(milestone ? [[milestone.label]] : []),
-    ...(isHot || isVeryHot ? [[createIcon('fire'), window.t(isVeryHot ? 'sales.veryHot' : 'sales.hot')]] : []),
-    ...(isRising ? [['↗ ', window.t('sales.rising')]] : []),
+    ...(isHot || isVeryHot ? [[createIcon('fire'), t(isVeryHot ? 'sales.veryHot' : 'sales.hot')]] : []),
+    ...(isRising ? [['↗ ', t('sales.rising')]] : []),
   ];
   if (badges.length === 0) return [];
   return [createElement('span', { className: 'sold-badges' }, ...badges.map(badge => createElement('span', {}, ...badge)))];

@@ -1,5 +1,6 @@
 import { getAgencyName } from '../../../agencyNames.ts';
 import { formatDate, formatNumber, NO_VALUE } from '../../../formats.ts';
+import { t } from '../../../shell/translations.ts';
 
 const ICONS: Record<string, string> = { 'synthetic-ai': 'network', 'synthetic-unlimited': 'infinity' };
 
@@ -9,7 +10,7 @@ export function shortDate(value: string | null | undefined): string {
 }
 
 export function agencyText(ids: readonly string[]): string {
-  if (ids.length > 2) return window.t('sales.multipleAgencies');
+  if (ids.length > 2) return t('sales.multipleAgencies');
   return ids.map(getAgencyName).join(' · ') || NO_VALUE;
 }
 
@@ -19,6 +20,6 @@ export function mediaIcon(mediaType: string): string {
 
 /** "12 downloads". Within a line only German writes a noun as at its beginning. */
 export function countSales(count: number, kind: 'download' | 'payout' = 'download'): string {
-  const noun = window.t(`sales.${kind}${count === 1 ? '' : 's'}`);
+  const noun = t(`sales.${kind}${count === 1 ? '' : 's'}`);
   return `${formatNumber(count)} ${document.documentElement.lang.startsWith('de') ? noun : noun.toLowerCase()}`;
 }

@@ -3,6 +3,7 @@ import { createFirstStep } from '../../../controls/firstStep.ts';
 import { showPager } from '../../../controls/pager.ts';
 import { findElement } from '../../../elements.ts';
 import { formatMoney, formatNumber, NO_VALUE } from '../../../formats.ts';
+import { t } from '../../../shell/translations.ts';
 import { card } from './cards.ts';
 
 /** What the cards show: the same answer in the same language needs no new ones, whose pictures would come anew. */
@@ -11,7 +12,7 @@ let drawn: { answer: SoldFilesPage; language: string } | null = null;
 export function render(answer: SoldFilesPage, onOpen: (item: SoldFileItem) => void): void {
   const { items, summary, page } = answer;
   showSummary(formatMoney(summary.earnings), formatNumber(summary.downloads), formatMoney(summary.rpd));
-  if (items.length === 0) showMessage(window.t('sales.noSoldAssets'), createFirstStep());
+  if (items.length === 0) showMessage(t('sales.noSoldAssets'), createFirstStep());
   else showMessage('');
   showPages(page, countPages(answer));
   const language = document.documentElement.lang;
@@ -26,7 +27,7 @@ export function render(answer: SoldFilesPage, onOpen: (item: SoldFileItem) => vo
 export function renderFailure(): void {
   drawn = null;
   showSummary(NO_VALUE, NO_VALUE, NO_VALUE);
-  showMessage(window.t('sales.soldAssetsLoadError'));
+  showMessage(t('sales.soldAssetsLoadError'));
   showPages(1, 1);
   findElement('sales2-grid').replaceChildren();
 }
@@ -49,6 +50,6 @@ function showMessage(text: string, step: HTMLElement[] = []): void {
 }
 
 function showPages(page: number, pages: number): void {
-  const label = window.t('sales.pageOf', { current: formatNumber(page), total: formatNumber(pages) });
+  const label = t('sales.pageOf', { current: formatNumber(page), total: formatNumber(pages) });
   showPager(findElement('sales2-pagination'), { page, pages, label });
 }

@@ -4,6 +4,7 @@ import { createMeter } from '../../../../charts/lengths.ts';
 import { drawTable } from '../../../../controls/table.ts';
 import { createElement, findElement } from '../../../../elements.ts';
 import { formatMoney, formatPercent } from '../../../../formats.ts';
+import { t } from '../../../../shell/translations.ts';
 import { countSales, shortDate } from '../formatting.ts';
 import { groupSales } from './groups.ts';
 import { createRing } from './ring.ts';
@@ -13,10 +14,10 @@ import { createAgencyName, getCountry } from './texts.ts';
 export function breakdownDetail({ transactions }: SoldFileDetails): void {
   const agencies = [...new Set(transactions.map(({ agencyId }) => agencyId))].sort();
   const withRights = transactions.filter(({ rightsUsage }) => rightsUsage).toReversed();
-  const licenceType = window.t('salesDetail.licenceType');
+  const licenceType = t('salesDetail.licenceType');
   findElement('asset-breakdown').replaceChildren(
     createElement('div', { className: 'asset-rings' },
-      createRing('productType', window.t('salesDetail.productType'), transactions, ({ productType }) => productType),
+      createRing('productType', t('salesDetail.productType'), transactions, ({ productType }) => productType),
       ...agencies.map(id => createRing(
         `licence:${id}`, `${licenceType} · ${getAgencyName(id)}`, transactions.filter(({ agencyId }) => agencyId === id),
         ({ licenseType }) => licenseType))),
@@ -30,10 +31,10 @@ function countryBreakdown(transactions: SoldFileTransaction[]): HTMLElement {
   return createTable({
     rows,
     columns: [
-      { name: 'country', heading: window.t('salesDetail.country'), createContent: ({ label }) => label },
+      { name: 'country', heading: t('salesDetail.country'), createContent: ({ label }) => label },
       {
         name: 'share',
-        heading: window.t('salesDetailExtra.percentage'),
+        heading: t('salesDetailExtra.percentage'),
         look: 'has-meter',
         createContent({ downloads }) {
           const share = (downloads / (all || 1)) * 100;
@@ -42,13 +43,13 @@ function countryBreakdown(transactions: SoldFileTransaction[]): HTMLElement {
       },
       {
         name: 'downloads',
-        heading: window.t('salesDetail.downloads'),
+        heading: t('salesDetail.downloads'),
         isNumber: true,
         createContent: ({ downloads }) => countSales(downloads),
       },
       {
         name: 'earnings',
-        heading: window.t('salesDetail.earnings'),
+        heading: t('salesDetail.earnings'),
         isNumber: true,
         createContent: ({ earnings }) => formatMoney(earnings),
       },
@@ -60,9 +61,9 @@ function createRightsTable(rows: SoldFileTransaction[]): HTMLElement {
   return createTable({
     rows,
     columns: [
-      { name: 'date', heading: window.t('salesDetail.date'), createContent: ({ date }) => shortDate(date) },
-      { name: 'agency', heading: window.t('salesDetail.agency'), createContent: ({ agencyId }) => createAgencyName(agencyId) },
-      { name: 'rights', heading: window.t('salesDetail.rights'), look: 'is-text', createContent: ({ rightsUsage }) => rightsUsage! },
+      { name: 'date', heading: t('salesDetail.date'), createContent: ({ date }) => shortDate(date) },
+      { name: 'agency', heading: t('salesDetail.agency'), createContent: ({ agencyId }) => createAgencyName(agencyId) },
+      { name: 'rights', heading: t('salesDetail.rights'), look: 'is-text', createContent: ({ rightsUsage }) => rightsUsage! },
     ],
   });
 }
@@ -74,5 +75,5 @@ function createTable<Row>(definition: Parameters<typeof drawTable<Row>>[1]): HTM
 }
 
 function createSection(headingKey: string, content: HTMLElement): HTMLElement {
-  return createElement('section', { className: 'asset-section' }, createElement('h3', {}, window.t(headingKey)), content);
+  return createElement('section', { className: 'asset-section' }, createElement('h3', {}, t(headingKey)), content);
 }

@@ -5,6 +5,7 @@ import { drawLegend } from '../../../../charts/legend.ts';
 import { placeInCorner } from '../../../../charts/tooltip.ts';
 import { bindChoice, getChoice, setChoice } from '../../../../controls/choice.ts';
 import { findElement, markPressed, setDisabled } from '../../../../elements.ts';
+import { t } from '../../../../shell/translations.ts';
 import { type HistoryLook, drawHistory } from './chartDrawing.ts';
 import { type HistoryMetric, layOutHistory } from './chartModel.ts';
 import { bindPeriod, filteredTransactions, readPeriod, showAllTime, validPeriod } from './period.ts';
@@ -51,7 +52,7 @@ export function historyChart(details: SoldFileDetails): void {
   const isEmpty = transactions.length === 0;
   const status = findElement('asset-chart-status');
   status.hidden = !isEmpty;
-  status.textContent = window.t(validPeriod(period) ? 'salesDetailExtra.empty' : 'salesDetailExtra.invalid');
+  status.textContent = t(validPeriod(period) ? 'salesDetailExtra.empty' : 'salesDetailExtra.invalid');
   if (isEmpty) return chart.draw([]);
 
   const from = period.isCustom ? period.from! : transactions[0]!.dateKey;

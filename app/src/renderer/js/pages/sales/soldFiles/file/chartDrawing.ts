@@ -9,6 +9,7 @@ import {
 } from '../../../../charts/layout.ts';
 import type { Tip } from '../../../../charts/tooltip.ts';
 import { formatMoney, formatNumber } from '../../../../formats.ts';
+import { t } from '../../../../shell/translations.ts';
 import { type History, type HistoryMetric, type HistoryPoint, getValue, outlierCap } from './chartModel.ts';
 
 export interface HistoryLook {
@@ -118,9 +119,9 @@ function describePoint(key: string, { name, points }: Series, index: number): Ti
   return {
     title: `${key} · ${name}`,
     lines: [
-      { label: window.t('salesDetail.earnings'), value: formatMoney(point.earnings) },
-      { label: window.t('salesDetail.downloads'), value: formatNumber(point.downloads) },
-      { label: window.t('sales.rpd'), value: formatMoney(getValue(point, 'rpd')) },
+      { label: t('salesDetail.earnings'), value: formatMoney(point.earnings) },
+      { label: t('salesDetail.downloads'), value: formatNumber(point.downloads) },
+      { label: t('sales.rpd'), value: formatMoney(getValue(point, 'rpd')) },
     ],
   };
 }

@@ -4,6 +4,7 @@ import { bindExports } from '../../../../controls/exports.ts';
 import { type Column, drawTable } from '../../../../controls/table.ts';
 import { findElement } from '../../../../elements.ts';
 import { formatMoney } from '../../../../formats.ts';
+import { t } from '../../../../shell/translations.ts';
 import { shortDate } from '../formatting.ts';
 import { bindPeriod, filteredTransactions, readPeriod, validPeriod } from './period.ts';
 import { createAgencyName, getCountry, getFileName, writeTerm } from './texts.ts';
@@ -14,7 +15,7 @@ export function bindHistory(getDetails: () => SoldFileDetails | null): void {
     if (details) historyDetail(details);
   });
   bindExports(findElement('asset-history-exports'), format => exportHistory(getDetails()!, format), () => {
-    showStatus(window.t('salesDetailExtra.failed'));
+    showStatus(t('salesDetailExtra.failed'));
   });
 }
 
@@ -23,7 +24,7 @@ export function historyDetail(details: SoldFileDetails): void {
   const period = readPeriod('history');
   const isValid = validPeriod(period);
   const rows = filteredTransactions(details, period).toReversed();
-  showStatus(isValid ? '' : window.t('salesDetailExtra.invalid'));
+  showStatus(isValid ? '' : t('salesDetailExtra.invalid'));
   findElement('asset-history-empty').hidden = rows.length > 0 || !isValid;
   drawTable(findElement('asset-history-table'), { columns: listColumns(), rows });
 }
@@ -37,7 +38,7 @@ function listColumns(): Column<SoldFileTransaction>[] {
     { name: 'licence', createContent: ({ licenseType }) => writeTerm(licenseType) },
     { name: 'country', createContent: getCountry },
   ];
-  return columns.map(column => ({ ...column, heading: window.t(`salesDetail.${column.name}`) }));
+  return columns.map(column => ({ ...column, heading: t(`salesDetail.${column.name}`) }));
 }
 
 async function exportHistory(details: SoldFileDetails, format: string): Promise<void> {
@@ -47,7 +48,7 @@ async function exportHistory(details: SoldFileDetails, format: string): Promise<
   await window.api.exportSales2History({
     format: format === 'pdf' ? 'pdf' : 'csv',
     title: getFileName(details),
-    period: period.isCustom ? `${period.from} — ${period.to}` : window.t('salesDetail.allTime'),
+    period: period.isCustom ? `${period.from} — ${period.to}` : t('salesDetail.allTime'),
     headers: listColumns().map(({ heading }) => heading),
     rows: filteredTransactions(details, period).toReversed().map(sale => [
       sale.date,

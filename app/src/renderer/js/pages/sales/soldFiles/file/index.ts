@@ -2,6 +2,7 @@ import type { SoldFileDetails, SoldFileDetailsQuery, SoldFileItem } from '../../
 import { getAgencyName } from '../../../../agencyNames.ts';
 import { bindChoice, getChoice, setChoice } from '../../../../controls/choice.ts';
 import { createElement, createSwatch, findElement } from '../../../../elements.ts';
+import { t } from '../../../../shell/translations.ts';
 import { defineDialog } from '../../../defineDialog.ts';
 import { mediaIcon } from '../formatting.ts';
 import { breakdownDetail } from './breakdown.ts';
@@ -66,7 +67,7 @@ function renderTab(details: SoldFileDetails): void {
 
 function showHead(file: Pick<SoldFileDetails, 'title' | 'originalFilename' | 'mediaType' | 'agencies'>): void {
   const name = getFileName(file);
-  findElement('asset-title').textContent = file.title || name || window.t('sales.asset');
+  findElement('asset-title').textContent = file.title || name || t('sales.asset');
   findElement('asset-filename').textContent = name === file.title ? '' : name;
   findElement('asset-icon').className = `icon icon-${mediaIcon(file.mediaType)}`;
   findElement('asset-links').replaceChildren(...file.agencies.flatMap(({ agencyId, assetId, publicUrl }) => (

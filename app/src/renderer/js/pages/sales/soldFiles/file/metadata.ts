@@ -2,6 +2,7 @@ import type { SoldFileDetails, SoldFileMetadata } from '../../../../../../shared
 import { getAgencyName } from '../../../../agencyNames.ts';
 import { createElement, findElement } from '../../../../elements.ts';
 import { formatNumber } from '../../../../formats.ts';
+import { t } from '../../../../shell/translations.ts';
 import { shortDate } from '../formatting.ts';
 
 const MEGABYTE = 1024 * 1024;
@@ -21,14 +22,14 @@ const FIELDS: Record<string, (record: SoldFileMetadata) => string | null> = {
 export function metadataDetail({ metadata, originalFilename }: SoldFileDetails): void {
   const panel = findElement('asset-metadata');
   if (metadata.length === 0) {
-    panel.replaceChildren(createElement('p', { className: 'empty-state' }, window.t('salesDetail.noMetadata')));
+    panel.replaceChildren(createElement('p', { className: 'empty-state' }, t('salesDetail.noMetadata')));
     return;
   }
   const keywords = mergeKeywords(metadata.flatMap(record => record.keywords));
   const lines = [
-    [window.t('sales.asset'), originalFilename],
-    ...Object.entries(FIELDS).map(([name, read]) => [window.t(`salesDetail.${name}`), ...mergeField(metadata, read)]),
-    [window.t('salesDetail.keywords'), ...(keywords.length > 0 ? [keywords.join(', ')] : [])],
+    [t('sales.asset'), originalFilename],
+    ...Object.entries(FIELDS).map(([name, read]) => [t(`salesDetail.${name}`), ...mergeField(metadata, read)]),
+    [t('salesDetail.keywords'), ...(keywords.length > 0 ? [keywords.join(', ')] : [])],
   ].filter(([, ...values]) => values.length > 0);
   panel.replaceChildren(createElement('dl', { className: 'asset-metadata' }, ...lines.flatMap(([label, ...values]) => [
     createElement('dt', {}, label!), ...values.map(value => createElement('dd', {}, value)),

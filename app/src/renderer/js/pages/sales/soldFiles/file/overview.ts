@@ -3,6 +3,7 @@ import { getAgencyName } from '../../../../agencyNames.ts';
 import { createPicture } from '../../../../controls/picture.ts';
 import { createElement, findElement } from '../../../../elements.ts';
 import { formatMoney, formatNumber } from '../../../../formats.ts';
+import { t } from '../../../../shell/translations.ts';
 import { shortDate } from '../formatting.ts';
 import { historyChart } from './chart.ts';
 import { isPayment, writeTerm } from './texts.ts';
@@ -18,7 +19,7 @@ export function overviewDetail(details: SoldFileDetails): void {
     'salesDetail.latestSale': shortDate(details.lastSaleDate),
   };
   findElement('asset-tiles').replaceChildren(...Object.entries(tiles).map(([key, value]) => (
-    createElement('div', {}, createElement('dt', {}, window.t(key)), createElement('dd', {}, value)))));
+    createElement('div', {}, createElement('dt', {}, t(key)), createElement('dd', {}, value)))));
   showSelectedSale(details);
   historyChart(details);
 }
@@ -30,7 +31,7 @@ function showPreview({ mediaType, videoPreviewUrl, thumbnailUrl }: SoldFileDetai
   const shown = film ?? thumbnailUrl ?? '';
   if (frame.dataset.shown === shown && frame.firstChild) return;
   frame.dataset.shown = shown;
-  const picture = createPicture(thumbnailUrl, window.t('sales.noPreview'));
+  const picture = createPicture(thumbnailUrl, t('sales.noPreview'));
   frame.replaceChildren(film ? createFilm(film, thumbnailUrl, picture) : picture);
 }
 
@@ -48,7 +49,7 @@ function showSelectedSale({ selectedTransaction: sale }: SoldFileDetails): void 
   if (!sale) return;
   const { agencyId, date, earnings, productType, licenseType } = sale;
   section.replaceChildren(
-    createElement('h3', {}, window.t('salesDetail.selected')),
+    createElement('h3', {}, t('salesDetail.selected')),
     createElement('p', {}, createElement('strong', {},
       [getAgencyName(agencyId), shortDate(date), formatMoney(earnings)].join(' · '))),
     createElement('p', {}, [productType, licenseType].map(writeTerm).join(' · ')));

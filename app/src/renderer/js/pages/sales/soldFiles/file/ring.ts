@@ -3,6 +3,7 @@ import { drawRing } from '../../../../charts/drawing.ts';
 import { explain } from '../../../../controls/tips.ts';
 import { createElement, createSvgElement, createSwatch } from '../../../../elements.ts';
 import { formatMoney, formatNumber, formatPercent } from '../../../../formats.ts';
+import { t } from '../../../../shell/translations.ts';
 import { type SalesGroup, groupSales } from './groups.ts';
 import { writeTerm } from './texts.ts';
 
@@ -34,7 +35,7 @@ export function createRing(
   const content = createElement('div', { className: 'asset-ring' });
   const getMetric = () => pieMetrics.get(key) ?? 'downloads';
   const draw = () => {
-    button.textContent = `${window.t(getMetric() === 'downloads' ? 'salesDetail.downloads' : 'sales.earnings')} ↔`;
+    button.textContent = `${t(getMetric() === 'downloads' ? 'salesDetail.downloads' : 'sales.earnings')} ↔`;
     content.replaceChildren(...drawSlices(measureSlices(groups, getMetric())));
   };
   button.addEventListener('click', () => {
@@ -52,7 +53,7 @@ function measureSlices(groups: readonly SalesGroup[], metric: Metric): Slice[] {
   const whole = shown.reduce((sum, group) => sum + group[metric], 0);
   return shown.map((group, rank) => {
     const share = formatPercent((group[metric] / whole) * 100, [0, 1]);
-    const downloads = `${formatNumber(group.downloads)} ${window.t('salesDetail.downloads')}`;
+    const downloads = `${formatNumber(group.downloads)} ${t('salesDetail.downloads')}`;
     const text = [group.label, share, formatMoney(group.earnings), downloads].join(' · ');
     return { label: group.label, value: group[metric], share, colour: `rank-${rank % COLOURS}`, text };
   });

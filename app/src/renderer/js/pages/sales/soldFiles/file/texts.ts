@@ -3,12 +3,13 @@ import { getAgencyName } from '../../../../agencyNames.ts';
 import { findCountryCode, getCountryName } from '../../../../countries.ts';
 import { createElement, createSwatch } from '../../../../elements.ts';
 import { writeSaleTerm } from '../../../../saleTerms.ts';
+import { t } from '../../../../shell/translations.ts';
 
 type NamedFile = Pick<SoldFileDetails, 'originalFilename' | 'title' | 'mediaType'>;
 
 /** The product or licence of a sale, also where its agency doesn't tell it. */
 export function writeTerm(term: string): string {
-  return term === 'Unknown' ? window.t('salesDetail.unknown') : writeSaleTerm(term);
+  return term === 'Unknown' ? t('salesDetail.unknown') : writeSaleTerm(term);
 }
 
 /**
@@ -17,7 +18,7 @@ export function writeTerm(term: string): string {
  */
 export function getCountry({ countryCode, salesTerritory }: SoldFileTransaction): string {
   const code = findCountryCode(salesTerritory ?? '') ?? countryCode?.trim();
-  return code ? getCountryName(code) : salesTerritory?.trim() || window.t('salesDetail.unknown');
+  return code ? getCountryName(code) : salesTerritory?.trim() || t('salesDetail.unknown');
 }
 
 export function createAgencyName(id: string): HTMLElement {
