@@ -21,15 +21,15 @@ const DATE_FORMS = {
   shortMonth: { month: 'short', year: '2-digit' },
 } satisfies Record<string, Intl.DateTimeFormatOptions>;
 
-export type DateForm = keyof typeof DATE_FORMS;
+type DateForm = keyof typeof DATE_FORMS;
 
 /** So many decimals, or from the least that is always shown to the most. */
-export type Decimals = number | readonly [least: number, most: number];
+type Decimals = number | readonly [least: number, most: number];
 
 type Quantity = number | null | undefined;
 type Time = string | number | null | undefined;
 
-export interface MoneyOptions {
+interface MoneyOptions {
   decimals?: Decimals;
   currency?: string;
   locale?: string;

@@ -5,14 +5,14 @@ import { watchSize } from './size.ts';
 import type { Point } from './smoothing.ts';
 import { type Tip, type TipPlacing, placeBeside, readTip, showTip } from './tooltip.ts';
 
-export interface ChartOptions {
+interface ChartOptions {
   /** By default the one beside the drawing. */
   tooltip?: HTMLElement;
   placeTip?: TipPlacing;
 }
 
 /** What the pointer and the keys find in a drawing. */
-export interface Exploration {
+interface Exploration {
   places: Place[];
   /** Null where there is nothing to tell. */
   describe(index: number): Tip | null;

@@ -2,13 +2,13 @@ import { explain } from '../controls/tips.ts';
 import { createElement, createSvgElement } from '../elements.ts';
 import type { Tip } from './tooltip.ts';
 
-export interface MeterOptions {
+interface MeterOptions {
   isThin?: boolean;
   /** A larger share that lies behind it in a pale colour. */
   paleShare?: number;
 }
 
-export interface BarItem {
+interface BarItem {
   label: string;
   /** What a short label stands for. */
   name?: string;

@@ -9,7 +9,7 @@ export interface Tip {
   table?: { headings: string[]; rows: TipRow[] };
 }
 
-export interface TipValue {
+interface TipValue {
   label: string;
   value: string;
   /** The class that gives its series' colour. */

@@ -34,7 +34,7 @@ export function askToConfirm(question: string, action: string): Promise<boolean>
   });
 }
 
-export interface DialogSaving<Result> {
+interface DialogSaving<Result> {
   /** They save, or would change what is being saved. */
   buttons: readonly HTMLButtonElement[];
   save(): Promise<Result>;

@@ -1,6 +1,6 @@
 import { setDisabled } from '../elements.ts';
 
-export interface PagerState {
+interface PagerState {
   page: number;
   pages: number;
   /** "Page 2 of 47", in the page's own words. */

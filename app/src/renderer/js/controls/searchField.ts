@@ -1,4 +1,4 @@
-export interface SearchOptions {
+interface SearchOptions {
   /** Searches while the user types, after a pause of so many milliseconds: for searches that answer at once. */
   typingPauseMs?: number;
 }

@@ -21,7 +21,7 @@ export interface Sorting {
   direction: 'asc' | 'desc';
 }
 
-export interface TableDefinition<Row> {
+interface TableDefinition<Row> {
   /** The first one names the row. */
   columns: Column<Row>[];
   rows: Row[];

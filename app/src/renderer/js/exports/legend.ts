@@ -18,7 +18,7 @@ const MARK_WIDTH = 18;
 const LABEL_GAP = 7;
 const ENTRY_GAP = 20;
 
-export interface LegendRoom {
+interface LegendRoom {
   left: number;
   right: number;
   top: number;

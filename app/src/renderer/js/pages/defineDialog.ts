@@ -3,7 +3,7 @@ import type { PageName } from '../shell/components.ts';
 import { t } from '../shell/translations.ts';
 import { type PartDefinition, definePart } from './definePage.ts';
 
-export interface DialogDefinition<Details, Query> extends Pick<PartDefinition<Details, Query>, 'redrawOn'> {
+interface DialogDefinition<Details, Query> extends Pick<PartDefinition<Details, Query>, 'redrawOn'> {
   page: PageName;
   /** The ids of the dialog, of the line that stands in place of its content, and of the content. */
   dialog: string;
@@ -17,7 +17,7 @@ export interface DialogDefinition<Details, Query> extends Pick<PartDefinition<De
   draw(details: Details): void;
 }
 
-export interface DetailsDialog<Details, Query> {
+interface DetailsDialog<Details, Query> {
   /** Whoever opens it has written into its head what is known already. */
   open(query: Query): void;
   /** What the open dialog shows; null while it waits. */

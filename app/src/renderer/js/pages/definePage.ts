@@ -10,7 +10,7 @@ interface FollowedPage {
 
 export interface PartDefinition<Data, Query> extends FollowedPage, ReadingDefinition<Data, Query> {}
 
-export interface PageDefinition<Data, Query> extends Omit<PartDefinition<Data, Query>, 'area'> {
+interface PageDefinition<Data, Query> extends Omit<PartDefinition<Data, Query>, 'area'> {
   /** By default the whole page: a page that reads its parts separately names each part's own element. */
   area?: string;
   /** What the data is timed under: a page that reads its parts separately has a definition for each, as `sales:assets`. */

@@ -30,7 +30,7 @@ export interface Reading<Data> {
   hasFailed(): boolean;
 }
 
-export interface ReadingOptions {
+interface ReadingOptions {
   /** What the page-data timer keeps the reads under. */
   dataKey?: string;
   /** Whether an answer is old already when it arrives. */

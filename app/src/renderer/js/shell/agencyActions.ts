@@ -6,7 +6,7 @@ import { appState, busyActions } from './state.ts';
 import { showMessage } from './toasts.ts';
 import { t } from './translations.ts';
 
-export interface RefreshOptions {
+interface RefreshOptions {
   /** Only the agency's own row may start the first build of its database. */
   fromAgenciesPage?: boolean;
   /** The call belongs to the Update-all run that holds the agencies. */
@@ -14,7 +14,7 @@ export interface RefreshOptions {
   [option: string]: unknown;
 }
 
-export interface OfflineResult {
+interface OfflineResult {
   success: false;
   offline: true;
   message: string;

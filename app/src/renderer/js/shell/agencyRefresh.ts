@@ -4,7 +4,7 @@ import { appActions } from './agencyActions.ts';
 import { agencyDatabase } from './agencyDatabase.ts';
 import { t } from './translations.ts';
 
-export type RefreshSource = 'manual' | 'startup' | 'scheduled';
+type RefreshSource = 'manual' | 'startup' | 'scheduled';
 
 type Frequency = 'manual' | 'startup' | 'hourly' | '12hours' | 'daily';
 

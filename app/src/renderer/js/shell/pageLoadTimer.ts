@@ -40,7 +40,7 @@ export interface PageLoadTiming {
   loadedAfterMs: number;
 }
 
-export interface PageClock {
+interface PageClock {
   startedAt: number;
   /** Milliseconds of a clock that never jumps. */
   now(): number;
@@ -61,7 +61,7 @@ export type PageLoadTimer = ReturnType<typeof createPageLoadTimer>;
 
 export function createPageLoadTimer(clock = browserClock, reportLoaded = reportStartupPage) {
   const timings = new Map<string, PageDataTiming>();
-  /** Loading the fragments records nothing here at present: they come from the computer's own disk. */
+  /** Always empty: the fragments come from the computer's own disk. */
   const fragmentTimings: PageLoadTiming[] = [];
   /** The newest read that each invalidation found begun: its answer may be older than the change. */
   const lastOldReads = new Map<string, number>();

@@ -1,6 +1,6 @@
 export type ToastType = 'error' | 'success' | 'info';
 
-export interface ToastText {
+interface ToastText {
   text: string;
   type: string;
 }

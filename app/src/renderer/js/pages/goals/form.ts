@@ -21,7 +21,7 @@ const ESTIMATE_TEXTS = { earnings: 'estimatedMonthlyEarnings', downloads: 'estim
 let edited: GoalView | null = null;
 let getSummary: () => GoalsSummary | null;
 
-export interface FormOptions {
+interface FormOptions {
   getSummary(): GoalsSummary | null;
   onSaved(id: number): void;
 }

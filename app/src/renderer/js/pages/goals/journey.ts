@@ -6,7 +6,7 @@ import { createElement, createSvgElement, findElement } from '../../elements.ts'
 import { formatDate } from '../../formats.ts';
 import { tr } from './texts.ts';
 
-export interface JourneyMonth {
+interface JourneyMonth {
   key: string;
   value: number;
   /** The value in words. */
@@ -55,7 +55,7 @@ export function journeyChartWidth(months: number, workspaceWidth: number): numbe
   return Math.max(months * MONTH_WIDTH + SIDES, LEAST_WIDTH, workspaceWidth - WORKSPACE_SIDES);
 }
 
-export function layOutJourney({ months, level, maximum, leastHeight }: Journey, width: number) {
+function layOutJourney({ months, level, maximum, leastHeight }: Journey, width: number) {
   const plot: Plot = { left: 24, right: width - 20, top: 28, bottom: 154 };
   const columns = placeColumns(months.length, plot, 'bars');
   const step = (plot.right - plot.left) / Math.max(months.length, 1);

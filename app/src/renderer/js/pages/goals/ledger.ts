@@ -19,7 +19,7 @@ export interface Ledger {
   outlook: Fact[];
 }
 
-export interface PlanRecord {
+interface PlanRecord {
   title: string;
   note: string;
   /** The heading of the results. */

@@ -53,7 +53,7 @@ export function describeOutcome(goal: GoalView, summary: GoalsSummary): Ledger {
 }
 
 /** What the latest complete month would have brought if the target came nearer by the same amount every month. */
-export function getSteadyPace({ target, months: length, history }: GoalView): number | null {
+function getSteadyPace({ target, months: length, history }: GoalView): number | null {
   const { months, latestCompleted, reference } = history!;
   if (!latestCompleted) return null;
   const planMonth = Math.max(1, months.findIndex(({ key }) => key === latestCompleted.key) - 2);

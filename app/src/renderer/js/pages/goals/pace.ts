@@ -2,7 +2,7 @@ import { countDays, expectUploadsBy, getStartDay } from '../../../../shared/goal
 import type { GoalMonth, GoalView } from '../../../../shared/goals.ts';
 
 /** How a month's uploads stand against what could be expected of it. */
-export type UploadLook = 'reference' | 'forecast' | 'met' | 'near-target' | 'missed';
+type UploadLook = 'reference' | 'forecast' | 'met' | 'near-target' | 'missed';
 
 const NEAR = 0.9;
 

@@ -1,6 +1,6 @@
 import type { WaitingStats } from '../../../../shared/hotSales.ts';
 
-export type WaitingTone = 'fast' | 'typical' | 'slow';
+type WaitingTone = 'fast' | 'typical' | 'slow';
 
 export function getTone(days: number, { fast, slow }: WaitingStats): WaitingTone {
   if (days <= fast) return 'fast';

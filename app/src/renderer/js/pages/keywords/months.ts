@@ -9,7 +9,7 @@ const LEVELS = 5;
 
 let openMonth: number | null = null;
 
-export interface MonthActions {
+interface MonthActions {
   /** Another year was chosen. */
   onYear(): void;
   redraw(): void;

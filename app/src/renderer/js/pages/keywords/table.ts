@@ -8,7 +8,7 @@ import { tr } from './texts.ts';
 
 type Row = Omit<KeywordFigures, 'earningsPerAssetDay'> & { keyword: string; agencies: number };
 
-export interface TableActions {
+interface TableActions {
   sorting: Sorting;
   onSort(sorting: Sorting): void;
   onOpen(row: Row): void;

@@ -4,7 +4,7 @@ import type { Point } from '../../charts/smoothing.ts';
 /** Red, green and blue from 0 to 1. */
 export type Rgb = readonly [number, number, number];
 
-export interface WordLook {
+interface WordLook {
   /** Of the letters, in pixels. */
   size: number;
   /** From 0 for the lightest word to 1. */
@@ -63,7 +63,7 @@ export function chooseColour(index: number, ratio: number, ground: Rgb): string 
 }
 
 /** As accessibility rules measure it: from 1 to 21. */
-export function getContrast(one: Rgb, other: Rgb): number {
+function getContrast(one: Rgb, other: Rgb): number {
   const [darker, lighter] = [getLuminance(one), getLuminance(other)].sort((first, second) => first - second);
   return (lighter! + 0.05) / (darker! + 0.05);
 }

@@ -3,7 +3,7 @@ import { type Plot, scaleTo } from '../../charts/layout.ts';
 import type { Point } from '../../charts/smoothing.ts';
 
 /** The curves in a plot, for the page as for a picture. */
-export interface DecayCurves {
+interface DecayCurves {
   /** Each with the group's place, which gives its colour. */
   lines: { series: number; points: Point[] }[];
   grid: { y: number; value: number }[];

@@ -3,7 +3,7 @@ import { createElement } from '../../elements.ts';
 import { openSection } from '../openSection.ts';
 import { tr } from './texts.ts';
 
-export type HelpSection = 'portfolio-health' | 'diversification' | 'renewal' | 'decay';
+type HelpSection = 'portfolio-health' | 'diversification' | 'renewal' | 'decay';
 
 /** A title with a question mark at its last word. */
 export function writeWithHelp(getTitle: () => string, textKey: string, section: HelpSection): (Node | string)[] {

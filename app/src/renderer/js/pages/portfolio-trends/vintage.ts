@@ -8,7 +8,7 @@ import { createElement, findElement } from '../../elements.ts';
 import { formatMoney, formatPercent, NO_VALUE } from '../../formats.ts';
 import { tr } from './texts.ts';
 
-export type ValueMode = 'absolute' | 'share';
+type ValueMode = 'absolute' | 'share';
 
 /** The part of a month's bar that files of one upload period earned. */
 export interface Segment {

@@ -11,7 +11,7 @@ import { chartRunsByDay, type FoundObservation, listFound } from './history.ts';
 import { dateTime, shortDate, tr } from './texts.ts';
 
 /** The positions of an item, or of several, at one agency. */
-export interface RankSeries {
+interface RankSeries {
   agencyId: SearchedAgencyId;
   observations: FoundObservation[];
 }

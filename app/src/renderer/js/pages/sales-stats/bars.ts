@@ -5,7 +5,7 @@ import { createElement, findElement } from '../../elements.ts';
 import { bestRpdIndex, describeItem, LEAST_SCALE, type Measure, metricText, metricValue } from './measures.ts';
 import { createMissing, tr, writeLabel } from './texts.ts';
 
-export interface BarsOptions {
+interface BarsOptions {
   /** Says what would have to be known for a list that is empty. */
   missing: string;
   /** By default the longest bar of the list fills its line. */

@@ -9,7 +9,7 @@ import { findElement } from '../../elements.ts';
 import { formatMoney, formatNumber } from '../../formats.ts';
 import { createMissing, tr } from './texts.ts';
 
-export type TrendField = 'rpd' | 'rpi';
+type TrendField = 'rpd' | 'rpi';
 
 const PLOT: Plot = { left: 45, right: 605, top: 14, bottom: 160 };
 const MIDDLE = 310;

@@ -3,7 +3,7 @@ import { type GridLine, drawLabels } from '../../charts/drawing.ts';
 import { type Box, type Place, type Plot, type Range, layOutBars, placeColumns, scaleTo } from '../../charts/layout.ts';
 import { matchPixels } from '../../charts/size.ts';
 
-export interface ChartFrame {
+interface ChartFrame {
   plot: Plot;
   columns: Place[];
 }

@@ -8,7 +8,7 @@ import { validateOneYearRange, validateSevenDayRange } from './ranges.ts';
 import { type GraphMode, graphState } from './state.ts';
 
 /** What the graph is asked for. In the overview the answer serves every primary metric, so none is part of the question. */
-export interface GraphFilters extends SalesAnalyticsFilters {
+interface GraphFilters extends SalesAnalyticsFilters {
   period: SalesAnalyticsPeriod;
   media: MediaFilter;
   agencies: AgencyId[];

@@ -7,7 +7,7 @@ import { readChoice } from './filters.ts';
 import { getTrend } from './pointTip.ts';
 import { type ChangeBasis, type TableOptions, type TableRow, analyticsTableRows } from './tableModel.ts';
 
-export interface SalesTable {
+interface SalesTable {
   series: GraphSeries[];
   options: TableOptions;
   rows: TableRow[];

@@ -3,7 +3,7 @@ import { bindFilters, readDay, showOwnPeriods } from '../../../../controls/filte
 import { findElement, readValue } from '../../../../elements.ts';
 
 /** The chart and the table of a file each have their own period. */
-export type PeriodOwner = 'chart' | 'history';
+type PeriodOwner = 'chart' | 'history';
 
 export interface Period {
   /** Without days it is all time. */
