@@ -4,7 +4,7 @@ import type { AgencyId } from '../app/src/shared/agencies.ts';
 import { type Random, createRandom, pick } from '../tests/support/random.ts';
 
 /** What one reading of an agency brings. */
-export type Batch =
+type Batch =
   | { agencyId: AgencyId; table: 'assets'; records: RawAssetRecord[] }
   | { agencyId: AgencyId; table: 'earnings'; records: RawEarningsTransaction[] };
 
@@ -23,7 +23,7 @@ const SALES = 1_000_000;
 const SALES_SHARES: Record<AgencyId, number> = {
   shutterstock: 0.4, adobe: 0.25, getty: 0.12, depositphotos: 0.12, dreamstime: 0.08, pond5: 0.03,
 };
-export const AGENCY_IDS = Object.keys(SALES_SHARES) as AgencyId[];
+const AGENCY_IDS = Object.keys(SALES_SHARES) as AgencyId[];
 
 const DAY_MS = 24 * 60 * 60 * 1000;
 const DAYS = 3650;

@@ -5,7 +5,7 @@ import { createAsset, getStatusList } from './records/pond5.ts';
 import { json, page, type Route, type Site, type SiteAnswer, takePage } from './site.ts';
 
 /** What the uploads page shows. The site keeps the choice for the account, until its form is sent again. */
-export interface UploadsFilter {
+interface UploadsFilter {
   media_type: string;
   max_per_page: string;
   status: string;

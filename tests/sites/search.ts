@@ -5,7 +5,7 @@ import { getPublicPath } from './records/getty.ts';
 import { getPicture, listItems, type SiteFacts, toAddressWords } from './records/values.ts';
 import { page, type Route, type Site, type SiteAnswer, takePage } from './site.ts';
 
-export interface SearchResult {
+interface SearchResult {
   id: number;
   title: string;
   file: StockFile;

@@ -9,11 +9,11 @@ import { type Contributor, type ContributorOptions, createContributor } from '..
 import { startSites } from '../sites/index.ts';
 import type { Site } from '../sites/site.ts';
 
-export const DAY_MS = 24 * 60 * 60 * 1000;
+const DAY_MS = 24 * 60 * 60 * 1000;
 /** How much faster the readers' pauses pass. */
 const SPEED = 20;
 
-export interface AgencyRefreshes {
+interface AgencyRefreshes {
   site: Site;
   /** The agency's session is signed in to the site from now on. */
   signIn(): Promise<void>;

@@ -15,7 +15,7 @@ import { AGENCY_IDS, saveHistory } from './history.ts';
 import { type LaunchOptions, type LaunchedApplication, launchApplication } from './launch.ts';
 import { saveTrackers } from './rankTracking.ts';
 
-export interface DemoOptions extends LaunchOptions {
+interface DemoOptions extends LaunchOptions {
   /** Where the stand-in sites listen; a free port when absent. */
   port?: number;
 }
@@ -28,7 +28,7 @@ export interface LaunchedDemo extends LaunchedApplication {
 export const DEMO_ACCOUNT = { username: 'ada', password: 'demo' };
 
 /** Some 3,500 files at six agencies, and every sale until now. */
-export function createDemoContributor(): Contributor {
+function createDemoContributor(): Contributor {
   return createContributor({
     since: '2021-01-01',
     filesPerWeek: 11,

@@ -23,7 +23,7 @@ export interface LaunchOptions {
   env?: NodeJS.ProcessEnv;
 }
 
-export interface WindowInfo {
+interface WindowInfo {
   url: string;
   title: string;
 }

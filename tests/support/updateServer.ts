@@ -7,7 +7,7 @@ import type { TestContext } from 'node:test';
 
 const MEGABYTE = 1024 * 1024;
 
-export interface Installer {
+interface Installer {
   size: number;
   sha256: string;
   stream(): Readable;

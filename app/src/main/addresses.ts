@@ -34,7 +34,7 @@ const publicAddresses = {
   },
 };
 
-export type Addresses = typeof publicAddresses;
+type Addresses = typeof publicAddresses;
 
 export const addresses: Addresses = chooseAddresses(process.env.BRINDLEMARK_ADDRESSES, isPackaged);
 

@@ -3,7 +3,7 @@ const ALIGNMENTS: Record<string, number> = { y: 1, g: 1, v: 1, '(': 8, '{': 8 };
 const DEFAULT_ALIGNMENT = 4;
 
 /** A value that brings its own type: "v". */
-export type Variant = [signature: string, value: unknown];
+type Variant = [signature: string, value: unknown];
 
 /** The values one after the other. Lists stand for arrays and structures, a list of pairs for a dictionary. */
 export function writeValues(signature: string, values: unknown[]): Buffer {

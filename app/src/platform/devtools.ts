@@ -6,7 +6,7 @@ const COMMAND_TIMEOUT_MS = 60_000;
 
 type Params = Record<string, unknown>;
 /** Results and events of the protocol: plain data, described by its documentation only. */
-export type ProtocolData = any;
+type ProtocolData = any;
 type EventListener = (params: ProtocolData) => void;
 
 /** The browser's own connection, or the one to a page in it. */

@@ -29,7 +29,7 @@ export interface NativeWindow {
   readState(): Promise<WindowState>;
 }
 
-export interface OpeningWindow {
+interface OpeningWindow {
   target: Target;
   native: Promise<NativeWindow>;
 }

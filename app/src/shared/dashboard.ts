@@ -17,7 +17,7 @@ export interface DashboardData {
   agencies: DashboardAgency[];
 }
 
-export interface EarningsTotals {
+interface EarningsTotals {
   today: number;
   /** Since Monday. */
   week: number;

@@ -6,7 +6,7 @@ import {
 const SETTLED_FILES = 100;
 const SETTLED_SALES = 20;
 
-export interface PlannedMonth {
+interface PlannedMonth {
   /** The month that is estimated, as YYYY-MM. */
   month: string;
   metric: GoalMetric;

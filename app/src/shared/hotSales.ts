@@ -5,13 +5,13 @@ export const HOT_SALES_PERIODS = ['6m', '12m', '24m', 'all'] as const;
 export type HotSalesPeriod = (typeof HOT_SALES_PERIODS)[number];
 
 export const FILE_MEDIA = ['images', 'videos', 'ai-images', 'ai-videos'] as const;
-export type FileMedia = (typeof FILE_MEDIA)[number];
+type FileMedia = (typeof FILE_MEDIA)[number];
 /** Images and videos are meant with the generated ones. */
 export type HotSalesMedia = 'all' | FileMedia;
 
 /** The first sale of each file, or the best files of each month. */
 export type HotSalesView = 'first' | 'hot';
-export type HotSalesMetric = 'earnings' | 'downloads';
+type HotSalesMetric = 'earnings' | 'downloads';
 
 /** Whatever is missing or unknown is the first sales of the last twelve months, ten best files by earnings. */
 export interface HotSalesQuery {

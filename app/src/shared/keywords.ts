@@ -10,7 +10,7 @@ export const KEYWORD_SORTS = [
   'earnings', 'keyword', 'assets', 'soldAssets', 'soldPercent', 'downloads', 'rpd', 'earningsPerAssetDay', 'agencies',
 ] as const;
 
-export type KeywordKind = (typeof KEYWORD_KINDS)[number];
+type KeywordKind = (typeof KEYWORD_KINDS)[number];
 export type KeywordSeasonMetric = (typeof KEYWORD_SEASON_METRICS)[number];
 export type KeywordSort = (typeof KEYWORD_SORTS)[number];
 

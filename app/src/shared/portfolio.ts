@@ -48,7 +48,7 @@ export interface OverlapAgency {
   missingFromDatabase: number | null;
 }
 
-export const DISTRIBUTIONS = [
+const DISTRIBUTIONS = [
   'content', 'photoDimensions', 'photoRatio', 'fileSize', 'videoResolution', 'videoRatio', 'fps', 'duration', 'releases',
   'exclusive', 'keywords',
 ] as const;
@@ -88,7 +88,7 @@ export interface PortfolioSearchQuery {
 }
 
 export const PORTFOLIO_MEDIA = ['all', 'images', 'videos'] as const;
-export type PortfolioMedia = (typeof PORTFOLIO_MEDIA)[number];
+type PortfolioMedia = (typeof PORTFOLIO_MEDIA)[number];
 
 export interface PortfolioSearchPage {
   query: string;

@@ -56,7 +56,7 @@ export interface SalesAnalyticsPoint extends SalesKpis {
   cumulativeEarnings: number;
 }
 
-export interface SalesSeries {
+interface SalesSeries {
   /** An agency's id, or `combined`. */
   id: string;
   agencyId?: string;
@@ -64,7 +64,7 @@ export interface SalesSeries {
   points: SalesAnalyticsPoint[];
 }
 
-export interface SalesComparison {
+interface SalesComparison {
   summary: { periodA: number; periodB: number; difference: number; changePercent: number | null };
   series: Record<'periodA' | 'periodB', { name?: 'A' | 'B'; points: SalesAnalyticsPoint[] }>;
 }

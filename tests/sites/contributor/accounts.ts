@@ -50,7 +50,7 @@ export interface Account {
   balance: number;
 }
 
-export interface AccountOptions {
+interface AccountOptions {
   agencyId: AgencyId;
   files: StockFile[];
   seed: number;

@@ -13,7 +13,7 @@ import {
 export type Channel = 'standard' | 'connect';
 
 /** What the contributor uploaded in one month, by kind. */
-export interface Batch {
+interface Batch {
   id: number;
   name: string;
   type: string;

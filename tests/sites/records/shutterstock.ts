@@ -41,7 +41,7 @@ export const ACCOUNT_COLUMNS: Record<string, { name: string; mediaType: string }
 };
 
 /** What one item brought in one product on one day: the site counts sales and doesn't list them. */
-export interface DaySales {
+interface DaySales {
   day: string;
   /** A key of the product's tab. */
   product: string;

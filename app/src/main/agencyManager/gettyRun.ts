@@ -24,7 +24,7 @@ import {
 import { createProgressReporter, getGettyStages, sendToEveryWindow } from './progress.ts';
 import { markSalesRead, readSales, type SalesRead } from './salesRead.ts';
 
-export type GettyRunStep =
+type GettyRunStep =
   | 'public-profile-url' | 'public-counts' | 'public-scan' | 'login' | 'contributor-batches' | 'promote-accepted'
   | 'enrich-assets' | 'cross-check' | 'earnings' | 'reconcile' | 'normalize';
 

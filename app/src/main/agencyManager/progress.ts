@@ -3,9 +3,9 @@ import type { AgencyId, AgencyProgress } from '../../shared/agencies.ts';
 import { push } from '../common/channel.ts';
 
 /** A step of a run and its share of the bar, in any unit. */
-export type Stage = readonly [name: string, weight: number];
+type Stage = readonly [name: string, weight: number];
 
-export type ProgressSender = (agencyId: AgencyId, progress: AgencyProgress | null) => void;
+type ProgressSender = (agencyId: AgencyId, progress: AgencyProgress | null) => void;
 
 type ProgressOptions = { stages: readonly Stage[] } | { assets: boolean; statuses?: boolean };
 

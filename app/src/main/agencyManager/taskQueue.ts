@@ -1,6 +1,6 @@
 import type { AgencyId } from '../../shared/agencies.ts';
 
-export type AgencyTaskKind = 'earnings' | 'rank-tracking';
+type AgencyTaskKind = 'earnings' | 'rank-tracking';
 
 interface QueuedTask {
   kind: AgencyTaskKind;

@@ -1,7 +1,7 @@
 /** How the amounts and counts that people read become numbers: one rule for each way of writing them. */
 
 /** Which of point and comma begins the decimals. */
-export type DecimalMark =
+type DecimalMark =
   /**
    * Always the point: "1,234.50", and "0.250" is a quarter. Where a comma can't separate thousands ("12,50"), the site
    * writes in another way than is known: nothing is read then, for it could become a hundred times as much.

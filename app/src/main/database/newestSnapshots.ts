@@ -2,7 +2,7 @@ import type { Database } from 'better-sqlite3';
 import { parseJson, toRecord } from './assetDb/helpers.ts';
 import { toNumber } from './normalization/assets/normalizer/generalHelpers.ts';
 
-export type SnapshotTable = 'balance_snapshots' | 'account_summary_snapshots' | 'portfolio_snapshots';
+type SnapshotTable = 'balance_snapshots' | 'account_summary_snapshots' | 'portfolio_snapshots';
 
 export interface PortfolioRow {
   agency_id: string;

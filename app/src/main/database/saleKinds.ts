@@ -8,7 +8,7 @@ export const NON_SALE_TRANSACTION_TYPES: ReadonlySet<string> = new Set([
 ]);
 
 /** Revenue of the whole account, which belongs to no item: earnings, but never a download. */
-export type AccountPayment = keyof typeof PRESENTATIONS | 'otherPayment';
+type AccountPayment = keyof typeof PRESENTATIONS | 'otherPayment';
 
 /**
  * What a stored transaction is. The normaliser decides it once, and `earnings.sale_kind` keeps it: every figure goes by

@@ -1,7 +1,7 @@
 import { uploadTotal } from '../../shared/goalProjection.ts';
 import { type GoalInput, MOST_GOAL_MONTHS, uploadCategories, type UploadMix } from '../../shared/goals.ts';
 
-export interface GoalSettings extends Omit<GoalInput, 'target'> {
+interface GoalSettings extends Omit<GoalInput, 'target'> {
   target: number | null;
 }
 

@@ -7,7 +7,7 @@ import { getCountedAgencies } from './countedAgencies.ts';
 import { formatNumber } from './formatNumber.ts';
 import type { EvaluationTools, RuleTools } from './rules.ts';
 
-export type MilestoneRule = keyof typeof MILESTONES;
+type MilestoneRule = keyof typeof MILESTONES;
 
 type Totals = NotificationFigures['totals'];
 

@@ -18,7 +18,7 @@ export interface ItemList<Row extends ItemRow> {
   readItems(rows: Row[]): Promise<RawAssetRecord[]>;
 }
 
-export interface ItemPage<Row extends ItemRow> {
+interface ItemPage<Row extends ItemRow> {
   /** Newest first. */
   rows: Row[];
   /** How many items the whole list has by now; null when the page doesn't say. */

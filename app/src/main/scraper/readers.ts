@@ -18,10 +18,10 @@ import type { ScrapeWindow } from './scrapeWindow.ts';
  * - to go on with an interrupted first import of sales: `stretches.ts`
  */
 
-export type ReportCount = (current: number | null, total: number | null) => void;
+type ReportCount = (current: number | null, total: number | null) => void;
 
 /** Pages, months or years read so far and how many there are; also the month (YYYY-MM) or year that is being read. */
-export type ReportSales = (current: number | null, total: number | null, month?: string) => void;
+type ReportSales = (current: number | null, total: number | null, month?: string) => void;
 
 export interface AssetScanOptions {
   log?: (text: string) => void;

@@ -6,14 +6,14 @@ import {
 } from './site.ts';
 import { createConnectionError } from './siteError.ts';
 
-export interface DocumentRequest extends SiteRequest {
+interface DocumentRequest extends SiteRequest {
   /** A path of the site with its query. */
   path: string;
   /** The element that only this document has. */
   proof: string;
 }
 
-export interface TextRequest extends Omit<DocumentRequest, 'proof'> {
+interface TextRequest extends Omit<DocumentRequest, 'proof'> {
   headers?: Record<string, string>;
 }
 

@@ -20,7 +20,7 @@ export const ERROR_KIND = {
 export type ErrorKind = (typeof ERROR_KIND)[keyof typeof ERROR_KIND];
 
 /** The structure of a value without its content. */
-export type Shape = string | Shape[] | { [key: string]: Shape };
+type Shape = string | Shape[] | { [key: string]: Shape };
 
 export interface ScrapeErrorDetails {
   /** The step that failed, a short key such as "list-batches". */

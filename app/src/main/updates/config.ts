@@ -1,6 +1,6 @@
 import { addresses } from '../addresses.ts';
 
-export interface UpdateConfig {
+interface UpdateConfig {
   channel: string;
   /** Empty: no check runs. */
   manifestUrl: string;
@@ -12,7 +12,7 @@ export interface UpdateConfig {
   currentVersionOverride: string;
 }
 
-export interface ConfigOptions {
+interface ConfigOptions {
   env: NodeJS.ProcessEnv;
   isPackaged?: boolean;
   channel?: string;

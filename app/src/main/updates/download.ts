@@ -7,7 +7,7 @@ import type { UpdateArtifact } from './manifest.ts';
 import { requestSafely, toUpdateError } from './request.ts';
 import { UpdateError } from './updateError.ts';
 
-export interface DownloadOptions {
+interface DownloadOptions {
   artifact: UpdateArtifact;
   version: string;
   platformKey: string;

@@ -6,7 +6,7 @@ import { createUpdateWindow } from '../windows/index.ts';
 import { requireUpdatePage } from '../windows/senderRules.ts';
 import type { UpdateService } from './service.ts';
 
-export interface UpdateGateOptions {
+interface UpdateGateOptions {
   service: UpdateService;
   /** The texts of the update window, in the language that the user has chosen by now. */
   getStrings(): UpdateWindowSnapshot['strings'];

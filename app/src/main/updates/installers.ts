@@ -7,7 +7,7 @@ export interface Desktop {
   startDetached(command: string): Promise<void>;
 }
 
-export interface Installer {
+interface Installer {
   install(file: string, desktop: Desktop): Promise<void>;
   /** The application has to end, so that the installer can replace it. */
   quit: boolean;

@@ -22,7 +22,7 @@ export interface UpdateManifest {
   artifacts: Record<string, UpdateArtifact>;
 }
 
-export interface ManifestRules {
+interface ManifestRules {
   /** Accepts a plain http server on this computer. */
   allowLocalhost?: boolean;
   channel?: string;

@@ -3,7 +3,7 @@ import { UpdateError } from './updateError.ts';
 const LOOPBACK_HOSTS = ['127.0.0.1', 'localhost', '[::1]'];
 
 /** What the log reads when a request of this kind fails. */
-export interface RequestTexts {
+interface RequestTexts {
   insecure: string;
   redirected: string;
   failed: string;

@@ -1,4 +1,4 @@
-export type UpdateErrorCode =
+type UpdateErrorCode =
   | 'not-configured' | 'insecure-url' | 'network' | 'invalid-manifest' | 'bad-signature' | 'invalid-version'
   | 'bad-download' | 'cancelled';
 

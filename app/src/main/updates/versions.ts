@@ -1,6 +1,6 @@
 import { UpdateError } from './updateError.ts';
 
-export interface Version {
+interface Version {
   /** Major, minor and patch. */
   numbers: number[];
   /** Pre-release identifiers; a release has none. */

@@ -16,7 +16,7 @@ const EDGE_DISTANCE = 16;
 /** What the widget leaves free of a display that is hardly larger than itself. */
 const FREE_SPACE = 24;
 
-export interface DesktopWidgetWiring {
+interface DesktopWidgetWiring {
   createWindow(): AppWindow;
   getWorkArea(): Promise<Bounds>;
   getData(): Promise<DashboardData>;

@@ -2,7 +2,7 @@ import { toPageScript } from '../../scraper/pageScript.ts';
 import type { PageTools } from '../../scraper/pageTools.ts';
 import type { FormAnswer } from './runner.ts';
 
-export interface SignInOptions {
+interface SignInOptions {
   /** How the site hides what is not in use: out of the layout, or only out of the offset tree. */
   shownBy: 'layoutBox' | 'offsetParent';
   /** Texts of the site's own, besides the usual ones, with which it asks for a second sign-in step. */

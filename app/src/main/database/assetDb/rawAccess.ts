@@ -3,7 +3,7 @@ import type { RawAssetRecord, RawEarningsTransaction } from '../records.ts';
 import { getDatabase } from './connection.ts';
 import { isStructure, parseJson } from './helpers.ts';
 
-export interface StoredAsset {
+interface StoredAsset {
   sourceId: string;
   asset: RawAssetRecord;
 }

@@ -3,7 +3,7 @@ import type { RawAssetRecord, RawEarningsTransaction } from '../records.ts';
 import { isStructure, parseJson } from './helpers.ts';
 import { letOthersWork } from './slices.ts';
 
-export interface NamelessSale {
+interface NamelessSale {
   sale: RawEarningsTransaction;
   /** The sold item as it is stored, without a file name; null when the store lacks it. */
   item: RawAssetRecord | null;

@@ -1,5 +1,5 @@
 /** Texts in the order in which they first came. A column of their places takes a tenth of the memory of the texts. */
-export interface Dictionary {
+interface Dictionary {
   texts: string[];
   /** The text's place; a new text gets one. */
   getPlace(text: string): number;

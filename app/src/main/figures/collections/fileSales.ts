@@ -4,7 +4,7 @@ import { normalizedFilename } from '../portfolio/filenames.ts';
 import { getListedFiles } from './files.ts';
 
 /** What the files of the portfolio have brought, over all agencies. */
-export interface FileSales {
+interface FileSales {
   /** The file's transactions, by day; those without a day come first. */
   getSales(file: number): Int32Array;
   /** In US dollars. */

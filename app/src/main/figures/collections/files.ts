@@ -4,7 +4,7 @@ import { getItemKinds, isVideo } from '../portfolio/assetKinds.ts';
 import { getPortfolioFiles } from '../portfolio/portfolioFiles.ts';
 
 /** What is known of each file of the portfolio: columns by file. */
-export interface ListedFiles {
+interface ListedFiles {
   /** The files that are at an agency, in the order in which they were stored. */
   files: Int32Array;
   /** One bit for each place in the order of the agencies; 0 for a file that is nowhere. */

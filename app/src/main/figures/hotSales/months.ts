@@ -4,7 +4,7 @@ import { findMonth, getFirstDay, toMonthKey } from '../../common/months.ts';
 
 const LENGTHS: Record<HotSalesPeriod, number> = { '6m': 6, '12m': 12, '24m': 24, all: Infinity };
 
-export interface MonthOfSales {
+interface MonthOfSales {
   /** YYYY-MM, in UTC. */
   key: string;
   sales: Int32Array;

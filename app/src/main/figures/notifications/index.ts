@@ -9,7 +9,7 @@ import type { Comparison } from './periods.ts';
 import { compareRevenues, type Revenues } from './revenues.ts';
 import { readVisibility, type Visibility } from './visibility.ts';
 
-export interface FiguresQuery {
+interface FiguresQuery {
   /** Those that count; without a list all of them. */
   agencies?: string[];
   /** Without one there is no sum for it. */
@@ -48,7 +48,7 @@ export interface NotificationFigures {
   agencies: string[];
 }
 
-export interface NamedFile {
+interface NamedFile {
   key: string;
   title: string;
   thumbnailUrl: string | null;

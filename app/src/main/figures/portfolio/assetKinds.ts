@@ -3,7 +3,7 @@ import { groupRows, NONE, type PortfolioData } from '../../database/salesData/in
 import { VIDEO_EXTENSIONS } from '../sales/constants.ts';
 import { getExtension } from '../sales/media.ts';
 
-export interface KindRecord {
+interface KindRecord {
   agency_id: string;
   original_filename: string | null;
   asset_type: string | null;

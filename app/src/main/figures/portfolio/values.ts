@@ -4,7 +4,7 @@ import { parseJson } from '../../database/assetDb/helpers.ts';
 const NO_VALUE = /^\s*(?:null|undefined)?\s*$/i;
 
 /** Zero is a value. */
-export function isPresent(value: unknown): boolean {
+function isPresent(value: unknown): boolean {
   return value !== null && value !== undefined && !NO_VALUE.test(String(value));
 }
 

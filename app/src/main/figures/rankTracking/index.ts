@@ -15,7 +15,7 @@ export interface SearchResultItem {
 }
 
 /** By what a result is recognised. */
-export type ResultKeys = Pick<SearchResultItem, 'assetId' | 'resultUrl'>;
+type ResultKeys = Pick<SearchResultItem, 'assetId' | 'resultUrl'>;
 
 /** What a search asks of the store. Only the reading thread has the time to go through all items of an agency. */
 export function createOwnRecords(db: Database) {

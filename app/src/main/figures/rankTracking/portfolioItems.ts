@@ -55,7 +55,7 @@ const SELECT_IDENTITY = `
   ORDER BY account_summary_snapshots.id DESC
   LIMIT 1`;
 
-export function isSearchedAgency(value: unknown): value is SearchedAgencyId {
+function isSearchedAgency(value: unknown): value is SearchedAgencyId {
   return typeof value === 'string' && Object.hasOwn(AGENCY_NAMES, value);
 }
 

@@ -1,7 +1,7 @@
 import { getFiles, NONE, type SalesData } from '../../database/salesData/index.ts';
 
 /** For each item a number, which all items share that count as one. */
-export interface AssetKeys {
+interface AssetKeys {
   ofItem: Int32Array;
   /** All numbers are below it. */
   limit: number;

@@ -6,7 +6,7 @@ import type { SoldFiles } from './files.ts';
 import { readSoldSales, type SoldSale } from './sales.ts';
 
 /** What the selected sales of each file come to. */
-export interface FileSums {
+interface FileSums {
   /** The sold ones, in the order of their first sales. */
   files: Int32Array;
   /** By file. */
@@ -15,7 +15,7 @@ export interface FileSums {
 }
 
 /** How a file shows itself in its selected sales. */
-export interface FileLook {
+interface FileLook {
   /** The first of them. */
   first: SoldSale;
   thumbnailUrl: string | null;

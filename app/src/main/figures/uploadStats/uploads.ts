@@ -7,7 +7,7 @@ import { getItemKinds, isGenerated, isVideo } from '../portfolio/assetKinds.ts';
 import { isUsableKind } from '../portfolio/portfolioFiles.ts';
 
 /** The portfolio's items whose upload day an agency tells, with what they have brought since. */
-export interface UploadedItems {
+interface UploadedItems {
   /** In days since the beginning of 1970. */
   day: Int32Array;
   /** Place in `AGENCY_ORDER`. */

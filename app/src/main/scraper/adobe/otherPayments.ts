@@ -26,7 +26,7 @@ interface PaymentTable {
   rows: PaymentRow[];
 }
 
-export interface OtherPayments {
+interface OtherPayments {
   payments: RawEarningsTransaction[];
   /** How many rows could not be read. */
   unreadable: number;

@@ -46,9 +46,9 @@ export interface ListPagination {
   status?: unknown;
 }
 
-export type SubmissionStatus = (typeof SUBMISSION_STATUS)[keyof typeof SUBMISSION_STATUS];
+type SubmissionStatus = (typeof SUBMISSION_STATUS)[keyof typeof SUBMISSION_STATUS];
 /** `portfolio`: a published item. */
-export type SourceKey = ListSource['key'] | 'portfolio';
+type SourceKey = ListSource['key'] | 'portfolio';
 export type ListTotals = Partial<Record<ListSource['key'], number>>;
 
 const STATUS_OF_STATE: ReadonlyMap<string, SubmissionStatus> = new Map([

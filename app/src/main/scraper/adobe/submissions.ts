@@ -44,7 +44,7 @@ interface ListOptions {
   maxPages?: number;
 }
 
-export interface StatusListReader {
+interface StatusListReader {
   readList(source: ListSource, options?: ListOptions): Promise<ListReading>;
 }
 

@@ -34,7 +34,7 @@ interface ListPage {
   pages: string[];
 }
 
-export interface StatusListReader {
+interface StatusListReader {
   readCounts(): Promise<ListCounts>;
   /** Every item on a list that has some. */
   readListIds(list: StatusList): Promise<string[]>;

@@ -25,7 +25,7 @@ export type PublicPage = ReturnType<typeof pickPublicPage>;
 
 const NO_PAGE: PublicPage = { description: null, keywords: '', uploadDate: null, stamp: null, licenses: [], sizes: [] };
 
-export interface Variant {
+interface Variant {
   name: string | null;
   width: number;
   height: number;

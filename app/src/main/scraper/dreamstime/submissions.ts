@@ -28,7 +28,7 @@ interface ListView {
   isEmpty: boolean;
 }
 
-export interface StatusListReader {
+interface StatusListReader {
   /** The items that a list shows. `expected`: how many the account counts on it; null where it doesn't. */
   readList(list: StatusList, expected: number | null): Promise<ListCard[]>;
   /** Those of the items that are online. */

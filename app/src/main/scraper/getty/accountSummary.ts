@@ -20,7 +20,7 @@ const ELEMENTS = {
 };
 
 /** What is taken of the profile. The contributor's own name and address stand there too, and stay there. */
-export interface Profile {
+interface Profile {
   contributorId: string | null;
   portfolioName: string | null;
   links: string[];
@@ -53,7 +53,7 @@ export async function getAccountSummary(
   };
 }
 
-export function buildAccountSummary({ contributorId, portfolioName, links, rows }: Profile): AccountSummary {
+function buildAccountSummary({ contributorId, portfolioName, links, rows }: Profile): AccountSummary {
   if (!contributorId) throw new Error('Getty contributor ID could not be found on the account profile page.');
   const contentTypes = rows.filter(cells => cells.length >= 5).map(createContentType);
   return {

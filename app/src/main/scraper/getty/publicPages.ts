@@ -24,7 +24,7 @@ export interface Gallery {
   assets: RawAssetRecord[] | null;
 }
 
-export interface PublicPage {
+interface PublicPage {
   status: number;
   /** After redirects. */
   address: string;

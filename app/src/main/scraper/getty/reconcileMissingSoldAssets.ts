@@ -18,7 +18,7 @@ const FILENAME_KEYS = ['originalFilename', 'originalName', 'objectName', 'assetD
 
 type ReconciliationOptions = Pick<AssetScanOptions, 'onProgress' | 'clock'> & Required<Pick<AssetScanOptions, 'onBatch'>>;
 
-export interface ReconciliationSummary {
+interface ReconciliationSummary {
   newlyDiscoveredCount: number;
   enrichedExistingCount: number;
   filenameRecoveredCount: number;

@@ -9,7 +9,7 @@ import type { AssetDetail, SoldAssetCandidate } from './soldAssetRecord.ts';
 
 /** Finding the public page of an item of which a statement tells little more than the number. */
 
-export interface AssetPage {
+interface AssetPage {
   component: AssetDetail;
   /** After redirects. */
   address: string;

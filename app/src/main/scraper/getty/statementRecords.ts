@@ -9,7 +9,7 @@ import type { Channel } from './exportPage.ts';
 /** A row of a statement: texts by the headings of its columns. */
 export type StatementRow = Record<string, string>;
 
-export interface Statement {
+interface Statement {
   transactions: RawEarningsTransaction[];
   /** How many rows gave none, and how many of these have an amount. */
   unreadable: number;

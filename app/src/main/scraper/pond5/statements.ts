@@ -31,9 +31,9 @@ const MONTHS = Array.from({ length: 12 }, (_, index) => String(index + 1).padSta
 const COLUMNS = ['receipt_id', 'created', 'your_payout'];
 
 /** A row with the texts of its columns. */
-export type StatementRow = Record<string, string>;
+type StatementRow = Record<string, string>;
 
-export interface YearStatement {
+interface YearStatement {
   rows: StatementRow[];
   /** The months that could not be read, YYYY-MM. */
   unreadMonths: string[];

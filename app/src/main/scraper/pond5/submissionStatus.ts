@@ -16,7 +16,7 @@ export const SUBMISSION_STATUS = {
   UNKNOWN: 'unknown',
 } as const;
 
-export type SubmissionStatus = (typeof SUBMISSION_STATUS)[keyof typeof SUBMISSION_STATUS];
+type SubmissionStatus = (typeof SUBMISSION_STATUS)[keyof typeof SUBMISSION_STATUS];
 
 interface StatusFilter {
   /** Its value in the form of the uploads page. */

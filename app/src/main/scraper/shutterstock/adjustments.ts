@@ -19,7 +19,7 @@ interface AdjustmentTable extends TablePage {
   isShown: boolean;
 }
 
-export interface Adjustments {
+interface Adjustments {
   transactions: RawEarningsTransaction[];
   /** How many rows could not be read. */
   unreadable: number;

@@ -11,7 +11,7 @@ import { clickElement, LOADING_SIGNS, NEXT_PAGE, readPager, type TablePage } fro
 
 /** What opens when a day is clicked: a tab for each product, with a table of the items that sold. */
 
-export interface ProductTab {
+interface ProductTab {
   label: string;
   /** The downloads that the tab announces. */
   count: number;

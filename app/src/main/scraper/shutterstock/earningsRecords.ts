@@ -34,7 +34,7 @@ export interface ProductAssetRow {
   publicUrl: string | null;
 }
 
-export interface ItemSales {
+interface ItemSales {
   row: ProductAssetRow;
   downloads: number;
   earnings: number;

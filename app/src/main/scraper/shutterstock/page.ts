@@ -23,7 +23,7 @@ export interface PageState {
   dehydratedState?: { queries?: StateQuery[] } | null;
 }
 
-export interface StateQuery {
+interface StateQuery {
   state?: { data?: { details?: { account?: { createTime?: unknown } } } };
 }
 

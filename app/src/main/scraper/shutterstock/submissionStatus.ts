@@ -19,7 +19,7 @@ export const SUBMISSION_STATUS = {
   UNKNOWN: 'unknown',
 } as const;
 
-export type SubmissionStatus = (typeof SUBMISSION_STATUS)[keyof typeof SUBMISSION_STATUS];
+type SubmissionStatus = (typeof SUBMISSION_STATUS)[keyof typeof SUBMISSION_STATUS];
 
 /** The lists that hold these are read to their end: an item that is not met there any more has left them. */
 export const OPEN_STATUSES = [SUBMISSION_STATUS.NOT_SUBMITTED, SUBMISSION_STATUS.PENDING] as const;

@@ -12,7 +12,7 @@ export const API_BASE = '/api/submission/v1';
 export const BATCH_PAGE_SIZE = 20;
 const REFRESH_TIMEOUT_MS = 30_000;
 
-export interface EspClientOptions {
+interface EspClientOptions {
   /** Makes one GET of a path from the signed-in contributor page. */
   fetchJson: (path: string) => Promise<PageFetchResult>;
   log?: (text: string) => void;
