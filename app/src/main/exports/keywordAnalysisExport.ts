@@ -1,12 +1,20 @@
 import { saveFile } from '../../platform/index.ts';
 import type { AppWindow, FileToSave } from '../../platform/types.ts';
+import { type FileColumn, fillTable } from '../../shared/fileTable.ts';
 import type { KeywordMetric } from '../../shared/keywords.ts';
 import { formatUtcDate } from '../common/calendar.ts';
 import { createCsv } from '../common/csv.ts';
 
-const HEADERS = [
-  'Keyword', 'Assets', 'Sold assets', 'Sold %', 'Downloads', 'Earnings USD', 'RPD USD', 'Earnings per asset-day USD',
-  'Agencies',
+const COLUMNS: FileColumn<KeywordMetric>[] = [
+  { heading: 'Keyword', getCell: ({ keyword }) => keyword },
+  { heading: 'Assets', getCell: ({ assets }) => assets },
+  { heading: 'Sold assets', getCell: ({ soldAssets }) => soldAssets },
+  { heading: 'Sold %', getCell: ({ soldPercent }) => soldPercent },
+  { heading: 'Downloads', getCell: ({ downloads }) => downloads },
+  { heading: 'Earnings USD', getCell: ({ earnings }) => earnings },
+  { heading: 'RPD USD', getCell: ({ rpd }) => rpd },
+  { heading: 'Earnings per asset-day USD', getCell: ({ earningsPerAssetDay }) => earningsPerAssetDay },
+  { heading: 'Agencies', getCell: ({ agencies }) => agencies },
 ];
 
 /** Writes the keywords into a file of the user's choice. */
@@ -16,11 +24,9 @@ export async function exportKeywordAnalysis(window: AppWindow, rows: KeywordMetr
 
 export function createKeywordFile(rows: KeywordMetric[], now = new Date()): FileToSave {
   if (!Array.isArray(rows)) throw new Error('Invalid keyword export.');
+  const table = fillTable(COLUMNS, rows, 'csv');
   return {
     name: `keyword-analysis-${formatUtcDate(now)}.csv`,
-    content: createCsv([HEADERS, ...rows.map(row => [
-      row.keyword, row.assets, row.soldAssets, row.soldPercent, row.downloads, row.earnings, row.rpd,
-      row.earningsPerAssetDay, row.agencies,
-    ])]),
+    content: createCsv([table.headers, ...table.rows]),
   };
 }

@@ -1,5 +1,6 @@
 import { printToPdf, saveFile } from '../../platform/index.ts';
 import type { AppWindow, FileToSave } from '../../platform/types.ts';
+import { type FileColumn, fillTable } from '../../shared/fileTable.ts';
 import type {
   SalesStats, UnattributedPayoutDetail, UnattributedPayoutsExport, UnattributedPayoutsQuery,
 } from '../../shared/salesStats.ts';
@@ -7,9 +8,18 @@ import { formatUtcDate } from '../common/calendar.ts';
 import { createCsv } from '../common/csv.ts';
 import { createPrintedPage, escapeHtml, readPrintedLogo } from './printedPage.ts';
 
-const HEADERS = [
-  'Category', 'Agency', 'Transaction ID', 'Sale date', 'Earnings USD', 'Transaction type', 'Product type',
-  'License type', 'Asset ID', 'Original filename', 'Asset type',
+const COLUMNS: FileColumn<UnattributedPayoutDetail>[] = [
+  { heading: 'Category', getCell: ({ category }) => category },
+  { heading: 'Agency', getCell: ({ agencyName }) => agencyName },
+  { heading: 'Transaction ID', getCell: ({ transactionId }) => transactionId },
+  { heading: 'Sale date', getCell: getDay },
+  { heading: 'Earnings USD', getCell: ({ earnings }) => earnings },
+  { heading: 'Transaction type', getCell: ({ transactionType }) => transactionType },
+  { heading: 'Product type', getCell: ({ productType }) => productType },
+  { heading: 'License type', getCell: ({ licenseType }) => licenseType },
+  { heading: 'Asset ID', getCell: ({ assetId }) => assetId },
+  { heading: 'Original filename', getCell: ({ originalFilename }) => originalFilename },
+  { heading: 'Asset type', getCell: ({ assetType }) => assetType },
 ];
 
 /** So many are printed in one go. */
@@ -42,8 +52,8 @@ export async function createPayoutsFile(
   if (!Array.isArray(payouts)) throw new Error('Invalid unattributed payout export.');
   const word = String(period ?? '').replace(/[^a-z\d-]/gi, '') || 'all';
   const name = `unattributed-payout-details-${word}-${formatUtcDate(now)}.${format}`;
-  const rows = [...payouts].sort(comparePayouts).map(createRow);
-  if (format === 'csv') return { name, content: createCsv([HEADERS, ...rows]) };
+  const { headers, rows } = fillTable(COLUMNS, [...payouts].sort(comparePayouts), format);
+  if (format === 'csv') return { name, content: createCsv([headers, ...rows]) };
   const logo = readLogo();
   const parts = Array.from({ length: Math.ceil(rows.length / ROWS_AT_ONCE) || 1 }, (_, part) => createPrintedPage({
     paper: 'A4',
@@ -51,7 +61,7 @@ export async function createPayoutsFile(
     subtitle: `Period: ${word} · ${rows.length.toLocaleString('en-US')} records`,
     logo,
     styles: STYLES,
-    body: createTable(rows.slice(part * ROWS_AT_ONCE, (part + 1) * ROWS_AT_ONCE)),
+    body: createTable(headers, rows.slice(part * ROWS_AT_ONCE, (part + 1) * ROWS_AT_ONCE)),
   }));
   return { name, content: await printToPdf(parts, { landscape: true, paper: 'A4', printBackground: true }) };
 }
@@ -63,20 +73,13 @@ function comparePayouts(one: UnattributedPayoutDetail, other: UnattributedPayout
   return keys.map((key, index) => key.localeCompare(otherKeys[index]!)).find(order => order !== 0) ?? 0;
 }
 
-function createRow(payout: UnattributedPayoutDetail): unknown[] {
-  return [
-    payout.category, payout.agencyName, payout.transactionId, getDay(payout), payout.earnings, payout.transactionType,
-    payout.productType, payout.licenseType, payout.assetId, payout.originalFilename, payout.assetType,
-  ];
-}
-
 function getDay({ date }: UnattributedPayoutDetail): string {
   return (date ?? '').slice(0, 10);
 }
 
-function createTable(rows: unknown[][]): string {
+function createTable(headers: string[], rows: unknown[][]): string {
   const createLine = (tag: 'td' | 'th', cells: unknown[]) =>
     `<tr>${cells.map(cell => `<${tag}>${escapeHtml(String(cell ?? ''))}</${tag}>`).join('')}</tr>`;
-  return `<table><thead>${createLine('th', HEADERS)}</thead>
+  return `<table><thead>${createLine('th', headers)}</thead>
 <tbody>${rows.map(row => createLine('td', row)).join('\n')}</tbody></table>`;
 }

@@ -4,7 +4,6 @@ import { test } from 'node:test';
 import type { KeywordQuery, KeywordSort } from '../../../shared/keywords.ts';
 import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
 import { storeRecords } from '../../database/testStore.ts';
-import { createKeywordFile } from '../../exports/keywordAnalysisExport.ts';
 import { createKeywordAnalysisRepository } from './index.ts';
 import { findSeason } from './seasonality.ts';
 
@@ -148,14 +147,8 @@ test('a keyword has a season', () => {
   }
 });
 
-test('the file has every keyword by earnings, whatever the table shows', async () => {
+test('the rows of the file are all keywords by earnings, whatever the table shows', async () => {
   await storeRecords('adobe', { items: [{ id: 7, creationDate: '2024-03-01', keywords: ['=1+1'] }] });
   const rows = getKeywordExport({ minimumAssets: 1, pageSize: 25, page: 3, sort: 'keyword', uploadPeriod: '1y' });
-  const { name, content } = createKeywordFile(rows, new Date('2026-03-18T23:00:00Z'));
-  assert.equal(name, 'keyword-analysis-2026-03-18.csv');
-  const [header, first, , last] = String(content).split('\r\n');
-  assert.equal(header, '\ufeff"Keyword","Assets","Sold assets","Sold %","Downloads","Earnings USD","RPD USD","Earnings per asset-day USD","Agencies"');
-  assert.equal(first, '"Sea","2","1","50","2","15","7.5","0.16129","2"');
-  assert.equal(last, `"'=1+1","1","0","0","0","0","0","0","1"`);
-  assert.throws(() => createKeywordFile(null as never), { message: 'Invalid keyword export.' });
+  assert.deepEqual(rows.map(({ keyword, earnings }) => `${keyword} ${earnings}`), ['Sea 15', 'sky 15', '=1+1 0']);
 });

@@ -72,8 +72,8 @@ export function createPortfolioRepository(db: Database, now = Date.now) {
   }
 
   function createUniqueFile(agencyIds: unknown): Uint8Array {
-    const agencies = requireAgencies(agencyIds);
-    return new TextEncoder().encode(createUniqueCsv(agencies, readFiles(agencies.agencyIds)));
+    const { agencyIds: known } = requireAgencies(agencyIds);
+    return new TextEncoder().encode(createUniqueCsv(known, readFiles(known)));
   }
 
   function* readAgencyAssets(id: AgencyId): Generator<PortfolioExportAsset> {
