@@ -12,7 +12,7 @@ requireBrowser();
 const env = await useDisplay();
 await build();
 
-console.log('Inventing a portfolio with years of sales…');
+console.log('Inventing a portfolio with years of sales: the window shows in some ten seconds…');
 const demo = await startDemo();
 for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, () => void demo.end());
 console.log('Close the main window to end the demo.');
