@@ -10,7 +10,7 @@ const app = join(root, 'app');
 const pages = join(app, 'src', 'renderer');
 
 /** Page scripts: one classic script per window, because pages opened from files may not load modules. */
-const PAGE_SCRIPTS = ['appearance', 'shell', 'startup', 'widget', 'update'];
+const PAGE_SCRIPTS = ['appearance', 'shell', 'startup', 'widget', 'updates'];
 
 export async function build({ outputFolder = join(root, 'dist'), packaged = false } = {}) {
   // Built aside and put in place at the end: a failed build leaves the last one usable.

@@ -1,8 +1,8 @@
 import type { AgencyId } from './agencies.ts';
 import type { MediaFilter, SalesDays } from './sales.ts';
 
-const SOLD_ASSETS_PERIODS = ['week', 'month', 'year', 'last-week', 'last-month', 'all', 'custom'] as const;
-type SoldFilesPeriod = (typeof SOLD_ASSETS_PERIODS)[number];
+const SOLD_FILES_PERIODS = ['week', 'month', 'year', 'last-week', 'last-month', 'all', 'custom'] as const;
+type SoldFilesPeriod = (typeof SOLD_FILES_PERIODS)[number];
 
 export const SOLD_ASSETS_SORTS = ['earnings-desc', 'earnings-asc', 'downloads-desc', 'downloads-asc'] as const;
 export type SoldFilesSort = (typeof SOLD_ASSETS_SORTS)[number];

@@ -5,6 +5,11 @@ export function findElement<Kind extends Element = HTMLElement>(id: string): Kin
   return element as Element as Kind;
 }
 
+/** An element that may be missing. */
+export function getElement<Kind extends HTMLElement = HTMLElement>(id: string): Kind | null {
+  return document.getElementById(id) as Kind | null;
+}
+
 /** What is typed into a field, or chosen from a list. */
 export function readValue<Value extends string>(id: string): Value {
   return findElement<HTMLInputElement | HTMLSelectElement>(id).value as Value;

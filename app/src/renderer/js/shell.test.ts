@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { type PageOptions, agencyState, openPage, openShell } from '../../../../tests/support/page.ts';
 import { getAgencies } from '../../main/agencies/agencies.ts';
 import { readLocaleFile } from '../../main/common/translations.ts';
@@ -115,52 +114,6 @@ test('theme, sidebar and language are kept, and in force before the first paint'
     firstLook = await readLook();
   }
   assert.deepEqual(firstLook.slice(0, 2), ['dracula', true]);
-});
-
-test('a failed language change leaves the interface as it was', async () => {
-  const { page } = await openShell({ answers: { setLanguage: () => { throw new Error('Unsupported language.'); } } });
-  await page.click('.sidebar-item[data-page="settings"]');
-  await page.selectOption('#language-select', 'nl');
-  await page.getByRole('alert').waitFor();
-  assert.deepEqual(
-    await page.evaluate(() => [document.documentElement.lang, localStorage['pallorin.language']]), ['en', undefined],
-  );
-});
-
-test('the widget switch follows the main process', async () => {
-  let fails = false;
-  const { page, push } = await openShell({
-    answers: {
-      getDesktopWidgetSettings: () => ({ visible: true }),
-      setDesktopWidgetVisible: async visible => {
-        await sleep(100);
-        if (fails) throw new Error('Could not save desktop widget preference.');
-        return { visible };
-      },
-    },
-  });
-  await page.click('.sidebar-item[data-page="settings"]');
-  const toggle = page.locator('#desktop-widget-enabled');
-  const expectState = async (text: string, checked: boolean) => {
-    await page.locator('#desktop-widget-status', { hasText: text }).waitFor();
-    assert.equal(await toggle.isChecked(), checked);
-  };
-  await expectState('Widget enabled.', true);
-  await push('onDesktopWidgetVisibilityChanged', { visible: false });
-  await expectState('Widget disabled.', false);
-  fails = true;
-  await toggle.press('Space');
-  await expectState('Could not update widget settings.', false);
-  assert.ok(await toggle.evaluate(control => control === document.activeElement), 'the keyboard is still on the switch');
-});
-
-test('an update check tells its result', async () => {
-  const { page, push } = await openShell({ answers: { checkForUpdates: () => ({ status: 'current' }) } });
-  await page.click('.sidebar-item[data-page="settings"]');
-  await page.click('#settings-check-updates');
-  await page.getByText('You have the latest version.').waitFor();
-  await push('onUpdateAvailable', '2.1.0');
-  await page.getByText('Version 2.1.0 is available.').waitFor();
 });
 
 test('toasts repeat in place, make room and leave on their own', async () => {

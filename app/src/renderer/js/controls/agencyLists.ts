@@ -1,5 +1,5 @@
-import { NAMED_AGENCIES } from '../agencyNames.ts';
 import { createElement } from '../elements.ts';
+import { NAMED_AGENCIES } from '../texts/agencyNames.ts';
 
 /** Offers the agencies in every list marked data-agencies, after the choices that stand in it ("All agencies"). */
 export function fillAgencyLists(): void {

@@ -1,8 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-
 import { openShell } from '../../../../../tests/support/page.ts';
-import { mergeSettings } from '../../../main/notifications/settings.ts';
 import type { NotificationItem, NotificationList } from '../../../shared/notifications.ts';
 
 const createItem = (id: string, more: Partial<NotificationItem> = {}): NotificationItem => ({
@@ -62,40 +60,4 @@ test('the bell counts what is unread, and its panel leads to the pages', async (
   await page.locator('#notification-scrim').click({ position: { x: 5, y: 5 } });
   await push('onNotificationNavigate', 'sales');
   assert.equal(await page.locator('.page.active').getAttribute('data-page'), 'sales');
-});
-
-test('the card sends what the rules\' fields say, and shows what was stored', async () => {
-  let isBroken = false;
-  const { page, calls } = await openShell({ answers: {
-    getNotificationSettings: () => mergeSettings({
-      portfolioHealth: { enabled: true }, agencyEarnings: { mode: '50' },
-    }),
-    saveNotificationSettings: input => {
-      if (isBroken) throw new Error('no database');
-      return mergeSettings(input);
-    },
-  } });
-  await page.locator('.sidebar-item[data-page=settings]').click();
-  const field = (rule: string, setting: string) => page.locator(`[data-rule=${rule}] [data-setting=${setting}]`);
-  const status = page.locator('#notification-settings-status');
-  assert.equal(await field('portfolioHealth', 'thresholds').inputValue(), '10, 20');
-  assert.equal(await field('agencyEarnings', 'customAmount').isDisabled(), true);
-
-  await field('collectionBreakEven', 'enabled').check();
-  await field('collectionBreakEven', 'approachingPercent').fill('150');
-  await field('portfolioHealth', 'thresholds').fill('20, 10, 10, x');
-  await field('assetMilestones', 'enabled').check();
-  await field('assetMilestones', 'earnings').fill('');
-  await field('assetMilestones', 'enabled').uncheck();
-  await page.locator('#notification-save-settings').click();
-  await status.getByText('Notification settings saved.').waitFor();
-  const [sent] = calls.find(({ member }) => member === 'saveNotificationSettings')!.args;
-  assert.deepEqual([sent.portfolioHealth.thresholds, sent.assetMilestones.earnings], [[10, 20], []]);
-  assert.equal(sent.agencyEarnings.mode, '50');
-  assert.equal(await field('collectionBreakEven', 'approachingPercent').inputValue(), '99');
-  assert.equal(await field('assetMilestones', 'earnings').inputValue(), '10, 50, 100, 500, 1000');
-
-  isBroken = true;
-  await page.locator('#notification-save-settings').click();
-  await status.getByText('Could not save notification settings.').waitFor();
 });

@@ -1,10 +1,7 @@
 import { bindDrawer, refreshList } from './drawer.ts';
-import { bindSettings, loadSettings } from './settingsCard.ts';
 
 window.addEventListener('app:ready', () => {
   bindDrawer();
-  bindSettings();
-  void loadSettings();
   void refreshList();
   // The times and the text of an empty list follow the language.
   new MutationObserver(() => void refreshList())

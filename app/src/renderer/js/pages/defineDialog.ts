@@ -1,5 +1,5 @@
 import { findElement } from '../elements.ts';
-import type { PageName } from '../shell/components.ts';
+import type { PageName } from '../shell/fragments.ts';
 import { t } from '../shell/translations.ts';
 import { type PartDefinition, definePart } from './definePage.ts';
 

@@ -1,5 +1,5 @@
 import { appPageLoadTimer } from '../shell/appPageLoadTimer.ts';
-import type { PageName } from '../shell/components.ts';
+import type { PageName } from '../shell/fragments.ts';
 import { type Reading, type ReadingDefinition, createReading } from './reading.ts';
 
 interface FollowedPage {

@@ -1,5 +1,5 @@
 import { scrollToElement } from '../elements.ts';
-import type { PageName } from '../shell/components.ts';
+import type { PageName } from '../shell/fragments.ts';
 import { appRouter } from '../shell/router.ts';
 
 /** Leads to a section of another page, and opens it where it is folded. */

@@ -21,6 +21,12 @@ export interface AppEvents {
 /** The steps of an agency's refresh, and `updated` after a sign-in or sign-out. */
 export type AgencyPhase = 'started' | 'completed' | 'failed' | 'finished' | 'updated';
 
+type EventsByName = { [Name in keyof AppEvents]: CustomEvent<AppEvents[Name]> };
+
+declare global {
+  interface WindowEventMap extends EventsByName {}
+}
+
 export function announce<Name extends keyof AppEvents>(name: Name, detail: AppEvents[Name]): void {
   window.dispatchEvent(new CustomEvent(name, { detail }));
 }

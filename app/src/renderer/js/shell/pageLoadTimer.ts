@@ -1,5 +1,5 @@
 import type { StartupPage } from '../../../shared/application.ts';
-import type { PageName } from './components.ts';
+import type { PageName } from './fragments.ts';
 import { activePage } from './router.ts';
 import { appState } from './state.ts';
 

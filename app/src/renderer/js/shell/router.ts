@@ -1,5 +1,5 @@
-import type { PageName } from './components.ts';
 import { announce } from './events.ts';
+import type { PageName } from './fragments.ts';
 
 export const DEFAULT_PAGE: PageName = 'dashboard';
 

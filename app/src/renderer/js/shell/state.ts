@@ -1,6 +1,6 @@
 import type { AgencyId, AgencyProgress, AgencyState, AgencyTable } from '../../../shared/agencies.ts';
 import type { Dictionary, Language } from '../../../shared/application.ts';
-import { getElement } from './components.ts';
+import { getElement } from '../elements.ts';
 
 export type AgencyAction = 'login' | 'logout' | 'scrape';
 

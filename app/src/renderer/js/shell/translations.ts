@@ -1,7 +1,7 @@
 import type { AgencyStatus } from '../../../shared/agencies.ts';
 import type { Dictionary } from '../../../shared/application.ts';
-import { formatDate, getPageLocale } from '../formats.ts';
-import { getElement } from './components.ts';
+import { getElement } from '../elements.ts';
+import { formatDate, getPageLocale } from '../texts/formats.ts';
 import { appState } from './state.ts';
 
 const STATUS_CLASSES: Record<AgencyStatus, string> = {

@@ -1,4 +1,4 @@
-import { renderAgencyTable } from './agencyTable.ts';
+import { renderAgencyTable } from './table.ts';
 
 // The agencies change whatever page is shown, and the shell announces it.
 for (const event of ['app:ready', 'app:agency-state-changed', 'app:agency-batch-state-changed'] as const) {

@@ -8,7 +8,7 @@ import { placeColumns, scaleTo } from '../../charts/layout.ts';
 import { placeInCorner } from '../../charts/tooltip.ts';
 import { createEmptyState } from '../../controls/emptyState.ts';
 import { findElement } from '../../elements.ts';
-import { formatMoney } from '../../formats.ts';
+import { formatMoney } from '../../texts/formats.ts';
 import { money, tr } from './texts.ts';
 
 const PLOT = { left: 58, right: 802, top: 22, bottom: 243 };

@@ -1,7 +1,7 @@
 import type { CollectionDetail, CollectionMember } from '../../../../shared/collections.ts';
 import { type Column, drawTable } from '../../controls/table.ts';
 import { createElement, createSwatch, findElement } from '../../elements.ts';
-import { formatDate } from '../../formats.ts';
+import { formatDate } from '../../texts/formats.ts';
 import { renderChart } from './chart.ts';
 import {
   count, createAgencyMarks, createFigure, createPreview, money, number, percent, signOf, tr, typeLabel,

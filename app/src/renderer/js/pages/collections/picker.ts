@@ -1,11 +1,11 @@
 import type { AgencyId } from '../../../../shared/agencies.ts';
 import type { CollectionAsset, CollectionAssetPage, CollectionAssetQuery } from '../../../../shared/collections.ts';
-import { getAgencyName, NAMED_AGENCIES } from '../../agencyNames.ts';
 import { createEmptyState } from '../../controls/emptyState.ts';
 import { bindFilters, readDay } from '../../controls/filters.ts';
 import { bindPager, showPager } from '../../controls/pager.ts';
 import { createElement, createSwatch, findElement } from '../../elements.ts';
-import { formatDate } from '../../formats.ts';
+import { getAgencyName, NAMED_AGENCIES } from '../../texts/agencyNames.ts';
+import { formatDate } from '../../texts/formats.ts';
 import { definePart } from '../definePage.ts';
 import {
   count, createAgencyMarks, createLoadingText, createPreview, createWaiting, money, number, tr,

@@ -1,8 +1,8 @@
 import { type CollectionAsset, PROJECT_TYPES } from '../../../../shared/collections.ts';
 import { createPicture } from '../../controls/picture.ts';
 import { createElement } from '../../elements.ts';
-import { formatMoney, formatNumber, formatPercent } from '../../formats.ts';
 import { t } from '../../shell/translations.ts';
+import { formatMoney, formatNumber, formatPercent } from '../../texts/formats.ts';
 
 type Unit =
   'agencyListings' | 'downloads' | 'recordedHours' | 'assetsSold' | 'images' | 'videos' | 'days' | 'matchingAssets';

@@ -8,7 +8,7 @@ import { agencyDatabase } from '../../shell/agencyDatabase.ts';
 import { agencyRefresh } from '../../shell/agencyRefresh.ts';
 import { appRouter } from '../../shell/router.ts';
 import { t } from '../../shell/translations.ts';
-import { findAgencyRow } from '../agencies/agencyRows.ts';
+import { findAgencyRow } from '../agencies/rows.ts';
 import { agencyCurrency, dateTime, relativeCompact } from './formatting.ts';
 import { dashboardState, getDashboardOnlineAgencies } from './state.ts';
 

@@ -1,6 +1,6 @@
-import { NO_VALUE, formatMoney } from '../../formats.ts';
 import { agencyTimestamp } from '../../shell/agencyTimestamp.ts';
 import { t } from '../../shell/translations.ts';
+import { NO_VALUE, formatMoney } from '../../texts/formats.ts';
 import { dashboardState } from './state.ts';
 
 type ElapsedUnit = 'minuteShort' | 'hourShort' | 'dayShort';

@@ -1,7 +1,7 @@
 import type { DashboardGoalCard } from '../../../../shared/goals.ts';
 import { createElement, createSvgElement, findElement } from '../../elements.ts';
-import { NO_VALUE, formatMoney } from '../../formats.ts';
 import { t } from '../../shell/translations.ts';
+import { NO_VALUE, formatMoney } from '../../texts/formats.ts';
 import { definePart } from '../definePage.ts';
 import { getBritishLocale, getLocale } from './formatting.ts';
 

@@ -1,7 +1,7 @@
 import { findElement } from '../../elements.ts';
-import { NO_VALUE } from '../../formats.ts';
 import { agencyDatabase } from '../../shell/agencyDatabase.ts';
 import { t } from '../../shell/translations.ts';
+import { NO_VALUE } from '../../texts/formats.ts';
 import { getBritishLocale, getLocale } from './formatting.ts';
 import { getDashboardOnlineAgencies } from './state.ts';
 

@@ -1,7 +1,7 @@
 import type { DashboardSale } from '../../../../shared/dashboard.ts';
 import { createElement, createIcon, findElement } from '../../elements.ts';
-import { NO_VALUE } from '../../formats.ts';
 import { t } from '../../shell/translations.ts';
+import { NO_VALUE } from '../../texts/formats.ts';
 import { currency, dateTime } from './formatting.ts';
 import { dashboardState } from './state.ts';
 

@@ -5,7 +5,7 @@ import {
 import { bindChoice, getChoice, setChoice } from '../../controls/choice.ts';
 import { saveDialog } from '../../controls/dialogs.ts';
 import { createElement, findElement } from '../../elements.ts';
-import { formatNumber, NO_VALUE } from '../../formats.ts';
+import { formatNumber, NO_VALUE } from '../../texts/formats.ts';
 import { findPlanStart, planEndMonth, type PlanStart, projectedAfter, readMonths, scenarioPace } from './planning.ts';
 import {
   countFiles, countFilesPerMonth, countMonths, formatMix, formatTarget, formatted, rpiMoney, tr,

@@ -3,7 +3,7 @@ import { type Chart, createChart } from '../../charts/chart.ts';
 import { drawBars, drawCrosshair, drawLevel, drawText } from '../../charts/drawing.ts';
 import { type Box, placeColumns, type Plot, scaleTo } from '../../charts/layout.ts';
 import { createElement, createSvgElement, findElement } from '../../elements.ts';
-import { formatDate } from '../../formats.ts';
+import { formatDate } from '../../texts/formats.ts';
 import { tr } from './texts.ts';
 
 interface JourneyMonth {

@@ -4,7 +4,7 @@ import type { Fact } from '../../controls/facts.ts';
 import { type Column, drawTable } from '../../controls/table.ts';
 import { explain } from '../../controls/tips.ts';
 import { createElement, createSwatch, findElement } from '../../elements.ts';
-import { formatDate, formatNumber, NO_VALUE } from '../../formats.ts';
+import { formatDate, formatNumber, NO_VALUE } from '../../texts/formats.ts';
 import type { Journey } from './journey.ts';
 import { countFiles, formatted, money, tr } from './texts.ts';
 

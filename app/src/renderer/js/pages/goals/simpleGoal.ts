@@ -1,7 +1,7 @@
 import { type GoalsSummary, type GoalView, uploadCategories } from '../../../../shared/goals.ts';
 import { type Fact, showFacts } from '../../controls/facts.ts';
 import { findElement } from '../../elements.ts';
-import { formatNumber } from '../../formats.ts';
+import { formatNumber } from '../../texts/formats.ts';
 import { countFiles, formatMix, formatted, metricLabel, perMonth, tr } from './texts.ts';
 
 /** A goal of an older version, by the week or in total: it has no months to show. */

@@ -1,7 +1,7 @@
 import { uploadTotal } from '../../../../shared/goalProjection.ts';
 import { type GoalMetric, uploadCategories, type UploadMix } from '../../../../shared/goals.ts';
-import { formatMoney, formatNumber, NO_VALUE } from '../../formats.ts';
 import { t } from '../../shell/translations.ts';
+import { formatMoney, formatNumber, NO_VALUE } from '../../texts/formats.ts';
 
 export function tr(key: string, variables?: Record<string, string>): string {
   return t(`goals.${key}`, variables);

@@ -1,7 +1,7 @@
 import { getStartDay } from '../../../../shared/goalPace.ts';
 import { type GoalMonth, type GoalsSummary, type GoalView, uploadCategories } from '../../../../shared/goals.ts';
 import type { Fact } from '../../controls/facts.ts';
-import { formatDate, formatNumber, NO_VALUE } from '../../formats.ts';
+import { formatDate, formatNumber, NO_VALUE } from '../../texts/formats.ts';
 import type { Journey } from './journey.ts';
 import {
   createPaceBadge, createShare, describePlanMonths, describePortfolio, describeRange, type Ledger, limitShare,

@@ -115,31 +115,3 @@ test('the answer to an earlier message leaves alone what is written meanwhile', 
   await page.evaluate(() => window.appRouter.showPage('sales'));
   assert.equal(await page.locator('dialog[open]').count(), 0);
 });
-
-test('the links beside the version open their section of the settings, and a license its source', async () => {
-  const opened = await openShell();
-  const { page } = opened;
-  assert.equal(await page.innerText('#sidebar-app-version'), 'v1.2.3');
-  await page.click('.sidebar-meta >> text=Privacy');
-  await page.waitForFunction(() => Math.abs(document.querySelector('#settings-privacy')!.getBoundingClientRect().top) < 100);
-  assert.deepEqual(
-    await page.locator('#settings-about details[open]').evaluateAll(sections => sections.map(({ id }) => id)), ['settings-privacy'],
-  );
-  assert.equal(await page.evaluate(() => document.activeElement!.textContent), 'Privacy policy');
-  await page.click('#settings-licenses summary');
-  for (const link of await page.locator('[data-license-source]').all()) await link.click();
-  assert.deepEqual(argumentsOf(opened, 'openLicenseSource'), ['runtime', 'engine', 'transformers', 'onnx', 'sharp', 'model']);
-});
-
-test('without its details the application describes itself as far as the page knows', async () => {
-  const opened = await openShell({ answers: { copyText: () => true, getAppInfo: () => { throw new Error('no info'); } } });
-  const { page, log } = opened;
-  await page.click('.sidebar-item[data-page="settings"]');
-  await page.click('#settings-copy-diagnostics');
-  await page.getByRole('button', { name: 'Copied' }).waitFor();
-  const platform = await page.evaluate(() => navigator.platform);
-  assert.equal(argumentsOf(opened, 'copyText')[0], APPLICATION
-    .replace('1.2.3', '—').replace('linux (x64)', `${platform} (—)`).replace('20.1.0', '—').replace('156.0.1', '—'));
-  assert.equal(await page.innerText('#settings-app-version'), '—');
-  assert.ok(log.some(line => line.startsWith('[settings] Could not load application information:')));
-});

@@ -1,10 +1,10 @@
 import type { AgencyRefreshFailure, SupportReply, SupportReport } from '../../../../shared/application.ts';
+import { copyFromButton, showLabel } from '../../controls/copying.ts';
 import { findElement, setDisabled } from '../../elements.ts';
-import { NO_VALUE } from '../../formats.ts';
 import { showMessage } from '../../shell/toasts.ts';
 import { t } from '../../shell/translations.ts';
-import { copyFromButton, showLabel } from './copying.ts';
-import { describeApplication, describeRefreshFailure, label } from './diagnostics.ts';
+import { NO_VALUE } from '../../texts/formats.ts';
+import { describeApplication, describeRefreshFailure, label } from '../settings/diagnostics.ts';
 
 export function bindSupportDialog(): void {
   const dialog = findElement<HTMLDialogElement>('settings-support-dialog');

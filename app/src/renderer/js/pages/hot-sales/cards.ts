@@ -1,12 +1,12 @@
 import type { FirstSaleItem, HotSalesFile, TopPerformerItem, WaitingStats } from '../../../../shared/hotSales.ts';
-import { getAgencyName } from '../../agencyNames.ts';
 import { createMeter } from '../../charts/lengths.ts';
 import type { Tip } from '../../charts/tooltip.ts';
 import { createPicture } from '../../controls/picture.ts';
 import { explain } from '../../controls/tips.ts';
 import { createElement } from '../../elements.ts';
-import { formatDate, formatMoney, formatNumber } from '../../formats.ts';
 import { t } from '../../shell/translations.ts';
+import { getAgencyName } from '../../texts/agencyNames.ts';
+import { formatDate, formatMoney, formatNumber } from '../../texts/formats.ts';
 import { getTone } from './waiting.ts';
 
 /** A file that sold for the first time: when it was uploaded, and how long it waited. */

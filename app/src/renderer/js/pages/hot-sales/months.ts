@@ -2,8 +2,8 @@ import {
   FILES_AT_ONCE, type FirstSaleItem, type HotSalesMonth, type HotSalesOverview,
 } from '../../../../shared/hotSales.ts';
 import { createElement } from '../../elements.ts';
-import { formatDate, formatNumber } from '../../formats.ts';
 import { t } from '../../shell/translations.ts';
+import { formatDate, formatNumber } from '../../texts/formats.ts';
 import { createFirstSaleCard, createTopPerformerCard } from './cards.ts';
 import { fillRooms, type Room } from './rooms.ts';
 

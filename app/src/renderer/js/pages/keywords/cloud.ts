@@ -6,7 +6,7 @@ import { moveFocus } from '../../controls/rovingKeys.ts';
 import { explain } from '../../controls/tips.ts';
 import { createElement, findElement } from '../../elements.ts';
 import { readThemeColour } from '../../exports/colours.ts';
-import { formatMoney, formatNumber } from '../../formats.ts';
+import { formatMoney, formatNumber } from '../../texts/formats.ts';
 import { tr } from './texts.ts';
 import { chooseColour, chooseLooks, packCloud, type Rgb } from './wordLayout.ts';
 

@@ -1,8 +1,8 @@
 import type { KeywordBreakdownRow, KeywordDetails, KeywordDetailsQuery, KeywordQuery } from '../../../../shared/keywords.ts';
 import { createFact } from '../../controls/facts.ts';
 import { createElement, createIcon, createSwatch, findElement, scrollToElement } from '../../elements.ts';
-import { formatMoney, formatNumber, formatPercent } from '../../formats.ts';
 import { t } from '../../shell/translations.ts';
+import { formatMoney, formatNumber, formatPercent } from '../../texts/formats.ts';
 import { definePart } from '../definePage.ts';
 import { tr } from './texts.ts';
 

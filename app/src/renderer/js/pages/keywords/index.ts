@@ -8,9 +8,9 @@ import { bindSearch, getSearch, setSearch } from '../../controls/searchField.ts'
 import type { Sorting } from '../../controls/table.ts';
 import { explain } from '../../controls/tips.ts';
 import { createElement, findElement } from '../../elements.ts';
-import { formatDate, formatNumber } from '../../formats.ts';
 import { showMessage } from '../../shell/toasts.ts';
 import { t } from '../../shell/translations.ts';
+import { formatDate, formatNumber } from '../../texts/formats.ts';
 import { definePage } from '../definePage.ts';
 import { bindCloud, renderCloud } from './cloud.ts';
 import { bindDetails, showDetails } from './details.ts';

@@ -1,7 +1,7 @@
 import type { KeywordMonths } from '../../../../shared/keywords.ts';
 import { drawTable } from '../../controls/table.ts';
 import { createElement, findElement } from '../../elements.ts';
-import { formatMoney, formatMonthName, formatNumber } from '../../formats.ts';
+import { formatMoney, formatMonthName, formatNumber } from '../../texts/formats.ts';
 import { createColumns } from './table.ts';
 import { tr } from './texts.ts';
 

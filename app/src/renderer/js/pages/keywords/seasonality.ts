@@ -7,7 +7,7 @@ import { bindFilters } from '../../controls/filters.ts';
 import { getSearch, setSearch } from '../../controls/searchField.ts';
 import { explain } from '../../controls/tips.ts';
 import { createElement, findElement } from '../../elements.ts';
-import { formatDate, formatMoney, formatMonthName, formatNumber } from '../../formats.ts';
+import { formatDate, formatMoney, formatMonthName, formatNumber } from '../../texts/formats.ts';
 import { definePart } from '../definePage.ts';
 import { getLevel } from './months.ts';
 import { tr } from './texts.ts';

@@ -3,7 +3,7 @@ import { createMeter } from '../../charts/lengths.ts';
 import { showPager } from '../../controls/pager.ts';
 import { type Column, drawTable, type Sorting } from '../../controls/table.ts';
 import { createElement, findElement } from '../../elements.ts';
-import { formatMoney, formatNumber, formatPercent } from '../../formats.ts';
+import { formatMoney, formatNumber, formatPercent } from '../../texts/formats.ts';
 import { tr } from './texts.ts';
 
 type Row = Omit<KeywordFigures, 'earningsPerAssetDay'> & { keyword: string; agencies: number };

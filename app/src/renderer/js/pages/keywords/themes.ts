@@ -2,7 +2,7 @@ import type { KeywordTheme, KeywordThemeState, ThemeDiversificationResult } from
 import { createBar } from '../../charts/lengths.ts';
 import { createFact } from '../../controls/facts.ts';
 import { createElement, createSvgElement, createSwatch, findElement, setDisabled } from '../../elements.ts';
-import { formatDate, formatMoney, formatNumber, formatPercent } from '../../formats.ts';
+import { formatDate, formatMoney, formatNumber, formatPercent } from '../../texts/formats.ts';
 import { definePart } from '../definePage.ts';
 import { tr } from './texts.ts';
 

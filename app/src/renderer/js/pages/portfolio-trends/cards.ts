@@ -1,8 +1,8 @@
 import type { ConcentrationMetric, Criterion, TrendsPeriod, Score } from '../../../../shared/portfolioTrends.ts';
 import { createBar } from '../../charts/lengths.ts';
 import { createElement, findElement } from '../../elements.ts';
-import { formatNumber, formatPercent, NO_VALUE } from '../../formats.ts';
-import { writeCount } from '../../plurals.ts';
+import { formatNumber, formatPercent, NO_VALUE } from '../../texts/formats.ts';
+import { writeCount } from '../../texts/plurals.ts';
 import { writeWithHelp } from './help.ts';
 import { createScore } from './scores.ts';
 import { tr } from './texts.ts';

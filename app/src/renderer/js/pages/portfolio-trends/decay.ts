@@ -5,8 +5,8 @@ import type { Place, Plot } from '../../charts/layout.ts';
 import type { Tip } from '../../charts/tooltip.ts';
 import { explain } from '../../controls/tips.ts';
 import { createElement, createSvgElement, createSwatch, findElement } from '../../elements.ts';
-import { formatNumber, formatPercent } from '../../formats.ts';
-import { writeCount } from '../../plurals.ts';
+import { formatNumber, formatPercent } from '../../texts/formats.ts';
+import { writeCount } from '../../texts/plurals.ts';
 import { layOutCurves, listShown } from './decayCurves.ts';
 import { formatMonths, tr } from './texts.ts';
 

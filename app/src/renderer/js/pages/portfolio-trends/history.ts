@@ -8,7 +8,7 @@ import { bindChoice, getChoice } from '../../controls/choice.ts';
 import { showLines } from '../../controls/lines.ts';
 import { explain } from '../../controls/tips.ts';
 import { createElement, createSvgElement, findElement } from '../../elements.ts';
-import { formatChange, formatMoney, formatPercent } from '../../formats.ts';
+import { formatChange, formatMoney, formatPercent } from '../../texts/formats.ts';
 import { tint } from './scores.ts';
 import { CRITERIA, getMetricLabel, type Metric, tr } from './texts.ts';
 

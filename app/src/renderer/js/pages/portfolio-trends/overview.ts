@@ -2,7 +2,7 @@ import type { Criterion, TrendsPeriod } from '../../../../shared/portfolioTrends
 import { createMeter } from '../../charts/lengths.ts';
 import type { Tip } from '../../charts/tooltip.ts';
 import { createElement, findElement } from '../../elements.ts';
-import { formatChange, formatPercent } from '../../formats.ts';
+import { formatChange, formatPercent } from '../../texts/formats.ts';
 import { writeWithHelp } from './help.ts';
 import { tint } from './scores.ts';
 import { CRITERIA, getMetricLabel, tr } from './texts.ts';

@@ -1,6 +1,6 @@
 import type { TrendsPeriod, Score } from '../../../../shared/portfolioTrends.ts';
 import { createElement } from '../../elements.ts';
-import { formatPercent } from '../../formats.ts';
+import { formatPercent } from '../../texts/formats.ts';
 
 /** A half-year that earned nothing has not failed: there was nothing to rate. */
 export function leaveUnrated(period: TrendsPeriod): TrendsPeriod {

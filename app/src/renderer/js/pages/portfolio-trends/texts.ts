@@ -1,7 +1,7 @@
 import type { Criterion } from '../../../../shared/portfolioTrends.ts';
-import { formatNumber } from '../../formats.ts';
-import { writeCount } from '../../plurals.ts';
 import { t } from '../../shell/translations.ts';
+import { formatNumber } from '../../texts/formats.ts';
+import { writeCount } from '../../texts/plurals.ts';
 
 /** A score of the history: the overall one or that of a criterion. */
 export type Metric = 'overall' | Criterion;

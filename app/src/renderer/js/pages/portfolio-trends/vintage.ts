@@ -5,7 +5,7 @@ import { getChoice } from '../../controls/choice.ts';
 import { showLines } from '../../controls/lines.ts';
 import { explain } from '../../controls/tips.ts';
 import { createElement, findElement } from '../../elements.ts';
-import { formatMoney, formatPercent, NO_VALUE } from '../../formats.ts';
+import { formatMoney, formatPercent, NO_VALUE } from '../../texts/formats.ts';
 import { tr } from './texts.ts';
 
 type ValueMode = 'absolute' | 'share';

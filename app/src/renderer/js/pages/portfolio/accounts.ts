@@ -4,8 +4,8 @@ import { createEmptyState } from '../../controls/emptyState.ts';
 import { bindExports } from '../../controls/exports.ts';
 import { createAgenciesButton } from '../../controls/firstStep.ts';
 import { createElement, createIcon, createSwatch, findElement } from '../../elements.ts';
-import { formatDate, formatMoney, NO_VALUE } from '../../formats.ts';
 import { appActions } from '../../shell/agencyActions.ts';
+import { formatDate, formatMoney, NO_VALUE } from '../../texts/formats.ts';
 import { number, setStatus, tr } from './texts.ts';
 
 const COPIED_MS = 1200;

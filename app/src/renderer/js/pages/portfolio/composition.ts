@@ -1,9 +1,9 @@
 import type { DistributionCard, PortfolioDistributions } from '../../../../shared/portfolio.ts';
-import { getAgencyName } from '../../agencyNames.ts';
 import { createBar } from '../../charts/lengths.ts';
 import { createElement, findElement } from '../../elements.ts';
-import { formatPercent } from '../../formats.ts';
-import { writeCount } from '../../plurals.ts';
+import { getAgencyName } from '../../texts/agencyNames.ts';
+import { formatPercent } from '../../texts/formats.ts';
+import { writeCount } from '../../texts/plurals.ts';
 import { number, tr } from './texts.ts';
 
 const CARD_KEYS: Record<DistributionCard['id'], string> = {

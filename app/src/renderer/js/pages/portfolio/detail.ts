@@ -1,7 +1,7 @@
 import type { PortfolioAgencyListing, PortfolioAssetDetails, PortfolioSearchItem } from '../../../../shared/portfolio.ts';
 import { createPicture } from '../../controls/picture.ts';
 import { createElement, createSwatch, findElement } from '../../elements.ts';
-import { formatDate, NO_VALUE } from '../../formats.ts';
+import { formatDate, NO_VALUE } from '../../texts/formats.ts';
 import { defineDialog } from '../defineDialog.ts';
 import { mergedBoolean, mergedValues, mergeKeywords } from './merging.ts';
 import { fileSize, number, openExternal, tr } from './texts.ts';

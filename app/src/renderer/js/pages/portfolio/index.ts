@@ -1,6 +1,6 @@
 import type { PortfolioDistributions, PortfolioOverview } from '../../../../shared/portfolio.ts';
 import { findElement, readValue, setDisabled } from '../../elements.ts';
-import { formatDate } from '../../formats.ts';
+import { formatDate } from '../../texts/formats.ts';
 import { definePage } from '../definePage.ts';
 import { createReading } from '../reading.ts';
 import { bindUniqueExport, renderAgencies } from './accounts.ts';

@@ -1,5 +1,5 @@
 import type { PortfolioAgencyListing } from '../../../../shared/portfolio.ts';
-import { NO_VALUE } from '../../formats.ts';
+import { NO_VALUE } from '../../texts/formats.ts';
 import { tr } from './texts.ts';
 
 type Listings = readonly PortfolioAgencyListing[];

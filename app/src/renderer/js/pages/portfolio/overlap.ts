@@ -1,10 +1,10 @@
 import type { AgencyId } from '../../../../shared/agencies.ts';
 import type { OverlapAgency, PortfolioOverlap } from '../../../../shared/portfolio.ts';
-import { getAgencyName } from '../../agencyNames.ts';
 import { createMeter } from '../../charts/lengths.ts';
 import { showLines } from '../../controls/lines.ts';
 import { createElement, createSwatch, findElement } from '../../elements.ts';
-import { writeCount } from '../../plurals.ts';
+import { getAgencyName } from '../../texts/agencyNames.ts';
+import { writeCount } from '../../texts/plurals.ts';
 import { number, tr } from './texts.ts';
 
 const COVERAGE = { one: 'oneAgency', two: 'twoAgencies', three: 'threeAgencies', four: 'fourAgencies' } as const;

@@ -1,12 +1,12 @@
 import type { PortfolioSearchItem, PortfolioSearchPage, PortfolioSearchQuery } from '../../../../shared/portfolio.ts';
-import { getAgencyName } from '../../agencyNames.ts';
 import { bindFilters } from '../../controls/filters.ts';
 import { bindPager, showPager } from '../../controls/pager.ts';
 import { createPicture } from '../../controls/picture.ts';
 import { type Column, drawTable } from '../../controls/table.ts';
 import { createElement, createSwatch, findElement, readValue, scrollToElement } from '../../elements.ts';
-import { formatDate, NO_VALUE } from '../../formats.ts';
-import { writeCount } from '../../plurals.ts';
+import { getAgencyName } from '../../texts/agencyNames.ts';
+import { formatDate, NO_VALUE } from '../../texts/formats.ts';
+import { writeCount } from '../../texts/plurals.ts';
 import { definePart } from '../definePage.ts';
 import { openAssetDetail } from './detail.ts';
 import { endWaiting, number, openExternal, setStatus, startWaiting, tr } from './texts.ts';

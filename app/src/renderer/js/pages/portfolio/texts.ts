@@ -1,7 +1,7 @@
 import { showPageMessage, type MessageKind } from '../../controls/pageMessage.ts';
 import { findElement } from '../../elements.ts';
-import { formatNumber, NO_VALUE } from '../../formats.ts';
 import { t } from '../../shell/translations.ts';
+import { formatNumber, NO_VALUE } from '../../texts/formats.ts';
 
 const MEGABYTE = 2 ** 20;
 const GIGABYTE = 2 ** 30;

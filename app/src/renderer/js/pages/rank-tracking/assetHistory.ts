@@ -1,7 +1,7 @@
 import type { RankTrackerDetails } from '../../../../shared/rankTracking.ts';
-import { getAgencyName } from '../../agencyNames.ts';
 import { findElement } from '../../elements.ts';
-import { formatNumber } from '../../formats.ts';
+import { getAgencyName } from '../../texts/agencyNames.ts';
+import { formatNumber } from '../../texts/formats.ts';
 import { drawAgencyLegend, drawPositions } from './charts.ts';
 import { findBest, type FoundObservation, listCountedRuns, listFound } from './history.ts';
 import { createFact, createPreview, tr } from './texts.ts';

@@ -1,10 +1,10 @@
 import type { RankTrackerPreview } from '../../../../shared/rankTracking.ts';
-import { getAgencyName } from '../../agencyNames.ts';
 import { setChoice } from '../../controls/choice.ts';
 import { moveFocus } from '../../controls/rovingKeys.ts';
 import { bindStrip, showChosenCard } from '../../controls/strip.ts';
 import { createElement, findElement, setDisabled } from '../../elements.ts';
-import { formatNumber } from '../../formats.ts';
+import { getAgencyName } from '../../texts/agencyNames.ts';
+import { formatNumber } from '../../texts/formats.ts';
 import { createPreview, dateTime, frequencyLabel, tr } from './texts.ts';
 
 /** Calls back with the tracker whose card is pressed. */

@@ -1,12 +1,12 @@
 import type { RankTrackerDetails, RankTrackingRun, SearchedAgencyId } from '../../../../shared/rankTracking.ts';
-import { getAgencyName } from '../../agencyNames.ts';
 import { chooseLabels, spreadValues } from '../../charts/axis.ts';
 import { type Chart, createChart } from '../../charts/chart.ts';
 import { drawBars, drawCrosshair, drawDots, drawGrid, drawLabels, drawLine } from '../../charts/drawing.ts';
 import { layOutBars, type Place, placeColumns, placeMark, rangeValues, scaleTo } from '../../charts/layout.ts';
 import { drawLegend } from '../../charts/legend.ts';
 import { createSvgElement, findElement } from '../../elements.ts';
-import { formatNumber } from '../../formats.ts';
+import { getAgencyName } from '../../texts/agencyNames.ts';
+import { formatNumber } from '../../texts/formats.ts';
 import { chartRunsByDay, type FoundObservation, listFound } from './history.ts';
 import { dateTime, shortDate, tr } from './texts.ts';
 

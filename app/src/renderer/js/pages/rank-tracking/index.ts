@@ -1,12 +1,12 @@
 import type {
   AgencyTaskQueue, RankTracker, RankTrackerDetails, RankTrackingOverview,
 } from '../../../../shared/rankTracking.ts';
-import { getAgencyName } from '../../agencyNames.ts';
 import { askToConfirm } from '../../controls/dialogs.ts';
 import { createEmptyState } from '../../controls/emptyState.ts';
 import { createElement, findElement, setDisabled } from '../../elements.ts';
-import { formatNumber } from '../../formats.ts';
 import { showMessage } from '../../shell/toasts.ts';
+import { getAgencyName } from '../../texts/agencyNames.ts';
+import { formatNumber } from '../../texts/formats.ts';
 import { definePage, definePart } from '../definePage.ts';
 import { bindCards, drawCards, showChosen } from './cards.ts';
 import { bindCreateDialog, openCreate } from './createDialog.ts';

@@ -1,6 +1,6 @@
 import type { RankTrackerDetails } from '../../../../shared/rankTracking.ts';
 import { findElement } from '../../elements.ts';
-import { formatNumber } from '../../formats.ts';
+import { formatNumber } from '../../texts/formats.ts';
 import { type Change, findBest, findDirection, latestRuns, listComparable, listFound } from './history.ts';
 import { createFact, tr } from './texts.ts';
 

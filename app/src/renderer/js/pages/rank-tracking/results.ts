@@ -1,11 +1,11 @@
 import {
   countPages, type RankTrackerDetails, type RankTrackingRun, type SearchedAgencyId,
 } from '../../../../shared/rankTracking.ts';
-import { getAgencyName } from '../../agencyNames.ts';
 import { createEmptyState } from '../../controls/emptyState.ts';
 import { drawTable } from '../../controls/table.ts';
 import { createElement, createIcon, createSwatch, findElement } from '../../elements.ts';
-import { formatNumber } from '../../formats.ts';
+import { getAgencyName } from '../../texts/agencyNames.ts';
+import { formatNumber } from '../../texts/formats.ts';
 import { openAssetHistory } from './assetHistory.ts';
 import {
   type Change, type FoundObservation, hasFailed, identify, latestRuns, listFound, listMissing,

@@ -1,11 +1,11 @@
 import type {
   AgencyTaskQueue, RankTracker, RankTrackingAsset, ScheduleFrequency,
 } from '../../../../shared/rankTracking.ts';
-import { getAgencyName } from '../../agencyNames.ts';
 import { createFact as createEntry } from '../../controls/facts.ts';
 import { createPicture } from '../../controls/picture.ts';
-import { formatDate } from '../../formats.ts';
 import { t } from '../../shell/translations.ts';
+import { getAgencyName } from '../../texts/agencyNames.ts';
+import { formatDate } from '../../texts/formats.ts';
 
 export function tr(key: string, values?: Record<string, string>): string {
   return t(`rankTracking.${key}`, values);

@@ -1,7 +1,7 @@
 import type { RankTracker, RankTrackerDetails } from '../../../../shared/rankTracking.ts';
-import { getAgencyName } from '../../agencyNames.ts';
 import { createElement, findElement } from '../../elements.ts';
-import { formatNumber } from '../../formats.ts';
+import { getAgencyName } from '../../texts/agencyNames.ts';
+import { formatNumber } from '../../texts/formats.ts';
 import { renderChart } from './charts.ts';
 import { renderInsights } from './insights.ts';
 import { renderResults } from './results.ts';

@@ -1,7 +1,7 @@
 import type { SalesBreakdownItem } from '../../../../shared/salesStats.ts';
-import { getCountryName } from '../../countries.ts';
 import { createElement, findElement } from '../../elements.ts';
-import { formatMoney, formatNumber } from '../../formats.ts';
+import { getCountryName } from '../../texts/countries.ts';
+import { formatMoney, formatNumber } from '../../texts/formats.ts';
 import { getScale, renderBars } from './bars.ts';
 import { bestRpdIndex, type Measure, metricText, metricValue } from './measures.ts';
 import { tr } from './texts.ts';

@@ -1,13 +1,13 @@
 import type { AgencyId } from '../../../../shared/agencies.ts';
 import type { SalesStats, SalesStatsQuery } from '../../../../shared/salesStats.ts';
-import { getAgencyName } from '../../agencyNames.ts';
 import { offerAgencies } from '../../controls/agencyLists.ts';
 import { bindChoice, getChoice } from '../../controls/choice.ts';
 import { bindFilters, readDay } from '../../controls/filters.ts';
 import { createFirstStep } from '../../controls/firstStep.ts';
 import { findElement, readValue } from '../../elements.ts';
-import { formatDate, formatMoney, formatNumber, formatPercent } from '../../formats.ts';
 import { t } from '../../shell/translations.ts';
+import { getAgencyName } from '../../texts/agencyNames.ts';
+import { formatDate, formatMoney, formatNumber, formatPercent } from '../../texts/formats.ts';
 import { definePage } from '../definePage.ts';
 import { renderBars } from './bars.ts';
 import { renderGeography } from './geography.ts';

@@ -6,7 +6,7 @@ import { type Plot, placeColumns, scaleTo } from '../../charts/layout.ts';
 import type { Point } from '../../charts/smoothing.ts';
 import type { Tip } from '../../charts/tooltip.ts';
 import { findElement } from '../../elements.ts';
-import { formatMoney, formatNumber } from '../../formats.ts';
+import { formatMoney, formatNumber } from '../../texts/formats.ts';
 import { createMissing, tr } from './texts.ts';
 
 type TrendField = 'rpd' | 'rpi';

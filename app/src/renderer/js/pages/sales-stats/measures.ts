@@ -1,6 +1,6 @@
 import type { SalesBreakdownItem } from '../../../../shared/salesStats.ts';
 import type { Tip } from '../../charts/tooltip.ts';
-import { formatMoney, formatNumber } from '../../formats.ts';
+import { formatMoney, formatNumber } from '../../texts/formats.ts';
 import { tr } from './texts.ts';
 
 export type Measure = 'sales' | 'earnings' | 'rpd';

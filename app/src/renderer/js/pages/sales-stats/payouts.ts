@@ -2,8 +2,8 @@ import type { SalesStats, SalesStatsQuery, UnattributedPayoutsQuery } from '../.
 import { bindExports } from '../../controls/exports.ts';
 import { showFacts } from '../../controls/facts.ts';
 import { findElement } from '../../elements.ts';
-import { formatMoney, formatNumber, formatPercent } from '../../formats.ts';
-import { writeCount } from '../../plurals.ts';
+import { formatMoney, formatNumber, formatPercent } from '../../texts/formats.ts';
+import { writeCount } from '../../texts/plurals.ts';
 import { tr, writeLabel } from './texts.ts';
 
 /** Any other category is the title of its payments and has no translation. */

@@ -1,6 +1,6 @@
 import { createElement } from '../../elements.ts';
-import { writeSaleTerm } from '../../saleTerms.ts';
 import { t } from '../../shell/translations.ts';
+import { writeSaleTerm } from '../../texts/saleTerms.ts';
 
 /** Labels that no agency has written, by the keys of their texts. */
 const OWN_LABELS: Record<string, string> = { 'Unknown': 'unknown', 'Other': 'other', 'Below HD': 'belowHd' };

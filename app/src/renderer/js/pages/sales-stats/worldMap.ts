@@ -1,8 +1,8 @@
 import type { SalesBreakdownItem } from '../../../../shared/salesStats.ts';
 import { explain } from '../../controls/tips.ts';
-import { getCountryName } from '../../countries.ts';
 import { createElement, findElement } from '../../elements.ts';
-import { formatMoney, formatNumber } from '../../formats.ts';
+import { getCountryName } from '../../texts/countries.ts';
+import { formatMoney, formatNumber } from '../../texts/formats.ts';
 import { type Measure, metricValue } from './measures.ts';
 import { tr } from './texts.ts';
 

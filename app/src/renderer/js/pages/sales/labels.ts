@@ -1,7 +1,7 @@
 import type { MediaFilter, SalesAnalyticsPeriod, SalesMetric } from '../../../../shared/sales.ts';
-import { getAgencyName } from '../../agencyNames.ts';
-import { formatMoney, formatNumber } from '../../formats.ts';
 import { t } from '../../shell/translations.ts';
+import { getAgencyName } from '../../texts/agencyNames.ts';
+import { formatMoney, formatNumber } from '../../texts/formats.ts';
 
 /** What can be measured, in the order in which it is offered. */
 export const METRIC_LABEL_KEYS: Record<SalesMetric, string> = {

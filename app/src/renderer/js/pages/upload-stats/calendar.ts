@@ -1,7 +1,7 @@
 import type { UploadCalendar } from '../../../../shared/uploadStats.ts';
 import { explain } from '../../controls/tips.ts';
 import { createElement, findElement } from '../../elements.ts';
-import { formatMonthName, formatNumber, formatWeekday } from '../../formats.ts';
+import { formatMonthName, formatNumber, formatWeekday } from '../../texts/formats.ts';
 import { tr } from './texts.ts';
 
 /** The strongest tint on which letters are still easy to read, in percent. */

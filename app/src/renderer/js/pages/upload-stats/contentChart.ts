@@ -7,7 +7,7 @@ import { drawLegend } from '../../charts/legend.ts';
 import { watchSize } from '../../charts/size.ts';
 import type { Tip } from '../../charts/tooltip.ts';
 import { createElement, findElement, readValue } from '../../elements.ts';
-import { formatNumber } from '../../formats.ts';
+import { formatNumber } from '../../texts/formats.ts';
 import { chartFrame, labelColumns, listGridLines, stackBars } from './frame.ts';
 import { countUploads, formatBucket, mediaLabel, metricLabel, metricValue, tr } from './texts.ts';
 

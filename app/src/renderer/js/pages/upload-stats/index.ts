@@ -5,7 +5,7 @@ import { bindExports } from '../../controls/exports.ts';
 import { bindFilters, readDay } from '../../controls/filters.ts';
 import { showPageMessage } from '../../controls/pageMessage.ts';
 import { findElement, readValue } from '../../elements.ts';
-import { formatDate } from '../../formats.ts';
+import { formatDate } from '../../texts/formats.ts';
 import { definePage } from '../definePage.ts';
 import { renderCalendar } from './calendar.ts';
 import { bindContentChart, renderContentChart } from './contentChart.ts';

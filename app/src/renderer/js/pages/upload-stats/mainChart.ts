@@ -7,7 +7,7 @@ import { watchSize } from '../../charts/size.ts';
 import type { Tip } from '../../charts/tooltip.ts';
 import { bindChoice, getChoice } from '../../controls/choice.ts';
 import { createElement, findElement } from '../../elements.ts';
-import { formatMoney, formatNumber, formatPercent } from '../../formats.ts';
+import { formatMoney, formatNumber, formatPercent } from '../../texts/formats.ts';
 import { chartFrame, labelColumns, listGridLines, stackBars } from './frame.ts';
 import { countUploads, formatBucket, tr } from './texts.ts';
 

@@ -2,7 +2,7 @@ import type { UploadPerformanceRow, UploadPerformanceTable } from '../../../../s
 import { createMeter } from '../../charts/lengths.ts';
 import { type Column, drawTable } from '../../controls/table.ts';
 import { createElement, findElement } from '../../elements.ts';
-import { formatMoney, formatNumber, formatPercent } from '../../formats.ts';
+import { formatMoney, formatNumber, formatPercent } from '../../texts/formats.ts';
 import { formatBucket, tr } from './texts.ts';
 
 /** More rows than these scroll in the panel. */

@@ -1,7 +1,7 @@
 import type { AssetKind } from '../../../../shared/portfolio.ts';
 import type { UploadMainChart, UploadMetric } from '../../../../shared/uploadStats.ts';
-import { formatDate, formatMoney, formatNumber, formatPercent } from '../../formats.ts';
 import { t } from '../../shell/translations.ts';
+import { formatDate, formatMoney, formatNumber, formatPercent } from '../../texts/formats.ts';
 
 const METRIC_TEXTS: Record<UploadMetric, string> = {
   soldPercent: 'soldAtLeastOncePercent', downloads: 'lifetimeDownloads', earnings: 'lifetimeEarnings',

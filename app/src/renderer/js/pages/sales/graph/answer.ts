@@ -1,8 +1,8 @@
 import type { SalesAnalyticsData, SalesAnalyticsPoint, SalesMetric } from '../../../../../shared/sales.ts';
-import { getAgencyName } from '../../../agencyNames.ts';
 import { getChoice } from '../../../controls/choice.ts';
 import { findElement } from '../../../elements.ts';
 import { t } from '../../../shell/translations.ts';
+import { getAgencyName } from '../../../texts/agencyNames.ts';
 import { type GraphQuery, readChoice } from './filters.ts';
 import { type ChartStyle, graphState } from './state.ts';
 

@@ -1,7 +1,7 @@
 import type { SalesExportPayload } from '../../../../../shared/sales.ts';
 import { saveImagePdf, savePicture } from '../../../exports/output.ts';
-import { formatChange } from '../../../formats.ts';
 import { t } from '../../../shell/translations.ts';
+import { formatChange } from '../../../texts/formats.ts';
 import { metricLabel, metricValue } from '../labels.ts';
 import { type GraphAnswer, getDrawnSeries, pointChangePercent, readLook } from './answer.ts';
 import { summarizeFilters } from './footer.ts';

@@ -1,7 +1,7 @@
 import type { AgencyId } from '../../../../../shared/agencies.ts';
 import type { SalesKpis } from '../../../../../shared/sales.ts';
 import { findElement } from '../../../elements.ts';
-import { NO_VALUE, formatChange, formatMoney, formatNumber } from '../../../formats.ts';
+import { NO_VALUE, formatChange, formatMoney, formatNumber } from '../../../texts/formats.ts';
 import { metricValue } from '../labels.ts';
 import { type GraphAnswer, getSeries, getVisibleSeries } from './answer.ts';
 import { getTrend } from './pointTip.ts';

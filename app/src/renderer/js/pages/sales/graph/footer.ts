@@ -1,7 +1,7 @@
 import type { SalesDays } from '../../../../../shared/sales.ts';
 import { findElement } from '../../../elements.ts';
-import { formatDate } from '../../../formats.ts';
 import { t } from '../../../shell/translations.ts';
+import { formatDate } from '../../../texts/formats.ts';
 import { agencyLabel, mediaLabel, metricLabel, periodLabel } from '../labels.ts';
 import { type GraphAnswer, readLook } from './answer.ts';
 

@@ -1,5 +1,5 @@
 import type { SalesAnalyticsPoint, SalesGranularity, SalesMetric } from '../../../../../shared/sales.ts';
-import { formatDate, formatNumber } from '../../../formats.ts';
+import { formatDate, formatNumber } from '../../../texts/formats.ts';
 
 /** A value beside an axis: as short as it can be read. */
 export function compactMetric(metric: SalesMetric, value: number): string {

@@ -1,7 +1,7 @@
 import type { SalesAnalyticsPoint, SalesMetric } from '../../../../../shared/sales.ts';
 import type { Tip, TipRow } from '../../../charts/tooltip.ts';
-import { formatChange } from '../../../formats.ts';
 import { t } from '../../../shell/translations.ts';
+import { formatChange } from '../../../texts/formats.ts';
 import { metricLabel, metricValue } from '../labels.ts';
 import { type GraphAnswer, type GraphLook, type GraphSeries, addsUp, pointChangePercent } from './answer.ts';
 import { chartDateLabel } from './formatting.ts';

@@ -1,6 +1,6 @@
 import { createElement, createSwatch, findElement } from '../../../elements.ts';
-import { formatChange, formatMonthName } from '../../../formats.ts';
 import { t } from '../../../shell/translations.ts';
+import { formatChange, formatMonthName } from '../../../texts/formats.ts';
 import { metricValue } from '../labels.ts';
 import { type GraphAnswer, type GraphSeries, getSeries } from './answer.ts';
 import { readChoice } from './filters.ts';

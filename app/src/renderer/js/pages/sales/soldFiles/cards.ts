@@ -1,8 +1,8 @@
 import type { SoldFileItem } from '../../../../../shared/soldFiles.ts';
 import { createPicture } from '../../../controls/picture.ts';
 import { createElement, createIcon } from '../../../elements.ts';
-import { formatMoney } from '../../../formats.ts';
 import { t } from '../../../shell/translations.ts';
+import { formatMoney } from '../../../texts/formats.ts';
 import { agencyText, countSales, mediaIcon, shortDate } from './formatting.ts';
 
 const PRESS_MS = 240;

@@ -1,6 +1,6 @@
-import { getAgencyName } from '../../../agencyNames.ts';
-import { formatDate, formatNumber, NO_VALUE } from '../../../formats.ts';
 import { t } from '../../../shell/translations.ts';
+import { getAgencyName } from '../../../texts/agencyNames.ts';
+import { formatDate, formatNumber, NO_VALUE } from '../../../texts/formats.ts';
 
 const ICONS: Record<string, string> = { 'synthetic-ai': 'network', 'synthetic-unlimited': 'infinity' };
 

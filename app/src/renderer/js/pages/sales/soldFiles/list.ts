@@ -2,8 +2,8 @@ import type { SoldFileItem, SoldFilesPage } from '../../../../../shared/soldFile
 import { createFirstStep } from '../../../controls/firstStep.ts';
 import { showPager } from '../../../controls/pager.ts';
 import { findElement } from '../../../elements.ts';
-import { formatMoney, formatNumber, NO_VALUE } from '../../../formats.ts';
 import { t } from '../../../shell/translations.ts';
+import { formatMoney, formatNumber, NO_VALUE } from '../../../texts/formats.ts';
 import { card } from './cards.ts';
 
 /** What the cards show: the same answer in the same language needs no new ones, whose pictures would come anew. */

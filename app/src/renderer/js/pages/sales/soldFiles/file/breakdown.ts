@@ -1,10 +1,10 @@
 import type { SoldFileDetails, SoldFileTransaction } from '../../../../../../shared/soldFiles.ts';
-import { getAgencyName } from '../../../../agencyNames.ts';
 import { createMeter } from '../../../../charts/lengths.ts';
 import { drawTable } from '../../../../controls/table.ts';
 import { createElement, findElement } from '../../../../elements.ts';
-import { formatMoney, formatPercent } from '../../../../formats.ts';
 import { t } from '../../../../shell/translations.ts';
+import { getAgencyName } from '../../../../texts/agencyNames.ts';
+import { formatMoney, formatPercent } from '../../../../texts/formats.ts';
 import { countSales, shortDate } from '../formatting.ts';
 import { groupSales } from './groups.ts';
 import { createRing } from './ring.ts';

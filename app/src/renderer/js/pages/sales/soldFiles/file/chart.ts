@@ -1,11 +1,11 @@
 import type { SoldFileDetails } from '../../../../../../shared/soldFiles.ts';
-import { getAgencyName } from '../../../../agencyNames.ts';
 import { type Chart, createChart } from '../../../../charts/chart.ts';
 import { drawLegend } from '../../../../charts/legend.ts';
 import { placeInCorner } from '../../../../charts/tooltip.ts';
 import { bindChoice, getChoice, setChoice } from '../../../../controls/choice.ts';
 import { findElement, markPressed, setDisabled } from '../../../../elements.ts';
 import { t } from '../../../../shell/translations.ts';
+import { getAgencyName } from '../../../../texts/agencyNames.ts';
 import { type HistoryLook, drawHistory } from './chartDrawing.ts';
 import { type HistoryMetric, layOutHistory } from './chartModel.ts';
 import { bindPeriod, filteredTransactions, readPeriod, showAllTime, validPeriod } from './period.ts';

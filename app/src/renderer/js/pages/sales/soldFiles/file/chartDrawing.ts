@@ -1,4 +1,3 @@
-import { getAgencyName } from '../../../../agencyNames.ts';
 import { chooseLabels, niceAxisMaximum, spreadValues } from '../../../../charts/axis.ts';
 import type { Chart } from '../../../../charts/chart.ts';
 import {
@@ -8,8 +7,9 @@ import {
   type Box, type Place, type Range, findLargest, layOutBars, placeColumns, rangeValues, scaleTo,
 } from '../../../../charts/layout.ts';
 import type { Tip } from '../../../../charts/tooltip.ts';
-import { formatMoney, formatNumber } from '../../../../formats.ts';
 import { t } from '../../../../shell/translations.ts';
+import { getAgencyName } from '../../../../texts/agencyNames.ts';
+import { formatMoney, formatNumber } from '../../../../texts/formats.ts';
 import { type History, type HistoryMetric, type HistoryPoint, getValue, outlierCap } from './chartModel.ts';
 
 export interface HistoryLook {

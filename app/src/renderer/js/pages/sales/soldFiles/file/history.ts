@@ -1,10 +1,10 @@
 import type { SoldFileDetails, SoldFileTransaction } from '../../../../../../shared/soldFiles.ts';
-import { getAgencyName } from '../../../../agencyNames.ts';
 import { bindExports } from '../../../../controls/exports.ts';
 import { type Column, drawTable } from '../../../../controls/table.ts';
 import { findElement } from '../../../../elements.ts';
-import { formatMoney } from '../../../../formats.ts';
 import { t } from '../../../../shell/translations.ts';
+import { getAgencyName } from '../../../../texts/agencyNames.ts';
+import { formatMoney } from '../../../../texts/formats.ts';
 import { shortDate } from '../formatting.ts';
 import { bindPeriod, filteredTransactions, readPeriod, validPeriod } from './period.ts';
 import { createAgencyName, getCountry, getFileName, writeTerm } from './texts.ts';

@@ -1,8 +1,8 @@
 import type { SoldFileDetails, SoldFileDetailsQuery, SoldFileItem } from '../../../../../../shared/soldFiles.ts';
-import { getAgencyName } from '../../../../agencyNames.ts';
 import { bindChoice, getChoice, setChoice } from '../../../../controls/choice.ts';
 import { createElement, createSwatch, findElement } from '../../../../elements.ts';
 import { t } from '../../../../shell/translations.ts';
+import { getAgencyName } from '../../../../texts/agencyNames.ts';
 import { defineDialog } from '../../../defineDialog.ts';
 import { mediaIcon } from '../formatting.ts';
 import { breakdownDetail } from './breakdown.ts';

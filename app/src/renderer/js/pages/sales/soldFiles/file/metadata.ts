@@ -1,8 +1,8 @@
 import type { SoldFileDetails, SoldFileMetadata } from '../../../../../../shared/soldFiles.ts';
-import { getAgencyName } from '../../../../agencyNames.ts';
 import { createElement, findElement } from '../../../../elements.ts';
-import { formatNumber } from '../../../../formats.ts';
 import { t } from '../../../../shell/translations.ts';
+import { getAgencyName } from '../../../../texts/agencyNames.ts';
+import { formatNumber } from '../../../../texts/formats.ts';
 import { shortDate } from '../formatting.ts';
 
 const MEGABYTE = 1024 * 1024;

@@ -1,9 +1,9 @@
 import type { SoldFileDetails } from '../../../../../../shared/soldFiles.ts';
-import { getAgencyName } from '../../../../agencyNames.ts';
 import { createPicture } from '../../../../controls/picture.ts';
 import { createElement, findElement } from '../../../../elements.ts';
-import { formatMoney, formatNumber } from '../../../../formats.ts';
 import { t } from '../../../../shell/translations.ts';
+import { getAgencyName } from '../../../../texts/agencyNames.ts';
+import { formatMoney, formatNumber } from '../../../../texts/formats.ts';
 import { shortDate } from '../formatting.ts';
 import { historyChart } from './chart.ts';
 import { isPayment, writeTerm } from './texts.ts';

@@ -2,8 +2,8 @@ import type { SoldFileTransaction } from '../../../../../../shared/soldFiles.ts'
 import { drawRing } from '../../../../charts/drawing.ts';
 import { explain } from '../../../../controls/tips.ts';
 import { createElement, createSvgElement, createSwatch } from '../../../../elements.ts';
-import { formatMoney, formatNumber, formatPercent } from '../../../../formats.ts';
 import { t } from '../../../../shell/translations.ts';
+import { formatMoney, formatNumber, formatPercent } from '../../../../texts/formats.ts';
 import { type SalesGroup, groupSales } from './groups.ts';
 import { writeTerm } from './texts.ts';
 

@@ -1,9 +1,9 @@
 import type { SoldFileDetails, SoldFileTransaction } from '../../../../../../shared/soldFiles.ts';
-import { getAgencyName } from '../../../../agencyNames.ts';
-import { findCountryCode, getCountryName } from '../../../../countries.ts';
 import { createElement, createSwatch } from '../../../../elements.ts';
-import { writeSaleTerm } from '../../../../saleTerms.ts';
 import { t } from '../../../../shell/translations.ts';
+import { getAgencyName } from '../../../../texts/agencyNames.ts';
+import { findCountryCode, getCountryName } from '../../../../texts/countries.ts';
+import { writeSaleTerm } from '../../../../texts/saleTerms.ts';
 
 type NamedFile = Pick<SoldFileDetails, 'originalFilename' | 'title' | 'mediaType'>;
 

@@ -1,8 +1,8 @@
 import type { AgencyRefreshFailure, AppInfo } from '../../../../shared/application.ts';
+import { copyFromButton } from '../../controls/copying.ts';
 import { findElement } from '../../elements.ts';
-import { NO_VALUE } from '../../formats.ts';
 import { t } from '../../shell/translations.ts';
-import { copyFromButton } from './copying.ts';
+import { NO_VALUE } from '../../texts/formats.ts';
 
 let applicationInfo: Partial<AppInfo> = {};
 

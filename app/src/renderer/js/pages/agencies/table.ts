@@ -1,15 +1,14 @@
 import type { AgencyConfig, AgencyId, AgencyState } from '../../../../shared/agencies.ts';
-import { createElement } from '../../elements.ts';
+import { createElement, getElement } from '../../elements.ts';
 import { appActions, broadcastAgencyState, removeAgencyMessage, showAgencyMessage } from '../../shell/agencyActions.ts';
 import { agencyDatabase } from '../../shell/agencyDatabase.ts';
-import { getElement } from '../../shell/components.ts';
 import { type AgencyAction, appState, busyActions } from '../../shell/state.ts';
 import { formatDateTime, getStatusClass, t, translateStatus } from '../../shell/translations.ts';
-import { createProgressView, startProgressListener } from './agencyProgress.ts';
-import { findAgencyRow, replaceRow, restoreFocus } from './agencyRows.ts';
+import { createProgressView, startProgressListener } from './progress.ts';
+import { findAgencyRow, replaceRow, restoreFocus } from './rows.ts';
 import {
   type ActionResult, createCredentialInputs, createCredentialSpacer, loginWithInputs, logoutAndForget,
-} from './agencySignIn.ts';
+} from './signIn.ts';
 
 /** What the sign-in button says while it is at work. */
 const WORKING_LABELS: Partial<Record<AgencyAction, string>> = { login: 'login.waiting', logout: 'logout.working' };

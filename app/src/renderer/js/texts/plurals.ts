@@ -1,5 +1,5 @@
+import { t } from '../shell/translations.ts';
 import { formatNumber } from './formats.ts';
-import { t } from './shell/translations.ts';
 
 /** A text that counts something. That for a single one has the same key with "One" behind it. */
 export function writeCount(key: string, count: number, values: Record<string, string> = {}): string {

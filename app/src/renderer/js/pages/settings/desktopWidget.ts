@@ -1,7 +1,6 @@
-import type { DesktopWidgetSettings } from '../../../shared/application.ts';
-import { setDisabled } from '../elements.ts';
-import { getElement } from './components.ts';
-import { getTranslationValue } from './translations.ts';
+import type { DesktopWidgetSettings } from '../../../../shared/application.ts';
+import { getElement, setDisabled } from '../../elements.ts';
+import { getTranslationValue } from '../../shell/translations.ts';
 
 export const appSettings = { initializeDesktopWidget };
 

@@ -2,7 +2,7 @@ import type { AgencyId, AgencyState, CredentialStatus } from '../../../../shared
 import { createElement } from '../../elements.ts';
 import { showAgencyMessage } from '../../shell/agencyActions.ts';
 import { t } from '../../shell/translations.ts';
-import { findAgencyRow } from './agencyRows.ts';
+import { findAgencyRow } from './rows.ts';
 
 /** What a sign-in, a sign-out or the saving of a login answers. */
 export interface ActionResult {

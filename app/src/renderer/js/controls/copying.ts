@@ -1,5 +1,5 @@
-import { setDisabled } from '../../elements.ts';
-import { t } from '../../shell/translations.ts';
+import { setDisabled } from '../elements.ts';
+import { t } from '../shell/translations.ts';
 
 const FEEDBACK_MS = 1600;
 

@@ -1,3 +1,5 @@
+import { getElement } from '../elements.ts';
+
 const PAGE_NAMES = [
   'dashboard', 'agencies', 'sales', 'portfolio', 'collections', 'goals', 'portfolio-trends', 'sales-stats', 'upload-stats',
   'keywords', 'hot-sales', 'rank-tracking', 'settings', 'help-support',
@@ -16,8 +18,4 @@ export async function loadComponent(elementId: string, fileName: string): Promis
   const container = getElement(elementId);
   if (!container) throw new Error(`Container not found: ${elementId}`);
   container.innerHTML = await window.api.loadPage(fileName);
-}
-
-export function getElement<Element extends HTMLElement = HTMLElement>(id: string): Element | null {
-  return document.getElementById(id) as Element | null;
 }

@@ -1,9 +1,9 @@
 import type { AgencyId, AgencyProgress } from '../../../../shared/agencies.ts';
 import { createElement } from '../../elements.ts';
-import { formatDate, formatNumber } from '../../formats.ts';
 import { appState } from '../../shell/state.ts';
 import { t } from '../../shell/translations.ts';
-import { findAgencyRow } from './agencyRows.ts';
+import { formatDate, formatNumber } from '../../texts/formats.ts';
+import { findAgencyRow } from './rows.ts';
 
 const COUNTED_STAGES = new Set(['assets', 'earnings', 'batches']);
 

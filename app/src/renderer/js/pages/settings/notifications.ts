@@ -1,6 +1,6 @@
-import type { NotificationRule, NotificationSettings } from '../../../shared/notifications.ts';
-import { findElement } from '../elements.ts';
-import { t } from '../shell/translations.ts';
+import type { NotificationRule, NotificationSettings } from '../../../../shared/notifications.ts';
+import { findElement } from '../../elements.ts';
+import { t } from '../../shell/translations.ts';
 
 type Control = HTMLInputElement | HTMLSelectElement;
 
@@ -11,14 +11,14 @@ let settings: NotificationSettings | null = null;
 let statusTimer: number | undefined;
 
 /** The card on which the user chooses what becomes a notification. */
-export function bindSettings(): void {
+export function bindNotificationRules(): void {
   for (const rule of getRules()) {
     getControl(rule, 'enabled').addEventListener('change', () => updateRuleAvailability(rule));
   }
   findElement('notification-save-settings').addEventListener('click', () => void save());
 }
 
-export async function loadSettings(): Promise<void> {
+export async function loadNotificationRules(): Promise<void> {
   try {
     settings = await window.api.getNotificationSettings();
     renderSettings(settings);

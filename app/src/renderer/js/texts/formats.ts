@@ -1,4 +1,4 @@
-import { type Language, LOCALES } from '../../shared/application.ts';
+import { type Language, LOCALES } from '../../../shared/application.ts';
 
 /** What stands in the place of a value that there isn't. */
 export const NO_VALUE = '—';

@@ -1,0 +1,2 @@
+import './graph/index.ts';
+import './soldFiles/index.ts';
