@@ -6,7 +6,7 @@ import type { Point } from './smoothing.ts';
 export interface Tip {
   title?: string;
   lines?: (string | TipValue)[];
-  table?: { headings: string[]; rows: TipRow[] };
+  table?: TipRow[];
 }
 
 interface TipValue {
@@ -22,7 +22,8 @@ export interface TipRow {
   colour: string;
   /** The sum of the rows above, which has no colour. */
   isTotal?: boolean;
-  values: (string | { text: string; look: string })[];
+  /** Every row has the same labels: they stand as headings over the first one. */
+  values: { label: string; text: string; look?: string }[];
 }
 
 /** Where a tooltip stands, given the point that it explains and the frame that holds both. */
@@ -60,12 +61,9 @@ export function showTip(tooltip: HTMLElement, tip: Tip, point: Point, place: Tip
 }
 
 /** The tooltip as a sentence, for those who hear it. */
-export function readTip({ title, lines = [], table }: Tip): string {
+export function readTip({ title, lines = [], table = [] }: Tip): string {
   const said = lines.map(line => (typeof line === 'string' ? line : `${line.label} ${line.value}`));
-  const rows = (table?.rows ?? []).map(({ name, values }) => {
-    const texts = values.map((value, index) => `${table!.headings[index]} ${typeof value === 'string' ? value : value.text}`);
-    return `${name}: ${texts.join(', ')}`;
-  });
+  const rows = table.map(({ name, values }) => `${name}: ${values.map(({ label, text }) => `${label} ${text}`).join(', ')}`);
   return [...(title ? [title] : []), ...said, ...rows].join('; ');
 }
 
@@ -78,17 +76,14 @@ function createLine(line: string | TipValue): HTMLElement {
   return row;
 }
 
-/** The headings stand over the first row; the sheet hides the others. */
-function createRows(tooltip: HTMLElement, { table }: Tip): HTMLElement[] {
-  if (!table) return [];
-  tooltip.style.setProperty('--columns', String(table.headings.length + 1));
-  return table.rows.map(({ name, colour, isTotal = false, values }) => {
+/** The sheet hides the labels below the first row. */
+function createRows(tooltip: HTMLElement, { table = [] }: Tip): HTMLElement[] {
+  if (table[0]) tooltip.style.setProperty('--columns', String(table[0].values.length + 1));
+  return table.map(({ name, colour, isTotal = false, values }) => {
     const row = createElement('div', { className: 'readout-row' },
       createElement('span', {}, ...(isTotal ? [] : [createSwatch(colour)]), name),
-      ...values.map((value, index) => {
-        const { text, look } = typeof value === 'string' ? { text: value, look: '' } : value;
-        return createElement('span', { className: look }, createElement('small', {}, table.headings[index]!), text);
-      }));
+      ...values.map(({ label, text, look = '' }) => (
+        createElement('span', { className: look }, createElement('small', {}, label), text))));
     row.classList.toggle('is-total', isTotal);
     return row;
   });

@@ -1,4 +1,4 @@
-import type { KeywordAnalysisResult, KeywordFigures, KeywordMetric } from '../../../../shared/keywords.ts';
+import type { KeywordAnalysisResult, KeywordFigures, KeywordMetric, KeywordSort } from '../../../../shared/keywords.ts';
 import { createMeter } from '../../charts/lengths.ts';
 import { showPager } from '../../controls/pager.ts';
 import { type Column, drawTable, type Sorting } from '../../controls/table.ts';
@@ -33,7 +33,7 @@ export function renderTable({ rows, pagination }: KeywordAnalysisResult, actions
 /** What the months' leaders are shown in, too. `perAsset` is what an item brings, which each table measures its own way. */
 export function createColumns<Shown extends Row>(rows: readonly Shown[], perAsset: Column<Shown>): Column<Shown>[] {
   const most = Math.max(...rows.map(({ earnings }) => earnings));
-  const column = (name: string, heading: string, write: (row: Shown) => Node | string, look = ''): Column<Shown> => (
+  const column = (name: KeywordSort, heading: string, write: (row: Shown) => Node | string, look = ''): Column<Shown> => (
     { name, heading, isNumber: true, look, createContent: write });
   return [
     {

@@ -1,4 +1,5 @@
-import type { SalesExportPayload } from '../../../../../shared/sales.ts';
+import { type FileColumn, fillTable } from '../../../../../shared/fileTable.ts';
+import type { SalesAnalyticsPoint, SalesExportPayload } from '../../../../../shared/sales.ts';
 import { saveImagePdf, savePicture } from '../../../exports/output.ts';
 import { t } from '../../../shell/translations.ts';
 import { formatChange } from '../../../texts/formats.ts';
@@ -8,9 +9,18 @@ import { summarizeFilters } from './footer.ts';
 import { chartDateLabel } from './formatting.ts';
 import { createExportPicture } from './picture.ts';
 import { listMetrics } from './pointTip.ts';
-import { getPeriodCells, getPeriodHeadings, readTable } from './table.ts';
+import { readTable } from './table.ts';
+import type { SalesColumn } from './tableColumns.ts';
+import type { TableRow } from './tableModel.ts';
 
 export type ExportFormat = 'csv' | 'pdf' | 'png' | 'svg';
+
+/** A row of the graph's file. */
+interface SeriesPoint {
+  name: string;
+  point: SalesAnalyticsPoint;
+  previous: SalesAnalyticsPoint | undefined;
+}
 
 const PICTURE_NAME = 'sales-analytics';
 const PNG_SCALE = 2;
@@ -30,52 +40,50 @@ export async function exportAnalyticsGraph(answer: GraphAnswer, format: ExportFo
 /** The points of the drawn series, one below the other. */
 function createGraphExport(answer: GraphAnswer): SalesExportPayload {
   const look = readLook(answer);
-  const metrics = listMetrics(look.primaryMetric, look.secondaryMetric);
   const isComparison = answer.mode === 'compare';
-  const series = getDrawnSeries(answer, look);
+  const columns: FileColumn<SeriesPoint, string | number | null>[] = [
+    { heading: t('sales.period'), getCell: ({ point }) => chartDateLabel(point, answer.data.granularity, isComparison) },
+    { heading: t('sales.series'), getCell: ({ name }) => name },
+    ...listMetrics(look.primaryMetric, look.secondaryMetric).map(metric => (
+      { heading: metricLabel(metric), getCell: ({ point }: SeriesPoint) => point[metric] })),
+  ];
+  if (!isComparison) {
+    columns.push({
+      heading: t('sales.vsPreviousPoint'),
+      getCell: ({ point, previous }) => pointChangePercent(point[look.primaryMetric], previous?.[look.primaryMetric]),
+    });
+  }
+  const rows = getDrawnSeries(answer, look).flatMap(({ name, points }) => (
+    points.map((point, index): SeriesPoint => ({ name, point, previous: points[index - 1] }))));
   return {
     format: 'csv',
     title: 'veltrane-sales-analytics',
     period: summarizeFilters(answer),
-    headers: [
-      t('sales.period'), t('sales.series'), ...metrics.map(metricLabel),
-      ...(isComparison ? [] : [t('sales.vsPreviousPoint')]),
-    ],
-    rows: series.flatMap(({ name, points }) => points.map((point, index) => [
-      chartDateLabel(point, answer.data.granularity, isComparison),
-      name,
-      ...metrics.map(metric => point[metric]),
-      ...(isComparison ? [] : [pointChangePercent(point[look.primaryMetric], points[index - 1]?.[look.primaryMetric])]),
-    ])),
+    ...fillTable(columns, rows, 'csv'),
   };
 }
 
 /** As on the page; a CSV file has plain amounts to calculate with. */
 function createTableExport(answer: GraphAnswer, format: 'csv' | 'pdf'): SalesExportPayload {
-  const { series, options, rows } = readTable(answer);
-  const { metric, changeBasis, isMonthly } = options;
-  const periodHeadings = getPeriodHeadings(options);
-  const names = [...series.map(({ name }) => name), t('sales.total')];
-  const step = changeBasis ? 2 : 1;
-  const columns = names.map((_, index) => periodHeadings.length + index * step);
+  const { options: { metric, isMonthly }, columns, rows } = readTable(answer);
+  const getCell = (column: SalesColumn, row: TableRow) => {
+    if (column.kind === 'period') return column.read(row);
+    if (column.kind === 'amount') return format === 'pdf' ? metricValue(metric, column.read(row)) : column.read(row);
+    const change = column.read(row);
+    return change === null ? '' : formatChange(change);
+  };
+  const placesOf = (kind: SalesColumn['kind']) => columns.flatMap((column, place) => (column.kind === kind ? [place] : []));
   return {
     format,
     title: 'sales-table',
     heading: t('page.sales.title'),
     period: summarizeFilters(answer),
-    headers: [...periodHeadings, ...names.flatMap(name => (changeBasis ? [name, '%'] : [name]))],
-    rows: rows.map(row => [
-      ...getPeriodCells(row),
-      ...row.values.flatMap((value, index) => {
-        const amount = format === 'pdf' ? metricValue(metric, value) : value;
-        const change = row.changes[index]!;
-        return changeBasis ? [amount, change === null ? '' : formatChange(change)] : [amount];
-      }),
-    ]),
+    headers: columns.map(({ heading }) => heading),
+    rows: rows.map(row => columns.map(column => getCell(column, row))),
     tablePdf: true,
     monthlyTable: isMonthly,
-    valueColumns: columns,
-    percentColumns: changeBasis ? columns.map(column => column + 1) : [],
+    valueColumns: placesOf('amount'),
+    percentColumns: placesOf('change'),
     yearTotalRows: rows.flatMap(({ isYearTotal }, index) => (isYearTotal ? [index] : [])),
     tableColors: salesTablePdfColors,
   };

@@ -29,8 +29,9 @@ export function describePoint(
       colour,
       isTotal: points.length > 1,
       values: [
-        ...metrics.map(metric => (canShow(metric) ? metricValue(metric, sum(metric)) : '')),
-        ...(hasChange ? [{ text: formatChange(change), look: getTrend(change) }] : []),
+        ...metrics.map(metric => (
+          { label: metricLabel(metric), text: canShow(metric) ? metricValue(metric, sum(metric)) : '' })),
+        ...(hasChange ? [{ label: t('sales.vsPreviousPoint'), text: formatChange(change), look: getTrend(change) }] : []),
       ],
     };
   };
@@ -46,7 +47,7 @@ export function describePoint(
   }
   return {
     title: chartDateLabel(present[0]!.points[index]!, granularity, isComparison),
-    table: { headings: [...metrics.map(metricLabel), ...(hasChange ? [t('sales.vsPreviousPoint')] : [])], rows },
+    table: rows,
   };
 }
 

@@ -1,3 +1,4 @@
+import { type FileColumn, fillTable } from '../../../../../../shared/fileTable.ts';
 import type { SoldFileDetails, SoldFileTransaction } from '../../../../../../shared/soldFiles.ts';
 import { bindExports } from '../../../../controls/exports.ts';
 import { type Column, drawTable } from '../../../../controls/table.ts';
@@ -8,6 +9,9 @@ import { formatMoney } from '../../../../texts/formats.ts';
 import { shortDate } from '../formatting.ts';
 import { bindPeriod, filteredTransactions, readPeriod, validPeriod } from './period.ts';
 import { createAgencyName, getCountry, getFileName, writeTerm } from './texts.ts';
+
+/** A column of the table and of the files that are made of it. */
+type HistoryColumn = Column<SoldFileTransaction> & FileColumn<SoldFileTransaction, string>;
 
 export function bindHistory(getDetails: () => SoldFileDetails | null): void {
   bindPeriod('history', getDetails, () => {
@@ -29,35 +33,38 @@ export function historyDetail(details: SoldFileDetails): void {
   drawTable(findElement('asset-history-table'), { columns: listColumns(), rows });
 }
 
-function listColumns(): Column<SoldFileTransaction>[] {
-  const columns: Omit<Column<SoldFileTransaction>, 'heading'>[] = [
-    { name: 'date', createContent: ({ date }) => shortDate(date) },
-    { name: 'agency', createContent: ({ agencyId }) => createAgencyName(agencyId) },
-    { name: 'earnings', isNumber: true, createContent: ({ earnings }) => formatMoney(earnings) },
-    { name: 'product', createContent: ({ productType }) => writeTerm(productType) },
-    { name: 'licence', createContent: ({ licenseType }) => writeTerm(licenseType) },
-    { name: 'country', createContent: getCountry },
+function listColumns(): HistoryColumn[] {
+  const writeText = (write: (sale: SoldFileTransaction) => string) => ({ createContent: write, getCell: write });
+  const columns: Omit<HistoryColumn, 'heading'>[] = [
+    { name: 'date', createContent: ({ date }) => shortDate(date), getCell: ({ date }) => date },
+    {
+      name: 'agency',
+      createContent: ({ agencyId }) => createAgencyName(agencyId),
+      getCell: ({ agencyId }) => getAgencyName(agencyId),
+    },
+    {
+      name: 'earnings',
+      isNumber: true,
+      createContent: ({ earnings }) => formatMoney(earnings),
+      getCell: ({ earnings }, format) => (format === 'pdf' ? formatMoney(earnings) : earnings.toFixed(2)),
+    },
+    { name: 'product', ...writeText(({ productType }) => writeTerm(productType)) },
+    { name: 'licence', ...writeText(({ licenseType }) => writeTerm(licenseType)) },
+    { name: 'country', ...writeText(getCountry) },
   ];
   return columns.map(column => ({ ...column, heading: t(`salesDetail.${column.name}`) }));
 }
 
-async function exportHistory(details: SoldFileDetails, format: string): Promise<void> {
+async function exportHistory(details: SoldFileDetails, wanted: string): Promise<void> {
   const period = readPeriod('history');
   if (!validPeriod(period)) return;
   showStatus('');
+  const format = wanted === 'pdf' ? 'pdf' : 'csv';
   await window.api.exportSales2History({
-    format: format === 'pdf' ? 'pdf' : 'csv',
+    format,
     title: getFileName(details),
     period: period.isCustom ? `${period.from} — ${period.to}` : t('salesDetail.allTime'),
-    headers: listColumns().map(({ heading }) => heading),
-    rows: filteredTransactions(details, period).toReversed().map(sale => [
-      sale.date,
-      getAgencyName(sale.agencyId),
-      format === 'pdf' ? formatMoney(sale.earnings) : sale.earnings.toFixed(2),
-      writeTerm(sale.productType),
-      writeTerm(sale.licenseType),
-      getCountry(sale),
-    ]),
+    ...fillTable(listColumns(), filteredTransactions(details, period).toReversed(), format),
   });
 }
 
