@@ -1,6 +1,5 @@
-import {
-  getSyntheticSalePresentation, PRESENTATIONS, type SyntheticSalePresentation, type SyntheticSaleRow,
-} from './syntheticSales.ts';
+import { type PaymentName, PRESENTATIONS, type SyntheticSalePresentation } from './paymentPresentations.ts';
+import { getSyntheticSalePresentation, type SyntheticSaleRow } from './syntheticSales.ts';
 
 /** Lines of an agency's statement that no buyer paid for. Without a type a line is a sale. */
 export const NON_SALE_TRANSACTION_TYPES: ReadonlySet<string> = new Set([
@@ -8,7 +7,7 @@ export const NON_SALE_TRANSACTION_TYPES: ReadonlySet<string> = new Set([
 ]);
 
 /** Revenue of the whole account, which belongs to no item: earnings, but never a download. */
-type AccountPayment = keyof typeof PRESENTATIONS | 'otherPayment';
+type AccountPayment = PaymentName | 'otherPayment';
 
 /**
  * What a stored transaction is. The normaliser decides it once, and `earnings.sale_kind` keeps it: every figure goes by
@@ -31,7 +30,7 @@ export function getSaleKind(transaction: SyntheticSaleRow & { transaction_type?:
 
 /** How a payment of the account is shown; null for downloads and for payments that only their agency names. */
 export function getPaymentPresentation(kind: SaleKind): SyntheticSalePresentation | null {
-  return kind in PRESENTATIONS ? PRESENTATIONS[kind as keyof typeof PRESENTATIONS] : null;
+  return kind in PRESENTATIONS ? PRESENTATIONS[kind as PaymentName] : null;
 }
 
 /** Readers book payments of the account, such as referrals and prizes, on made-up items. These are no portfolio items. */
@@ -40,5 +39,5 @@ function isAccountItemId(itemId: unknown): boolean {
 }
 
 const PAYMENT_OF_KEY = new Map(
-  Object.entries(PRESENTATIONS).map(([name, { key }]) => [key as string, name as keyof typeof PRESENTATIONS]),
+  Object.entries(PRESENTATIONS).map(([name, { key }]) => [key as string, name as PaymentName]),
 );

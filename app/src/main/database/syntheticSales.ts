@@ -1,12 +1,9 @@
 import { parseJson, toRecord, toText, type RawRecord } from './assetDb/helpers.ts';
+import { findAgencyRecords } from './normalization/agencies/index.ts';
+import type { PaymentLabel } from './normalization/agencies/sources.ts';
+import { PRESENTATIONS, type SyntheticSalePresentation } from './paymentPresentations.ts';
 
-/** How revenue that belongs to no portfolio item is shown among the sales. */
-export interface SyntheticSalePresentation {
-  readonly key: string;
-  readonly title: string;
-  readonly thumbnailUrl: string;
-  readonly mediaType: string;
-}
+export { PRESENTATIONS };
 
 /** A sale, alone or joined with fields of its item. */
 export interface SyntheticSaleRow {
@@ -29,79 +26,11 @@ export interface SyntheticSaleRow {
 /** An agency's record, as the store keeps it or already parsed. */
 type RawJson = string | RawRecord | null;
 
-export const PRESENTATIONS = {
-  aiTraining: {
-    key: '__synthetic_ai_training_payout__',
-    title: 'AI training payout',
-    thumbnailUrl: './Media/sales/ai-training-payout.svg',
-    mediaType: 'synthetic-ai',
-  },
-  unlimited: {
-    key: '__synthetic_unlimited_payout__',
-    title: 'Unlimited subscription payout',
-    thumbnailUrl: './Media/sales/unlimited-payout.svg',
-    mediaType: 'synthetic-unlimited',
-  },
-  freeCollection: {
-    key: '__synthetic_free_collection_payout__',
-    title: 'Free collection payout',
-    thumbnailUrl: './Media/sales/free-collection-payout.svg',
-    mediaType: 'synthetic-free-collection',
-  },
-  gettyConnectPhoto: {
-    key: '__getty_connect_photo__',
-    title: 'Getty Connect — Photo',
-    thumbnailUrl: './Media/sales/getty-connect-photo.svg',
-    mediaType: 'synthetic-connect-photo',
-  },
-  gettyConnectVideo: {
-    key: '__getty_connect_video__',
-    title: 'Getty Connect — Video',
-    thumbnailUrl: './Media/sales/getty-connect-video.svg',
-    mediaType: 'synthetic-connect-video',
-  },
-  adobeContentLicensing: {
-    key: '__adobe_content_licensing_payment__',
-    title: 'Content Licensing Payment',
-    thumbnailUrl: './Media/sales/content-licensing-payout.svg',
-    mediaType: 'synthetic-content-licensing',
-  },
-  pond5Oneoff: {
-    key: '__pond5_oneoff_payout__',
-    title: 'oneoff',
-    thumbnailUrl: './Media/sales/pond5-oneoff-payout.svg',
-    mediaType: 'synthetic-ai-licensing',
-  },
-} as const satisfies Record<string, SyntheticSalePresentation>;
-
-interface Rule {
-  /** Any agency when absent. */
-  agency?: string;
-  label: RegExp;
-  presentation: SyntheticSalePresentation;
-}
-
-/** The first rule that holds decides, so that a Getty Connect row may also name a contributor fund. */
-const RULES: readonly Rule[] = [
-  {
-    agency: 'getty',
-    label: /__getty_connect_photo__|getty connect — photo/,
-    presentation: PRESENTATIONS.gettyConnectPhoto,
-  },
-  {
-    agency: 'getty',
-    label: /__getty_connect_video__|getty connect — video/,
-    presentation: PRESENTATIONS.gettyConnectVideo,
-  },
-  {
-    agency: 'adobe',
-    label: /content licensing payment|__adobe_content_licensing_payment__/,
-    presentation: PRESENTATIONS.adobeContentLicensing,
-  },
-  { agency: 'pond5', label: /(?<![a-z])oneoff(?![a-z])/, presentation: PRESENTATIONS.pond5Oneoff },
-  { label: /contributor[_ ]fund|ai[_ ]training|data licensing/, presentation: PRESENTATIONS.aiTraining },
-  { label: /free[_ ]collection/, presentation: PRESENTATIONS.freeCollection },
-  { label: /unlimited[_ ](?:subscription|description)/, presentation: PRESENTATIONS.unlimited },
+/** What any agency may call such a payment; the first that holds decides. */
+const COMMON_LABELS: readonly PaymentLabel[] = [
+  { label: /contributor[_ ]fund|ai[_ ]training|data licensing/, payment: 'aiTraining' },
+  { label: /free[_ ]collection/, payment: 'freeCollection' },
+  { label: /unlimited[_ ](?:subscription|description)/, payment: 'unlimited' },
 ];
 
 /** The identity of an account-level payout, or null for the sale of an item. */
@@ -119,8 +48,10 @@ export function getSyntheticSalePresentation(
 
 function findPresentation(agency: string, texts: unknown[]): SyntheticSalePresentation | null {
   const text = texts.map(toText).join(' ').toLowerCase();
-  const rule = RULES.find(({ agency: only, label }) => (!only || only === agency) && label.test(text));
-  return rule?.presentation ?? null;
+  const holds = ({ label }: PaymentLabel) => label.test(text);
+  // The agency's own names come first, so that a Getty Connect row may also name a contributor fund.
+  const found = findAgencyRecords(agency)?.payments.find(holds) ?? COMMON_LABELS.find(holds);
+  return found ? PRESENTATIONS[found.payment] : null;
 }
 
 function isItemSale(row: SyntheticSaleRow): boolean {

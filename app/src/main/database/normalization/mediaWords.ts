@@ -1,3 +1,4 @@
+import { findAgencyRecords } from './agencies/index.ts';
 import { readFirst, toNullableBoolean, toWord, type RawRecord } from './assets/normalizer/generalHelpers.ts';
 
 const KIND_KEYS = [
@@ -34,8 +35,7 @@ export function getItemMediaWords(
 function findMediaWords(agencyId: string, raw: RawRecord, values: unknown[]): string | null {
   const text = values.map(toWord).join(' ');
   const words = Object.entries(MEDIA).filter(([, pattern]) => pattern.test(text)).map(([word]) => word);
-  // The other agencies do not mark generated items reliably.
-  const isGenerated = agencyId === 'adobe' && [raw.isGenTech, raw.is_gen_tech].some(toNullableBoolean);
-  if (isGenerated) words.push('generated');
+  const marks = findAgencyRecords(agencyId)?.generatedMarks ?? [];
+  if (marks.some(key => toNullableBoolean(raw[key]))) words.push('generated');
   return words.join(' ') || null;
 }

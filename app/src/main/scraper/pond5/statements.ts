@@ -4,7 +4,7 @@ import { error as logError, warn } from '../../common/logger.ts';
 import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
 import {
   getOriginalCurrency, getOriginalEarningsAmount,
-} from '../../database/normalization/earnings/normalizer/money.ts';
+} from '../../database/normalization/earnings/normalizer/fields.ts';
 import type { RawEarningsTransaction } from '../../database/records.ts';
 import { openPage } from '../openPage.ts';
 import { createSettledLook } from '../pageLoading.ts';

@@ -1,28 +1,18 @@
 import type { MediaType } from '../../records.ts';
+import { getAdobeReleaseFlags } from '../agencies/adobe.ts';
+import { getPond5ReleaseFlags } from '../agencies/pond5.ts';
+import { collectFileSizes } from '../agencies/shutterstock.ts';
+import type { Price } from '../agencies/sources.ts';
 import { getItemMediaWords } from '../mediaWords.ts';
-import { getUploadDate, getUploadTimestamp } from './normalizer/dates.ts';
-import { arrayToJsonText, parseRawJson, toInteger, toNullableBoolean } from './normalizer/generalHelpers.ts';
-import { getAssetId, getKeywords, getOriginalFilename, getTitle } from './normalizer/identity.ts';
 import {
-  collectFileSizes,
-  getDimensions,
-  getDurationSeconds,
-  getFileSizeBytes,
-  getFps,
-  getViews,
-} from './normalizer/measurements.ts';
-import { getAssetTypeFromFilename, normalizeAgencyMediaType } from './normalizer/mediaType.ts';
-import { getPublicUrl, getStatus, getThumbnailUrl } from './normalizer/presence.ts';
-import { getPond5Price, type Price } from './normalizer/price.ts';
-import {
-  getAdobeReleaseFlags,
-  getHasPeople,
-  getIsEditorial,
-  getIsExclusive,
-  getPond5ReleaseFlags,
-  getReleaseFlags,
-  type Flag,
-} from './normalizer/rights.ts';
+  getAssetId, getContentTiers, getDimensions, getDurationSeconds, getFileSizeBytes, getFps, getGenerationFlags,
+  getHasPeople, getIsEditorial, getIsExclusive, getKeywords, getOriginalFilename, getPrice, getPublicUrl,
+  getReleaseFlags, getStatus, getThumbnailUrl, getTitle, getUploadDate, getUploadTimestamp, getViews,
+  normalizeAgencyMediaType,
+} from './normalizer/fields.ts';
+import { parseRawJson } from './normalizer/generalHelpers.ts';
+import { getAssetTypeFromFilename } from './normalizer/mediaType.ts';
+import type { Flag } from './normalizer/releases.ts';
 
 export { collectFileSizes, getAdobeReleaseFlags, getAssetTypeFromFilename, getFileSizeBytes, getPond5ReleaseFlags };
 
@@ -68,8 +58,6 @@ export interface NormalizedAsset extends Price {
   normalization_version: number;
 }
 
-const NO_PRICE: Price = { price_amount: null, price_currency: null, price_text: null };
-
 export function normalizeAsset(row: AssetRow | null | undefined): NormalizedAsset {
   if (!row) throw new Error('normalizeAsset requires an asset database row.');
   if (!row.agency_id) throw new Error(`Asset row ${row.id ?? 'unknown'} has no agency_id.`);
@@ -80,8 +68,6 @@ export function normalizeAsset(row: AssetRow | null | undefined): NormalizedAsse
   const mediaType = getAssetTypeFromFilename(filename) ?? normalizeAgencyMediaType(agencyId, raw);
   const durationSeconds = getDurationSeconds(agencyId, raw);
   const releases = getReleaseFlags(agencyId, raw);
-  const isAdobe = agencyId === 'adobe';
-  const isShutterstock = agencyId === 'shutterstock';
 
   return {
     asset_id: getAssetId(row, raw),
@@ -104,11 +90,9 @@ export function normalizeAsset(row: AssetRow | null | undefined): NormalizedAsse
     has_model_release: releases.has_model_release,
     has_people: getHasPeople(agencyId, raw),
     has_property_release: releases.has_property_release,
-    is_gen_tech: isAdobe ? toNullableBoolean(raw.isGenTech) : null,
-    is_gen_tech_property_release: isAdobe ? toNullableBoolean(raw.isGenTechPropertyRelease) : null,
-    content_tier: isShutterstock ? toInteger(raw.contentTier) : null,
-    content_tiers: isShutterstock && Array.isArray(raw.contentTiers) ? arrayToJsonText(raw.contentTiers) : null,
-    ...(agencyId === 'pond5' ? getPond5Price(raw) : NO_PRICE),
+    ...getGenerationFlags(agencyId, raw),
+    ...getContentTiers(agencyId, raw),
+    ...getPrice(agencyId, raw),
     media_words: getItemMediaWords(agencyId, raw, mediaType, durationSeconds),
     normalization_version: ASSET_NORMALIZATION_VERSION,
   };

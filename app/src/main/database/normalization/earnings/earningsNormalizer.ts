@@ -2,22 +2,12 @@ import { getSaleKind, type SaleKind } from '../../saleKinds.ts';
 import { getSaleMediaWords } from '../mediaWords.ts';
 import { normalizeDateOnly, normalizeExplicitTimestamp } from './normalizer/dates.ts';
 import {
-  getCountryCode,
-  getLicenseType,
-  getProductType,
-  getRightsUsage,
-  getSalesTerritory,
-  getTransactionType,
+  getAssetId, getAssetType, getCountryCode, getLicenseType, getOriginalCurrency, getOriginalEarningsAmount,
+  getOriginalFilename, getProductType, getRightsUsage, getSalesTerritory, getSourceTransactionId, getTransactionType,
 } from './normalizer/fields.ts';
 import { parseRawJson, type RawRecord } from './normalizer/generalHelpers.ts';
-import { getAssetId, getOriginalFilename, getSourceTransactionId } from './normalizer/identifiers.ts';
-import { getAssetType, getAssetTypeFromFilename } from './normalizer/mediaType.ts';
-import {
-  getOriginalCurrency,
-  getOriginalEarningsAmount,
-  normalizeCurrencyCode,
-  parseMoney,
-} from './normalizer/money.ts';
+import { getAssetTypeFromFilename } from './normalizer/mediaType.ts';
+import { normalizeCurrencyCode, parseMoney } from './normalizer/money.ts';
 
 export { getAssetId, getAssetTypeFromFilename, normalizeCurrencyCode, parseMoney, parseRawJson };
 

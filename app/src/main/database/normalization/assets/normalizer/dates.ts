@@ -1,31 +1,7 @@
 import { parseDateText } from '../../../assetDb/helpers.ts';
-import { readFirst, type KeysByAgency, type RawRecord } from './generalHelpers.ts';
-
-const UPLOAD_DATE_KEYS: KeysByAgency = {
-  getty: ['uploadDate', 'dateSubmitted'],
-  adobe: ['creationDate'],
-  depositphotos: ['onlineDate'],
-  pond5: ['dateUploaded'],
-  shutterstock: ['uploadedDate'],
-  dreamstime: ['uploadDate', 'publicUploadDate', 'onlineDate'],
-};
-
-/** Only these two agencies give the time of day. */
-const UPLOAD_TIMESTAMP_KEYS: KeysByAgency = {
-  getty: ['uploadDate'],
-  adobe: ['creationDate'],
-};
 
 const LEADING_DAY = /^\d{4}-\d{2}-\d{2}/;
 const ZONE = /\d\s*z\b|\b(?:ut|utc|gmt|[ecmp][sd]t)\b|:\d{2}\S*(?:\s*[ap]m)?\s*[+-]\d/i;
-
-export function getUploadDate(agencyId: string, raw: RawRecord): string | null {
-  return normalizeDateOnly(readFirst(raw, UPLOAD_DATE_KEYS[agencyId]));
-}
-
-export function getUploadTimestamp(agencyId: string, raw: RawRecord): string | null {
-  return normalizeTimestamp(readFirst(raw, UPLOAD_TIMESTAMP_KEYS[agencyId]));
-}
 
 /** The calendar day (YYYY-MM-DD) that a text names, wherever the computer stands; of an instant, its day in UTC. */
 export function normalizeDateOnly(value: unknown): string | null {

@@ -2,9 +2,6 @@ import { toRecord, type RawRecord } from '../../../assetDb/helpers.ts';
 
 export { readFirst, type RawRecord } from '../../../assetDb/helpers.ts';
 
-/** The keys that may hold a value, the preferred one first; `a.b` is the key b of the record under a. */
-export type KeysByAgency = Partial<Record<string, readonly string[]>>;
-
 const DECIMAL_NUMBER = /^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i;
 
 export function hasOwn(record: object | null | undefined, key: string): boolean {

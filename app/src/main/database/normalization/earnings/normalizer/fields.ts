@@ -1,59 +1,83 @@
-import { nullIfEmpty, readFirst, toWord, type KeysByAgency, type RawRecord } from './generalHelpers.ts';
+import type { MediaType } from '../../../records.ts';
+import { findAgencyRecords, readSource } from '../../agencies/index.ts';
+import type { AgencyRecords } from '../../agencies/sources.ts';
+import { normalizeOriginalFilename } from '../../assets/originalFilename.ts';
+import { nullIfEmpty, type RawRecord } from './generalHelpers.ts';
+import { getAssetTypeFromFilename } from './mediaType.ts';
+import { normalizeCurrencyCode, parseMoney } from './money.ts';
 
-/** What Adobe Stock calls transaction type is the kind of licence sale, which the others call their product. */
-const PRODUCT_KEYS: KeysByAgency = {
-  adobe: ['transactionType'],
-  depositphotos: ['method'],
-  dreamstime: ['licenseType'],
-  getty: ['productType'],
-  pond5: ['receipt_type'],
-  shutterstock: ['productType'],
-};
-const LICENSE_KEYS: KeysByAgency = {
-  adobe: ['license'],
-  dreamstime: ['size'],
-  getty: ['license'],
-  shutterstock: ['license'],
-};
+/** The agency's id of the sold item, or of the account-level payout that stands in for one. */
+export function getAssetId(agencyId: string, raw: RawRecord): string | null {
+  const id = read(agencyId, 'asset_id', raw);
+  return id === null || id === '' ? null : String(id);
+}
+
+export function getSourceTransactionId(row: { agency_id: string; transaction_key?: string }, raw: RawRecord): unknown {
+  return nullIfEmpty(read(row.agency_id, 'source_transaction_id', raw) ?? row.transaction_key);
+}
+
+/** The matched item's name comes first: it is the one that joins the same file at other agencies. */
+export function getOriginalFilename(
+  agencyId: string,
+  raw: RawRecord,
+  asset: { original_filename?: unknown } | null | undefined,
+): string | null {
+  return cleanFilename(asset?.original_filename) || cleanFilename(read(agencyId, 'original_filename', raw));
+}
+
+/** What the matched item is, else what its file name says, else the agency's own kind. */
+export function getAssetType(
+  agencyId: string,
+  raw: RawRecord,
+  asset: { asset_type?: unknown } | null | undefined,
+  filename: string | null,
+): unknown {
+  return (
+    nullIfEmpty(asset?.asset_type) ?? getAssetTypeFromFilename(filename) ?? normalizeSourceAssetType(agencyId, raw)
+  );
+}
+
+export function normalizeSourceAssetType(agencyId: string, raw: RawRecord): MediaType | null {
+  return findAgencyRecords(agencyId)?.sale.asset_type?.(raw) ?? null;
+}
+
+/** The amount as the agency states it, in its own currency. */
+export function getOriginalEarningsAmount(agencyId: string, raw: RawRecord): number | null {
+  return parseMoney(read(agencyId, 'earnings_amount_original', raw));
+}
+
+export function getOriginalCurrency(agencyId: string, raw: RawRecord): string | null {
+  return normalizeCurrencyCode(read(agencyId, 'currency_original', raw));
+}
 
 export function getTransactionType(agencyId: string, raw: RawRecord): unknown {
-  switch (agencyId) {
-    case 'depositphotos':
-    case 'dreamstime':
-      return raw.sourceAssetId ? 'sale' : 'other';
-    case 'getty':
-    case 'shutterstock':
-      return nullIfEmpty(raw.transactionType);
-    case 'pond5':
-      if (toWord(raw.receipt_type).startsWith('payday')) return 'payout';
-      return raw.sourceAssetId || raw.item_id || raw.file_name ? 'sale' : null;
-    default:
-      return null;
-  }
+  return nullIfEmpty(read(agencyId, 'transaction_type', raw));
 }
 
 export function getProductType(agencyId: string, raw: RawRecord): unknown {
-  return nullIfEmpty(readFirst(raw, PRODUCT_KEYS[agencyId]));
+  return nullIfEmpty(read(agencyId, 'product_type', raw));
 }
 
 export function getLicenseType(agencyId: string, raw: RawRecord): unknown {
-  return nullIfEmpty(readFirst(raw, LICENSE_KEYS[agencyId]));
+  return nullIfEmpty(read(agencyId, 'license_type', raw));
 }
 
 export function getCountryCode(agencyId: string, raw: RawRecord): string | null {
-  return agencyId === 'getty' ? getGettyCountryCode(raw) : null;
+  return findAgencyRecords(agencyId)?.sale.country_code?.(raw) ?? null;
 }
 
 export function getSalesTerritory(agencyId: string, raw: RawRecord): unknown {
-  return agencyId === 'getty' ? nullIfEmpty(readFirst(raw, ['salesTerritory', 'sourceRow.Sales Territory'])) : null;
+  return nullIfEmpty(read(agencyId, 'sales_territory', raw));
 }
 
 export function getRightsUsage(agencyId: string, raw: RawRecord): unknown {
-  return agencyId === 'getty' ? nullIfEmpty(readFirst(raw, ['sourceRow.Rights Usage'])) : null;
+  return nullIfEmpty(read(agencyId, 'rights_usage', raw));
 }
 
-/** "US SALES" names a country, "NON-US SALES" does not. */
-export function getGettyCountryCode(raw: RawRecord): string | null {
-  const region = toWord(readFirst(raw, ['sourceRow.Sale Region']));
-  return /^([a-z]{2})\s+sales$/.exec(region)?.[1]?.toUpperCase() ?? null;
+function read(agencyId: string, column: keyof AgencyRecords['sale'], raw: RawRecord): unknown {
+  return readSource(raw, findAgencyRecords(agencyId)?.sale[column]);
+}
+
+function cleanFilename(value: unknown): string | null {
+  return normalizeOriginalFilename(nullIfEmpty(value)) ?? null;
 }

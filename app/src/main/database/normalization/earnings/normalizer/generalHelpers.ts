@@ -5,7 +5,6 @@ export {
   nullIfEmpty,
   readFirst,
   toWord,
-  type KeysByAgency,
   type RawRecord,
 } from '../../assets/normalizer/generalHelpers.ts';
 

@@ -1,0 +1,63 @@
+import { toNumber, toWord, type RawRecord } from '../assets/normalizer/generalHelpers.ts';
+import { readMediaWord } from '../assets/normalizer/mediaType.ts';
+import {
+  findReleaseKinds, NO_RELEASES, NOT_TOLD, releaseToSearchText, type ReleaseFlags,
+} from '../assets/normalizer/releases.ts';
+import type { AgencyRecords } from './sources.ts';
+
+const VIDEO = 4;
+
+export const adobe: AgencyRecords = {
+  item: {
+    original_filename: ['originalName', 'original_name'],
+    asset_type: raw => (raw.media_type_id === VIDEO || raw.contentType === VIDEO ? 'video' : null),
+    title: ['title'],
+    thumbnail_url: ['thumbnailUrl', 'thumbnail_url'],
+    public_url: null,
+    upload_date: ['creationDate'],
+    upload_timestamp: ['creationDate'],
+    width_px: ['originalVideoWidth', 'width'],
+    height_px: ['originalVideoHeight', 'height'],
+    duration_seconds: raw => {
+      const duration = toNumber(raw.videoDurationInMs);
+      return duration === null ? null : duration / 1000;
+    },
+    fps: null,
+    file_size_bytes: null,
+    views: ['nbViews', 'nb_views'],
+    status: raw => toWord(raw.status ?? raw.state_label).replace(/^state_(online|offline)$/, '$1'),
+    is_exclusive: null,
+    is_editorial: null,
+    has_people: null,
+    releases: getAdobeReleaseFlags,
+    is_gen_tech: ['isGenTech'],
+    is_gen_tech_property_release: ['isGenTechPropertyRelease'],
+    content_tier: null,
+    content_tiers: null,
+    price: null,
+  },
+  sale: {
+    asset_id: ['id'],
+    source_transaction_id: null,
+    original_filename: ['originalName', 'original_name'],
+    asset_type: readMediaWord(['assetType'], { image: ['1'], video: ['4'] }),
+    earnings_amount_original: ['commissionAmount', 'commission.amount'],
+    currency_original: ['currencyCode', 'commission.currency_code'],
+    transaction_type: null,
+    // What it calls transaction type is the kind of licence sale, which the others call their product.
+    product_type: ['transactionType'],
+    license_type: ['license'],
+    country_code: null,
+    sales_territory: null,
+    rights_usage: null,
+  },
+  generatedMarks: ['isGenTech', 'is_gen_tech'],
+  payments: [
+    { label: /content licensing payment|__adobe_content_licensing_payment__/, payment: 'adobeContentLicensing' },
+  ],
+};
+
+export function getAdobeReleaseFlags(raw: RawRecord): ReleaseFlags {
+  if (!Array.isArray(raw.releases)) return NOT_TOLD;
+  return raw.releases.length === 0 ? NO_RELEASES : findReleaseKinds(raw.releases.map(releaseToSearchText));
+}

@@ -1,0 +1,53 @@
+import type { MediaType } from '../../records.ts';
+import { toWord } from '../assets/normalizer/generalHelpers.ts';
+import type { AgencyRecords } from './sources.ts';
+
+export const dreamstime: AgencyRecords = {
+  item: {
+    original_filename: ['filename_orig'],
+    asset_type: raw => getMediaTypeFromAddress(toWord(raw.itemUrl)),
+    title: ['title', 'description'],
+    thumbnail_url: ['thumbnail'],
+    public_url: ['itemUrl'],
+    upload_date: ['uploadDate', 'publicUploadDate', 'onlineDate'],
+    upload_timestamp: null,
+    width_px: ['width'],
+    height_px: ['height'],
+    duration_seconds: null,
+    fps: null,
+    file_size_bytes: ['fileSizeBytes'],
+    views: null,
+    // Only its list of online files is read.
+    status: () => 'online',
+    is_exclusive: null,
+    is_editorial: ['isEditorial'],
+    has_people: null,
+    releases: null,
+    is_gen_tech: null,
+    is_gen_tech_property_release: null,
+    content_tier: null,
+    content_tiers: null,
+    price: null,
+  },
+  sale: {
+    asset_id: ['sourceAssetId'],
+    source_transaction_id: null,
+    original_filename: null,
+    asset_type: null,
+    earnings_amount_original: ['earned'],
+    currency_original: ['currencyCode'],
+    transaction_type: raw => (raw.sourceAssetId ? 'sale' : 'other'),
+    product_type: ['licenseType'],
+    license_type: ['size'],
+    country_code: null,
+    sales_territory: null,
+    rights_usage: null,
+  },
+  generatedMarks: [],
+  payments: [],
+};
+
+function getMediaTypeFromAddress(address: string): MediaType | null {
+  if (/-video\d+$/.test(address)) return 'video';
+  return /-image\d+$/.test(address) ? 'image' : null;
+}

@@ -1,0 +1,22 @@
+import type { AgencyId } from '../../../../shared/agencies.ts';
+import { readFirst, type RawRecord } from '../../assetDb/helpers.ts';
+import { adobe } from './adobe.ts';
+import { depositphotos } from './depositphotos.ts';
+import { dreamstime } from './dreamstime.ts';
+import { getty } from './getty.ts';
+import { pond5 } from './pond5.ts';
+import { shutterstock } from './shutterstock.ts';
+import type { AgencyRecords, Source } from './sources.ts';
+
+const AGENCY_RECORDS: Readonly<Record<AgencyId, AgencyRecords>> = {
+  adobe, depositphotos, dreamstime, getty, pond5, shutterstock,
+};
+
+/** Absent for an agency that the program no longer knows. */
+export function findAgencyRecords(agencyId: string): AgencyRecords | undefined {
+  return Object.hasOwn(AGENCY_RECORDS, agencyId) ? AGENCY_RECORDS[agencyId as AgencyId] : undefined;
+}
+
+export function readSource(raw: RawRecord, source: Source | undefined): unknown {
+  return typeof source === 'function' ? source(raw) : readFirst(raw, source ?? []);
+}

@@ -1,0 +1,64 @@
+import { toNullableBoolean, toNumber, type RawRecord } from '../assets/normalizer/generalHelpers.ts';
+import { readMediaWord } from '../assets/normalizer/mediaType.ts';
+import type { AgencyRecords } from './sources.ts';
+
+export const shutterstock: AgencyRecords = {
+  item: {
+    // It also names its own copy of an item; that name identifies nothing elsewhere.
+    original_filename: ['originalFilename', 'normalizedProps.displayName'],
+    asset_type: readMediaWord(['mediaType', 'normalizedProps.mediaType'], { image: ['image', 'photo'], video: ['video'] }),
+    title: ['description', 'normalizedProps.preview.alt'],
+    thumbnail_url: ['previewImageUrl', 'thumbImageUrl', 'normalizedProps.preview.url'],
+    public_url: null,
+    upload_date: ['uploadedDate'],
+    upload_timestamp: null,
+    width_px: ['masterWidth'],
+    height_px: ['masterHeight'],
+    duration_seconds: ['duration'],
+    fps: ['fps'],
+    // The largest rendition is the original.
+    file_size_bytes: raw => findLargest(collectFileSizes(raw.sizes)),
+    views: null,
+    status: raw => (raw.published === 1 || raw.published === true ? 'online' : raw.status || null),
+    is_exclusive: ['isExclusivelyLicensed'],
+    is_editorial: ['isEditorial'],
+    has_people: ['hasPeople'],
+    releases: raw => ({
+      has_model_release: toNullableBoolean(raw.hasModelRelease),
+      has_property_release: toNullableBoolean(raw.hasPropertyRelease),
+    }),
+    is_gen_tech: null,
+    is_gen_tech_property_release: null,
+    content_tier: ['contentTier'],
+    content_tiers: ['contentTiers'],
+    price: null,
+  },
+  sale: {
+    asset_id: ['sourceAssetId', 'sourceRow.sourceAssetId'],
+    source_transaction_id: ['transactionId', 'receipt_id'],
+    original_filename: null,
+    asset_type: readMediaWord(['assetType'], { image: ['image', 'photo'], video: ['video'] }),
+    earnings_amount_original: ['earnings'],
+    currency_original: ['currencyCode'],
+    transaction_type: ['transactionType'],
+    product_type: ['productType'],
+    license_type: ['license'],
+    country_code: null,
+    sales_territory: null,
+    rights_usage: null,
+  },
+  generatedMarks: [],
+  payments: [],
+};
+
+/** Every readable `fileSize` at any depth below a value. */
+export function collectFileSizes(value: unknown): number[] {
+  if (typeof value !== 'object' || value === null) return [];
+  const ownSize = Array.isArray(value) ? null : toNumber((value as RawRecord).fileSize);
+  const innerSizes = Object.values(value).flatMap(collectFileSizes);
+  return ownSize === null ? innerSizes : [ownSize, ...innerSizes];
+}
+
+function findLargest(sizes: number[]): number | null {
+  return sizes.length === 0 ? null : Math.max(...sizes);
+}

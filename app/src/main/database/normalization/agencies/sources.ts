@@ -1,0 +1,80 @@
+import type { RawRecord } from '../../assetDb/helpers.ts';
+import type { PaymentName } from '../../paymentPresentations.ts';
+import type { MediaType } from '../../records.ts';
+import type { ReleaseFlags } from '../assets/normalizer/releases.ts';
+
+/**
+ * Where a record has the value of a column: the keys that may hold it, the preferred one first (`a.b` is the key b of
+ * the record under a), or how it is made of the record. Null: the agency doesn't tell it.
+ */
+export type Source = readonly string[] | ((raw: RawRecord) => unknown) | null;
+
+type Reading<Value> = ((raw: RawRecord) => Value) | null;
+
+export interface Price {
+  price_amount: number | null;
+  price_currency: string | null;
+  price_text: string | null;
+}
+
+/** What an agency's records mean. The columns that are missing here are read in the same way for all agencies. */
+export interface AgencyRecords {
+  item: {
+    original_filename: Source;
+    /** For names that don't tell. */
+    asset_type: Reading<MediaType | null>;
+    title: Source;
+    thumbnail_url: Source;
+    /** The page for buyers, never a preview or a download. */
+    public_url: Source;
+    upload_date: Source;
+    /** Only of an agency that gives the time of day. */
+    upload_timestamp: Source;
+    /** Of the file, not of its preview. */
+    width_px: Source;
+    height_px: Source;
+    duration_seconds: Source;
+    fps: Source;
+    file_size_bytes: Source;
+    views: Source;
+    /** `online`, `offline`, or the agency's own word for another state. */
+    status: Source;
+    is_exclusive: Source;
+    is_editorial: Source;
+    has_people: Source;
+    releases: Reading<ReleaseFlags>;
+    is_gen_tech: Source;
+    is_gen_tech_property_release: Source;
+    content_tier: Source;
+    content_tiers: Source;
+    price: Reading<Price>;
+  };
+  sale: {
+    /** The agency's id of the sold item, or of the account's payment that stands in for one. */
+    asset_id: Source;
+    /** Null: the store's own key identifies the transaction. */
+    source_transaction_id: Source;
+    /** Never a title. */
+    original_filename: Source;
+    /** For names that don't tell. */
+    asset_type: Reading<MediaType | null>;
+    /** As the agency states it, in its own currency. */
+    earnings_amount_original: Source;
+    currency_original: Source;
+    transaction_type: Source;
+    product_type: Source;
+    license_type: Source;
+    country_code: Reading<string | null>;
+    sales_territory: Source;
+    rights_usage: Source;
+  };
+  /** The keys that mark generated items and their sales; none for an agency that doesn't mark them reliably. */
+  generatedMarks: readonly string[];
+  /** The agency's own names for payments of the account, beside those that any agency may use. */
+  payments: readonly PaymentLabel[];
+}
+
+export interface PaymentLabel {
+  label: RegExp;
+  payment: PaymentName;
+}
