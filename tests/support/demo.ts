@@ -7,11 +7,11 @@ import { createDefaultAgencyState, saveState } from '../../app/src/main/agencies
 import { getDatabase } from '../../app/src/main/database/assetDatabase.ts';
 import { createGoalsStore } from '../../app/src/main/goals/store.ts';
 import { setUserDataFolder } from '../../app/src/platform/userData.ts';
-import type { AgencyState, RuntimeState } from '../../app/src/shared/agencies.ts';
+import { AGENCY_ORDER, type AgencyState, type RuntimeState } from '../../app/src/shared/agencies.ts';
 import { type Contributor, createContributor } from '../sites/contributor.ts';
 import { type Sites, startSites } from '../sites/index.ts';
 import { saveCollections } from './collections.ts';
-import { AGENCY_IDS, saveHistory } from './history.ts';
+import { saveHistory } from './history.ts';
 import { type LaunchOptions, type LaunchedApplication, launchApplication } from './launch.ts';
 import { saveTrackers } from './rankTracking.ts';
 
@@ -49,7 +49,7 @@ function createDemoContributor(): Contributor {
  */
 export async function launchDemo({ port, userDataFolder, env }: DemoOptions = {}): Promise<LaunchedDemo> {
   const sites = await startSites(port, createDemoContributor());
-  for (const id of AGENCY_IDS) Object.assign(sites[id], { knowsVisitors: true, account: DEMO_ACCOUNT });
+  for (const id of AGENCY_ORDER) Object.assign(sites[id], { knowsVisitors: true, account: DEMO_ACCOUNT });
   const folder = userDataFolder ?? mkdtempSync(join(tmpdir(), 'brindlemark-demo-'));
   await fillDataFolder(folder, sites);
   const application = await launchApplication({
@@ -83,7 +83,7 @@ async function fillDataFolder(folder: string, sites: Sites): Promise<void> {
   const state: AgencyState = {
     ...createDefaultAgencyState(), enabled: true, status: 'loggedIn', lastUpdate: startedAt, lastSync: startedAt,
   };
-  saveState(Object.fromEntries(AGENCY_IDS.map(id => [id, state])) as RuntimeState);
+  saveState(Object.fromEntries(AGENCY_ORDER.map(id => [id, state])) as RuntimeState);
 }
 
 /** What the contributor has set out to reach, some months ago. A folder that has goals keeps them. */

@@ -2,8 +2,9 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
 import { openTestDatabase } from '../../app/src/main/database/assetDb/testDatabase.ts';
+import { AGENCY_ORDER } from '../../app/src/shared/agencies.ts';
 import { type Contributor, createContributor, getStage } from '../sites/contributor.ts';
-import { AGENCY_IDS, saveHistory } from './history.ts';
+import { saveHistory } from './history.ts';
 
 const db = openTestDatabase();
 
@@ -11,7 +12,7 @@ function assertAllStored({ getAccount, now }: Contributor): void {
   const read = (sql: string, agencyId: string): unknown => db.prepare(sql).pluck().get(agencyId);
   // Getty's statement of a month comes out in the middle of the next one.
   const [thisMonth] = new Date(now).toISOString().split(/-\d\dT/);
-  for (const agencyId of AGENCY_IDS) {
+  for (const agencyId of AGENCY_ORDER) {
     const { items, sales, payments, payouts } = getAccount(agencyId);
     const booked = [...sales, ...payments]
       .filter(({ time }) => agencyId !== 'getty' || !new Date(time).toISOString().startsWith(thisMonth!));

@@ -10,13 +10,11 @@ import { saveBatchFingerprints } from '../../app/src/main/database/assetDb/submi
 import { saveSubmissions } from '../../app/src/main/database/assetDb/submissionsStore.ts';
 import { normalizePendingAssetsInSlices } from '../../app/src/main/database/normalization/assets/index.ts';
 import { normalizePendingEarnings } from '../../app/src/main/database/normalization/earnings/index.ts';
-import type { AgencyId } from '../../app/src/shared/agencies.ts';
+import { AGENCY_ORDER, type AgencyId } from '../../app/src/shared/agencies.ts';
 import type { Contributor } from '../sites/contributor.ts';
 import { getEuroRate } from '../sites/rates.ts';
 import { type AgencyRecords, createRecords } from '../sites/records.ts';
 import type { SiteFacts } from '../sites/records/values.ts';
-
-export const AGENCY_IDS: AgencyId[] = ['adobe', 'shutterstock', 'getty', 'pond5', 'depositphotos', 'dreamstime'];
 
 type GetOrigin = (agencyId: AgencyId, host: string) => string;
 
@@ -60,7 +58,7 @@ async function saveAll(contributor: Contributor, getOrigin: GetOrigin): Promise<
   const db = getDatabase();
   // After a power cut it can be written again.
   db.pragma('synchronous = OFF');
-  for (const agencyId of AGENCY_IDS) {
+  for (const agencyId of AGENCY_ORDER) {
     await saveRecords(agencyId, createRecords(agencyId, { contributor, getOrigin: host => getOrigin(agencyId, host) }));
   }
   await normalizePendingAssetsInSlices(db);

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 
 import { isPackaged } from '../platform/runMode.ts';
+import type { AgencyId } from '../shared/agencies.ts';
 
 /** Every address outside this computer that the application uses; an empty one has not been set up yet. */
 const publicAddresses = {
@@ -19,7 +20,7 @@ const publicAddresses = {
       accountManagement: 'https://accountmanagement.gettyimages.com',
       public: 'https://www.istockphoto.com',
     },
-  },
+  } satisfies Record<AgencyId, Record<string, string>>,
   exchangeRates: 'https://api.frankfurter.dev',
   updates: '',
   support: '',

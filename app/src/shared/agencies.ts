@@ -35,7 +35,7 @@ export interface AgencyConfig {
   /** Hosts that a sign-in passes through; it is then sent to `checkUrl`. */
   redirectHosts?: string[];
   useStandardUserAgent?: boolean;
-  autoLogin?: boolean;
+  autoLogin: boolean;
   /** Take the place of the reader's own addresses. */
   portfolioUrl?: string;
   earningsUrl?: string;

@@ -1,7 +1,7 @@
 import { AGENCY_NAMES as ALL_NAMES, type AgencyId } from './agencies.ts';
 
-/** The agencies whose public search is read. */
-export type SearchedAgencyId = 'adobe' | 'shutterstock' | 'getty' | 'pond5';
+/** The agencies whose public search is read: all but these. */
+export type SearchedAgencyId = Exclude<AgencyId, 'depositphotos' | 'dreamstime'>;
 
 export const AGENCY_NAMES: Readonly<Record<SearchedAgencyId, string>> = {
   adobe: ALL_NAMES.adobe,

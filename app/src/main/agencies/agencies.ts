@@ -13,6 +13,7 @@ const agencyTable: AgencyTable = {
     loginUrl: `${adobe.contributor}/portfolio`,
     checkUrl: `${adobe.contributor}/`,
     authenticatedHost: hostOf(adobe.contributor),
+    autoLogin: false,
   },
   pond5: {
     id: 'pond5',

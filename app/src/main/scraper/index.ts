@@ -1,17 +1,19 @@
 import type { AgencyId } from '../../shared/agencies.ts';
 import type { AgencyReader } from './readers.ts';
 
-/** A reader is loaded when its agency is first read. Getty Images has a run of its own, which knows its reader. */
-const readers: Partial<Record<AgencyId, () => Promise<AgencyReader>>> = {
+/** A reader is loaded when its agency is first read. */
+const readers: Record<AgencyId, (() => Promise<AgencyReader>) | null> = {
   adobe: () => import('./adobe/index.ts'),
   pond5: () => import('./pond5/index.ts'),
   depositphotos: () => import('./depositphotos/index.ts'),
   dreamstime: () => import('./dreamstime/index.ts'),
   shutterstock: () => import('./shutterstock/index.ts'),
+  // It has a run of its own, which knows its reader.
+  getty: null,
 };
 
 export async function getScraper(agencyId: AgencyId): Promise<AgencyReader> {
-  const load = Object.hasOwn(readers, agencyId) ? readers[agencyId] : undefined;
+  const load = readers[agencyId];
   if (!load) throw new Error(`No scraper configured for agency: ${agencyId}`);
   return load();
 }

@@ -11,9 +11,14 @@ import { pond5 } from './pond5.ts';
 import { type AutoLoginResult, type Driver, attemptAutoLogin as runDriver } from './runner.ts';
 import { shutterstock } from './shutterstock.ts';
 
-export const DRIVERS: { [Id in AgencyId]?: Driver } = { getty, shutterstock, pond5, depositphotos, dreamstime };
+/** Null: the user logs in on the agency's own page. */
+export const DRIVERS: Readonly<Record<AgencyId, Driver | null>> = {
+  adobe: null, getty, shutterstock, pond5, depositphotos, dreamstime,
+};
 
-export const AUTO_LOGIN_AGENCIES: ReadonlySet<AgencyId> = new Set(Object.keys(DRIVERS) as AgencyId[]);
+export const AUTO_LOGIN_AGENCIES: ReadonlySet<AgencyId> = new Set(
+  (Object.keys(DRIVERS) as AgencyId[]).filter(id => DRIVERS[id]),
+);
 
 export async function attemptAutoLogin(agencyId: AgencyId, credentials: Credentials): Promise<AutoLoginResult> {
   const driver = DRIVERS[agencyId];

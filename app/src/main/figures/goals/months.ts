@@ -1,14 +1,15 @@
 import type { Results } from '../../../shared/goals.ts';
 import { toMonth } from '../../common/months.ts';
+import { findAgencyRecords } from '../../database/normalization/agencies/index.ts';
 import type { SalesData } from '../../database/salesData/index.ts';
 
 /**
- * The month in which a sale counts for goals: Getty states a month's sales only in the following one, and a goal is
- * about what a month brings.
+ * The month in which a sale counts for goals: an agency with monthly statements tells a month's sales only in the
+ * following one, and a goal is about what a month brings.
  */
 export function createGoalMonths({ agencies, sales }: SalesData): (sale: number) => number {
-  const getty = agencies.indexOf('getty');
-  return sale => toMonth(sales.day[sale]!) + (sales.agency[sale] === getty ? 1 : 0);
+  const delays = agencies.map(id => (findAgencyRecords(id)?.salesComeMonthly ? 1 : 0));
+  return sale => toMonth(sales.day[sale]!) + delays[sales.agency[sale]!]!;
 }
 
 /** The results of every month with sales, worked out once for the stored sales. */

@@ -1,15 +1,15 @@
 import type { Database } from 'better-sqlite3';
 
+import { findAgencyRecords } from '../../database/normalization/agencies/index.ts';
 import { getSaleTimes, type SalesData } from '../../database/salesData/index.ts';
 import type { Comparison } from './periods.ts';
 
 export type Revenues = Record<keyof Comparison, number>;
 
-// The statements of Getty Images are for whole months, and come weeks later.
 const SELECT_LATE = `
   SELECT agency_id FROM earnings_sync_state AS state
-  WHERE @end > CASE agency_id
-    WHEN 'getty' THEN (
+  WHERE @end > CASE
+    WHEN agency_id IN (SELECT value FROM JSON_EACH(@monthly)) THEN (
       SELECT DATE(MAX(sale_date), 'start of month', '+1 month') FROM earnings WHERE agency_id = state.agency_id
     )
     ELSE last_earnings_sync
@@ -22,7 +22,8 @@ const SELECT_LATE = `
 export function compareRevenues(db: Database, data: SalesData, { previous, latest }: Comparison): Revenues | null {
   const { agencies, sales } = data;
   const end = new Date(latest.to).toISOString().slice(0, 10);
-  const late = db.prepare<[object], string>(SELECT_LATE).pluck().all({ end });
+  const monthly = JSON.stringify(agencies.filter(agency => findAgencyRecords(agency)?.salesComeMonthly));
+  const late = db.prepare<[object], string>(SELECT_LATE).pluck().all({ end, monthly });
   const isLate = agencies.map(agency => late.includes(agency));
   const times = getSaleTimes(db, data);
   const revenues = { previous: 0, latest: 0 };

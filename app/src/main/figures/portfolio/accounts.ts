@@ -4,6 +4,7 @@ import type { PortfolioAgencySummary, PortfolioCount } from '../../../shared/por
 import { addresses } from '../../addresses.ts';
 import { parseJson, readFirst, toRecord } from '../../database/assetDb/helpers.ts';
 import { getNewestSnapshots } from '../../database/newestSnapshots.ts';
+import { marksGenerated } from '../../database/normalization/agencies/index.ts';
 import { toNumber } from '../../database/normalization/assets/normalizer/generalHelpers.ts';
 import type { PortfolioData, SalesData } from '../../database/salesData/index.ts';
 import { getItemKinds, isGenerated, isVideo } from './assetKinds.ts';
@@ -81,7 +82,7 @@ export function summarizeAccounts(
     const summary = summaries.find(row => row.agency_id === id);
     const row = portfolios.find(({ agency_id: agency }) => agency === id);
     const counts = portfolioCounts(row);
-    const aiCounts = id === 'adobe' ? getAdobeAiCounts(data, portfolio) : { aiPhotos: null, aiVideos: null };
+    const aiCounts = marksGenerated(id) ? getAiCounts(id, data, portfolio) : { aiPhotos: null, aiVideos: null };
     const links = AGENCY_LINKS[id];
     return {
       id,
@@ -130,14 +131,16 @@ function portfolioCounts(
   };
 }
 
-/** Adobe Stock counts generated files among the others. Whatever is no video is a photo here. */
-function getAdobeAiCounts(data: PortfolioData, portfolio: PortfolioFiles): { aiPhotos: number; aiVideos: number } {
+/** The agency counts generated files among the others. Whatever is no video is a photo here. */
+function getAiCounts(
+  agencyId: AgencyId, data: PortfolioData, portfolio: PortfolioFiles,
+): { aiPhotos: number; aiVideos: number } {
   const { items } = data;
   const { place, kinds } = getItemKinds(data);
   const isGeneratedKind = items.kinds.map(isGenerated);
   const isVideoKind = kinds.map(isVideo);
   const count = (wantsVideos: boolean) => countItems(portfolio, item =>
-    isGeneratedKind[items.kind[item]!]! && isVideoKind[place[item]!] === wantsVideos)[AGENCY_ORDER.indexOf('adobe')]!;
+    isGeneratedKind[items.kind[item]!]! && isVideoKind[place[item]!] === wantsVideos)[AGENCY_ORDER.indexOf(agencyId)]!;
   return { aiPhotos: count(false), aiVideos: count(true) };
 }
 

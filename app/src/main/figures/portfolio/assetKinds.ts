@@ -1,4 +1,5 @@
 import type { AssetKind } from '../../../shared/portfolio.ts';
+import { marksGenerated } from '../../database/normalization/agencies/index.ts';
 import { groupRows, NONE, type PortfolioData } from '../../database/salesData/index.ts';
 import { VIDEO_EXTENSIONS } from '../sales/constants.ts';
 import { getExtension } from '../sales/media.ts';
@@ -24,9 +25,8 @@ export function assetKind(record: KindRecord): AssetKind {
   return isGenerated(record) ? 'AI photo' : 'Photo';
 }
 
-/** Here only Adobe Stock is believed that something was generated. */
 export function isGenerated(record: Pick<KindRecord, 'agency_id' | 'is_gen_tech'>): boolean {
-  return record.agency_id === 'adobe' && record.is_gen_tech === 1;
+  return record.is_gen_tech === 1 && marksGenerated(record.agency_id);
 }
 
 export function isVideo(kind: AssetKind): boolean {

@@ -51,6 +51,7 @@ export const adobe: AgencyRecords = {
     sales_territory: null,
     rights_usage: null,
   },
+  salesComeMonthly: false,
   generatedMarks: ['isGenTech', 'is_gen_tech'],
   payments: [
     { label: /content licensing payment|__adobe_content_licensing_payment__/, payment: 'adobeContentLicensing' },

@@ -43,6 +43,7 @@ export const depositphotos: AgencyRecords = {
     sales_territory: null,
     rights_usage: null,
   },
+  salesComeMonthly: false,
   generatedMarks: [],
   payments: [],
 };

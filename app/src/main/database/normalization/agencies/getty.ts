@@ -53,6 +53,7 @@ export const getty: AgencyRecords = {
     sales_territory: ['salesTerritory', 'sourceRow.Sales Territory'],
     rights_usage: ['sourceRow.Rights Usage'],
   },
+  salesComeMonthly: true,
   generatedMarks: [],
   payments: [
     { label: /__getty_connect_photo__|getty connect — photo/, payment: 'gettyConnectPhoto' },

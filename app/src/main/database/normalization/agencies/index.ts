@@ -17,6 +17,11 @@ export function findAgencyRecords(agencyId: string): AgencyRecords | undefined {
   return Object.hasOwn(AGENCY_RECORDS, agencyId) ? AGENCY_RECORDS[agencyId as AgencyId] : undefined;
 }
 
+/** Whether the agency is believed when it says, or doesn't, that an item was generated. */
+export function marksGenerated(agencyId: string): boolean {
+  return Boolean(findAgencyRecords(agencyId)?.generatedMarks.length);
+}
+
 export function readSource(raw: RawRecord, source: Source | undefined): unknown {
   return typeof source === 'function' ? source(raw) : readFirst(raw, source ?? []);
 }

@@ -56,6 +56,7 @@ export const pond5: AgencyRecords = {
     sales_territory: null,
     rights_usage: null,
   },
+  salesComeMonthly: false,
   generatedMarks: [],
   payments: [{ label: /(?<![a-z])oneoff(?![a-z])/, payment: 'pond5Oneoff' }],
 };

@@ -47,6 +47,7 @@ export const shutterstock: AgencyRecords = {
     sales_territory: null,
     rights_usage: null,
   },
+  salesComeMonthly: false,
   generatedMarks: [],
   payments: [],
 };

@@ -68,6 +68,8 @@ export interface AgencyRecords {
     sales_territory: Source;
     rights_usage: Source;
   };
+  /** Its sales come in statements of whole months, weeks later. */
+  salesComeMonthly: boolean;
   /** The keys that mark generated items and their sales; none for an agency that doesn't mark them reliably. */
   generatedMarks: readonly string[];
   /** The agency's own names for payments of the account, beside those that any agency may use. */

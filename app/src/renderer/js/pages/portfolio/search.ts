@@ -1,3 +1,4 @@
+import { AGENCY_ORDER } from '../../../../shared/agencies.ts';
 import type { PortfolioSearchItem, PortfolioSearchPage, PortfolioSearchQuery } from '../../../../shared/portfolio.ts';
 import { bindFilters } from '../../controls/filters.ts';
 import { bindPager, showPager } from '../../controls/pager.ts';
@@ -109,9 +110,11 @@ function createAsset({ title, mediaType, thumbnailUrl }: PortfolioSearchItem): H
 
 /** Each agency keeps its place, so that a gap shows where the file is missing. */
 function createAgencies({ agencies }: PortfolioSearchItem): HTMLElement {
-  return createElement('div', { className: 'found-agencies' }, ...agencies.map(({ id, assetId }) => {
+  return createElement('div', { className: 'found-agencies' }, ...AGENCY_ORDER.map(id => {
+    const listed = agencies.find(agency => agency.id === id);
+    if (!listed) return createElement('span');
     const listing = createElement('span', {},
-      createSwatch(), createElement('b', {}, getAgencyName(id)), ` · ${assetId || NO_VALUE}`);
+      createSwatch(), createElement('b', {}, getAgencyName(id)), ` · ${listed.assetId || NO_VALUE}`);
     listing.dataset.agency = id;
     return listing;
   }));
