@@ -1,6 +1,7 @@
 import { saveAssets, saveEarnings } from '../app/src/main/database/assetDatabase.ts';
 import type { RawAssetRecord, RawEarningsTransaction } from '../app/src/main/database/records.ts';
 import type { AgencyId } from '../app/src/shared/agencies.ts';
+import { DAY_MS } from '../app/src/shared/calendar.ts';
 import { type Random, createRandom, pick } from '../tests/support/random.ts';
 
 /** What one reading of an agency brings. */
@@ -25,7 +26,6 @@ const SALES_SHARES: Record<AgencyId, number> = {
 };
 const AGENCY_IDS = Object.keys(SALES_SHARES) as AgencyId[];
 
-const DAY_MS = 24 * 60 * 60 * 1000;
 const DAYS = 3650;
 /** The last sales are of today, so that every period has some. */
 const FIRST_DAY = (Math.floor(Date.now() / DAY_MS) + 1 - DAYS) * DAY_MS;

@@ -1,6 +1,5 @@
+import { DAY_MS } from '../../app/src/shared/calendar.ts';
 import { type SiteAnswer, json } from './site.ts';
-
-const DAY_MS = 24 * 60 * 60 * 1000;
 
 /** What a euro was worth in US dollars on a day: an invented rate that moves slowly. */
 export function getEuroRate(day: string): number {

@@ -5,11 +5,11 @@ import type { Clock } from '../../app/src/main/common/clock.ts';
 import type { AgencyReader } from '../../app/src/main/scraper/readers.ts';
 import type { ScrapeWindow } from '../../app/src/main/scraper/scrapeWindow.ts';
 import type { AgencyId, ScrapeResult } from '../../app/src/shared/agencies.ts';
+import { DAY_MS } from '../../app/src/shared/calendar.ts';
 import { type Contributor, type ContributorOptions, createContributor } from '../sites/contributor.ts';
 import { startSites } from '../sites/index.ts';
 import type { Site } from '../sites/site.ts';
 
-const DAY_MS = 24 * 60 * 60 * 1000;
 /** How much faster the readers' pauses pass. */
 const SPEED = 20;
 

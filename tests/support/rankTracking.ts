@@ -2,13 +2,12 @@ import type { Database } from 'better-sqlite3';
 
 import { inTransaction } from '../../app/src/main/database/assetDb/transaction.ts';
 import { createRankTrackingRepository } from '../../app/src/main/rankTracking/store.ts';
+import { DAY_MS } from '../../app/src/shared/calendar.ts';
 import type {
   RankObservation, RankTracker, ScheduleFrequency, SearchedAgencyId,
 } from '../../app/src/shared/rankTracking.ts';
 import type { Contributor } from '../sites/contributor.ts';
 import { listResults, PAGE_SIZES } from '../sites/search.ts';
-
-const DAY_MS = 24 * 60 * 60 * 1000;
 
 const SEARCHES: { phrase: string; agencies: SearchedAgencyId[]; frequency: ScheduleFrequency; runs: number }[] = [
   { phrase: 'autumn', agencies: ['adobe', 'shutterstock', 'getty', 'pond5'], frequency: 'weekly', runs: 16 },

@@ -1,7 +1,7 @@
-import { toDayNumber } from '../../app/src/main/common/calendar.ts';
 import { createReport } from '../../app/src/main/figures/uploadStats/report.ts';
 import { UPLOAD_MEDIA, groupUploads } from '../../app/src/main/figures/uploadStats/uploads.ts';
 import { AGENCY_ORDER, type AgencyId } from '../../app/src/shared/agencies.ts';
+import { toDayNumber } from '../../app/src/shared/calendar.ts';
 import type { AssetKind } from '../../app/src/shared/portfolio.ts';
 import type { UploadStatsQuery, UploadStatsReport } from '../../app/src/shared/uploadStats.ts';
 

@@ -1,3 +1,5 @@
+import { countDays } from './calendar.ts';
+
 /** The day of a month, as YYYY-MM, from which a plan's uploads count: later than the first if the plan began in it. */
 export function getStartDay(startDate: string, month: string): number {
   return startDate.startsWith(month) ? Number(startDate.slice(8, 10)) : 1;
@@ -9,9 +11,4 @@ export function expectUploadsBy(today: string, uploadsPerMonth: number, startDay
   const begun = Math.min(Math.max(Number(today.slice(8, 10)) - startDay + 1, 0), days);
   // Not times a share of the month: 93 × (9 / 31) would be a bit more than 27, and 27 uploads too few.
   return (uploadsPerMonth * begun) / days;
-}
-
-/** Takes every text that begins with YYYY-MM. */
-export function countDays(month: string): number {
-  return new Date(Date.UTC(Number(month.slice(0, 4)), Number(month.slice(5, 7)), 0)).getUTCDate();
 }

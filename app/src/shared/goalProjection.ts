@@ -1,3 +1,4 @@
+import { getMonthNumber } from './calendar.ts';
 import {
   type ByCategory, type GoalMetric, type GoalsSummary, uploadCategories, type UploadCategory, type UploadMix,
 } from './goals.ts';
@@ -30,16 +31,6 @@ export function uploadTotal(
   mix: Readonly<UploadMix>, categories: readonly UploadCategory[] = uploadCategories,
 ): number {
   return categories.reduce((total, category) => total + (mix[category] || 0), 0);
-}
-
-/** Counted from the year 0, so that the month before is one less. Takes every text that begins with YYYY-MM. */
-export function getMonthNumber(date: string): number {
-  return Number(date.slice(0, 4)) * 12 + Number(date.slice(5, 7)) - 1;
-}
-
-/** YYYY-MM. */
-export function toMonthKey(month: number): string {
-  return `${String(Math.floor(month / 12)).padStart(4, '0')}-${String((month % 12) + 1).padStart(2, '0')}`;
 }
 
 /** A file's results in a calendar month: the more files and sales that month had, the less the year's average counts. */

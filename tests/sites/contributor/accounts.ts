@@ -1,6 +1,7 @@
 import type { AgencyId } from '../../../app/src/shared/agencies.ts';
+import { DAY_MS } from '../../../app/src/shared/calendar.ts';
 import { type Random, createRandom } from '../../support/random.ts';
-import { DAY_MS, type StockFile, WEEK_MS, drawNormal, getWeekOfYear } from './files.ts';
+import { type StockFile, WEEK_MS, drawNormal, getWeekOfYear } from './files.ts';
 import { MARKETS, type Market, type Offer, type PaymentPlan } from './markets.ts';
 import { SUBJECTS, getDemand } from './subjects.ts';
 

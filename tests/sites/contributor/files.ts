@@ -1,3 +1,4 @@
+import { DAY_MS } from '../../../app/src/shared/calendar.ts';
 import { type Random, createRandom, pick } from '../../support/random.ts';
 import type { Light } from '../pictures.ts';
 import { COMMON_KEYWORDS, SUBJECTS, type Subject, getDemand } from './subjects.ts';
@@ -27,7 +28,6 @@ export interface StockFile {
   boomWeek: number | null;
 }
 
-export const DAY_MS = 24 * 60 * 60 * 1000;
 export const WEEK_MS = 7 * DAY_MS;
 
 const GENERATED_SINCE = Date.UTC(2023, 1, 1);

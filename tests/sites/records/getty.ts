@@ -2,6 +2,7 @@ import type { SubmissionBatch } from '../../../app/src/main/database/assetDb/sub
 import type { NormalizedSubmission } from '../../../app/src/main/database/assetDb/submissionsStore.ts';
 import type { RawAssetRecord, RawEarningsTransaction } from '../../../app/src/main/database/records.ts';
 import { getSubmissionMediaType } from '../../../app/src/main/scraper/submissionMediaType.ts';
+import { DAY_MS } from '../../../app/src/shared/calendar.ts';
 import {
   type FileKind, type Item, type Payment, type Sale, type Stage, type StockFile, getStage,
 } from '../contributor.ts';
@@ -44,7 +45,6 @@ const KINDS: Record<FileKind, { mediaType: string; mediaKind: string; batchType:
   video: { mediaType: 'Film', mediaKind: 'video', batchType: 'istock_creative_video' },
 };
 
-const DAY_MS = 24 * 60 * 60 * 1000;
 /** The public site shows an item only some days after it was accepted. */
 const PUBLIC_AFTER_MS = 4 * DAY_MS;
 /** A month's statements come out in the middle of the next month. */

@@ -1,11 +1,11 @@
 import type { NormalizedSubmission } from '../../../app/src/main/database/assetDb/submissionsStore.ts';
 import type { RawAssetRecord, RawEarningsTransaction } from '../../../app/src/main/database/records.ts';
 import { getSubmissionMediaType } from '../../../app/src/main/scraper/submissionMediaType.ts';
+import { DAY_MS } from '../../../app/src/shared/calendar.ts';
 import { type Item, type Payment, type Sale, type Stage, getStage } from '../contributor.ts';
 import type { AgencyRecords } from '../records.ts';
 import { type SiteFacts, countKinds, getPicture, listEntries, listItems, toDay, toMoneyText } from './values.ts';
 
-const DAY_MS = 24 * 60 * 60 * 1000;
 /** The first year whose statement has a column more. */
 const NEW_COLUMN_SINCE = 2025;
 

@@ -1,3 +1,4 @@
+import { formatUtcDate } from '../../shared/calendar.ts';
 import { warn } from '../common/logger.ts';
 import { type FxProvider, resolveFxRateToUsd } from '../database/normalization/earnings/index.ts';
 import { normalizeCurrencyCode } from '../database/normalization/earnings/normalizer/money.ts';
@@ -13,7 +14,7 @@ export async function fetchRateOfBalance(
 ): Promise<void> {
   const currencyCode = normalizeCurrencyCode(getLatestBalancesByAgency(context).get(agencyId)?.currency);
   if (currencyCode === null) return;
-  const date = new Date((context.now ?? Date.now)()).toISOString().slice(0, 10);
+  const date = formatUtcDate(new Date((context.now ?? Date.now)()));
   try {
     await resolveFxRateToUsd(context.db, { currencyCode, date }, { provider });
   } catch (error) {

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
-import { localCalendarDateKey } from '../common/calendar.ts';
+import { localCalendarDateKey } from '../../shared/calendar.ts';
 import { shouldRefreshPortfolioAssets } from './scanSchedule.ts';
 
 test('online items are scanned once a local day, and always until the first import is complete', () => {

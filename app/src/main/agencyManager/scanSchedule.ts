@@ -1,4 +1,4 @@
-import { localCalendarDateKey } from '../common/calendar.ts';
+import { localCalendarDateKey } from '../../shared/calendar.ts';
 import type { AssetSyncState } from '../database/records.ts';
 
 /** Online items are scanned once a day, and at every refresh until the first scan has reached its end. */

@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3';
-import { formatLocalDate, formatUtcDate } from '../common/calendar.ts';
+import { formatLocalDate, formatUtcDate } from '../../shared/calendar.ts';
 import { getFiguresVersion } from './figuresVersion.ts';
 
 interface KeptAnswer {

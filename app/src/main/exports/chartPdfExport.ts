@@ -1,7 +1,7 @@
 import { printToPdf, saveFile } from '../../platform/index.ts';
 import type { AppWindow, FileToSave } from '../../platform/types.ts';
+import { formatUtcDate } from '../../shared/calendar.ts';
 import type { ChartPdfExportRequest } from '../../shared/portfolioTrends.ts';
-import { formatUtcDate } from '../common/calendar.ts';
 
 const LONGEST_SVG = 8_000_000;
 const LONGEST_STEM = 90;

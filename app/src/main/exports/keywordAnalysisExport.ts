@@ -1,8 +1,8 @@
 import { saveFile } from '../../platform/index.ts';
 import type { AppWindow, FileToSave } from '../../platform/types.ts';
+import { formatUtcDate } from '../../shared/calendar.ts';
 import { type FileColumn, fillTable } from '../../shared/fileTable.ts';
 import type { KeywordMetric } from '../../shared/keywords.ts';
-import { formatUtcDate } from '../common/calendar.ts';
 import { createCsv } from '../common/csv.ts';
 
 const COLUMNS: FileColumn<KeywordMetric>[] = [

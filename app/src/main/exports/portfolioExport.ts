@@ -1,7 +1,7 @@
 import { saveFile } from '../../platform/index.ts';
 import type { AppWindow } from '../../platform/types.ts';
 import type { AgencyId, RuntimeState } from '../../shared/agencies.ts';
-import { formatUtcDate } from '../common/calendar.ts';
+import { formatUtcDate } from '../../shared/calendar.ts';
 import type { Reading } from '../figures/thread/models.ts';
 
 /** Writes what one agency has into a file of the user's choice. */

@@ -1,10 +1,10 @@
 import { printToPdf, saveFile } from '../../platform/index.ts';
 import type { AppWindow, FileToSave } from '../../platform/types.ts';
+import { formatUtcDate } from '../../shared/calendar.ts';
 import { type FileColumn, fillTable } from '../../shared/fileTable.ts';
 import type {
   SalesStats, UnattributedPayoutDetail, UnattributedPayoutsExport, UnattributedPayoutsQuery,
 } from '../../shared/salesStats.ts';
-import { formatUtcDate } from '../common/calendar.ts';
 import { createCsv } from '../common/csv.ts';
 import { createPrintedPage, escapeHtml, readPrintedLogo } from './printedPage.ts';
 

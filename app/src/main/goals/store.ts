@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3';
+import { formatLocalDate } from '../../shared/calendar.ts';
 import { mapCategories, uploadTotal } from '../../shared/goalProjection.ts';
 import { MOST_GOALS, type StoredGoal, type UploadMix } from '../../shared/goals.ts';
-import { formatLocalDate } from '../common/calendar.ts';
 import { parseJson, toRecord } from '../database/assetDb/helpers.ts';
 import { getColumnNames } from '../database/assetDb/rawSchema.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';

@@ -3,11 +3,11 @@ import { beforeEach, test } from 'node:test';
 
 import { createNotifications } from '../../../../tests/support/notifications.ts';
 import type { AppWindow, NotificationOptions } from '../../platform/types.ts';
+import { DAY_MS } from '../../shared/calendar.ts';
 import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
 import { DEFAULT_SETTINGS } from './settings.ts';
 
 const db = openTestDatabase();
-const DAY_MS = 24 * 60 * 60 * 1000;
 
 let time = Date.parse('2026-03-01T22:00:00Z');
 let isSupported = true;

@@ -1,3 +1,4 @@
+import { findMonth, getYear, toMonthKey } from '../../shared/calendar.ts';
 import type { NotificationSettings } from '../../shared/notifications.ts';
 import { t } from '../common/translations.ts';
 import { type Comparison, compareHalfYears, compareMonths } from '../figures/notifications/periods.ts';
@@ -18,12 +19,14 @@ export function getRevenueComparisons({ revenueChange }: NotificationSettings, n
   const comparisons: RevenueComparison[] = [];
   if (monthly) {
     const months = compareMonths(now);
-    comparisons.push({ id: `month:${toMonthKey(months.latest.from)}`, label: 'monthly', ...months });
+    const month = toMonthKey(findMonth(new Date(months.latest.from)));
+    comparisons.push({ id: `month:${month}`, label: 'monthly', ...months });
   }
   if (halfYearly) {
     const halfYears = compareHalfYears(now);
-    const [year, month] = toMonthKey(halfYears.latest.from).split('-');
-    comparisons.push({ id: `half:${year}:${month === '01' ? 'H1' : 'H2'}`, label: 'halfYearly', ...halfYears });
+    const month = findMonth(new Date(halfYears.latest.from));
+    const half = month % 12 === 0 ? 'H1' : 'H2';
+    comparisons.push({ id: `half:${getYear(month)}:${half}`, label: 'halfYearly', ...halfYears });
   }
   return comparisons;
 }
@@ -55,8 +58,4 @@ export function applyRevenueRule(
       data: { latest, previous },
     });
   }
-}
-
-function toMonthKey(time: number): string {
-  return new Date(time).toISOString().slice(0, 7);
 }

@@ -2,9 +2,9 @@ import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
 import { createRandom } from '../../../../tests/support/random.ts';
+import { addDays, formatUtcDate } from '../../shared/calendar.ts';
 import type { RefreshRun } from '../agencyManager/runSteps.ts';
 import { readSales } from '../agencyManager/salesRead.ts';
-import { addDays, formatUtcDate } from '../common/calendar.ts';
 import { markInitialEarningsImportComplete } from '../database/assetDatabase.ts';
 import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
 import type { EarningsSyncState } from '../database/records.ts';

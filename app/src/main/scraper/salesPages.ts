@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 
-import { addDays } from '../common/calendar.ts';
+import { addDays } from '../../shared/calendar.ts';
 import { type Clock, systemClock } from '../common/clock.ts';
 import type { DateRange, EarningsSyncState, RawEarningsTransaction } from '../database/records.ts';
 import type { EarningsReadOptions } from './readers.ts';

@@ -1,4 +1,4 @@
-import { addDays } from '../common/calendar.ts';
+import { addDays, getFirstDay, getLastDay, getMonthNumber, toDayText } from '../../shared/calendar.ts';
 import type { DateRange, ReadStretch } from '../database/records.ts';
 
 /**
@@ -54,8 +54,8 @@ function subtract(range: DateRange, read: DateRange): DateRange[] {
 }
 
 function getMonth(day: string): DateRange {
-  const startDate = `${day.slice(0, 7)}-01`;
-  return { startDate, endDate: addDays(`${addDays(startDate, 31).slice(0, 7)}-01`, -1) };
+  const month = getMonthNumber(day);
+  return { startDate: toDayText(getFirstDay(month)), endDate: toDayText(getLastDay(month)) };
 }
 
 function getYear(day: string): DateRange {

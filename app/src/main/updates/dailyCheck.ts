@@ -1,6 +1,6 @@
+import { DAY_MS } from '../../shared/calendar.ts';
 import type { UpdateService } from './service.ts';
 
-const DAILY_MS = 24 * 60 * 60 * 1000;
 const RETRY_MS = 60 * 60 * 1000;
 const LOOK_EVERY_MS = 60_000;
 
@@ -9,7 +9,7 @@ export function createDailyCheck(service: Pick<UpdateService, 'check' | 'getStat
   let isStarted = false;
   let lastAnnounced = '';
   let lastCheckAt: number;
-  let pause = DAILY_MS;
+  let pause = DAY_MS;
 
   /** By the clock: timers stand still while the computer sleeps. */
   function isDue(): boolean {
@@ -26,7 +26,7 @@ export function createDailyCheck(service: Pick<UpdateService, 'check' | 'getStat
       lastCheckAt = Date.now();
       const { status } = await service.check().catch(() => ({ status: 'unavailable' }));
       // A computer that has just woken up may still be without a network.
-      pause = status === 'unavailable' ? RETRY_MS : DAILY_MS;
+      pause = status === 'unavailable' ? RETRY_MS : DAY_MS;
       const { latest } = service.getState();
       if ((status !== 'required' && status !== 'available') || latest === lastAnnounced) return;
       lastAnnounced = latest;

@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3';
-import { DAY_MS } from '../../common/calendar.ts';
+import { DAY_MS } from '../../../shared/calendar.ts';
 import { createIndex, NONE, readGroups } from './columns.ts';
 import type { PortfolioData, SalesData } from './data.ts';
 

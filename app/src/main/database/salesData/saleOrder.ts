@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3';
-import { toDayNumber } from '../../common/calendar.ts';
+import { toDayNumber } from '../../../shared/calendar.ts';
 import { NONE, placeIds } from './columns.ts';
 import type { SalesData } from './data.ts';
 

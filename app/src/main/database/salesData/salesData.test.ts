@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { toDayText } from '../../common/calendar.ts';
+import { toDayText } from '../../../shared/calendar.ts';
 import { openTestDatabase } from '../assetDb/testDatabase.ts';
 import { loadRepeatedNames } from '../matchKey.ts';
 import { storeRecords } from '../testStore.ts';

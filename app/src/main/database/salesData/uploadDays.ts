@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3';
-import { toDayNumber } from '../../common/calendar.ts';
+import { toDayNumber } from '../../../shared/calendar.ts';
 import { NONE } from './columns.ts';
 import type { PortfolioData } from './data.ts';
 import { getItemIndex } from './saleDetails.ts';

@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3';
 import { AGENCY_NAMES } from '../../../shared/agencies.ts';
+import { toDayText } from '../../../shared/calendar.ts';
 import type { CollectionAsset } from '../../../shared/collections.ts';
-import { toDayText } from '../../common/calendar.ts';
 import { createFileKeys, NONE, type SalesData } from '../../database/salesData/index.ts';
 import { normalizedFilename } from '../portfolio/filenames.ts';
 import { getPortfolioFiles } from '../portfolio/portfolioFiles.ts';

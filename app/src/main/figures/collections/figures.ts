@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3';
 import { AGENCY_NAMES, AGENCY_ORDER, type AgencyId } from '../../../shared/agencies.ts';
+import { toDayNumber, toDayText } from '../../../shared/calendar.ts';
 import type { CollectionCosts, CollectionEffort, CollectionProject } from '../../../shared/collections.ts';
-import { toDayNumber, toDayText } from '../../common/calendar.ts';
 import { NONE, type SalesData } from '../../database/salesData/index.ts';
 import { getListedFiles } from './files.ts';
 import { getFileSales } from './fileSales.ts';

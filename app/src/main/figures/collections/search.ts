@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3';
 import { AGENCY_ORDER, type AgencyId } from '../../../shared/agencies.ts';
+import { toDayNumber } from '../../../shared/calendar.ts';
 import { type CollectionAssetPage, type CollectionAssetQuery, FILE_SORTS } from '../../../shared/collections.ts';
-import { toDayNumber } from '../../common/calendar.ts';
 import { pick } from '../../common/sanitizing.ts';
 import { filterRows, getItemIndex, loadColumns, NONE, type SalesData } from '../../database/salesData/index.ts';
 import { getPortfolioFiles } from '../portfolio/portfolioFiles.ts';

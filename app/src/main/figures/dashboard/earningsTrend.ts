@@ -1,8 +1,7 @@
+import { getDateBoundaries, getMonthNumber, toMonthKey } from '../../../shared/calendar.ts';
 import type { EarningsTrendRow } from '../../../shared/dashboard.ts';
-import { formatLocalDate } from '../../common/calendar.ts';
 import { IS_SALE } from '../../database/saleKinds.ts';
 import type { DashboardContext } from './context.ts';
-import { getDateBoundaries } from './dates.ts';
 
 const MONTHS = 12;
 
@@ -21,8 +20,7 @@ const SELECT_TREND = `
 
 /** What each agency's sales earned on each day of this month and the eleven before it. */
 export function getEarningsTrend({ db, now = Date.now }: DashboardContext): EarningsTrendRow[] {
-  const today = new Date(now());
-  const firstDay = formatLocalDate(new Date(today.getFullYear(), today.getMonth() - (MONTHS - 1), 1));
-  const { tomorrow } = getDateBoundaries(now);
+  const { today, tomorrow } = getDateBoundaries(now);
+  const firstDay = `${toMonthKey(getMonthNumber(today) - (MONTHS - 1))}-01`;
   return db.prepare<[object], EarningsTrendRow>(SELECT_TREND).all({ firstDay, tomorrow });
 }

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
 import { createRandom, pick } from '../../../../../tests/support/random.ts';
+import { DAY_MS } from '../../../shared/calendar.ts';
 import type { AgencyValues } from '../../../shared/dashboard.ts';
 import { fetchRateOfBalance } from '../../agencyManager/balanceRate.ts';
 import {
@@ -20,7 +21,6 @@ interface StoredSale {
   transaction_type: string | null;
 }
 
-const DAY_MS = 24 * 60 * 60 * 1000;
 const db = openTestDatabase();
 
 function store(agencyId: string, sales: Record<string, unknown>[]): Promise<void> {

@@ -1,8 +1,8 @@
+import { getDateBoundaries } from '../../../shared/calendar.ts';
 import type { PortfolioPulse } from '../../../shared/dashboard.ts';
 import { getNewestSnapshots, type PortfolioRow, readPortfolioTotal } from '../../database/newestSnapshots.ts';
 import { IS_DOWNLOAD } from '../../database/saleKinds.ts';
 import type { DashboardContext } from './context.ts';
-import { getDateBoundaries } from './dates.ts';
 
 const COUNT_ONLINE = "SELECT COUNT(*) FROM assets WHERE LOWER(status) = 'online'";
 

@@ -1,9 +1,9 @@
+import { getDateBoundaries } from '../../../shared/calendar.ts';
 import type { AgencyValues, DashboardTotals } from '../../../shared/dashboard.ts';
 import { getStoredAgencyIds } from '../../database/agencyIds.ts';
 import { IS_DOWNLOAD } from '../../database/saleKinds.ts';
 import { getDollarBalancesByAgency } from './balances.ts';
 import type { DashboardContext } from './context.ts';
-import { getDateBoundaries } from './dates.ts';
 
 type Earned = Omit<AgencyValues, 'balance'>;
 

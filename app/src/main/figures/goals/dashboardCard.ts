@@ -1,10 +1,10 @@
+import { getMonthNumber, toDayNumber } from '../../../shared/calendar.ts';
 import { expectUploadsBy, getStartDay } from '../../../shared/goalPace.ts';
-import { getMonthNumber, NO_UPLOADS, uploadTotal } from '../../../shared/goalProjection.ts';
+import { NO_UPLOADS, uploadTotal } from '../../../shared/goalProjection.ts';
 import {
   type DashboardGoalCard, type GoalsSummary, type StoredGoal, uploadCategories, type UploadCategory,
   type UploadCategoryCounts,
 } from '../../../shared/goals.ts';
-import { toDayNumber } from '../../common/calendar.ts';
 import type { SalesData } from '../../database/salesData/index.ts';
 import { countStartPortfolio, countUniqueFilesByCategory, getGoalFiles, type GoalFiles } from './files.ts';
 import { monthlyHistory } from './history.ts';

@@ -1,8 +1,8 @@
+import { toMonth } from '../../../shared/calendar.ts';
 import { mapCategories } from '../../../shared/goalProjection.ts';
 import {
   type ByCategory, type GoalsSummary, uploadCategories, type UploadCategoryCounts, type UploadMix,
 } from '../../../shared/goals.ts';
-import { toMonth } from '../../common/months.ts';
 import { getFiles, type Items, NONE, type SalesData } from '../../database/salesData/index.ts';
 import { isExcluded } from '../portfolio/portfolioFiles.ts';
 import { lower } from '../sales/assetKeys.ts';

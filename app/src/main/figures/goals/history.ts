@@ -1,10 +1,8 @@
-import {
-  getMonthNumber, mapCategories, seasonalProjection, toMonthKey, uploadTotal,
-} from '../../../shared/goalProjection.ts';
+import { getFirstDay, getMonthNumber, toDayNumber, toMonthKey } from '../../../shared/calendar.ts';
+import { mapCategories, seasonalProjection, uploadTotal } from '../../../shared/goalProjection.ts';
 import {
   type GoalHistory, type GoalMonth, type GoalsSummary, type StoredGoal, uploadCategories, type UploadMix,
 } from '../../../shared/goals.ts';
-import { toDayNumber } from '../../common/calendar.ts';
 import { NONE, type SalesData } from '../../database/salesData/index.ts';
 import { getGoalFiles } from './files.ts';
 import { createGoalMonths, getMonthResults } from './months.ts';
@@ -85,7 +83,7 @@ function addUpUploadEarnings(data: SalesData, goal: StoredGoal): Map<number, num
   const { sales, items } = data;
   const files = getGoalFiles(data);
   const getMonth = createGoalMonths(data);
-  const start = toDayNumber(`${goal.startDate.slice(0, 7)}-01`)!;
+  const start = getFirstDay(getMonthNumber(goal.startDate));
   const tracked = new Set(listTracked(goal).map(category => uploadCategories.indexOf(category)));
   const months = new Map<number, number>();
   for (let sale = sales.count - 1; sale >= 0 && sales.day[sale]! >= start; sale -= 1) {

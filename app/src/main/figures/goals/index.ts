@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3';
+import { formatLocalDate } from '../../../shared/calendar.ts';
 import type { DashboardGoalCard, GoalsOverview, GoalsSummary, StoredGoal } from '../../../shared/goals.ts';
 import type { UploadEarningsDecay } from '../../../shared/portfolioTrends.ts';
-import { formatLocalDate } from '../../common/calendar.ts';
 import { getSalesData } from '../../database/salesData/index.ts';
 import { createDashboardCard } from './dashboardCard.ts';
 import { present } from './present.ts';

@@ -1,5 +1,5 @@
+import { toMonth } from '../../../shared/calendar.ts';
 import type { Results } from '../../../shared/goals.ts';
-import { toMonth } from '../../common/months.ts';
 import { findAgencyRecords } from '../../database/normalization/agencies/index.ts';
 import type { SalesData } from '../../database/salesData/index.ts';
 

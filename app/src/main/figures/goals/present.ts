@@ -1,8 +1,6 @@
-import {
-  getMonthNumber, NO_UPLOADS, seasonalProjection, toMonthKey, uploadTotal,
-} from '../../../shared/goalProjection.ts';
+import { getMonthNumber, toDayNumber, toMonthKey } from '../../../shared/calendar.ts';
+import { NO_UPLOADS, seasonalProjection, uploadTotal } from '../../../shared/goalProjection.ts';
 import type { GoalProjection, GoalsSummary, GoalView, StoredGoal, UploadMix } from '../../../shared/goals.ts';
-import { toDayNumber } from '../../common/calendar.ts';
 import type { SalesData } from '../../database/salesData/index.ts';
 import { agencyCoverageSince } from './coverage.ts';
 import { countStartPortfolio, countUniqueFilesByCategory, getGoalFiles } from './files.ts';

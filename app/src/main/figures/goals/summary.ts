@@ -1,10 +1,9 @@
-import { mapCategories, toMonthKey } from '../../../shared/goalProjection.ts';
+import { getWeekday, toDayNumber, toMonth, toMonthKey } from '../../../shared/calendar.ts';
+import { mapCategories } from '../../../shared/goalProjection.ts';
 import {
   type CategoryMonthRate, type GoalsSummary, type Results, uploadCategories, type UploadCategory,
 } from '../../../shared/goals.ts';
 import type { DecayGroup, MediaGroup } from '../../../shared/portfolioTrends.ts';
-import { getWeekday, toDayNumber } from '../../common/calendar.ts';
-import { toMonth } from '../../common/months.ts';
 import { NONE, type SalesData } from '../../database/salesData/index.ts';
 import { buildAgeProfile, buildExistingDecay, EARLY_AGES, type EarlySales, LAST_AGE } from './ageProfile.ts';
 import { countUniqueFilesByCategory, getGoalFiles, type GoalFiles } from './files.ts';

@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3';
+import { DAY_MS, toDayText } from '../../../shared/calendar.ts';
 import { FILES_AT_ONCE, type FirstSaleItem, type HotSalesMonth, type WaitingStats } from '../../../shared/hotSales.ts';
-import { DAY_MS, toDayText } from '../../common/calendar.ts';
 import {
   filterRows, getSaleOrder, getSaleTimes, NONE, pickAmounts, type SalesData,
 } from '../../database/salesData/index.ts';

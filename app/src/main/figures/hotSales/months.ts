@@ -1,6 +1,5 @@
+import { DAY_MS, findMonth, getFirstDay, toMonthKey } from '../../../shared/calendar.ts';
 import type { HotSalesPeriod } from '../../../shared/hotSales.ts';
-import { DAY_MS } from '../../common/calendar.ts';
-import { findMonth, getFirstDay, toMonthKey } from '../../common/months.ts';
 
 const LENGTHS: Record<HotSalesPeriod, number> = { '6m': 6, '12m': 12, '24m': 24, all: Infinity };
 

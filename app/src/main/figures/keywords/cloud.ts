@@ -1,6 +1,5 @@
+import { getFirstDay, getWeekday, toMonth } from '../../../shared/calendar.ts';
 import type { KeywordAnalysisResult, KeywordCloudItem } from '../../../shared/keywords.ts';
-import { getWeekday } from '../../common/calendar.ts';
-import { getFirstDay, toMonth } from '../../common/months.ts';
 import { round } from '../../common/rounding.ts';
 import type { KeywordItems } from './items.ts';
 import type { KeywordSelection } from './query.ts';

@@ -1,6 +1,6 @@
 import { AGENCY_NAMES, type AgencyId } from '../../../shared/agencies.ts';
+import { getYear, toMonth } from '../../../shared/calendar.ts';
 import { KEYWORD_KINDS, type KeywordBreakdownRow, type KeywordDetails } from '../../../shared/keywords.ts';
-import { getYear, toMonth } from '../../common/months.ts';
 import { round } from '../../common/rounding.ts';
 import { NONE } from '../../database/salesData/index.ts';
 import type { KeywordItems } from './items.ts';

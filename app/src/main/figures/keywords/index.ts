@@ -1,10 +1,10 @@
 import type { Database } from 'better-sqlite3';
 import { NAMED_AGENCIES } from '../../../shared/agencies.ts';
+import { formatUtcDate, toDayNumber } from '../../../shared/calendar.ts';
 import type {
   KeywordAnalysisResult, KeywordDetails, KeywordDetailsQuery, KeywordMetric, KeywordQuery, KeywordSeasonality,
   KeywordSeasonalityQuery,
 } from '../../../shared/keywords.ts';
-import { formatUtcDate, toDayNumber } from '../../common/calendar.ts';
 import { filterRows, getSalesData } from '../../database/salesData/index.ts';
 import { createCloud } from './cloud.ts';
 import { createKeywordTest, describeKeyword } from './details.ts';

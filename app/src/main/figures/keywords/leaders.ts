@@ -1,5 +1,5 @@
+import { getYear, toMonth } from '../../../shared/calendar.ts';
 import type { KeywordMonths, MonthlyLeaderRow } from '../../../shared/keywords.ts';
-import { getYear, toMonth } from '../../common/months.ts';
 import { round } from '../../common/rounding.ts';
 import { NONE } from '../../database/salesData/index.ts';
 import type { KeywordItems } from './items.ts';

@@ -1,9 +1,8 @@
+import { DAY_MS, findMonth, getFirstDay, getYear, toDayNumber, toMonth } from '../../../shared/calendar.ts';
 import {
   KEYWORD_KINDS, KEYWORD_SALES_PERIODS, KEYWORD_SORTS, KEYWORD_STATUSES, KEYWORD_UPLOAD_PERIODS, KEYWORD_WEIGHTS,
   type KeywordQuery,
 } from '../../../shared/keywords.ts';
-import { DAY_MS, toDayNumber } from '../../common/calendar.ts';
-import { findMonth, getFirstDay, getYear, toMonth } from '../../common/months.ts';
 import { pick, sanitizeAgency } from '../../common/sanitizing.ts';
 
 /** A question as it is answered: nothing is missing in it. */

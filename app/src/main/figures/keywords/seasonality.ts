@@ -1,8 +1,7 @@
+import { getYear, toDayText, toMonth } from '../../../shared/calendar.ts';
 import {
   KEYWORD_SEASON_METRICS, type KeywordSeasonality, type KeywordSeasonalityQuery, type SeasonalityMonth,
 } from '../../../shared/keywords.ts';
-import { toDayText } from '../../common/calendar.ts';
-import { getYear, toMonth } from '../../common/months.ts';
 import { round } from '../../common/rounding.ts';
 import { pick } from '../../common/sanitizing.ts';
 import { NONE } from '../../database/salesData/index.ts';

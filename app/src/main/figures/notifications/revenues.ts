@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3';
-
+import { formatUtcDate } from '../../../shared/calendar.ts';
 import { findAgencyRecords } from '../../database/normalization/agencies/index.ts';
 import { getSaleTimes, type SalesData } from '../../database/salesData/index.ts';
 import type { Comparison } from './periods.ts';
@@ -21,7 +21,7 @@ const SELECT_LATE = `
  */
 export function compareRevenues(db: Database, data: SalesData, { previous, latest }: Comparison): Revenues | null {
   const { agencies, sales } = data;
-  const end = new Date(latest.to).toISOString().slice(0, 10);
+  const end = formatUtcDate(new Date(latest.to));
   const monthly = JSON.stringify(agencies.filter(agency => findAgencyRecords(agency)?.salesComeMonthly));
   const late = db.prepare<[object], string>(SELECT_LATE).pluck().all({ end, monthly });
   const isLate = agencies.map(agency => late.includes(agency));

@@ -1,7 +1,7 @@
-import { toMonth } from '../../common/months.ts';
+import { getLastDay, toMonth } from '../../../shared/calendar.ts';
 import { filterRows, NONE, type SalesData } from '../../database/salesData/index.ts';
 import { readEarningsRows } from '../sales/readers.ts';
-import { getLastDay, toHalf } from './halfYears.ts';
+import { getLastMonth, toHalf } from './halfYears.ts';
 import { type ItemFacts, type ItemLook, readItemFacts } from './items.ts';
 import { countUploads, type UploadCounts } from './uploads.ts';
 
@@ -50,7 +50,7 @@ export function readData(data: SalesData, latest: number): TrendsData {
   return { halves, uploads };
 
   function describeHalf(half: number, sold: Int32Array): HalfYear {
-    const lastDay = getLastDay(half);
+    const lastDay = getLastDay(getLastMonth(half));
     // The year reaches back into the half-year before.
     const uploaded = (byHalf.get(half - 1) ?? []).concat(byHalf.get(half) ?? []);
     return {
@@ -130,7 +130,7 @@ function createFileSums({ sales }: SalesData, { file: fileOf, fileCount, uploadD
 function* splitByHalf(sales: Int32Array, dayOf: Int32Array): Generator<[half: number, sales: Int32Array]> {
   for (let start = 0; start < sales.length;) {
     const half = toHalf(toMonth(dayOf[sales[start]!]!));
-    const lastDay = getLastDay(half);
+    const lastDay = getLastDay(getLastMonth(half));
     let end = start + 1;
     while (end < sales.length && dayOf[sales[end]!]! <= lastDay) end += 1;
     yield [half, sales.subarray(start, end)];

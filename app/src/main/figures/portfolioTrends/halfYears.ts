@@ -1,4 +1,4 @@
-import { findMonth, getFirstDay } from '../../common/months.ts';
+import { findMonth } from '../../../shared/calendar.ts';
 
 // Half-years are numbers like months, so that the one before is one less.
 
@@ -19,9 +19,4 @@ export function completedHalfYears(now: number): number {
 
 export function getLastMonth(half: number): number {
   return half * 6 + 5;
-}
-
-/** In days since the beginning of 1970. */
-export function getLastDay(half: number): number {
-  return getFirstDay(getLastMonth(half) + 1) - 1;
 }

@@ -1,5 +1,5 @@
+import { toMonth } from '../../../shared/calendar.ts';
 import type { MediaGroup } from '../../../shared/portfolioTrends.ts';
-import { toMonth } from '../../common/months.ts';
 import { getFiles, groupRows, type Items, NONE, type SalesData } from '../../database/salesData/index.ts';
 import { fileKey } from '../salesStats/itemLooks.ts';
 

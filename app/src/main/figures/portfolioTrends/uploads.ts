@@ -1,5 +1,5 @@
+import { toMonth } from '../../../shared/calendar.ts';
 import type { MediaGroup } from '../../../shared/portfolioTrends.ts';
-import { toMonth } from '../../common/months.ts';
 import type { Items } from '../../database/salesData/index.ts';
 import { groupBy } from './groupBy.ts';
 import { toHalf } from './halfYears.ts';

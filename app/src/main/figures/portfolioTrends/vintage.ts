@@ -1,7 +1,7 @@
+import { findMonth, getYear, toMonthKey } from '../../../shared/calendar.ts';
 import {
   COHORT_GROUPINGS, type EarningsVintage, HEALTH_SALES_PERIODS, type PortfolioTrendsQuery, type VintageMonth,
 } from '../../../shared/portfolioTrends.ts';
-import { findMonth, getYear, toMonthKey } from '../../common/months.ts';
 import { pick, sanitizeAgency } from '../../common/sanitizing.ts';
 import type { TrendsData } from './data.ts';
 

@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3';
+import { readChosenDay } from '../../../shared/calendar.ts';
 import type { SalesAnalyticsData, SalesAnalyticsFilters, SalesDays } from '../../../shared/sales.ts';
-import { readChosenDay } from '../../common/calendar.ts';
 import { getSalesData } from '../../database/salesData/index.ts';
 import { createEmptyAnswer, pickKpis } from './answers.ts';
 import { filterAssetsByMedia, filterEarningsByMedia } from './filtering.ts';

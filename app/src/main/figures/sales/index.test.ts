@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
 import { createRandom, pick } from '../../../../../tests/support/random.ts';
+import { DAY_MS } from '../../../shared/calendar.ts';
 import type { SalesAnalyticsFilters, SalesDays, SalesMetric } from '../../../shared/sales.ts';
 import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
 import { storeRecords } from '../../database/testStore.ts';
@@ -15,7 +16,6 @@ interface Sold {
   amount: number;
 }
 
-const DAY_MS = 24 * 60 * 60 * 1000;
 const AGENCIES = ['adobe', 'getty'];
 
 const db = openTestDatabase();

@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3';
+import { toDayText } from '../../../shared/calendar.ts';
 import type { SalesAnalyticsData, SalesAnalyticsFilters } from '../../../shared/sales.ts';
-import { toDayText } from '../../common/calendar.ts';
 import { getSalesData, type SalesData, splitRows } from '../../database/salesData/index.ts';
 import { createEmptyAnswer, pickKpis } from './answers.ts';
 import { filterAssetsByMedia, filterEarningsByMedia } from './filtering.ts';

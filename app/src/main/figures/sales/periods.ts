@@ -1,6 +1,5 @@
+import { getDateBoundaries, readChosenDay, toDayNumber, toDayText } from '../../../shared/calendar.ts';
 import type { SalesAnalyticsFilters, SalesDays, SalesGranularity } from '../../../shared/sales.ts';
-import { readChosenDay, toDayNumber, toDayText } from '../../common/calendar.ts';
-import { getDateBoundaries } from '../dashboard/dates.ts';
 
 /** One calendar unit of a graph, cut off where the graph's days begin and end. */
 export interface SalesBucket {
@@ -24,7 +23,7 @@ export function overviewRange(
     case 'week':
       return { from: weekStart, to: today };
     case 'year':
-      return { from: `${now.getFullYear()}-01-01`, to: today };
+      return { from: `${today.slice(0, 4)}-01-01`, to: today };
     case 'all':
       return { from: null, to: today };
     case 'custom':

@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3';
-import { toDayNumber } from '../../common/calendar.ts';
+import { toDayNumber } from '../../../shared/calendar.ts';
 import type { SalesData } from '../../database/salesData/index.ts';
 
 interface SalesQuery {

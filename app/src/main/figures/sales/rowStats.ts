@@ -1,5 +1,5 @@
+import { toDayNumber } from '../../../shared/calendar.ts';
 import type { SalesAnalyticsPoint, SalesKpis, SalesMetric } from '../../../shared/sales.ts';
-import { toDayNumber } from '../../common/calendar.ts';
 import { NONE, type SalesData } from '../../database/salesData/index.ts';
 import { countPortfolio, getAssetKeys } from './assetKeys.ts';
 import { inclusiveDayCount, type SalesBucket } from './periods.ts';

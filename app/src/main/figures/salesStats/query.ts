@@ -1,7 +1,6 @@
 import type { AgencyId } from '../../../shared/agencies.ts';
+import { DAY_MS, findMonth, getFirstDay, readChosenDay, toDayNumber } from '../../../shared/calendar.ts';
 import { SALES_STATS_MEDIA, type SalesStatsAssetType, type SalesStatsQuery } from '../../../shared/salesStats.ts';
-import { DAY_MS, readChosenDay, toDayNumber } from '../../common/calendar.ts';
-import { findMonth, getFirstDay } from '../../common/months.ts';
 import { pick, sanitizeAgency } from '../../common/sanitizing.ts';
 
 /** A question as it is answered. */

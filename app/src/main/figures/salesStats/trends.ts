@@ -1,7 +1,6 @@
 import type { Database } from 'better-sqlite3';
+import { DAY_MS, findMonth, getFirstDay, toMonthKey } from '../../../shared/calendar.ts';
 import type { SalesStats } from '../../../shared/salesStats.ts';
-import { DAY_MS } from '../../common/calendar.ts';
-import { findMonth, getFirstDay, toMonthKey } from '../../common/months.ts';
 import { round } from '../../common/rounding.ts';
 import { filterRows, getFiles, getSaleTimes, loadColumns, type SalesData } from '../../database/salesData/index.ts';
 import { countPortfolio } from '../sales/assetKeys.ts';

@@ -1,8 +1,8 @@
 import type { Database } from 'better-sqlite3';
+import { toDayNumber, toDayText } from '../../../shared/calendar.ts';
 import type {
   SoldFileAgency, SoldFileDetails, SoldFileDetailsQuery, SoldFileMetadata, SoldFileTransaction,
 } from '../../../shared/soldFiles.ts';
-import { toDayNumber, toDayText } from '../../common/calendar.ts';
 import { normalizeOriginalFilename as filenameKey } from '../../common/fileNames.ts';
 import { parseJson, readFirst, toRecord, toText } from '../../database/assetDb/helpers.ts';
 import { parseKeywords } from '../../database/keywords.ts';

@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3';
+import { toDayText } from '../../../shared/calendar.ts';
 import type { SoldFilesSort } from '../../../shared/soldFiles.ts';
-import { toDayText } from '../../common/calendar.ts';
 import { NONE, type SalesData } from '../../database/salesData/index.ts';
 import type { SoldFiles } from './files.ts';
 import { readSoldSales, type SoldSale } from './sales.ts';

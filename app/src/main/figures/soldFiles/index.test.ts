@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
+import { addDays } from '../../../shared/calendar.ts';
 import type { SalesAnalyticsFilters } from '../../../shared/sales.ts';
 import type { SoldFileItem, SoldFilesQuery } from '../../../shared/soldFiles.ts';
-import { addDays } from '../../common/calendar.ts';
 import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
 import { storeRecords } from '../../database/testStore.ts';
 import { createSalesRepository } from '../sales/index.ts';

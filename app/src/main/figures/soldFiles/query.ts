@@ -1,8 +1,7 @@
+import { addDays, getDateBoundaries } from '../../../shared/calendar.ts';
 import type { MediaFilter, SalesDays } from '../../../shared/sales.ts';
 import { SOLD_ASSETS_SORTS, type SoldFilesQuery, type SoldFilesSort, type SoldFilesTab } from '../../../shared/soldFiles.ts';
-import { addDays } from '../../common/calendar.ts';
 import { pick, sanitizeAgencies, sanitizeMedia } from '../../common/sanitizing.ts';
-import { getDateBoundaries } from '../dashboard/dates.ts';
 import { overviewRange } from '../sales/periods.ts';
 
 /** A question as it is answered: nothing is missing in it. */

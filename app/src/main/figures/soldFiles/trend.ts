@@ -1,4 +1,4 @@
-import { formatLocalDate, toDayNumber } from '../../common/calendar.ts';
+import { formatLocalDate, toDayNumber } from '../../../shared/calendar.ts';
 import type { SalesData } from '../../database/salesData/index.ts';
 
 const WINDOW_DAYS = 30;

@@ -4,7 +4,7 @@ import { once } from 'node:events';
 import { after, test } from 'node:test';
 import { fileURLToPath } from 'node:url';
 
-import { formatLocalDate } from '../../common/calendar.ts';
+import { formatLocalDate } from '../../../shared/calendar.ts';
 import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
 import { createReadingThread } from './client.ts';
 

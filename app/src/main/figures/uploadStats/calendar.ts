@@ -1,6 +1,5 @@
+import { getWeekday, getYear, toMonth } from '../../../shared/calendar.ts';
 import { UPLOAD_CALENDAR_MODES, type UploadCalendar, type UploadStatsQuery } from '../../../shared/uploadStats.ts';
-import { getWeekday } from '../../common/calendar.ts';
-import { getYear, toMonth } from '../../common/months.ts';
 import { pick } from '../../common/sanitizing.ts';
 import { pickAgency } from './query.ts';
 import type { Uploads } from './uploads.ts';

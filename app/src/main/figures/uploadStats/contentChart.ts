@@ -1,10 +1,11 @@
+import {
+  getFirstDay, getYear, readChosenDay, toDayNumber, toDayText, toMonth, toMonthKey,
+} from '../../../shared/calendar.ts';
 import type { AssetKind } from '../../../shared/portfolio.ts';
 import {
   UPLOAD_CONTENT_PERIODS, UPLOAD_METRICS, type UploadContentChart, type UploadMetric, type UploadMetricSummary,
   type UploadMetricValue, type UploadStatsQuery,
 } from '../../../shared/uploadStats.ts';
-import { readChosenDay, toDayNumber, toDayText } from '../../common/calendar.ts';
-import { getFirstDay, getYear, toMonth, toMonthKey } from '../../common/months.ts';
 import { pick } from '../../common/sanitizing.ts';
 import { NONE } from '../../database/salesData/index.ts';
 import { pickAgency } from './query.ts';

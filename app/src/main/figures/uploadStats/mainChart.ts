@@ -1,7 +1,6 @@
 import { AGENCY_NAMES, AGENCY_ORDER } from '../../../shared/agencies.ts';
+import { getFirstDay, toDayText, toMonth, toMonthKey } from '../../../shared/calendar.ts';
 import { UPLOAD_PERIODS, type UploadMainChart, type UploadStatsQuery } from '../../../shared/uploadStats.ts';
-import { toDayText } from '../../common/calendar.ts';
-import { getFirstDay, toMonth, toMonthKey } from '../../common/months.ts';
 import { pick } from '../../common/sanitizing.ts';
 import { NONE } from '../../database/salesData/index.ts';
 import { pickAgency } from './query.ts';

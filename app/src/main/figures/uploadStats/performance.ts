@@ -1,7 +1,7 @@
+import { getYear, toMonth, toMonthKey } from '../../../shared/calendar.ts';
 import {
   UPLOAD_GRANULARITIES, UPLOAD_PERFORMANCE_MEDIA, type UploadPerformanceTable, type UploadStatsQuery,
 } from '../../../shared/uploadStats.ts';
-import { getYear, toMonth, toMonthKey } from '../../common/months.ts';
 import { pick } from '../../common/sanitizing.ts';
 import { NONE } from '../../database/salesData/index.ts';
 import { pickAgency } from './query.ts';

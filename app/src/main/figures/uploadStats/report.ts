@@ -1,6 +1,6 @@
 import { NAMED_AGENCIES } from '../../../shared/agencies.ts';
+import { formatUtcDate, toDayNumber } from '../../../shared/calendar.ts';
 import type { UploadStatsQuery, UploadStatsReport } from '../../../shared/uploadStats.ts';
-import { formatUtcDate, toDayNumber } from '../../common/calendar.ts';
 import { calendar } from './calendar.ts';
 import { contentChart } from './contentChart.ts';
 import { mainChart } from './mainChart.ts';

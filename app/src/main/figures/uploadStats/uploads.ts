@@ -1,6 +1,6 @@
 import { AGENCY_ORDER, type AgencyId } from '../../../shared/agencies.ts';
+import { EARLIEST_DAY, toDayNumber } from '../../../shared/calendar.ts';
 import type { AssetKind } from '../../../shared/portfolio.ts';
-import { EARLIEST_DAY, toDayNumber } from '../../common/calendar.ts';
 import { normalizeOriginalFilename as filenameKey } from '../../common/fileNames.ts';
 import { filterRows, getFiles, listRows, pickAmounts, type SalesData } from '../../database/salesData/index.ts';
 import { getItemKinds, isGenerated, isVideo } from '../portfolio/assetKinds.ts';

@@ -1,5 +1,5 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
-import { addDays } from '../../common/calendar.ts';
+import { addDays } from '../../../shared/calendar.ts';
 import { type Clock, systemClock } from '../../common/clock.ts';
 import { info } from '../../common/logger.ts';
 import { t } from '../../common/translations.ts';

@@ -1,4 +1,4 @@
-import { addDays, formatLocalDate, formatUtcDate, toCalendarDay } from '../../common/calendar.ts';
+import { addDays, formatLocalDate, formatUtcDate, toCalendarDay } from '../../../shared/calendar.ts';
 import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
 import type { DateRange, EarningsSyncState } from '../../database/records.ts';
 import { findUnreadDays, OVERLAP_DAYS } from '../stretches.ts';

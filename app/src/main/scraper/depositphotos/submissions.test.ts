@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
-import { formatLocalDate } from '../../common/calendar.ts';
+import { formatLocalDate } from '../../../shared/calendar.ts';
 import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { createTestClock } from '../testClock.ts';

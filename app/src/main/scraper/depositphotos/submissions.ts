@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3';
 
 import type { AgencyId } from '../../../shared/agencies.ts';
-import { formatLocalDate } from '../../common/calendar.ts';
+import { formatLocalDate } from '../../../shared/calendar.ts';
 import { type Clock, systemClock } from '../../common/clock.ts';
 import { parseJson } from '../../database/assetDb/helpers.ts';
 import { getSubmissionIds, getSubmissionsByStatus } from '../../database/assetDb/submissionsStore.ts';

@@ -1,4 +1,4 @@
-import { addDays } from '../../common/calendar.ts';
+import { findMonth, getFirstDay, getLastDay, toDayText } from '../../../shared/calendar.ts';
 import type { DateRange, EarningsSyncState } from '../../database/records.ts';
 import { findUnreadMonths } from '../stretches.ts';
 import type { ExportState } from './exportPage.ts';
@@ -12,26 +12,15 @@ export function buildEarningsPeriods(
   syncState: Partial<EarningsSyncState> = {},
 ): DateRange[] {
   const { initialImportComplete = false, lastEarningsSync, latestSaleDate, readStretches = [] } = syncState;
-  const earliestMonth = toMonth(Math.min(...years), 1);
-  const latestMonth = toMonth(selectedYear, Math.max(...months));
-  const endDate = addDays(`${addMonths(latestMonth, 1)}-01`, -1);
+  const earliestMonth = Math.min(...years) * 12;
+  const latestMonth = selectedYear * 12 + Math.max(...months) - 1;
+  const endDate = toDayText(getLastDay(latestMonth));
   // The public portfolio need not show everything that ever sold, so a first import goes back as far as the form does.
-  if (!initialImportComplete) return findUnreadMonths({ startDate: `${earliestMonth}-01`, endDate }, readStretches);
-
-  const lastRead = Date.parse(lastEarningsSync ?? latestSaleDate ?? '');
-  const candidates = [addMonths(latestMonth, -1)];
-  if (!Number.isNaN(lastRead)) {
-    candidates.push(addMonths(new Date(lastRead).toISOString().slice(0, 7), -CORRECTED_MONTHS));
+  if (!initialImportComplete) {
+    return findUnreadMonths({ startDate: toDayText(getFirstDay(earliestMonth)), endDate }, readStretches);
   }
-  const firstMonth = [earliestMonth, candidates.sort()[0]!].sort()[1]!;
-  return findUnreadMonths({ startDate: `${firstMonth}-01`, endDate }, []);
-}
-
-function addMonths(month: string, count: number): string {
-  const [year, number] = month.split('-').map(Number) as [number, number];
-  return new Date(Date.UTC(year, number - 1 + count)).toISOString().slice(0, 7);
-}
-
-function toMonth(year: number, month: number): string {
-  return `${year}-${String(month).padStart(2, '0')}`;
+  const lastRead = Date.parse(lastEarningsSync ?? latestSaleDate ?? '');
+  const correctedFrom = Number.isNaN(lastRead) ? Infinity : findMonth(new Date(lastRead)) - CORRECTED_MONTHS;
+  const firstMonth = Math.max(earliestMonth, Math.min(latestMonth - 1, correctedFrom));
+  return findUnreadMonths({ startDate: toDayText(getFirstDay(firstMonth)), endDate }, []);
 }

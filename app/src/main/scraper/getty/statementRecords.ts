@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 
-import { toCalendarDay } from '../../common/calendar.ts';
+import { toCalendarDay } from '../../../shared/calendar.ts';
 import { parseCsv } from '../../common/csv.ts';
 import type { RawAssetRecord, RawEarningsTransaction } from '../../database/records.ts';
 import { findMonth } from '../siteDates.ts';

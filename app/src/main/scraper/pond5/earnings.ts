@@ -1,5 +1,5 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
-import { addDays, toDayNumber } from '../../common/calendar.ts';
+import { addDays, toDayNumber } from '../../../shared/calendar.ts';
 import { systemClock } from '../../common/clock.ts';
 import { info } from '../../common/logger.ts';
 import { getLanguage, t } from '../../common/translations.ts';

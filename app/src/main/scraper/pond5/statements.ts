@@ -1,3 +1,4 @@
+import { DAY_MS, findMonth, toMonthKey } from '../../../shared/calendar.ts';
 import type { Clock } from '../../common/clock.ts';
 import { parseCsv } from '../../common/csv.ts';
 import { error as logError, warn } from '../../common/logger.ts';
@@ -21,7 +22,6 @@ const STATEMENTS_PATH = '/ajax/user-account/financials-sales-csv/';
 const YEARS_SETTLED_MS = 1000;
 const PAGE_TIMEOUT_MS = 20_000;
 const MONTH_PAUSE_MS = 250;
-const DAY_MS = 24 * 60 * 60 * 1000;
 
 /** The site has changed between them. */
 const WHOLE_YEAR = ['0', '00'];
@@ -87,7 +87,7 @@ export async function fetchYear(
   warn(`[pond5] Falling back to monthly CSV requests for ${year}.`);
   const statement: YearStatement = { rows: [], unreadMonths: [] };
   // Where the site stands, a month can begin a day later.
-  const currentMonth = new Date(clock.now() - DAY_MS).toISOString().slice(0, 7);
+  const currentMonth = toMonthKey(findMonth(new Date(clock.now() - DAY_MS)));
   let isReached = false;
   let lastError: unknown;
   for (const value of MONTHS) {

@@ -1,5 +1,5 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
-import { formatUtcDate } from '../../common/calendar.ts';
+import { formatUtcDate } from '../../../shared/calendar.ts';
 import { type Clock, systemClock } from '../../common/clock.ts';
 import { info, warn } from '../../common/logger.ts';
 import { t } from '../../common/translations.ts';

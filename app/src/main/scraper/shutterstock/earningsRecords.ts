@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 
+import { toCalendarDay } from '../../../shared/calendar.ts';
 import { readAmount } from '../../common/amounts.ts';
-import { toCalendarDay } from '../../common/calendar.ts';
 import type { RawAssetRecord, RawEarningsTransaction } from '../../database/records.ts';
 
 /** The columns of the month's table; those from `subscriptions` to `enhancedVideo` are the products of items. */

@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3';
-import { DAY_MS } from '../../../common/calendar.ts';
+import { DAY_MS } from '../../../../shared/calendar.ts';
 import { prepareOnce } from '../preparedStatements.ts';
 
 /** One unit of the currency is worth `rate_to_usd` US dollars. */

@@ -1,3 +1,4 @@
+import { DAY_MS } from '../../../../shared/calendar.ts';
 import type { RawAssetRecord } from '../../../database/records.ts';
 
 /** How long an accepted item may take until buyers can find it. */
@@ -5,7 +6,6 @@ export const GRACE_DAYS = 14;
 /** Older ones lie mostly beyond what can be seen of the public site. */
 export const MAX_OVERDUE_AGE_DAYS = 90;
 
-const DAY_MS = 24 * 60 * 60 * 1000;
 const NAMED_ITEMS = 10;
 
 /** An accepted item that the public site doesn't show yet. */

@@ -1,9 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
+import { DAY_MS } from '../../../../shared/calendar.ts';
 import { decidePublicScan, getEarningsPlan, hasRunToday } from './gettySchedule.ts';
-
-const DAY_MS = 24 * 60 * 60 * 1000;
 
 test('a day is the user’s own, not that of UTC', () => {
   const now = new Date(2026, 2, 10, 0, 30);

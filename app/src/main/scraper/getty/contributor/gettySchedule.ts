@@ -1,12 +1,11 @@
-import { localCalendarDateKey } from '../../../common/calendar.ts';
-import { formatLocalDate } from '../../../common/calendar.ts';
+import {
+  DAY_MS, formatLocalDate, getMonthNumber, localCalendarDateKey, toMonthKey,
+} from '../../../../shared/calendar.ts';
 
 /** Statements of the last month come out about the middle of the next one. Both days belong to the window. */
 export const EARNINGS_WINDOW_FIRST_DAY = 15;
 export const EARNINGS_WINDOW_LAST_DAY = 25;
 export const PUBLIC_SCAN_MIN_DAYS = 30;
-
-const DAY_MS = 24 * 60 * 60 * 1000;
 
 export interface EarningsPlan {
   /** The month whose statement the window is for, YYYY-MM. */
@@ -26,7 +25,7 @@ export function hasRunToday(lastSuccessAt: string | null, now: Date): boolean {
 }
 
 export function previousMonthKey(date: Date): string {
-  return formatLocalDate(new Date(date.getFullYear(), date.getMonth() - 1, 1)).slice(0, 7);
+  return toMonthKey(getMonthNumber(formatLocalDate(date)) - 1);
 }
 
 export function getEarningsPlan(

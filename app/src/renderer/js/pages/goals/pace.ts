@@ -1,4 +1,5 @@
-import { countDays, expectUploadsBy, getStartDay } from '../../../../shared/goalPace.ts';
+import { countDays } from '../../../../shared/calendar.ts';
+import { expectUploadsBy, getStartDay } from '../../../../shared/goalPace.ts';
 import type { GoalMonth, GoalView } from '../../../../shared/goals.ts';
 
 /** How a month's uploads stand against what could be expected of it. */

@@ -1,6 +1,5 @@
-import {
-  getMonthNumber, mapCategories, NO_UPLOADS, seasonalProjection, toMonthKey, uploadTotal,
-} from '../../../../shared/goalProjection.ts';
+import { getMonthNumber, toMonthKey } from '../../../../shared/calendar.ts';
+import { mapCategories, NO_UPLOADS, seasonalProjection, uploadTotal } from '../../../../shared/goalProjection.ts';
 import {
   type GoalMetric, type GoalsSummary, type GoalView, MOST_GOAL_MONTHS, uploadCategories, type UploadMix,
 } from '../../../../shared/goals.ts';

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
-import { getDateBoundaries } from './dates.ts';
+import { getDateBoundaries } from './calendar.ts';
 
 for (const [name, zone, now, today, tomorrow, weekStart, monthStart] of [
   ['a Sunday ends the week', 'UTC', '2026-03-08T12:00Z', '2026-03-08', '2026-03-09', '2026-03-02', '2026-03-01'],
