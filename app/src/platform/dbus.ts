@@ -33,8 +33,8 @@ const BUS: BusObject = {
 };
 
 /** The connection of this user's programs with each other. Rejects where there is none. */
-export async function connectToSessionBus(env = process.env): Promise<SessionBus> {
-  const socket = connect(findSocket(env));
+export async function connectToSessionBus(): Promise<SessionBus> {
+  const socket = connect(findSocket(process.env));
   await signIn(socket);
   // Windows keep the application running, not this connection.
   socket.unref();

@@ -1,11 +1,11 @@
 import type { AgencyId } from './agencies.ts';
 
-export const HEALTH_SALES_PERIODS = ['6m', '12m', 'all'] as const;
+export const TRENDS_SALES_PERIODS = ['6m', '12m', 'all'] as const;
 export const COHORT_GROUPINGS = ['year', 'quarter'] as const;
 
 /** What the page asks for: only `vintage` goes by it. Whatever is missing or unknown takes `12m`, `all` and `year`. */
 export interface PortfolioTrendsQuery {
-  salesPeriod?: (typeof HEALTH_SALES_PERIODS)[number];
+  salesPeriod?: (typeof TRENDS_SALES_PERIODS)[number];
   agency?: AgencyId | 'all';
   cohortGrouping?: (typeof COHORT_GROUPINGS)[number];
 }

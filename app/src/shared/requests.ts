@@ -34,7 +34,7 @@ import type { UploadStatsQuery, UploadStatsReport } from './uploadStats.ts';
 
 /**
  * Everything that passes between the pages and the main process: the one place from which the bridge, the handlers
- * and the pages are typed. Rows with `unknown` get their records with the feature that answers them.
+ * and the pages are typed.
  */
 
 type Query = Record<string, unknown>;

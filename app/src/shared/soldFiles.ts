@@ -4,8 +4,8 @@ import type { MediaFilter, SalesDays } from './sales.ts';
 const SOLD_FILES_PERIODS = ['week', 'month', 'year', 'last-week', 'last-month', 'all', 'custom'] as const;
 type SoldFilesPeriod = (typeof SOLD_FILES_PERIODS)[number];
 
-export const SOLD_ASSETS_SORTS = ['earnings-desc', 'earnings-asc', 'downloads-desc', 'downloads-asc'] as const;
-export type SoldFilesSort = (typeof SOLD_ASSETS_SORTS)[number];
+export const SOLD_FILES_SORTS = ['earnings-desc', 'earnings-asc', 'downloads-desc', 'downloads-asc'] as const;
+export type SoldFilesSort = (typeof SOLD_FILES_SORTS)[number];
 
 /** One card for each sale, or one for each file. */
 export type SoldFilesTab = 'latest' | 'best';

@@ -1,7 +1,7 @@
 import { type KeywordTheme, THEME_ALGORITHM_VERSION, type ThemeDiversificationResult } from '../../shared/keywordThemes.ts';
 import { round } from '../common/rounding.ts';
-import { shuffle } from '../common/shuffle.ts';
 import type { ThemeAsset } from '../figures/keywordThemes/assets.ts';
+import { shuffle } from '../figures/keywordThemes/shuffle.ts';
 import {
   type Assignment, assign, COOCCURRENCE_WEIGHT, createSubjects, KEYWORD_WEIGHT, SEMANTIC_WEIGHT, type Subject, TITLE_WEIGHT,
 } from './assignment.ts';

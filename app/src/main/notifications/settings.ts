@@ -36,7 +36,7 @@ export function mergeSettings(input: unknown): NotificationSettings {
     collectionBreakEven: {
       enabled: Boolean(collections.enabled),
       approachingEnabled: Boolean(collections.approachingEnabled),
-      approachingPercent: limit(number(collections.approachingPercent) || 90, 1, 99),
+      approachingPercent: limit(number(collections.approachingPercent) || 90, 99),
     },
     newBestSeller: {
       enabled: Boolean(bestSeller.enabled),
@@ -52,7 +52,7 @@ export function mergeSettings(input: unknown): NotificationSettings {
       enabled: Boolean(revenue.enabled),
       monthly: Boolean(revenue.monthly),
       halfYearly: Boolean(revenue.halfYearly),
-      percentage: limit(number(revenue.percentage) || 30, 1, 1000),
+      percentage: limit(number(revenue.percentage) || 30, 1000),
       minimumAmount: Math.max(number(revenue.minimumAmount), 0),
     },
     portfolioHealth: {
@@ -62,7 +62,7 @@ export function mergeSettings(input: unknown): NotificationSettings {
     },
     keywordVisibility: {
       enabled: Boolean(keywords.enabled),
-      declinePercentage: limit(number(keywords.declinePercentage) || 50, 1, 100),
+      declinePercentage: limit(number(keywords.declinePercentage) || 50, 100),
     },
     agencyEarnings: {
       enabled: Boolean(earnings.enabled),
@@ -103,6 +103,6 @@ function readOwn(record: RawRecord, field: string): unknown {
   return Object.hasOwn(record, field) ? record[field] : undefined;
 }
 
-function limit(value: number, least: number, most: number): number {
-  return Math.min(Math.max(value, least), most);
+function limit(value: number, most: number): number {
+  return Math.min(Math.max(value, 1), most);
 }

@@ -17,9 +17,9 @@ import { createSearchScan } from '../rankTracking/searchScan.ts';
 import { createRankTrackingRepository } from '../rankTracking/store.ts';
 import { createSupportDiagnostics } from '../support/diagnostics.ts';
 import { createThumbnailCache } from '../thumbnailCache/index.ts';
-import { createDashboardService } from '../windows/dashboardService.ts';
 import { createDesktopWidget } from '../windows/desktopWidget.ts';
 import { createWidgetWindow, getMainWindow } from '../windows/index.ts';
+import { createDashboardService } from './dashboard.ts';
 
 const widgetTextKeys = [
   'todayEarnings', 'weekEarnings', 'monthEarnings', 'today', 'week', 'month', 'downloadsCount', 'downloadsOne',

@@ -2,8 +2,7 @@ import type { Database } from 'better-sqlite3';
 import { FILE_MEDIA } from '../../../shared/hotSales.ts';
 import { normalizeOriginalFilename as filenameKey } from '../../common/fileNames.ts';
 import { getFiles, getUploadDays, NONE, type SalesData } from '../../database/salesData/index.ts';
-import { VIDEO_EXTENSIONS } from '../sales/constants.ts';
-import { getExtension } from '../sales/media.ts';
+import { getExtension, VIDEO_EXTENSIONS } from '../sales/media.ts';
 
 /** The files of the portfolio, by the numbers that `getFiles` gives them. An item without a name is no file here. */
 export interface NamedFiles {

@@ -1,9 +1,9 @@
 import type { Database } from 'better-sqlite3';
 import { type KeywordThemeState, THEME_ALGORITHM_VERSION, type ThemeDiversificationResult, type ThemeExample } from '../../../shared/keywordThemes.ts';
-import { shuffle } from '../../common/shuffle.ts';
 import { parseJson } from '../../database/assetDb/helpers.ts';
 import { getSalesData } from '../../database/salesData/index.ts';
 import { themeAssets } from './assets.ts';
+import { shuffle } from './shuffle.ts';
 
 interface StoredResult {
   fingerprint: string;

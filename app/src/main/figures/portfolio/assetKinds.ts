@@ -1,8 +1,7 @@
 import type { AssetKind } from '../../../shared/portfolio.ts';
 import { marksGenerated } from '../../database/normalization/agencies/index.ts';
 import { groupRows, NONE, type PortfolioData } from '../../database/salesData/index.ts';
-import { VIDEO_EXTENSIONS } from '../sales/constants.ts';
-import { getExtension } from '../sales/media.ts';
+import { getExtension, VIDEO_EXTENSIONS } from '../sales/media.ts';
 
 interface KindRecord {
   agency_id: string;

@@ -20,7 +20,7 @@ interface Analysis {
   history: TrendsPeriod[];
 }
 
-/** Answers whether the portfolio grows old or earns: its health by half-years, and how long uploads go on selling. */
+/** Answers whether the portfolio grows old or earns: its score by half-years, and how long uploads go on selling. */
 export function createPortfolioHealthRepository(db: Database, now = Date.now) {
   if (typeof db?.prepare !== 'function') throw new Error('Portfolio health repository requires an open database.');
   const answers = createAnswerCache(db, { now });

@@ -1,6 +1,6 @@
 import { findMonth, getYear, toMonthKey } from '../../../shared/calendar.ts';
 import {
-  COHORT_GROUPINGS, type EarningsVintage, HEALTH_SALES_PERIODS, type PortfolioTrendsQuery, type VintageMonth,
+  COHORT_GROUPINGS, type EarningsVintage, TRENDS_SALES_PERIODS, type PortfolioTrendsQuery, type VintageMonth,
 } from '../../../shared/portfolioTrends.ts';
 import { pick, sanitizeAgency } from '../../common/sanitizing.ts';
 import type { TrendsData } from './data.ts';
@@ -34,7 +34,7 @@ export function addUpQuarters({ halves }: TrendsData): QuarterEarnings[] {
 
 /** What each month up to the current one earned, by when the files were uploaded. */
 export function vintage(earnings: QuarterEarnings[], query: PortfolioTrendsQuery, now: number): EarningsVintage {
-  const period = pick(HEALTH_SALES_PERIODS, query.salesPeriod, '12m');
+  const period = pick(TRENDS_SALES_PERIODS, query.salesPeriod, '12m');
   const agency = sanitizeAgency(query.agency);
   const grouping = pick(COHORT_GROUPINGS, query.cohortGrouping, 'year');
 

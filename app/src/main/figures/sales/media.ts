@@ -1,5 +1,8 @@
 import type { MediaFilter } from '../../../shared/sales.ts';
-import { PHOTO_EXTENSIONS, VECTOR_EXTENSIONS, VIDEO_EXTENSIONS } from './constants.ts';
+
+export const VIDEO_EXTENSIONS = ['mov', 'mp4', 'm4v', 'avi', 'mxf', 'webm', 'mpeg', 'mpg'];
+export const PHOTO_EXTENSIONS = ['jpg', 'jpeg', 'png', 'tif', 'tiff', 'webp', 'heic', 'heif'];
+export const VECTOR_EXTENSIONS = ['ai', 'eps', 'svg'];
 
 const MEDIA_CLASSES = ['photos', 'videos', 'ai-photos', 'ai-videos', 'vectors', 'illustrations', 'unknown'] as const;
 export type MediaClass = (typeof MEDIA_CLASSES)[number];

@@ -1,6 +1,6 @@
 import { addDays, getDateBoundaries } from '../../../shared/calendar.ts';
 import type { MediaFilter, SalesDays } from '../../../shared/sales.ts';
-import { SOLD_ASSETS_SORTS, type SoldFilesQuery, type SoldFilesSort, type SoldFilesTab } from '../../../shared/soldFiles.ts';
+import { SOLD_FILES_SORTS, type SoldFilesQuery, type SoldFilesSort, type SoldFilesTab } from '../../../shared/soldFiles.ts';
 import { pick, sanitizeAgencies, sanitizeMedia } from '../../common/sanitizing.ts';
 import { overviewRange } from '../sales/periods.ts';
 
@@ -32,7 +32,7 @@ export function readQuery(query: SoldFilesQuery, now: Date): SoldFilesSelection 
     days: rangeFor(query, now),
     media: sanitizeMedia(query.media),
     agencies: sanitizeAgencies([query.agency]),
-    sort: pick(SOLD_ASSETS_SORTS, query.sort, 'earnings-desc'),
+    sort: pick(SOLD_FILES_SORTS, query.sort, 'earnings-desc'),
     search: String(query.search ?? '').trim().toLowerCase(),
   };
 }

@@ -6,7 +6,7 @@ import { getAgencies } from '../agencies/agencies.ts';
 import { saveEarnings } from '../database/assetDatabase.ts';
 import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
 import { createDashboardRepository } from '../figures/dashboard/index.ts';
-import { createDashboardService } from './dashboardService.ts';
+import { createDashboardService } from './dashboard.ts';
 
 const db = openTestDatabase();
 
