@@ -3,7 +3,7 @@ import { posix } from 'node:path';
 /** What a file cannot be named on one of the three systems. */
 const FORBIDDEN_CHARACTERS = /[\u0000-\u001f\u007f<>:"/\\|?*]/g;
 
-/** The name under which items of different agencies are recognised as one file; empty when there is none. */
+/** The name under which the picture of a file is kept; empty when there is none. */
 export function normalizeOriginalFilename(value: unknown): string {
   return takeLastSegment(value).normalize('NFKC').toLocaleLowerCase('en-US');
 }

@@ -2,8 +2,6 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createMatchKey, findRepeatedNames, type MatchRow } from './matchKey.ts';
 
-const nameKeyOf = (name: string | null | undefined) => name?.trim().toLowerCase();
-
 test('a name joins the items of different agencies only while no agency has it twice', () => {
   const repeated = findRepeatedNames([
     ['adobe', '10', null, '1.jpg'],
@@ -18,10 +16,10 @@ test('a name joins the items of different agencies only while no agency has it t
     ['getty', 'c5', null, ' '],
     ['getty', 'c6', null, ' '],
   ].map(([agency_id, source_id, asset_id, original_filename]) =>
-    ({ agency_id, source_id, asset_id, original_filename })), nameKeyOf);
+    ({ agency_id, source_id, asset_id, original_filename })));
   assert.deepEqual(repeated, new Set(['1.jpg']));
 
-  const matchKey = createMatchKey(repeated, nameKeyOf);
+  const matchKey = createMatchKey(repeated);
   const cases: [MatchRow, string | null][] = [
     [{ agency_id: 'adobe', source_id: '10', original_filename: '1.jpg' }, 'item:adobe:10'],
     [{ agency_id: 'pond5', source_id: 'ABC7', original_filename: '1.JPG' }, 'item:pond5:abc7'],

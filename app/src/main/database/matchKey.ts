@@ -1,5 +1,6 @@
 import type { Database } from 'better-sqlite3';
-import { getFiles, getPortfolioData, type NameRule } from './salesData/index.ts';
+import { normalizedFilename } from './normalization/assets/originalFilename.ts';
+import { getFiles, getPortfolioData } from './salesData/index.ts';
 
 /** An item or sale row; a sale has no `source_id`. */
 export interface MatchRow {
@@ -17,11 +18,11 @@ export function itemId(row: MatchRow): string | null {
  * The names that some agency has for more than one item. No agency lists a file twice, so that such a name ("1.jpg")
  * identifies no file, at any agency.
  */
-export function findRepeatedNames(items: Iterable<MatchRow>, nameKeyOf: NameRule): Set<string> {
+export function findRepeatedNames(items: Iterable<MatchRow>): Set<string> {
   const firstIds = new Map<string, string>();
   const repeated = new Set<string>();
   for (const item of items) {
-    const name = nameKeyOf(item.original_filename);
+    const name = normalizedFilename(item.original_filename);
     const id = itemId(item);
     if (!name || !id || !item.agency_id) continue;
     const nameAtAgency = `${item.agency_id}:${name}`;
@@ -32,18 +33,15 @@ export function findRepeatedNames(items: Iterable<MatchRow>, nameKeyOf: NameRule
   return repeated;
 }
 
-/** The same of all stored items, found once for each name rule until stored items change. */
-export function loadRepeatedNames(db: Database, nameKeyOf: NameRule): ReadonlySet<string> {
-  return getFiles(getPortfolioData(db), nameKeyOf).repeated;
+/** The same of all stored items, found once until stored items change. */
+export function loadRepeatedNames(db: Database): ReadonlySet<string> {
+  return getFiles(getPortfolioData(db)).repeated;
 }
 
 /** Rows with the same key are the same file, at whatever agency; a row without a name has no key. */
-export function createMatchKey(
-  repeated: ReadonlySet<string>,
-  nameKeyOf: NameRule,
-): (row: MatchRow) => string | null {
+export function createMatchKey(repeated: ReadonlySet<string>): (row: MatchRow) => string | null {
   return function matchKey(row) {
-    const name = nameKeyOf(row.original_filename);
+    const name = normalizedFilename(row.original_filename);
     if (!name) return null;
     if (!row.agency_id || !repeated.has(name)) return name;
     const id = itemId(row);

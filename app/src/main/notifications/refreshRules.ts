@@ -28,6 +28,7 @@ export async function evaluateRefresh(
   const startedAt = now();
   const settings = store.getSettings();
   const { assetMilestones, newBestSeller, portfolioHealth } = settings;
+  const leader = store.getState(getLeaderKey(settings));
   const known = getCountedAgencies(store);
   const comparisons = baselineOnly ? [] : getRevenueComparisons(settings, startedAt);
   const figures = await reading.getFigures({
@@ -35,7 +36,11 @@ export async function evaluateRefresh(
     agencyId,
     milestones: assetMilestones.enabled ? assetMilestones : NO_MILESTONES,
     bestSeller: newBestSeller.enabled
-      ? { metric: newBestSeller.metric, month: newBestSeller.period === 'month' ? getMonth(startedAt) : undefined }
+      ? {
+          metric: newBestSeller.metric,
+          month: newBestSeller.period === 'month' ? getMonth(startedAt) : undefined,
+          previous: typeof leader === 'string' ? leader : undefined,
+        }
       : undefined,
     comparisons,
     halfYears: portfolioHealth.enabled && !baselineOnly ? compareHalfYears(startedAt) : undefined,
@@ -153,15 +158,14 @@ function applyHealthRule(
 }
 
 function applyBestSellerRule(
-  { store, create }: RuleTools, { newBestSeller: { metric, period } }: NotificationSettings,
+  { store, create }: RuleTools, settings: NotificationSettings,
   bestSeller: NotificationFigures['bestSeller'], now: number, isNews: boolean,
 ): void {
   if (!bestSeller) return;
-  const { key, title, thumbnailUrl } = bestSeller;
-  const stateKey = `best_seller:${period}:${metric}`;
-  const previous = store.getState(stateKey) ?? key;
-  store.setState(stateKey, key);
-  if (!isNews || previous === key) return;
+  const { metric, period } = settings.newBestSeller;
+  const { key, title, thumbnailUrl, isNew } = bestSeller;
+  store.setState(getLeaderKey(settings), key);
+  if (!isNews || !isNew) return;
   create({
     type: 'best-seller',
     eventKey: `best:${period}:${metric}:${key}:${now}`,
@@ -170,4 +174,9 @@ function applyBestSellerRule(
     route: 'sales',
     data: { assetKey: key, thumbnailUrl },
   });
+}
+
+/** Each choice has a leader of its own. */
+function getLeaderKey({ newBestSeller: { metric, period } }: NotificationSettings): string {
+  return `best_seller:${period}:${metric}`;
 }

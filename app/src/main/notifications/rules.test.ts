@@ -158,7 +158,7 @@ test('what is remembered of many files is stored in parts, and only where it has
   const earnings = new Float64Array(keys.length);
   const compare = (count = keys.length) => {
     const files = { earnings, downloads: new Int32Array(keys.length) };
-    const { passed, texts } = compareFiles(db, files, keys.slice(0, count), { earnings: [5], downloads: [] });
+    const { passed, texts } = compareFiles(db, files, keys.slice(0, count), { earnings: [5], downloads: [] }, key => key);
     const save = db.prepare("REPLACE INTO notification_state (key, value_json, updated_at) VALUES (?, ?, '')");
     for (const [key, text] of Object.entries(texts)) save.run(key, text);
     return [passed.map(({ place }) => place), Object.keys(texts)];
@@ -242,6 +242,36 @@ test('the month has a new best seller when another file leads, and equal ones ch
   assert.deepEqual(await refresh('adobe'), []);
   await sell('adobe', 'dune', 0);
   assert.deepEqual(await refresh('adobe'), ['The dune is now the leading asset by downloads.']);
+});
+
+test('files that were remembered under another key are no news, and go on from what they had', async () => {
+  await storeRecords('adobe', { items: [{ id: 'dune', originalName: 'dune.jpg', title: 'The dune' }] });
+  await storeRecords('getty', { items: [
+    { sourceId: 'beach', originalFilename: 'shoots/7Z_Beach.jpg', title: 'The beach' },
+    { sourceId: 'dune', originalFilename: 'shoots/7Z_dune.jpg' }, { sourceId: 'rain', originalFilename: 'rain.jpg' },
+  ] });
+  await sell('adobe', 'dune', 6);
+  await sell('getty', 'dune', 6);
+  await sell('getty', 'beach', 45);
+  service.saveSettings({
+    assetMilestones: { enabled: true, earnings: [10, 50], downloads: [] }, newBestSeller: { enabled: true },
+  });
+  // As it was stored when the token behind a folder belonged to the name.
+  const remember = db.prepare("INSERT INTO notification_state (key, value_json, updated_at) VALUES (?, ?, '')");
+  remember.run('asset_milestones', JSON.stringify({
+    'dune.jpg': { earnings: 6, downloads: 1 }, '7z_beach.jpg': { earnings: 45, downloads: 1 },
+    '7z_dune.jpg': { earnings: 6, downloads: 1 }, 'rain.jpg': { earnings: 0, downloads: 0 },
+  }));
+  remember.run('best_seller:month:earnings', '"7z_beach.jpg"');
+  await sell('getty', 'beach', 5);
+  assert.deepEqual(await refresh('getty'), ['The beach has passed US$50 in lifetime earnings.']);
+  await storeRecords('getty', { items: [{ sourceId: 'other', originalFilename: 'beach.jpg' }] });
+  assert.deepEqual(await refresh('getty'), [], 'nor when the leader shares its name with a new item');
+  await sell('getty', 'rain', 90);
+  assert.deepEqual(await refresh('getty'), [
+    'rain.jpg has passed US$10 in lifetime earnings.', 'rain.jpg has passed US$50 in lifetime earnings.',
+    'rain.jpg is now the leading asset by earnings.',
+  ]);
 });
 
 test('a search that shows fewer items than it once did tells it once, until they are back', async () => {

@@ -65,7 +65,8 @@ const SCHEMA = `
 const ASSET_INDEXES = `
   CREATE INDEX IF NOT EXISTS idx_assets_lower_asset_id ON assets (LOWER(asset_id));
   CREATE INDEX IF NOT EXISTS idx_assets_lower_source_id ON assets (LOWER(source_id));
-  CREATE INDEX IF NOT EXISTS idx_assets_lower_filename ON assets (LOWER(original_filename));`;
+  CREATE INDEX IF NOT EXISTS idx_assets_lower_filename ON assets (LOWER(original_filename));
+  CREATE INDEX IF NOT EXISTS idx_assets_file_key ON assets (file_key) WHERE file_key IS NOT NULL;`;
 
 export function createRankTrackingTables(db: Database): void {
   db.exec(SCHEMA);

@@ -8,9 +8,8 @@ import { storeRecords } from '../testStore.ts';
 import { completeFigures } from './figuresMigration.ts';
 
 const db = openTestDatabase();
-const MIGRATION = 'fill_sale_kinds_v1';
 const INDEXES = ['idx_earnings_figures', 'idx_assets_kind'];
-const COLUMNS = { earnings: ['sale_kind', 'media_words', 'asset_row_id'], assets: ['media_words'] };
+const COLUMNS = { earnings: ['sale_kind', 'media_words', 'asset_row_id'], assets: ['media_words', 'file_key'] };
 
 const sell = (id: number | string, more = {}) =>
   ({ transactionId: `${id}`, id, saleDate: '2026-03-05', commissionAmount: 2, currencyCode: 'USD', ...more });
@@ -21,7 +20,7 @@ function makeOlder(): void {
   for (const [table, columns] of Object.entries(COLUMNS)) {
     for (const column of columns) db.exec(`ALTER TABLE ${table} DROP COLUMN ${column}`);
   }
-  db.prepare('DELETE FROM app_data_migrations WHERE id = ?').run(MIGRATION);
+  db.exec("DELETE FROM app_data_migrations WHERE id IN ('fill_sale_kinds_v1', 'fill_file_keys_v1')");
   applySchema(db);
 }
 
@@ -34,7 +33,7 @@ test('what an older version has not stored is added before the first answer, fro
   await storeRecords('adobe', {
     items: [
       { id: 1, originalName: 'sea.jpg', isGenTech: true, contentType: 'photo' },
-      { id: 2, originalName: 'rain.mov', media_type_id: 4 },
+      { id: 2, originalName: 'trips/Rain.mov', media_type_id: 4 },
     ],
     sales: [
       sell(1, { license: 'vector' }), sell(2), sell(3), sell('__adobe_other_payment__'),

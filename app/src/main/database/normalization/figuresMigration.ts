@@ -3,6 +3,7 @@ import { parseJson, type RawRecord, toRecord } from '../assetDb/helpers.ts';
 import { JOURNAL_BYTES } from '../assetDb/slices.ts';
 import { KEYWORD_COUNT } from '../keywords.ts';
 import { getSaleKind } from '../saleKinds.ts';
+import { getFileKey } from './assets/originalFilename.ts';
 import { getItemMediaWords, getSaleMediaWords } from './mediaWords.ts';
 import { hasRewritten, noteRewrite } from './rewriteOnce.ts';
 
@@ -10,6 +11,7 @@ import { hasRewritten, noteRewrite } from './rewriteOnce.ts';
 const BUSY_TIMEOUT_MS = 5000;
 const ROWS_AT_ONCE = 1000;
 const FILL = 'fill_sale_kinds_v1';
+const FILL_KEYS = 'fill_file_keys_v1';
 
 const SELECT_ANY = 'SELECT 1 FROM earnings UNION ALL SELECT 1 FROM assets LIMIT 1';
 
@@ -27,6 +29,10 @@ const FILL_SALES = `
 const FILL_ITEMS = `
   UPDATE assets SET media_words = item_media_words(agency_id, raw_json, asset_type, duration_seconds)
   WHERE id > ? AND id <= ? AND media_words IS NULL AND asset_id IS NOT NULL`;
+
+const FILL_FILE_KEYS = `
+  UPDATE assets SET file_key = file_key_of(original_filename)
+  WHERE id > ? AND id <= ? AND file_key_of(original_filename) IS NOT NULL`;
 
 // They hold what figures are made from, so that neither a year's sums nor reading all sales and items touches their
 // records. Made after the columns are filled, they cost a tenth of what keeping them up to date would.
@@ -77,6 +83,11 @@ function addFigures(db: Database): void {
     runInSlices(db, 'earnings', FILL_SALES);
     runInSlices(db, 'assets', FILL_ITEMS);
     noteRewrite(db, FILL);
+  }
+  if (!hasRewritten(db, FILL_KEYS)) {
+    db.function('file_key_of', name => getFileKey(name as string | null));
+    runInSlices(db, 'assets', FILL_FILE_KEYS);
+    noteRewrite(db, FILL_KEYS);
   }
   db.exec(CREATE_INDEXES);
 }

@@ -1,7 +1,8 @@
 import type { Database } from 'better-sqlite3';
+import { normalizeOriginalFilename as formerKeyOf } from '../../common/fileNames.ts';
 import { NONE } from './columns.ts';
 import type { PortfolioData } from './data.ts';
-import { getFiles, type NameRule } from './files.ts';
+import { getFiles } from './files.ts';
 import { getItemIndex } from './saleDetails.ts';
 
 const SELECT_ITEM_ID = 'SELECT asset_id FROM assets WHERE id = ?';
@@ -13,13 +14,16 @@ const SELECT_ITEM = `
   SELECT id FROM assets WHERE agency_id = @agency AND asset_id <> @id AND LOWER(asset_id) = @id
   LIMIT 1`;
 
+/** In lower case a token can't be told from the beginning of the file's own name: such a key may have changed or not. */
+const FORMER_KEY = /^(?=[a-z]*\d)[a-z\d]*z_/;
+
 /**
  * The texts by which pages and stored collections know a file: those of `createMatchKey`, and agency and id for an item
  * without a name.
  */
-export function createFileKeys(db: Database, data: PortfolioData, nameKeyOf: NameRule) {
+export function createFileKeys(db: Database, data: PortfolioData) {
   const { agencies, items } = data;
-  const files = getFiles(data, nameKeyOf);
+  const files = getFiles(data);
   const selectItemId = db.prepare<[number], string>(SELECT_ITEM_ID).pluck();
   const selectItem = db.prepare<[object], number>(SELECT_ITEM).pluck();
 
@@ -28,7 +32,7 @@ export function createFileKeys(db: Database, data: PortfolioData, nameKeyOf: Nam
     const item = file - files.names.length;
     const agency = agencies[items.agency[item]!]!;
     const id = item < items.storedCount ? selectItemId.get(items.id[item]!) : items.lostIds[item - items.storedCount];
-    const name = nameKeyOf(items.names[items.name[item]!]);
+    const name = files.names[files.nameOf[item]!];
     if (!name) return `${agency}:${id ?? ''}`;
     return id ? `item:${agency}:${id.toLowerCase()}` : `name:${agency}:${name}`;
   }
@@ -47,7 +51,13 @@ export function createFileKeys(db: Database, data: PortfolioData, nameKeyOf: Nam
     const named = places.get(key);
     if (named !== undefined) return files.repeated.has(key) ? NONE : named;
     const item = findStoredItem(key);
-    return item === undefined ? NONE : files.ofItem[item]!;
+    return item === undefined ? findRenamedFile(data, key) : files.ofItem[item]!;
+  }
+
+  /** A stored key as it is today. */
+  function renewKey(key: string): string {
+    const file = FORMER_KEY.test(key) ? findStoredFile(key) : NONE;
+    return file === NONE ? key : getKey(file);
   }
 
   function findStoredItem(key: string): number | undefined {
@@ -62,5 +72,25 @@ export function createFileKeys(db: Database, data: PortfolioData, nameKeyOf: Nam
     return place === -1 ? undefined : items.storedCount + place;
   }
 
-  return { getKey, findFile, findStoredFile };
+  return { getKey, findFile, findStoredFile, renewKey };
+}
+
+/** The stored file that had this key when an agency's token behind a folder still belonged to the name, or `NONE`. */
+function findRenamedFile(data: PortfolioData, key: string): number {
+  return data.keep(findRenamedFile, () => mapFormerKeys(data)).get(key) ?? NONE;
+}
+
+function mapFormerKeys(data: PortfolioData): Map<string, number> {
+  const { items } = data;
+  const { ofItem, nameOf, names } = getFiles(data);
+  const files = new Map<string, number>();
+  for (let item = 0; item < items.storedCount; item += 1) {
+    const name = items.names[items.name[item]!];
+    if (!name?.includes('Z_')) continue;
+    const key = formerKeyOf(name);
+    if (key === names[nameOf[item]!]) continue;
+    const file = ofItem[item]!;
+    files.set(key, (files.get(key) ?? file) === file ? file : NONE);
+  }
+  return files;
 }

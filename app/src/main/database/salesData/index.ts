@@ -13,7 +13,7 @@ export {
 export type { PortfolioData, SalesData } from './data.ts';
 export { createDictionary } from './dictionary.ts';
 export { createFileKeys } from './fileKeys.ts';
-export { type Files, getFiles, type NameRule } from './files.ts';
+export { type Files, getFiles } from './files.ts';
 export type { ItemKind, Items } from './items.ts';
 export { loadColumns, type TextColumn } from './moreColumns.ts';
 export { getItemIndex, getSaleIndex, getSaleTerms, getSaleTimes, type SaleTerms } from './saleDetails.ts';

@@ -7,7 +7,6 @@ import { storeRecords } from '../testStore.ts';
 import { createFileKeys, getFiles, getSalesData, getSaleTerms, getSaleTimes, loadColumns, NONE } from './index.ts';
 
 const db = openTestDatabase();
-const nameKeyOf = (name: string | null | undefined) => name?.trim().toLowerCase();
 
 const sale = (transactionId: string, id: string | null, originalName: string | null, saleDate = '2026-03-05') =>
   ({ transactionId, id, originalName, saleDate, commissionAmount: 2, currencyCode: 'USD' });
@@ -36,7 +35,7 @@ test('a sale belongs to an item even when the store has none, and files join the
   const { sales, items } = data;
   assert.deepEqual([items.storedCount, items.count], [5, 10]);
   const { source_transaction_id: keys } = loadColumns(db, data, 'earnings', ['source_transaction_id']);
-  const files = getFiles(data, nameKeyOf);
+  const files = getFiles(data);
   const sold = new Map(Array.from(sales.id, (_, row) => {
     const item = sales.item[row]!;
     return [keys.texts[keys.place[row]!]!.replace('source:', ''), {
@@ -55,9 +54,9 @@ test('a sale belongs to an item even when the store has none, and files join the
   assert.notEqual(get('b').file, get('j').file, 'a name that the agency has twice joins nothing');
   assert.deepEqual([get('e').file, get('g').file === get('h').file], [get('f').file, false]);
   assert.deepEqual([get('i').item, get('k').item, get('j').day, get('a').day], [NONE, NONE, null, '2026-03-05']);
-  assert.deepEqual(loadRepeatedNames(db, nameKeyOf), new Set(['1.jpg']));
+  assert.deepEqual(loadRepeatedNames(db), new Set(['1.jpg']));
 
-  const { getKey, findFile } = createFileKeys(db, data, nameKeyOf);
+  const { getKey, findFile } = createFileKeys(db, data);
   for (const [transaction, key] of [
     ['a', 'beach.jpg'], ['b', 'item:adobe:3'], ['e', 'gone.jpg'], ['j', 'item:adobe:8'],
   ] as const) {

@@ -3,7 +3,6 @@ import { AGENCY_NAMES } from '../../../shared/agencies.ts';
 import { toDayText } from '../../../shared/calendar.ts';
 import type { CollectionAsset } from '../../../shared/collections.ts';
 import { createFileKeys, NONE, type SalesData } from '../../database/salesData/index.ts';
-import { normalizedFilename } from '../portfolio/filenames.ts';
 import { getPortfolioFiles } from '../portfolio/portfolioFiles.ts';
 import { type AssetRecord, compareAgencies, readAssets } from '../portfolio/records.ts';
 import { getAssetId } from '../portfolio/search.ts';
@@ -16,7 +15,7 @@ export function describeFiles(db: Database, data: SalesData, files: readonly num
   const { getItems } = getPortfolioFiles(data);
   const { isVideo, uploadDay } = getListedFiles(db, data);
   const { getSales, getEarnings } = getFileSales(db, data);
-  const { getKey } = createFileKeys(db, data, normalizedFilename);
+  const { getKey } = createFileKeys(db, data);
   const items = files.map(getItems);
   const records = new Map(readAssets(db, data, items.flat()).map(record => [record.id, record]));
 

@@ -1,6 +1,5 @@
 import type { Database } from 'better-sqlite3';
 import { findSaleFiles, NONE, type SalesData, sortByPlace } from '../../database/salesData/index.ts';
-import { normalizedFilename } from '../portfolio/filenames.ts';
 import { getListedFiles } from './files.ts';
 
 /** What the files of the portfolio have brought, over all agencies. */
@@ -28,6 +27,6 @@ export function getFileSales(db: Database, data: SalesData): FileSales {
 function findFiles(db: Database, data: SalesData): Int32Array {
   const { amount } = data.sales;
   const { agencies } = getListedFiles(db, data);
-  return findSaleFiles(db, data, normalizedFilename)
+  return findSaleFiles(db, data)
     .map((file, sale) => (file !== NONE && amount[sale] !== 0 && agencies[file]! > 0 ? file : NONE));
 }

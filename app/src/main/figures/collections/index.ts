@@ -3,7 +3,6 @@ import type {
   CollectionAssetPage, CollectionAssetQuery, CollectionDetail, CollectionProject,
 } from '../../../shared/collections.ts';
 import { createFileKeys, getSalesData, NONE, type SalesData } from '../../database/salesData/index.ts';
-import { normalizedFilename } from '../portfolio/filenames.ts';
 import { describeFiles } from './describe.ts';
 import { calculate, findSaleDays, type StoredCollection } from './figures.ts';
 import { getListedFiles } from './files.ts';
@@ -39,12 +38,12 @@ export function createCollectionFiguresRepository(db: Database) {
   /** The keys of those files that are still in the portfolio, each once. */
   function keepListed(keys: readonly string[]): string[] {
     const data = getSalesData(db);
-    return findFiles(data, keys).map(createFileKeys(db, data, normalizedFilename).getKey);
+    return findFiles(data, keys).map(createFileKeys(db, data).getKey);
   }
 
   function findFiles(data: SalesData, keys: readonly string[]): number[] {
     const { agencies } = getListedFiles(db, data);
-    const { findStoredFile } = createFileKeys(db, data, normalizedFilename);
+    const { findStoredFile } = createFileKeys(db, data);
     // Two keys can have become one file.
     return [...new Set(keys.map(findStoredFile))].filter(file => file !== NONE && agencies[file] !== 0);
   }

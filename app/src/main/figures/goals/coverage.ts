@@ -1,6 +1,5 @@
 import type { GoalAgencyCoverage } from '../../../shared/goals.ts';
 import { getFiles, NONE, type SalesData } from '../../database/salesData/index.ts';
-import { lower } from '../sales/assetKeys.ts';
 import { findOnlineKinds } from './files.ts';
 
 /**
@@ -11,7 +10,7 @@ export function agencyCoverageSince(
   data: SalesData, since: number,
 ): Pick<GoalAgencyCoverage, 'agencies' | 'fullyCovered'> {
   const { items } = data;
-  const { ofItem, count } = getFiles(data, lower);
+  const { ofItem, count } = getFiles(data);
   const isOnline = findOnlineKinds(items);
   const agencies = data.agencies.map(agencyId => ({ agencyId, files: 0, lateFiles: 0, isKnown: false }));
   const firstUpload = new Int32Array(count).fill(NONE);

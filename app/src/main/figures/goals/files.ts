@@ -5,7 +5,6 @@ import {
 } from '../../../shared/goals.ts';
 import { getFiles, type Items, NONE, type SalesData } from '../../database/salesData/index.ts';
 import { isExcluded } from '../portfolio/portfolioFiles.ts';
-import { lower } from '../sales/assetKeys.ts';
 
 /** The contributor's files, each once, however many agencies have it. What has no file name is none of them. */
 export interface GoalFiles {
@@ -35,8 +34,7 @@ export function findOnlineKinds({ kinds }: Items): boolean[] {
 
 function readGoalFiles(data: SalesData): GoalFiles {
   const { items } = data;
-  const { ofItem: fileOf, count } = getFiles(data, lower);
-  const isNamed = items.names.map(name => lower(name) !== '');
+  const { ofItem: fileOf, nameOf, count } = getFiles(data);
   const isVideoName = items.names.map(name => VIDEO_NAME.test(name));
   const isOnline = findOnlineKinds(items);
   const marks = items.kinds.map(({ is_gen_tech: generated, asset_type: type }) =>
@@ -46,14 +44,13 @@ function readGoalFiles(data: SalesData): GoalFiles {
   const category = new Int8Array(count).fill(NONE);
   const firstUpload = new Int32Array(count).fill(NONE);
   for (let item = 0; item < items.storedCount; item += 1) {
-    const name = items.name[item]!;
-    if (name === NONE || !isNamed[name]) continue;
+    if (nameOf[item] === NONE) continue;
     const file = fileOf[item]!;
     const kind = items.kind[item]!;
     ofItem[item] = file;
     if (!isOnline[kind]) continue;
     // The categories stand in the order of these marks: what one agency says of a file holds for it everywhere.
-    category[file] = Math.max(category[file]!, 0) | marks[kind]! | (isVideoName[name] ? VIDEO : 0);
+    category[file] = Math.max(category[file]!, 0) | marks[kind]! | (isVideoName[items.name[item]!] ? VIDEO : 0);
     const day = items.uploadDay[item]!;
     if (day !== NONE && (firstUpload[file] === NONE || day < firstUpload[file]!)) firstUpload[file] = day;
   }

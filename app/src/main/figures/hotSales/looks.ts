@@ -1,6 +1,5 @@
 import type { Database } from 'better-sqlite3';
 import { FILE_MEDIA, type HotSalesFile } from '../../../shared/hotSales.ts';
-import { normalizeOriginalFilename as filenameKey } from '../../common/fileNames.ts';
 import { createMatchKey } from '../../database/matchKey.ts';
 import { getFiles, NONE, type SalesData } from '../../database/salesData/index.ts';
 import type { NamedFiles } from './namedFiles.ts';
@@ -37,7 +36,7 @@ export function listFiles(data: SalesData, { firstItem, nextItem, media }: Named
     firstItem: files.map(file => firstItem[file]!),
     nextItem,
     itemId: data.items.id,
-    repeated: getFiles(data, filenameKey).repeated,
+    repeated: getFiles(data).repeated,
   };
 }
 
@@ -62,7 +61,7 @@ export function readLooks(
   readRows(places.map(place => itemId[firstItem[place]!]!));
   // Where the agency that had the file first tells no picture, another may.
   readRows(places.filter(place => !findPicture(place)).flatMap(listIds));
-  const getKey = createMatchKey(repeated, filenameKey);
+  const getKey = createMatchKey(repeated);
   return places.map(place => {
     const first = rows.get(itemId[firstItem[place]!]!)!;
     return {

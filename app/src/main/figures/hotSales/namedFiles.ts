@@ -1,6 +1,5 @@
 import type { Database } from 'better-sqlite3';
 import { FILE_MEDIA } from '../../../shared/hotSales.ts';
-import { normalizeOriginalFilename as filenameKey } from '../../common/fileNames.ts';
 import { getFiles, getUploadDays, NONE, type SalesData } from '../../database/salesData/index.ts';
 import { getExtension, VIDEO_EXTENSIONS } from '../sales/media.ts';
 
@@ -27,7 +26,7 @@ export function getNamedFiles(db: Database, data: SalesData): NamedFiles {
 /** Each agency's own item counts: what it no longer has, or never had, sells nothing there. */
 function findFilesOfSales(data: SalesData): Int32Array {
   const { sales, items } = data;
-  const { ofItem, atAgency } = getFiles(data, filenameKey);
+  const { ofItem, atAgency } = getFiles(data);
   const download = sales.kinds.indexOf('download');
   const ofSale = new Int32Array(sales.count).fill(NONE);
   for (let sale = 0; sale < sales.count; sale += 1) {
@@ -40,7 +39,7 @@ function findFilesOfSales(data: SalesData): Int32Array {
 
 function describeFiles(db: Database, data: SalesData): Omit<NamedFiles, 'ofSale'> {
   const { items } = data;
-  const { count, ofItem } = getFiles(data, filenameKey);
+  const { count, ofItem } = getFiles(data);
   const uploadDays = getUploadDays(db, data);
   const firstItem = new Int32Array(count).fill(NONE);
   const nextItem = new Int32Array(items.storedCount).fill(NONE);

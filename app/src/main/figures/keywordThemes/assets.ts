@@ -1,6 +1,5 @@
 import type { Database } from 'better-sqlite3';
 import type { ThemeExample } from '../../../shared/keywordThemes.ts';
-import { normalizeOriginalFilename } from '../../common/fileNames.ts';
 import { round } from '../../common/rounding.ts';
 import { getFiles, NONE, placeIds, type SalesData } from '../../database/salesData/index.ts';
 import { getKeywordItems } from '../keywords/items.ts';
@@ -38,7 +37,7 @@ const SELECT_ITEMS = `
 export function themeAssets(db: Database, data: SalesData): ThemeAsset[] {
   const { items, agencies } = data;
   const { lists } = getKeywordItems(db, data);
-  const { ofItem } = getFiles(data, normalizeOriginalFilename);
+  const { ofItem } = getFiles(data);
   const rowOf = placeIds(items.id);
   const listOf = new Int32Array(items.count).fill(NONE);
   lists.items.forEach((item, list) => { listOf[item] = list; });
@@ -76,7 +75,7 @@ export function themeAssets(db: Database, data: SalesData): ThemeAsset[] {
 /** What each file has brought at the agencies where its items take part. */
 function addEarnings(data: SalesData, isIncluded: Uint8Array): Float64Array {
   const { sales } = data;
-  const { count, ofItem, atAgency } = getFiles(data, normalizeOriginalFilename);
+  const { count, ofItem, atAgency } = getFiles(data);
   const earnings = new Float64Array(count);
   for (let sale = 0; sale < sales.count; sale += 1) {
     if (sales.item[sale] === NONE || !(sales.amount[sale]! > 0)) continue;

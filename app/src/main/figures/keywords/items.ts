@@ -1,6 +1,5 @@
 import type { Database } from 'better-sqlite3';
 import { KEYWORD_KINDS } from '../../../shared/keywords.ts';
-import { normalizeOriginalFilename } from '../../common/fileNames.ts';
 import { getFiles, getUploadDays, NONE, pickAmounts, type SalesData, sortByPlace } from '../../database/salesData/index.ts';
 import { type KeywordLists, readKeywordLists } from './lists.ts';
 
@@ -54,7 +53,7 @@ export function getKeywordItems(db: Database, data: SalesData): KeywordItems {
 /** What an agency sold under an id that it no longer lists belongs to its item of that name. */
 function sortSales(data: SalesData, items: Int32Array) {
   const { sales } = data;
-  const { atAgency } = getFiles(data, normalizeOriginalFilename);
+  const { atAgency } = getFiles(data);
   const placeOf = new Int32Array(data.items.count).fill(NONE);
   items.forEach((item, place) => { placeOf[item] = place; });
   const holders = new Int32Array(sales.count).fill(NONE);

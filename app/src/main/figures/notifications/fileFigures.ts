@@ -1,7 +1,6 @@
 import type { Database } from 'better-sqlite3';
 
 import type { NotificationSettings } from '../../../shared/notifications.ts';
-import { normalizeOriginalFilename } from '../../common/fileNames.ts';
 import { findSaleFiles, getFiles, getSaleTimes, NONE, type SalesData } from '../../database/salesData/index.ts';
 import type { Period } from './periods.ts';
 
@@ -22,11 +21,13 @@ export interface BestSellerQuery {
   metric: NotificationSettings['newBestSeller']['metric'];
   /** Without it, all sales count. */
   month?: Period;
+  /** The key of the file that led before. */
+  previous?: string;
 }
 
 export function addUpFiles(db: Database, data: SalesData, isCounted: readonly boolean[]): FileFigures {
   const { items, sales } = data;
-  const { count, ofItem } = getFiles(data, normalizeOriginalFilename);
+  const { count, ofItem } = getFiles(data);
   const places = new Int32Array(count).fill(NONE);
   const file: number[] = [];
   const firstItem: number[] = [];
@@ -39,7 +40,7 @@ export function addUpFiles(db: Database, data: SalesData, isCounted: readonly bo
   const earnings = new Float64Array(file.length);
   const downloads = new Int32Array(file.length);
   const ofSale = new Int32Array(sales.count).fill(NONE);
-  const fileOfSale = findSaleFiles(db, data, normalizeOriginalFilename);
+  const fileOfSale = findSaleFiles(db, data);
   for (let sale = 0; sale < sales.count; sale += 1) {
     if (!isCounted[sales.agency[sale]!] || fileOfSale[sale] === NONE) continue;
     const place = places[fileOfSale[sale]!]!;

@@ -1,7 +1,6 @@
 import type { Database } from 'better-sqlite3';
 
-import { normalizeOriginalFilename } from '../../common/fileNames.ts';
-import { createFileKeys, getSalesData, NONE } from '../../database/salesData/index.ts';
+import { createFileKeys, getFiles, getSalesData, NONE } from '../../database/salesData/index.ts';
 import type { createPortfolioHealthRepository } from '../portfolioTrends/index.ts';
 import { addUpFiles, type BestSellerQuery, findBestSeller } from './fileFigures.ts';
 import { compareFiles, type Milestones, type PassedMilestone } from './fileProgress.ts';
@@ -39,7 +38,7 @@ export interface NotificationFigures {
   milestones: (Omit<PassedMilestone, 'place'> & { file: NamedFile })[];
   /** What is to be remembered of the files: the texts that have changed, by their keys. */
   fileTexts: Record<string, string>;
-  bestSeller: NamedFile | null;
+  bestSeller: (NamedFile & { isNew: boolean }) | null;
   /** For each comparison; null while sales of its periods may be missing. */
   revenues: (Revenues | null)[];
   /** Half-years that have a score, oldest first; none while sales of the wanted ones may be missing. */
@@ -81,15 +80,18 @@ export function createNotificationFiguresRepository(
       !unfinished.includes(agency) && (query.agencies?.includes(agency) ?? true)));
 
     const files = addUpFiles(db, data, isCounted);
-    const { getKey } = createFileKeys(db, data, normalizeOriginalFilename);
+    const { getKey, findStoredFile, renewKey } = createFileKeys(db, data);
     const selectTitle = db.prepare<[number], Omit<NamedFile, 'key'>>(SELECT_TITLE);
     const describe = (place: number): NamedFile => {
       const key = getKey(files.file[place]!);
       return { key, title: key, thumbnailUrl: null, ...selectTitle.get(items.id[files.firstItem[place]!]!) };
     };
     const { passed, texts } = milestones
-      ? compareFiles(db, files, files.file.map(getKey), milestones)
+      ? compareFiles(db, files, files.file.map(getKey), milestones, renewKey)
       : { passed: [], texts: {} };
+    // A name that the agency has since given to a second item no longer says which file led.
+    const isOther = (file: number, key?: string) => (
+      key !== undefined && !getFiles(data).repeated.has(key) && findStoredFile(key) !== file);
     // Half an import would look like a portfolio that has stopped selling.
     const getRevenues = (comparison: Comparison) => (
       isCounted.every(Boolean) ? compareRevenues(db, data, comparison) : null);
@@ -106,7 +108,7 @@ export function createNotificationFiguresRepository(
       agencyEarnings,
       milestones: passed.map(({ place, ...milestone }) => ({ file: describe(place), ...milestone })),
       fileTexts: texts,
-      bestSeller: leader === NONE ? null : describe(leader),
+      bestSeller: leader === NONE ? null : { ...describe(leader), isNew: isOther(files.file[leader]!, bestSeller?.previous) },
       revenues: comparisons.map(getRevenues),
       health: halfYears && getRevenues(halfYears) ? readScores() : [],
       agencies: agencies.filter((_, place) => isCounted[place]),

@@ -3,7 +3,6 @@ import { test } from 'node:test';
 
 import { aspectRatio, durationBand, fileSizeBand, frameRateBand, keywordBand, resolutionBand } from './bands.ts';
 import { countRows } from './distributions.ts';
-import { normalizedFilename } from './filenames.ts';
 
 const UNKNOWN = Number.NaN;
 
@@ -31,9 +30,4 @@ test('a card has five rows at most, and its own labels stand before more frequen
   assert.deepEqual(countRows(counts, ['3:2', '4:3', '1:1']).map(({ label, count }) => [label, count]), [
     ['3:2', 2], ['4:3', 1], ['1:1', 1], ['2:1', 9], ['Other', 16],
   ]);
-});
-
-test('a file is recognised by its bare name', () => {
-  const names = ['7Z_Sunset.JPG', 'a\\b/K2M0Z_SUNSET.jpg', 'shoots/ﬁn.jpg/', '7z_a.jpg', 'ABZ_a.jpg', ' ', null];
-  assert.deepEqual(names.map(normalizedFilename), ['sunset.jpg', 'sunset.jpg', 'fin.jpg', '7z_a.jpg', 'abz_a.jpg', '', '']);
 });

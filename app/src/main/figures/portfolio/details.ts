@@ -4,7 +4,6 @@ import type { PortfolioAgencyListing, PortfolioAssetDetails } from '../../../sha
 import { isStructure, parseJson } from '../../database/assetDb/helpers.ts';
 import { createFileKeys, NONE, type PortfolioData } from '../../database/salesData/index.ts';
 import { assetKind } from './assetKinds.ts';
-import { normalizedFilename } from './filenames.ts';
 import type { PortfolioFiles } from './portfolioFiles.ts';
 import { type AssetRecord, compareAgencies, readAssets } from './records.ts';
 import { getAssetId, getTitle } from './search.ts';
@@ -14,7 +13,7 @@ import { firstValue, parseStored } from './values.ts';
 export function readDetails(
   db: Database, data: PortfolioData, portfolio: PortfolioFiles, key: string,
 ): PortfolioAssetDetails | null {
-  const { findFile, getKey } = createFileKeys(db, data, normalizedFilename);
+  const { findFile, getKey } = createFileKeys(db, data);
   const file = findFile(key);
   const records = file === NONE ? [] : readAssets(db, data, portfolio.getItems(file));
   if (records.length === 0) return null;

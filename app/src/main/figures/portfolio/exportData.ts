@@ -3,10 +3,10 @@ import { AGENCY_ORDER, type AgencyId } from '../../../shared/agencies.ts';
 import type { PortfolioExportAsset, UniquePortfolioGroup } from '../../../shared/portfolio.ts';
 import { isStructure } from '../../database/assetDb/helpers.ts';
 import { createMatchKey } from '../../database/matchKey.ts';
+import { getFileKey } from '../../database/normalization/assets/originalFilename.ts';
 import { getFiles, type PortfolioData } from '../../database/salesData/index.ts';
 import { assetKind } from './assetKinds.ts';
 import { parseTiers } from './details.ts';
-import { normalizedFilename } from './filenames.ts';
 import type { PortfolioFiles } from './portfolioFiles.ts';
 import { type AssetRecord, compareAgencies, readAssets } from './records.ts';
 import { hasExportValue, parseStored } from './values.ts';
@@ -27,7 +27,7 @@ const FILES_AT_ONCE = 1000;
 export function* readPortfolioFiles(
   db: Database, data: PortfolioData, portfolio: PortfolioFiles, agencyIds: readonly AgencyId[],
 ): Generator<UniquePortfolioGroup> {
-  const matchKey = createMatchKey(getFiles(data, normalizedFilename).repeated, normalizedFilename);
+  const matchKey = createMatchKey(getFiles(data).repeated);
   const files = listFiles(portfolio, agencyIds);
   for (let start = 0; start < files.length; start += FILES_AT_ONCE) {
     const itemsOfFiles = files.slice(start, start + FILES_AT_ONCE).map(portfolio.getItems);
@@ -59,7 +59,7 @@ function listFiles({ items, agency, ofItem }: PortfolioFiles, agencyIds: readonl
 
 /** A record fills gaps only when its agency calls the file by its bare name, in whatever case. */
 function isNamedAsKey({ original_filename: name }: AssetRecord): boolean {
-  return name !== null && name.replace(/[A-Z]+/g, letters => letters.toLowerCase()) === normalizedFilename(name);
+  return name !== null && getFileKey(name) === null;
 }
 
 function sortByCompleteness(records: readonly AssetRecord[]): AssetRecord[] {

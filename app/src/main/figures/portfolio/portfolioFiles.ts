@@ -1,6 +1,5 @@
 import { AGENCY_ORDER, type AgencyId } from '../../../shared/agencies.ts';
 import { filterRows, getFiles, type ItemKind, listRows, NONE, type PortfolioData } from '../../database/salesData/index.ts';
-import { normalizedFilename } from './filenames.ts';
 
 /** What is or was in the portfolio, but nowhere for sale. */
 const EXCLUDED_STATUSES = ['deleted', 'removed', 'rejected', 'returned'];
@@ -23,8 +22,8 @@ export interface PortfolioFiles {
 
 export function getPortfolioFiles(data: PortfolioData): PortfolioFiles {
   return data.keep(getPortfolioFiles, () => {
-    const { count, ofItem, names } = getFiles(data, normalizedFilename);
-    const { items: { name, names: ownNames, kind, kinds, agency: placeOf, storedCount } } = data;
+    const { count, ofItem, nameOf } = getFiles(data);
+    const { items: { kind, kinds, agency: placeOf, storedCount } } = data;
     const places = data.agencies.map(agency => AGENCY_ORDER.indexOf(agency as AgencyId));
     const isOfKind = kinds.map(isUsableKind);
     const isUsable = (item: number) => isOfKind[kind[item]!]!;
@@ -35,8 +34,7 @@ export function getPortfolioFiles(data: PortfolioData): PortfolioFiles {
       agency: placeOf.map(agency => places[agency]!),
       count,
       ofItem,
-      hasKey: item => (
-        ofItem[item]! < names.length || (name[item] !== NONE && normalizedFilename(ownNames[name[item]!]) !== '')),
+      hasKey: item => nameOf[item] !== NONE,
       getItems: chainItems(items, ofItem, count),
     };
   });

@@ -6,7 +6,6 @@ import {
 import { pick, sanitizeAgency } from '../../common/sanitizing.ts';
 import { createFileKeys, filterRows, getItemIndex, NONE, type PortfolioData } from '../../database/salesData/index.ts';
 import { assetKind, getItemKinds, isVideo } from './assetKinds.ts';
-import { normalizedFilename } from './filenames.ts';
 import type { PortfolioFiles } from './portfolioFiles.ts';
 import { type AssetRecord, compareAgencies, readAssets } from './records.ts';
 import { firstValue } from './values.ts';
@@ -91,7 +90,7 @@ export function findAnywhere(text: string): string {
 function describeFiles(
   db: Database, data: PortfolioData, portfolio: PortfolioFiles, files: readonly number[],
 ): PortfolioSearchItem[] {
-  const { getKey } = createFileKeys(db, data, normalizedFilename);
+  const { getKey } = createFileKeys(db, data);
   return files.map(file => describeFile(getKey(file), readAssets(db, data, portfolio.getItems(file))));
 }
 

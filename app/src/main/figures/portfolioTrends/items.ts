@@ -1,7 +1,6 @@
 import { toMonth } from '../../../shared/calendar.ts';
 import type { MediaGroup } from '../../../shared/portfolioTrends.ts';
 import { getFiles, groupRows, type Items, NONE, type SalesData } from '../../database/salesData/index.ts';
-import { fileKey } from '../salesStats/itemLooks.ts';
 
 /** What most figures tell apart of the items that were sold. */
 export interface ItemLook {
@@ -34,7 +33,7 @@ const GENERATED_TYPE = /\b(?:ai|generative|generated)\b/i;
 
 export function readItemFacts(data: SalesData): ItemFacts {
   const { items } = data;
-  const { ofItem, atAgency, count: fileCount } = getFiles(data, fileKey);
+  const { ofItem, atAgency, count: fileCount } = getFiles(data);
   const media = readMediaGroups(items);
   const file = new Int32Array(items.count).fill(NONE);
   const uploadDay = new Int32Array(items.count).fill(NONE);

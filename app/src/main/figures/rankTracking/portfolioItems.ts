@@ -5,6 +5,7 @@ import {
   AGENCY_NAMES, type RankTrackingAsset, type RankTrackingAssetEntry, type SearchedAgencyId, type SearchMediaType,
 } from '../../../shared/rankTracking.ts';
 import { toText } from '../../database/assetDb/helpers.ts';
+import { normalizedFilename } from '../../database/normalization/assets/originalFilename.ts';
 import { toMediaType } from './searchAddress.ts';
 
 /** An item of the contributor, by which results of a search are recognised. */
@@ -43,10 +44,11 @@ const ITEM_COLUMNS = `
 const FIND_BY_ID_OR_NAME = `
   SELECT ${ITEM_COLUMNS}
   FROM assets
-  WHERE LOWER(asset_id) = LOWER(@query) OR LOWER(source_id) = LOWER(@query) OR LOWER(original_filename) = @key
+  WHERE LOWER(asset_id) = LOWER(@query) OR LOWER(source_id) = LOWER(@query)
+    OR LOWER(original_filename) = @key OR file_key = @key
   ORDER BY +id DESC`;
 const FIND_BY_NAME = `
-  SELECT ${ITEM_COLUMNS} FROM assets WHERE LOWER(original_filename) = ? ORDER BY +id DESC`;
+  SELECT ${ITEM_COLUMNS} FROM assets WHERE LOWER(original_filename) = @key OR file_key = @key ORDER BY +id DESC`;
 const SELECT_OWNED = `SELECT ${ITEM_COLUMNS} FROM assets WHERE agency_id = ?`;
 const SELECT_IDENTITY = `
   SELECT contributor_id AS id, contributor_name AS name, public_profile_url AS profile
@@ -67,7 +69,7 @@ export function takeSearchedAgencies(agencies: unknown): SearchedAgencyId[] {
 /** What the trackers read of the stored portfolio. */
 export function createPortfolioItems(db: Database) {
   const findByIdOrName = db.prepare<[{ query: string; key: string | null }], ItemRow>(FIND_BY_ID_OR_NAME);
-  const findByName = db.prepare<[string], ItemRow>(FIND_BY_NAME);
+  const findByName = db.prepare<[{ key: string }], ItemRow>(FIND_BY_NAME);
 
   /**
    * The item with this file name or number, and its records at the wanted agencies (none: at all of them). An item has
@@ -77,11 +79,12 @@ export function createPortfolioItems(db: Database) {
     const query = toText(value);
     if (!query) return null;
     const wanted = takeSearchedAgencies(agencies);
-    let rows = findByIdOrName.all({ query, key: toFileKey(query) });
+    let rows = findByIdOrName.all({ query, key: normalizedFilename(query) || null });
     if (rows.length === 0) return null;
-    const key = toFileKey(rows[0]!.original_filename);
-    const sameFile = key === null ? [] : findByName.all(key);
-    if (sameFile.length > 0) rows = sameFile;
+    const key = normalizedFilename(rows[0]!.original_filename);
+    const sameFile = key ? findByName.all({ key }) : [];
+    // A name that an agency has twice ("1.jpg") doesn't say which item is meant.
+    if (new Set(sameFile.map(row => row.agency_id)).size === sameFile.length && sameFile.length > 0) rows = sameFile;
 
     const kept = new Map<AgencyId, ItemRow>();
     for (const row of rows) {
@@ -141,10 +144,4 @@ function toEntry(row: ItemRow): RankTrackingAssetEntry {
 
 function readIds({ asset_id: assetId, source_id: sourceId }: ItemRow): { assetId: string; sourceId: string } {
   return { assetId: toText(assetId) || toText(sourceId), sourceId: toText(sourceId) };
-}
-
-/** The file name in a path, in one spelling; null when there is none. */
-function toFileKey(value: unknown): string | null {
-  const name = toText(value).replaceAll('\\', '/').split('/').at(-1)!;
-  return name.normalize('NFKC').toLocaleLowerCase('en-US') || null;
 }

@@ -9,14 +9,9 @@ interface AssetKeys {
 
 const NEVER = 2 ** 31 - 1;
 
-/** The sales graph's rule for file names. Unlike others it keeps the folder that a name may begin with. */
-export function lower(filename: string | null | undefined): string {
-  return (filename ?? '').trim().toLowerCase();
-}
-
 /** Over all agencies a file is one item, however many have it; where agencies are chosen, it is one for each. */
 export function getAssetKeys(data: SalesData, crossAgency: boolean): AssetKeys {
-  const files = getFiles(data, lower);
+  const files = getFiles(data);
   return crossAgency
     ? { ofItem: files.ofItem, limit: files.count }
     : { ofItem: files.atAgency, limit: data.items.count };

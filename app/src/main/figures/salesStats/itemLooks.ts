@@ -25,15 +25,10 @@ const MOST_BANDS = 8;
 const UNKNOWN = Number.NaN;
 const CONFLICT = Infinity;
 
-/** The statistics' rule for file names: the folder before it doesn't count. */
-export function fileKey(filename: string | null | undefined): string {
-  return (filename ?? '').trim().toLowerCase().replace(/^.*[/\\]/s, '');
-}
-
 /** The look of each item: `kinds[place[item]]`. */
 export function readItemLooks(db: Database, data: SalesData): { place: Int32Array; kinds: ItemLook[] } {
   const { items, agencies } = data;
-  const files = getFiles(data, fileKey);
+  const files = getFiles(data);
   const resolve = (values: Float64Array) => metadataValues(items, files, values);
   const columns = loadColumns(db, data, 'assets', FORMAT_COLUMNS);
   const width = resolve(columns.width_px);

@@ -2,10 +2,9 @@ import type { Database } from 'better-sqlite3';
 import { DAY_MS, findMonth, getFirstDay, toMonthKey } from '../../../shared/calendar.ts';
 import type { SalesStats } from '../../../shared/salesStats.ts';
 import { round } from '../../common/rounding.ts';
-import { filterRows, getFiles, getSaleTimes, loadColumns, type SalesData } from '../../database/salesData/index.ts';
-import { countPortfolio } from '../sales/assetKeys.ts';
+import { filterRows, getSaleTimes, loadColumns, type SalesData } from '../../database/salesData/index.ts';
+import { countPortfolio, getAssetKeys } from '../sales/assetKeys.ts';
 import { readAssets } from '../sales/readers.ts';
-import { fileKey } from './itemLooks.ts';
 import { assetKind, isVideoType, matchesKind } from './media.ts';
 import type { StatsSelection } from './query.ts';
 import type { SelectedSales } from './selection.ts';
@@ -32,10 +31,9 @@ export function buildTrends(
   const buckets = listBuckets(start, end, trendGranularity);
   const ofDownloads = addUpBuckets(data, times, buckets, downloads);
   const ofPayouts = addUpBuckets(data, times, buckets, countedPayouts);
-  // As in the sales graph, so that a month has one RPI. Only that here a folder before its name makes no other file.
-  const { ofItem, count: limit } = getFiles(data, fileKey);
   const lastDays = buckets.map(({ lastDay }) => lastDay);
-  const portfolio = countPortfolio(data, selectItems(db, data, selection), { ofItem, limit }, lastDays);
+  // As in the sales graph, so that a month has one RPI.
+  const portfolio = countPortfolio(data, selectItems(db, data, selection), getAssetKeys(data, true), lastDays);
   const trends = buckets.map(({ key }, bucket) => {
     const sales = ofDownloads.counts[bucket]!;
     const earnings = ofDownloads.earnings[bucket]! + ofPayouts.earnings[bucket]!;

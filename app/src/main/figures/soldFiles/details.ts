@@ -3,9 +3,9 @@ import { toDayNumber, toDayText } from '../../../shared/calendar.ts';
 import type {
   SoldFileAgency, SoldFileDetails, SoldFileDetailsQuery, SoldFileMetadata, SoldFileTransaction,
 } from '../../../shared/soldFiles.ts';
-import { normalizeOriginalFilename as filenameKey } from '../../common/fileNames.ts';
 import { parseJson, readFirst, toRecord, toText } from '../../database/assetDb/helpers.ts';
 import { parseKeywords } from '../../database/keywords.ts';
+import { normalizedFilename } from '../../database/normalization/assets/originalFilename.ts';
 import { getFiles, NONE, type SalesData } from '../../database/salesData/index.ts';
 import { pickSales, type SoldFiles } from './files.ts';
 import { readSoldSales, type SoldSale } from './sales.ts';
@@ -38,7 +38,7 @@ const PREVIEW_KEYS = [
 export function readDetails(
   db: Database, data: SalesData, files: SoldFiles, query: SoldFileDetailsQuery,
 ): SoldFileDetails | null {
-  const key = filenameKey(query.filenameKey || query.originalFilename);
+  const key = normalizedFilename(query.filenameKey || query.originalFilename);
   const file = key ? files.findFile(key) : NONE;
   const sales = pickSales(files, files.sales, [file]).get(file) ?? [];
   if (sales.length === 0) return null;
@@ -71,7 +71,7 @@ export function readDetails(
 
 /** A payment of the account has none. */
 function readItems(db: Database, data: SalesData, file: number): ItemRow[] {
-  const { ofItem } = getFiles(data, filenameKey);
+  const { ofItem } = getFiles(data);
   const ids = data.items.id.subarray(0, data.items.storedCount).filter((_, item) => ofItem[item] === file);
   return db.prepare<[string], ItemRow>(SELECT_ITEMS).all(JSON.stringify([...ids]));
 }

@@ -1,5 +1,4 @@
 import type { Database } from 'better-sqlite3';
-import { normalizeOriginalFilename as filenameKey } from '../../common/fileNames.ts';
 import { createMatchKey } from '../../database/matchKey.ts';
 import { getPaymentPresentation, type SaleKind } from '../../database/saleKinds.ts';
 import {
@@ -59,7 +58,7 @@ export function dropRefunds({ sales }: SalesData, ownSales: readonly number[]): 
 function findSoldFiles(db: Database, data: SalesData): SoldFiles {
   const { kind, kinds, item } = data.sales;
   const noSale = kinds.indexOf('noSale');
-  const { ofItem, count } = getFiles(data, filenameKey);
+  const { ofItem, count } = getFiles(data);
   const ofSale = new Int32Array(data.sales.count).fill(NONE);
   const sales = filterRows(getSaleOrder(db, data), sale => kind[sale] !== noSale);
   const payments: number[] = [];
@@ -72,7 +71,7 @@ function findSoldFiles(db: Database, data: SalesData): SoldFiles {
   paymentKeys.forEach((key, payment) => {
     for (const sale of salesOfPayments.get(key)!) ofSale[sale] = count + payment;
   });
-  const { getKey, findFile } = createFileKeys(db, data, filenameKey);
+  const { getKey, findFile } = createFileKeys(db, data);
   return {
     sales,
     count: count + paymentKeys.length,
@@ -85,7 +84,7 @@ function findSoldFiles(db: Database, data: SalesData): SoldFiles {
 /** The sales of each kind of payment, by its key. Agencies that pay for the same thing share one. */
 function findPayments(db: Database, data: SalesData, sales: readonly number[]): Map<string, number[]> {
   const ids = JSON.stringify(sales.map(sale => data.sales.id[sale]));
-  const getMatchKey = createMatchKey(getFiles(data, filenameKey).repeated, filenameKey);
+  const getMatchKey = createMatchKey(getFiles(data).repeated);
   const saleOf = getSaleIndex(data);
   const payments = new Map<string, number[]>();
   for (const { ids: ownIds, ...row } of db.prepare<[string], PaymentRow>(SELECT_PAYMENTS).iterate(ids)) {

@@ -9,7 +9,7 @@ import { readQuery } from './query.ts';
 import { selectSales, summarize } from './selection.ts';
 
 export { highestMilestone, milestone } from './milestones.ts';
-export { normalizeOriginalFilename as filenameKey } from '../../common/fileNames.ts';
+export { normalizedFilename as filenameKey } from '../../database/normalization/assets/originalFilename.ts';
 
 /** Answers which sales and files sold, and what is known of one file. */
 export function createSalesAssetsRepository(db: Database, now = Date.now) {

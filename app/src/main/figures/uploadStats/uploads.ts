@@ -1,7 +1,6 @@
 import { AGENCY_ORDER, type AgencyId } from '../../../shared/agencies.ts';
 import { EARLIEST_DAY, toDayNumber } from '../../../shared/calendar.ts';
 import type { AssetKind } from '../../../shared/portfolio.ts';
-import { normalizeOriginalFilename as filenameKey } from '../../common/fileNames.ts';
 import { filterRows, getFiles, listRows, pickAmounts, type SalesData } from '../../database/salesData/index.ts';
 import { getItemKinds, isGenerated, isVideo } from '../portfolio/assetKinds.ts';
 import { isUsableKind } from '../portfolio/portfolioFiles.ts';
@@ -104,7 +103,7 @@ export function groupUploads({ day, agency, media, downloads, earnings }: Upload
 /** By item, over all time. What an agency sold under an id that it no longer lists belongs to its item of that name. */
 function addUpSales(data: SalesData): { downloads: Int32Array; earnings: Float64Array } {
   const { sales, items } = data;
-  const { atAgency } = getFiles(data, filenameKey);
+  const { atAgency } = getFiles(data);
   const download = sales.kinds.indexOf('download');
   const downloads = new Int32Array(items.count);
   const earnings = new Float64Array(items.count);

@@ -33,6 +33,7 @@ export const ASSET_COLUMNS = {
   price_currency: 'TEXT',
   price_text: 'TEXT',
   media_words: 'TEXT',
+  file_key: 'TEXT',
   normalization_version: 'INTEGER',
 } as const satisfies TypedColumns<NormalizedAsset>;
 

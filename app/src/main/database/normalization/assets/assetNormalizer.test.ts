@@ -8,7 +8,7 @@ import {
 } from './assetNormalizer.ts';
 import { normalizeDateOnly, normalizeTimestamp } from './normalizer/dates.ts';
 import { toNullableBoolean } from './normalizer/generalHelpers.ts';
-import { normalizeOriginalFilename, stripDepositphotosPrefix } from './originalFilename.ts';
+import { normalizedFilename, normalizeOriginalFilename, stripDepositphotosPrefix } from './originalFilename.ts';
 
 const NOTHING_TOLD = {
   asset_id: '42',
@@ -39,6 +39,7 @@ const NOTHING_TOLD = {
   price_amount: null,
   price_currency: null,
   price_text: null,
+  file_key: null,
   media_words: null,
   normalization_version: 1,
 };
@@ -309,6 +310,11 @@ test('an agency token is removed once, from the start of a file name', () => {
   assert.equal(stripDepositphotosPrefix('depositphotos beach.jpg'), 'depositphotos beach.jpg');
   assert.equal(stripDepositphotosPrefix('Depositphotos_77_beach.jpg'), 'beach.jpg');
   assert.equal(stripDepositphotosPrefix(undefined), undefined);
+});
+
+test('a file is recognised by its bare name', () => {
+  const names = ['7Z_Sunset.JPG', 'a\\b/K2M0Z_SUNSET.jpg', 'shoots/ﬁn.jpg/', '7z_a.jpg', 'ABZ_a.jpg', ' ', null];
+  assert.deepEqual(names.map(normalizedFilename), ['sunset.jpg', 'sunset.jpg', 'fin.jpg', '7z_a.jpg', 'abz_a.jpg', '', '']);
 });
 
 test('the extension of the last path segment tells the media type', () => {

@@ -13,6 +13,7 @@ import {
 import { parseRawJson } from './normalizer/generalHelpers.ts';
 import { getAssetTypeFromFilename } from './normalizer/mediaType.ts';
 import type { Flag } from './normalizer/releases.ts';
+import { getFileKey } from './originalFilename.ts';
 
 export { collectFileSizes, getAdobeReleaseFlags, getAssetTypeFromFilename, getFileSizeBytes, getPond5ReleaseFlags };
 
@@ -55,6 +56,7 @@ export interface NormalizedAsset extends Price {
   content_tier: number | null;
   content_tiers: string | null;
   media_words: string | null;
+  file_key: string | null;
   normalization_version: number;
 }
 
@@ -94,6 +96,7 @@ export function normalizeAsset(row: AssetRow | null | undefined): NormalizedAsse
     ...getContentTiers(agencyId, raw),
     ...getPrice(agencyId, raw),
     media_words: getItemMediaWords(agencyId, raw, mediaType, durationSeconds),
+    file_key: getFileKey(filename),
     normalization_version: ASSET_NORMALIZATION_VERSION,
   };
 }
