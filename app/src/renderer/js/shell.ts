@@ -13,7 +13,7 @@ import './pages/portfolio/index.ts';
 import './pages/rank-tracking/index.ts';
 import './pages/sales-stats/index.ts';
 import './pages/sales/index.ts';
-import { appSettings } from './pages/settings/desktopWidget.ts';
+import { initializeDesktopWidget } from './pages/settings/desktopWidget.ts';
 import { bindPreferences } from './pages/settings/index.ts';
 import './pages/upload-stats/index.ts';
 import { initializeAgencyDropdownVisibility } from './shell/agencyFilters.ts';
@@ -37,7 +37,7 @@ async function initialise(): Promise<void> {
   try {
     await loadAllPages();
     appPageLoadTimer.displaySummary();
-    appSettings.initializeDesktopWidget();
+    initializeDesktopWidget();
     await loadApplicationState();
     translateInterface();
     bindControls();

@@ -5,7 +5,7 @@ import { getAgencies } from '../../../main/agencies/agencies.ts';
 import { readLocaleFile } from '../../../main/common/translations.ts';
 
 const MODULES = [
-  'agencyLists.ts', 'choice.ts', 'dialogs.ts', 'exports.ts', 'filters.ts', 'pager.ts', 'picture.ts', 'searchField.ts', 'table.ts',
+  'agencyLists.ts', 'choice.ts', 'dialogs.ts', 'exportMenus.ts', 'filters.ts', 'pager.ts', 'picture.ts', 'searchField.ts', 'table.ts',
   'tips.ts',
 ];
 

@@ -1,6 +1,6 @@
 import { fillAgencyLists } from './agencyLists.ts';
 import { installDialogs } from './dialogs.ts';
-import { fillExportMenus } from './exports.ts';
+import { fillExportMenus } from './exportMenus.ts';
 import { installLines } from './lines.ts';
 import { installMenus } from './menus.ts';
 import { installTips } from './tips.ts';

@@ -1,5 +1,5 @@
 import type { AgencyId, AgencyState, ScrapeResult } from '../../../shared/agencies.ts';
-import { agencyDatabase } from './agencyDatabase.ts';
+import { hasAgencyDatabase } from '../../../shared/agencyDatabase.ts';
 import { syncAgencyDropdowns } from './agencyFilters.ts';
 import { type AgencyPhase, announce } from './events.ts';
 import { appState, busyActions } from './state.ts';
@@ -98,7 +98,7 @@ async function scrapeAgencyShared(
 }
 
 function isRefused(agencyId: AgencyId, fromAgenciesPage: boolean, batchUpdate: boolean): boolean {
-  if (!fromAgenciesPage && !agencyDatabase.hasDatabase(appState.runtimeState[agencyId])) {
+  if (!fromAgenciesPage && !hasAgencyDatabase(appState.runtimeState[agencyId])) {
     showMessage(t('agencies.buildFromAgenciesPage'), 'error');
     return true;
   }

@@ -1,7 +1,7 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
+import { hasAgencyDatabase } from '../../../shared/agencyDatabase.ts';
 import { setDisabled } from '../elements.ts';
 import { appActions } from './agencyActions.ts';
-import { agencyDatabase } from './agencyDatabase.ts';
 import { t } from './translations.ts';
 
 type RefreshSource = 'manual' | 'startup' | 'scheduled';
@@ -132,7 +132,7 @@ async function updateConnectedAgencies(source: RefreshSource): Promise<Outcome> 
   const { agencies, runtimeState } = await window.api.getAppState();
   const connected = Object.values(agencies).filter(({ id }) => runtimeState[id]?.enabled === true);
   // The first build of an agency's database starts from its own row only.
-  const built = connected.filter(({ id }) => agencyDatabase.hasDatabase(runtimeState[id]));
+  const built = connected.filter(({ id }) => hasAgencyDatabase(runtimeState[id]));
   if (built.length === 0) {
     saveLastRun();
     showStatus('error', [connected.length > 0 ? 'settings.updateAllNothingBuilt' : 'settings.noConnectedAgencies']);

@@ -1,7 +1,7 @@
 import type { AgencyConfig, AgencyId, AgencyState } from '../../../../shared/agencies.ts';
+import { getLastUpdate, hasAgencyDatabase } from '../../../../shared/agencyDatabase.ts';
 import { createElement, getElement } from '../../elements.ts';
 import { appActions, broadcastAgencyState, removeAgencyMessage, showAgencyMessage } from '../../shell/agencyActions.ts';
-import { agencyDatabase } from '../../shell/agencyDatabase.ts';
 import { type AgencyAction, appState, busyActions } from '../../shell/state.ts';
 import { formatDateTime, getStatusClass, t, translateStatus } from '../../shell/translations.ts';
 import { createProgressView, startProgressListener } from './progress.ts';
@@ -29,7 +29,7 @@ export function renderAgencyTable(): void {
   }
   restoreFocus();
   const isFirstUpdate = ([id, action]: [AgencyId, AgencyAction]) =>
-    action === 'scrape' && !agencyDatabase.hasDatabase(appState.runtimeState[id]);
+    action === 'scrape' && !hasAgencyDatabase(appState.runtimeState[id]);
   getElement('agency-first-update-help')!.hidden = ![...busyActions].some(isFirstUpdate);
 }
 
@@ -102,12 +102,12 @@ function createUpdateButton(agencyId: AgencyId, busy: boolean, state: Partial<Ag
   });
   button.name = 'update';
   // The next step of a newly connected agency.
-  button.classList.toggle('button--primary', state.enabled === true && !agencyDatabase.hasDatabase(state));
+  button.classList.toggle('button--primary', state.enabled === true && !hasAgencyDatabase(state));
   return button;
 }
 
 function createUpdateCell(agencyId: AgencyId, state: Partial<AgencyState>): HTMLElement {
-  const lastUpdate = agencyDatabase.lastUpdateOf(state);
+  const lastUpdate = getLastUpdate(state);
   const cell = createElement('div', { className: 'agency-update' });
   if (busyActions.get(agencyId) === 'scrape') {
     cell.append(createProgressView(agencyId, lastUpdate !== null));

@@ -1,10 +1,10 @@
 import type { AgencyId } from '../../../../shared/agencies.ts';
+import { getLastUpdate, hasAgencyDatabase } from '../../../../shared/agencyDatabase.ts';
 import type { DashboardAgency } from '../../../../shared/dashboard.ts';
 import {
   createElement, createIcon, findElement, redrawButtons, scrollToElement, setDisabled,
 } from '../../elements.ts';
 import { appActions } from '../../shell/agencyActions.ts';
-import { agencyDatabase } from '../../shell/agencyDatabase.ts';
 import { agencyRefresh } from '../../shell/agencyRefresh.ts';
 import { appRouter } from '../../shell/router.ts';
 import { t } from '../../shell/translations.ts';
@@ -34,7 +34,7 @@ export function renderAgencies(): void {
 }
 
 function createAgencyCard(agency: DashboardAgency): HTMLElement {
-  const lastUpdate = agencyDatabase.lastUpdateOf(agency);
+  const lastUpdate = getLastUpdate(agency);
   const onlineLabel = t('dashboard.agencies.online');
   const updatedLabel = lastUpdate
     ? `${t('dashboard.agencies.lastUpdate')}: ${dateTime(lastUpdate)}`
@@ -55,7 +55,7 @@ function createUpdateButton(agency: DashboardAgency): HTMLButtonElement {
     button.firstElementChild!.classList.add('is-turning');
     return button;
   }
-  if (!agencyDatabase.hasDatabase(agency)) {
+  if (!hasAgencyDatabase(agency)) {
     const button = createIconButton(id, 'database', `${name}: ${t('dashboard.agencies.buildDatabase')}`);
     button.classList.add('dashboard-agency-build');
     button.addEventListener('click', () => openAgencyBuild(id));

@@ -1,5 +1,5 @@
+import { getLastUpdate } from '../../../../shared/agencyDatabase.ts';
 import { findElement } from '../../elements.ts';
-import { agencyDatabase } from '../../shell/agencyDatabase.ts';
 import { t } from '../../shell/translations.ts';
 import { NO_VALUE } from '../../texts/formats.ts';
 import { getBritishLocale, getLocale } from './formatting.ts';
@@ -81,7 +81,7 @@ function renderConnected(): void {
 }
 
 function renderLastUpdate(): void {
-  const times = getDashboardOnlineAgencies().map(agency => Date.parse(agencyDatabase.lastUpdateOf(agency) ?? ''));
+  const times = getDashboardOnlineAgencies().map(agency => Date.parse(getLastUpdate(agency) ?? ''));
   const latest = Math.max(...times.filter(time => !Number.isNaN(time)));
   const element = findElement<HTMLTimeElement>('dashboard-last-updated');
   if (Number.isFinite(latest)) {

@@ -4,7 +4,7 @@ import { watchSize } from '../../charts/size.ts';
 import { bindChoice, setChoice } from '../../controls/choice.ts';
 import { askToConfirm } from '../../controls/dialogs.ts';
 import { createEmptyState } from '../../controls/emptyState.ts';
-import { bindExports } from '../../controls/exports.ts';
+import { bindExports } from '../../controls/exportMenus.ts';
 import { showFacts } from '../../controls/facts.ts';
 import { createElement, createIcon, findElement, setDisabled } from '../../elements.ts';
 import { showMessage } from '../../shell/toasts.ts';

@@ -1,5 +1,5 @@
 import type { KeywordAnalysisResult, KeywordQuery, KeywordSort } from '../../../../shared/keywords.ts';
-import { bindExports } from '../../controls/exports.ts';
+import { bindExports } from '../../controls/exportMenus.ts';
 import { showFacts } from '../../controls/facts.ts';
 import { bindFilters, readDay } from '../../controls/filters.ts';
 import { showPageMessage } from '../../controls/pageMessage.ts';

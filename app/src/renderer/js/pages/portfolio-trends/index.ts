@@ -1,7 +1,7 @@
 import type { PortfolioTrendsQuery, PortfolioTrendsReport } from '../../../../shared/portfolioTrends.ts';
 import { offerAgencies } from '../../controls/agencyLists.ts';
 import { bindChoice } from '../../controls/choice.ts';
-import { bindExports } from '../../controls/exports.ts';
+import { bindExports } from '../../controls/exportMenus.ts';
 import { bindFilters } from '../../controls/filters.ts';
 import { showPageMessage } from '../../controls/pageMessage.ts';
 import { explain } from '../../controls/tips.ts';

@@ -1,7 +1,7 @@
 import type { PortfolioAgencySummary } from '../../../../shared/portfolio.ts';
 import { createMeter } from '../../charts/lengths.ts';
 import { createEmptyState } from '../../controls/emptyState.ts';
-import { bindExports } from '../../controls/exports.ts';
+import { bindExports } from '../../controls/exportMenus.ts';
 import { createAgenciesButton } from '../../controls/firstStep.ts';
 import { createElement, createIcon, createSwatch, findElement } from '../../elements.ts';
 import { appActions } from '../../shell/agencyActions.ts';

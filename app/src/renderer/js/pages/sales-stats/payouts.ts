@@ -1,5 +1,5 @@
 import type { SalesStats, SalesStatsQuery, UnattributedPayoutsQuery } from '../../../../shared/salesStats.ts';
-import { bindExports } from '../../controls/exports.ts';
+import { bindExports } from '../../controls/exportMenus.ts';
 import { showFacts } from '../../controls/facts.ts';
 import { findElement } from '../../elements.ts';
 import { formatMoney, formatNumber, formatPercent } from '../../texts/formats.ts';

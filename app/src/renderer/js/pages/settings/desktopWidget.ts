@@ -2,9 +2,7 @@ import type { DesktopWidgetSettings } from '../../../../shared/application.ts';
 import { getElement, setDisabled } from '../../elements.ts';
 import { getTranslationValue } from '../../shell/translations.ts';
 
-export const appSettings = { initializeDesktopWidget };
-
-function initializeDesktopWidget(): void {
+export function initializeDesktopWidget(): void {
   const toggle = getElement<HTMLInputElement>('desktop-widget-enabled');
   if (!toggle || !window.api.getDesktopWidgetSettings) return;
 

@@ -1,7 +1,7 @@
 import type { UploadStatsQuery, UploadStatsReport } from '../../../../shared/uploadStats.ts';
 import { offerAgencies } from '../../controls/agencyLists.ts';
 import { bindChoice, getChoice } from '../../controls/choice.ts';
-import { bindExports } from '../../controls/exports.ts';
+import { bindExports } from '../../controls/exportMenus.ts';
 import { bindFilters, readDay } from '../../controls/filters.ts';
 import { showPageMessage } from '../../controls/pageMessage.ts';
 import { findElement, readValue } from '../../elements.ts';

@@ -1,6 +1,6 @@
 import { watchSize } from '../../../charts/size.ts';
 import { bindChoice } from '../../../controls/choice.ts';
-import { bindExports } from '../../../controls/exports.ts';
+import { bindExports } from '../../../controls/exportMenus.ts';
 import { bindFilters } from '../../../controls/filters.ts';
 import { findElement } from '../../../elements.ts';
 import { showMessage } from '../../../shell/toasts.ts';

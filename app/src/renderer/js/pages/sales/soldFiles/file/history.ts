@@ -1,6 +1,6 @@
 import { type FileColumn, fillTable } from '../../../../../../shared/fileTable.ts';
 import type { SoldFileDetails, SoldFileTransaction } from '../../../../../../shared/soldFiles.ts';
-import { bindExports } from '../../../../controls/exports.ts';
+import { bindExports } from '../../../../controls/exportMenus.ts';
 import { type Column, drawTable } from '../../../../controls/table.ts';
 import { findElement } from '../../../../elements.ts';
 import { t } from '../../../../shell/translations.ts';
