@@ -1,6 +1,7 @@
 export { applySchema, getDatabase } from './assetDb/connection.ts';
 export {
   getAssetSyncState,
+  markAssetsGone,
   markAssetSyncComplete,
   markInitialImportComplete,
   saveAssets,

@@ -1,20 +1,28 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Database } from 'better-sqlite3';
 import { info } from '../../common/logger.ts';
+import { raiseFiguresVersion } from '../figuresVersion.ts';
 import type { AssetSyncState, RawAssetRecord } from '../records.ts';
 import { getDatabase } from './connection.ts';
 import { getRawAssetSourceDate, parseJson, readFirst, toText, valueToTimestamp } from './helpers.ts';
 import { inTransaction } from './transaction.ts';
 
-// A changed record is pending again for the normaliser. SQLite takes every right-hand side from the row as it was.
+// A changed record is pending again for the normaliser, and so is one of an item that was gone and is met again. SQLite takes every right-hand side from the row as it was.
 // Bound by name instead of in order, the values of a first import would take a fifth longer to save.
 const SAVE_ASSET = `
   INSERT INTO assets (agency_id, source_id, raw_json, first_seen_at, last_seen_at)
   VALUES (?, ?, ?, ?, ?)
   ON CONFLICT (agency_id, source_id) DO UPDATE SET
-    normalization_version = CASE WHEN raw_json = excluded.raw_json THEN normalization_version END,
+    normalization_version = CASE
+      WHEN raw_json = excluded.raw_json AND gone_since IS NULL THEN normalization_version
+    END,
+    gone_since = NULL,
     raw_json = excluded.raw_json,
     last_seen_at = excluded.last_seen_at`;
+
+const MARK_GONE = `
+  UPDATE assets SET gone_since = @now
+  WHERE agency_id = @agencyId AND source_id IN (SELECT value FROM json_each(@sourceIds)) AND gone_since IS NULL`;
 
 /** How many records are read and parsed in one turn. */
 const READ_ROWS = 1000;
@@ -50,6 +58,18 @@ export function saveAssets(agencyId: string, assets: readonly RawAssetRecord[]):
     }
   });
   info(`[database] Saved ${assets.length} raw ${agencyId} assets.`);
+}
+
+/**
+ * For items that the agency no longer lists. They keep their records, for what they have earned; saving an item again takes
+ * the mark away.
+ */
+export function markAssetsGone(agencyId: string, sourceIds: readonly string[]): void {
+  const db = getDatabase();
+  inTransaction(db, () => {
+    db.prepare(MARK_GONE).run({ agencyId, sourceIds: JSON.stringify(sourceIds), now: new Date().toISOString() });
+    raiseFiguresVersion(db);
+  });
 }
 
 export function markInitialImportComplete(agencyId: string): void {

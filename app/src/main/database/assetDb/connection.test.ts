@@ -86,8 +86,11 @@ test('a table from another version keeps its layout and rows, and what is missin
   const db = new BetterSqlite(':memory:');
   db.exec(`
     CREATE TABLE portfolio_snapshots (id INTEGER PRIMARY KEY, agency_id TEXT, total INTEGER, later_column TEXT);
-    INSERT INTO portfolio_snapshots VALUES (7, 'pond5', 120, 'kept');`);
+    INSERT INTO portfolio_snapshots VALUES (7, 'pond5', 120, 'kept');
+    CREATE TABLE assets (id INTEGER PRIMARY KEY, agency_id TEXT, source_id TEXT);
+    INSERT INTO assets VALUES (1, 'pond5', '12');`);
   initializeDatabase(db);
+  assert.deepEqual(db.prepare('SELECT * FROM assets').get(), { id: 1, agency_id: 'pond5', source_id: '12', gone_since: null });
   assert.deepEqual(db.prepare('SELECT * FROM portfolio_snapshots').all(), [
     { id: 7, agency_id: 'pond5', total: 120, later_column: 'kept' },
   ]);

@@ -81,9 +81,16 @@ const RAW_INDEXES = [
   { name: 'idx_balance_snapshots_agency_date', table: 'balance_snapshots', columns: ['agency_id', 'scraped_at'] },
 ];
 
-/** Creates the raw tables and indexes that are missing; a table that exists keeps its layout. */
+/** Since when the agency no longer lists the item; nothing while it does. The index holds the few that are gone. */
+const ADD_GONE_SINCE = 'ALTER TABLE assets ADD COLUMN gone_since TEXT';
+const INDEX_GONE_SINCE = `
+  CREATE INDEX IF NOT EXISTS idx_assets_gone ON assets (agency_id, gone_since) WHERE gone_since IS NOT NULL`;
+
+/** Creates the raw tables, columns and indexes that are missing; a table that exists keeps its layout. */
 export function initializeDatabase(db: Database): void {
   for (const table of RAW_TABLES) db.exec(table);
+  if (!getColumnNames(db, 'assets').has('gone_since')) db.exec(ADD_GONE_SINCE);
+  db.exec(INDEX_GONE_SINCE);
   for (const { name, table, columns } of RAW_INDEXES) {
     const existing = getColumnNames(db, table);
     // A database made by another version may lack a column: that must cost an index, not the start.

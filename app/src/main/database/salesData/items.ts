@@ -23,6 +23,11 @@ export interface Items {
   /** Place in `kinds`. */
   kind: Uint16Array;
   kinds: ItemKind[];
+  /**
+   * 1 while its agency lists the item. What is for sale now leaves the others out; what has happened keeps them. In
+   * statements: `assets.gone_since IS NULL`.
+   */
+  isListed: Uint8Array;
   /** What the agencies call the items that are not stored, where a sale says it. */
   lostIds: (string | null)[];
 }
@@ -53,6 +58,8 @@ const SELECT_UPLOAD_DAYS = `
   SELECT COALESCE(upload_date, SUBSTR(upload_timestamp, 1, 10)) AS value, json_group_array(id) AS ids
   FROM assets
   GROUP BY value`;
+const SELECT_GONE = `
+  SELECT 'gone' AS value, json_group_array(id) AS ids FROM assets WHERE gone_since IS NOT NULL`;
 // Made-up items, on which payments of the account are booked, and items that are not normalised yet.
 const SELECT_OTHERS = `
   SELECT id FROM assets WHERE agency_id = @agency AND asset_id IS NULL
@@ -74,12 +81,14 @@ export function readItems(db: Database, agencies: readonly string[]): Items {
     uploadDay: new Int32Array(id.length).fill(NONE),
     kind: new Uint16Array(id.length),
     kinds: [],
+    isListed: new Uint8Array(id.length).fill(1),
     lostIds: [],
   };
   const placeOf = createIndex(id);
   fill(items.kind, byKind, kind => items.kinds.push(JSON.parse(kind!) as ItemKind) - 1);
   fill(items.name, readGroups(db, SELECT_NAMES), name => items.names.push(name!) - 1);
   fill(items.uploadDay, readGroups(db, SELECT_UPLOAD_DAYS), day => toDayNumber(day) ?? NONE);
+  fill(items.isListed, readGroups(db, SELECT_GONE), () => 0);
   const agencyOfKind = items.kinds.map(kind => agencies.indexOf(kind.agency_id));
   items.kind.forEach((kind, item) => { items.agency[item] = agencyOfKind[kind]!; });
   return items;

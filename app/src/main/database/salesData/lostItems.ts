@@ -57,6 +57,7 @@ export function addLostItems(db: Database, agencies: readonly string[], items: I
     uploadDay: append(items.uploadDay, lost.map(() => NONE)),
     kind: append(items.kind, lost.map(placeKind)),
     kinds: kinds.map(kind => JSON.parse(kind)),
+    isListed: append(items.isListed, lost.map(() => 0)),
     // What has neither a name nor an id is known by its sale.
     lostIds: lost.map(item => item.asset_id ?? (item.original_filename ? null : `sale-${item.id}`)),
   };

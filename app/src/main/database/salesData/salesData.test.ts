@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { toDayText } from '../../../shared/calendar.ts';
+import { markAssetsGone } from '../assetDatabase.ts';
 import { openTestDatabase } from '../assetDb/testDatabase.ts';
 import { loadRepeatedNames } from '../matchKey.ts';
 import { storeRecords } from '../testStore.ts';
@@ -88,4 +89,22 @@ test('further columns hold what the store holds, and nothing where it has nothin
   await storeRecords('adobe', { sales: [{ ...sale('t', '1', null), saleDate: '2026-03-06T23:30:00-02:00' }] });
   const times = getSaleTimes(db, getSalesData(db));
   assert.deepEqual([...times.slice(-2)].sort(), [Date.parse('2026-03-06'), Date.parse('2026-03-07T01:30Z')]);
+});
+
+test('an item that its agency no longer lists keeps its mark when it is normalised again, until it is met again', async () => {
+  const items = [{ id: 1, title: 'Rain' }, { id: 2, title: 'Snow' }];
+  await storeRecords('dreamstime', { items });
+  const getListed = () => {
+    const { items: { isListed, storedCount }, agencies } = getSalesData(db);
+    return Array.from(isListed.subarray(0, storedCount))
+      .filter((_, item) => agencies[getSalesData(db).items.agency[item]!] === 'dreamstime');
+  };
+  assert.deepEqual(getListed(), [1, 1]);
+  markAssetsGone('dreamstime', ['2']);
+  assert.deepEqual(getListed(), [1, 0]);
+  db.exec("UPDATE assets SET normalization_version = NULL WHERE agency_id = 'dreamstime'");
+  await storeRecords('dreamstime', {});
+  assert.deepEqual(getListed(), [1, 0]);
+  await storeRecords('dreamstime', { items });
+  assert.deepEqual(getListed(), [1, 1]);
 });
