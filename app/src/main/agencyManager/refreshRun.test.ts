@@ -8,6 +8,7 @@ import { createDashboardRepository } from '../figures/dashboard/index.ts';
 import type { AgencyReader } from '../scraper/readers.ts';
 import type { ScrapeWindow } from '../scraper/scrapeWindow.ts';
 import { createConnectionError } from '../scraper/siteError.ts';
+import { addUnreadMonths } from '../scraper/unreadSales.ts';
 
 const db = openTestDatabase();
 // The saved state is read from the data folder as soon as the module loads.
@@ -290,6 +291,27 @@ test('an interrupted first import keeps its stretches unseen, and the next run r
   const lastCompleteRead = readSyncTime();
   await refresh('adobe', createSalesReader(async () => ({ transactions: [], initialImportComplete: false })));
   assert.equal(readSyncTime(), lastCompleteRead, 'the next read begins where the last complete one ended');
+});
+
+test('what the site has not shown is said and asked for again by three updates, also when a first import leaves it', async () => {
+  connect('shutterstock');
+  const tried: unknown[] = [];
+  let unreadPeriods = [{ period: '2026-02' }, { period: '2026-03-04', shown: '$1.20' }];
+  const reader = createSalesReader(async (_window, _agency, { initialImportComplete, unreadSales }) => {
+    tried.push([initialImportComplete, ...addUnreadMonths([], unreadSales).map(({ endDate }) => endDate)]);
+    return { transactions: [], initialImportComplete: true, unreadPeriods };
+  });
+  const update = async () => ((await refresh('shutterstock', reader)) as ScrapeSuccess).message;
+  const ofBoth = 'Sales from Shutterstock that could not be read: February 2026, March 4, 2026. They are read again';
+  for (let time = 1; time <= 3; time += 1) assert.ok((await update())!.startsWith(ofBoth));
+  assert.equal(await update(), undefined);
+  unreadPeriods = [{ period: '2026-02' }, { period: '2026-03-04', shown: '$1.50' }];
+  assert.match((await update())!, /: March 4, 2026\./);
+  unreadPeriods = [];
+  assert.equal(await update(), undefined);
+  await update();
+  const both = [true, '2026-02-28', '2026-03-31'];
+  assert.deepEqual(tried, [[false], both, both, both, [true], [true, '2026-03-31'], [true]]);
 });
 
 test('payout items are saved, and a reader without a balance can take that of the summary', async () => {

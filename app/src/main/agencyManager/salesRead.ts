@@ -8,15 +8,18 @@ import {
 import { addReadStretch } from '../database/assetDb/salesStretches.ts';
 import { saveAtOnce, saveInSlices } from '../database/assetDb/slices.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';
-import type { AccountSummary } from '../database/records.ts';
+import { setUnreadSales } from '../database/assetDb/unreadSales.ts';
+import type { AccountSummary, UnreadSales } from '../database/records.ts';
 import type { AgencyReader } from '../scraper/readers.ts';
 import type { EarningsReadResult, SalesStretch } from '../scraper/records.ts';
+import { areAskedAgain, countTries, describeUnread } from '../scraper/unreadSales.ts';
 import type { RefreshRun } from './runSteps.ts';
 
 export interface SalesRead {
   earnings: EarningsReadResult;
   /** The agency's sales had never been read to the end before. */
   isFirstImport: boolean;
+  unreadSales: UnreadSales[];
 }
 
 type SalesRun = Pick<RefreshRun, 'agency' | 'scrapeWindow' | 'report'> & {
@@ -46,7 +49,11 @@ export async function readSales(
   });
   await saveSales(earnings);
   saveBalanceSnapshot(agencyId, earnings.availableEarnings);
-  return { earnings, isFirstImport };
+  const unreadSales = countTries(earnings.unreadPeriods ?? [], syncState.unreadSales);
+  const askedAgain = unreadSales.filter(areAskedAgain).map(({ period }) => period);
+  const problems = [askedAgain.length > 0 && describeUnread(agency, askedAgain), earnings.problem].filter(Boolean);
+  if (problems.length > 0) earnings.problem = problems.join(' ');
+  return { earnings, isFirstImport, unreadSales };
 
   /** Stopped between the two, the next run reads the stretch again, and its sales land on the same rows. */
   async function saveStretch({ startDate, endDate, ...sales }: SalesStretch): Promise<void> {
@@ -68,8 +75,10 @@ export async function readSales(
  * To be called when the sales are normalised: after a run that was stopped before, those that nobody has seen yet must
  * not pass for new ones.
  */
-export function markSalesRead(agencyId: AgencyId, { earnings, isFirstImport }: SalesRead): void {
-  inTransaction(getDatabase(), () => {
+export function markSalesRead(agencyId: AgencyId, { earnings, isFirstImport, unreadSales }: SalesRead): void {
+  const db = getDatabase();
+  inTransaction(db, () => {
+    setUnreadSales(db, agencyId, unreadSales);
     if (isFirstImport && earnings.initialImportComplete === true) markInitialEarningsImportComplete(agencyId);
     // When something is missing in a later read, the next one begins where this one did.
     if (isFirstImport || earnings.initialImportComplete) markEarningsSyncComplete(agencyId);

@@ -55,6 +55,18 @@ export interface ReadStretch extends DateRange {
   readAt: string;
 }
 
+/** A month (YYYY-MM) or a day whose sales a site has not shown, or not all. */
+export interface UnreadPeriod {
+  period: string;
+  /** What the site has shown instead: when that changes, it gets as many tries again. */
+  shown?: string | undefined;
+}
+
+export interface UnreadSales extends UnreadPeriod {
+  /** How many updates have asked in vain. */
+  tries: number;
+}
+
 /** What the store tells a reader about the items that it already holds. */
 export interface AssetSyncState {
   knownAssetIds: Set<string>;
@@ -71,4 +83,6 @@ export interface EarningsSyncState {
   lastEarningsSync: string | null;
   /** What an interrupted first import has already saved; empty once the first import is complete. */
   readStretches: ReadStretch[];
+  /** What the last read has left out. */
+  unreadSales: UnreadSales[];
 }

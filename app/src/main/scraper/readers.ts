@@ -16,6 +16,7 @@ import type { ScrapeWindow } from './scrapeWindow.ts';
  * - to look into it: `pageScript.ts`, with `pageTools.ts` for the functions that run there, and `pageLoading.ts`
  * - to go through lists: `itemScan.ts` (online items), `salesPages.ts` (sales), `statusSync.ts` (items in review)
  * - to go on with an interrupted first import of sales: `stretches.ts`
+ * - to ask again for sales that a site has not shown: `unreadSales.ts`
  */
 
 type ReportCount = (current: number | null, total: number | null) => void;

@@ -2,7 +2,9 @@ import type { Database } from 'better-sqlite3';
 
 import type { AgencyConfig, AgencyId } from '../../shared/agencies.ts';
 import type { Clock } from '../common/clock.ts';
-import type { AccountSummary, BalanceValue, DateRange, RawAssetRecord, RawEarningsTransaction } from '../database/records.ts';
+import type {
+  AccountSummary, BalanceValue, DateRange, RawAssetRecord, RawEarningsTransaction, UnreadPeriod,
+} from '../database/records.ts';
 import type { ScrapeWindow } from './scrapeWindow.ts';
 
 /** What the agency readers hand to the refresh run. Named fields are those that the run reads itself. */
@@ -19,6 +21,11 @@ export interface EarningsReadResult {
    * partial with this message.
    */
   problem?: string;
+  /**
+   * The months and days that the site has not shown, or not all. The run tells the user, and the next reads find them in
+   * their sync state. They don't keep a first import from being complete.
+   */
+  unreadPeriods?: UnreadPeriod[];
   [field: string]: unknown;
 }
 

@@ -53,7 +53,8 @@ function subtract(range: DateRange, read: DateRange): DateRange[] {
   ].filter(({ startDate, endDate }) => startDate <= endDate);
 }
 
-function getMonth(day: string): DateRange {
+/** The month of a day, or of a month itself. */
+export function getMonth(day: string): DateRange {
   const month = getMonthNumber(day);
   return { startDate: toDayText(getFirstDay(month)), endDate: toDayText(getLastDay(month)) };
 }

@@ -5,6 +5,7 @@ import { getDatabase } from './connection.ts';
 import { createEarningsTransactionKey, getTransactionSaleDate } from './helpers.ts';
 import { forgetReadStretches, getReadStretches } from './salesStretches.ts';
 import { inTransaction } from './transaction.ts';
+import { getUnreadSales } from './unreadSales.ts';
 
 // A changed record is pending again for the normaliser. SQLite takes every right-hand side from the row as it was.
 const SAVE_TRANSACTION = `
@@ -40,6 +41,7 @@ export async function getEarningsSyncState(agencyId: string): Promise<EarningsSy
     latestSaleDate,
     lastEarningsSync: state.last_earnings_sync,
     readStretches: initialImportComplete ? [] : getReadStretches(db, agencyId),
+    unreadSales: getUnreadSales(db, agencyId),
   };
 }
 

@@ -2,17 +2,17 @@ import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { addDays, toDayNumber } from '../../../shared/calendar.ts';
 import { systemClock } from '../../common/clock.ts';
 import { info } from '../../common/logger.ts';
-import { getLanguage, t } from '../../common/translations.ts';
+import { t } from '../../common/translations.ts';
 import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
 import type { EarningsSyncState, RawEarningsTransaction } from '../../database/records.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import type { EarningsReadResult } from '../records.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { findUnreadYears, OVERLAP_DAYS } from '../stretches.ts';
+import { describeUnread } from '../unreadSales.ts';
 import { buildTransactions, fetchYear, getAvailableYears } from './statements.ts';
 
 const YEAR_PAUSE_MS = 300;
-const MOST_NAMED_MONTHS = 6;
 
 /** Every sale and payment since the last read, oldest first. The balance comes with the account summary. */
 export async function getEarnings(
@@ -46,7 +46,7 @@ export async function getEarnings(
   }
 
   const problems = [
-    unreadMonths.length > 0 && t('scraper.monthsUnread', { agency: agency.name, months: describeMonths(unreadMonths) }),
+    unreadMonths.length > 0 && describeUnread(agency, unreadMonths),
     unreadable > 0 && t('scraper.paymentsUnreadable', { agency: agency.name, count: unreadable }),
   ].filter(Boolean);
   return {
@@ -75,12 +75,6 @@ export function planYears(offered: number[], syncState: Partial<EarningsSyncStat
 
 function getYear(day: string): number {
   return Number(day.slice(0, 4));
-}
-
-function describeMonths(months: readonly string[]): string {
-  if (months.length > MOST_NAMED_MONTHS) return [...new Set(months.map(month => month.slice(0, 4)))].join(', ');
-  const format = new Intl.DateTimeFormat(getLanguage(), { month: 'long', year: 'numeric', timeZone: 'UTC' });
-  return months.map(month => format.format(new Date(month))).join(', ');
 }
 
 function sortByTime(transactions: Iterable<RawEarningsTransaction>): RawEarningsTransaction[] {
