@@ -15,9 +15,12 @@ export function renderAgencies(agencies: readonly PortfolioAgencySummary[]): voi
   const shown = agencies.filter(({ id }) => isAgencyLoggedIn(id));
   const largest = Math.max(...shown.map(({ counts }) => counts.total ?? 0));
   findElement('portfolio-export-all').hidden = shown.length === 0;
-  findElement('portfolio-agencies').replaceChildren(...shown.length > 0
+  const list = findElement('portfolio-agencies');
+  list.replaceChildren(...shown.length > 0
     ? shown.map(agency => createAccount(agency, largest))
     : [createEmptyState(tr('noLoggedInAgencies'), '', createAgenciesButton())]);
+  // The accounts share their columns.
+  list.style.setProperty('--figures', String(list.querySelector('dl')?.childElementCount ?? 1));
 }
 
 export function bindUniqueExport(): void {
