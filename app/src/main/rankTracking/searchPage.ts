@@ -12,18 +12,22 @@ export interface SearchPageResult {
   status: number;
 }
 
-interface ResultAddress {
+/** What an agency's results are known by. */
+interface ResultSigns {
   /** What the address of a result holds, as it is written in the link. */
   link: RegExp;
   /** Where its path has the item's number. Absent: the last number is the item's. */
   number?: RegExp;
+  /** The element around a result. Absent: the page's structure tells. */
+  card?: string;
 }
 
-const RESULT_ADDRESSES: Record<SearchedAgencyId, ResultAddress> = {
-  adobe: { link: /\/(images|video)\// },
+const RESULT_SIGNS: Record<SearchedAgencyId, ResultSigns> = {
+  adobe: { link: /\/(images|video)\//, card: '.js-search-result-cell[data-content-id]' },
   shutterstock: {
     link: /\/image-(photo|vector)\/|\/video\/clip-/,
     number: /(?:clip-|image-(?:photo|vector)\/[^/]*-)(\d{5,})(?=[-/]|$)/i,
+    card: '[data-automation="AssetGrids_GridItemContainer_div"]',
   },
   // As in "/photo/grey-heron-gm123456789-98765": an older number of the item stands last.
   getty: { link: /\/detail\/|[-/]gm\d{5,}-\d/, number: /[-/]gm(\d{5,})-\d/ },
@@ -35,7 +39,7 @@ const RESULT_ADDRESSES: Record<SearchedAgencyId, ResultAddress> = {
 export function extractionScript(
   agencyId: SearchedAgencyId, identity: ContributorIdentity | null, phrase: string,
 ): string {
-  return toPageScript(readSearchPage, agencyId, RESULT_ADDRESSES[agencyId], identity, phrase, cleanTitle, hasWord);
+  return toPageScript(readSearchPage, agencyId, RESULT_SIGNS[agencyId], identity, phrase, cleanTitle, hasWord);
 }
 
 /** In one line, and never cut within a character. */
@@ -54,11 +58,11 @@ export function hasWord(text: string, word: string | null | undefined): boolean 
 
 /** Runs in the page. */
 function readSearchPage(
-  _page: PageTools, agencyId: SearchedAgencyId, address: ResultAddress, identity: ContributorIdentity | null,
+  _page: PageTools, agencyId: SearchedAgencyId, signs: ResultSigns, identity: ContributorIdentity | null,
   phrase: string, clean: typeof cleanTitle, includesWord: typeof hasWord,
 ): SearchPageResult {
   const links = [...document.querySelectorAll<HTMLAnchorElement>('a[href]')]
-    .filter(link => address.link.test(link.getAttribute('href')!));
+    .filter(link => signs.link.test(link.getAttribute('href')!));
   const ids = new Map(links.map(link => [link, readId(link)]));
   const cards = new Map(links.map(link => [link, findCard(link)]));
   const [navigation] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
@@ -160,11 +164,7 @@ function readSearchPage(
 
   /** The element that holds all that the page tells about the result, and nothing about others. */
   function findCard(link: HTMLAnchorElement): Element {
-    const ownCard = {
-      adobe: '.js-search-result-cell[data-content-id]',
-      shutterstock: '[data-automation="AssetGrids_GridItemContainer_div"]',
-    }[agencyId as string];
-    const known = ownCard && link.closest(ownCard);
+    const known = signs.card && link.closest(signs.card);
     if (known) return known;
     let card: Element = link.parentElement ?? link;
     let next: Element | null = card;
@@ -189,7 +189,7 @@ function readSearchPage(
   }
 
   function readNumber(link: HTMLAnchorElement): string | undefined {
-    return address.number?.exec(readPath(link.href))?.[1];
+    return signs.number?.exec(readPath(link.href))?.[1];
   }
 
   function readProperty(card: Element, name: string): string | null {
