@@ -9,6 +9,7 @@ import { getUserDataFolder } from '../../platform/userData.ts';
 import { normalizeOriginalFilename, safeCacheFilename } from '../common/fileNames.ts';
 import { replaceLargeFile } from '../common/files.ts';
 import { warn } from '../common/logger.ts';
+import { normalizedFilename } from '../database/normalization/assets/originalFilename.ts';
 import { downloadThumbnail } from './download.ts';
 import { detectImageMime } from './imageType.ts';
 import { createTurns } from './turns.ts';
@@ -17,10 +18,11 @@ const THUMBNAIL_SCHEME = 'pallorin-thumbnail';
 const DOWNLOADS_AT_ONCE = 4;
 const LONGEST_WAIT_MS = 1000;
 
+// The unary plus keeps SQLite from reading the whole table in the order of the agencies.
 const FIND_REPEATED_NAME = `
   SELECT 1 FROM assets
-  WHERE original_filename = ?
-  GROUP BY agency_id
+  WHERE LOWER(original_filename) = @name OR file_key = @name
+  GROUP BY +agency_id
   HAVING COUNT(DISTINCT COALESCE(asset_id, source_id)) > 1
   LIMIT 1`;
 
@@ -31,7 +33,7 @@ interface Picture {
 
 /** Keeps one picture for each original file name, so that every agency's record of the file shares it. */
 export function createThumbnailCache(db: Database, cacheDirectory = join(getUserDataFolder(), 'thumbnails')) {
-  const findRepeatedName = db.prepare<[string]>(FIND_REPEATED_NAME);
+  const findRepeatedName = db.prepare<[{ name: string }]>(FIND_REPEATED_NAME);
   const inFlight = new Map<string, Promise<string | null>>();
   const takeTurn = createTurns(DOWNLOADS_AT_ONCE);
 
@@ -85,7 +87,7 @@ export function createThumbnailCache(db: Database, cacheDirectory = join(getUser
 
   /** A name that one agency has for two items ("1.jpg") would show one's picture for the other: it has no key. */
   function getKey(originalFilename: string | null | undefined): string | null {
-    if (!originalFilename || findRepeatedName.get(originalFilename)) return null;
+    if (!originalFilename || findRepeatedName.get({ name: normalizedFilename(originalFilename) })) return null;
     return normalizeOriginalFilename(originalFilename);
   }
 

@@ -132,7 +132,7 @@ test('a name that one agency has for two items gets no shared picture', async ()
   addItem.run('pond5', '2', 'sunset.jpg');
   assert.ok(await cache.resolveThumbnail('sunset.jpg', host));
 
-  addItem.run('pond5', '3', 'sunset.jpg');
+  addItem.run('pond5', '3', 'Sunset.JPG');
   assert.equal(await cache.resolveThumbnail('sunset.jpg', host), null);
   assert.equal(await cache.findCachedThumbnail('sunset.jpg'), null);
 });
