@@ -58,7 +58,7 @@ export function compareFiles(
     const file = renewKey(key);
     const other = known.get(file);
     known.set(file, {
-      earnings: number(earned) + (other?.earnings ?? 0), downloads: number(sold) + (other?.downloads ?? 0),
+      earnings: rounded(number(earned) + (other?.earnings ?? 0)), downloads: number(sold) + (other?.downloads ?? 0),
     });
   }
   const passed = changed.flatMap(start => keys.slice(start, start + FILES_IN_TEXT).flatMap((key, index) => {
