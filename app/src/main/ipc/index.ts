@@ -1,9 +1,9 @@
 import type { Services } from '../services/index.ts';
 import { registerAgencyHandlers } from './agencies.ts';
-import { registerAnalyticsHandlers } from './analytics.ts';
 import { registerApplicationHandlers } from './application.ts';
 import { registerCollectionHandlers } from './collections.ts';
 import { registerDesktopWidgetHandlers } from './desktopWidget.ts';
+import { registerFigureHandlers } from './figures.ts';
 import { registerGoalHandlers } from './goals.ts';
 import { registerNotificationHandlers } from './notifications.ts';
 import { registerRankTrackingHandlers } from './rankTracking.ts';
@@ -15,7 +15,7 @@ export function registerIpcHandlers(services: Services): void {
   registerSupportHandlers(services);
   registerAgencyHandlers(services);
   registerDesktopWidgetHandlers(services);
-  registerAnalyticsHandlers(services);
+  registerFigureHandlers(services);
   registerGoalHandlers(services);
   registerCollectionHandlers(services);
   registerRankTrackingHandlers(services);

@@ -14,7 +14,7 @@ import { pagesFolder, shellPage } from '../common/paths.ts';
 import { createTestFolder, openTestDatabase } from '../database/assetDb/testDatabase.ts';
 import type { Services } from '../services/index.ts';
 import { createThumbnailCache } from '../thumbnailCache/index.ts';
-import { registerAnalyticsHandlers } from './analytics.ts';
+import { registerFigureHandlers } from './figures.ts';
 
 const folder = createTestFolder();
 writeFileSync(join(folder, 'harbour.jpg'), Buffer.from([0xff, 0xd8, 0xff]));
@@ -26,7 +26,7 @@ const latestSales = [
 const items = latestSales.map(({ originalFilename, thumbnail: thumbnailUrl }) => ({ originalFilename, thumbnailUrl }));
 const shown = ['pallorin-thumbnail://cache/harbour.jpg', './Media/sales/payout.svg', null];
 
-registerAnalyticsHandlers({
+registerFigureHandlers({
   dashboard: { getDashboardData: async () => ({ appName: 'Brindlemark', latestSales }) },
   reading: {
     soldFiles: { getSalesAssets: async () => ({ total: 3, items }), getAssetDetails: async () => null },

@@ -23,7 +23,7 @@ import { requireMainWindowSender } from '../windows/senderRules.ts';
 import { requireAgencyId, requireAssetAddress, requirePlainObject } from './arguments.ts';
 import { createPictures } from './pictures.ts';
 
-export function registerAnalyticsHandlers({ dashboard, keywordThemes, reading, thumbnailCache }: Services): void {
+export function registerFigureHandlers({ dashboard, keywordThemes, reading, thumbnailCache }: Services): void {
   const { showCached, waitForPicture } = createPictures(thumbnailCache);
 
   handleRead('dashboard:get-data', async () => {
