@@ -132,6 +132,18 @@ test('two periods are compared, whichever comes first; a question without usable
   assert.deepEqual(getSalesAnalytics(odd as unknown as SalesAnalyticsFilters), getSalesAnalytics());
 });
 
+test('all time reaches a sale that is dated tomorrow, and no later one', async () => {
+  const sell = (...days: string[]) => storeRecords('pond5', {
+    sales: days.map(saleDate => ({ transactionId: saleDate, sourceAssetId: '1', saleDate, your_payout: '$1.00' })) });
+  const evening = createSalesRepository(db, () => new Date(2026, 2, 31, 21).getTime());
+  const getMonths = () => evening.getSalesAnalytics({ period: 'all', agencies: ['pond5'] }).series[0]!.points
+    .map(({ key, earnings }) => [key, earnings]);
+  await sell('2026-02-10', '2031-04-01');
+  assert.deepEqual(getMonths(), [['2026-02', 1], ['2026-03', 0]]);
+  await sell('2026-04-01');
+  assert.deepEqual(getMonths(), [['2026-02', 1], ['2026-03', 0], ['2026-04', 1]]);
+});
+
 function assertFigures(actual: object, expected: Record<string, number>, name: string): void {
   for (const [figure, value] of Object.entries(expected)) {
     const shown = (actual as Record<string, number>)[figure]!;

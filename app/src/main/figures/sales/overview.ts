@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3';
-import { toDayText } from '../../../shared/calendar.ts';
-import type { SalesAnalyticsData, SalesAnalyticsFilters } from '../../../shared/sales.ts';
+import { formatLocalDate, toDayText } from '../../../shared/calendar.ts';
+import type { SalesAnalyticsData, SalesAnalyticsFilters, SalesDays } from '../../../shared/sales.ts';
 import { getSalesData, type SalesData, splitRows } from '../../database/salesData/index.ts';
 import { createEmptyAnswer, pickKpis } from './answers.ts';
 import { filterAssetsByMedia, filterEarningsByMedia } from './filtering.ts';
@@ -17,9 +17,7 @@ export function getOverviewAnalytics(db: Database, filters: SalesAnalyticsFilter
   const data = getSalesData(db);
   const sales = filterEarningsByMedia(data, readEarningsRows(data, { ...range, agencies }), media);
   if (period === 'all' && sales.length === 0) return createEmptyAnswer(db, agencies);
-  // All time begins with the first sale of the chosen media.
-  const from = range.from ?? toDayText(data.sales.day[sales[0]!]!);
-  const days = { from, to: range.to };
+  const days = period === 'all' ? getAllDays(data, sales, now) : range;
   if (!isPeriod(days)) return createEmptyAnswer(db, agencies);
 
   const granularity = chooseGranularity(filters, days);
@@ -39,6 +37,13 @@ export function getOverviewAnalytics(db: Database, filters: SalesAnalyticsFilter
     })),
     combinedSeries: secondaryMetric === 'none' ? null : { id: 'combined', name: 'combined', points },
   };
+}
+
+/** From the first sale of the chosen media to today, or to a sale of tomorrow: without one, its month has no place yet. */
+function getAllDays({ sales: { day } }: SalesData, sales: Int32Array, now: Date): SalesDays {
+  const [from, latest] = [sales[0]!, sales.at(-1)!].map(sale => toDayText(day[sale]!));
+  const today = formatLocalDate(now);
+  return { from: from!, to: latest! > today ? latest! : today };
 }
 
 /** For an agency that the store knows nothing of. */

@@ -10,7 +10,7 @@ test('a period ends today, weeks begin on Monday, and only a possible day is tak
     [{ period: 'week' }, new Date(2026, 2, 2), '2026-03-02', '2026-03-02'],
     [{ period: 'month' }, sunday, '2026-03-01', '2026-03-08'],
     [{ period: 'year' }, sunday, '2026-01-01', '2026-03-08'],
-    [{ period: 'all' }, sunday, null, '2026-03-08'],
+    [{ period: 'all' }, sunday, null, '2026-03-09'],
     [{ period: 'custom', customPeriod: { from: '2024-02-29', to: '2025-02-29' } }, sunday, '2024-02-29', '2026-03-08'],
     [{ period: 'custom', customPeriod: { from: '0020-01-01', to: '2027-03-08' } }, sunday, null, '2027-03-08'],
     [{ period: 'custom', customPeriod: { from: 'yesterday', to: '2027-03-09' } }, sunday, null, '2026-03-08'],

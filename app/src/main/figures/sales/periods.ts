@@ -14,18 +14,21 @@ const KEY_LENGTHS: Record<SalesGranularity, number> = { daily: 10, monthly: 7, y
 const MOST_DAILY_DAYS = 62;
 const MOST_MONTHLY_DAYS = 1095;
 
-/** The days of the chosen period on this computer's calendar. From the beginning of all sales there is no first day. */
+/**
+ * The days of the chosen period on this computer's calendar. From the beginning of all sales there is no first day, and
+ * they can reach tomorrow: west of UTC, agencies already date this evening's sales so.
+ */
 export function overviewRange(
   { period = 'month', customPeriod }: SalesAnalyticsFilters, now: Date,
 ): { from: string | null; to: string } {
-  const { today, weekStart, monthStart } = getDateBoundaries(() => now.getTime());
+  const { today, tomorrow, weekStart, monthStart } = getDateBoundaries(() => now.getTime());
   switch (period) {
     case 'week':
       return { from: weekStart, to: today };
     case 'year':
       return { from: `${today.slice(0, 4)}-01-01`, to: today };
     case 'all':
-      return { from: null, to: today };
+      return { from: null, to: tomorrow };
     case 'custom':
       return { from: readChosenDay(customPeriod?.from, now), to: readChosenDay(customPeriod?.to, now) ?? today };
     case 'month':
