@@ -110,6 +110,7 @@ async function importAccount(folder: string): Promise<Record<Stage, Work>> {
       }
       return [];
     },
+    openItemLists: async () => [],
     recordSubmissions: (db, agencyId, items) => saveSubmissions(db, agencyId, items.map(toSubmission)),
     syncSubmissions: async () => ({ warnings: [] }),
     getEarnings: async (_window, _agency, _state, read) => {

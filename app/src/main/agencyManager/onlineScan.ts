@@ -4,7 +4,7 @@ import {
   getDatabase, markAssetSyncComplete, markInitialImportComplete, saveAssets, savePortfolioSnapshot,
 } from '../database/assetDatabase.ts';
 import { countAssets } from '../database/assetDb/assetsStore.ts';
-import { saveAtOnce, saveInSlices } from '../database/assetDb/slices.ts';
+import { saveAtOnce, saveInSlices, type Saver } from '../database/assetDb/slices.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';
 import type { PortfolioSnapshot, RawAssetRecord } from '../database/records.ts';
 import type { RefreshRun } from './runSteps.ts';
@@ -19,6 +19,7 @@ export async function scanOnlineItems(run: RefreshRun): Promise<OnlineScan> {
   const { agency, reader, scrapeWindow, assetState, report } = run;
   const isFirstImport = !assetState.initialImportComplete;
   const db = getDatabase();
+  const save = isFirstImport ? saveInSlices : saveAtOnce;
 
   report('portfolio');
   const portfolio = await reader.getPortfolio(scrapeWindow, agency);
@@ -33,9 +34,9 @@ export async function scanOnlineItems(run: RefreshRun): Promise<OnlineScan> {
   const onProgress = (current: number | null, total: number | null): void =>
     report('assets', current, total ?? (isFirstImport ? portfolio.total : null));
   const assetDetails = await reader.getAssetDetails(scrapeWindow, agency, assetState, {
-    log: debug, onProgress, onBatch: isFirstImport ? saveItems : holdBack,
+    log: debug, onProgress, onBatch: isFirstImport ? batch => saveItems(run, batch, save) : holdBack,
   });
-  await saveItems([...heldBack, ...assetDetails]);
+  await saveItems(run, [...heldBack, ...assetDetails], save);
 
   if (isFirstImport) requireMostItems(agency, portfolio);
   inTransaction(db, () => {
@@ -43,13 +44,15 @@ export async function scanOnlineItems(run: RefreshRun): Promise<OnlineScan> {
     markAssetSyncComplete(agency.id);
   });
   return { portfolio, assetDetails };
+}
 
-  /** Every item is a submission first; the item table holds only published ones. */
-  async function saveItems(items: RawAssetRecord[]): Promise<void> {
-    const save = isFirstImport ? saveInSlices : saveAtOnce;
-    await save(db, items, slice => reader.recordSubmissions(db, agency.id, slice));
-    await save(db, items, slice => saveAssets(agency.id, slice));
-  }
+/** Every item is a submission first; the item table holds only published ones. */
+export async function saveItems(
+  { agency: { id: agencyId }, reader }: RefreshRun, items: RawAssetRecord[], save: Saver,
+): Promise<void> {
+  const db = getDatabase();
+  await save(db, items, slice => reader.recordSubmissions(db, agencyId, slice));
+  await save(db, items, slice => saveAssets(agencyId, slice));
 }
 
 /** The site's own count may be a little off, but a changed page must not pass for a small portfolio. */

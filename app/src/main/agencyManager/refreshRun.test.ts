@@ -46,7 +46,8 @@ function createReader(changes: Record<string, unknown> = {}) {
       return [{ id: 1 }, { id: 2 }];
     },
     getEarnings: async () => ({ transactions: [sale], availableEarnings: 3, initialImportComplete: true }),
-    syncSubmissions: async () => ({ warnings: [], gone: 0 }),
+    openItemLists: async () => [],
+    syncSubmissions: async () => ({ warnings: [] }),
     recordSubmissions: (_db: unknown, agencyId: AgencyId, items: RawAssetRecord[]) => {
       assert.equal(readAssetIds(agencyId).includes(String(items[0]!.id)), false, 'a submission comes before its item');
       recordedSubmissions.push(...items.map(item => item.id));
@@ -77,13 +78,6 @@ async function refresh(agencyId: AgencyId, reader: object, changes: Partial<Surr
 
 function connect(agencyId: AgencyId, lastUpdate: string | null = null): void {
   updateAgencyState(agencyId, { ...createDefaultAgencyState(), enabled: true, lastUpdate });
-}
-
-/** As after a first build whose last scan was on that day. */
-function connectBuilt(agencyId: AgencyId, lastScan: string): void {
-  connect(agencyId, lastScan);
-  db.prepare('INSERT INTO agency_sync_state (agency_id, initial_import_complete, last_asset_sync) VALUES (?, 1, ?)')
-    .run(agencyId, lastScan);
 }
 
 function readAssetIds(agencyId: AgencyId): string[] {
@@ -183,27 +177,6 @@ test('sales that wait for an exchange rate are told, until they have it', async 
   rate = 1.1;
   assert.equal(((await refresh('adobe', reader)) as ScrapeSuccess).partial, undefined);
   assert.equal(countNormalized('earnings'), 2);
-});
-
-test('items that left the open lists are looked for at once', async () => {
-  connectBuilt('adobe', new Date().toISOString());
-  const syncSubmissions = async () => ({ warnings: [], gone: 2 });
-  const found = (await refresh('adobe', createReader({ syncSubmissions }))) as ScrapeSuccess;
-  assert.equal(found.data!.portfolioSkipped, false);
-  assert.deepEqual(readAssetIds('adobe'), ['1', '2']);
-
-  const getPortfolio = async () => { throw new Error('Adobe Stock counts: changed'); };
-  const failed = (await refresh('adobe', createReader({ syncSubmissions, getPortfolio }))) as ScrapeSuccess;
-  assert.equal(failed.error?.stage, 'online-scan');
-});
-
-test('a status sync that looks for online items itself needs no scan', async () => {
-  connectBuilt('pond5', new Date().toISOString());
-  const reader = createReader({
-    syncSubmissions: async () => ({ warnings: ['slow'], gone: 3, resolvedAssets: [{ id: 9 }] }),
-  });
-  const result = (await refresh('pond5', reader)) as ScrapeSuccess;
-  assert.equal(result.data!.portfolioSkipped, true);
 });
 
 test('a scan that fails half-way keeps its batches only during the first import', async () => {

@@ -2,7 +2,7 @@ import type { AgencyId, RefreshError, ScrapeFailure, ScrapeResult, ScrapeSuccess
 import { hasAgencyDatabase } from '../../shared/agencyDatabase.ts';
 import { getAgency } from '../agencies/agencies.ts';
 import { getAgencyState, updateAgencyState } from '../agencies/agencyState.ts';
-import { debug, error as logError, info } from '../common/logger.ts';
+import { error as logError, info } from '../common/logger.ts';
 import { t } from '../common/translations.ts';
 import { getAssetSyncState, getDatabase, saveAccountSummarySnapshot } from '../database/assetDatabase.ts';
 import { isDamage } from '../database/assetDb/damage.ts';
@@ -12,7 +12,7 @@ import { getScraper } from '../scraper/index.ts';
 import { isOutOfReach, SiteError } from '../scraper/siteError.ts';
 import { closeScrapeWindow, createScrapeWindow } from './agencyWindows.ts';
 import { fetchRateOfBalance } from './balanceRate.ts';
-import { type OnlineScan, scanOnlineItems } from './onlineScan.ts';
+import { scanOnlineItems } from './onlineScan.ts';
 import { clearAgencyProgress, createProgressReporter, sendToEveryWindow } from './progress.ts';
 import type { RefreshRun } from './runSteps.ts';
 import { markSalesRead, readSales } from './salesRead.ts';
@@ -89,17 +89,12 @@ async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
   info(`[${agencyId}] Known database assets:`, assetState.knownAssetIds.size);
   info(`[${agencyId}] Initial import complete:`, assetState.initialImportComplete);
 
-  let scan: OnlineScan | null = null;
   // No page may load between the summary and the scan: Pond5 counts on the page that the summary leaves behind.
-  if (run.isScanDue) scan = await scanOnlineItems(run);
-  else info(`[${agencyId}] Online items are scanned once a day: skipped until the next local calendar day.`);
+  const scan = run.isScanDue ? await scanOnlineItems(run) : null;
+  if (!scan) info(`[${agencyId}] Online items are scanned once a day: skipped until the next local calendar day.`);
 
   report('statuses');
-  const leftOpenLists = await tolerate('status-sync', () => syncStatuses(run, accountSummary));
-  if (!run.isScanDue && leftOpenLists) {
-    debug(`[${agencyId}] ${leftOpenLists} item(s) left the open lists: scanning online items now.`);
-    scan = await tolerate('online-scan', () => scanOnlineItems(run));
-  }
+  await tolerate('status-sync', () => syncStatuses(run, accountSummary));
 
   const sales = await readSales(run, accountSummary);
   const { earnings, isFirstImport } = sales;
@@ -141,14 +136,13 @@ async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
    * Goes on to the sales when the step fails. But a first build is done only when every step of it succeeded, and a site
    * that is out of reach would keep the rest waiting too.
    */
-  async function tolerate<Result>(stage: string, step: () => Promise<Result>): Promise<Result | null> {
+  async function tolerate(stage: string, step: () => Promise<void>): Promise<void> {
     try {
-      return await step();
+      await step();
     } catch (error) {
       if (run.isFirstBuild || isOutOfReach(error) || isDamage(error)) throw error;
-      logError(`[${agencyId}] ${stage} failed; the update goes on with the sales:`, error);
+      logError(`[${agencyId}] ${stage} failed; the sales are updated all the same:`, error);
       problems.push({ ...describeError(error), stage });
-      return null;
     }
   }
 }

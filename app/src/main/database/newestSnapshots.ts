@@ -19,6 +19,12 @@ export function getNewestSnapshots<Row extends { agency_id: string }>(db: Databa
     SELECT * FROM ${table} WHERE id IN (SELECT MAX(id) FROM ${table} GROUP BY agency_id) ORDER BY agency_id`).all();
 }
 
+/** How many items the agency counted last; null when it never has. */
+export function getPortfolioTotal(db: Database, agencyId: string): number | null {
+  const snapshot = getNewestSnapshots<PortfolioRow>(db, 'portfolio_snapshots').find(each => each.agency_id === agencyId);
+  return snapshot ? readPortfolioTotal(snapshot) : null;
+}
+
 /** How many items the agency counts; Getty Images tells it under a name of its own. Null when it cannot be read. */
 export function readPortfolioTotal({ total, raw_json }: PortfolioRow): number | null {
   const raw = toRecord(parseJson(raw_json));

@@ -69,6 +69,7 @@ export interface UnreadSales extends UnreadPeriod {
 
 /** What the store tells a reader about the items that it already holds. */
 export interface AssetSyncState {
+  /** Without those that the agency no longer lists: met again, they are new. */
   knownAssetIds: Set<string>;
   initialImportComplete: boolean;
   lastAssetSync: string | null;

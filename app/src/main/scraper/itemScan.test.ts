@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
 import type { RawAssetRecord } from '../database/records.ts';
-import { type ItemList, readNewItems } from './itemScan.ts';
+import { type ItemList, readNewItems, readPages } from './itemScan.ts';
 import type { AgencySite } from './site.ts';
 import { createTestClock } from './testClock.ts';
 
@@ -22,6 +22,7 @@ function createList(ids: string[], changes: Record<number, (ids: string[]) => vo
   const requests: number[] = [];
   const list: ItemList<{ id: string }> = {
     site,
+    clock: createTestClock(),
     readPage: async page => {
       changes[requests.push(page)]?.(ids);
       const rows = ids.slice((page - 1) * PAGE_SIZE, page * PAGE_SIZE).map(id => ({ id }));
@@ -29,13 +30,14 @@ function createList(ids: string[], changes: Record<number, (ids: string[]) => vo
     },
     groupSize: 4,
     readItems: async rows => rows.map(({ id }) => ({ sourceId: id })),
+    update: stored => stored,
   };
   return { list, requests };
 }
 
 async function scan(list: ItemList<{ id: string }>, knownIds: string[] = [], initialImportComplete = false) {
   const state = { knownAssetIds: new Set(knownIds), initialImportComplete };
-  const items = await readNewItems([list], state, { clock: createTestClock() });
+  const items = await readNewItems([list], state, {});
   return items.map(({ sourceId }) => sourceId);
 }
 
@@ -61,7 +63,7 @@ test('what was read before a failure is handed over, and the next first import r
     const readItems = (rows: { id: string }[]) => {
       return (left -= rows.length) < 0 ? Promise.reject(new Error('The line is down.')) : list.readItems(rows);
     };
-    return readNewItems([{ ...list, readItems }], { knownAssetIds: new Set(saved) }, { clock: createTestClock(), onBatch });
+    return readNewItems([{ ...list, readItems }], { knownAssetIds: new Set(saved) }, { onBatch });
   };
   await assert.rejects(scanUntil(60), { message: 'The line is down.' });
   assert.deepEqual(saved, countDown(900, 60));
@@ -69,10 +71,29 @@ test('what was read before a failure is handed over, and the next first import r
   assert.deepEqual(saved, countDown(900, 130));
 });
 
-test('a later scan ends with the first page that holds a known item', async () => {
+test('a later scan ends with the first page that brings nothing new', async () => {
   const { list, requests } = createList(countDown(150, 50));
-  assert.deepEqual(await scan(list, ['137', '120'], true), [...countDown(150, 13), ...countDown(136, 6)]);
-  assert.deepEqual(requests, [1, 2]);
+  const known = countDown(150, 50).filter(id => !['149', '131', '112'].includes(id));
+  assert.deepEqual(await scan(list, known, true), ['149', '131']);
+  assert.deepEqual(requests, [1, 2, 3]);
+});
+
+test('a reading goes on from a page on which it meets an item again, as others have left the list', async () => {
+  const ids = countDown(150, 50);
+  const { list, requests } = createList(ids);
+  const lengths: number[] = [];
+  const metIds = new Set<string>();
+  const read = async (pages: number) => {
+    for await (const { rows } of readPages(list, { lengths, metIds })) {
+      for (const { id } of rows) metIds.add(id);
+      if ((pages -= 1) === 0) break;
+    }
+  };
+  await read(4);
+  ids.splice(5, 12);
+  await read(9);
+  assert.deepEqual([...metIds], countDown(150, 50));
+  assert.deepEqual(requests, [1, 2, 3, 4, 4, 3, 4]);
 });
 
 test('a site that repeats a page, or shows fewer items than it counts, does not pass for a portfolio', async () => {

@@ -1,34 +1,54 @@
-import { type Clock, systemClock } from '../common/clock.ts';
+import { DAY_MS } from '../../shared/calendar.ts';
+import type { Clock } from '../common/clock.ts';
 import { warn } from '../common/logger.ts';
+import { getRawAssetSourceDate, valueToTimestamp } from '../database/assetDb/helpers.ts';
 import type { AssetSyncState, RawAssetRecord } from '../database/records.ts';
 import type { AssetScanOptions } from './readers.ts';
 import { getPauseMs } from './requestKit.ts';
 import type { AgencySite } from './site.ts';
 
-/** A list of online items that says little about each, so that new ones take requests of their own. */
-export interface ItemList<Row extends ItemRow> {
+/** A list of online items, newest first. */
+export interface ItemList<Row extends ItemRow = ItemRow> {
   site: AgencySite;
   /** Where the site has a list for each type of items. */
   type?: string;
+  clock: Clock;
+  /** Loading a page takes long enough by itself. */
+  hasOwnPace?: boolean;
   /** `rowsBefore`: how many rows the pages before this one had. */
   readPage(page: number, rowsBefore: number): Promise<ItemPage<Row>>;
+  /** The message for a page that the site has already shown. */
+  describeRepeat?(page: number): string;
   /** How many items are read at once. */
   groupSize: number;
   /** Reads the items of some rows, at a visitor's pace. What the site doesn't have any more is left out. */
   readItems(rows: Row[]): Promise<RawAssetRecord[]>;
+  /** The stored record with what the row says otherwise. */
+  update(stored: RawAssetRecord, row: Row): RawAssetRecord;
 }
 
 interface ItemPage<Row extends ItemRow> {
-  /** Newest first. */
   rows: Row[];
   /** How many items the whole list has by now; null when the page doesn't say. */
   total: number | null;
   isLast: boolean;
 }
 
-interface ItemRow {
+export interface ItemRow {
   id: string | null;
 }
+
+/** Of a list that says everything of its items. */
+export interface WholeRow extends ItemRow {
+  item: RawAssetRecord;
+}
+
+/** What lists of such rows have in common. */
+export const wholeItems = {
+  groupSize: 100,
+  readItems: async (rows: WholeRow[]) => rows.map(({ item }) => item),
+  update: (_stored: RawAssetRecord, { item }: WholeRow) => item,
+};
 
 /** So many items are saved at once, or a few more. */
 const BATCH_SIZE = 50;
@@ -37,7 +57,7 @@ const BATCH_SIZE = 50;
 export async function readNewItems<Row extends ItemRow>(
   lists: readonly ItemList<Row>[],
   { knownAssetIds = new Set(), initialImportComplete = false }: Partial<AssetSyncState>,
-  { clock = systemClock, log = () => {}, onProgress, onBatch }: AssetScanOptions,
+  { log = () => {}, onProgress, onBatch }: AssetScanOptions,
 ): Promise<RawAssetRecord[]> {
   const metIds = new Set<string>();
   let newCount = 0;
@@ -52,7 +72,8 @@ export async function readNewItems<Row extends ItemRow>(
   async function scanList(list: ItemList<Row>): Promise<void> {
     const label = `[${list.site.id}]${list.type ? ` ${list.type}` : ''}`;
     let skippedCount = 0;
-    for await (const { number, rows } of readPages(list, clock)) {
+    for await (const { number, rows } of readPages(list)) {
+      const countBefore = newCount;
       const newRows = rows.filter(takeNew);
       log(`${label} page ${number}: ${rows.length} item(s), ${newRows.length} new`);
       for (let start = 0; start < newRows.length; start += list.groupSize) {
@@ -65,8 +86,10 @@ export async function readNewItems<Row extends ItemRow>(
         await handOver(BATCH_SIZE);
       }
       reportProgress(0);
-      // An interrupted first import can have left gaps anywhere, so the next one reads past what it saved.
-      if (initialImportComplete && rows.some(({ id }) => knownAssetIds.has(id!))) break;
+      // Reviews don't end in the order of the uploads, so new items stand between known ones. And an interrupted first
+      // import can have left gaps anywhere: the next one reads past what it saved.
+      const bringsNothing = newCount === countBefore && rows.some(({ id }) => knownAssetIds.has(id!));
+      if (initialImportComplete && bringsNothing) break;
     }
     if (skippedCount > 0) warn(`${label}: ${skippedCount} item(s) had no details and were skipped.`);
   }
@@ -89,6 +112,32 @@ export async function readNewItems<Row extends ItemRow>(
   }
 }
 
+/**
+ * Those of the items that are online, from lists that go by upload day and say everything: an item that was reviewed late
+ * stands deep in them, but not behind what was uploaded before `since`.
+ */
+export async function findItems(
+  lists: readonly ItemList<WholeRow>[], ids: ReadonlySet<string>, since: number,
+): Promise<RawAssetRecord[]> {
+  const found = new Map<string, RawAssetRecord>();
+  for (const list of lists) {
+    for await (const { rows } of readPages(list)) {
+      for (const { id, item } of rows) if (ids.has(id!)) found.set(id!, item);
+      const lastUpload = valueToTimestamp(getRawAssetSourceDate(rows.at(-1)?.item)) ?? -Infinity;
+      // The lists of new uploads can tell another time of the same day.
+      if (found.size === ids.size || lastUpload < since - DAY_MS) break;
+    }
+  }
+  return [...found.values()];
+}
+
+/** The rows of a list that says everything of its items. */
+export function createWholeRows({ id: siteId }: AgencySite, items: readonly RawAssetRecord[]): WholeRow[] {
+  const rows = items.map(item => ({ id: String(item.id ?? ''), item })).filter(({ id }) => id !== '');
+  if (rows.length < items.length) warn(`[${siteId}] ${items.length - rows.length} item(s) without ID were skipped.`);
+  return rows;
+}
+
 /** Reads all at once. Also when one fails, it waits for the others: they use the same page. */
 export async function readTogether<Item, Result>(
   items: readonly Item[], read: (item: Item) => Promise<Result>,
@@ -100,39 +149,52 @@ export async function readTogether<Item, Result>(
   });
 }
 
-/** The list's pages to its end. When items leave it meanwhile, the pages that others have moved to come once more. */
-async function* readPages<Row extends ItemRow>(
-  { site, type, readPage }: ItemList<Row>, clock: Clock,
+/**
+ * The list's pages to its end. When items leave it meanwhile, the pages that others have moved to come once more.
+ *
+ * `lengths` holds how many rows each page had that the caller is done with. With those of an earlier reading it goes on
+ * there: from a page that holds an item which that one has met, as items can have left the list since.
+ */
+export async function* readPages<Row extends ItemRow>(
+  { site, type, clock, hasOwnPace, readPage, describeRepeat }: ItemList<Row>,
+  { lengths = [], metIds = new Set() }: { lengths?: number[]; metIds?: ReadonlySet<string> } = {},
 ): AsyncGenerator<{ number: number; rows: Row[] }> {
   const name = `${site.name} online list${type ? ` ${type}` : ''}`;
-  const lengths: number[] = [];
+  const firstIds = new Set<string | null>();
   let leastTotal = Infinity;
-  let last: ItemPage<Row> | null = null;
-  for (;;) {
-    if (last) await clock.sleep(getPauseMs(clock.random));
+  let lastTotal: number | null = null;
+  let isSure = lengths.length === 0;
+  for (let requests = 0; ; requests += 1) {
+    if (requests > 0 && !hasOwnPace) await clock.sleep(getPauseMs(clock.random));
     const number = lengths.length + 1;
     const rowsBefore = lengths.reduce((sum, length) => sum + length, 0);
-    const page = await readPage(number, rowsBefore);
-    const { rows, total, isLast } = page;
+    const { rows, total, isLast } = await readPage(number, rowsBefore);
     if (!rows.every(({ id }) => /^\d+$/.test(id ?? ''))) throw new Error(`${name}: row without item id`);
-    // Items that came online meanwhile can have moved the list on by a whole page.
-    const hasGrown = (total ?? 0) > (last?.total ?? 0);
-    if (rows[0] && rows[0].id === last?.rows[0]?.id && !hasGrown) {
-      throw new Error(`${name}: same page returned twice`);
+    isSure ||= number === 1 || rows.some(({ id }) => metIds.has(id!));
+    if (!isSure) {
+      lengths.pop();
+      continue;
     }
-    last = page;
+    // Items that came online meanwhile can have moved the list on by a whole page.
+    const hasGrown = (total ?? 0) > (lastTotal ?? 0);
+    if (rows[0] && firstIds.has(rows[0].id) && !hasGrown) {
+      throw new Error(describeRepeat?.(number) ?? `${name}: same page returned twice`);
+    }
+    lastTotal = total;
 
     const goneCount = leastTotal - (total ?? Infinity);
     leastTotal = Math.min(leastTotal, total ?? Infinity);
     if (goneCount > 0 && goneCount < Infinity) {
       lengths.splice(-Math.ceil(goneCount / lengths[0]!));
+      firstIds.clear();
       continue;
     }
     if (rows.length === 0 && rowsBefore < (total ?? 0)) {
       throw new Error(`${name}: page ${number} was empty before the end (${rowsBefore} of ${total} items read)`);
     }
-    lengths.push(rows.length);
+    if (rows[0]) firstIds.add(rows[0].id);
     yield { number, rows };
+    lengths.push(rows.length);
     if (isLast || rows.length === 0) return;
   }
 }

@@ -3,6 +3,7 @@ import type { Database } from 'better-sqlite3';
 import type { AgencyConfig, AgencyId } from '../../shared/agencies.ts';
 import type { Clock } from '../common/clock.ts';
 import type { AccountSummary, AssetSyncState, EarningsSyncState, PortfolioSnapshot, RawAssetRecord } from '../database/records.ts';
+import type { ItemList } from './itemScan.ts';
 import type { EarningsReadResult, SalesStretch, SubmissionSyncContext, SubmissionSyncResult } from './records.ts';
 import type { ScrapeWindow } from './scrapeWindow.ts';
 
@@ -54,6 +55,8 @@ export interface AgencyReader {
   getAssetDetails(
     scrapeWindow: ScrapeWindow, agency: AgencyConfig, syncState: AssetSyncState, options?: AssetScanOptions,
   ): Promise<RawAssetRecord[]>;
+  /** The lists in which the site shows the online items. */
+  openItemLists(scrapeWindow: ScrapeWindow, agency: AgencyConfig, clock?: Clock): Promise<ItemList[]>;
   getEarnings(
     scrapeWindow: ScrapeWindow, agency: AgencyConfig, syncState: EarningsSyncState, options?: EarningsReadOptions,
   ): Promise<EarningsReadResult>;

@@ -38,10 +38,6 @@ export interface SalesStretch extends DateRange {
 
 export interface SubmissionSyncResult {
   warnings: string[];
-  /** Open rows that left the agency's open lists. */
-  gone?: number;
-  /** Items found online again, which are saved; absent when the sync doesn't look for them. */
-  resolvedAssets?: RawAssetRecord[];
   [field: string]: unknown;
 }
 

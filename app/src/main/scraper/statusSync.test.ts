@@ -21,6 +21,7 @@ async function sync(items: string[], changes: Partial<StatusSource> = {}) {
   return syncStatusLists(context, {
     siteName: 'Pond5',
     openStatuses: ['pending'],
+    findMissing: async () => ({ submissions: [] }),
     readLists: async () => ({
       submissions: items.map(sourceId => ({ sourceId, status: 'pending' })), isComplete: true, warnings: [],
     }),
@@ -33,12 +34,12 @@ test('items that left the lists are looked for, unless they are in the portfolio
   const findMissing = mock.fn(async (_sourceIds: string[]) => (
     { submissions: [{ sourceId: 'sold', status: 'online' }], assets: [{ id: 'sold' }] }
   ));
-  const { saved, gone, resolvedAssets } = await sync(['stays'], { findMissing, findsOnlineItems: true });
+  const { saved, gone, resolvedAssets } = await sync(['stays'], { findMissing });
   assert.deepEqual(findMissing.mock.calls.map(call => call.arguments), [[['sold', 'deleted']]]);
   assert.deepEqual([saved.statusChanged, gone, resolvedAssets], [1, 2, [{ id: 'sold' }]]);
   assert.deepEqual(getSubmissionStatusCounts(db, 'pond5'), { gone: 2, online: 1, pending: 1 });
   assert.deepEqual(db.prepare('SELECT source_id FROM assets').pluck().all(), ['sold']);
-  assert.deepEqual((await sync(['stays'], { findMissing, findsOnlineItems: true })).resolvedAssets, []);
+  assert.deepEqual((await sync(['stays'], { findMissing })).resolvedAssets, []);
 });
 
 test('a list or a search that ends early moves nothing to gone', async () => {
@@ -48,6 +49,23 @@ test('a list or a search that ends early moves nothing to gone', async () => {
   assert.deepEqual([cut.gone, cut.warnings.length], [0, 2]);
   assert.equal((await sync([], { findMissing: async () => ({ submissions: [], isComplete: false }) })).gone, 0);
   assert.deepEqual(getSubmissionIds(db, 'pond5', { statuses: ['pending', 'unknown'] }), ['a', 'b', 'c']);
+});
+
+test('an item that a list calls accepted stays open until it was looked for', async () => {
+  await sync(['a', 'b']);
+  const readLists = async () => ({
+    submissions: [{ sourceId: 'a', status: 'accepted' }, { sourceId: 'new', status: 'accepted' }], isComplete: false, warnings: [],
+  });
+  const source = { readLists, acceptedStatus: 'accepted' };
+  await assert.rejects(sync([], { ...source, findMissing: async () => { throw new Error('The line is down.'); } }));
+  const asked: string[][] = [];
+  const findMissing = async (ids: string[]) => {
+    asked.push(ids);
+    return { submissions: [], assets: [{ id: 'a' }] };
+  };
+  for (const _ of [1, 2]) await sync([], { ...source, findMissing });
+  assert.deepEqual(asked, [['a']]);
+  assert.deepEqual(getSubmissionStatusCounts(db, 'pond5'), { accepted: 2, pending: 1 });
 });
 
 test('a clock that is set back while the lists are read makes nothing missing', async () => {

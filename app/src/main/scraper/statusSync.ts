@@ -39,10 +39,10 @@ export interface StatusSource {
   openStatuses: readonly string[];
   /** Reads every list; nothing is saved before it has returned. */
   readLists(): Promise<StatusLists>;
-  /** Looks elsewhere on the site for items that left the lists and are not in the portfolio. */
-  findMissing?(sourceIds: string[]): Promise<FoundItems>;
-  /** Whether `findMissing` looks among the online items, so that the run needs no scan for those that left. */
-  findsOnlineItems?: boolean;
+  /** The status with which a list names an item that has come online. */
+  acceptedStatus?: string;
+  /** Looks elsewhere on the site, first among the online items, for what left the lists and is not in the portfolio. */
+  findMissing(sourceIds: string[]): Promise<FoundItems>;
 }
 
 /** What the sync uses of the run's context. */
@@ -50,43 +50,49 @@ export type StatusSyncContext = Pick<SubmissionSyncContext, 'db' | 'agencyId' | 
 
 export interface StatusSyncResult extends SubmissionSyncResult {
   saved: SubmissionSaveCounts;
+  /** Open rows that left the agency's open lists. */
   gone: number;
+  /** Items found online, which are saved. */
+  resolvedAssets: RawAssetRecord[];
 }
 
 /** Brings the stored submissions in line with the site's lists of items that are not online yet. */
 export async function syncStatusLists(
   { db, agencyId, knownAssetIds, log, clock = systemClock }: StatusSyncContext, source: StatusSource,
 ): Promise<StatusSyncResult> {
-  const { siteName, openStatuses, findsOnlineItems = false } = source;
+  const { siteName, openStatuses, acceptedStatus } = source;
   // One time for the whole sync: with a clock that is set back meanwhile, what was just seen would pass for missing.
   const now = new Date(clock.now()).toISOString();
   const unseen = { statuses: openStatuses, seenBefore: now };
 
   const { submissions, isComplete, warnings } = await source.readLists();
-  const saved = saveSubmissions(db, agencyId, submissions, now);
+  // An accepted item stays open in the store until it was looked for: nobody would do that later.
+  const accepted = new Map(submissions
+    .filter(({ sourceId, status }) => status === acceptedStatus && !knownAssetIds.has(sourceId))
+    .map(submission => [submission.sourceId, submission]));
+  const saved = saveSubmissions(db, agencyId, submissions.filter(({ sourceId }) => !accepted.has(sourceId)), now);
 
   let found: FoundItems = { submissions: [] };
-  let gone = 0;
-  if (isComplete) {
-    const missingIds = getSubmissionIds(db, agencyId, unseen).filter(id => !knownAssetIds.has(id));
-    if (missingIds.length > 0 && source.findMissing) found = await source.findMissing(missingIds);
-    inTransaction(db, () => {
-      addCounts(saved, saveSubmissions(db, agencyId, found.submissions, now));
-      // An item that is online in one of the two tables only would never be looked for again.
-      saveAssets(agencyId, found.assets ?? []);
-    });
-    if (found.isComplete ?? true) gone = markMissingSubmissions(db, agencyId, { ...unseen, goneStatus: GONE }, now);
-  }
+  const missingIds = getSubmissionIds(db, agencyId, unseen)
+    .filter(id => !knownAssetIds.has(id) && (isComplete || accepted.has(id)));
+  if (missingIds.length > 0) found = await source.findMissing(missingIds);
+  inTransaction(db, () => {
+    addCounts(saved, saveSubmissions(db, agencyId, [...accepted.values(), ...found.submissions], now));
+    // An item that is online in one of the two tables only would never be looked for again.
+    saveAssets(agencyId, found.assets ?? []);
+  });
+  const areMissingGone = isComplete && (found.isComplete ?? true);
+  const gone = areMissingGone ? markMissingSubmissions(db, agencyId, { ...unseen, goneStatus: GONE }, now) : 0;
   log(`[${agencyId}] Status sync: ${saved.inserted} new, ${saved.statusChanged} changed, ${gone} gone.`);
 
   const hasUnknown = submissions.some(({ status }) => status === UNKNOWN);
   return {
     saved,
     gone,
+    resolvedAssets: found.assets ?? [],
     warnings: hasUnknown
       ? [...warnings, `${siteName}: some items have a state this app does not recognise. They are stored as unknown.`]
       : warnings,
-    ...(findsOnlineItems && { resolvedAssets: found.assets ?? [] }),
   };
 }
 
@@ -96,15 +102,21 @@ export async function syncStatusLists(
  */
 export function createItemRecorder(normalize: (item: RawAssetRecord) => NormalizedSubmission) {
   return (db: Database, agencyId: AgencyId, items: readonly RawAssetRecord[] | null = []): SubmissionSaveCounts => {
-    const submissions = (items ?? []).flatMap(item => {
-      try {
-        return normalize(item);
-      } catch {
-        return [];
-      }
-    });
-    return saveSubmissions(db, agencyId, submissions);
+    return saveSubmissions(db, agencyId, toSubmissions(items ?? [], normalize));
   };
+}
+
+/** Without the items that `normalize` refuses. */
+export function toSubmissions(
+  items: readonly RawAssetRecord[], normalize: (item: RawAssetRecord) => NormalizedSubmission,
+): NormalizedSubmission[] {
+  return items.flatMap(item => {
+    try {
+      return normalize(item);
+    } catch {
+      return [];
+    }
+  });
 }
 
 function addCounts(counts: SubmissionSaveCounts, more: SubmissionSaveCounts): void {

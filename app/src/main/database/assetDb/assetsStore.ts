@@ -4,7 +4,7 @@ import { info } from '../../common/logger.ts';
 import { raiseFiguresVersion } from '../figuresVersion.ts';
 import type { AssetSyncState, RawAssetRecord } from '../records.ts';
 import { getDatabase } from './connection.ts';
-import { getRawAssetSourceDate, parseJson, readFirst, toText, valueToTimestamp } from './helpers.ts';
+import { getRawAssetSourceDate, parseJson, readFirst, toRecord, toText, valueToTimestamp } from './helpers.ts';
 import { inTransaction } from './transaction.ts';
 
 // A changed record is pending again for the normaliser, and so is one of an item that was gone and is met again. SQLite takes every right-hand side from the row as it was.
@@ -20,9 +20,26 @@ const SAVE_ASSET = `
     raw_json = excluded.raw_json,
     last_seen_at = excluded.last_seen_at`;
 
+interface ListedTimes {
+  source_id: string;
+  first_seen_at: string;
+  last_seen_at: string;
+}
+
 const MARK_GONE = `
   UPDATE assets SET gone_since = @now
   WHERE agency_id = @agencyId AND source_id IN (SELECT value FROM json_each(@sourceIds)) AND gone_since IS NULL`;
+
+const SELECT_LISTED_IDS = 'SELECT source_id FROM assets WHERE agency_id = ? AND gone_since IS NULL';
+
+const SELECT_LISTED = `
+  SELECT source_id, raw_json FROM assets
+  WHERE agency_id = ? AND source_id IN (SELECT value FROM json_each(?)) AND gone_since IS NULL`;
+
+// Made-up items, on which payments of the account are booked, are on no list.
+const SELECT_LISTED_TIMES = `
+  SELECT source_id, first_seen_at, last_seen_at FROM assets
+  WHERE agency_id = ? AND gone_since IS NULL AND source_id NOT GLOB '__*'`;
 
 /** How many records are read and parsed in one turn. */
 const READ_ROWS = 1000;
@@ -33,7 +50,7 @@ export function getAssetSyncState(agencyId: string): AssetSyncState {
     INSERT INTO agency_sync_state (agency_id, initial_import_complete) VALUES (?, 0)
     ON CONFLICT DO NOTHING`).run(agencyId);
   // Row by row, a hundred thousand ids would take twice as long.
-  const sourceIds = db.prepare<[string], string>('SELECT source_id FROM assets WHERE agency_id = ?').pluck().all(agencyId);
+  const sourceIds = db.prepare<[string], string>(SELECT_LISTED_IDS).pluck().all(agencyId);
   const state = db.prepare<[string], { initial_import_complete: number; last_asset_sync: string | null }>(`
     SELECT initial_import_complete, last_asset_sync FROM agency_sync_state WHERE agency_id = ?`).get(agencyId)!;
   return {
@@ -45,6 +62,17 @@ export function getAssetSyncState(agencyId: string): AssetSyncState {
 
 export function countAssets(agencyId: string): number {
   return getDatabase().prepare<[string], number>('SELECT COUNT(*) FROM assets WHERE agency_id = ?').pluck().get(agencyId)!;
+}
+
+/** Those of the items that the agency lists, as far as is known, by their ids. */
+export function getListedAssets(agencyId: string, sourceIds: readonly string[]): Map<string, RawAssetRecord> {
+  const rows = getDatabase().prepare<[string, string], [string, string]>(SELECT_LISTED).raw();
+  return new Map(rows.all(agencyId, JSON.stringify(sourceIds)).map(([id, rawJson]) => [id, toRecord(parseJson(rawJson))]));
+}
+
+/** When each item that the agency lists, as far as is known, was saved first and last. */
+export function getListedTimes(agencyId: string): ListedTimes[] {
+  return getDatabase().prepare<[string], ListedTimes>(SELECT_LISTED_TIMES).all(agencyId);
 }
 
 export function saveAssets(agencyId: string, assets: readonly RawAssetRecord[]): void {

@@ -8,7 +8,7 @@ import type { Database } from 'better-sqlite3';
  */
 
 /** Stores the records, all at once or in parts. */
-type Saver = <Item>(
+export type Saver = <Item>(
   db: Database, items: readonly Item[], save: (items: readonly Item[]) => void,
 ) => void | Promise<void>;
 

@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3';
 import type { MediaType } from '../records.ts';
-import { toColumnValue } from './helpers.ts';
+import { toColumnValue, valueToTimestamp } from './helpers.ts';
 import { inTransaction } from './transaction.ts';
 
 export { createSubmissionTables } from './submissionsSchema.ts';
@@ -153,6 +153,10 @@ const SELECT_IDS = `
     AND status IN (SELECT value FROM json_each(@statuses))
     AND (@seenBefore IS NULL OR last_seen_at < @seenBefore)`;
 
+const SELECT_UPLOAD_DATES = `
+  SELECT created_at_source FROM agency_submissions
+  WHERE agency_id = ? AND source_id IN (SELECT value FROM json_each(?))`;
+
 export function saveSubmissions(
   db: Database,
   agencyId: string,
@@ -209,6 +213,13 @@ export function getSubmissionIds(
   db: Database, agencyId: string, { statuses, seenBefore = null }: { statuses: readonly string[]; seenBefore?: string | null },
 ): string[] {
   return db.prepare<[object], string>(SELECT_IDS).pluck().all({ agencyId, statuses: JSON.stringify(statuses), seenBefore });
+}
+
+/** When the first of the items was uploaded, in milliseconds since 1970; Infinity where the site tells of none. */
+export function getFirstUpload(db: Database, agencyId: string, sourceIds: readonly string[]): number {
+  const dates = db.prepare<[string, string], string | null>(SELECT_UPLOAD_DATES).pluck();
+  const times = dates.all(agencyId, JSON.stringify(sourceIds)).map(date => valueToTimestamp(date) ?? Infinity);
+  return times.reduce((first, time) => Math.min(first, time), Infinity);
 }
 
 /** The number of rows in each status; of one kind of items when it is given. */

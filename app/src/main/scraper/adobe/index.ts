@@ -1,5 +1,5 @@
 export { getAccountSummary } from './accountSummary.ts';
 export { getEarnings } from './earnings.ts';
-export { getAssetDetails } from './portfolio.ts';
+export { getAssetDetails, openItemLists } from './portfolio.ts';
 export { getPortfolio } from './portfolioCounts.ts';
 export { recordOnlineSubmissions as recordSubmissions, syncAdobeSubmissions as syncSubmissions } from './submissions.ts';

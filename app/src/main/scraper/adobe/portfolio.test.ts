@@ -47,9 +47,9 @@ test('a page that lacks an item is not the last one, and one without its items n
   await assert.rejects(scan(createTestPage(() => createState([], 300)), [], true), /portfolio React data did not/);
 });
 
-test('a later scan ends with the first page that holds a known item', async () => {
+test('a later scan ends with the first page that brings nothing new', async () => {
   const page = createPortfolio(countDown(300), countDown(200), countDown(100));
-  assert.deepEqual(await scan(page, [150], true), [...countDown(300), ...countDown(200, 50), ...countDown(149, 49)]);
+  assert.deepEqual(await scan(page, [...countDown(299, 98), ...countDown(200)], true), [300, 201]);
   assert.equal(page.loads.length, 2);
 });
 

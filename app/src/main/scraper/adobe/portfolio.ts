@@ -1,7 +1,7 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { systemClock } from '../../common/clock.ts';
-import { info, warn } from '../../common/logger.ts';
 import type { AssetSyncState, RawAssetRecord } from '../../database/records.ts';
+import { createWholeRows, type ItemList, readNewItems, wholeItems, type WholeRow } from '../itemScan.ts';
 import { openPage } from '../openPage.ts';
 import type { AssetScanOptions } from '../readers.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
@@ -17,52 +17,34 @@ interface PortfolioPage {
 
 /** The items that the store lacks, newest first. */
 export async function getAssetDetails(
-  scrapeWindow: ScrapePage,
-  agency: AgencyConfig,
-  { knownAssetIds = new Set(), initialImportComplete = false }: Partial<AssetSyncState> = {},
-  { clock = systemClock, onProgress, onBatch }: AssetScanOptions = {},
+  scrapeWindow: ScrapePage, agency: AgencyConfig, syncState: Partial<AssetSyncState> = {}, options: AssetScanOptions = {},
 ): Promise<RawAssetRecord[]> {
-  const kind = initialImportComplete ? 'incremental asset synchronization' : 'complete initial asset import';
-  info(`[adobe] Starting ${kind}.`);
-  const heldItems: RawAssetRecord[] = [];
-  const metIds = new Set<string>();
-  let lastTotal = 0;
-  let newCount = 0;
-
-  for (let page = 1; ; page += 1) {
-    const { items, total } = await getPortfolioPage(scrapeWindow, agency, page, clock);
-    const unmetItems = items.filter(item => {
-      const id = String(item.id ?? '');
-      if (!id) warn(`[adobe] Asset without ID encountered on page ${page}.`);
-      if (!id || metIds.has(id)) return false;
-      metIds.add(id);
-      return true;
-    });
-    // Without new items it is a page that was read before: the paging can't be trusted, unless items that came online
-    // meanwhile have moved the list on.
-    if (items.length > 0 && unmetItems.length === 0 && total <= lastTotal) {
-      throw new Error(`Adobe returned duplicate portfolio content on page ${page}.`);
-    }
-    lastTotal = total;
-
-    const newItems = unmetItems.filter(({ id }) => !knownAssetIds.has(String(id)));
-    newCount += newItems.length;
-    if (!onBatch) heldItems.push(...newItems);
-    else if (newItems.length > 0) await onBatch(newItems);
-    onProgress?.(metIds.size, null);
-
-    // An interrupted first import can have left gaps anywhere, so the next one reads past what it saved.
-    const hasReachedKnown = initialImportComplete && items.some(({ id }) => knownAssetIds.has(String(id)));
-    // A page can lack an item that the site counts, and others still follow.
-    const isLastPage = items.length === 0 || (items.length < pageSize && page * pageSize >= total);
-    if (isLastPage || hasReachedKnown) {
-      info(`[adobe] Found ${newCount} new asset(s).`);
-      return heldItems;
-    }
-  }
+  return readNewItems(await openItemLists(scrapeWindow, agency, options.clock), syncState, options);
 }
 
-export function getPortfolioPage(
+/** One list of all online items, by upload day. */
+export async function openItemLists(
+  scrapeWindow: ScrapePage, agency: AgencyConfig, clock = systemClock,
+): Promise<ItemList<WholeRow>[]> {
+  return [{
+    site,
+    clock,
+    hasOwnPace: true,
+    readPage: async page => {
+      const { items, total } = await getPortfolioPage(scrapeWindow, agency, page, clock);
+      return {
+        rows: createWholeRows(site, items),
+        // An empty page is the end, whatever the site counts. And a page can lack an item while others still follow.
+        total: items.length > 0 ? total : null,
+        isLast: items.length < pageSize && page * pageSize >= total,
+      };
+    },
+    describeRepeat: page => `Adobe returned duplicate portfolio content on page ${page}.`,
+    ...wholeItems,
+  }];
+}
+
+function getPortfolioPage(
   scrapeWindow: ScrapePage, agency: AgencyConfig, page: number, clock = systemClock,
 ): Promise<PortfolioPage> {
   const list = (agency.portfolioUrl ?? '/portfolio').replace(/\/$/, '');

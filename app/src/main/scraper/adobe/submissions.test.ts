@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
+import { DAY_MS } from '../../../shared/calendar.ts';
+import { getAgency } from '../../agencies/agencies.ts';
 import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
 import { createTestClock } from '../testClock.ts';
@@ -9,7 +11,7 @@ import { LIST_SOURCE, compareOpenCounts, normalizeRecord } from './submissionSta
 import { createTestPage } from './testPage.ts';
 
 /** Null: a page without its list. */
-type Lists = Partial<Record<'new' | 'review' | 'reminder' | 'rejected', RawAssetRecord[] | null>>;
+type Lists = Partial<Record<'new' | 'review' | 'reminder' | 'rejected' | 'online', RawAssetRecord[] | null>>;
 
 const db = openTestDatabase();
 const clock = createTestClock();
@@ -21,7 +23,7 @@ beforeEach(() => {
 
 function createLists(lists: Lists) {
   return createTestPage(({ pathname, searchParams }) => {
-    const status = Object.values(LIST_SOURCE).find(({ path }) => path === pathname)!.key;
+    const status = Object.values(LIST_SOURCE).find(({ path }) => path === pathname)?.key ?? 'online';
     if (lists[status] === null) return undefined;
     const items = lists[status] ?? [];
     const start = (Number(searchParams.get('page')) - 1) * 100;
@@ -36,7 +38,7 @@ function createLists(lists: Lists) {
 async function sync(lists: Lists, page = createLists(lists)) {
   await clock.sleep(60_000);
   const result = await syncAdobeSubmissions({
-    db, scrapeWindow: page, knownAssetIds: new Set(), agencyId: 'adobe', log: () => {}, clock,
+    db, scrapeWindow: page, agency: getAgency('adobe'), knownAssetIds: new Set(), agencyId: 'adobe', log: () => {}, clock,
   });
   return { ...result, rejectedPages: page.loads.filter(({ pathname }) => pathname === '/uploads/rejected').length };
 }
@@ -63,6 +65,21 @@ test('items follow their lists, and what left the open ones is rejected or gone'
 
   recordOnlineSubmissions(db, 'adobe', [{ id: 1 }, { title: 'without an id' }]);
   assert.deepEqual(readStatuses()[1], ['online', 'gone']);
+});
+
+test('what was accepted late is found between older items, and the search ends at its upload day', async () => {
+  const day = (number: number) => ({ creationDate: Date.UTC(2026, 0, 1) + number * DAY_MS });
+  const items = createItems(900, 500).map((item, index) => ({ ...item, ...day(500 - index) }));
+  const [accepted, deleted] = [{ id: 2, ...day(290) }, { id: 1, ...day(289) }];
+  await sync({ review: [accepted, deleted] });
+  const page = createLists({ online: [...items.slice(0, 210), accepted, ...items.slice(210)] });
+  const { resolvedAssets, gone } = await sync({}, page);
+  assert.deepEqual([resolvedAssets, gone], [[accepted], 1]);
+  assert.deepEqual(readStatuses(), { 2: ['online', 'in_review'], 1: ['gone', 'in_review'] });
+  const countPages = () => page.loads.filter(({ pathname }) => pathname === '/portfolio').length;
+  assert.equal(countPages(), 3);
+  await sync({}, page);
+  assert.equal(countPages(), 3, 'what was not there is not looked for again');
 });
 
 test('the rejected list is read to its end once, then only down to what is stored', async () => {

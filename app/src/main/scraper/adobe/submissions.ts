@@ -1,19 +1,20 @@
 import type { Database } from 'better-sqlite3';
 
-import type { AgencyId } from '../../../shared/agencies.ts';
+import type { AgencyConfig, AgencyId } from '../../../shared/agencies.ts';
 import { type Clock, systemClock } from '../../common/clock.ts';
 import {
-  type NormalizedSubmission, getSubmissionIds, getSubmissionStatusCounts,
+  type NormalizedSubmission, getFirstUpload, getSubmissionIds, getSubmissionStatusCounts,
 } from '../../database/assetDb/submissionsStore.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
+import { findItems } from '../itemScan.ts';
 import { openPage } from '../openPage.ts';
-import type { SubmissionSyncResult } from '../records.ts';
 import { getPauseMs } from '../requestKit.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import {
-  type FoundItems, type StatusLists, type StatusSyncContext, createItemRecorder, syncStatusLists,
+  type FoundItems, type StatusLists, type StatusSyncContext, type StatusSyncResult, createItemRecorder, syncStatusLists,
 } from '../statusSync.ts';
 import { findInState, LIST_RETRIES, type PageState, site } from './page.ts';
+import { openItemLists } from './portfolio.ts';
 import {
   type ListMeta, type ListPagination, type ListSource, type ListTotals, LIST_SOURCE, OPEN_SOURCES, OPEN_STATUSES, PAGE_SIZE,
   SUBMISSION_STATUS, buildListUrl, compareOpenCounts, normalizeRecord, readListMeta,
@@ -88,9 +89,9 @@ export function createAdobeReader(scrapeWindow: ScrapePage, options: Partial<Clo
 
 /** Brings the stored submissions in line with the site's lists. */
 export async function syncAdobeSubmissions(
-  context: StatusSyncContext & { scrapeWindow: ScrapePage },
-): Promise<SubmissionSyncResult> {
-  const { db, scrapeWindow, agencyId, log, clock = systemClock } = context;
+  context: StatusSyncContext & { scrapeWindow: ScrapePage; agency: AgencyConfig },
+): Promise<StatusSyncResult> {
+  const { db, scrapeWindow, agency, agencyId, log, clock = systemClock } = context;
   const reader = createAdobeReader(scrapeWindow, clock);
   const totals: ListTotals = {};
 
@@ -113,9 +114,15 @@ export async function syncAdobeSubmissions(
   }
 
   async function findMissing(sourceIds: string[]): Promise<FoundItems> {
-    const submissions = await findRejected(reader, new Set(sourceIds));
-    log(`[adobe] ${submissions.length} of ${sourceIds.length} item(s) that left the open lists were found as rejected.`);
-    return { submissions };
+    const lists = await openItemLists(scrapeWindow, agency, clock);
+    const assets = await findItems(lists, new Set(sourceIds), getFirstUpload(db, agencyId, sourceIds));
+    const online = assets.map(normalizeOnlineItem);
+    const onlineIds = new Set(online.map(({ sourceId }) => sourceId));
+    const otherIds = new Set(sourceIds.filter(id => !onlineIds.has(id)));
+    const rejected = otherIds.size > 0 ? await findRejected(reader, otherIds) : [];
+    log(`[adobe] Of ${sourceIds.length} item(s) that left the open lists, ${online.length} are online `
+      + `and ${rejected.length} rejected.`);
+    return { submissions: [...online, ...rejected], assets };
   }
 
   const result = await syncStatusLists(context, {
@@ -125,7 +132,11 @@ export async function syncAdobeSubmissions(
   return { ...result, warnings: [...result.warnings, ...differences], totals };
 }
 
-export const recordOnlineSubmissions = createItemRecorder(item => normalizeRecord(item, 'portfolio'));
+export const recordOnlineSubmissions = createItemRecorder(normalizeOnlineItem);
+
+function normalizeOnlineItem(item: RawAssetRecord): NormalizedSubmission {
+  return normalizeRecord(item, 'portfolio');
+}
 
 /** Runs in the page. */
 function pickList({ content = null, contentMeta = null, view }: PageState): ListPage {

@@ -43,6 +43,6 @@ test('an item is what its details and its row tell', () => {
   assert.deepEqual(buildRecord(item, row), {
     sourceId: '5', title: null, description: null, filename_orig: 'Depositphotos_5_heron.jpg', type: 'image', status: null,
     width: null, height: null, isEditorial: true, keywords: ['bird'], thumbnail: '/5.jpg', itemUrl: `${site.origin}/5`,
-    onlineDate: '2026-06-05', views: 1204, downloads: 12, earned: 3.6, revenueShare: null,
+    onlineDate: '2026-06-05', views: 1204, downloads: 12, earned: 3.6, revenueShare: null, listTitle: 'Heron',
   });
 });

@@ -27,10 +27,15 @@ interface ListRow {
 
 /** The items that the store lacks, newest first in each type. */
 export async function getAssetDetails(
-  scrapeWindow: ScrapePage, _agency: AgencyConfig, syncState: Partial<AssetSyncState> = {},
-  options: AssetScanOptions = {},
+  scrapeWindow: ScrapePage, agency: AgencyConfig, syncState: Partial<AssetSyncState> = {}, options: AssetScanOptions = {},
 ): Promise<RawAssetRecord[]> {
-  const { clock = systemClock } = options;
+  return readNewItems(await openItemLists(scrapeWindow, agency, options.clock), syncState, options);
+}
+
+/** A list for each type that has files. */
+export async function openItemLists(
+  scrapeWindow: ScrapePage, _agency: AgencyConfig, clock = systemClock,
+): Promise<ItemList<ListRow>[]> {
   await openPage(scrapeWindow, site, {
     step: 'online list tabs',
     address: '/files.html',
@@ -40,18 +45,34 @@ export async function getAssetDetails(
     clock,
   });
   const tabs = await inPage(scrapeWindow, readTypeTabs, TYPE_TABS);
-  const lists = TYPES.flatMap(type => {
+  return TYPES.flatMap(type => {
     const count = readCountOfType(tabs, type);
     return count ? createItemList(scrapeWindow, type, count, clock) : [];
   });
-  return readNewItems(lists, syncState, options);
 }
 
-export function buildRecord(item: SiteItem, { id, cells, thumb, type }: ListRow): RawAssetRecord {
+export function buildRecord(item: SiteItem, row: ListRow): RawAssetRecord {
+  const { id, cells: [, title], type } = row;
+  const record = buildItemRecord(item, id);
+  return {
+    ...record,
+    type: item.type || type,
+    ...readFigures(row),
+    // A later reading of the list then tells whether the title has changed since.
+    ...(title !== record.title && { listTitle: title }),
+  };
+}
+
+/** The stored record with what the list says now. */
+export function updateRecord(stored: RawAssetRecord, row: ListRow): RawAssetRecord {
+  const [, title] = row.cells;
+  const isSameTitle = title === (stored.listTitle ?? stored.title);
+  return { ...stored, ...readFigures(row), ...(!isSameTitle && { title }) };
+}
+
+function readFigures({ cells, thumb }: ListRow): RawAssetRecord {
   const [, , onlineDate = '', views = '', downloads = '', earned = '', revenueShare = ''] = cells;
   return {
-    ...buildItemRecord(item, id),
-    type: item.type || type,
     thumbnail: thumb,
     onlineDate: readSiteDay(onlineDate),
     views: readAmount(views, 'point'),
@@ -85,6 +106,7 @@ function createItemList(scrapeWindow: ScrapePage, type: string, firstCount: numb
   return {
     site,
     type,
+    clock,
     readPage: async (page, rowsBefore) => {
       const { rows, tabs } = await readRows(scrapeWindow, type, page, clock);
       count = readCountOfType(tabs, type) ?? count;
@@ -98,6 +120,7 @@ function createItemList(scrapeWindow: ScrapePage, type: string, firstCount: numb
       const items = await readTogether(rows, ({ id }) => readItem(scrapeWindow, id, clock));
       return items.flatMap((item, index) => (item ? [buildRecord(item, rows[index]!)] : []));
     },
+    update: updateRecord,
   };
 }
 

@@ -149,7 +149,7 @@ export async function syncSubmissions(
   }
 
   return syncStatusLists(context, {
-    siteName: site.name, openStatuses: OPEN_STATUSES, readLists, findMissing, findsOnlineItems: true,
+    siteName: site.name, openStatuses: OPEN_STATUSES, readLists, findMissing,
   });
 }
 

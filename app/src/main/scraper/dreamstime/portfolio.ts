@@ -20,38 +20,28 @@ const ITEM_CONCURRENCY = 5;
 
 /** The items that the store lacks, newest first. */
 export async function getAssetDetails(
-  scrapeWindow: ScrapeWindow, _agency: AgencyConfig, syncState: Partial<AssetSyncState> = {},
+  scrapeWindow: ScrapeWindow, agency: AgencyConfig, syncState: Partial<AssetSyncState> = {},
   options: AssetScanOptions = {},
 ): Promise<RawAssetRecord[]> {
-  const { clock = systemClock } = options;
-  await loadPage(scrapeWindow, {
-    step: 'online list',
-    address: LIST_PATH,
-    // The portfolio's counts have just left it there.
-    isOpen: scrapeWindow.getUrl() === site.origin + LIST_PATH,
-    proof: LIST,
-    clock,
-  });
-
+  const [list] = await openItemLists(scrapeWindow, agency, options.clock);
   let counted: { read: number; total: number | null } = { read: 0, total: null };
   const unclear = { names: 0, flags: 0 };
-  const list: ItemList<ListRow> = {
-    site,
+  const countedList: ItemList<ListRow> = {
+    ...list,
     readPage: async (page, rowsBefore) => {
-      const { rows, total, pages } = await readListPage(scrapeWindow, page, clock);
-      counted = { read: rowsBefore + rows.length, total };
-      return { rows, total, isLast: pages === null ? rows.length < ITEMS_PER_PAGE : page >= pages };
+      const shown = await list.readPage(page, rowsBefore);
+      counted = { read: rowsBefore + shown.rows.length, total: shown.total };
+      return shown;
     },
-    groupSize: ITEM_CONCURRENCY,
     readItems: async rows => {
-      const items = await readItems(scrapeWindow, rows, clock);
+      const items = await list.readItems(rows);
       unclear.names += items.filter(item => item.filename_orig === null).length;
       unclear.flags += items.filter(item => item.isEditorial === null).length;
       return items;
     },
   };
   try {
-    const items = await readNewItems([list], syncState, options);
+    const items = await readNewItems([countedList], syncState, options);
     const { read, total } = counted;
     // Later scans end long before.
     if (!syncState.initialImportComplete && total !== null && read !== total) {
@@ -64,6 +54,31 @@ export async function getAssetDetails(
     }
     if (unclear.flags > 0) warn(`[dreamstime] ${unclear.flags} item(s) have an editorial flag that could not be read.`);
   }
+}
+
+/** One list of all online items, the highest number first. */
+export async function openItemLists(
+  scrapeWindow: ScrapeWindow, _agency: AgencyConfig, clock = systemClock,
+): Promise<[ItemList<ListRow>]> {
+  await loadPage(scrapeWindow, {
+    step: 'online list',
+    address: LIST_PATH,
+    // The portfolio's counts have just left it there.
+    isOpen: scrapeWindow.getUrl() === site.origin + LIST_PATH,
+    proof: LIST,
+    clock,
+  });
+  return [{
+    site,
+    clock,
+    readPage: async page => {
+      const { rows, total, pages } = await readListPage(scrapeWindow, page, clock);
+      return { rows, total, isLast: pages === null ? rows.length < ITEMS_PER_PAGE : page >= pages };
+    },
+    groupSize: ITEM_CONCURRENCY,
+    readItems: rows => readItems(scrapeWindow, rows, clock),
+    update: (stored, row) => ({ ...stored, ...readRow(row) }),
+  }];
 }
 
 /**
@@ -104,24 +119,30 @@ export async function findOnlineItems(
 }
 
 export function buildRecord(
-  { id, title, url, thumb, meta, info }: ListRow, { filename, description }: ItemDetails, details: RawAssetRecord,
+  row: ListRow, { filename, description }: ItemDetails, details: RawAssetRecord,
 ): RawAssetRecord {
+  return {
+    sourceId: row.id,
+    filename_orig: filename,
+    ...readRow(row),
+    ...details,
+    // The statistics cut it short.
+    description: details.description ?? description,
+  };
+}
+
+function readRow({ title, url, thumb, meta, info }: ListRow): RawAssetRecord {
   const date = String.raw`\s*(\d{1,2} [a-z]+ \d{4})`;
   const [, uploaded = '', online = ''] = new RegExp(`Uploaded:${date}.*online since:${date}`, 'i').exec(info) ?? [];
   const readNumber = (match: RegExpExecArray | null): number | null => (match ? readCount(match[1]!) : null);
   return {
-    sourceId: id,
     title,
-    filename_orig: filename,
     thumbnail: thumb,
     uploadDate: readSiteDay(uploaded),
     onlineDate: readSiteDay(online),
     downloads: readNumber(/([\d.,]+)\s+downloads?\b/i.exec(meta)),
     level: readNumber(/level\s*(\d+)/i.exec(meta)),
     itemUrl: url,
-    ...details,
-    // The statistics cut it short.
-    description: details.description ?? description,
   };
 }
 

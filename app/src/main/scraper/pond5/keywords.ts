@@ -72,7 +72,8 @@ function addKeywords(asset: RawAssetRecord, { keywords }: Answer): void {
   asset.keywords = toText(keywords).split(',').map(keyword => keyword.trim()).filter(Boolean);
 }
 
-function isCut(description: unknown): boolean {
+/** The tables end a long description in dots. */
+export function isCut(description: unknown): boolean {
   return toText(description).endsWith('...');
 }
 

@@ -38,11 +38,11 @@ async function scan(page: ReturnType<typeof createUploads>, knownIds: number[], 
   return items.map(({ sourceId }) => Number(sourceId));
 }
 
-test('a first import reads every page, a later scan ends with the first that holds a known item', async () => {
+test('a first import reads every page, a later scan ends with the first that brings nothing new', async () => {
   const pages = [[9, 8, 7], [7, 6, 5], [4]];
   assert.deepEqual(await scan(createUploads(pages), [8, 5], false), [9, 7, 6, 4]);
   const later = createUploads(pages);
-  assert.deepEqual(await scan(later, [6, 4], true), [9, 8, 7, 5]);
+  assert.deepEqual(await scan(later, [7, 6, 5, 4], true), [9, 8]);
   assert.deepEqual(later.loads.map(({ search }) => search), ['?page=my_uploads', '?at_page=1']);
   assert.deepEqual(await scan(createUploads([[]]), [], false), []);
 });

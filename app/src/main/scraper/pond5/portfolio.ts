@@ -1,10 +1,10 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { systemClock } from '../../common/clock.ts';
 import type { AssetSyncState, RawAssetRecord } from '../../database/records.ts';
-import { readNewItems } from '../itemScan.ts';
+import { type ItemList, type ItemRow, readNewItems } from '../itemScan.ts';
 import type { AssetScanOptions } from '../readers.ts';
 import type { ScrapeWindow } from '../scrapeWindow.ts';
-import { enrichAssetsWithRemoteMetadata } from './keywords.ts';
+import { enrichAssetsWithRemoteMetadata, isCut } from './keywords.ts';
 import { site } from './page.ts';
 import { ONLINE_FILTER } from './submissionStatus.ts';
 import { readUploads, type UploadsPage } from './uploadsPage.ts';
@@ -12,15 +12,28 @@ import { readUploads, type UploadsPage } from './uploadsPage.ts';
 /** So many items get their keywords before they are handed over. */
 const GROUP_SIZE = 50;
 
+interface UploadRow extends ItemRow {
+  asset: RawAssetRecord;
+}
+
 /** The items that the store lacks, newest first. */
 export async function getAssetDetails(
-  scrapeWindow: ScrapeWindow, _agency: AgencyConfig, syncState: Partial<AssetSyncState> = {}, options: AssetScanOptions = {},
+  scrapeWindow: ScrapeWindow, agency: AgencyConfig, syncState: Partial<AssetSyncState> = {}, options: AssetScanOptions = {},
 ): Promise<RawAssetRecord[]> {
-  const { clock = systemClock } = options;
-  const pages = readUploads(scrapeWindow, ONLINE_FILTER, clock);
-  return readNewItems([{
+  return readNewItems(await openItemLists(scrapeWindow, agency, options.clock), syncState, options);
+}
+
+export async function openItemLists(
+  scrapeWindow: ScrapeWindow, _agency: AgencyConfig, clock = systemClock,
+): Promise<ItemList<UploadRow>[]> {
+  let pages = readUploads(scrapeWindow, ONLINE_FILTER, clock);
+  let nextPage = 1;
+  return [{
     site,
-    readPage: async () => {
+    clock,
+    readPage: async page => {
+      if (page !== nextPage) pages = readUploads(scrapeWindow, ONLINE_FILTER, clock, page);
+      nextPage = page + 1;
       const { value } = await pages.next() as IteratorYieldResult<UploadsPage>;
       const { assets, nextPageUrl } = value;
       const rows = assets.map(asset => ({ id: String(asset.sourceId), asset }));
@@ -28,5 +41,8 @@ export async function getAssetDetails(
     },
     groupSize: GROUP_SIZE,
     readItems: rows => enrichAssetsWithRemoteMetadata(scrapeWindow, rows.map(({ asset }) => asset), clock),
-  }], syncState, options);
+    update: (stored, { asset }) => {
+      return { ...stored, ...asset, ...(isCut(asset.description) && { description: stored.description }) };
+    },
+  }];
 }

@@ -88,7 +88,7 @@ export async function syncPond5Submissions(
 
   try {
     return await syncStatusLists(context, {
-      siteName: 'Pond5', openStatuses: OPEN_STATUSES, readLists, findMissing, findsOnlineItems: true,
+      siteName: 'Pond5', openStatuses: OPEN_STATUSES, readLists, findMissing,
     });
   } finally {
     await reader.restoreOnline().catch((error: Error) => {

@@ -44,13 +44,23 @@ interface UploadsTexts {
   links: string[];
 }
 
-/** The pages of the list that one status filter shows, newest items first. */
-export async function* readUploads(window: ScrapeWindow, status: string, clock: Clock): AsyncGenerator<UploadsPage> {
+/** The pages of the list that one status filter shows, newest items first; from the given one on, if it has so many. */
+export async function* readUploads(
+  window: ScrapeWindow, status: string, clock: Clock, firstPage = 1,
+): AsyncGenerator<UploadsPage> {
+  const openListPage = (link: string): Promise<UploadsPage> => {
+    const address = requireOwnAddress(site, 'uploads page', link);
+    return openPage(window, site, { ...createListRequest(window, status, clock), address });
+  };
   let page = await openUploads(window, status, clock);
+  if (firstPage > 1 && page.nextPageUrl) {
+    const link = new URL(page.nextPageUrl);
+    link.searchParams.set('at_page', String(firstPage - 1));
+    page = await openListPage(link.href);
+  }
   yield page;
   while (page.nextPageUrl) {
-    const address = requireOwnAddress(site, 'uploads page', page.nextPageUrl);
-    page = await openPage(window, site, { ...createListRequest(window, status, clock), address });
+    page = await openListPage(page.nextPageUrl);
     yield page;
   }
 }

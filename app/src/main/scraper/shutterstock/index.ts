@@ -1,6 +1,6 @@
 export { getAccountSummary } from './accountSummary.ts';
 export { getEarnings } from './earnings.ts';
-export { getAssetDetails } from './portfolio.ts';
+export { getAssetDetails, openItemLists } from './portfolio.ts';
 export { getPortfolio } from './portfolioCounts.ts';
 export { saveShutterstockPages } from './savePages.ts';
 export {

@@ -2,7 +2,6 @@ import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
 import { getAgency } from '../../agencies/agencies.ts';
-import type { RawAssetRecord } from '../../database/records.ts';
 import { createTestClock } from '../testClock.ts';
 import type { TestPage } from '../testPage.ts';
 import { buildAccountSummary } from './accountSummary.ts';
@@ -49,24 +48,16 @@ test('a first import reads both lists to their end, and gives the new items of b
   ]);
 });
 
-test('a later scan ends each list with the first page that holds a known item', async () => {
+test('a later scan ends each list with the first page that brings nothing new', async () => {
   const page = createCatalogue({ photo: [[9, 7], [5, 3], [2]], video: [[8]] });
-  assert.deepEqual(await scan(page, [7], true), [9, 8]);
-  assert.equal(page.loads.length, 2);
+  assert.deepEqual(await scan(page, [7, 5, 3], true), [9, 8]);
+  assert.equal(page.loads.length, 3);
 });
 
 test('without a usable total the list goes on until a page is empty', async () => {
   for (const total of [null, 0]) {
     assert.deepEqual(await scan(createCatalogue({ photo: [[9], [7]] }, { total }), [], false), [9, 7]);
   }
-});
-
-test('each page is handed over as it is read', async () => {
-  const batches: RawAssetRecord[][] = [];
-  const onBatch = (batch: RawAssetRecord[]): void => { batches.push(batch); };
-  const page = createCatalogue({ photo: [[9, 7], [5]] });
-  const items = await getAssetDetails(page, agency, {}, { onBatch, clock: createTestClock() });
-  assert.deepEqual([items, batches.map(batch => batch.map(({ id }) => id))], [[], [[9, 7], [5]]]);
 });
 
 for (const [pages, changes, message] of [

@@ -1,8 +1,8 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { type Clock, systemClock } from '../../common/clock.ts';
-import { info, warn } from '../../common/logger.ts';
 import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
 import type { AssetSyncState, RawAssetRecord } from '../../database/records.ts';
+import { createWholeRows, type ItemList, readNewItems, wholeItems, type WholeRow } from '../itemScan.ts';
 import { openPage } from '../openPage.ts';
 import type { AssetScanOptions } from '../readers.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
@@ -19,57 +19,37 @@ interface CataloguePage {
 
 /** The items that the store lacks, newest first. */
 export async function getAssetDetails(
-  scrapeWindow: ScrapePage,
-  _agency: AgencyConfig,
-  { knownAssetIds = new Set(), initialImportComplete = false }: Partial<AssetSyncState> = {},
-  { clock = systemClock, onProgress, onBatch }: AssetScanOptions = {},
+  scrapeWindow: ScrapePage, agency: AgencyConfig, syncState: Partial<AssetSyncState> = {}, options: AssetScanOptions = {},
 ): Promise<RawAssetRecord[]> {
-  const heldItems: RawAssetRecord[] = [];
-  const metIds = new Set<string>();
-  for (const kind of ['photo', 'video'] as const) await scanList(kind);
-  return heldItems.sort((a, b) => getUploadTime(b) - getUploadTime(a));
+  const items = await readNewItems(await openItemLists(scrapeWindow, agency, options.clock), syncState, options);
+  return items.sort((a, b) => getUploadTime(b) - getUploadTime(a));
+}
 
-  async function scanList(kind: MediaKind): Promise<void> {
-    const signatures = new Set<string>();
-    let pageSize = 0;
-    let lastTotal = 0;
-    let newCount = 0;
-    for (let page = 1; ; page += 1) {
+/** The two lists of the catalogue, by upload day. */
+export async function openItemLists(
+  scrapeWindow: ScrapePage, _agency: AgencyConfig, clock = systemClock,
+): Promise<ItemList<WholeRow>[]> {
+  return (['photo', 'video'] as const).map(kind => ({
+    site,
+    type: kind,
+    clock,
+    hasOwnPace: true,
+    readPage: async (page, rowsBefore) => {
       const { items, total } = await loadPortfolioPage(scrapeWindow, kind, page, clock);
       if (page === 1 && items.length === 0 && total) {
         throw new Error(`Shutterstock reports ${total} ${kind} assets but page 1 is empty.`);
       }
-      // Items that came online meanwhile can have moved the list on by a whole page.
-      const signature = items.map(({ id }) => id).join('|');
-      if (items.length > 0 && signatures.has(signature) && (total ?? 0) <= lastTotal) {
-        throw new Error(`Shutterstock returned a repeated ${kind} page at page ${page}.`);
-      }
-      signatures.add(signature);
-      lastTotal = total ?? 0;
-
-      const newItems = items.filter(takeNew);
-      newCount += newItems.length;
-      if (!onBatch) heldItems.push(...newItems);
-      else if (newItems.length > 0) await onBatch(newItems);
-      onProgress?.(metIds.size, null);
-
-      // An interrupted first import can have left gaps anywhere, so the next one reads past what it saved.
-      const hasReachedKnown = initialImportComplete && items.some(({ id }) => knownAssetIds.has(String(id)));
-      pageSize ||= items.length;
-      const isLastPage = items.length === 0 || (total && page * pageSize >= total);
-      if (!hasReachedKnown && !isLastPage) continue;
-      info(`[shutterstock] ${kind} synchronization complete: ${newCount} new assets`);
-      return;
-    }
-  }
-
-  function takeNew(item: RawAssetRecord): boolean {
-    const id = String(item.id ?? '');
-    if (!id) warn('[shutterstock] Skipping asset without ID:', item);
-    if (!id || metIds.has(id)) return false;
-    metIds.add(id);
-    return !knownAssetIds.has(id);
-  }
+      const pageSize = Math.max(items.length, Math.ceil(rowsBefore / (page - 1 || 1)));
+      return {
+        rows: createWholeRows(site, items),
+        // An empty page is the end, whatever the site counts.
+        total: items.length > 0 ? total : null,
+        isLast: Boolean(total && page * pageSize >= total),
+      };
+    },
+    describeRepeat: page => `Shutterstock returned a repeated ${kind} page at page ${page}.`,
+    ...wholeItems,
+  }));
 }
 
 function loadPortfolioPage(

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
+import { getAgency } from '../../agencies/agencies.ts';
 import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
 import { createTestClock } from '../testClock.ts';
@@ -24,6 +25,9 @@ const none = {
   correctionNeeded: 0,
 };
 
+/** The items that are online. */
+let catalogue: RawAssetRecord[] = [];
+
 /** A sync a minute later. The lists are answered by `answer`, which gets what was asked for. */
 async function sync(photos: Counts, answer: Answer = () => assert.fail('nothing to ask for'), videos: Counts = {}) {
   await clock.sleep(60_000);
@@ -34,11 +38,17 @@ async function sync(photos: Counts, answer: Answer = () => assert.fail('nothing 
     const { status = 200, retryAfter = null, body } = answer(new URL(path, 'https://site.example').searchParams);
     return { status, headers: { get: () => retryAfter }, text: async () => JSON.stringify(body) };
   };
-  const scrapeWindow = createTestPage(() => ({ fetch, AbortSignal }));
+  const scrapeWindow = createTestPage(({ pathname }) => {
+    const items = catalogue.filter(({ mediaType }) => pathname.endsWith(`/${mediaType}`));
+    const state = { data: { data: items, totalCount: items.length }, sortOrder: 'newest' };
+    const textContent = JSON.stringify({ props: { pageProps: state } });
+    return { fetch, AbortSignal, document: { getElementById: () => ({ textContent }), querySelector: () => null } };
+  });
   await scrapeWindow.load('https://site.example');
   const accountSummary = { contentStatusData: { images: { ...none, ...photos }, videos: { ...none, ...videos } } };
   const result = await syncShutterstockSubmissions({
-    db, scrapeWindow, agencyId: 'shutterstock', knownAssetIds: new Set(), accountSummary, log: () => {}, clock,
+    db, scrapeWindow, agency: getAgency('shutterstock'), agencyId: 'shutterstock', knownAssetIds: new Set(), accountSummary,
+    log: () => {}, clock,
   });
   return { ...result, asked, pauses: [...clock.pauses] };
 }
@@ -70,6 +80,16 @@ test('only lists that hold something are asked for, and what left the open ones 
   assert.deepEqual(warnings, ['Shutterstock photo: 0 not-submitted items stored, dashboard says 1.']);
   assert.deepEqual(readStatuses(), { 1: ['pending', 'not_submitted'] });
   assert.equal((await sync({})).gone, 1);
+});
+
+test('what the site calls approved, or no longer lists, is looked for in the catalogue', async () => {
+  await sync({ pendingApproval: 3 }, list(createItems(1, 3)));
+  const online = { mediaType: 'photo', status: 'approved', uploadedDate: '2026-01-05' };
+  catalogue = [{ id: '1', originalFilename: '1.jpg', ...online }, { id: '2', originalFilename: '2.jpg', ...online }];
+  const { resolvedAssets, gone } = await sync({ recentlyReviewed: 1 }, list(createItems(1, 1, { status: 'Approved' })));
+  assert.deepEqual([resolvedAssets, gone], [catalogue, 1]);
+  assert.deepEqual(readStatuses(), { 1: ['approved', 'pending'], 2: ['approved', 'pending'], 3: ['gone', 'pending'] });
+  catalogue = [];
 });
 
 test('a list is read to its end, in pages and at a visitor\'s pace', async () => {

@@ -1,18 +1,21 @@
 import type { Database } from 'better-sqlite3';
 
-import type { AgencyId } from '../../../shared/agencies.ts';
+import type { AgencyConfig, AgencyId } from '../../../shared/agencies.ts';
 import { type Clock, systemClock } from '../../common/clock.ts';
 import {
-  type NormalizedSubmission, changeSubmissionId, getSubmissionsByStatus, getSubmissionStatusCounts,
+  type NormalizedSubmission, changeSubmissionId, getFirstUpload, getSubmissionsByStatus, getSubmissionStatusCounts,
 } from '../../database/assetDb/submissionsStore.ts';
 import type { AccountSummary, RawAssetRecord } from '../../database/records.ts';
-import type { SubmissionSyncResult } from '../records.ts';
+import { findItems } from '../itemScan.ts';
 import { getPauseMs, getRetryDelayMs, isRetryableStatus, requestJson } from '../requestKit.ts';
 import { ERROR_KIND, GettyScrapeError } from '../scrapeError.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { createConnectionError } from '../siteError.ts';
-import { type StatusLists, type StatusSyncContext, createItemRecorder, syncStatusLists } from '../statusSync.ts';
+import {
+  type FoundItems, type StatusLists, type StatusSyncContext, type StatusSyncResult, createItemRecorder, syncStatusLists, toSubmissions,
+} from '../statusSync.ts';
 import { site } from './page.ts';
+import { openItemLists } from './portfolio.ts';
 import {
   type ListSource, type MediaKind, type StatusCounts, LIST_SOURCE, OPEN_STATUSES, PAGE_SIZE, SUBMISSION_STATUS,
   buildListPath, compareOpenCounts, normalizeRecord, parseContentStatusCounts, planListFetches,
@@ -36,9 +39,9 @@ export class ShutterstockScrapeError extends GettyScrapeError {
 
 /** Brings the stored submissions in line with the site's lists. */
 export async function syncShutterstockSubmissions(
-  context: StatusSyncContext & { scrapeWindow: ScrapePage; accountSummary: AccountSummary },
-): Promise<SubmissionSyncResult> {
-  const { db, scrapeWindow, agencyId, accountSummary, log, clock = systemClock } = context;
+  context: StatusSyncContext & { scrapeWindow: ScrapePage; agency: AgencyConfig; accountSummary: AccountSummary },
+): Promise<StatusSyncResult> {
+  const { db, scrapeWindow, agency, agencyId, accountSummary, log, clock = systemClock } = context;
   const counts = readStatusCounts(accountSummary.contentStatusData);
 
   async function readLists(): Promise<StatusLists> {
@@ -60,7 +63,16 @@ export async function syncShutterstockSubmissions(
     return lists;
   }
 
-  const result = await syncStatusLists(context, { siteName: site.name, openStatuses: OPEN_STATUSES, readLists });
+  async function findMissing(sourceIds: string[]): Promise<FoundItems> {
+    const lists = await openItemLists(scrapeWindow, agency, clock);
+    const assets = await findItems(lists, new Set(sourceIds), getFirstUpload(db, agencyId, sourceIds));
+    log(`[shutterstock] ${assets.length} of ${sourceIds.length} item(s) that left the open lists are online.`);
+    return { submissions: toSubmissions(assets, normalizeCatalogItem), assets };
+  }
+
+  const result = await syncStatusLists(context, {
+    siteName: site.name, openStatuses: OPEN_STATUSES, acceptedStatus: SUBMISSION_STATUS.APPROVED, readLists, findMissing,
+  });
   const differences = (['photo', 'video'] as const).flatMap(mediaKind => {
     return compareOpenCounts(getSubmissionStatusCounts(db, agencyId, mediaKind), counts[mediaKind], mediaKind);
   });
@@ -69,10 +81,12 @@ export async function syncShutterstockSubmissions(
   };
 }
 
-export const recordCatalogSubmissions = createItemRecorder(item => {
+export const recordCatalogSubmissions = createItemRecorder(normalizeCatalogItem);
+
+function normalizeCatalogItem(item: RawAssetRecord): NormalizedSubmission {
   const mediaKind = String(item.mediaType).toLowerCase() === 'video' ? 'video' : 'photo';
   return normalizeRecord({ ...item, status: item.status || 'approved' }, LIST_SOURCE.REVIEWED, mediaKind);
-});
+}
 
 /** Submitting an item gives it a new id: the row that it had before is moved there, so that it keeps its history. */
 export function moveRowsToLatestId(db: Database, agencyId: AgencyId, records: readonly NormalizedSubmission[]): number {
