@@ -8,6 +8,7 @@ import { saveAtOnce, saveInSlices, type Saver } from '../database/assetDb/slices
 import { inTransaction } from '../database/assetDb/transaction.ts';
 import type { PortfolioSnapshot, RawAssetRecord } from '../database/records.ts';
 import type { RefreshRun } from './runSteps.ts';
+import { notePortfolioCheck } from './scanSchedule.ts';
 
 export interface OnlineScan {
   portfolio: PortfolioSnapshot;
@@ -40,7 +41,10 @@ export async function scanOnlineItems(run: RefreshRun): Promise<OnlineScan> {
 
   if (isFirstImport) requireMostItems(agency, portfolio);
   inTransaction(db, () => {
-    if (isFirstImport) markInitialImportComplete(agency.id);
+    if (isFirstImport) {
+      markInitialImportComplete(agency.id);
+      notePortfolioCheck(db, agency.id, portfolio.total ?? null);
+    }
     markAssetSyncComplete(agency.id);
   });
   return { portfolio, assetDetails };

@@ -145,6 +145,16 @@ test('a failed status check costs a later refresh its completeness and a first b
   }
 });
 
+test('a check of the portfolio comes after the sales, and its failure costs only the completeness', async () => {
+  connect('adobe');
+  const openItemLists = () => { throw createConnectionError('Adobe Stock', 'ERR_TIMED_OUT'); };
+  const reader = createReader({ openItemLists });
+  assert.equal(((await refresh('adobe', reader)) as ScrapeSuccess).partial, undefined, 'a first import has just read all');
+  db.exec("DELETE FROM agency_run_state; DELETE FROM earnings");
+  const { partial, error } = (await refresh('adobe', reader)) as ScrapeSuccess;
+  assert.deepEqual([partial, error?.stage, countNormalized('earnings')], [true, 'portfolio-check', 1]);
+});
+
 test('a damaged database ends a refresh at once, and is no failure of the agency', async () => {
   connect('adobe', OLD_SCAN);
   const error = Object.assign(new Error('database disk image is malformed'), { code: 'SQLITE_CORRUPT' });

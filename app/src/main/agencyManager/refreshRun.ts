@@ -14,6 +14,7 @@ import { closeScrapeWindow, createScrapeWindow } from './agencyWindows.ts';
 import { fetchRateOfBalance } from './balanceRate.ts';
 import { scanOnlineItems } from './onlineScan.ts';
 import { clearAgencyProgress, createProgressReporter, sendToEveryWindow } from './progress.ts';
+import { checkPortfolio } from './portfolioCheck.ts';
 import type { RefreshRun } from './runSteps.ts';
 import { markSalesRead, readSales } from './salesRead.ts';
 import { shouldRefreshPortfolioAssets } from './scanSchedule.ts';
@@ -40,6 +41,7 @@ export async function scrapeAgencyUnlocked(agencyId: AgencyId, outside = surroun
 }
 
 export async function scrapeAgencyRun(agencyId: AgencyId, outside = surroundings): Promise<ScrapeResult> {
+  const startedAt = new Date().toISOString();
   const agency = getAgency(agencyId);
   const state = getAgencyState(agencyId);
   if (!state.enabled) return { success: false, message: t('scraper.loginRequired', { agency: agency.name }), state };
@@ -68,7 +70,7 @@ export async function scrapeAgencyRun(agencyId: AgencyId, outside = surroundings
   try {
     const reader = await outside.getScraper(agencyId);
     const isFirstBuild = !hasAgencyDatabase(state);
-    return await readAgency({ agency, reader, scrapeWindow, assetState, isFirstBuild, isScanDue, report });
+    return await readAgency({ startedAt, agency, reader, scrapeWindow, assetState, isFirstBuild, isScanDue, report });
   } catch (error) {
     if (isDamage(error)) throw error;
     logError(`[${agencyId}] Scrape failed:`, error);
@@ -104,6 +106,7 @@ async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
   const { withoutRate } = await normalizePendingEarnings(getDatabase(), { agencyId });
   await fetchRateOfBalance({ db: getDatabase() }, agencyId);
   markSalesRead(agencyId, sales);
+  await tolerate('portfolio-check', () => checkPortfolio(run), true);
 
   const missingRates = withoutRate > 0 && t('scraper.ratesMissing', { agency: name, count: withoutRate });
   const earningsProblem = [earnings.problem, missingRates].filter(Boolean).join(' ');
@@ -136,11 +139,11 @@ async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
    * Goes on to the sales when the step fails. But a first build is done only when every step of it succeeded, and a site
    * that is out of reach would keep the rest waiting too.
    */
-  async function tolerate(stage: string, step: () => Promise<void>): Promise<void> {
+  async function tolerate(stage: string, step: () => Promise<void>, areSalesRead = false): Promise<void> {
     try {
       await step();
     } catch (error) {
-      if (run.isFirstBuild || isOutOfReach(error) || isDamage(error)) throw error;
+      if (isDamage(error) || (!areSalesRead && (run.isFirstBuild || isOutOfReach(error)))) throw error;
       logError(`[${agencyId}] ${stage} failed; the sales are updated all the same:`, error);
       problems.push({ ...describeError(error), stage });
     }

@@ -6,6 +6,7 @@ import type { ProgressReporter } from './progress.ts';
 
 /** What every step of one run works with. */
 export interface RefreshRun {
+  startedAt: string;
   agency: AgencyConfig;
   reader: AgencyReader;
   scrapeWindow: ScrapeWindow;
