@@ -5,6 +5,7 @@ import {
   getDatabase, getEarningsSyncState, markEarningsSyncComplete, markInitialEarningsImportComplete, saveAssets,
   saveBalanceSnapshot, saveEarnings,
 } from '../database/assetDatabase.ts';
+import { findEarning } from '../database/assetDb/earningsStore.ts';
 import { addReadStretch } from '../database/assetDb/salesStretches.ts';
 import { saveAtOnce, saveInSlices } from '../database/assetDb/slices.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';
@@ -45,6 +46,7 @@ export async function readSales(
     accountSummary,
     onProgress: (current, total, month) => report('earnings', current, total, month),
     onStretch: isFirstImport ? saveStretch : undefined,
+    findStored: transactionId => findEarning(agencyId, { transactionId }),
     clock,
   });
   await saveSales(earnings);

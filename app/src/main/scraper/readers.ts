@@ -2,7 +2,9 @@ import type { Database } from 'better-sqlite3';
 
 import type { AgencyConfig, AgencyId } from '../../shared/agencies.ts';
 import type { Clock } from '../common/clock.ts';
-import type { AccountSummary, AssetSyncState, EarningsSyncState, PortfolioSnapshot, RawAssetRecord } from '../database/records.ts';
+import type {
+  AccountSummary, AssetSyncState, EarningsSyncState, PortfolioSnapshot, RawAssetRecord, RawEarningsTransaction,
+} from '../database/records.ts';
 import type { ItemList } from './itemScan.ts';
 import type { EarningsReadResult, SalesStretch, SubmissionSyncContext, SubmissionSyncResult } from './records.ts';
 import type { ScrapeWindow } from './scrapeWindow.ts';
@@ -43,6 +45,8 @@ export interface EarningsReadOptions {
    * returned again. A reader whose site has no such stretches never calls it.
    */
   onStretch?: (stretch: SalesStretch) => void | Promise<void>;
+  /** The stored transaction with this id, for a site that uses one id for several. */
+  findStored?: (transactionId: string) => RawEarningsTransaction | null;
   clock?: Clock;
 }
 

@@ -1,8 +1,9 @@
 import { info } from '../../common/logger.ts';
+import { prepareOnce } from '../normalization/preparedStatements.ts';
 import type { BalanceValue, EarningsSyncState, RawEarningsTransaction } from '../records.ts';
 import { getEarliestRawAssetCreationDate } from './assetsStore.ts';
 import { getDatabase } from './connection.ts';
-import { createEarningsTransactionKey, getTransactionSaleDate } from './helpers.ts';
+import { createEarningsTransactionKey, getTransactionSaleDate, isStructure, parseJson } from './helpers.ts';
 import { forgetReadStretches, getReadStretches } from './salesStretches.ts';
 import { inTransaction } from './transaction.ts';
 import { getUnreadSales } from './unreadSales.ts';
@@ -62,6 +63,13 @@ export function saveEarnings(agencyId: string, transactions: readonly RawEarning
     }
   });
   info(`[database] Saved ${transactions.length} raw ${agencyId} earnings transactions.`);
+}
+
+/** The stored record of the transaction, as it was last read. */
+export function findEarning(agencyId: string, transaction: RawEarningsTransaction): RawEarningsTransaction | null {
+  const stored = prepareOnce(getDatabase(), 'SELECT raw_json FROM earnings WHERE agency_id = ? AND transaction_key = ?');
+  const record = parseJson(stored.pluck().get(agencyId, createEarningsTransactionKey(transaction)));
+  return isStructure(record) ? record : null;
 }
 
 export function saveBalanceSnapshot(agencyId: string, balance: BalanceValue | null | undefined): void {

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
 import { getAgency } from '../../agencies/agencies.ts';
-import type { EarningsSyncState } from '../../database/records.ts';
+import type { EarningsSyncState, RawEarningsTransaction } from '../../database/records.ts';
 import type { SalesStretch } from '../records.ts';
 import { createTestClock } from '../testClock.ts';
 import { getEarnings, planYears } from './earnings.ts';
@@ -20,7 +20,10 @@ function createRow(created: string, receipt: string, item: string, amount = '$10
 }
 
 /** Statements by their path: "2026/0" is a year, "2026/03" a month. What is missing is no statement. */
-async function read(statements: Record<string, string[]>, syncState: Partial<EarningsSyncState> = {}) {
+async function read(
+  statements: Record<string, string[]>, syncState: Partial<EarningsSyncState> = {},
+  findStored?: (id: string) => RawEarningsTransaction | null, save = (_stretch: SalesStretch) => {},
+) {
   const asked: string[] = [];
   const page = createTestPage({ readChoices: () => [['USD'], ['', '2025', '2026']] }, path => {
     const [, period] = /csv\/(.*)$/.exec(path)!;
@@ -29,8 +32,11 @@ async function read(statements: Record<string, string[]>, syncState: Partial<Ear
     return rows ? { body: [HEADER, ...rows].join('\r\n') } : { body: '<!doctype html>' };
   });
   const stretches: SalesStretch[] = [];
-  const onStretch = (stretch: SalesStretch): void => { stretches.push(stretch); };
-  const options = { clock: createTestClock(), ...(!syncState.initialImportComplete && { onStretch }) };
+  const onStretch = (stretch: SalesStretch): void => {
+    stretches.push(stretch);
+    save(stretch);
+  };
+  const options = { clock: createTestClock(), findStored, ...(!syncState.initialImportComplete && { onStretch }) };
   const result = await getEarnings(page, getAgency('pond5'), syncState, options);
   return { asked: [...new Set(asked)], stretches, result };
 }
@@ -104,15 +110,31 @@ test('files on one receipt are sales of their own, and keep their ids in every o
   assert.deepEqual(getIds(rows.toReversed()).sort(), ['7', '7-', '7-20', '8']);
 });
 
-test('a refund on the receipt of its sale takes nothing from it, and a row that comes again is no second sale', () => {
+test('a booking is a file on a receipt at one moment: its last row counts, and money taken back stands apart', () => {
   const sale = { receipt_id: '7', item_id: '3', created: '2026-01-01', your_payout: '$80.00' };
-  const refund = { ...sale, created: '2026-01-09', your_payout: '-$80.00' };
+  const corrected = { ...sale, your_payout: '$70.00' };
+  const [reversal, refund] = [{ ...sale, your_payout: '-$80.00' }, { ...sale, created: '2026-01-09', your_payout: '-$80.00' }];
   const readAmounts = (...rows: typeof sale[]) => {
     return buildTransactions(rows, 2026).transactions.map(row => [row.transactionId, row.your_payout]);
   };
-  assert.deepEqual(readAmounts(sale, sale), [['7', '$80.00']]);
+  assert.deepEqual(readAmounts(sale, corrected), [['7', '$70.00']]);
   // The newest can stand first.
-  assert.deepEqual(readAmounts(refund, sale, refund), [['7', '$80.00'], ['7#2', '-$80.00']]);
+  assert.deepEqual(readAmounts(refund, reversal, sale, refund), [['7', '$80.00'], ['7#2', '-$80.00'], ['7#3', '-$80.00']]);
+});
+
+test('a refund in the year after its sale leaves the sale as it is, however often both are read', async () => {
+  const statements = {
+    '2025/0': [createRow('2025-06-01', '7', '3')], '2026/0': [createRow('2026-01-05', '7', '3', '-$10.00')],
+  };
+  const stored = new Map<unknown, RawEarningsTransaction>();
+  for (const syncState of [{}, { initialImportComplete: true }, { initialImportComplete: true, latestSaleDate: '2026-02-01' }]) {
+    const { result, stretches } = await read(statements, syncState, id => stored.get(id) ?? null, ({ transactions }) => {
+      for (const transaction of transactions) stored.set(transaction.transactionId, transaction);
+    });
+    assert.equal(stretches.length, 'initialImportComplete' in syncState ? 0 : 2);
+    for (const transaction of result.transactions) stored.set(transaction.transactionId, transaction);
+    assert.deepEqual([...stored].map(([id, { your_payout }]) => [id, your_payout]), [['7', '$10.00'], ['7#2', '-$10.00']]);
+  }
 });
 
 for (const text of [

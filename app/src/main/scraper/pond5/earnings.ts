@@ -17,20 +17,21 @@ const YEAR_PAUSE_MS = 300;
 /** Every sale and payment since the last read, oldest first. The balance comes with the account summary. */
 export async function getEarnings(
   scrapeWindow: ScrapePage, agency: AgencyConfig, syncState: Partial<EarningsSyncState> = {},
-  { clock = systemClock, onProgress, onStretch }: EarningsReadOptions = {},
+  { clock = systemClock, onProgress, onStretch, findStored = () => null }: EarningsReadOptions = {},
 ): Promise<EarningsReadResult> {
   const years = planYears(await getAvailableYears(scrapeWindow, clock), syncState);
   const kind = syncState.initialImportComplete ? 'Incremental earnings synchronization' : 'Initial earnings import';
   info(`[pond5] ${kind}: ${years.join(', ')}`);
 
   const transactions = new Map<unknown, RawEarningsTransaction>();
+  const findKnown = (id: string) => transactions.get(id) ?? findStored(id);
   const unreadMonths: string[] = [];
   let unreadable = 0;
   for (const [index, year] of years.entries()) {
     const report = (period: string): void => onProgress?.(index, years.length, period);
     report(String(year));
     const statement = await fetchYear(scrapeWindow, year, clock, report);
-    const found = buildTransactions(statement.rows, year);
+    const found = buildTransactions(statement.rows, year, findKnown);
     const days = { startDate: `${year}-01-01`, endDate: `${year}-12-31` };
     info(`[pond5] ${year}: ${found.transactions.length} financial transactions.`);
     unreadMonths.push(...statement.unreadMonths);

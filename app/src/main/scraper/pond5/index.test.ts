@@ -93,3 +93,22 @@ test('the filter of the account is set back after a failure and after a closed w
   assert.deepEqual(readYears(), ['2026']);
   assertAllStored();
 });
+
+test('a refund in the next year takes nothing from its sale, and a corrected row counts once', async () => {
+  passDays(50);
+  const stored = "WHERE transaction_type = 'sale' AND sale_date < '2026-06' ORDER BY sale_date DESC LIMIT 1";
+  const sale = JSON.parse(String(read(`SELECT raw_json FROM earnings ${stored}`)));
+  const before = [Number(read('SELECT COUNT(*) FROM earnings')), Number(read('SELECT SUM(earnings_amount_original) FROM earnings'))];
+  const rows = [['2027-01-05 09:00:00', '-€1.00'], ['2027-01-06 09:00:00', '€5.00'], ['2027-01-06 09:00:00', '€3.00']]
+    .map(([created, amount]) => [sale.receipt_id, created, amount, sale.item_id].join());
+  site.hosts.main![`${STATEMENTS}/:year/:month`] = ({ params }) => ({
+    headers: { 'content-type': 'text/csv' },
+    body: ['receipt_id,created,your_payout,item_id', ...(params.year === '2027' ? rows : [])].join('\n'),
+  });
+  for (const _ of [1, 2]) {
+    assert.equal((await refresh()).message, undefined);
+    assert.equal(JSON.parse(String(read(`SELECT raw_json FROM earnings ${stored}`))).your_payout, sale.your_payout);
+    const after = [Number(read('SELECT COUNT(*) FROM earnings')), Number(read('SELECT SUM(earnings_amount_original) FROM earnings'))];
+    assert.deepEqual(after.map((value, index) => Math.round(value - before[index]!)), [2, 2]);
+  }
+});

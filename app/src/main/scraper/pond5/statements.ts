@@ -1,4 +1,5 @@
 import { DAY_MS, findMonth, toMonthKey } from '../../../shared/calendar.ts';
+import { readAmount } from '../../common/amounts.ts';
 import type { Clock } from '../../common/clock.ts';
 import { parseCsv } from '../../common/csv.ts';
 import { error as logError, warn } from '../../common/logger.ts';
@@ -10,6 +11,7 @@ import type { RawEarningsTransaction } from '../../database/records.ts';
 import { openPage } from '../openPage.ts';
 import { createSettledLook } from '../pageLoading.ts';
 import { lookInPage } from '../pageScript.ts';
+import type { EarningsReadOptions } from '../readers.ts';
 import { requestText } from '../requestDocument.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { isOutOfReach, SiteError } from '../siteError.ts';
@@ -32,6 +34,8 @@ const COLUMNS = ['receipt_id', 'created', 'your_payout'];
 
 /** A row with the texts of its columns. */
 type StatementRow = Record<string, string>;
+
+type FindStored = NonNullable<EarningsReadOptions['findStored']>;
 
 interface YearStatement {
   rows: StatementRow[];
@@ -111,10 +115,11 @@ export async function fetchYear(
 
 /** Each sale and payment once, under an id that it keeps in every statement; and how many the store can't book. */
 export function buildTransactions(
-  rows: readonly StatementRow[], year: number,
+  rows: readonly StatementRow[], year: number, findStored: FindStored = () => null,
 ): { transactions: RawEarningsTransaction[]; unreadable: number } {
-  const receipts = rows.filter(row => getReceipt(row) !== '').sort((a, b) => getTime(a) - getTime(b));
-  const ids = createIds(receipts);
+  const receipts = rows.filter(row => getReceipt(row) !== '')
+    .sort((a, b) => getTime(a) - getTime(b) || Number(isTakenBack(a)) - Number(isTakenBack(b)));
+  const ids = createIds(receipts, findStored);
   const transactions = new Map(receipts.map((row, index): [string, RawEarningsTransaction] => {
     const transactionId = ids[index]!;
     const own = {
@@ -130,7 +135,7 @@ export function buildTransactions(
 }
 
 /** One for each row, oldest first. The same row can be in two statements, and has the same id in both. */
-function createIds(receipts: readonly StatementRow[]): string[] {
+function createIds(receipts: readonly StatementRow[], findStored: FindStored): string[] {
   // Several files can be on one receipt: the one with the lowest number has its id.
   const firstItems = new Map<string, string>();
   for (const row of receipts) {
@@ -138,17 +143,33 @@ function createIds(receipts: readonly StatementRow[]): string[] {
     const firstItem = firstItems.get(receipt);
     if (firstItem === undefined || isBefore(item, firstItem)) firstItems.set(receipt, item);
   }
-  // A file can stand there again with another amount: its refund, for example.
   const bookings = new Map<string, string[]>();
   return receipts.map(row => {
     const [receipt, item] = [getReceipt(row), getItem(row)];
     const id = firstItems.get(receipt) === item ? receipt : `${receipt}-${item}`;
-    const booking = `${row.created}|${row.your_payout}`;
-    const ofFile = bookings.get(id) ?? [];
-    bookings.set(id, ofFile);
-    const position = ofFile.indexOf(booking) + 1 || ofFile.push(booking);
-    return position === 1 ? id : `${id}#${position}`;
+    const known = bookings.get(id) ?? listStoredBookings(id, findStored);
+    bookings.set(id, known);
+    const booking = describeBooking(row);
+    return numberId(id, known.indexOf(booking) + 1 || known.push(booking));
   });
+}
+
+/** A refund can come in a later year than its sale, whose statement is not read any more. */
+function listStoredBookings(id: string, findStored: FindStored): string[] {
+  const bookings: string[] = [];
+  for (let stored = findStored(id); stored; stored = findStored(numberId(id, bookings.length + 1))) {
+    bookings.push(describeBooking(stored as StatementRow));
+  }
+  return bookings;
+}
+
+/** A row that differs only in its amount corrects the one before; money that is taken back is a booking of its own. */
+function describeBooking(row: StatementRow): string {
+  return [row.created, getItem(row), isTakenBack(row)].join('|');
+}
+
+function numberId(id: string, position: number): string {
+  return position === 1 ? id : `${id}#${position}`;
 }
 
 function fetchCsv(scrapeWindow: ScrapePage, year: number, month: string, clock: Clock): Promise<StatementRow[]> {
@@ -178,6 +199,10 @@ function getItem(row: StatementRow): string {
 
 function getTime(row: StatementRow): number {
   return valueToTimestamp(row.created) ?? 0;
+}
+
+function isTakenBack(row: StatementRow): boolean {
+  return (readAmount(row.your_payout ?? '', 'last') ?? 0) < 0;
 }
 
 /** A payment without an item comes last. */
