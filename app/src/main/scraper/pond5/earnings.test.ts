@@ -82,6 +82,21 @@ test('sales that the store cannot book are told, but no sum and no payout', asyn
   assert.match(result.problem!, /^Payments from Pond 5 that could not be read: 4\./);
 });
 
+test('without a year on offer, an account has no sales unless the store or its uploads know of some', async () => {
+  const readWithoutYears = (sold: string, latestSaleDate: string | null = null) => {
+    const filter = { media_type: '-1', max_per_page: '800', status: '30' };
+    const tables = [[], [], [{ id: '5', cells: ['', '', '', sold], picture: null, links: [], formatsData: null }]];
+    const page = createTestPage({
+      readChoices: () => [['USD'], ['']], readTables: () => ({ filter, tables, address: page.getUrl(), links: [] }),
+      readFilter: () => filter,
+    });
+    return getEarnings(page, getAgency('pond5'), { latestSaleDate }, { clock: createTestClock() });
+  };
+  assert.deepEqual(await readWithoutYears('0'), { transactions: [], availableEarnings: null, initialImportComplete: true });
+  await assert.rejects(readWithoutYears('1'), { message: 'Pond5 financial years could not be detected.' });
+  await assert.rejects(readWithoutYears('0', '2026-01-05'), /financial years could not be detected\.$/);
+});
+
 const YEARS = [2024, 2025, 2026];
 for (const [what, syncState, years] of [
   ['a first import', {}, YEARS],

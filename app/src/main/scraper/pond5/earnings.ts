@@ -1,25 +1,33 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { addDays, toDayNumber } from '../../../shared/calendar.ts';
-import { systemClock } from '../../common/clock.ts';
+import { type Clock, systemClock } from '../../common/clock.ts';
 import { info } from '../../common/logger.ts';
 import { t } from '../../common/translations.ts';
 import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
 import type { EarningsSyncState, RawEarningsTransaction } from '../../database/records.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import type { EarningsReadResult } from '../records.ts';
-import type { ScrapePage } from '../scrapeWindow.ts';
+import type { ScrapeWindow } from '../scrapeWindow.ts';
 import { findUnreadYears, OVERLAP_DAYS } from '../stretches.ts';
 import { describeUnread } from '../unreadSales.ts';
-import { buildTransactions, fetchYear, getAvailableYears } from './statements.ts';
+import { buildTransactions, fetchYear, getAvailableYears, NO_YEARS } from './statements.ts';
+import { ONLINE_FILTER } from './submissionStatus.ts';
+import { readUploads } from './uploadsPage.ts';
 
 const YEAR_PAUSE_MS = 300;
 
 /** Every sale and payment since the last read, oldest first. The balance comes with the account summary. */
 export async function getEarnings(
-  scrapeWindow: ScrapePage, agency: AgencyConfig, syncState: Partial<EarningsSyncState> = {},
+  scrapeWindow: ScrapeWindow, agency: AgencyConfig, syncState: Partial<EarningsSyncState> = {},
   { clock = systemClock, onProgress, onStretch, findStored = () => null }: EarningsReadOptions = {},
 ): Promise<EarningsReadResult> {
-  const years = planYears(await getAvailableYears(scrapeWindow, clock), syncState);
+  const mayHaveNone = !syncState.latestSaleDate && !syncState.readStretches?.length;
+  const offeredYears = await getAvailableYears(scrapeWindow, { mayHaveNone, clock });
+  if (offeredYears.length === 0) {
+    await requireNoSales(scrapeWindow, clock);
+    return { transactions: [], availableEarnings: null, initialImportComplete: true };
+  }
+  const years = planYears(offeredYears, syncState);
   const kind = syncState.initialImportComplete ? 'Incremental earnings synchronization' : 'Initial earnings import';
   info(`[pond5] ${kind}: ${years.join(', ')}`);
 
@@ -57,6 +65,14 @@ export async function getEarnings(
     initialImportComplete: unreadMonths.length === 0,
     ...(problems.length > 0 && { problem: problems.join(' ') }),
   };
+}
+
+/** A changed page must not pass for an account that has never sold anything. */
+async function requireNoSales(scrapeWindow: ScrapeWindow, clock: Clock): Promise<void> {
+  for await (const { assets } of readUploads(scrapeWindow, ONLINE_FILTER, clock)) {
+    if (assets.some(({ sales }) => Number(sales) > 0)) throw new Error(NO_YEARS);
+  }
+  info('[pond5] No year is offered and no upload was sold: the account has no sales yet.');
 }
 
 /** The years whose statements can have something new. */

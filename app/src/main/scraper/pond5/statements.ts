@@ -22,12 +22,15 @@ import { site } from './page.ts';
 const STATEMENTS_PATH = '/ajax/user-account/financials-sales-csv/';
 /** The page fills its list of years when it has already loaded. */
 const YEARS_SETTLED_MS = 1000;
+const NO_YEARS_SETTLED_MS = 10_000;
 const PAGE_TIMEOUT_MS = 20_000;
 const MONTH_PAUSE_MS = 250;
 
 /** The site has changed between them. */
 const WHOLE_YEAR = ['0', '00'];
 const MONTHS = Array.from({ length: 12 }, (_, index) => String(index + 1).padStart(2, '0'));
+
+export const NO_YEARS = 'Pond5 financial years could not be detected.';
 
 /** The columns that make it a statement. */
 const COLUMNS = ['receipt_id', 'created', 'your_payout'];
@@ -43,21 +46,25 @@ interface YearStatement {
   unreadMonths: string[];
 }
 
-/** The years that the site has statements of, oldest first. */
-export async function getAvailableYears(scrapeWindow: ScrapePage, clock: Clock): Promise<number[]> {
+/** The years that the site has statements of, oldest first. Only who `mayHaveNone` gets an empty list. */
+export async function getAvailableYears(
+  scrapeWindow: ScrapePage, { mayHaveNone, clock }: { mayHaveNone: boolean; clock: Clock },
+): Promise<number[]> {
   let choices: string[][] | null = null;
   const findInPage = async (): Promise<number[] | null> => {
     choices = await lookInPage(scrapeWindow, readChoices);
-    const years = findYears(choices ?? []);
-    return years.length > 0 ? years : null;
+    return choices && findYears(choices);
+  };
+  const getSettledMs = ({ length }: number[]): number | null => {
+    return length > 0 ? YEARS_SETTLED_MS : mayHaveNone ? NO_YEARS_SETTLED_MS : null;
   };
   return openPage(scrapeWindow, site, {
     step: 'financials page',
     address: '/my-financials',
     proof: `form[action*="${STATEMENTS_PATH}"]`,
-    find: createSettledLook(findInPage, () => YEARS_SETTLED_MS, clock),
+    find: createSettledLook(findInPage, getSettledMs, clock),
     timeoutMs: PAGE_TIMEOUT_MS,
-    failure: 'Pond5 financial years could not be detected.',
+    failure: NO_YEARS,
     attempts: 4,
     retryDelayMs: 1000,
     repeatsAlways: true,
