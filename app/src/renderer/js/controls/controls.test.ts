@@ -177,6 +177,10 @@ test('a search field searches once for each text', async () => {
   await page.waitForFunction(() => (window as any).seen.length > 1);
   await page.keyboard.press('Tab');
   assert.deepEqual(await takeSeen(), ['slow fog', 'quick sea']);
+
+  await page.fill('#slow', '');
+  await page.keyboard.press('Tab');
+  assert.deepEqual(await takeSeen(), ['slow '], 'leaving the emptied field searches for everything again');
 });
 
 test('a pager goes on from the last press and stays within the pages', async () => {

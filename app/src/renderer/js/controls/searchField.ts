@@ -15,7 +15,8 @@ export function bindSearch(field: HTMLInputElement, onSearch: () => void, { typi
     onSearch();
   }
 
-  field.addEventListener('change', search);
+  // No 'change': after Enter it would not come for a text that was there before.
+  field.addEventListener('blur', search);
   // The small cross in the field.
   field.addEventListener('search', search);
   field.addEventListener('keydown', event => {
