@@ -52,6 +52,8 @@ export interface SalesAnalyticsPoint extends SalesKpis {
   key: string;
   label: string;
   earningsPerAsset: number;
+  /** As many as there were at its end. */
+  portfolioItems: number;
   /** Since the series began. */
   cumulativeEarnings: number;
 }

@@ -41,7 +41,7 @@ export function summarizeRows(
   const portfolio = countPortfolio(data, items, getAssetKeys(data, crossAgency), lastDays);
   let cumulativeEarnings = 0;
   const points = buckets.map(({ key, label }, bucket) => {
-    const { portfolioItems: _, ...figures } = createSummary(sums, bucket, portfolio[bucket]!);
+    const figures = createSummary(sums, bucket, portfolio[bucket]!);
     cumulativeEarnings += figures.earnings;
     return { key, label, ...figures, cumulativeEarnings };
   });

@@ -1,3 +1,4 @@
+import { setDisabled } from '../elements.ts';
 import { moveFocus } from './rovingKeys.ts';
 
 /**
@@ -32,6 +33,17 @@ export function setChoice(row: HTMLElement, value: string): void {
   }
   // Without a choice the keyboard still needs a way in.
   if (buttons[0] && !buttons.some(isChosen)) buttons[0].tabIndex = 0;
+}
+
+/** For the styles of a chart: what makes no sum can't stand on each other, and is drawn in the first style instead. */
+export function allowStacking(row: HTMLElement, isAllowed: boolean): void {
+  const buttons = findButtons(row);
+  for (const button of buttons) if (isStacked(button)) setDisabled(button, !isAllowed);
+  if (!isAllowed && buttons.some(button => isStacked(button) && isChosen(button))) setChoice(row, buttons[0]!.value);
+}
+
+function isStacked({ value }: HTMLButtonElement): boolean {
+  return value.startsWith('stacked');
 }
 
 function findButtons(row: HTMLElement): HTMLButtonElement[] {

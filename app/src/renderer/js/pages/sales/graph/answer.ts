@@ -79,6 +79,11 @@ export function pointChangePercent(value: number, previous: number | undefined):
   return previous ? ((value - previous) / Math.abs(previous)) * 100 : null;
 }
 
+/** What a metric is a share of, if it is one: of several columns or agencies it then makes an average, but no sum. */
+export const SHARE_OF: Partial<Record<SalesMetric, 'downloads' | 'portfolioItems' | 'sellingAssets'>> = {
+  rpd: 'downloads', rpi: 'portfolioItems', earningsPerAsset: 'sellingAssets',
+};
+
 export function addsUp(metric: SalesMetric): boolean {
-  return metric === 'earnings' || metric === 'downloads' || metric === 'cumulativeEarnings';
+  return !(metric in SHARE_OF);
 }

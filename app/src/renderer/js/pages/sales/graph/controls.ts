@@ -1,7 +1,9 @@
+import { allowStacking } from '../../../controls/choice.ts';
 import { showOwnPeriods } from '../../../controls/filters.ts';
 import { findElement, markPressed, setDisabled } from '../../../elements.ts';
 import { t } from '../../../shell/translations.ts';
 import { syncExpandedButton } from './expanded.ts';
+import { addsUp } from './answer.ts';
 import { getCustomRange, readChoice } from './filters.ts';
 import { minimumOneYearEnd } from './ranges.ts';
 import { type GraphMode, graphState } from './state.ts';
@@ -22,6 +24,8 @@ export function syncControls(): void {
     entry.hidden = mode === 'table';
   }
   syncSecondaryMetricAvailability();
+  allowStacking(findElement('sales-overview-styles'), addsUp(readChoice('sales-primary-metric', 'earnings')));
+  allowStacking(findElement('sales-compare-styles'), addsUp(readChoice('sales-compare-metric', 'earnings')));
   syncTableControls();
   for (const id of ['sales-overview-average', 'sales-compare-average']) markPressed(findElement(id), graphState.showAverage);
 }

@@ -16,7 +16,7 @@ function createPoints(earnings: number[], keys = MONTHS): SalesAnalyticsPoint[] 
   let cumulativeEarnings = 0;
   return earnings.map((value, index) => ({
     key: keys[index]!, label: String(index + 1), earnings: value, downloads: value / 5, rpd: 5, rpi: value / 1000,
-    earningsPerAsset: value, sellingAssets: 1, cumulativeEarnings: (cumulativeEarnings += value),
+    earningsPerAsset: value, portfolioItems: 1000, sellingAssets: 1, cumulativeEarnings: (cumulativeEarnings += value),
   }));
 }
 
@@ -88,7 +88,8 @@ test('the page opens with everything that was ever earned, and says what each mo
     'Getty / iStock US$5.00 1 0.0%', 'Total US$245.00 49 +188.2%',
   ]);
   await page.selectOption('#sales-primary-metric', 'rpd');
-  await page.click('#sales-overview-styles [value="line"]');
+  assert.ok(await page.locator('#sales-overview-styles [value="line"].active').isVisible(), 'revenues per download make no sum');
+  assert.ok(await page.locator('#sales-overview-styles [value="stacked-bar"]').isDisabled());
   await page.click('#sales-overview-average');
   assert.deepEqual(await page.locator('.chart-value').allTextContents(), ['Average $5.0']);
   assert.deepEqual(takeReads(), [], 'the answer holds all of this');

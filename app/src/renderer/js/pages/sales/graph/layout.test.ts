@@ -13,7 +13,8 @@ function createSeries(...points: Partial<Record<SalesMetric, number>>[]): GraphS
 }
 
 const EARNINGS = [
-  createSeries({ earnings: 10, rpd: 1 }, { earnings: 20, rpd: 2 }), createSeries({ earnings: 0, rpd: 3 }, { earnings: 10, rpd: 2 }),
+  createSeries({ earnings: 10, rpd: 1, downloads: 8 }, { earnings: 20, rpd: 2, downloads: 1 }),
+  createSeries({ earnings: 0, rpd: 3, downloads: 0 }, { earnings: 10, rpd: 2, downloads: 1 }),
 ];
 
 test('the axis holds the largest value or stack, and the average that is compared with them', () => {
@@ -24,8 +25,8 @@ test('the axis holds the largest value or stack, and the average that is compare
   assert.deepEqual(readAxis({}), [20, 20]);
   assert.deepEqual(readAxis({ style: 'stacked-bar' }), [32, 20]);
   assert.deepEqual(readAxis({ showAverage: false }), [20, undefined]);
-  // Revenues per download make no total, so their average is one of them.
-  assert.deepEqual(readAxis({ primaryMetric: 'rpd', hasTotal: false }), [3.2, 2]);
+  // Revenues per download make no total: their average is that of all downloads.
+  assert.deepEqual(readAxis({ primaryMetric: 'rpd', hasTotal: false }), [3.2, 1.25]);
 });
 
 test('a second metric has its own axis on the right', () => {

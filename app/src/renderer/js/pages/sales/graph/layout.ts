@@ -4,7 +4,7 @@ import {
   type BarOptions, type Box, type Place, type Plot, type Size, findLargest, layOutBars, placeColumns, rangeValues, scaleTo,
 } from '../../../charts/layout.ts';
 import type { Point } from '../../../charts/smoothing.ts';
-import type { GraphLook, GraphSeries } from './answer.ts';
+import { type GraphLook, type GraphSeries, SHARE_OF } from './answer.ts';
 
 export interface GraphScene {
   plot: Plot;
@@ -38,7 +38,7 @@ export function layOutGraph(series: GraphSeries[], look: GraphLook, size: GraphS
   const isStacked = style.startsWith('stacked');
   const values = series.map(({ points }) => points.map(point => point[primaryMetric]));
   const ranges = rangeValues(values, isStacked);
-  const average = showAverage ? measureAverage(values, isStacked || hasTotal) : null;
+  const average = showAverage ? measureAverage(series, primaryMetric, isStacked || hasTotal) : null;
   const maximum = findAxisMaximum(Math.max(findLargest(ranges), average ?? 0), primaryMetric);
   const yOf = scaleTo(plot, maximum);
   const columns = placeColumns(count, plot, style.endsWith('bar') ? 'bars' : 'line');
@@ -81,11 +81,17 @@ function findAxisMaximum(largest: number, metric: SalesMetric): number {
   return niceAxisMaximum(largest, undefined, metric === 'downloads');
 }
 
-/** Of what each column holds in all; where that makes no sense, of the single values. */
-function measureAverage(series: number[][], addUp: boolean): number | null {
-  const values = series.flat();
-  const count = addUp ? Math.max(...series.map(({ length }) => length), 0) : values.length;
-  return count === 0 ? null : values.reduce((sum, value) => sum + value, 0) / count;
+/** Of what each column holds in all; where that makes no sense, of the single values, each as weighty as what it is a share of. */
+function measureAverage(series: GraphSeries[], metric: SalesMetric, addUp: boolean): number | null {
+  const whole = SHARE_OF[metric];
+  let [sum, weights] = [0, 0];
+  for (const point of series.flatMap(({ points }) => points)) {
+    const weight = whole ? point[whole] : 1;
+    sum += point[metric] * weight;
+    weights += weight;
+  }
+  const count = addUp ? Math.max(...series.map(({ points }) => points.length), 0) : weights;
+  return count === 0 ? null : sum / count;
 }
 
 /** Bars beside each other never reach into the next column, however thin that makes them. */

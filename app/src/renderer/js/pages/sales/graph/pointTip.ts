@@ -3,7 +3,7 @@ import type { Tip, TipRow } from '../../../charts/tooltip.ts';
 import { t } from '../../../shell/translations.ts';
 import { formatChange } from '../../../texts/formats.ts';
 import { metricLabel, metricValue } from '../labels.ts';
-import { type GraphAnswer, type GraphLook, type GraphSeries, addsUp, pointChangePercent } from './answer.ts';
+import { type GraphAnswer, type GraphLook, type GraphSeries, pointChangePercent } from './answer.ts';
 import { chartDateLabel } from './formatting.ts';
 
 /** The figures of one column: a row for each series, and their total where they stand on each other. */
@@ -17,20 +17,18 @@ export function describePoint(
   const isComparison = mode === 'compare';
   const hasChange = !isComparison && index > 0;
 
-  /** Of one series, or of several: then without the metrics that make no total. */
+  /** Of one series, or of several that stand on each other. */
   const createRow = (
     name: string, colour: string, points: SalesAnalyticsPoint[], previous: SalesAnalyticsPoint[],
   ): TipRow => {
     const sum = (metric: SalesMetric, of = points) => of.reduce((total, point) => total + point[metric], 0);
-    const canShow = (metric: SalesMetric) => points.length === 1 || addsUp(metric);
-    const change = canShow(primaryMetric) ? pointChangePercent(sum(primaryMetric), sum(primaryMetric, previous)) : null;
+    const change = pointChangePercent(sum(primaryMetric), sum(primaryMetric, previous));
     return {
       name,
       colour,
       isTotal: points.length > 1,
       values: [
-        ...metrics.map(metric => (
-          { label: metricLabel(metric), text: canShow(metric) ? metricValue(metric, sum(metric)) : '' })),
+        ...metrics.map(metric => ({ label: metricLabel(metric), text: metricValue(metric, sum(metric)) })),
         ...(hasChange ? [{ label: t('sales.vsPreviousPoint'), text: formatChange(change), look: getTrend(change) }] : []),
       ],
     };

@@ -2,8 +2,8 @@ import type { SoldFileDetails } from '../../../../../../shared/soldFiles.ts';
 import { type Chart, createChart } from '../../../../charts/chart.ts';
 import { drawLegend } from '../../../../charts/legend.ts';
 import { placeInCorner } from '../../../../charts/tooltip.ts';
-import { bindChoice, getChoice, setChoice } from '../../../../controls/choice.ts';
-import { findElement, markPressed, setDisabled } from '../../../../elements.ts';
+import { allowStacking, bindChoice, getChoice } from '../../../../controls/choice.ts';
+import { findElement, markPressed } from '../../../../elements.ts';
 import { t } from '../../../../shell/translations.ts';
 import { getAgencyName } from '../../../../texts/agencyNames.ts';
 import { type HistoryLook, drawHistory } from './chartDrawing.ts';
@@ -22,12 +22,7 @@ export function bindHistoryChart(getDetails: () => SoldFileDetails | null): void
   };
   chart = createChart(findElement('asset-chart'), { placeTip: placeInCorner });
   bindPeriod('chart', getDetails, redraw);
-  bindChoice<HistoryMetric>(findElement('asset-chart-metric'), metric => {
-    const style = findElement('asset-chart-style');
-    // Revenues per download make no sum.
-    if (metric === 'rpd' && getChoice(style).startsWith('stacked')) setChoice(style, 'lines');
-    redraw();
-  });
+  bindChoice(findElement('asset-chart-metric'), redraw);
   bindChoice(findElement('asset-chart-style'), redraw);
   findElement('asset-chart-flatten').addEventListener('click', () => {
     flattenSales = !flattenSales;
@@ -43,7 +38,8 @@ export function resetHistoryChart(): void {
 
 export function historyChart(details: SoldFileDetails): void {
   const metric = getChoice<HistoryMetric>(findElement('asset-chart-metric'));
-  syncControls(metric);
+  markPressed(findElement('asset-chart-flatten'), flattenSales);
+  allowStacking(findElement('asset-chart-style'), metric !== 'rpd');
   const agencies = [...new Set(details.transactions.map(({ agencyId }) => agencyId))].sort();
   drawAgencies(details, agencies);
 
@@ -60,13 +56,6 @@ export function historyChart(details: SoldFileDetails): void {
   const shown = agencies.filter(id => !hiddenAgencies.has(id));
   const style = getChoice<HistoryLook['style']>(findElement('asset-chart-style'));
   drawHistory(chart, layOutHistory(transactions, shown, from, to), shown, { metric, style, isFlattened: flattenSales });
-}
-
-function syncControls(metric: HistoryMetric): void {
-  markPressed(findElement('asset-chart-flatten'), flattenSales);
-  for (const button of findElement('asset-chart-style').querySelectorAll<HTMLButtonElement>('[value^="stacked"]')) {
-    setDisabled(button, metric === 'rpd');
-  }
 }
 
 function drawAgencies(details: SoldFileDetails, agencies: readonly string[]): void {
