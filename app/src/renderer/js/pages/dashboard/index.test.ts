@@ -76,7 +76,7 @@ test('the page shows totals, connected agencies, the trend and the latest sales'
     '< <b>Fog</b> $0.33 adobe • 3/4/26, 5:06 AM', 'P Untitled asset $0.33 pond5 • 3/4/26',
     'AI training payout $0.33 adobe • 3/4/26',
   ]);
-  assert.equal(await page.locator('#dashboard-sales').getByRole('img', { name: 'Payment to your account' }).count(), 1);
+  assert.equal(await page.locator('#dashboard-sales').getByRole('img', { name: 'Payment without a file' }).count(), 1);
   assert.equal(await page.locator('#dashboard-sales').getByRole('img', { name: 'Video' }).count(), 1);
 
   await page.click('.kpi[value="balance"]');
