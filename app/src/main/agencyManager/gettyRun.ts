@@ -18,11 +18,11 @@ import { ERROR_KIND, type ErrorReport, GettyScrapeError } from '../scraper/scrap
 import { SiteError } from '../scraper/siteError.ts';
 import { closeScrapeWindow, createScrapeWindow } from './agencyWindows.ts';
 import {
-  compareSites, completeSoldItems, countPublicItems, enrichPublicItems, findPublicProfile, type GettyRun, normalizeAll,
+  compareSites, completeSoldItems, countPublicItems, enrichPublicItems, findPublicProfile, type GettyRun,
   planStatements, promoteAcceptedItems, scanPublicItems, signIn, syncBatches,
 } from './gettySteps.ts';
 import { createProgressReporter, getGettyStages, sendToEveryWindow } from './progress.ts';
-import { markSalesRead, readSales, type SalesRead } from './salesRead.ts';
+import { bookSales, markSalesRead, readSales, type SalesRead } from './salesRead.ts';
 
 type GettyRunStep =
   | 'public-profile-url' | 'public-counts' | 'public-scan' | 'login' | 'contributor-batches' | 'promote-accepted'
@@ -133,17 +133,17 @@ async function readGetty(
     ? await take('earnings', () => readSales({ ...run, reader: { getEarnings } }))
     : null;
   if (!statusOnly) await take('reconcile', () => completeSoldItems(run));
-  await take('normalize', () => normalizeAll(run));
+  run.report('finishing');
+  const problem = await take('normalize', () => bookSales(run.agency, sales));
 
   markComplete(run, statusOnly, sales);
   const completedAt = new Date().toISOString();
-  const problem = sales?.earnings.problem;
   return {
     success: true,
     agencyId: 'getty',
     statusOnly,
     notificationBaselineOnly: !run.assetState.initialImportComplete || sales?.isFirstImport === true,
-    ...(problem && { partial: true, message: problem, error: { name: 'Error', message: problem, stage: 'earnings' } }),
+    ...(problem && { partial: true, message: problem.message, error: problem }),
     warnings,
     data: {
       accountSummary: publicPart.accountSummary,

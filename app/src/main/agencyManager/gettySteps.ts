@@ -12,7 +12,6 @@ import { getSubmissionIds } from '../database/assetDb/submissionsStore.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';
 import { getNewestSnapshots, type PortfolioRow, readPortfolioTotal } from '../database/newestSnapshots.ts';
 import { normalizePendingAssetsInSlices } from '../database/normalization/assets/index.ts';
-import { normalizePendingEarnings } from '../database/normalization/earnings/index.ts';
 import type { AccountSummary, AssetSyncState, PortfolioSnapshot, RawAssetRecord } from '../database/records.ts';
 import { type ContributorSyncSummary, syncContributorBatches } from '../scraper/getty/contributor/contributorSync.ts';
 import { type CrossCheckResult, evaluateCrossCheck } from '../scraper/getty/contributor/crossCheck.ts';
@@ -205,11 +204,4 @@ export async function completeSoldItems({ scrapeWindow, clock, report }: GettyRu
     onProgress: (current, total) => report('reconcile', current, total),
     clock,
   });
-}
-
-export async function normalizeAll({ report }: GettyRun): Promise<void> {
-  const db = getDatabase();
-  report('finishing');
-  await normalizePendingAssetsInSlices(db, { agencyId: 'getty' });
-  await normalizePendingEarnings(db, { agencyId: 'getty' });
 }

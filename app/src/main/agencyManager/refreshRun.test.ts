@@ -175,6 +175,22 @@ test('payments that could not be read make even a first build partial, in their 
   assert.equal(countNormalized('earnings'), 1);
 });
 
+test('sales whose amount or currency cannot be read are told by every update, and count nowhere', async () => {
+  connect('adobe');
+  const transactions = [sale, { ...sale, id: 8, commissionAmount: '12,50' }, { ...sale, id: 9, currencyCode: 'R$' }];
+  const readings = [transactions, []];
+  const reader = createReader({
+    getEarnings: async () => ({ transactions: readings.shift()!, initialImportComplete: true }),
+  });
+  for (const _ of [1, 2]) {
+    const { partial, message, error } = (await refresh('adobe', reader)) as ScrapeSuccess;
+    assert.deepEqual([partial, error?.stage], [true, 'earnings']);
+    assert.match(message!, /^Sales from Adobe Stock without a readable amount or currency: 2\./);
+    assert.match(error!.found!, /"99,99"/);
+  }
+  assert.equal(createDashboardRepository(db).getLatestSales().length, 1);
+});
+
 test('sales that wait for an exchange rate are told, until they have it', async ({ mock: ownMock }) => {
   connect('adobe');
   let rate: number | null = null;

@@ -6,8 +6,6 @@ import { error as logError, info } from '../common/logger.ts';
 import { t } from '../common/translations.ts';
 import { getAssetSyncState, getDatabase, saveAccountSummarySnapshot } from '../database/assetDatabase.ts';
 import { isDamage } from '../database/assetDb/damage.ts';
-import { normalizePendingAssetsInSlices } from '../database/normalization/assets/index.ts';
-import { normalizePendingEarnings } from '../database/normalization/earnings/index.ts';
 import { getScraper } from '../scraper/index.ts';
 import { isOutOfReach, SiteError } from '../scraper/siteError.ts';
 import { closeScrapeWindow, createScrapeWindow } from './agencyWindows.ts';
@@ -16,7 +14,7 @@ import { scanOnlineItems } from './onlineScan.ts';
 import { clearAgencyProgress, createProgressReporter, sendToEveryWindow } from './progress.ts';
 import { checkPortfolio } from './portfolioCheck.ts';
 import type { RefreshRun } from './runSteps.ts';
-import { markSalesRead, readSales } from './salesRead.ts';
+import { bookSales, markSalesRead, readSales } from './salesRead.ts';
 import { shouldRefreshPortfolioAssets } from './scanSchedule.ts';
 import { checkAgencySession } from './sessionCheck.ts';
 import { syncStatuses } from './statusSync.ts';
@@ -102,16 +100,13 @@ async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
   const { earnings, isFirstImport } = sales;
 
   report('finishing');
-  await normalizePendingAssetsInSlices(getDatabase(), { agencyId });
-  const { withoutRate } = await normalizePendingEarnings(getDatabase(), { agencyId });
+  const earningsProblem = await bookSales(agency, sales);
   await fetchRateOfBalance({ db: getDatabase() }, agencyId);
   markSalesRead(agencyId, sales);
   await tolerate('portfolio-check', () => checkPortfolio(run), true);
 
-  const missingRates = withoutRate > 0 && t('scraper.ratesMissing', { agency: name, count: withoutRate });
-  const earningsProblem = [earnings.problem, missingRates].filter(Boolean).join(' ');
   // What is missing in the earnings comes before what is missing elsewhere.
-  if (earningsProblem) problems.unshift({ name: 'Error', message: earningsProblem, stage: 'earnings' });
+  if (earningsProblem) problems.unshift(earningsProblem);
 
   const completedAt = new Date().toISOString();
   const state = updateAgencyState(agencyId, { lastUpdate: completedAt, lastSync: completedAt });
@@ -122,7 +117,7 @@ async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
     notificationBaselineOnly: !assetState.initialImportComplete || isFirstImport,
     ...(problem && {
       partial: true,
-      message: earningsProblem || t('scraper.portfolioReadProblem', { agency: name }),
+      message: earningsProblem?.message ?? t('scraper.portfolioReadProblem', { agency: name }),
       error: problem,
     }),
     data: {

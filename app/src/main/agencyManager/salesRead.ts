@@ -1,6 +1,7 @@
-import type { AgencyId } from '../../shared/agencies.ts';
+import type { AgencyConfig, AgencyId, RefreshError } from '../../shared/agencies.ts';
 import type { Clock } from '../common/clock.ts';
 import { info } from '../common/logger.ts';
+import { t } from '../common/translations.ts';
 import {
   getDatabase, getEarningsSyncState, markEarningsSyncComplete, markInitialEarningsImportComplete, saveAssets,
   saveBalanceSnapshot, saveEarnings,
@@ -10,6 +11,8 @@ import { addReadStretch } from '../database/assetDb/salesStretches.ts';
 import { saveAtOnce, saveInSlices } from '../database/assetDb/slices.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';
 import { setUnreadSales } from '../database/assetDb/unreadSales.ts';
+import { normalizePendingAssetsInSlices } from '../database/normalization/assets/index.ts';
+import { normalizePendingEarnings } from '../database/normalization/earnings/index.ts';
 import type { AccountSummary, UnreadSales } from '../database/records.ts';
 import type { AgencyReader } from '../scraper/readers.ts';
 import type { EarningsReadResult, SalesStretch } from '../scraper/records.ts';
@@ -71,6 +74,23 @@ export async function readSales(
     await save(db, syntheticAssets, items => saveAssets(agencyId, items));
     await save(db, transactions, sales => saveEarnings(agencyId, sales));
   }
+}
+
+/** Works out the figures of all that is stored, and tells what is missing in the earnings. */
+export async function bookSales(
+  { id: agencyId, name: agency }: AgencyConfig, sales: SalesRead | null,
+): Promise<RefreshError | null> {
+  const db = getDatabase();
+  await normalizePendingAssetsInSlices(db, { agencyId });
+  const { failed, withoutRate, failures } = await normalizePendingEarnings(db, { agencyId });
+  const unreadable = failed - withoutRate;
+  const problems = [
+    sales?.earnings.problem,
+    unreadable > 0 && t('scraper.amountsUnreadable', { agency, count: unreadable }),
+    withoutRate > 0 && t('scraper.ratesMissing', { agency, count: withoutRate }),
+  ].filter(Boolean);
+  if (problems.length === 0) return null;
+  return { name: 'Error', message: problems.join(' '), stage: 'earnings', found: failures[0]?.message };
 }
 
 /**

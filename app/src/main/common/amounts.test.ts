@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
-import { readAmount, readCount, readCurrency } from './amounts.ts';
+import { readAmount, readBalanceCurrency, readCount, readCurrency } from './amounts.ts';
 
 for (const [text, point, last, unknown] of [
   ['US$1,234.56', 1234.56, 1234.56, 1234.56],
@@ -35,6 +35,16 @@ for (const [text, point, last, unknown] of [
 test('a currency is one that agencies pay in, or none', () => {
   const texts = ['$5', '5 usd', 'US$5', '5,00 €', 'EUR 5', '£5', 'CA$5', 'HK$5', '5.00', '¥500'];
   assert.deepEqual(texts.map(readCurrency), ['USD', 'USD', 'USD', 'EUR', 'EUR', 'GBP', null, null, null, null]);
+});
+
+test('a balance that names no currency is in dollars, and one in an unknown currency in none', () => {
+  for (const [currency, texts] of [
+    ['USD', ['5.00', '', 'Available: 5.00', '$5,000.00', 'US$5', '5 USD']], ['EUR', ['3.350 €', 'EUR 5']], ['GBP', ['£5']],
+    ['JPY', ['¥5,000', '￥5,000', 'JPY 5,000']], ['CHF', ['CHF 1’234.50']], ['PLN', ['50,00 PLN']],
+    [null, ['R$ 50,00', 'CA$5', 'CN¥5', '50 kr', '₹500', '50,00 zł']],
+  ] as const) {
+    assert.deepEqual(texts.map(readBalanceCurrency), texts.map(() => currency), String(currency));
+  }
 });
 
 test('counts are whole, whatever separates their thousands', () => {

@@ -43,6 +43,17 @@ export function readCurrency(text: string): string | null {
 }
 
 /**
+ * The currency of a balance, as its code: dollars only when the text names none. Null when it names one that its sign
+ * doesn't tell apart: "R$" and "kr".
+ */
+export function readBalanceCurrency(text: string): string | null {
+  const [code] = /(?<!\p{L})[A-Z]{3}(?!\p{L})/u.exec(text) ?? [];
+  if (code) return code;
+  if (/(?<!\p{L})[¥￥]/u.test(text)) return 'JPY';
+  return readCurrency(text) ?? (/\p{Sc}|(?<!\p{L})\p{L}{1,3}(?!\p{L})/u.test(text) ? null : 'USD');
+}
+
+/**
  * The first whole number in the text, whatever separates its thousands; null when there is none. It uses nothing from
  * around it, so that it can run in a page too.
  */

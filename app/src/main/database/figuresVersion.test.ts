@@ -16,7 +16,7 @@ for (const [table, column, normalizePending] of [
   test(`what was stored of ${table} before the disk was full is in the figures`, async () => {
     const add = db.prepare(`
       INSERT INTO ${table} (agency_id, ${column}, raw_json, first_seen_at, last_seen_at)
-      VALUES ('adobe', ?, '{}', '', '')`);
+      VALUES ('adobe', ?, '{"commissionAmount":1,"currencyCode":"USD"}', '', '')`);
     for (let row = 1; row <= 300; row += 1) add.run(`${row}`);
     // As SQLite does it when there is no room: all of the transaction is undone.
     db.exec(`

@@ -5,7 +5,7 @@ import { getUserDataFolder } from '../../../platform/userData.ts';
 import { info } from '../../common/logger.ts';
 import { migrateAgencyFilenamePrefixes } from '../normalization/assets/filenamePrefixMigration.ts';
 import { migrateAssetNormalization } from '../normalization/assets/index.ts';
-import { migrateEarningsNormalization } from '../normalization/earnings/index.ts';
+import { migrateEarningsNormalization, retrySalesWithoutAmount } from '../normalization/earnings/index.ts';
 import { migrateFigures } from '../normalization/figuresMigration.ts';
 import { initializeDatabase } from './rawSchema.ts';
 import { JOURNAL_BYTES } from './slices.ts';
@@ -41,6 +41,7 @@ export function applySchema(db: Database): void {
   migrateAssetNormalization(db);
   migrateEarningsNormalization(db);
   migrateAgencyFilenamePrefixes(db);
+  retrySalesWithoutAmount(db);
   migrateFigures(db);
   createSubmissionTables(db);
 }

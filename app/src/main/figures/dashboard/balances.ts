@@ -1,14 +1,16 @@
+import { readBalanceCurrency } from '../../common/amounts.ts';
 import { warn } from '../../common/logger.ts';
 import { getNewestSnapshots } from '../../database/newestSnapshots.ts';
 import { getNearestPreviousFxRate } from '../../database/normalization/earnings/fxRateRepository.ts';
-import { currencyFromMoneyText, normalizeCurrencyCode } from '../../database/normalization/earnings/normalizer/money.ts';
+import { normalizeCurrencyCode } from '../../database/normalization/earnings/normalizer/money.ts';
 import type { DashboardContext } from './context.ts';
 import { numberValue, parseMoneyValue } from './values.ts';
 
 export interface LatestBalance {
   /** In the balance's own currency. */
   amount: number;
-  currency: string;
+  /** Null when it is not known. */
+  currency: string | null;
   scrapedAt: string | null;
 }
 
@@ -32,13 +34,13 @@ export function getLatestBalancesByAgency({ db }: DashboardContext): Map<string,
   const balances = new Map<string, LatestBalance>();
   for (const row of getNewestSnapshots<SummaryRow>(db, 'account_summary_snapshots')) {
     const amount = parseMoneyValue(row.available_earnings);
-    const currency = currencyFromMoneyText(row.available_earnings) ?? 'USD';
+    const currency = readBalanceCurrency(row.available_earnings ?? '');
     balances.set(row.agency_id, { amount, currency, scrapedAt: row.scraped_at });
   }
   // Where the balance was read by itself, it counts, even when it is 0.
   for (const row of getNewestSnapshots<BalanceRow>(db, 'balance_snapshots')) {
     const amount = row.amount === null ? parseMoneyValue(row.label) : numberValue(row.amount);
-    const currency = row.currency_code ?? currencyFromMoneyText(row.label) ?? 'USD';
+    const currency = row.currency_code ?? readBalanceCurrency(row.label ?? '');
     balances.set(row.agency_id, { amount, currency, scrapedAt: row.scraped_at });
   }
   return balances;
@@ -49,13 +51,13 @@ export function getDollarBalancesByAgency(context: DashboardContext): Map<string
   const dollars = new Map<string, number>();
   for (const [agencyId, { amount, currency }] of getLatestBalancesByAgency(context)) {
     const rate = getNewestRateToUsd(context, currency);
-    if (rate === null) warn(`[dashboard] Balance of ${agencyId} left out: no rate for ${currency}.`);
+    if (rate === null) warn(`[dashboard] Balance of ${agencyId} left out: no rate for ${currency ?? 'its currency'}.`);
     else dollars.set(agencyId, amount * rate);
   }
   return dollars;
 }
 
-function getNewestRateToUsd({ db }: DashboardContext, currency: string): number | null {
+function getNewestRateToUsd({ db }: DashboardContext, currency: string | null): number | null {
   const code = normalizeCurrencyCode(currency);
   if (code === 'USD') return 1;
   if (code === null) return null;

@@ -203,6 +203,15 @@ test('balances are the newest ones, in dollars; one without a rate is left out',
   ]);
 });
 
+test('a balance in yen is no balance in dollars, and one in an unknown currency is left out', t => {
+  clearStore();
+  t.mock.method(console, 'warn', () => {});
+  db.exec("INSERT INTO fx_rates VALUES ('2026-01-01', 'JPY', 0.01, NULL, '')");
+  saveBalanceSnapshot('adobe', '¥5,000');
+  saveBalanceSnapshot('shutterstock', 'R$ 50,00');
+  assert.equal(createDashboardRepository(db).getTotals().balance, 50);
+});
+
 test('a new balance in another currency brings its rate with it, when there is one to be had', async t => {
   clearStore();
   const warnings = t.mock.method(console, 'warn', () => {});

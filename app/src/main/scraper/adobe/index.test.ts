@@ -86,3 +86,25 @@ test('a changed page and a session that ends half-way name their step, and the n
   assertAllStored();
   assert.deepEqual(readPages('/insights/sales-earnings'), [null], 'only the days since the last sale');
 });
+
+test('sales whose amounts the site writes in another way are told, and counted as soon as they can be read', async () => {
+  passDays(12);
+  const routes = site.hosts.contributor!;
+  const salesEarnings = routes['/insights/sales-earnings']!;
+  routes['/insights/sales-earnings'] = async request => {
+    const { body, ...answer } = await salesEarnings(request);
+    const rewritten = decodeURIComponent(String(body)).replace(/("commissionAmount":)([-\d.]+)/g, (_, key, amount) => (
+      `${key}"${Number(amount).toFixed(2).replace('.', ',')}"`));
+    return { ...answer, body: rewritten.replace(/"(\{.*\})"/s, (_, state: string) => `"${encodeURIComponent(state)}"`) };
+  };
+  const readable = read('SELECT COUNT(earnings_usd) FROM earnings');
+  const { message } = await refresh();
+  const unreadable = Number(/^Sales from Adobe Stock without a readable amount or currency: (\d+)\./.exec(message!)?.[1]);
+  assert.ok(unreadable > 0);
+  assert.ok(Number(read('SELECT COUNT(*) FROM earnings WHERE earnings_usd IS NULL')) <= unreadable);
+  assert.equal(read('SELECT COUNT(earnings_usd) FROM earnings'), readable);
+
+  routes['/insights/sales-earnings'] = salesEarnings;
+  assert.equal((await refresh()).message, undefined);
+  assertAllStored();
+});

@@ -70,16 +70,16 @@ test('a later read goes on with the year of the last one, and sales around the t
   ]);
 });
 
-test('sales that the store cannot book are told, but no sum and no payout', async () => {
+test('sales without a receipt or a day are told, but no sum and no payout', async () => {
   const day = '2026-01-05';
   const { stretches, result } = await read({
     '2025/0': [createRow(day, '', ''), createRow(day, '10', '', '')],
     '2026/0': [
-      createRow(day, '7', '1', '12.50'), createRow(day, '8', '1', 'soon'), createRow(day, ' ', '1'), createRow('soon', '9', '1'),
+      createRow(day, ' ', '1'), createRow('soon', '9', '1'),
     ],
   });
   assert.equal(stretches.length, 1);
-  assert.match(result.problem!, /^Payments from Pond 5 that could not be read: 4\./);
+  assert.match(result.problem!, /^Payments from Pond 5 that could not be read: 2\./);
 });
 
 test('without a year on offer, an account has no sales unless the store or its uploads know of some', async () => {

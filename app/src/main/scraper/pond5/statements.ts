@@ -4,9 +4,6 @@ import type { Clock } from '../../common/clock.ts';
 import { parseCsv } from '../../common/csv.ts';
 import { error as logError, warn } from '../../common/logger.ts';
 import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
-import {
-  getOriginalCurrency, getOriginalEarningsAmount,
-} from '../../database/normalization/earnings/normalizer/fields.ts';
 import type { RawEarningsTransaction } from '../../database/records.ts';
 import { openPage } from '../openPage.ts';
 import { createSettledLook } from '../pageLoading.ts';
@@ -138,7 +135,7 @@ export function buildTransactions(
   const found = [...transactions.values()];
   // A line without a receipt can also be a sum.
   const lostSales = rows.filter(row => getReceipt(row) === '' && getItem(row) !== '');
-  return { transactions: found, unreadable: found.filter(each => !isReadable(each)).length + lostSales.length };
+  return { transactions: found, unreadable: found.filter(isUndated).length + lostSales.length };
 }
 
 /** One for each row, oldest first. The same row can be in two statements, and has the same id in both. */
@@ -217,11 +214,9 @@ function isBefore(item: string, other: string): boolean {
   return item !== '' && (other === '' || Number(item) < Number(other));
 }
 
-/** A payout may be without an amount; whatever has one needs a currency and a day. */
-function isReadable(transaction: RawEarningsTransaction): boolean {
-  if (String(transaction.your_payout ?? '').trim() === '') return true;
-  const money = [getOriginalEarningsAmount(site.id, transaction), getOriginalCurrency(site.id, transaction)];
-  return !money.includes(null) && valueToTimestamp(transaction.saleDate) !== null;
+/** Without a day, money is in no figure. The store itself tells which amounts it can't book. */
+function isUndated({ your_payout: amount, saleDate }: RawEarningsTransaction): boolean {
+  return String(amount ?? '').trim() !== '' && valueToTimestamp(saleDate) === null;
 }
 
 /** Asking again, or for a month, would bring the same: the session has ended, for example. */

@@ -1,5 +1,6 @@
 import type { Database } from 'better-sqlite3';
 import { inTransaction } from '../../assetDb/transaction.ts';
+import { rewriteOnce } from '../rewriteOnce.ts';
 import { addMissingColumns, type TypedColumns } from '../typedColumns.ts';
 import type { NormalizedEarnings } from './earningsNormalizer.ts';
 
@@ -47,6 +48,16 @@ const CREATE_INDEXES = `
   CREATE INDEX IF NOT EXISTS idx_earnings_agency_sale_date_normalized ON earnings (agency_id, sale_date);
   CREATE INDEX IF NOT EXISTS idx_earnings_sale_timestamp ON earnings (sale_timestamp);
   CREATE INDEX IF NOT EXISTS idx_earnings_agency_sale_timestamp ON earnings (agency_id, sale_timestamp);`;
+
+/**
+ * Older versions took what they couldn't read for downloads of nothing. Those count nowhere again, and the next update of
+ * their agency tries them.
+ */
+export function retrySalesWithoutAmount(db: Database): void {
+  rewriteOnce(db, 'retry_sales_without_amount_v1', () => db.exec(`
+    UPDATE earnings SET normalization_version = NULL, sale_kind = NULL, source_transaction_id = NULL
+    WHERE id IN (SELECT id FROM earnings WHERE earnings_usd IS NULL) AND source_transaction_id IS NOT NULL`));
+}
 
 /** Adds what the typed columns need and is not there yet. */
 export function migrateEarningsNormalization(db: Database): { version: number; addedColumns: string[] } {

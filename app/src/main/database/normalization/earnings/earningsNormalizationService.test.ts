@@ -53,7 +53,7 @@ test('pending sales are linked to their items and valued in dollars; a bad one h
   addSale(db, 'getty', 'k1', { transactionId: 777, sourceAssetId: 5, earnings: 3, currencyCode: 'USD' });
   addSale(db, 'getty', 'k2', '{');
   addSale(db, 'getty', 'k3', { earnings: 3, currencyCode: 'USD', license: { name: 'RF' } });
-  addSale(db, 'getty', 'k4', { sourceAssetId: 'gone' }, 1);
+  addSale(db, 'getty', 'k4', { sourceAssetId: 'gone', earnings: 0 }, 1);
   addSale(db, 'getty', 'k5', {}, 3);
   addSale(db, 'adobe', 'k6', {});
   const logger = createLog();
@@ -71,7 +71,7 @@ test('pending sales are linked to their items and valued in dollars; a bad one h
     [2, '777', '5', 'beach.mov', 'video', 3],
     [null, null, null, null, null, null],
     [null, null, null, null, null, null],
-    [2, 'k4', 'gone', null, null, null],
+    [2, 'k4', 'gone', null, null, 0],
     [3, null, null, null, null, null],
     [null, null, null, null, null, null],
   ]);
@@ -90,6 +90,23 @@ test('a sale that was read before its item belongs to it as soon as it is there'
     VALUES ('adobe', '5', '{}', '', ''), ('getty', '5', '{}', '', '')`);
   normalizePendingAssets(db, { logger });
   assert.deepEqual(readSales(db, 'asset_row_id'), [[2]]);
+});
+
+test('what an older version took for downloads of nothing counts nowhere, until an update can read it', async () => {
+  const db = openDatabase();
+  const logger = createLog();
+  const [sale, payout] = [{ commissionAmount: 2, currencyCode: 'USD' }, { receipt_type: 'payday', your_payout: '' }];
+  addSale(db, 'adobe', 'k1', sale);
+  addSale(db, 'adobe', 'k2', sale);
+  addSale(db, 'pond5', 'k3', payout);
+  await normalizePendingEarnings(db, { logger });
+  db.exec(`
+    UPDATE earnings SET earnings_usd = NULL, raw_json = '{"commissionAmount":"12,50"}' WHERE transaction_key = 'k2';
+    DELETE FROM app_data_migrations WHERE id = 'retry_sales_without_amount_v1'`);
+  applySchema(db);
+  assert.deepEqual(readSales(db, 'normalization_version, sale_kind'), [[2, 'download'], [null, null], [null, null]]);
+  assert.equal((await normalizePendingEarnings(db, { logger })).failed, 1);
+  assert.deepEqual(readSales(db, 'sale_kind'), [['download'], [null], ['noSale']]);
 });
 
 test('without pending sales nothing happens', async () => {

@@ -4,10 +4,15 @@ import { normalizeEarningsTransaction, type EarningsRow, type SoldAsset } from '
 import { normalizeExplicitTimestamp } from './normalizer/dates.ts';
 import { currencyFromMoneyText, normalizeCurrencyCode, parseMoney } from './normalizer/money.ts';
 
+/** What each agency's records have for an amount. */
+const PRICED = { commissionAmount: 1, netEarned: 1, earned: 1, earnings: 1, your_payout: '$1.00', currencyCode: 'USD' };
+
 function normalize(agencyId: string, raw: object, asset?: SoldAsset, row: Partial<EarningsRow> = {}) {
   const stored = { id: 7, agency_id: agencyId, transaction_key: 'source:k1', raw_json: JSON.stringify(raw), ...row };
   return normalizeEarningsTransaction(stored, asset);
 }
+
+const normalizePriced: typeof normalize = (agencyId, raw, ...stored) => normalize(agencyId, { ...PRICED, ...raw }, ...stored);
 
 const NOTHING = {
   fx_rate_to_usd: null, earnings_usd: null, country_code: null, sales_territory: null, rights_usage: null,
@@ -86,11 +91,11 @@ test('each agency\'s sale record fills the same columns', () => {
 
 test('the stored item\'s name and type come before the record\'s', () => {
   const raw = { id: 1, originalName: 'IMG_1.jpg', assetType: 1 };
-  const fromItem = normalize('adobe', raw, { original_filename: '17Z_clip.mov', asset_type: 'video' });
+  const fromItem = normalizePriced('adobe', raw, { original_filename: '17Z_clip.mov', asset_type: 'video' });
   assert.equal(fromItem.original_filename, 'clip.mov');
   assert.equal(fromItem.asset_type, 'video');
-  assert.equal(normalize('adobe', raw, { original_filename: ' ' }).original_filename, 'IMG_1.jpg');
-  assert.equal(normalize('adobe', { originalName: 'logo.eps', assetType: '4' }).asset_type, 'video');
+  assert.equal(normalizePriced('adobe', raw, { original_filename: ' ' }).original_filename, 'IMG_1.jpg');
+  assert.equal(normalizePriced('adobe', { originalName: 'logo.eps', assetType: '4' }).asset_type, 'video');
 });
 
 test('the transaction types tell sales from payouts and other rows', () => {
@@ -101,18 +106,18 @@ test('the transaction types tell sales from payouts and other rows', () => {
     ['pond5', { file_name: 'a.mov' }, 'sale'],
     ['pond5', { receipt_type: 'Bonus' }, null],
   ] as const) {
-    assert.equal(normalize(agencyId, raw).transaction_type, type, `${agencyId} ${JSON.stringify(raw)}`);
+    assert.equal(normalizePriced(agencyId, raw).transaction_type, type, `${agencyId} ${JSON.stringify(raw)}`);
   }
 });
 
 test('the day of a sale comes from the record, else from the stored row', () => {
   const stored = { sale_date: '2025-03-01T00:30:00.000Z' };
-  const fromRow = normalize('adobe', {}, undefined, stored);
+  const fromRow = normalizePriced('adobe', {}, undefined, stored);
   assert.deepEqual([fromRow.sale_date, fromRow.sale_timestamp], ['2025-03-01', '2025-03-01T00:30:00.000Z']);
   // A blank text is what the agency says; only an absent one lets the next source in.
-  const blank = normalize('adobe', { saleDate: '', created: '2025-01-01' }, undefined, stored);
+  const blank = normalizePriced('adobe', { saleDate: '', created: '2025-01-01' }, undefined, stored);
   assert.deepEqual([blank.sale_date, blank.sale_timestamp], [null, null]);
-  assert.equal(normalize('adobe', { created: 1700000000000 }).sale_date, '2023-11-14');
+  assert.equal(normalizePriced('adobe', { created: 1700000000000 }).sale_date, '2023-11-14');
 });
 
 test('a date in words keeps its day in every time zone', () => {
@@ -120,8 +125,8 @@ test('a date in words keeps its day in every time zone', () => {
   try {
     for (const TZ of ['Pacific/Auckland', 'America/Los_Angeles']) {
       process.env.TZ = TZ;
-      assert.equal(normalize('adobe', { saleDate: 'Mar 5, 2024' }).sale_date, '2024-03-05', TZ);
-      assert.equal(normalize('pond5', { saleDate: 'Mar 5, 2024 23:30' }).sale_date, '2024-03-05', TZ);
+      assert.equal(normalizePriced('adobe', { saleDate: 'Mar 5, 2024' }).sale_date, '2024-03-05', TZ);
+      assert.equal(normalizePriced('pond5', { saleDate: 'Mar 5, 2024 23:30' }).sale_date, '2024-03-05', TZ);
     }
     assert.equal(normalizeExplicitTimestamp('2025-03-01 23:30'), '2025-03-02T07:30:00.000Z');
   } finally {
@@ -147,5 +152,19 @@ test('a row that cannot be read says why', () => {
   assert.throws(() => normalize('', {}), /^Error: Earnings row 7 has no agency_id\.$/);
   assert.throws(() => normalize('adobe', {}, undefined, { raw_json: '{' }), /: Could not parse earnings raw_json: /);
   assert.throws(() => normalize('pond5', { your_payout: '1.50' }), /currency for earnings row 7\.$/);
-  assert.equal(normalize('shutterstock', { earnings: null }).earnings_amount_original, null);
+});
+
+test('a sale needs an amount, and what has one must be readable; only a payout can be without', () => {
+  const unreadable = /^Error: Could not read the amount "(.*)" of earnings row 7\.$/;
+  for (const [agencyId, raw, form] of [
+    ['adobe', { commissionAmount: '12,50', currencyCode: 'USD' }, '99,99'],
+    ['adobe', { id: 5 }, ''],
+    ['shutterstock', { earnings: null, transactionType: 'sale' }, ''],
+    ['shutterstock', { earnings: '-1,5', transactionType: 'adjustment' }, '-9,9'],
+    ['pond5', { your_payout: ' ', receipt_type: 'Clip', item_id: '3' }, ''],
+    ['pond5', { your_payout: 'soon', receipt_type: 'payday' }, 'soon'],
+  ] as const) {
+    assert.throws(() => normalize(agencyId, raw), error => unreadable.exec(String(error))?.[1] === form, JSON.stringify(raw));
+  }
+  assert.equal(normalize('pond5', { your_payout: '', receipt_type: 'payday' }).earnings_amount_original, null);
 });

@@ -3,9 +3,10 @@ import { getSaleMediaWords } from '../mediaWords.ts';
 import { normalizeDateOnly, normalizeExplicitTimestamp } from './normalizer/dates.ts';
 import {
   getAssetId, getAssetType, getCountryCode, getLicenseType, getOriginalCurrency, getOriginalEarningsAmount,
-  getOriginalFilename, getProductType, getRightsUsage, getSalesTerritory, getSourceTransactionId, getTransactionType,
+  getOriginalFilename, getProductType, getRightsUsage, getSalesTerritory, getSourceTransactionId, getStatedAmount,
+  getTransactionType,
 } from './normalizer/fields.ts';
-import { parseRawJson, type RawRecord } from './normalizer/generalHelpers.ts';
+import { nullIfEmpty, parseRawJson, type RawRecord } from './normalizer/generalHelpers.ts';
 import { getAssetTypeFromFilename } from './normalizer/mediaType.ts';
 import { normalizeCurrencyCode, parseMoney } from './normalizer/money.ts';
 
@@ -73,19 +74,21 @@ export function normalizeEarningsTransaction(
     license_type: getLicenseType(agencyId, raw),
   };
 
+  const kind = getSaleKind({ ...described, agency_id: agencyId, raw_json: raw });
+
   return {
     ...described,
     asset_row_id: asset?.id ?? null,
     source_transaction_id: getSourceTransactionId(row, raw),
     sale_date: normalizeDateOnly(saleDate),
     sale_timestamp: normalizeExplicitTimestamp(saleDate),
-    ...getOriginalMoney(row, raw),
+    ...getOriginalMoney(row, raw, kind),
     fx_rate_to_usd: null,
     earnings_usd: null,
     country_code: getCountryCode(agencyId, raw),
     sales_territory: getSalesTerritory(agencyId, raw),
     rights_usage: getRightsUsage(agencyId, raw),
-    sale_kind: getSaleKind({ ...described, agency_id: agencyId, raw_json: raw }),
+    sale_kind: kind,
     media_words: getSaleMediaWords(agencyId, raw, described.asset_type),
   };
 }
@@ -95,8 +98,15 @@ export function requiresAssetRecord(): boolean {
   return false;
 }
 
-function getOriginalMoney(row: EarningsRow, raw: RawRecord) {
+/** A sale without an amount would count as a download of nothing; a payout can be without one. */
+function getOriginalMoney(row: EarningsRow, raw: RawRecord, kind: SaleKind) {
+  const stated = nullIfEmpty(getStatedAmount(row.agency_id, raw));
   const amount = getOriginalEarningsAmount(row.agency_id, raw);
+  if (amount === null && (stated !== null || kind !== 'noSale')) {
+    // Bug reports show how the site writes amounts, but none of them.
+    const form = String(stated ?? '').replace(/\d/g, '9');
+    throw new Error(`Could not read the amount "${form}" of earnings row ${row.id ?? 'unknown'}.`);
+  }
   const currency = getOriginalCurrency(row.agency_id, raw);
   if (amount !== null && currency === null) {
     throw new Error(`Could not determine currency for earnings row ${row.id ?? 'unknown'}.`);

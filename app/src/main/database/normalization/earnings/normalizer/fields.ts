@@ -41,9 +41,14 @@ export function normalizeSourceAssetType(agencyId: string, raw: RawRecord): Medi
   return findAgencyRecords(agencyId)?.sale.asset_type?.(raw) ?? null;
 }
 
-/** The amount as the agency states it, in its own currency. */
+/** The amount as the agency writes it; null or blank when it states none. */
+export function getStatedAmount(agencyId: string, raw: RawRecord): unknown {
+  return read(agencyId, 'earnings_amount_original', raw);
+}
+
+/** The amount in the agency's own currency. */
 export function getOriginalEarningsAmount(agencyId: string, raw: RawRecord): number | null {
-  return parseMoney(read(agencyId, 'earnings_amount_original', raw));
+  return parseMoney(getStatedAmount(agencyId, raw));
 }
 
 export function getOriginalCurrency(agencyId: string, raw: RawRecord): string | null {
