@@ -28,7 +28,7 @@ const publicAddresses = {
   licenses: {
     runtime: 'https://github.com/nodejs/node/blob/main/LICENSE',
     engine: 'https://chromium.googlesource.com/chromium/src/+/main/LICENSE',
-    transformers: 'https://github.com/huggingface/transformers.js/blob/main/LICENSE',
+    transformers: 'https://github.com/huggingface/tokenizers.js/blob/main/LICENSE',
     onnx: 'https://github.com/microsoft/onnxruntime/blob/main/LICENSE',
     sharp: 'https://github.com/lovell/sharp/blob/main/LICENSE',
     model: 'https://huggingface.co/sentence-transformers/all-MiniLM-L6-v2',

@@ -37,7 +37,7 @@ function applyKeywordRule(
     type: 'keyword-visibility',
     eventKey: `keyword:${trackerId}:${agencyId}:${latestRunId}:decline:${threshold}`,
     title: t('notificationMessages.keywordDeclineTitle'),
-    body: t('notificationMessages.keywordDeclineBody', values),
+    body: t(`notificationMessages.keywordDeclineBody${latest === 1 ? 'One' : ''}`, values),
     route: 'rank-tracking',
     data: { trackerId, agencyId },
   });

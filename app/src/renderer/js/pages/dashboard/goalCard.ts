@@ -2,6 +2,7 @@ import type { DashboardGoalCard } from '../../../../shared/goals.ts';
 import { createElement, createSvgElement, findElement } from '../../elements.ts';
 import { t } from '../../shell/translations.ts';
 import { NO_VALUE, formatMoney } from '../../texts/formats.ts';
+import { keyFor } from '../../texts/plurals.ts';
 import { definePart } from '../definePage.ts';
 import { getBritishLocale, getLocale } from './formatting.ts';
 
@@ -35,7 +36,8 @@ function renderGoal(goal: DashboardGoalCard | undefined): void {
 function createGoal(goal: DashboardGoalCard): HTMLElement[] {
   const texts = goal.mode === 'uploads' ? describeUploadPlan(goal) : describeOutcome(goal);
   const missed = Math.max(goal.completedPlanMonths - goal.metPlanMonths, 0);
-  const months = `${plain(goal.metPlanMonths)} ${t('goals.met')} · ${plain(missed)} ${t('goals.missed')}`;
+  const months = ([['met', goal.metPlanMonths], ['missed', missed]] as const)
+    .map(([key, count]) => `${plain(count)} ${t(`goals.${keyFor(key, count)}`)}`).join(' · ');
   return [
     createElement('div', { className: 'dashboard-goal-progress' },
       createRing(goal, texts.ringTitle),

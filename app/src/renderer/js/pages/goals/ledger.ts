@@ -5,6 +5,7 @@ import { type Column, drawTable } from '../../controls/table.ts';
 import { explain } from '../../controls/tips.ts';
 import { createElement, createSwatch, findElement } from '../../elements.ts';
 import { formatDate, formatNumber, NO_VALUE } from '../../texts/formats.ts';
+import { keyFor } from '../../texts/plurals.ts';
 import type { Journey } from './journey.ts';
 import { countFiles, formatted, money, tr } from './texts.ts';
 
@@ -80,7 +81,8 @@ export function describePlanMonths({ uploadsPerMonth, history }: GoalView): Fact
   const missed = Math.max(0, completedMonths - uploadsMetMonths);
   return {
     label,
-    value: [`${formatNumber(uploadsMetMonths)} ${tr('met')} · ${formatNumber(missed)} ${tr('missed')}`],
+    value: [([['met', uploadsMetMonths], ['missed', missed]] as const)
+      .map(([key, months]) => `${formatNumber(months)} ${tr(keyFor(key, months))}`).join(' · ')],
     note: [tr('monthlyUploadPace')],
   };
 }

@@ -144,7 +144,7 @@ function describeMonth(goal: GoalView, month: GoalMonth, maximum: number, asOf: 
   return {
     ...row,
     planned: `${formatNumber(uploads)} / ${formatNumber(uploadsPerMonth)}`,
-    state: tr(uploadMet === null ? 'pending' : uploadMet ? 'met' : 'missed'),
+    state: tr(uploadMet === null ? 'pending' : uploadMet ? 'metOne' : 'missedOne'),
     stateLook: isOnTrack ? 'met' : 'missed',
   };
 }

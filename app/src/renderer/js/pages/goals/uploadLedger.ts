@@ -122,7 +122,7 @@ function describeMonth(goal: GoalView, month: GoalMonth, asOf: string): RecordRo
   const { phase, uploads, uploadMet } = month;
   const look = rateUploads(goal, month, asOf);
   const state = phase === 'reference' || phase === 'future'
-    ? PHASE_TEXTS[phase] : uploadMet === null ? 'pending' : uploadMet ? 'met' : 'missed';
+    ? PHASE_TEXTS[phase] : uploadMet === null ? 'pending' : uploadMet ? 'metOne' : 'missedOne';
   return {
     month,
     phase: tr(isPartial(goal, month) ? 'partialStart' : PHASE_TEXTS[phase]),

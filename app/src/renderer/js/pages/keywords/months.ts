@@ -2,6 +2,7 @@ import type { KeywordMonths } from '../../../../shared/keywords.ts';
 import { drawTable } from '../../controls/table.ts';
 import { createElement, findElement } from '../../elements.ts';
 import { formatMoney, formatMonthName, formatNumber } from '../../texts/formats.ts';
+import { keyFor } from '../../texts/plurals.ts';
 import { createColumns } from './table.ts';
 import { tr } from './texts.ts';
 
@@ -41,7 +42,7 @@ export function renderMonthly({ years, selectedYear, leaders }: KeywordMonths, o
     card.className = `level-${getLevel(downloads, most, LEVELS)}`;
     card.ariaExpanded = String(month === openMonth);
     card.replaceChildren(formatMonthName(month),
-      createElement('strong', {}, formatNumber(downloads)), createElement('small', {}, tr('downloadsLower')));
+      createElement('strong', {}, formatNumber(downloads)), createElement('small', {}, tr(keyFor('downloadsLower', downloads))));
   });
 
   findElement('keyword-month-detail').hidden = openMonth === null;

@@ -4,6 +4,7 @@ import { showPager } from '../../controls/pager.ts';
 import { type Column, drawTable, type Sorting } from '../../controls/table.ts';
 import { createElement, findElement } from '../../elements.ts';
 import { formatMoney, formatNumber, formatPercent } from '../../texts/formats.ts';
+import { keyFor } from '../../texts/plurals.ts';
 import { tr } from './texts.ts';
 
 type Row = Omit<KeywordFigures, 'earningsPerAssetDay'> & { keyword: string; agencies: number };
@@ -25,7 +26,7 @@ export function renderTable({ rows, pagination }: KeywordAnalysisResult, actions
     }),
   });
   const { page, pageCount, total } = pagination;
-  findElement('keyword-result-count').textContent = `${formatNumber(total)} ${tr('keywordsLower')}`;
+  findElement('keyword-result-count').textContent = `${formatNumber(total)} ${tr(keyFor('keywordsLower', total))}`;
   const label = tr('pageOf', { page: formatNumber(page), total: formatNumber(pageCount) });
   showPager(findElement('keyword-pager'), { page, pages: pageCount, label });
 }

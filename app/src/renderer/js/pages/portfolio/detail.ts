@@ -73,7 +73,7 @@ function listFields(listings: readonly PortfolioAgencyListing[]): HTMLElement[] 
     detailField('fileSize', values(listing => fileSize(listing.fileSize))),
     detailField('duration', values(({ duration }) => (duration === null ? null : `${duration} s`))),
     detailField('videoFps', values(({ fps }) => fps)),
-    detailField('exclusive', flags(({ isExclusive }) => isExclusive)),
+    detailField('exclusiveFile', flags(({ isExclusive }) => isExclusive)),
     detailField('editorial', flags(({ isEditorial }) => isEditorial)),
     detailField('modelRelease', flags(({ hasModelRelease }) => hasModelRelease)),
     detailField('propertyRelease', flags(({ hasPropertyRelease }) => hasPropertyRelease)),

@@ -1,6 +1,7 @@
 import type { RankTrackerDetails } from '../../../../shared/rankTracking.ts';
 import { findElement } from '../../elements.ts';
 import { formatNumber } from '../../texts/formats.ts';
+import { keyFor } from '../../texts/plurals.ts';
 import { type Change, findBest, findDirection, latestRuns, listComparable, listFound } from './history.ts';
 import { createFact, tr } from './texts.ts';
 
@@ -24,12 +25,13 @@ function describeAsset(details: RankTrackerDetails): HTMLElement[] {
   const { latest, earlier: [previous] } = latestRuns(details);
   const current = latest ? findBest(listFound(details, latest)) : null;
   const before = latest && previous ? findBest(listComparable(details, previous, latest)) : null;
-  const change = current !== null && before !== null ? movement(before - current) : null;
+  const places = current !== null && before !== null ? before - current : null;
+  const change = places === null ? null : movement(places);
   const direction = findDirection(details);
   const word = direction === null ? 'notAvailable' : direction > 0 ? 'improving' : direction < 0 ? 'declining' : 'steady';
   return [
     createFact(tr('currentBestRank'), current === null ? tr('notFound') : formatNumber(current),
-      change ? `${change.text} ${tr('positions')}` : '', change?.look),
+      change ? `${change.text} ${tr(keyFor('positions', Math.abs(places!)))}` : '', change?.look),
     createFact(tr('bestRecorded'), formatNumber(findBest(listFound(details)))),
     createFact(tr('direction'), tr(word), '', lookOf(direction ?? 0)),
   ];

@@ -6,6 +6,7 @@ import { drawTable } from '../../controls/table.ts';
 import { createElement, createIcon, createSwatch, findElement } from '../../elements.ts';
 import { getAgencyName } from '../../texts/agencyNames.ts';
 import { formatNumber } from '../../texts/formats.ts';
+import { keyFor } from '../../texts/plurals.ts';
 import { openAssetHistory } from './assetHistory.ts';
 import {
   type Change, type FoundObservation, hasFailed, identify, latestRuns, listFound, listMissing,
@@ -40,9 +41,11 @@ function drawObservations(frame: HTMLElement, details: RankTrackerDetails, lates
     const found = current.find(each => each.agencyId === agencyId) ?? null;
     return { agencyId, found, change: found && movement(changeOf(found)) };
   });
-  const describeMissing = (agencyId: SearchedAgencyId) => (hasFailed(latest, agencyId)
-    ? tr('failed')
-    : tr('notFoundInPages', { pages: formatNumber(countPages(agencyId, tracker.pageDepth)) }));
+  const describeMissing = (agencyId: SearchedAgencyId) => {
+    if (hasFailed(latest, agencyId)) return tr('failed');
+    const pages = countPages(agencyId, tracker.pageDepth);
+    return tr(keyFor('notFoundInPages', pages), { pages: formatNumber(pages) });
+  };
   drawTable(frame, {
     rows,
     columns: [

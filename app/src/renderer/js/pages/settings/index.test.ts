@@ -101,7 +101,7 @@ test('the links beside the version open their section of the settings, and a lic
   assert.equal(await page.evaluate(() => document.activeElement!.textContent), 'Privacy policy');
   await page.click('#settings-licenses summary');
   for (const link of await page.locator('[data-license-source]').all()) await link.click();
-  assert.deepEqual(getArguments(opened, 'openLicenseSource'), ['runtime', 'engine', 'transformers', 'onnx', 'sharp', 'model']);
+  assert.deepEqual(getArguments(opened, 'openLicenseSource'), ['runtime', 'engine', 'transformers', 'onnx', 'model']);
 });
 
 test('without its details the application describes itself as far as the page knows', async () => {
