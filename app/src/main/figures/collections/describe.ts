@@ -3,17 +3,18 @@ import { AGENCY_NAMES } from '../../../shared/agencies.ts';
 import { toDayText } from '../../../shared/calendar.ts';
 import type { CollectionAsset } from '../../../shared/collections.ts';
 import { createFileKeys, NONE, type SalesData } from '../../database/salesData/index.ts';
-import { getPortfolioFiles } from '../portfolio/portfolioFiles.ts';
+import { getKnownFiles } from '../portfolio/portfolioFiles.ts';
 import { type AssetRecord, compareAgencies, readAssets } from '../portfolio/records.ts';
 import { getAssetId } from '../portfolio/search.ts';
 import { firstValue } from '../portfolio/values.ts';
-import { getListedFiles } from './files.ts';
+import { getCollectedFiles } from './files.ts';
 import { getFileSales } from './fileSales.ts';
 
-/** The files as pages show them, from the records of all agencies that have them. */
-export function describeFiles(db: Database, data: SalesData, files: readonly number[]): CollectionAsset[] {
-  const { getItems } = getPortfolioFiles(data);
-  const { isVideo, uploadDay } = getListedFiles(db, data);
+/** The files as pages show them, from the records of all agencies that have them, or had them. */
+export function describeFiles(
+  db: Database, data: SalesData, files: readonly number[], { getItems } = getKnownFiles(data),
+): CollectionAsset[] {
+  const { isVideo, uploadDay } = getCollectedFiles(db, data);
   const { getSales, getEarnings } = getFileSales(db, data);
   const { getKey } = createFileKeys(db, data);
   const items = files.map(getItems);

@@ -3,7 +3,7 @@ import { AGENCY_NAMES, AGENCY_ORDER, type AgencyId } from '../../../shared/agenc
 import { toDayNumber, toDayText } from '../../../shared/calendar.ts';
 import type { CollectionCosts, CollectionEffort, CollectionProject } from '../../../shared/collections.ts';
 import { NONE, type SalesData } from '../../database/salesData/index.ts';
-import { getListedFiles } from './files.ts';
+import { getCollectedFiles } from './files.ts';
 import { getFileSales } from './fileSales.ts';
 
 /** A collection as it is stored. */
@@ -35,7 +35,7 @@ interface Totals {
 export function calculate(
   db: Database, data: SalesData, { effort, assetKeys: _, ...project }: StoredCollection, files: readonly number[],
 ): Omit<CollectionProject, 'coverThumbnailUrl'> {
-  const listed = getListedFiles(db, data);
+  const listed = getCollectedFiles(db, data);
   const { earnings, downloads, byAgency, monthly, firstSale, lastSale } = addSales(db, data, files);
   const costs = calculateCosts(effort);
   const investment = costs.totalInvestment;

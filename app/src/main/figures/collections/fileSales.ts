@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3';
 import { findSaleFiles, NONE, type SalesData, sortByPlace } from '../../database/salesData/index.ts';
-import { getListedFiles } from './files.ts';
+import { getCollectedFiles } from './files.ts';
 
 /** What the files of the portfolio have brought, over all agencies. */
 interface FileSales {
@@ -17,7 +17,7 @@ interface FileSales {
 export function getFileSales(db: Database, data: SalesData): FileSales {
   return data.keep(getFileSales, () => {
     const { amount } = data.sales;
-    const { starts, rows } = sortByPlace(findFiles(db, data), getListedFiles(db, data).agencies.length);
+    const { starts, rows } = sortByPlace(findFiles(db, data), getCollectedFiles(db, data).agencies.length);
     const getSales = (file: number) => rows.subarray(starts[file]!, starts[file + 1]!);
     return { getSales, getEarnings: file => getSales(file).reduce((sum, sale) => sum + amount[sale]!, 0) };
   });
@@ -26,7 +26,7 @@ export function getFileSales(db: Database, data: SalesData): FileSales {
 /** The file of each transaction that moved money, if the portfolio has it. */
 function findFiles(db: Database, data: SalesData): Int32Array {
   const { amount } = data.sales;
-  const { agencies } = getListedFiles(db, data);
+  const { agencies } = getCollectedFiles(db, data);
   return findSaleFiles(db, data)
     .map((file, sale) => (file !== NONE && amount[sale] !== 0 && agencies[file]! > 0 ? file : NONE));
 }

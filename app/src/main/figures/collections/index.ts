@@ -5,7 +5,7 @@ import type {
 import { createFileKeys, getSalesData, NONE, type SalesData } from '../../database/salesData/index.ts';
 import { describeFiles } from './describe.ts';
 import { calculate, findSaleDays, type StoredCollection } from './figures.ts';
-import { getListedFiles } from './files.ts';
+import { getCollectedFiles } from './files.ts';
 import { searchFiles } from './search.ts';
 
 /** Holds collections against the stored items and sales. The collections themselves come with the question. */
@@ -42,7 +42,7 @@ export function createCollectionFiguresRepository(db: Database) {
   }
 
   function findFiles(data: SalesData, keys: readonly string[]): number[] {
-    const { agencies } = getListedFiles(db, data);
+    const { agencies } = getCollectedFiles(db, data);
     const { findStoredFile } = createFileKeys(db, data);
     // Two keys can have become one file.
     return [...new Set(keys.map(findStoredFile))].filter(file => file !== NONE && agencies[file] !== 0);

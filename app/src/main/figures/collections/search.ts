@@ -33,7 +33,7 @@ export function searchFiles(db: Database, data: SalesData, query: CollectionAsse
   const pages = Math.max(Math.ceil(found.length / pageSize), 1);
   const page = Math.min(Math.max(readCount(query.page, 1), 1), pages);
   const files = found.subarray((page - 1) * pageSize, page * pageSize);
-  return { page, pageSize, total: found.length, pages, items: describeFiles(db, data, [...files]) };
+  return { page, pageSize, total: found.length, pages, items: describeFiles(db, data, [...files], getPortfolioFiles(data)) };
 }
 
 function createFilter(db: Database, data: SalesData, query: CollectionAssetQuery): (file: number) => boolean {

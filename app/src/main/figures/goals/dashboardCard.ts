@@ -3,7 +3,6 @@ import { expectUploadsBy, getStartDay } from '../../../shared/goalPace.ts';
 import { NO_UPLOADS, uploadTotal } from '../../../shared/goalProjection.ts';
 import {
   type DashboardGoalCard, type GoalsSummary, type StoredGoal, uploadCategories, type UploadCategory,
-  type UploadCategoryCounts,
 } from '../../../shared/goals.ts';
 import type { SalesData } from '../../database/salesData/index.ts';
 import { countStartPortfolio, countUniqueFilesByCategory, getGoalFiles, type GoalFiles } from './files.ts';
@@ -37,7 +36,7 @@ export function createDashboardCard(data: SalesData, goal: StoredGoal, summary: 
     progressPercent: mainTarget > 0 ? Math.min(Math.max((actual / mainTarget) * 100, 0), 100) : null,
     metric,
     averageMonthlyMetric: isPlan ? null : summary.runRate[metric],
-    additionalMonthlyEarnings: isPlan ? readAdditionalEarnings(data, goal, summary, uploaded) : null,
+    additionalMonthlyEarnings: isPlan ? readAdditionalEarnings(data, goal, summary) : null,
     paceUploaded,
     paceTarget,
     paceOnTrack: paceTarget > 0 ? paceUploaded >= expectUploadsBy(summary.asOf, paceTarget, startDay) : null,
@@ -46,10 +45,9 @@ export function createDashboardCard(data: SalesData, goal: StoredGoal, summary: 
 }
 
 /** The earnings of the plan's files in its latest month that has begun. */
-function readAdditionalEarnings(
-  data: SalesData, goal: StoredGoal, summary: GoalsSummary, uploaded: UploadCategoryCounts,
-): number | null {
-  const months = monthlyHistory(data, goal, summary, countStartPortfolio(summary, uploaded))?.months ?? [];
+function readAdditionalEarnings(data: SalesData, goal: StoredGoal, summary: GoalsSummary): number | null {
+  const startPortfolio = countStartPortfolio(getGoalFiles(data), toDayNumber(goal.startDate) ?? 0);
+  const months = monthlyHistory(data, goal, summary, startPortfolio)?.months ?? [];
   const latest = months.filter(({ phase }) => phase !== 'reference' && phase !== 'future').at(-1);
   return latest ? latest.uploadEarnings ?? 0 : null;
 }

@@ -1,7 +1,7 @@
 import { toMonth } from '../../../shared/calendar.ts';
 import { mapCategories } from '../../../shared/goalProjection.ts';
 import {
-  type ByCategory, type GoalsSummary, uploadCategories, type UploadCategoryCounts, type UploadMix,
+  type ByCategory, uploadCategories, type UploadCategoryCounts, type UploadMix,
 } from '../../../shared/goals.ts';
 import { getFiles, type Items, NONE, type SalesData } from '../../database/salesData/index.ts';
 import { isExcluded } from '../portfolio/portfolioFiles.ts';
@@ -13,6 +13,8 @@ export interface GoalFiles {
   ofItem: Int32Array;
   /** Place in `uploadCategories`; `NONE` for files that no agency has online. */
   category: Int8Array;
+  /** 1 for files that an agency still lists. */
+  isForSale: Uint8Array;
   /** Days since the beginning of 1970, or `NONE`. */
   firstUpload: Int32Array;
   /** By the month of the first upload. */
@@ -42,6 +44,7 @@ function readGoalFiles(data: SalesData): GoalFiles {
 
   const ofItem = new Int32Array(items.storedCount).fill(NONE);
   const category = new Int8Array(count).fill(NONE);
+  const isForSale = new Uint8Array(count);
   const firstUpload = new Int32Array(count).fill(NONE);
   for (let item = 0; item < items.storedCount; item += 1) {
     if (nameOf[item] === NONE) continue;
@@ -51,10 +54,11 @@ function readGoalFiles(data: SalesData): GoalFiles {
     if (!isOnline[kind]) continue;
     // The categories stand in the order of these marks: what one agency says of a file holds for it everywhere.
     category[file] = Math.max(category[file]!, 0) | marks[kind]! | (isVideoName[items.name[item]!] ? VIDEO : 0);
+    isForSale[file]! |= items.isListed[item]!;
     const day = items.uploadDay[item]!;
     if (day !== NONE && (firstUpload[file] === NONE || day < firstUpload[file]!)) firstUpload[file] = day;
   }
-  return { count, ofItem, category, firstUpload, uploadsByMonth: countByMonth(category, firstUpload) };
+  return { count, ofItem, category, isForSale, firstUpload, uploadsByMonth: countByMonth(category, firstUpload) };
 }
 
 function countByMonth(category: Int8Array, firstUpload: Int32Array): Map<number, ByCategory<number>> {
@@ -69,20 +73,24 @@ function countByMonth(category: Int8Array, firstUpload: Int32Array): Map<number,
   return months;
 }
 
-/** All files, or those that were first uploaded on a day or later. */
-export function countUniqueFilesByCategory(
-  { category, firstUpload, count }: GoalFiles, since: number | null = null,
-): UploadCategoryCounts {
+/** What is for sale now, or all that was first uploaded on a day or later. */
+export function countUniqueFilesByCategory(files: GoalFiles, since: number | null = null): UploadCategoryCounts {
+  const { isForSale, firstUpload } = files;
+  return countFiles(files, file => (since === null ? isForSale[file] === 1 : firstUpload[file]! >= since));
+}
+
+/** What is for sale now and was there before a goal began. */
+export function countStartPortfolio(files: GoalFiles, startDay: number): UploadMix {
+  const { isForSale, firstUpload } = files;
+  return countFiles(files, file => isForSale[file] === 1 && firstUpload[file]! < startDay);
+}
+
+function countFiles({ category, count }: GoalFiles, isCounted: (file: number) => boolean): UploadCategoryCounts {
   const counts = { total: 0, ...mapCategories(() => 0) };
   for (let file = 0; file < count; file += 1) {
-    if (category[file] === NONE || (since !== null && firstUpload[file]! < since)) continue;
+    if (category[file] === NONE || !isCounted(file)) continue;
     counts[uploadCategories[category[file]!]!] += 1;
     counts.total += 1;
   }
   return counts;
-}
-
-/** The portfolio before a goal, given what was uploaded since it began. */
-export function countStartPortfolio({ portfolioCategories }: GoalsSummary, uploaded: UploadCategoryCounts): UploadMix {
-  return mapCategories(category => Math.max(0, portfolioCategories[category] - uploaded[category]));
 }

@@ -14,8 +14,9 @@ const [LOW, HIGH] = [0.65, 1.35];
 /** A goal with its progress and what it may lead to. */
 export function present(data: SalesData, goal: StoredGoal, summary: GoalsSummary): GoalView {
   const startDay = toDayNumber(goal.startDate) ?? 0;
-  const uploadsByCategory = countUniqueFilesByCategory(getGoalFiles(data), startDay);
-  const startPortfolioByType = countStartPortfolio(summary, uploadsByCategory);
+  const files = getGoalFiles(data);
+  const uploadsByCategory = countUniqueFilesByCategory(files, startDay);
+  const startPortfolioByType = countStartPortfolio(files, startDay);
   const planUploads = goal.months * goal.uploadsPerMonth;
   const isPlan = goal.mode === 'uploads';
   const actual = isPlan ? uploadsByCategory.total : readResult(data, goal, summary, startDay);

@@ -46,7 +46,7 @@ export function themeAssets(db: Database, data: SalesData): ThemeAsset[] {
   const files = new Map<number, File>();
   for (const stored of db.prepare<[], StoredItem>(SELECT_ITEMS).iterate()) {
     const item = rowOf[stored.id] ?? NONE;
-    if (item === NONE || isExcluded(items.kinds[items.kind[item]!]!.status)) continue;
+    if (item === NONE || !items.isListed[item] || isExcluded(items.kinds[items.kind[item]!]!.status)) continue;
     isIncluded[item] = 1;
     let file = files.get(ofItem[item]!);
     if (!file) files.set(ofItem[item]!, file = { keywords: new Map(), titles: new Map(), agencies: new Set(), example: null });

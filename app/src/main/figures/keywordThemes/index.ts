@@ -18,7 +18,7 @@ const SELECT_RESULT = 'SELECT fingerprint, calculated_at, result_json FROM keywo
 const SELECT_FINGERPRINT = `
   SELECT COUNT(*), COALESCE(MAX(id), 0), COALESCE(SUM(LENGTH(keywords)), 0), COALESCE(SUM(LENGTH(title)), 0)
   FROM assets
-  WHERE keywords <> ''`;
+  WHERE keywords <> '' AND gone_since IS NULL`;
 
 /** Reads the themes that were calculated last, and what the next calculation needs. Nothing here calculates them. */
 export function createKeywordThemesRepository(db: Database) {

@@ -20,24 +20,34 @@ export interface PortfolioFiles {
   getItems(file: number): number[];
 }
 
+/** What is for sale now. */
 export function getPortfolioFiles(data: PortfolioData): PortfolioFiles {
-  return data.keep(getPortfolioFiles, () => {
-    const { count, ofItem, nameOf } = getFiles(data);
-    const { items: { kind, kinds, agency: placeOf, storedCount } } = data;
-    const places = data.agencies.map(agency => AGENCY_ORDER.indexOf(agency as AgencyId));
-    const isOfKind = kinds.map(isUsableKind);
-    const isUsable = (item: number) => isOfKind[kind[item]!]!;
-    const items = filterRows(listRows(storedCount), isUsable);
-    return {
-      items,
-      isUsable,
-      agency: placeOf.map(agency => places[agency]!),
-      count,
-      ofItem,
-      hasKey: item => nameOf[item] !== NONE,
-      getItems: chainItems(items, ofItem, count),
-    };
-  });
+  const { isListed } = data.items;
+  return data.keep(getPortfolioFiles, () => (
+    isListed.includes(0) ? findFiles(data, item => isListed[item] === 1) : getKnownFiles(data)));
+}
+
+/** Also what agencies no longer list: it keeps what it has earned. */
+export function getKnownFiles(data: PortfolioData): PortfolioFiles {
+  return data.keep(getKnownFiles, () => findFiles(data, () => true));
+}
+
+function findFiles(data: PortfolioData, isWanted: (item: number) => boolean): PortfolioFiles {
+  const { count, ofItem, nameOf } = getFiles(data);
+  const { items: { kind, kinds, agency: placeOf, storedCount } } = data;
+  const places = data.agencies.map(agency => AGENCY_ORDER.indexOf(agency as AgencyId));
+  const isOfKind = kinds.map(isUsableKind);
+  const isUsable = (item: number) => isOfKind[kind[item]!]! && isWanted(item);
+  const items = filterRows(listRows(storedCount), isUsable);
+  return {
+    items,
+    isUsable,
+    agency: placeOf.map(agency => places[agency]!),
+    count,
+    ofItem,
+    hasKey: item => nameOf[item] !== NONE,
+    getItems: chainItems(items, ofItem, count),
+  };
 }
 
 /** Whether an item of this kind is for sale, or waits for it, at an agency that the analytics know. */
