@@ -13,12 +13,12 @@ const MAP = `<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"><style
 const item = (label: string, sales: number, earnings: number): SalesBreakdownItem => ({ label, sales, earnings });
 
 /** As the read model answers. */
-function answer({ agency = 'all' }: SalesStatsQuery = {}): SalesStats {
+function answer({ agency = 'all', assetType = 'all' }: SalesStatsQuery = {}): SalesStats {
   if (agency === 'dreamstime') return createSalesStats({ filters: { period: 'all', agency, assetType: 'all' } });
   const known = { known: 3, total: 9, percent: 33.3 };
   const payout = { category: 'AI training', categoryEarningsSharePercent: 12.5 };
   return createSalesStats({
-    filters: { period: 'all', agency, assetType: 'all' },
+    filters: { period: 'all', agency, assetType },
     kpis: { sales: 1200, earnings: 1834.5, averageSale: 1.5, medianSale: 1, rpd: 1.5 },
     productTypes: [item('on_demand', 1100, 550), item('Cart sales', 11, 1100), item('Other', 5, 50)],
     licensesByAgencyAndMedia: { pond5: { image: [], video: [item('Business', 4, 90)] } } as unknown as SalesStats['licensesByAgencyAndMedia'],
@@ -116,6 +116,17 @@ test('filters are read once they are complete, and no agency has the figures of 
   assert.deepEqual(await readTexts('#sales-stats-licenses'), ['Business 4']);
   await page.selectOption('#sales-stats-license-agency', 'getty');
   assert.equal(await page.inputValue('#sales-stats-license-agency'), 'pond5', 'the agency of the filters');
+
+  await page.getByRole('group', { name: 'License type' }).getByText('Images').click();
+  await page.selectOption('#sales-stats-asset-type', 'ai-video');
+  await goOn();
+  await settle();
+  assert.deepEqual(await readTexts('#sales-stats-licenses'), ['Business 4'], 'the medium of the filters');
+  assert.ok(await page.getByRole('group', { name: 'License type' }).getByText('Images').isDisabled());
+  await page.selectOption('#sales-stats-asset-type', 'all');
+  await goOn();
+  await settle();
+  assert.deepEqual(await readTexts('#sales-stats-licenses'), ['Not enough data Pond5 sold no images in this period.']);
 
   await page.selectOption('#sales-stats-agency', 'dreamstime');
   await goOn();

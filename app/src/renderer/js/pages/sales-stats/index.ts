@@ -1,10 +1,10 @@
 import type { AgencyId } from '../../../../shared/agencies.ts';
 import type { SalesStats, SalesStatsQuery } from '../../../../shared/salesStats.ts';
 import { offerAgencies } from '../../controls/agencyLists.ts';
-import { bindChoice, getChoice } from '../../controls/choice.ts';
+import { bindChoice, getChoice, setChoice } from '../../controls/choice.ts';
 import { bindFilters, readDay } from '../../controls/filters.ts';
 import { createFirstStep } from '../../controls/firstStep.ts';
-import { findElement, readValue } from '../../elements.ts';
+import { findElement, readValue, setDisabled } from '../../elements.ts';
 import { t } from '../../shell/translations.ts';
 import { getAgencyName } from '../../texts/agencyNames.ts';
 import { formatDate, formatMoney, formatNumber, formatPercent } from '../../texts/formats.ts';
@@ -23,14 +23,20 @@ type Media = 'image' | 'video';
 let asked: SalesStatsQuery = {};
 /** The list on the licence card shows the agency of the filters while there is one, and then this one again. */
 let licenseAgency: AgencyId = 'adobe';
+/** What the switches of two cards show while the filters name no medium. */
+const ownMedia: Record<'license' | 'dimension', Media> = { license: 'image', dimension: 'image' };
 
 const page = definePage<SalesStats, SalesStatsQuery>({
   name: 'sales-stats',
   bind({ refresh, redraw }) {
     bindLineCharts();
     bindFilters(findElement('sales-stats-filters'), refresh);
-    for (const name of ['measures', 'license-media', 'dimension-media']) {
-      bindChoice(findElement(`sales-stats-${name}`), redraw);
+    bindChoice(findElement('sales-stats-measures'), redraw);
+    for (const card of ['license', 'dimension'] as const) {
+      bindChoice<Media>(findElement(`sales-stats-${card}-media`), media => {
+        ownMedia[card] = media;
+        redraw();
+      });
     }
     findElement('sales-stats-license-agency').addEventListener('change', event => {
       licenseAgency = (event.target as HTMLSelectElement).value as AgencyId;
@@ -98,17 +104,27 @@ function renderLicenses({ agencies, filters, licensesByAgencyAndMedia: licenses 
   const list = findElement<HTMLSelectElement>('sales-stats-license-agency');
   offerAgencies(list, agencies);
   list.value = filters.agency === 'all' ? licenseAgency : filters.agency;
-  const media = getChoice<Media>(findElement('sales-stats-license-media'));
+  const media = syncMedia('license', filters);
   const missing = media === 'image' ? 'missingImageLicenses' : 'missingVideoLicenses';
   renderBars('sales-stats-licenses', licenses[list.value as AgencyId]?.[media] ?? [], measure, {
     missing: tr(missing, { agency: getAgencyName(list.value) }),
   });
 }
 
-function renderDimensions({ dimensionsByMedia }: SalesStats, measure: Measure): void {
-  const media = getChoice<Media>(findElement('sales-stats-dimension-media'));
+function renderDimensions({ dimensionsByMedia, filters }: SalesStats, measure: Measure): void {
+  const media = syncMedia('dimension', filters);
   const missing = tr(media === 'image' ? 'missingImageDimensions' : 'missingVideoDimensions');
   renderBars('sales-stats-dimensions', dimensionsByMedia[media], measure, { missing });
+}
+
+/** The medium of a card: that of the filters, which leave its switch nothing to choose, or its own. */
+function syncMedia(card: 'license' | 'dimension', { assetType }: SalesStats['filters']): Media {
+  const isFiltered = assetType !== 'all';
+  const media = !isFiltered ? ownMedia[card] : assetType.endsWith('video') ? 'video' : 'image';
+  const row = findElement(`sales-stats-${card}-media`);
+  for (const button of row.querySelectorAll('button')) setDisabled(button, isFiltered);
+  setChoice(row, media);
+  return media;
 }
 
 function showNotice(key: string | null): void {
