@@ -18,7 +18,7 @@ async function openChart() {
     const chart = createChart(document.getElementById('chart'), { tooltip: document.getElementById('chart-tip') });
     chart.draw([
       drawGrid(plot, ['1', '1', '1', '0', '0'].map((text, index) => ({ y: 10 + index * 37.5, text }))),
-      drawLine(columns.map(({ x }: any) => ({ x, y: 40 })), 'tone-0'),
+      drawLine(plot, columns.map(({ x }: any) => ({ x, y: 40 })), 'tone-0'),
       drawLabels(columns, 180, [0, 1, 2], (index: number) => months[index]),
     ], {
       places: marks,

@@ -32,7 +32,7 @@ const NOTHING: Exploration = { places: [], describe: () => null };
  * A drawing whose places are explained by a tooltip. The svg has an id, a viewBox and a name for assistive technology.
  *
  *     const chart = createChart(findElement('uploads-chart'));
- *     chart.draw([drawGrid(plot, lines), drawLine(points, 'tone-0')], {
+ *     chart.draw([drawGrid(plot, lines), drawLine(plot, points, 'tone-0')], {
  *       places: columns,
  *       describe: index => describeMonth(months[index]),
  *     });

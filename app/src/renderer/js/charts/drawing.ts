@@ -37,14 +37,16 @@ export function drawText({ x, y }: Point, text: string, anchor: Anchor, look = '
 }
 
 /** Series of one chart are curved alike when all get the strength of the longest. */
-export function drawLine(points: Point[], colour: string, strength?: number): SVGElement {
-  return createSvgElement('path', { class: `chart-line ${colour}`, d: chartSmoothing.smoothLinePath(points, strength) });
+export function drawLine({ bottom }: Plot, points: Point[], colour: string, strength?: number): SVGElement {
+  return createSvgElement('path', {
+    class: `chart-line ${colour}`, d: chartSmoothing.smoothLinePath(points, strength, 'M', bottom),
+  });
 }
 
 /** Along the upper edge, and back along the lower one. */
-export function drawArea(upper: Point[], lower: Point[], colour: string, strength?: number): SVGElement {
-  const there = chartSmoothing.smoothLinePath(upper, strength);
-  const back = chartSmoothing.smoothLinePath(lower.toReversed(), strength, 'L');
+export function drawArea({ bottom }: Plot, upper: Point[], lower: Point[], colour: string, strength?: number): SVGElement {
+  const there = chartSmoothing.smoothLinePath(upper, strength, 'M', bottom);
+  const back = chartSmoothing.smoothLinePath(lower.toReversed(), strength, 'L', bottom);
   return createSvgElement('path', { class: `chart-area ${colour}`, d: `${there} ${back} Z` });
 }
 
@@ -64,12 +66,6 @@ export function drawDots(points: Point[], colour: string, radius: number): SVGEl
     ...points.map(({ x, y }) => createSvgElement('circle', { cx: x, cy: y })));
   dots.style.setProperty('--dot', `${radius}px`);
   return dots;
-}
-
-/** Curved lines swing a little below a base that no value is below: that part stays unseen. The id is the clip's own. */
-export function hideBelowBase({ left, right, bottom }: Plot, id: string, lines: SVGElement[]): SVGElement {
-  const box = createSvgElement('rect', { x: left - 5, y: 0, width: right - left + 10, height: bottom + 1 });
-  return createSvgElement('g', { 'clip-path': `url(#${id})` }, createSvgElement('clipPath', { id }, box), ...lines);
 }
 
 /** The parts of a whole as a ring, clockwise from its top, with gaps in percent. How broad it is, the sheet says. */

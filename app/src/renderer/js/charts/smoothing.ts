@@ -13,8 +13,13 @@ function lineSmoothingStrength(pointCount: number): number {
   return STRENGTHS.find(([maximum]) => pointCount <= maximum)?.[1] ?? 0;
 }
 
-/** A path through all points; the start command "L" continues a path that is already open. */
-function smoothLinePath(points: Point[], strength = lineSmoothingStrength(points.length), startCommand = 'M'): string {
+/**
+ * A path through all points; the start command "L" continues a path that is already open. It swings below a base only where
+ * a point is below it.
+ */
+function smoothLinePath(
+  points: Point[], strength = lineSmoothingStrength(points.length), startCommand = 'M', base = Infinity,
+): string {
   if (points.length === 0) return '';
   if (points.length === 1 || strength <= 0) return `${startCommand} ${points.map(write).join(' L ')}`;
 
@@ -24,8 +29,9 @@ function smoothLinePath(points: Point[], strength = lineSmoothingStrength(points
     const start = points[index]!;
     const previous = points[index - 1] ?? start;
     const next = points[index + 2] ?? end;
-    const first = { x: start.x + (end.x - previous.x) * scale, y: start.y + (end.y - previous.y) * scale };
-    const second = { x: end.x - (next.x - start.x) * scale, y: end.y - (next.y - start.y) * scale };
+    const lowest = Math.max(base, start.y, end.y);
+    const first = { x: start.x + (end.x - previous.x) * scale, y: Math.min(start.y + (end.y - previous.y) * scale, lowest) };
+    const second = { x: end.x - (next.x - start.x) * scale, y: Math.min(end.y - (next.y - start.y) * scale, lowest) };
     return ` C ${write(first)}, ${write(second)}, ${write(end)}`;
   });
   return `${startCommand} ${write(points[0]!)}${segments.join('')}`;

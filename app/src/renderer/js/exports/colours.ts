@@ -41,8 +41,8 @@ export function paint(attribute: 'fill' | 'stroke', colour: string): Record<stri
   return { [attribute]: measured.colour, ...(measured.opacity < 1 && { [`${attribute}-opacity`]: measured.opacity }) };
 }
 
-/** A reference to a pattern or a clip of the same drawing, without the page's address. */
-export function refer(value: string): string {
+/** A reference to a pattern of the same drawing, without the page's address. */
+function refer(value: string): string {
   return `url(#${/#([^"')]+)/.exec(value)?.[1]})`;
 }
 

@@ -1,5 +1,5 @@
 import type { Size } from '../charts/layout.ts';
-import { paint, refer } from './colours.ts';
+import { paint } from './colours.ts';
 import { measureFont } from './text.ts';
 
 /** What belongs to the page and means nothing in a picture. */
@@ -49,7 +49,6 @@ function copyElement(live: Element, inherited: Styles): Element {
     else copy.setAttribute(name, String(value));
   }
   if (computed.opacity !== '1') copy.setAttribute('opacity', computed.opacity);
-  if (computed.clipPath !== 'none') copy.setAttribute('clip-path', refer(computed.clipPath));
   if (live instanceof SVGCircleElement) copy.setAttribute('r', withoutUnit(computed.r));
   if (live instanceof SVGTextElement) setOnBaseline(copy, computed);
 

@@ -50,8 +50,8 @@ export function renderChart({ monthly, costs: { totalInvestment: investment } }:
   });
   chart.draw([
     drawGrid(PLOT, gridValues.map(value => ({ y: yOf(value), text: formatMoney(value, { decimals }) })), 9),
-    drawArea(points, base, 'tone-0'),
-    drawLine(points, 'tone-0'),
+    drawArea(PLOT, points, base, 'tone-0'),
+    drawLine(PLOT, points, 'tone-0'),
     ...(investment > 0 ? [
       drawLevel(PLOT, level),
       drawText({ x: PLOT.left + 8, y: level + (level < PLOT.top + 20 ? 12 : -11) },

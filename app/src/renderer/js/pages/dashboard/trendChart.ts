@@ -1,7 +1,5 @@
 import { type Chart, createChart } from '../../charts/chart.ts';
-import {
-  drawArea, drawBars, drawCrosshair, drawDots, drawGrid, drawLabels, drawLine, hideBelowBase,
-} from '../../charts/drawing.ts';
+import { drawArea, drawBars, drawCrosshair, drawDots, drawGrid, drawLabels, drawLine } from '../../charts/drawing.ts';
 import type { Tip } from '../../charts/tooltip.ts';
 import { findElement } from '../../elements.ts';
 import { t } from '../../shell/translations.ts';
@@ -45,11 +43,11 @@ function drawSeries(series: TrendSeries[]): SVGElement[] {
   const type = dashboardState.trendChartType;
   if (type === 'bars') return series.map(({ agency, bars }) => drawBars(bars, `agency-${agency.id}`));
   const curves = series.flatMap(({ agency, upper, lower }) => [
-    ...(type === 'area' ? [drawArea(upper, lower, `agency-${agency.id}`)] : []),
-    drawLine(upper, `agency-${agency.id}`),
+    ...(type === 'area' ? [drawArea(PLOT, upper, lower, `agency-${agency.id}`)] : []),
+    drawLine(PLOT, upper, `agency-${agency.id}`),
   ]);
   const dots = type === 'lines' ? series.map(({ agency, upper }) => drawDots(upper, `agency-${agency.id}`, 3)) : [];
-  return [hideBelowBase(PLOT, 'dashboard-trend-plot', curves), ...dots];
+  return [...curves, ...dots];
 }
 
 function describeBucket({ buckets, series }: TrendScene, index: number): Tip {

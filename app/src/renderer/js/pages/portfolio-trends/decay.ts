@@ -1,6 +1,6 @@
 import type { DecayGroup, MediaGroup, UploadEarningsDecay } from '../../../../shared/portfolioTrends.ts';
 import { type Chart, createChart } from '../../charts/chart.ts';
-import { drawCrosshair, drawGrid, drawLevel, drawLine, drawText, hideBelowBase } from '../../charts/drawing.ts';
+import { drawCrosshair, drawGrid, drawLevel, drawLine, drawText } from '../../charts/drawing.ts';
 import type { Place, Plot } from '../../charts/layout.ts';
 import type { Tip } from '../../charts/tooltip.ts';
 import { explain } from '../../controls/tips.ts';
@@ -85,8 +85,7 @@ function renderCurves(groups: DecayGroup[]): void {
     createSvgElement('g', { class: 'chart-labels' }, ...labels.map(({ x, month }) => (
       drawText({ x, y: LABELS_Y }, `${month}m`, 'middle')))),
     drawLevel(PLOT, levelY),
-    hideBelowBase(PLOT, 'portfolio-health-decay-base', lines.map(({ series, points }) => (
-      drawLine(points, `tone-${series}`)))),
+    ...lines.map(({ series, points }) => drawLine(PLOT, points, `tone-${series}`)),
   ], {
     places,
     describe: month => describeMonth(groups, shown, month),

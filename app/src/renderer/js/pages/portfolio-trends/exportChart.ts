@@ -101,7 +101,7 @@ function drawCurves(groups: UploadEarningsDecay['groups']): SVGElement[] {
   if (shown.length === 0) {
     return [write({ x: WIDTH / 2, y: 390 }, tr('noEligibleDecay'), '--text-muted', { size: 18, anchor: 'middle' })];
   }
-  const { left, right } = DECAY_PLOT;
+  const { left, right, bottom } = DECAY_PLOT;
   const { lines, grid, labels, levelY } = layOutCurves(groups, shown, DECAY_PLOT);
   return [
     ...grid.flatMap(({ y, value }) => [
@@ -113,7 +113,7 @@ function drawCurves(groups: UploadEarningsDecay['groups']): SVGElement[] {
     }),
     ...labels.map(({ x, month }) => write({ x, y: 627 }, `${month}m`, '--text-muted', { anchor: 'middle' })),
     ...lines.map(({ series, points }) => createSvgElement('path', {
-      d: chartSmoothing.smoothLinePath(points), fill: 'none', ...paint('stroke', readToneColour(series)),
+      d: chartSmoothing.smoothLinePath(points, undefined, 'M', bottom), fill: 'none', ...paint('stroke', readToneColour(series)),
       'stroke-width': 3, 'stroke-linecap': 'round', 'stroke-linejoin': 'round',
     })),
   ];

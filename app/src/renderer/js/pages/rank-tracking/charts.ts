@@ -61,7 +61,7 @@ export function drawPositions(id: string, runs: RankTrackingRun[], series: RankS
   getChart(id).draw([
     drawGrid(PLOT, steps.map(rank => ({ y: yOf(rank), text: formatNumber(rank) }))),
     ...drawAxisTitle(axisTitle),
-    ...lines.flatMap(({ colour, points }) => [drawLine(points, colour), drawDots(points, colour, 4)]),
+    ...lines.flatMap(({ colour, points }) => [drawLine(PLOT, points, colour), drawDots(points, colour, 4)]),
     drawDates(columns, runs),
   ], {
     places: marks.map(({ place }) => place),

@@ -46,7 +46,7 @@ export function renderLine(field: TrendField, points: readonly SalesTrendPoint[]
   const places = known.map((index, dot) => ({ ...columns[index]!, y: yOf(values[dot]!) }));
   charts.get(field)!.draw([
     drawGrid(PLOT, [top, top / 2, 0].map(value => ({ y: yOf(value), text: write(value) })), 8),
-    drawLine(places, COLOUR),
+    drawLine(PLOT, places, COLOUR),
     drawDots(places, COLOUR, 4),
     drawLabels(columns, LABELS_AT, chooseLabels(points.length, MOST_LABELS), index => points[index]!.key),
     drawLatest(places, write(values.at(-1)!)),

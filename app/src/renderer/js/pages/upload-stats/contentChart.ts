@@ -71,7 +71,7 @@ export function renderContentChart(content: UploadContentChart): void {
     drawText({ x: plot.right, y: TITLES_Y }, metricLabel(metric), 'end', 'axis-title'),
     labelColumns(frame, index => labels[index]!),
     ...stackBars(frame, ranges, leftMaximum, 0.64, 2).map((bars, type) => drawBars(bars, MEDIA_COLOURS[types[type]!], 1.5)),
-    ...(dots.length > 0 ? [drawLine(dots, LINE), drawDots(dots, LINE, 2.6)] : []),
+    ...(dots.length > 0 ? [drawLine(plot, dots, LINE), drawDots(dots, LINE, 2.6)] : []),
   ], {
     places: columns,
     describe: index => contentTooltip(labels[index]!, periods[index]!, types, points[index]!, metric),

@@ -1,7 +1,7 @@
 import { chooseLabels } from '../../../charts/axis.ts';
 import { type Chart, createChart } from '../../../charts/chart.ts';
 import {
-  drawArea, drawBars, drawCrosshair, drawDots, drawGrid, drawLabels, drawLevel, drawLine, drawText, hideBelowBase,
+  drawArea, drawBars, drawCrosshair, drawDots, drawGrid, drawLabels, drawLevel, drawLine, drawText,
 } from '../../../charts/drawing.ts';
 import { chartViewport } from '../../../charts/size.ts';
 import { chartSmoothing } from '../../../charts/smoothing.ts';
@@ -84,18 +84,16 @@ function drawLineSeries({ plot, columns, shapes }: GraphScene, { style }: GraphL
   // One day is no line yet.
   if (columns.length === 1) return shapes.map(({ series, upper }) => drawDots(upper, series.colour, DOT_RADIUS));
   const strength = chartSmoothing.lineSmoothingStrength(columns.length);
-  const lines = shapes.flatMap(({ series, upper, lower }) => [
-    ...(style === 'stacked-lines' ? [drawArea(upper, lower, series.colour, strength)] : []),
-    drawLine(upper, series.colour, strength),
+  return shapes.flatMap(({ series, upper, lower }) => [
+    ...(style === 'stacked-lines' ? [drawArea(plot, upper, lower, series.colour, strength)] : []),
+    drawLine(plot, upper, series.colour, strength),
   ]);
-  const isBelowBase = shapes.some(({ upper }) => upper.some(({ y }) => y > plot.bottom));
-  return isBelowBase ? lines : [hideBelowBase(plot, 'sales-chart-plot', lines)];
 }
 
 function drawSecondary({ plot, columns, secondary }: GraphScene): SVGElement[] {
   if (secondary.length === 0) return [];
   if (columns.length === 1) return [drawDots(secondary, 'sales-series-1', DOT_RADIUS)];
-  return [hideBelowBase(plot, 'sales-chart-secondary', [drawLine(secondary, 'sales-series-1')])];
+  return [drawLine(plot, secondary, 'sales-series-1')];
 }
 
 function drawAverage({ plot, average }: GraphScene, { primaryMetric }: GraphLook): SVGElement[] {

@@ -1,8 +1,6 @@
 import { chooseLabels, niceAxisMaximum, spreadValues } from '../../../../charts/axis.ts';
 import type { Chart } from '../../../../charts/chart.ts';
-import {
-  drawArea, drawBars, drawDots, drawGrid, drawLabels, drawLine, hideBelowBase,
-} from '../../../../charts/drawing.ts';
+import { drawArea, drawBars, drawDots, drawGrid, drawLabels, drawLine } from '../../../../charts/drawing.ts';
 import {
   type Box, type Place, type Range, findLargest, layOutBars, placeColumns, rangeValues, scaleTo,
 } from '../../../../charts/layout.ts';
@@ -83,14 +81,14 @@ function drawLineSeries(series: Series[], columns: Place[], yOf: (value: number)
     lower: ranges.map(({ from }, index) => ({ x: columns[index]!.x, y: yOf(from) })),
   }));
   const lines = series.flatMap(({ colour }, row) => [
-    ...(isStacked ? [drawArea(edges[row]!.upper, edges[row]!.lower, colour)] : []),
-    drawLine(edges[row]!.upper, colour),
+    ...(isStacked ? [drawArea(PLOT, edges[row]!.upper, edges[row]!.lower, colour)] : []),
+    drawLine(PLOT, edges[row]!.upper, colour),
   ]);
   const hasDots = columns.length <= MOST_DOTTED_POINTS;
   const width = Math.min(columns[0]!.hit.width, 2 * REACH);
   return {
     shapes: [
-      hideBelowBase(PLOT, 'asset-chart-plot', lines),
+      ...lines,
       ...(hasDots ? series.map(({ colour }, row) => drawDots(edges[row]!.upper, colour, DOT_RADIUS)) : []),
     ],
     places: edges.flatMap(({ upper }, row) => upper.map(({ x, y }) => (
