@@ -20,8 +20,8 @@ export function renderCards({ asset, agency, cohort, renewal }: TrendsPeriod): v
         createPairs(countLargest(asset, 'assetsForShare', [50, 75, 80, 90, 95])))),
     createCard('agency', 'agencyConcentration', agency.score,
       createFigure(formatNumber(agency.count), writeCount('portfolioHealth.activeAgencies', agency.count)),
-      createElement('ol', { className: 'bars' }, ...agency.agencies.map(({ agencyName, share }, index) => (
-        createBar({ label: agencyName, amount: formatPercent(share), share, colour: `tone-${index % 8}` })))),
+      createElement('ol', { className: 'bars' }, ...agency.agencies.map(({ agencyId, agencyName, share }) => (
+        createBar({ label: agencyName, amount: formatPercent(share), share, colour: `agency-${agencyId}` })))),
       createPairs([[tr('topAgencyShare'), formatPercent(agency.topAgencyShare)]])),
     createCard('cohort', 'cohortConcentration', cohort.score,
       createFigure(formatPercent(cohort.topCohortShare), `${tr('topCohortShare')} · ${cohort.topCohort ?? NO_VALUE}`),
