@@ -48,7 +48,7 @@ export function monthlyHistory(
 }
 
 /** What a plan's files are of: those of an outcome can be of any kind. */
-function listTracked({ mode, uploadsByType }: StoredGoal) {
+export function listTracked({ mode, uploadsByType }: StoredGoal) {
   return uploadCategories.filter(category => mode === 'outcome' || uploadsByType[category] > 0);
 }
 

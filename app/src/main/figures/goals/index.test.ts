@@ -85,7 +85,7 @@ test('a goal compares its months with those before it', () => {
 
 test('an upload plan counts the files that it is about', () => {
   const { history, actual, progress: percent, agencyCoverage } = present(plan);
-  assert.deepEqual([actual, Math.round(percent)], [5, 42]);
+  assert.deepEqual([actual, Math.round(percent)], [4, 33], 'as on the dashboard, without the video');
   assert.deepEqual(history!.months.slice(2, 7).map(({ phase, uploads, uploadMet }) => [phase, uploads, uploadMet]), [
     ['reference', 0, null], ['partial', 0, null], ['complete', 2, true], ['complete', 2, true], ['current', 0, null],
   ]);

@@ -4,7 +4,7 @@ import type { GoalProjection, GoalsSummary, GoalView, StoredGoal, UploadMix } fr
 import type { SalesData } from '../../database/salesData/index.ts';
 import { agencyCoverageSince } from './coverage.ts';
 import { countStartPortfolio, countUniqueFilesByCategory, getGoalFiles } from './files.ts';
-import { monthlyHistory } from './history.ts';
+import { listTracked, monthlyHistory } from './history.ts';
 import { addUpDays } from './months.ts';
 
 const WEEKS_PER_MONTH = 52 / 12;
@@ -19,12 +19,13 @@ export function present(data: SalesData, goal: StoredGoal, summary: GoalsSummary
   const startPortfolioByType = countStartPortfolio(files, startDay);
   const planUploads = goal.months * goal.uploadsPerMonth;
   const isPlan = goal.mode === 'uploads';
-  const actual = isPlan ? uploadsByCategory.total : readResult(data, goal, summary, startDay);
+  const uploadsCompleted = uploadTotal(uploadsByCategory, listTracked(goal));
+  const actual = isPlan ? uploadsCompleted : readResult(data, goal, summary, startDay);
   const estimate = summary.estimateAvailable ? estimateEnd(goal, summary, startPortfolioByType) : null;
   return {
     ...goal,
     actual,
-    uploadsCompleted: uploadsByCategory.total,
+    uploadsCompleted,
     uploadsByCategory,
     startPortfolioByType,
     planUploads,
