@@ -4,6 +4,9 @@ export const uploadCategories = ['photos', 'videos', 'aiPhotos', 'aiVideos'] as 
 export const MOST_GOALS = 5;
 /** The longest plan, in months. */
 export const MOST_GOAL_MONTHS = 120;
+/** In a month. */
+export const MOST_UPLOADS = 100_000;
+export const HIGHEST_TARGET = 1e9;
 
 export type UploadCategory = (typeof uploadCategories)[number];
 export type ByCategory<Value> = Record<UploadCategory, Value>;

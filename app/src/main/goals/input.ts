@@ -1,13 +1,13 @@
 import { uploadTotal } from '../../shared/goalProjection.ts';
-import { type GoalInput, MOST_GOAL_MONTHS, uploadCategories, type UploadMix } from '../../shared/goals.ts';
+import {
+  type GoalInput, HIGHEST_TARGET, MOST_GOAL_MONTHS, MOST_UPLOADS, uploadCategories, type UploadMix,
+} from '../../shared/goals.ts';
 
 interface GoalSettings extends Omit<GoalInput, 'target'> {
   target: number | null;
 }
 
 const MOST_NAME_CHARACTERS = 100;
-const HIGHEST_TARGET = 1e9;
-const MOST_UPLOADS = 100_000;
 
 /** What a page has sent, as it is stored. The first thing that is wrong is an error for the user. */
 export function cleanInput(input: Record<string, unknown>): GoalSettings {

@@ -1,12 +1,14 @@
 import { blendedRpi, mapCategories, NO_UPLOADS, uploadTotal } from '../../../../shared/goalProjection.ts';
 import {
-  type GoalInput, type GoalMetric, type GoalsSummary, type GoalView, uploadCategories, type UploadMix,
+  type GoalInput, type GoalMetric, type GoalsSummary, type GoalView, MOST_UPLOADS, uploadCategories, type UploadMix,
 } from '../../../../shared/goals.ts';
 import { bindChoice, getChoice, setChoice } from '../../controls/choice.ts';
 import { saveDialog } from '../../controls/dialogs.ts';
 import { createElement, findElement } from '../../elements.ts';
 import { formatNumber, NO_VALUE } from '../../texts/formats.ts';
-import { findPlanStart, planEndMonth, type PlanStart, projectedAfter, readMonths, scenarioPace } from './planning.ts';
+import {
+  findPlanStart, isTarget, planEndMonth, type PlanStart, projectedAfter, readMonths, scenarioPace,
+} from './planning.ts';
 import {
   countFiles, countFilesPerMonth, countMonths, formatMix, formatTarget, formatted, rpiMoney, tr,
 } from './texts.ts';
@@ -14,7 +16,6 @@ import {
 type Row = [label: string, value: string, note?: string];
 
 const SUGGESTED_MONTHS = [4, 6, 12];
-const MOST_UPLOADS = 100_000;
 const TARGET_TEXTS = { earnings: 'monthlyEarningsTarget', downloads: 'monthlyDownloadsTarget' };
 const ESTIMATE_TEXTS = { earnings: 'estimatedMonthlyEarnings', downloads: 'estimatedMonthlyDownloads' };
 
@@ -167,7 +168,7 @@ function showSuggestions(
   const note = findElement('goal-suggestions-empty');
   // That there is too little to go by stands below.
   note.hidden = suggestions.length > 0 || !start?.summary.estimateAvailable;
-  note.textContent = tr(target > 0 ? 'insufficientData' : 'enterTargetForSuggestions');
+  note.textContent = tr(isTarget(target) ? 'insufficientData' : 'enterTargetForSuggestions');
 }
 
 /** Where the estimate comes from: what a file of each kind brings in the plan's last month. */

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { mapCategories, NO_UPLOADS } from '../../../../shared/goalProjection.ts';
+import { mapCategories, NO_UPLOADS, uploadTotal } from '../../../../shared/goalProjection.ts';
 import type { GoalMonth, GoalsSummary, GoalView } from '../../../../shared/goals.ts';
 import { expectUploads, rateUploads } from './pace.ts';
 import { allocateMix, findPlanStart, planEndMonth, projectedAfter, readMonths, scenarioPace } from './planning.ts';
@@ -27,6 +27,12 @@ for (const [total, files, expected] of [
   test(`${total} uploads are split as ${expected.join(', ')}`, () =>
     assert.deepEqual(Object.values(allocateMix(total, { ...NO_UPLOADS, ...files })), expected));
 }
+
+test('there is no pace for a target that no goal can have, and an unreachable one ends', () => {
+  assert.equal(scenarioPace(1e17, 4, 'earnings', start), null);
+  const poor = mapCategories(() => ({ earnings: 1e-12, downloads: 1 }));
+  assert.ok(uploadTotal(scenarioPace(1e9, 4, 'earnings', { ...start, summary: { ...summary, yieldPerFileByCategory: poor } })!) > 1e20);
+});
 
 test('a suggested pace reaches the target and no more', () => {
   const mix = scenarioPace(500, 4, 'earnings', start)!;

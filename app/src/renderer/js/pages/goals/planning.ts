@@ -1,7 +1,8 @@
 import { getMonthNumber, toMonthKey } from '../../../../shared/calendar.ts';
 import { mapCategories, NO_UPLOADS, seasonalProjection, uploadTotal } from '../../../../shared/goalProjection.ts';
 import {
-  type GoalMetric, type GoalsSummary, type GoalView, MOST_GOAL_MONTHS, uploadCategories, type UploadMix,
+  type GoalMetric, type GoalsSummary, type GoalView, HIGHEST_TARGET, MOST_GOAL_MONTHS, MOST_UPLOADS, uploadCategories,
+  type UploadMix,
 } from '../../../../shared/goals.ts';
 
 /** What a plan in the form starts from: a new one today, one that is changed when it began. */
@@ -33,17 +34,22 @@ export function projectedAfter(mix: UploadMix, months: number, metric: GoalMetri
   });
 }
 
+/** Whether a goal can have this target. */
+export function isTarget(value: number): boolean {
+  return value > 0 && value <= HIGHEST_TARGET;
+}
+
 /** The uploads that reach the target with the plan's last month, of the media that the portfolio consists of. */
 export function scenarioPace(target: number, months: number, metric: GoalMetric, start: PlanStart): UploadMix | null {
   const files = uploadTotal(start.files);
-  if (!(target > 0) || files === 0) return null;
+  if (!isTarget(target) || files === 0) return null;
   const baseline = projectedAfter(NO_UPLOADS, months, metric, start);
   const withOneFile = projectedAfter(mapCategories(category => start.files[category] / files), months, metric, start);
   if (baseline === null || withOneFile === null || withOneFile <= baseline) return null;
   let uploads = Math.ceil(Math.max(0, target - baseline) / (withOneFile - baseline));
   let mix = allocateMix(uploads, start.files);
-  // Split into whole files, so many can bring a little less.
-  while (projectedAfter(mix, months, metric, start)! < target) {
+  // Split into whole files, so many can bring a little less. More than can be planned need not be exact.
+  while (uploads <= MOST_UPLOADS && projectedAfter(mix, months, metric, start)! < target) {
     uploads += 1;
     mix = allocateMix(uploads, start.files);
   }
@@ -57,8 +63,8 @@ export function allocateMix(total: number, files: UploadMix): UploadMix {
     allFiles > 0 ? (total * files[category]) / allFiles : category === 'photos' ? total : 0));
   const mix = mapCategories(category => Math.floor(exact[category]));
   const byFraction = uploadCategories.toSorted((one, other) => (exact[other] % 1) - (exact[one] % 1));
-  const rest = total - uploadTotal(mix);
-  for (let place = 0; place < rest; place += 1) mix[byFraction[place % byFraction.length]!] += 1;
+  const rest = Math.max(total - uploadTotal(mix), 0);
+  for (const category of byFraction.slice(0, rest)) mix[category] += 1;
   return mix;
 }
 
