@@ -101,6 +101,7 @@ test('a file is listed in the month of its first sale, with the days that it wai
   assert.deepEqual(pick({ media: 'ai-images' }, 'key'), []);
   assert.deepEqual(pick({ period: 'all' }, 'key').at(-1), ['2024-02', [['old.jpg']]]);
   assert.equal(getOverview({ period: 'all' }).months.length, 28);
+  assert.equal(getOverview({ period: '12m', media: 'videos' }).months.length, 12, 'also those before the first video');
 });
 
 test('the best files of a month stand in order, and a question is answered once', async () => {

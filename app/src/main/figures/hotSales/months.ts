@@ -1,7 +1,8 @@
 import { DAY_MS, findMonth, getFirstDay, toMonthKey } from '../../../shared/calendar.ts';
 import type { HotSalesPeriod } from '../../../shared/hotSales.ts';
 
-const LENGTHS: Record<HotSalesPeriod, number> = { '6m': 6, '12m': 12, '24m': 24, all: Infinity };
+/** All time begins with the first sale. */
+const LENGTHS: Partial<Record<HotSalesPeriod, number>> = { '6m': 6, '12m': 12, '24m': 24 };
 
 interface MonthOfSales {
   /** YYYY-MM, in UTC. */
@@ -19,7 +20,8 @@ export function splitByMonth(
   // No agency is as old as that: such a time stands for none.
   if (sales.length === 0 || end <= 0) return [];
   const last = findMonth(new Date(end));
-  const first = Math.max(findMonth(new Date(times[sales[0]!]!)), last - LENGTHS[period] + 1);
+  const length = LENGTHS[period];
+  const first = length ? last - length + 1 : findMonth(new Date(times[sales[0]!]!));
   const months: MonthOfSales[] = [];
   let next = sales.length;
   for (let month = last; month >= first; month -= 1) {
