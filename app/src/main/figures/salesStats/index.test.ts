@@ -64,7 +64,7 @@ test('each list adds up what its sales have in common', async () => {
       { sourceId: 9, originalFilename: '1.jpg' },
     ],
     sales: [
-      sellAtGetty(7, '2026-03-02', 6, { salesTerritory: 'Germany' }),
+      sellAtGetty(7, '2026-03-02', 6, { salesTerritory: 'Germany', productType: 'On demands' }),
       sellAtGetty(8, '2026-03-03', 5, { salesTerritory: 'Texas' }),
       sellAtGetty(9, '2026-03-03', 0.25, { productType: null }),
       sellAtGetty('__getty_connect_photo__', '2026-03-04', 2, { productType: 'Getty Connect' }),

@@ -58,12 +58,12 @@ function groupSales(db: Database, data: SalesData): SaleGroups {
   });
 }
 
-/** Agencies write the same words as on_demand, On demand and On Demand: the first spelling stands for all. */
+/** Agencies write the same as on_demand and On Demand, Subscription and Subscriptions: the first spelling stands for all. */
 function createSpelling(): (text: string | null) => string {
   const spellings = new Map<string, string>();
   return text => {
     const name = text?.trim() || 'Unknown';
-    const word = name.toLowerCase().replaceAll('_', ' ');
+    const word = name.toLowerCase().replaceAll('_', ' ').replace(/s$/, '');
     if (!spellings.has(word)) spellings.set(word, name);
     return spellings.get(word)!;
   };
