@@ -3,6 +3,8 @@ import { createElement, findElement } from '../elements.ts';
 /** A figure with its name above and what it means below. */
 export interface Fact {
   label: string;
+  /** What is counted, where another page has another figure of the same name. */
+  help?: string;
   value: (Node | string)[];
   note?: (Node | string)[];
   /** The class that colours value and note. */
@@ -13,9 +15,15 @@ export function showFacts(id: string, facts: readonly Fact[]): void {
   findElement(id).replaceChildren(...facts.map(createFact));
 }
 
-export function createFact({ label, value, note, look = '' }: Fact): HTMLElement {
+export function createFact({ label, help, value, note, look = '' }: Fact): HTMLElement {
   return createElement('div', {},
-    createElement('dt', { title: label }, label),
+    createElement('dt', { title: label }, label, ...(help ? [' ', createHelp(help)] : [])),
     createElement('dd', { className: look }, ...value),
     ...(note ? [createElement('dd', { className: `facts-note ${look}`.trimEnd() }, ...note)] : []));
+}
+
+function createHelp(text: string): HTMLElement {
+  const mark = createElement('span', { className: 'help', tabIndex: 0, role: 'img', ariaLabel: text }, '?');
+  mark.dataset.tip = text;
+  return mark;
 }

@@ -67,7 +67,7 @@ async function openDashboard(answers: PageOptions['answers'] = {}, language: Lan
 
 test('the page shows totals, connected agencies, the trend and the latest sales', async () => {
   const { page, reads, readTexts } = await openDashboard();
-  assert.deepEqual(await readTexts('.kpi'), ['Today $3.50', 'This week -$2.00', 'This month $1,234.50', 'Balance $99.00']);
+  assert.deepEqual(await readTexts('.kpi'), ['Today $3.50', 'This week ? -$2.00', 'This month ? $1,234.50', 'Balance $99.00']);
   assert.deepEqual(await readTexts('.dashboard-agency'), ['Adobe Stock $1,234.50 now', 'Pond 5 $0.00 —']);
   assert.deepEqual(await readTexts('#dashboard-connected'), ['2 agencies connected']);
   const axis = await page.locator('#page-dashboard .chart-axis text').allTextContents();

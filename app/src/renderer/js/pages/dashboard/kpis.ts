@@ -1,6 +1,8 @@
 import type { DashboardData } from '../../../../shared/dashboard.ts';
 import { bindChoice } from '../../controls/choice.ts';
+import { explain } from '../../controls/tips.ts';
 import { findElement } from '../../elements.ts';
+import { t } from '../../shell/translations.ts';
 import { renderAgencies } from './agencyCards.ts';
 import { currency } from './formatting.ts';
 import { METRICS, type Metric, dashboardState } from './state.ts';
@@ -11,6 +13,10 @@ export function bindKpis(): void {
     dashboardState.selectedMetric = metric;
     renderAgencies();
   });
+  // Sales and Goals show their own figures for these two. A button can't hold another one, so it explains itself.
+  for (const button of document.querySelectorAll('#dashboard-kpis > :has(.help)')) {
+    explain(button, () => ({ lines: [t('dashboard.earnedHelp')] }));
+  }
 }
 
 export function renderKpis({ totals }: DashboardData): void {

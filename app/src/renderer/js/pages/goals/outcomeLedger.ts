@@ -22,6 +22,7 @@ export function describeOutcome(goal: GoalView, summary: GoalsSummary): Ledger {
       { label: tr('beforePlan'), value: [formatted(metric, reference)], note: [tr('threeMonthReference')] },
       {
         label: tr('thisMonthInProgress'),
+        help: tr('thisMonthHelp'),
         value: [formatted(metric, actual)],
         note: [createShare(progress), ` ${tr('ofMonthlyTarget')}`],
       },

@@ -77,7 +77,7 @@ test('the page opens with everything that was ever earned, and says what each mo
   assert.deepEqual(takeReads(), [{
     mode: 'overview', period: 'all', customPeriod: null, media: 'all', agencies: [], secondaryMetric: 'none',
   }]);
-  assert.deepEqual(await readTexts('.kpi'), ['Earnings US$435.00', 'Downloads 87', 'RPD ? US$5.00', 'RPI ? US$0.50', 'Selling assets 3']);
+  assert.deepEqual(await readTexts('.kpi'), ['Earnings ? US$435.00', 'Downloads 87', 'RPD ? US$5.00', 'RPI ? US$0.50', 'Selling assets 3']);
   assert.deepEqual(await readTexts('.legend-item'), ['Adobe Stock', 'Pond5', 'Getty / iStock']);
   assert.deepEqual(await page.locator('#page-sales .chart-axis text').allTextContents(), ['$320', '$240', '$160', '$80', '$0']);
   assert.deepEqual(await readTexts('#sales-chart-footer'), ['All time · All media · All agencies · Earnings Monthly']);
