@@ -46,7 +46,7 @@ export type AgencyTable = Record<AgencyId, AgencyConfig>;
 export type AgencyStatus = 'loggedOut' | 'loggedIn' | 'checking' | 'error';
 
 export interface AgencyState {
-  /** The user has connected the agency. */
+  /** The user has connected the agency. Only a logout ends that. */
   enabled: boolean;
   status: AgencyStatus;
   records: number;
@@ -56,6 +56,11 @@ export interface AgencyState {
   lastSync: string;
   /** The report of the last failed Getty Images run. */
   lastError?: unknown;
+}
+
+/** Its session has ended. What it has brought in stays in sight until the user logs out. */
+export function needsLogin({ enabled, status }: { enabled?: boolean; status?: string }): boolean {
+  return enabled === true && status === 'loggedOut';
 }
 
 export type RuntimeState = Record<AgencyId, AgencyState>;

@@ -1,14 +1,11 @@
 import type { AgencyId, AgencyStatus } from './agencies.ts';
 
-/** After a failed refresh (`error`) an agency keeps its place, and with it what was read before. */
-const ONLINE_STATUSES: ReadonlySet<string> = new Set(['loggedIn', 'checking', 'scraping', 'error']);
-
 /** Everything that the dashboard and the desktop widget show. Money is in US dollars. */
 export interface DashboardData {
   appName: string;
   currency: string;
   totals: EarningsTotals;
-  /** Online agencies only, by day and then agency; days and agencies without sales have no row. */
+  /** Connected agencies only, by day and then agency; days and agencies without sales have no row. */
   earningsTrend: EarningsTrendRow[];
   /** At most five, newest first. */
   latestSales: DashboardSale[];
@@ -73,9 +70,4 @@ export interface EarningsTrendRow {
   date: string;
   agency: string;
   amount: number;
-}
-
-/** Whether the dashboard shows the agency. */
-export function isAgencyOnline({ enabled, status }: DashboardAgency): boolean {
-  return enabled && ONLINE_STATUSES.has(status);
 }

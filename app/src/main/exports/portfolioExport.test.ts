@@ -4,7 +4,7 @@ import { test } from 'node:test';
 import type { RuntimeState } from '../../shared/agencies.ts';
 import { exportAllUniquePortfolio } from './portfolioExport.ts';
 
-test('the unique files of those agencies are exported that are connected and signed in', async () => {
+test('the unique files of those agencies are exported that are connected, also without a login', async () => {
   const state = {
     pond5: { enabled: true, status: 'loggedIn' },
     adobe: { enabled: true, status: 'loggedOut' },
@@ -13,5 +13,5 @@ test('the unique files of those agencies are exported that are connected and sig
   } as RuntimeState;
   const createUniqueFile = async (agencyIds: unknown) => { throw new Error(String(agencyIds)); };
   // What can't be made opens no dialog.
-  await assert.rejects(exportAllUniquePortfolio(null as never, { createUniqueFile } as never, state), /^Error: pond5,dreamstime$/);
+  await assert.rejects(exportAllUniquePortfolio(null as never, { createUniqueFile } as never, state), /^Error: pond5,adobe,dreamstime$/);
 });

@@ -15,9 +15,7 @@ export async function exportAgencyPortfolio(
 export async function exportAllUniquePortfolio(
   window: AppWindow, portfolio: Reading['portfolio'], state: RuntimeState,
 ): Promise<{ canceled: boolean }> {
-  const agencyIds = Object.entries(state)
-    .filter(([, { enabled, status }]) => enabled && status === 'loggedIn')
-    .map(([agencyId]) => agencyId);
+  const agencyIds = Object.entries(state).filter(([, { enabled }]) => enabled).map(([agencyId]) => agencyId);
   return save(window, 'all-agencies-unique-portfolio', await portfolio.createUniqueFile(agencyIds));
 }
 

@@ -10,7 +10,7 @@ import { createDashboardService } from './dashboard.ts';
 
 const db = openTestDatabase();
 
-test('the trend holds online agencies only, everything else covers all that is stored', async () => {
+test('the trend holds connected agencies only, also those that need a login, everything else covers all that is stored', async () => {
   const states: Record<string, Partial<AgencyState>> = {
     adobe: { enabled: true, status: 'loggedIn', lastUpdate: '2026-05-04T10:00:00.000Z', lastSync: 'never' },
     pond5: { enabled: true, status: 'error', lastUpdate: null, lastSync: 'never' },
@@ -29,7 +29,7 @@ test('the trend holds online agencies only, everything else covers all that is s
   const { agencies, earningsTrend, totals, latestSales, appName, currency } = await service.getDashboardData();
   assert.deepEqual([appName, currency, latestSales.length], ['Brindlemark', 'USD', 5]);
   assert.deepEqual(totals, { today: 6, week: 6, month: 6, balance: 0 });
-  assert.deepEqual(earningsTrend.map(({ agency }) => agency), ['adobe', 'pond5']);
+  assert.deepEqual(earningsTrend.map(({ agency }) => agency), ['adobe', 'dreamstime', 'getty', 'pond5']);
   assert.deepEqual(agencies.map(({ id, enabled, status, lastUpdate, values }) => [id, enabled, status, lastUpdate, values.today]), [
     ['adobe', true, 'loggedIn', '2026-05-04T10:00:00.000Z', 1],
     ['pond5', true, 'error', 'never', 1],

@@ -1,5 +1,5 @@
 import type { AgencyConfig, AgencyId, AgencyState, AgencyTable } from '../../shared/agencies.ts';
-import { type AgencyValues, type DashboardAgency, type DashboardData, isAgencyOnline } from '../../shared/dashboard.ts';
+import type { AgencyValues, DashboardAgency, DashboardData } from '../../shared/dashboard.ts';
 import { productName } from '../common/appInfo.ts';
 import type { DashboardFigures } from '../figures/dashboard/index.ts';
 import { createNoValues } from '../figures/dashboard/totals.ts';
@@ -22,12 +22,12 @@ export function createDashboardService({ repository, getAgencies, getRuntimeStat
     const runtimeState = getRuntimeState();
     const agencies = Object.values(getAgencies()).map(agency =>
       describeAgency(agency, runtimeState[agency.id], agencyValues.get(agency.id)));
-    const onlineIds = new Set<string>(agencies.filter(isAgencyOnline).map(({ id }) => id));
+    const connectedIds = new Set<string>(agencies.filter(({ enabled }) => enabled).map(({ id }) => id));
     return {
       appName: getPackageName(),
       currency,
       totals,
-      earningsTrend: earningsTrend.filter(({ agency }) => onlineIds.has(agency)),
+      earningsTrend: earningsTrend.filter(({ agency }) => connectedIds.has(agency)),
       latestSales,
       portfolioPulse,
       agencies,

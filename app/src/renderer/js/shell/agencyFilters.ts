@@ -1,9 +1,9 @@
-import type { AgencyId } from '../../../shared/agencies.ts';
+import { type AgencyId, needsLogin } from '../../../shared/agencies.ts';
 import { appState } from './state.ts';
+import { t } from './translations.ts';
 
 export function isAgencyAvailableInFilters(agencyId: string): boolean {
-  const state = appState.runtimeState[agencyId as AgencyId];
-  return state?.enabled === true && (state.status === 'loggedIn' || state.status === 'checking');
+  return appState.runtimeState[agencyId as AgencyId]?.enabled === true;
 }
 
 /** An agency filter is any list that offers an agency, whichever page made it. */
@@ -21,6 +21,11 @@ export function syncAgencyDropdown(select: unknown, emitChange = false): void {
   const options = [...select.options];
   for (const option of options.filter(isAgencyOption)) {
     option.hidden = option.disabled = !isAgencyAvailableInFilters(option.value);
+    // Pages and their files take the name from its text, which stays.
+    option.removeAttribute('label');
+    if (needsLogin(appState.runtimeState[option.value as AgencyId] ?? {})) {
+      option.label = `${option.text} (${t('session.loginNeeded')})`;
+    }
   }
   const selected = select.selectedOptions[0];
   if (selected && isSelectable(selected)) return;
@@ -41,7 +46,7 @@ export function initializeAgencyDropdownVisibility(): void {
   syncAgencyDropdowns();
   if (appState.agencyDropdownObserver) return;
   appState.agencyDropdownObserver = new MutationObserver(changes => {
-    if (appState.agencyDropdownSyncQueued || !changes.some(bringsOptions)) return;
+    if (appState.agencyDropdownSyncQueued || !changes.some(change => change.type === 'attributes' || bringsOptions(change))) return;
     appState.agencyDropdownSyncQueued = true;
     queueMicrotask(() => {
       appState.agencyDropdownSyncQueued = false;
@@ -49,6 +54,7 @@ export function initializeAgencyDropdownVisibility(): void {
     });
   });
   appState.agencyDropdownObserver.observe(document.body, { childList: true, subtree: true });
+  appState.agencyDropdownObserver.observe(document.documentElement, { attributes: true, attributeFilter: ['lang'] });
 }
 
 function isAgencyOption(option: HTMLOptionElement): boolean {

@@ -14,7 +14,7 @@ test('a text is found by its dotted key and its placeholders are filled', () => 
 });
 
 test('an unknown agency status reads as not checked', () => {
-  assert.deepEqual(['loggedIn', 'paused'].map(translateStatus), ['Logged in', 'Not checked']);
+  assert.deepEqual(['loggedIn', 'paused'].map(status => translateStatus({ status })), ['Logged in', 'Not checked']);
   assert.deepEqual(['loggedIn', 'constructor'].map(getStatusClass), ['status-logged-in', 'status-unknown']);
 });
 

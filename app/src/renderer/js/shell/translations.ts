@@ -1,4 +1,4 @@
-import type { AgencyStatus } from '../../../shared/agencies.ts';
+import { type AgencyStatus, needsLogin } from '../../../shared/agencies.ts';
 import type { Dictionary } from '../../../shared/application.ts';
 import { getElement } from '../elements.ts';
 import { formatDate, getPageLocale } from '../texts/formats.ts';
@@ -48,11 +48,12 @@ export function translateInterface(): void {
   if (selector) selector.value = appState.currentLanguage;
 }
 
-export function translateStatus(status: string): string {
-  return t(`session.${isKnownStatus(status) ? status : 'unknown'}`);
+export function translateStatus(state: { enabled?: boolean; status?: string }): string {
+  if (needsLogin(state)) return t('session.loginNeeded');
+  return t(`session.${isKnownStatus(state.status) ? state.status : 'unknown'}`);
 }
 
-export function getStatusClass(status: string): string {
+export function getStatusClass(status?: string): string {
   return isKnownStatus(status) ? STATUS_CLASSES[status] : 'status-unknown';
 }
 
@@ -87,6 +88,6 @@ function showTitle(element: Element, label: string): void {
   if (element.hasAttribute('aria-label')) element.setAttribute('aria-label', label);
 }
 
-function isKnownStatus(status: string): status is AgencyStatus {
+function isKnownStatus(status = ''): status is AgencyStatus {
   return Object.hasOwn(STATUS_CLASSES, status);
 }

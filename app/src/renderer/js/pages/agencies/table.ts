@@ -36,10 +36,9 @@ export function renderAgencyTable(): void {
 export function createAgencyRow(agencyId: AgencyId, agency: AgencyConfig, state: Partial<AgencyState> = {}): HTMLElement {
   const busy = busyActions.has(agencyId) || appState.agencyBatchUpdateActive;
   const signedIn = state.enabled === true;
-  const status = state.status ?? 'unknown';
   const row = createElement('div', { className: 'agency-row', role: 'group', ariaLabel: agency.name },
     createElement('h2', { className: 'agency-name' }, agency.name),
-    createElement('span', { className: `status ${getStatusClass(status)}` }, translateStatus(status)),
+    createElement('span', { className: `status ${getStatusClass(state.status)}` }, translateStatus(state)),
     createElement('div', { className: 'agency-actions' },
       ...(agency.autoLogin ? createCredentialInputs(agencyId, busy, signedIn) : createCredentialSpacer()),
       createSignInButton(agency, busy, signedIn),

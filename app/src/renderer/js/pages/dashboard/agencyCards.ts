@@ -1,4 +1,4 @@
-import type { AgencyId } from '../../../../shared/agencies.ts';
+import { type AgencyId, needsLogin } from '../../../../shared/agencies.ts';
 import { getLastUpdate, hasAgencyDatabase } from '../../../../shared/agencyDatabase.ts';
 import type { DashboardAgency } from '../../../../shared/dashboard.ts';
 import {
@@ -7,10 +7,10 @@ import {
 import { appActions } from '../../shell/agencyActions.ts';
 import { agencyRefresh } from '../../shell/agencyRefresh.ts';
 import { appRouter } from '../../shell/router.ts';
-import { t } from '../../shell/translations.ts';
+import { getStatusClass, t, translateStatus } from '../../shell/translations.ts';
 import { findAgencyRow } from '../agencies/rows.ts';
 import { agencyCurrency, dateTime, relativeCompact } from './formatting.ts';
-import { dashboardState, getDashboardOnlineAgencies } from './state.ts';
+import { dashboardState, getConnectedAgencies } from './state.ts';
 
 const HIGHLIGHT_MS = 2600;
 
@@ -21,30 +21,34 @@ export function bindAgencies(): void {
 }
 
 export function renderAgencies(): void {
-  const online = getDashboardOnlineAgencies();
-  findElement('dashboard-agency-area').hidden = online.length === 0;
-  redrawButtons(findElement('dashboard-agencies'), ...online.map(createAgencyCard));
+  const connected = getConnectedAgencies();
+  findElement('dashboard-agency-area').hidden = connected.length === 0;
+  redrawButtons(findElement('dashboard-agencies'), ...connected.map(createAgencyCard));
 
   const batchRuns = appActions.isAgencyBatchUpdating();
   const button = findElement<HTMLButtonElement>('dashboard-update-all');
   const icon = createIcon('refresh');
   icon.classList.toggle('is-turning', batchRuns);
-  setDisabled(button, batchRuns || online.length === 0 || online.some(({ id }) => appActions.isAgencyScraping(id)));
+  setDisabled(button, batchRuns || connected.length === 0 || connected.some(({ id }) => appActions.isAgencyScraping(id)));
   button.replaceChildren(icon, t(`dashboard.agencies.${batchRuns ? 'updatingAll' : 'updateAll'}`));
 }
 
 function createAgencyCard(agency: DashboardAgency): HTMLElement {
   const lastUpdate = getLastUpdate(agency);
-  const onlineLabel = t('dashboard.agencies.online');
+  const isSignedOut = needsLogin(agency);
+  const status = isSignedOut || agency.status === 'error' ? translateStatus(agency) : t('dashboard.agencies.online');
   const updatedLabel = lastUpdate
     ? `${t('dashboard.agencies.lastUpdate')}: ${dateTime(lastUpdate)}`
     : t('dashboard.agencies.neverUpdated');
   return createElement('li', { className: 'dashboard-agency' },
-    createElement('span', { className: 'dashboard-agency-online', role: 'img', title: onlineLabel, ariaLabel: onlineLabel }),
+    createElement('span', {
+      className: `status ${getStatusClass(agency.status)}`, role: 'img', title: status, ariaLabel: status,
+    }),
     createElement('span', { className: 'dashboard-agency-name', title: agency.name }, agency.name),
     createElement('strong', {}, agencyCurrency(agency.values[dashboardState.selectedMetric])),
     createUpdateButton(agency),
-    createElement('span', { className: 'dashboard-agency-age', title: updatedLabel }, relativeCompact(lastUpdate)));
+    createElement('span', { className: 'dashboard-agency-age', title: updatedLabel },
+      isSignedOut ? status : relativeCompact(lastUpdate)));
 }
 
 function createUpdateButton(agency: DashboardAgency): HTMLButtonElement {

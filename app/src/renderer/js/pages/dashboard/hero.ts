@@ -3,7 +3,7 @@ import { findElement } from '../../elements.ts';
 import { t } from '../../shell/translations.ts';
 import { NO_VALUE } from '../../texts/formats.ts';
 import { getBritishLocale, getLocale } from './formatting.ts';
-import { getDashboardOnlineAgencies } from './state.ts';
+import { getConnectedAgencies } from './state.ts';
 
 const HERO_SLOGANS = [
   ['dashboard.hero.titleLine1', 'dashboard.hero.titleLine2'],
@@ -75,13 +75,13 @@ function fitHeroSlogan(): void {
 }
 
 function renderConnected(): void {
-  const count = getDashboardOnlineAgencies().length;
+  const count = getConnectedAgencies().length;
   const label = t(`dashboard.hero.${count === 1 ? 'agencyConnected' : 'agenciesConnected'}`);
   findElement('dashboard-connected').textContent = `${count} ${label}`;
 }
 
 function renderLastUpdate(): void {
-  const times = getDashboardOnlineAgencies().map(agency => Date.parse(getLastUpdate(agency) ?? ''));
+  const times = getConnectedAgencies().map(agency => Date.parse(getLastUpdate(agency) ?? ''));
   const latest = Math.max(...times.filter(time => !Number.isNaN(time)));
   const element = findElement<HTMLTimeElement>('dashboard-last-updated');
   if (Number.isFinite(latest)) {

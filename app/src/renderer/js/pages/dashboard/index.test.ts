@@ -68,8 +68,8 @@ async function openDashboard(answers: PageOptions['answers'] = {}, language: Lan
 test('the page shows totals, connected agencies, the trend and the latest sales', async () => {
   const { page, reads, readTexts } = await openDashboard();
   assert.deepEqual(await readTexts('.kpi'), ['Today $3.50', 'This week ? -$2.00', 'This month ? $1,234.50', 'Balance $99.00']);
-  assert.deepEqual(await readTexts('.dashboard-agency'), ['Adobe Stock $1,234.50 now', 'Pond 5 $0.00 —']);
-  assert.deepEqual(await readTexts('#dashboard-connected'), ['2 agencies connected']);
+  assert.deepEqual(await readTexts('.dashboard-agency'), ['Adobe Stock $1,234.50 now', 'Pond 5 $0.00 —', 'Dreamstime $0.00 Login needed']);
+  assert.deepEqual(await readTexts('#dashboard-connected'), ['3 agencies connected']);
   const axis = await page.locator('#page-dashboard .chart-axis text').allTextContents();
   assert.deepEqual(axis, ['$200.00', '$150.00', '$100.00', '$50.00', '$0.00']);
   assert.deepEqual(await readTexts('#dashboard-sales li'), [
@@ -80,7 +80,7 @@ test('the page shows totals, connected agencies, the trend and the latest sales'
   assert.equal(await page.locator('#dashboard-sales').getByRole('img', { name: 'Video' }).count(), 1);
 
   await page.click('.kpi[value="balance"]');
-  assert.deepEqual(await readTexts('.dashboard-agency strong'), ['$99.00', '$0.00']);
+  assert.deepEqual(await readTexts('.dashboard-agency strong'), ['$99.00', '$0.00', '$0.00']);
   assert.equal(reads(), 1);
 });
 
@@ -102,7 +102,7 @@ test('the trend is chosen and read by pointer and by keyboard', async () => {
   await page.click('[value="sevenDays"]');
   await page.click('[value="lines"]');
   await page.locator('#page-dashboard [data-place="6"]').hover();
-  assert.match((await readTexts('#dashboard-trend-tooltip'))[0]!, /Adobe Stock \$120\.00 Pond 5 \$30\.00 Total \$150\.00$/);
+  assert.match((await readTexts('#dashboard-trend-tooltip'))[0]!, /Adobe Stock \$120\.00 Pond 5 \$30\.00 Dreamstime \$0\.00 Total \$150\.00$/);
   await page.mouse.move(0, 0);
   assert.ok(await tooltip.isHidden());
 
@@ -111,10 +111,7 @@ test('the trend is chosen and read by pointer and by keyboard', async () => {
   await page.keyboard.press('ArrowLeft');
   assert.match((await readTexts('#dashboard-trend-tooltip'))[0]!, /Total \$0\.00$/);
 
-  await page.keyboard.press('Tab');
-  await page.keyboard.press('Enter');
-  await page.keyboard.press('Tab');
-  await page.keyboard.press('Space');
+  for (const key of ['Tab', 'Enter', 'Tab', 'Tab', 'Enter', 'Shift+Tab', 'Space']) await page.keyboard.press(key);
   assert.ok(await page.getByText('Select at least one agency.').isVisible());
   await page.keyboard.press('Space');
   assert.deepEqual(await page.locator('#page-dashboard .chart-axis text').first().textContent(), '$50.00');

@@ -1,6 +1,5 @@
 import type { AgencyId } from '../../../../shared/agencies.ts';
-import { type DashboardAgency, type DashboardData, isAgencyOnline } from '../../../../shared/dashboard.ts';
-import { appActions } from '../../shell/agencyActions.ts';
+import type { DashboardAgency, DashboardData } from '../../../../shared/dashboard.ts';
 
 export const METRICS = ['today', 'week', 'month', 'balance'] as const;
 
@@ -17,7 +16,6 @@ export const dashboardState = {
   trendAgencies: new Set<AgencyId>(),
 };
 
-export function getDashboardOnlineAgencies(): DashboardAgency[] {
-  return (dashboardState.data?.agencies ?? []).filter(agency =>
-    isAgencyOnline(agency) || (agency.enabled && appActions.isAgencyScraping(agency.id)));
+export function getConnectedAgencies(): DashboardAgency[] {
+  return (dashboardState.data?.agencies ?? []).filter(({ enabled }) => enabled);
 }

@@ -4,7 +4,7 @@ import { createFirstStep } from '../../controls/firstStep.ts';
 import { createElement, findElement, markPressed, redrawButtons } from '../../elements.ts';
 import { appRouter } from '../../shell/router.ts';
 import { t } from '../../shell/translations.ts';
-import { type TrendChartType, type TrendRange, dashboardState, getDashboardOnlineAgencies } from './state.ts';
+import { type TrendChartType, type TrendRange, dashboardState, getConnectedAgencies } from './state.ts';
 import { bindTrendChart, drawTrend, hideTrendTooltip } from './trendChart.ts';
 import { layOutTrend } from './trendLayout.ts';
 import { buildTrendData } from './trendModel.ts';
@@ -24,24 +24,24 @@ export function bindTrend(): void {
   bindTrendChart();
 }
 
-/** Every online agency is drawn again, whatever the user had switched off. */
+/** Every connected agency is drawn again, whatever the user had switched off. */
 export function resetTrend(): void {
-  dashboardState.trendAgencies = new Set(getDashboardOnlineAgencies().map(({ id }) => id));
+  dashboardState.trendAgencies = new Set(getConnectedAgencies().map(({ id }) => id));
   renderTrend();
 }
 
 function renderTrend(): void {
   const { data, trendAgencies, trendChartType, trendRange } = dashboardState;
   if (!data) return;
-  const online = getDashboardOnlineAgencies();
-  redrawButtons(findElement('dashboard-trend-agencies'), ...online.map(createAgencyToggle));
-  const agencies = online.filter(({ id }) => trendAgencies.has(id));
+  const connected = getConnectedAgencies();
+  redrawButtons(findElement('dashboard-trend-agencies'), ...connected.map(createAgencyToggle));
+  const agencies = connected.filter(({ id }) => trendAgencies.has(id));
   const buckets = buildTrendData(data.earningsTrend, agencies, trendRange);
-  const message = explainEmptyTrend(online.length, agencies.length, buckets.some(({ total }) => total > 0));
+  const message = explainEmptyTrend(connected.length, agencies.length, buckets.some(({ total }) => total > 0));
 
   findElement('dashboard-trend-empty').hidden = message === null;
   findElement('dashboard-trend-wrap').hidden = message !== null;
-  findElement('dashboard-open-agencies').hidden = online.length > 0;
+  findElement('dashboard-open-agencies').hidden = connected.length > 0;
   findElement('dashboard-first-step').replaceChildren(...(message === NO_EARNINGS ? createFirstStep() : []));
   if (message === null) {
     drawTrend(layOutTrend(trendChartType, agencies, buckets));
@@ -51,8 +51,8 @@ function renderTrend(): void {
   }
 }
 
-function explainEmptyTrend(onlineCount: number, chosenCount: number, hasEarnings: boolean): string | null {
-  if (onlineCount === 0) return 'dashboard.trend.loginAgency';
+function explainEmptyTrend(connectedCount: number, chosenCount: number, hasEarnings: boolean): string | null {
+  if (connectedCount === 0) return 'dashboard.trend.loginAgency';
   if (chosenCount === 0) return 'dashboard.trend.selectAgency';
   return hasEarnings ? null : NO_EARNINGS;
 }

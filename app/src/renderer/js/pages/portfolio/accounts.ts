@@ -1,3 +1,4 @@
+import { needsLogin } from '../../../../shared/agencies.ts';
 import type { PortfolioAgencySummary } from '../../../../shared/portfolio.ts';
 import { createMeter } from '../../charts/lengths.ts';
 import { createEmptyState } from '../../controls/emptyState.ts';
@@ -5,14 +6,15 @@ import { bindExports } from '../../controls/exportMenus.ts';
 import { createAgenciesButton } from '../../controls/firstStep.ts';
 import { createElement, createIcon, createSwatch, findElement } from '../../elements.ts';
 import { appActions } from '../../shell/agencyActions.ts';
+import { translateStatus } from '../../shell/translations.ts';
 import { formatDate, formatMoney, NO_VALUE } from '../../texts/formats.ts';
 import { number, setStatus, tr } from './texts.ts';
 
 const COPIED_MS = 1200;
 
-/** A line for each agency that is signed in. */
+/** A line for each connected agency. */
 export function renderAgencies(agencies: readonly PortfolioAgencySummary[]): void {
-  const shown = agencies.filter(({ id }) => isAgencyLoggedIn(id));
+  const shown = agencies.filter(({ id }) => appActions.getAgencyState(id).enabled);
   const largest = Math.max(...shown.map(({ counts }) => counts.total ?? 0));
   findElement('portfolio-export-all').hidden = shown.length === 0;
   const list = findElement('portfolio-agencies');
@@ -30,13 +32,9 @@ export function bindUniqueExport(): void {
     tr('exportingAllUnique'), () => window.api.exportAllUniquePortfolio(), tr('allUniqueExported')), showExportFailure);
 }
 
-function isAgencyLoggedIn(id: PortfolioAgencySummary['id']): boolean {
-  const { enabled, status } = appActions.getAgencyState(id);
-  return enabled === true && status === 'loggedIn';
-}
-
 function createAccount(agency: PortfolioAgencySummary, largest: number): HTMLElement {
   const { id, name, artistName, lastSync, lifetimeEarnings, lifetimeDownloads, counts } = agency;
+  const state = appActions.getAgencyState(id);
   const total = metricValue('portfolioTotal', counts.total, 'is-main');
   if (counts.total !== null) {
     total.lastElementChild!.append(createMeter((counts.total / largest) * 100, { isThin: true }));
@@ -46,7 +44,9 @@ function createAccount(agency: PortfolioAgencySummary, largest: number): HTMLEle
       createElement('strong', {}, createSwatch(), name),
       createElement('span', { title: artistName ?? '' }, artistName ?? tr('unknownArtist'))),
     createElement('div', { className: 'account-id' },
-      createIdButton(agency), createElement('span', {}, `${tr('lastSync')}: ${formatDate(lastSync, 'dateTime')}`)),
+      createIdButton(agency), createElement('span', {}, needsLogin(state)
+        ? createElement('span', { className: 'status status-logged-out' }, translateStatus(state))
+        : `${tr('lastSync')}: ${formatDate(lastSync, 'dateTime')}`)),
     createElement('dl', { className: 'account-figures' },
       metricValue('lifetimeEarnings', lifetimeEarnings, 'is-main', formatMoney),
       metricValue('lifetimeDownloads', lifetimeDownloads),

@@ -111,6 +111,20 @@ test('the page shows the accounts that are signed in, what they share and what i
   assert.equal(asked('getPortfolioOverview').length, 1);
 });
 
+test('an agency whose session has ended stays with what it has, and is marked', async () => {
+  const { page, readTexts } = await openPortfolio({ answers: {
+    getAppState: () => ({
+      productName: '', language: 'en', translations: readLocaleFile('en'), agencies: getAgencies(),
+      runtimeState: { adobe: agencyState({ status: 'loggedOut' }), pond5: agencyState({ status: 'error' }), getty: agencyState({ enabled: false }) },
+    }),
+  } });
+  assert.deepEqual(await readTexts('.account-name strong'), ['Adobe Stock', 'Pond5']);
+  assert.deepEqual(await readTexts('.account .status'), ['Login needed']);
+  const offered = await page.locator('#portfolio-agency option').evaluateAll(options => (
+    (options as HTMLOptionElement[]).filter(({ hidden }) => !hidden).map(({ label, text }) => `${label} = ${text}`)));
+  assert.deepEqual(offered, ['All agencies = All agencies', 'Adobe Stock (Login needed) = Adobe Stock', 'Pond5 = Pond5']);
+});
+
 test('an export says how it ends, and a dismissed dialog leaves no message', async () => {
   const ends = [{ canceled: false }, { canceled: true }, new Error('disk full')];
   const { page, asked } = await openPortfolio({
