@@ -27,7 +27,7 @@ beforeEach(() => {
 });
 
 /** Signs in with a site that shows these things, one at each look. Resolves to what was asked of whom. */
-async function signIn(looks: Look[], saved: AutoLoginResult['status'] = 'noCredentials', byHand = true) {
+async function signIn(looks: Look[], saved: AutoLoginResult['status'] = 'noCredentials', byHand = true, isUnattended = false) {
   const steps: string[] = [];
   let shown: Look;
   const window: Partial<ScrapeWindow> = {
@@ -40,7 +40,7 @@ async function signIn(looks: Look[], saved: AutoLoginResult['status'] = 'noCrede
     getUrl: () => (shown === 'sign-in page' ? new URL('/sign-in', ESP_BATCHES_URL).href : ESP_BATCHES_URL),
     runScript: async () => (shown instanceof Error ? SIGNED_OUT : shown) as never,
   };
-  const error = await ensureEspLogin({ scrapeWindow: window as ScrapeWindow }, {
+  const error = await ensureEspLogin({ scrapeWindow: window as ScrapeWindow, isUnattended }, {
     autoLoginWithStored: async () => {
       steps.push('saved');
       return { status: saved } as AutoLoginResult;
@@ -58,7 +58,7 @@ for (const [title, looks, saved, byHand, steps, error] of [
   ['the saved details renew it', [SIGNED_OUT, SIGNED_IN], 'ok', true, 'look saved look', null],
   ['else the user does', ['sign-in page', SIGNED_IN], 'needsUser', true, 'look saved window look', null],
   ['an aborted load may have led to the sign-in page', [ABORTED, SIGNED_IN], 'ok', true, 'look saved look', null],
-  ['a closed window ends it', [SIGNED_OUT], 'noCredentials', false, 'look saved window', 'login'],
+  ['a closed window ends it', [SIGNED_OUT], 'noCredentials', false, 'look saved window', 'signed-out'],
   ['as at a challenge', [SIGNED_OUT, SIGNED_OUT], 'ok', false, 'look saved look window', 'captcha'],
   ['a site that does not answer tells nothing', [NO_ANSWER], undefined, true, 'look', 'SiteError'],
   ['nor does one that is busy', [{ status: 503 }], undefined, true, 'look', 'http'],
@@ -72,5 +72,19 @@ for (const [title, looks, saved, byHand, steps, error] of [
 test('refused details end it, and the agency waits for others', async () => {
   assert.deepEqual(await signIn([SIGNED_OUT], 'invalid'), ['look saved', 'login']);
   const { enabled, status } = getAgencyState('getty');
-  assert.deepEqual([enabled, status], [false, 'loggedOut']);
+  assert.deepEqual([enabled, status], [true, 'loggedOut']);
+  await signIn([SIGNED_IN]);
+  assert.equal(getAgencyState('getty').status, 'loggedIn');
+});
+
+test('while nobody is there, only the saved details sign in', async () => {
+  for (const [looks, saved, steps, error, status] of [
+    [[SIGNED_OUT, SIGNED_IN], 'ok', 'look saved look', null, 'loggedIn'],
+    [[SIGNED_OUT], 'noCredentials', 'look saved', 'signed-out', 'loggedOut'],
+    [[SIGNED_OUT], 'needsUser', 'look saved', 'captcha', 'loggedOut'],
+    [[SIGNED_OUT], 'error', 'look saved', 'Error', 'error'],
+  ] as const) {
+    assert.deepEqual(await signIn([...looks], saved, true, true), [steps, error]);
+    assert.equal(getAgencyState('getty').status, status);
+  }
 });

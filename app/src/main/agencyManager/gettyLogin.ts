@@ -1,7 +1,6 @@
 import { isLeftPage, LoadError } from '../../platform/errors.ts';
 import type { AgencyConfig } from '../../shared/agencies.ts';
 import { getAgency } from '../agencies/agencies.ts';
-import { updateAgencyState } from '../agencies/agencyState.ts';
 import { contributorSite } from '../scraper/getty/sites.ts';
 import { isRetryableStatus, requestJson } from '../scraper/requestKit.ts';
 import { ERROR_KIND, type ErrorKind, GettyScrapeError } from '../scraper/scrapeError.ts';
@@ -10,6 +9,7 @@ import { createConnectionError } from '../scraper/siteError.ts';
 import { autoLoginWithStored } from './autoLogin/index.ts';
 import { deleteCredentials } from './credentialStore.ts';
 import { loginAgency } from './login.ts';
+import { beginSessionWork } from './sessionState.ts';
 
 /** The page from which the contributor interface is asked. */
 export const ESP_BATCHES_URL = `${contributorSite.origin}/contribute/batches`;
@@ -18,6 +18,8 @@ export const SESSION_PROBE_PATH = '/api/account/v1/users/current';
 
 interface LoginOptions {
   scrapeWindow: ScrapeWindow;
+  /** Nobody would see a login window. */
+  isUnattended?: boolean;
   log?: (text: string) => void;
 }
 
@@ -28,31 +30,39 @@ const waysIn = { autoLoginWithStored, loginAgency };
  * Leaves the window on the contributor's batches, signed in: with the session that is there, else with the saved details,
  * else by the user in a window.
  */
-export async function ensureEspLogin({ scrapeWindow, log = () => {} }: LoginOptions, outside = waysIn): Promise<void> {
-  const agency = getAgency('getty');
-  if (await openEspAndCheck(scrapeWindow, agency)) return;
+export async function ensureEspLogin(
+  { scrapeWindow, isUnattended = false, log = () => {} }: LoginOptions, outside = waysIn,
+): Promise<void> {
+  const session = beginSessionWork('getty');
+  const isSignedIn = async (): Promise<boolean> => {
+    const isValid = await openEspAndCheck(scrapeWindow, getAgency('getty'));
+    session.update({ status: isValid ? 'loggedIn' : 'loggedOut' });
+    return isValid;
+  };
+  if (await isSignedIn()) return;
 
-  const { status: saved } = await outside.autoLoginWithStored('getty');
+  const result = await outside.autoLoginWithStored('getty');
+  const { status: saved } = result;
   log(`[getty] Saved login result: ${saved}`);
-  if (saved === 'ok' && await openEspAndCheck(scrapeWindow, agency)) return;
+  if (isUnattended && result.status === 'error') {
+    // The next update may get on with the same details.
+    session.update({ status: 'error' });
+    throw new Error(result.message);
+  }
+  if (saved === 'ok' && await isSignedIn()) return;
   if (saved === 'invalid') {
     deleteCredentials('getty');
-    updateAgencyState('getty', { enabled: false, status: 'loggedOut' });
     throw createLoginError(ERROR_KIND.LOGIN, 'Getty rejected the saved username or password.');
   }
   requireOpenWindow(scrapeWindow);
 
-  log('[getty] Opening the visible login window.');
-  const { success } = await outside.loginAgency('getty', true, { skipStored: true });
-  if (!success) {
+  if (!isUnattended) log('[getty] Opening the visible login window.');
+  if (isUnattended || !(await outside.loginAgency('getty', { skipStored: true })).success) {
     throw saved === 'noCredentials'
-      ? createLoginError(ERROR_KIND.LOGIN, 'No saved login and the login window was closed before signing in.')
-      : createLoginError(
-        ERROR_KIND.CAPTCHA,
-        'Getty needs a manual step (CAPTCHA or 2FA) and the login window was closed before it was completed.',
-      );
+      ? createLoginError(ERROR_KIND.SIGNED_OUT, 'There is no saved login, and nobody has signed in by hand.')
+      : createLoginError(ERROR_KIND.CAPTCHA, 'Getty needs a manual step (CAPTCHA or 2FA) that nobody has completed.');
   }
-  if (await openEspAndCheck(scrapeWindow, agency)) return;
+  if (await isSignedIn()) return;
   throw createLoginError(ERROR_KIND.LOGIN, 'The contributor page still shows the sign-in page after logging in.');
 }
 

@@ -50,7 +50,7 @@ const surroundings = { createScrapeWindow, sendProgress: sendToEveryWindow };
  * a day, and after that only the review states of uploads.
  */
 export async function scrapeGettyUnlocked(
-  { now = new Date(), clock = systemClock } = {}, outside = surroundings,
+  { now = new Date(), clock = systemClock, isUnattended = false } = {}, outside = surroundings,
 ): Promise<ScrapeResult> {
   const state = getAgencyState('getty');
   const { name } = getAgency('getty');
@@ -70,7 +70,8 @@ export async function scrapeGettyUnlocked(
       profileLogin: !agency.portfolioUrl, earnings: statements.includeEarnings, statusOnly,
     });
     const report = createProgressReporter('getty', { stages }, outside.sendProgress);
-    const run: GettyRun = { agency, scrapeWindow, assetState: getAssetSyncState('getty'), now, clock, report };
+    const assetState = getAssetSyncState('getty');
+    const run: GettyRun = { agency, scrapeWindow, assetState, now, clock, isUnattended, report };
     return await readGetty(run, { statusOnly, ...statements }, take);
   } catch (error) {
     if (isDamage(error)) throw error;
@@ -100,6 +101,7 @@ export function describeFailure(error: unknown, step: string): { message: string
   });
   const messages: Partial<Record<ErrorReport['kind'], string>> = {
     login: t('scraper.gettyWrongPassword'),
+    'signed-out': t('scraper.loginRequired', { agency }),
     captcha: t('scraper.gettyNeedsUser'),
     network: isUnreached ? error.message : t('scraper.notReached', { agency }),
   };

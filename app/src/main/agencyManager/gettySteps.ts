@@ -42,6 +42,8 @@ export interface GettyRun {
   /** The whole run belongs to the day on which it began. */
   now: Date;
   clock: Clock;
+  /** Nobody would see a login window. */
+  isUnattended: boolean;
   report: ProgressReporter;
 }
 
@@ -67,11 +69,11 @@ export function planStatements(now: Date): EarningsPlan {
 
 /** Reads the contributor's profile for the address of the public portfolio, unless an earlier run has found it. */
 export async function findPublicProfile(
-  { agency, scrapeWindow, clock, report }: GettyRun,
+  { agency, scrapeWindow, clock, isUnattended, report }: GettyRun,
 ): Promise<AccountSummary | null> {
   if (agency.portfolioUrl) return null;
   report('summary');
-  await ensureEspLogin({ scrapeWindow, log: debug });
+  await ensureEspLogin({ scrapeWindow, isUnattended, log: debug });
   const accountSummary = await getAccountSummary(scrapeWindow, agency, clock);
   saveAccountSummarySnapshot('getty', accountSummary);
   if (!accountSummary.publicProfileUrl) {
@@ -137,13 +139,13 @@ export async function scanPublicItems(
 }
 
 /** Leaves the window on the contributor site, from which its interface is asked. */
-export async function signIn({ scrapeWindow, report }: GettyRun): Promise<void> {
+export async function signIn({ scrapeWindow, isUnattended, report }: GettyRun): Promise<void> {
   report('session');
-  await ensureEspLogin({ scrapeWindow, log: debug });
+  await ensureEspLogin({ scrapeWindow, isUnattended, log: debug });
 }
 
 /** Reads the review states of everything that was uploaded. The site drops its sessions often: then once more. */
-export async function syncBatches({ scrapeWindow, clock, report }: GettyRun): Promise<ContributorSyncSummary> {
+export async function syncBatches({ scrapeWindow, clock, isUnattended, report }: GettyRun): Promise<ContributorSyncSummary> {
   report('batches');
   const sync = () => syncContributorBatches({
     client: createEspClient({ fetchJson: createPageFetcher(scrapeWindow), log: debug, clock }),
@@ -158,7 +160,7 @@ export async function syncBatches({ scrapeWindow, clock, report }: GettyRun): Pr
   } catch (error) {
     if (!(error instanceof GettyScrapeError) || error.kind !== ERROR_KIND.AUTH) throw error;
     debug('[getty] The contributor API rejected the session. Signing in again and retrying once.');
-    await ensureEspLogin({ scrapeWindow, log: debug });
+    await ensureEspLogin({ scrapeWindow, isUnattended, log: debug });
     return sync();
   }
 }

@@ -12,6 +12,6 @@ export function getAgencyStates(): { agencies: AgencyTable; runtimeState: Runtim
 }
 
 /** Refreshes the agency as soon as nothing else uses its session. */
-export function scrapeAgency(agencyId: AgencyId): Promise<ScrapeResult> {
-  return runAgencyTask(agencyId, 'earnings', () => scrapeAgencyUnlocked(agencyId));
+export function scrapeAgency(agencyId: AgencyId, isUnattended: boolean): Promise<ScrapeResult> {
+  return runAgencyTask(agencyId, 'earnings', () => scrapeAgencyUnlocked(agencyId, undefined, isUnattended));
 }

@@ -4,7 +4,6 @@ import { clearSession, getWindows } from '../../platform/index.ts';
 import type { AppWindow } from '../../platform/types.ts';
 import type { AgencyConfig, AgencyId, SessionResult } from '../../shared/agencies.ts';
 import { getAgency } from '../agencies/agencies.ts';
-import { getAgencyState } from '../agencies/agencyState.ts';
 import { debug, error as logError, info, redactUrl } from '../common/logger.ts';
 import { t } from '../common/translations.ts';
 import { getDatabase } from '../database/assetDatabase.ts';
@@ -26,12 +25,10 @@ const TIMING = { intervalMs: LOGIN_CHECK_INTERVAL_MS, stableMs: LOGIN_SUCCESS_ST
 
 /** Signs in with the saved details, else lets the user do it in a window. */
 export async function loginAgency(
-  agencyId: AgencyId, preserveEnabledOnFailure = false,
-  { skipStored = false, onWindow = () => {} }: { skipStored?: boolean; onWindow?: () => void } = {},
+  agencyId: AgencyId, { skipStored = false, onWindow = () => {} }: { skipStored?: boolean; onWindow?: () => void } = {},
 ): Promise<SessionResult> {
   const agency = getAgency(agencyId);
   const session = beginSessionWork(agencyId);
-  const wasEnabled = getAgencyState(agencyId).enabled;
   try {
     const isSignedIn = !skipStored && (await autoLoginWithStored(agencyId)).status === 'ok';
     if (!isSignedIn && !session.isSignedOut()) {
@@ -46,7 +43,7 @@ export async function loginAgency(
       success: false,
       sessionValid: false,
       message: t(text, { agency: agency.name }),
-      state: session.update({ enabled: preserveEnabledOnFailure && wasEnabled, status: 'loggedOut' }),
+      state: session.update({ status: 'loggedOut' }),
       error: (error as Error).message,
     };
   }

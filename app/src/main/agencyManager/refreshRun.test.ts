@@ -338,8 +338,8 @@ test('a refresh that cannot start says why, opens no window and ends the bar', a
 
   connect('adobe');
   const state = getAgencyState('adobe');
-  const checkAgencySession = async (_agencyId: AgencyId, onLoginWindow = () => {}) => {
-    onLoginWindow();
+  const checkAgencySession = async (_agencyId: AgencyId, options?: { onLoginWindow?: () => void }) => {
+    options!.onLoginWindow!();
     return { success: false, sessionValid: false, message: 'Session lost', state };
   };
   const signedOut = await refresh('adobe', createReader(), { checkAgencySession });

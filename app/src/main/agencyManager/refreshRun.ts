@@ -25,34 +25,42 @@ const surroundings = {
   createScrapeWindow,
   getScraper,
   // Loaded when it is first needed, as every reader is.
-  scrapeGettyUnlocked: async (options: { now: Date }) => (await import('./gettyRun.ts')).scrapeGettyUnlocked(options),
+  scrapeGettyUnlocked: async (options: { now: Date; isUnattended: boolean }) => (await import('./gettyRun.ts')).scrapeGettyUnlocked(options),
   sendProgress: sendToEveryWindow,
 };
 
-/** Brings one agency's data up to date. Call it as a task of the agency's queue. */
-export async function scrapeAgencyUnlocked(agencyId: AgencyId, outside = surroundings): Promise<ScrapeResult> {
+/**
+ * Brings one agency's data up to date. Call it as a task of the agency's queue. An unattended update, which nobody has
+ * asked for just now, opens no login window.
+ */
+export async function scrapeAgencyUnlocked(
+  agencyId: AgencyId, outside = surroundings, isUnattended = false,
+): Promise<ScrapeResult> {
   try {
-    return await scrapeAgencyRun(agencyId, outside);
+    return await scrapeAgencyRun(agencyId, outside, isUnattended);
   } finally {
     clearAgencyProgress(agencyId, outside.sendProgress);
   }
 }
 
-export async function scrapeAgencyRun(agencyId: AgencyId, outside = surroundings): Promise<ScrapeResult> {
+export async function scrapeAgencyRun(
+  agencyId: AgencyId, outside = surroundings, isUnattended = false,
+): Promise<ScrapeResult> {
   const startedAt = new Date().toISOString();
   const agency = getAgency(agencyId);
   const state = getAgencyState(agencyId);
   if (!state.enabled) return { success: false, message: t('scraper.loginRequired', { agency: agency.name }), state };
-  if (agencyId === 'getty') return outside.scrapeGettyUnlocked({ now: new Date() });
+  if (agencyId === 'getty') return outside.scrapeGettyUnlocked({ now: new Date(), isUnattended });
 
   const assetState = getAssetSyncState(agencyId);
   const isScanDue = shouldRefreshPortfolioAssets(assetState);
   const report = createProgressReporter(agencyId, { assets: isScanDue, statuses: true }, outside.sendProgress);
   report('session');
   info(`[${agencyId}] Portfolio asset refresh: ${isScanDue ? 'due' : 'already completed today; earnings only'}`);
-  const session = await outside.checkAgencySession(agencyId, () => {
+  const session = await outside.checkAgencySession(agencyId, {
+    isUnattended,
     // Nothing goes on without the user, who may have put another window before that one.
-    outside.sendProgress(agencyId, { stage: 'login', current: null, total: null, percent: 0 });
+    onLoginWindow: () => outside.sendProgress(agencyId, { stage: 'login', current: null, total: null, percent: 0 }),
   });
   if (!session.success) {
     const { message = '', error } = session;

@@ -4,11 +4,20 @@ import { getAgency } from '../agencies/agencies.ts';
 import { debug, error as logError, info, redactUrl } from '../common/logger.ts';
 import { t } from '../common/translations.ts';
 import { createSessionCheckWindow, isAuthenticatedPage } from './agencyWindows.ts';
+import { autoLoginWithStored } from './autoLogin/index.ts';
 import { loginAgency } from './login.ts';
 import { beginSessionWork } from './sessionState.ts';
 
+interface SessionCheckOptions {
+  /** Nobody would see a login window: without it only the saved details can sign in. */
+  isUnattended?: boolean;
+  onLoginWindow?: () => void;
+}
+
 /** Looks whether the stored session is still signed in, and signs in again when it is not. */
-export async function checkAgencySession(agencyId: AgencyId, onLoginWindow = () => {}): Promise<SessionResult> {
+export async function checkAgencySession(
+  agencyId: AgencyId, { isUnattended = false, onLoginWindow }: SessionCheckOptions = {},
+): Promise<SessionResult> {
   const agency = getAgency(agencyId);
   const session = beginSessionWork(agencyId);
   let window: AppWindow | undefined;
@@ -28,7 +37,16 @@ export async function checkAgencySession(agencyId: AgencyId, onLoginWindow = () 
     session.update({ status: 'loggedOut' });
     info(`[${agencyId}] Stored session expired.`);
     await window.close();
-    return await loginAgency(agencyId, true, { onWindow: onLoginWindow });
+    if (!isUnattended) return await loginAgency(agencyId, { onWindow: onLoginWindow });
+    const saved = await autoLoginWithStored(agencyId);
+    if (saved.status === 'error') throw new Error(saved.message);
+    const isSignedIn = saved.status === 'ok' && !session.isSignedOut();
+    return {
+      success: isSignedIn,
+      sessionValid: isSignedIn,
+      message: isSignedIn ? undefined : t('scraper.loginRequired', { agency: agency.name }),
+      state: session.update({ status: isSignedIn ? 'loggedIn' : 'loggedOut' }),
+    };
   } catch (error) {
     logError(`[${agencyId}] The session could not be checked:`, error);
     return {

@@ -144,10 +144,11 @@ describe('signing in', { concurrency: 2 }, () => {
         await verifyAndStoreCredentials('pond5', account.username, account.password, notAsked),
         { success: true, status: 'verified' },
       );
-      sites.pond5.expireSessions();
-      const renewed = await checkAgencySession('pond5');
-      assert.deepEqual(renewed, { success: true, sessionValid: true, state: getAgencyState('pond5') });
-      assert.deepEqual([renewed.state.enabled, renewed.state.status], [true, 'loggedIn']);
+      for (const isUnattended of [false, true]) {
+        sites.pond5.expireSessions();
+        const { success, state } = await checkAgencySession('pond5', { isUnattended });
+        assert.deepEqual([success, state.enabled, state.status], [true, true, 'loggedIn']);
+      }
 
       sites.pond5.trouble = { kind: 'drop' };
       const unknown = await checkAgencySession('pond5');
@@ -233,13 +234,18 @@ describe('signing in', { concurrency: 2 }, () => {
 
       sites.adobe.expireSessions();
       const askUser = mock.fn();
-      const cancelled = checkAgencySession('adobe', askUser);
+      const cancelled = checkAgencySession('adobe', { onLoginWindow: askUser });
       while (askUser.mock.callCount() === 0) await sleep(50);
       await (await findLoginWindow('adobe')).close();
       const { success, message, error, state } = await cancelled;
       assert.deepEqual([success, state.enabled, state.status], [false, true, 'loggedOut']);
       assert.equal(message, 'Login was not completed. Nothing was saved.');
       assert.equal(error, 'Login for Adobe Stock was cancelled before login completed.');
+
+      const unattended = await checkAgencySession('adobe', { isUnattended: true, onLoginWindow: () => assert.fail() });
+      assert.deepEqual(unattended, {
+        success: false, sessionValid: false, message: 'Please log in to Adobe Stock before updating.', state,
+      });
     });
 
     test('a script that fails in the page says where', async () => {

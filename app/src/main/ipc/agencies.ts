@@ -24,7 +24,7 @@ export function registerAgencyHandlers(services: Services): void {
     const details = requireSignInDetails(agencyId, username, password);
     if (!(await isEncryptionAvailable())) return { success: false, status: 'noEncryption' };
 
-    const signInByHand = () => loginAgency(agencyId, true, { skipStored: true });
+    const signInByHand = () => loginAgency(agencyId, { skipStored: true });
     const result = await verifyAndStoreCredentials(agencyId, details.username, details.password, signInByHand);
     if (!result.success) return result;
     return { ...result, state: updateAgencyState(agencyId, { enabled: true, status: 'loggedIn' }) };
@@ -55,8 +55,8 @@ export function registerAgencyHandlers(services: Services): void {
   handleRequest('agency:scrape', async (event, id, options = {}) => {
     requireMainWindowSender(event, 'agency data refresh');
     const agencyId = requireAgencyId(id);
-    requirePlainObject(options, 'Refresh options');
-    const result = await refreshAgency(agencyId, services);
+    const { isUnattended } = requirePlainObject(options, 'Refresh options');
+    const result = await refreshAgency(agencyId, services, { isUnattended: isUnattended === true });
     // No page reads the data, and a first import has all items in it.
     return result.success ? { ...result, data: undefined } : result;
   });

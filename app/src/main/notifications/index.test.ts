@@ -93,6 +93,21 @@ test('the problem of an agency is told once a day for each step', () => {
   assert.deepEqual([items[0]!.title, items[0]!.route], ['Problem reading the portfolio of Getty / iStock', 'help-support']);
 });
 
+test('an agency that fails while nobody is there is told of once, until it has worked again', () => {
+  const login = { message: 'Please log in', needsLogin: true };
+  const trouble = { message: 'No answer', needsLogin: false };
+  const update = (problem?: typeof login) => {
+    service.clear();
+    service.noteUpdate('pond5', problem);
+    return service.list().items.map(({ title, body }) => `${title}: ${body}`);
+  };
+  const [toldLogin, toldTrouble] = [[login], [trouble]].map(([problem]) => [`Pond5 could not be updated: ${problem!.message}`]);
+  for (const [problem, expected] of [
+    [trouble, []], [trouble, toldTrouble], [trouble, []], [login, []], [undefined, []],
+    [login, toldLogin], [login, []], [undefined, []], [trouble, []], [undefined, []], [trouble, []], [login, toldLogin],
+  ] as const) assert.deepEqual(update(problem), expected);
+});
+
 test('the history is listed from the newest, and keeps when something was first read', () => {
   for (let count = 0; count < 501; count += 1) service.test();
   for (const [limit, listed] of [[undefined, 100], [0, 100], [-3, 1], [2.5, 2], ['7', 7], [1000, 500]]) {

@@ -8,6 +8,7 @@ import type { NotificationList, NotificationSettings, NotificationTest } from '.
 import { error as logError, info } from '../common/logger.ts';
 import { t } from '../common/translations.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';
+import { number } from '../figures/notifications/values.ts';
 import type { Reading } from '../figures/thread/models.ts';
 import { evaluateSearch } from './keywordRule.ts';
 import { findRestarted, getTargetKey, startTargets } from './milestones.ts';
@@ -24,6 +25,16 @@ export interface NotificationServiceOptions {
   /** The notifications of the operating system. */
   desktop: { isSupported: () => boolean; show: (options: NotificationOptions) => Promise<boolean> };
 }
+
+/** How an update ended that nobody has watched. */
+export interface UpdateProblem {
+  /** The sentence that the update ended with. */
+  message: string;
+  needsLogin?: boolean;
+}
+
+/** An agency is told of when so many unattended updates in a row have failed. */
+const FAILURES_TOLD = 2;
 
 type Created = false | { created: true; nativeAttempted: boolean };
 
@@ -102,6 +113,26 @@ export function createNotificationService(
     });
   }
 
+  /**
+   * An agency must not fail for weeks unnoticed. A missing login won't come by itself, other trouble may be over at the next
+   * update. It is told once, until an update without a problem.
+   */
+  function noteUpdate(agencyId: AgencyId, problem?: UpdateProblem): void {
+    const key = `failed_updates:${agencyId}`;
+    const before = number(store.getState(key));
+    const failures = problem ? Math.max(before + 1, problem.needsLogin ? FAILURES_TOLD : 0) : 0;
+    if (failures !== before) store.setState(key, failures);
+    if (!problem || before >= FAILURES_TOLD || failures < FAILURES_TOLD) return;
+    create({
+      type: 'agency-problem',
+      eventKey: `agency-problem:${agencyId}:update:${now()}`,
+      title: t('notificationMessages.updateProblemTitle', { agency: AGENCY_NAMES[agencyId] }),
+      body: problem.message,
+      route: 'agencies',
+      data: { agencyId, step: 'update' },
+    });
+  }
+
   function create(notification: NewNotification): Created {
     if (!store.add(notification)) return false;
     return { created: true, nativeAttempted: announce([notification]) };
@@ -174,7 +205,7 @@ export function createNotificationService(
   }
 
   return {
-    getSettings: store.getSettings, saveSettings, list, markRead, clear, test, reportAgencyProblem,
+    getSettings: store.getSettings, saveSettings, list, markRead, clear, test, reportAgencyProblem, noteUpdate,
     evaluateAfterScrape, evaluateAfterRankTrackingRun,
   };
 }

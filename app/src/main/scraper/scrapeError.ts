@@ -6,6 +6,8 @@ import { redactUrl } from '../common/logger.ts';
 export const ERROR_KIND = {
   /** The saved user name or password was rejected. */
   LOGIN: 'login',
+  /** There is no saved login, and nobody has signed in by hand. */
+  SIGNED_OUT: 'signed-out',
   /** The site needs the user: a picture test or a second sign-in step. */
   CAPTCHA: 'captcha',
   /** The interface rejected the session. */

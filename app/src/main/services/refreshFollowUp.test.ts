@@ -28,39 +28,51 @@ const problem = { name: 'Error', message: '', stage: 'status-sync' };
 const partial = { ...success, partial: true, message: 'Read later', error: problem } as ScrapeResult;
 const failure = { success: false, message: 'Adobe Stock sales: changed' } as ScrapeResult;
 
+const worked = ['notifications.noteUpdate', 'adobe', undefined];
 const evaluated = ['notifications.evaluateAfterScrape', 'adobe', { baselineOnly: false }];
 
 for (const [outcome, result, expected] of [
-  ['complete', success, [cleared, widgetTold, evaluated]],
+  ['complete', success, [cleared, widgetTold, worked, evaluated]],
   ['partial', partial, [
-    ['supportDiagnostics.recordAgencyRefreshFailure', 'adobe', partial], cleared, widgetTold, evaluated,
+    ['supportDiagnostics.recordAgencyRefreshFailure', 'adobe', partial], cleared, widgetTold, worked, evaluated,
     ['notifications.reportAgencyProblem', 'adobe', 'status-sync', 'Read later'],
   ]],
   ['failed', failure, [['supportDiagnostics.recordAgencyRefreshFailure', 'adobe', failure], widgetTold]],
 ] as const) {
   test(`a ${outcome} refresh is followed by what depends on it`, async () => {
-    assert.equal(await refreshAgency('adobe', createServices(), async () => result), result);
+    assert.equal(await refreshAgency('adobe', createServices(), {}, async () => result), result);
     assert.deepEqual(calls, expected);
   });
 }
 
+test('what fails while nobody is there is noted, unless the user has logged out meanwhile', async () => {
+  const refresh = async (state: object) => {
+    await refreshAgency('adobe', createServices(), { isUnattended: true }, async () => ({ ...failure, state }) as ScrapeResult);
+    return calls.splice(0).slice(2);
+  };
+  const { message } = failure as { message: string };
+  assert.deepEqual(await refresh({ enabled: true, status: 'loggedOut' }), [['notifications.noteUpdate', 'adobe', { message, needsLogin: true }]]);
+  assert.deepEqual(await refresh({ enabled: true, status: 'error' }), [['notifications.noteUpdate', 'adobe', { message, needsLogin: false }]]);
+  assert.deepEqual(await refresh({ enabled: false, status: 'loggedOut' }), []);
+});
+
 test('an error of the refresh is recorded and goes on', async () => {
   const error = new TypeError('store is closed');
-  await assert.rejects(refreshAgency('adobe', createServices(), async () => { throw error; }), error);
+  await assert.rejects(refreshAgency('adobe', createServices(), {}, async () => { throw error; }), error);
   const described = { error: { name: 'TypeError', message: 'store is closed' } };
   assert.deepEqual(calls, [['supportDiagnostics.recordAgencyRefreshFailure', 'adobe', described], widgetTold]);
 });
 
 test('a damaged database that a refresh meets is reported as such', async () => {
   const error = Object.assign(new Error('database disk image is malformed'), { code: 'SQLITE_CORRUPT' });
-  await assert.rejects(refreshAgency('adobe', createServices(), async () => { throw error; }), error);
+  await assert.rejects(refreshAgency('adobe', createServices(), {}, async () => { throw error; }), error);
   assert.deepEqual(calls.at(-1), ['reportDamage', error]);
 });
 
 test('notifications that fail leave the result as it is', async t => {
   const log = t.mock.method(console, 'error', () => {});
   const services = createServices('notifications.evaluateAfterScrape');
-  assert.equal(await refreshAgency('adobe', services, async () => partial), partial);
+  assert.equal(await refreshAgency('adobe', services, {}, async () => partial), partial);
   assert.equal(log.mock.calls[0]?.arguments[0], '[notifications] Evaluation failed after adobe scrape:');
   assert.equal(calls.at(-1)?.[0], 'notifications.reportAgencyProblem');
 });

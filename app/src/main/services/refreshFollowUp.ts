@@ -1,22 +1,25 @@
-import type { AgencyId, ScrapeResult, ScrapeSuccess } from '../../shared/agencies.ts';
+import { type AgencyId, needsLogin, type ScrapeResult, type ScrapeSuccess } from '../../shared/agencies.ts';
 import { scrapeAgency } from '../agencyManager/index.ts';
 import { error as logError } from '../common/logger.ts';
+import { t } from '../common/translations.ts';
 import { isDamage } from '../database/assetDb/damage.ts';
+import type { UpdateProblem } from '../notifications/index.ts';
 import type { Services } from './index.ts';
 
-/** Refreshes the agency and tells everything that depends on its data. */
+/** Refreshes the agency and tells everything that depends on its data. Nobody sees how an unattended refresh ends. */
 export async function refreshAgency(
-  agencyId: AgencyId, services: Services, scrape = scrapeAgency,
+  agencyId: AgencyId, services: Services, { isUnattended = false } = {}, scrape = scrapeAgency,
 ): Promise<ScrapeResult> {
   const { supportDiagnostics, readingThread, desktopWidget } = services;
   let result: ScrapeResult;
   try {
-    result = await scrape(agencyId);
+    result = await scrape(agencyId, isUnattended);
   } catch (error) {
     const { name, message } = error instanceof Error ? error : new Error(String(error));
     supportDiagnostics.recordAgencyRefreshFailure(agencyId, { error: { name, message } });
     desktopWidget.notifyDataChanged();
     if (isDamage(error)) services.reportDamage(error);
+    else if (isUnattended) noteOutcome(agencyId, services, { message: t('message.operationFailed') });
     throw error;
   }
 
@@ -25,13 +28,19 @@ export async function refreshAgency(
   if (result.success) readingThread.forgetAnswers();
   desktopWidget.notifyDataChanged();
   if (result.success) await notify(result, services);
+  // Who has logged out meanwhile knows it.
+  else if (isUnattended && result.state.enabled) {
+    noteOutcome(agencyId, services, { message: result.message, needsLogin: needsLogin(result.state) });
+  }
   return result;
 }
 
 /** The data is saved: a notification that fails is no reason to report the refresh as failed. */
 async function notify(
-  { agencyId, notificationBaselineOnly, partial, message, error: problem }: ScrapeSuccess, { notifications }: Services,
+  { agencyId, notificationBaselineOnly, partial, message, error: problem }: ScrapeSuccess, services: Services,
 ): Promise<void> {
+  const { notifications } = services;
+  noteOutcome(agencyId, services);
   try {
     await notifications.evaluateAfterScrape(agencyId, { baselineOnly: notificationBaselineOnly });
   } catch (error) {
@@ -42,5 +51,13 @@ async function notify(
     notifications.reportAgencyProblem(agencyId, problem?.stage, message);
   } catch (error) {
     logError(`[notifications] Could not record the ${agencyId} problem:`, error);
+  }
+}
+
+function noteOutcome(agencyId: AgencyId, { notifications }: Services, problem?: UpdateProblem): void {
+  try {
+    notifications.noteUpdate(agencyId, problem);
+  } catch (error) {
+    logError(`[notifications] Could not note how the ${agencyId} update ended:`, error);
   }
 }

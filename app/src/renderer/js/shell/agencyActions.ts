@@ -11,6 +11,8 @@ interface RefreshOptions {
   fromAgenciesPage?: boolean;
   /** The call belongs to the Update-all run that holds the agencies. */
   batchUpdate?: boolean;
+  /** Nobody has clicked for it, so that no login window may open. */
+  isUnattended?: boolean;
   [option: string]: unknown;
 }
 

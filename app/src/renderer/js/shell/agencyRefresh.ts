@@ -142,7 +142,7 @@ async function updateConnectedAgencies(source: RefreshSource): Promise<Outcome> 
   let failed = 0;
   for (const [index, agency] of built.entries()) {
     showStatus('neutral', ['settings.updatingAgency', { agency: agency.name, current: index + 1, total: built.length }]);
-    if (!(await updateAgency(agency))) failed += 1;
+    if (!(await updateAgency(agency, source))) failed += 1;
   }
   saveLastRun();
 
@@ -156,9 +156,9 @@ async function updateConnectedAgencies(source: RefreshSource): Promise<Outcome> 
   return failed > 0 ? 'incomplete' : 'complete';
 }
 
-async function updateAgency({ id }: AgencyConfig): Promise<boolean> {
+async function updateAgency({ id }: AgencyConfig, source: RefreshSource): Promise<boolean> {
   try {
-    const result = await appActions.scrapeAgency(id, { batchUpdate: true });
+    const result = await appActions.scrapeAgency(id, { batchUpdate: true, isUnattended: source !== 'manual' });
     return result !== null && result.success !== false;
   } catch (error) {
     console.error(`[agency-refresh] ${id} update failed:`, error);
