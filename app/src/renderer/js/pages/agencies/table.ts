@@ -44,6 +44,7 @@ export function createAgencyRow(agencyId: AgencyId, agency: AgencyConfig, state:
       createSignInButton(agency, busy, signedIn),
       createUpdateButton(agencyId, busy, state)),
     createUpdateCell(agencyId, state));
+  row.classList.toggle('is-connected', signedIn);
   row.dataset.agency = agencyId;
   return row;
 }
