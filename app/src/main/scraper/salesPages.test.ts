@@ -88,6 +88,44 @@ for (const countsPages of [true, false]) {
     assert.deepEqual(stored.sort(), sales.map(({ identity }) => identity).sort());
   });
 
+  const days = Array.from({ length: 130 }, (_, index) => addDays(today, -Math.floor(index / 7)));
+  for (const [happening, change] of [
+    ['a page lacks a row', (_sales, rows, page) => (page === 2 ? rows.toSpliced(7, 1) : rows)],
+    ['a row is missing for a moment', (_sales, rows, _page, request) => (request === 4 ? rows.slice(1) : rows)],
+    ['exactly a page is sold while the computer sleeps', (sales, rows, _page, request) => {
+      if (request === 3) sales.unshift(...Array.from({ length: PAGE_SIZE }, (_, file) => createSale(today, 500 + file)));
+      return rows;
+    }],
+    ['more than a page is sold meanwhile', (sales, rows, _page, request) => {
+      if (request === 3) sales.unshift(...Array.from({ length: 33 }, (_, file) => createSale(today, 500 + file)));
+      return rows;
+    }],
+    ['a sale is taken off the list', (sales, rows, _page, request) => {
+      if (request === 4) sales.splice(3, 1);
+      return rows;
+    }],
+  ] as [string, (sales: ListedSale[], rows: ListedSale[], page: number, request: number) => ListedSale[]][]) {
+    test(`${happening}: every sale counts once, from a list that ${kind}`, async () => {
+      const sales = days.map(createSale);
+      // One row can stand far out of date order, also at the end of a page.
+      sales.splice(2 * PAGE_SIZE - 1, 0, createSale('2019-05-06', 900));
+      const hidden = sales[PAGE_SIZE + 7]!;
+      const list = createList(sales, countsPages);
+      let requests = 0;
+      const readPage = async (page: number) => {
+        requests += 1;
+        change(sales, [], page, requests);
+        const shown = await list.readPage(page);
+        return { ...shown, sales: change([], shown.sales, page, requests) };
+      };
+      const found = await readNewSales({ site, readPage }, {}, { clock: createTestClock() });
+      const keys = found.map(({ saleDate, file }) => `${saleDate}|${file}`);
+      const expected = sales.map(({ identity }) => identity);
+      const isShown = (identity: string): boolean => happening !== 'a page lacks a row' || identity !== hidden.identity;
+      assert.deepEqual(keys.sort(), expected.filter(isShown).sort());
+    });
+  }
+
   test(`a popular file can fill pages of a list that ${kind}`, async () => {
     const sales = [...Array(3 * PAGE_SIZE).fill(createSale('2026-02-03', 1)), createSale('2026-02-02', 2)];
     const { keys } = await read(sales, countsPages);
@@ -100,10 +138,10 @@ test('a later read ends with the first page that is wholly older, and an equal s
   const sales = days.flatMap(day => Array.from({ length: 15 }, (_, index) => createSale(day, Math.max(index, 1))));
   const state = { initialImportComplete: true, latestSaleDate: '2026-02-05T00:00:00.000Z' };
   const { keys, pages } = await read(sales, true, state);
-  assert.deepEqual(pages, [1, 2, 3]);
+  assert.deepEqual(pages, [1, 2, 3, 1]);
   const later = await read([createSale('2026-02-05', 1), ...sales], true, state);
   assert.deepEqual(later.keys.filter(key => !keys.includes(key)).map(key => key.split(':').at(-1)), ['5']);
-  assert.deepEqual((await read(sales.slice(0, 3), false, state)).pages, [1, 2]);
+  assert.deepEqual((await read(sales.slice(0, 3), false, state)).pages, [1, 2, 4]);
 });
 
 test('an empty page is the end of a list, but not where more sales are known', async () => {

@@ -12,8 +12,6 @@ import { findUnreadDays } from './stretches.ts';
 export interface SalesList {
   site: AgencySite;
   readPage(page: number): Promise<SalesPage>;
-  /** How many sales a full page shows, where that is known. */
-  pageSize?: number;
 }
 
 export interface SalesPage {
@@ -28,122 +26,175 @@ export interface ListedSale {
   record: RawEarningsTransaction & { saleDate: string };
 }
 
+interface ReadPage extends SalesPage {
+  number: number;
+  /** How many of its sales were already the last ones of the page before, because new ones had come in. */
+  repeated: number;
+  /** How many new sales had been noticed by then. */
+  moved: number;
+}
+
+interface Block {
+  /** They begin with the last page of the block before. */
+  pages: ReadPage[];
+  isEnd: boolean;
+  /** What no list can look like that stands still. */
+  problem?: string;
+}
+
 const ALL_DAYS: DateRange = { startDate: '1990-01-01', endDate: '9999-12-31' };
-/** So many sales of a first import are saved at once, or a few more. */
-const STRETCH_SIZE = 500;
-/** How often a page is read while new sales keep coming in. */
-const MOVING_ATTEMPTS = 5;
+/** So many sales are read, checked and handed over at once, or a few more. */
+const BLOCK_SIZE = 200;
+/** Of the pages of a block, each fifth is looked at again. */
+const CHECK_DISTANCE = 5;
+/** How often a block is read while its sales are moving, and how often its pages are looked at. */
+const MOST_ATTEMPTS = 5;
+const MOST_LOOKS = 3;
 
 /**
  * Every sale, down to the first page that is wholly older than the newest stored one: that day can have gone on since.
  * So an equal sale gets the same key whenever it is read. An interrupted first import goes on where it stopped.
  */
 export async function readNewSales(
-  { site, readPage, pageSize = 0 }: SalesList,
+  { site, readPage }: SalesList,
   { initialImportComplete = false, latestSaleDate = null, readStretches = [] }: Partial<EarningsSyncState>,
   { clock = systemClock, onProgress, onStretch }: EarningsReadOptions,
 ): Promise<RawEarningsTransaction[]> {
-  let sales: ListedSale[] = [];
-  if (initialImportComplete) {
-    await readDays({ ...ALL_DAYS, ...(latestSaleDate && { startDate: latestSaleDate.slice(0, 10) }) }, 1);
-  } else {
-    const [newest, ...older] = findUnreadDays(ALL_DAYS, readStretches).reverse();
-    await readDays(newest!, 1);
-    for (const range of older) await readDays(range, await findPage(readPage, range.endDate, clock));
-  }
-  return numberEqualSales(site, sales);
+  const found = new Map<unknown, RawEarningsTransaction>();
+  const handOver = onStretch ?? (({ transactions }) => {
+    for (const sale of transactions) found.set(sale.transactionKey, sale);
+  });
+  let pageSize = 0;
+  const newDays = { ...ALL_DAYS, ...(latestSaleDate && { startDate: latestSaleDate.slice(0, 10) }) };
+  const ranges = initialImportComplete ? [newDays] : findUnreadDays(ALL_DAYS, readStretches).reverse();
+  for (const range of ranges) await readDays(range);
+  return [...found.values()];
 
-  async function readDays({ startDate, endDate }: DateRange, firstPage: number): Promise<void> {
-    // A first import can meet the sales around a range again when it reads the next one.
-    const isWanted = ({ record: { saleDate } }: ListedSale): boolean => {
-      return saleDate <= endDate && (saleDate >= startDate || initialImportComplete);
-    };
-    let lastSales: ListedSale[] = [];
-    for (let number = firstPage; ; number += 1) {
-      const page = await readNextPage(readPage, number, lastSales, clock);
-      // A changed page must not pass for the end of all sales.
-      const hasMore = number === 1 ? initialImportComplete && latestSaleDate !== null : number <= (page.pages ?? 0);
-      if (page.sales.length === 0 && hasMore) {
-        throw new Error(`${site.name} sales list: page ${number} was empty before the end`);
+  /**
+   * A block counts when its pages still stand where they were read. Otherwise more than a page was sold meanwhile (the
+   * computer slept), or a sale was taken off the list and has hidden another one: the block is read again.
+   */
+  async function readDays({ startDate, endDate }: DateRange): Promise<void> {
+    let pageBefore: ReadPage | null = null;
+    let counts = new Map<string, number>();
+    for (let attempt = 1; startDate <= endDate;) {
+      const { pages, isEnd, problem }: Block = await readBlock({ startDate, endDate }, pageBefore);
+      if (problem || !await isUnmoved(pages)) {
+        if (attempt === MOST_ATTEMPTS) {
+          throw new Error(`${site.name} sales list: ${problem ?? 'it kept changing while it was read'}`);
+        }
+        attempt += 1;
+        pageBefore = null;
+        counts = new Map();
+        continue;
       }
-      if (page.sales.length === 0 || await isRepetition(number, page, lastSales)) break;
-      sales.push(...page.sales.slice(page.repeated).filter(isWanted));
-      onProgress?.(number, page.pages);
-
-      lastSales = page.sales;
-      pageSize = Math.max(pageSize, lastSales.length);
-      const isLast = page.pages === null ? lastSales.length < pageSize : number >= page.pages;
-      if (isLast || lastSales.every(({ record }) => record.saleDate < startDate)) break;
-      const lastDay = lastSales.at(-1)!.record.saleDate;
-      if (await handOver({ startDate: addDays(lastDay, 1), endDate }, STRETCH_SIZE)) endDate = lastDay;
-      await clock.sleep(getPauseMs(clock.random));
+      const newPages = pageBefore ? pages.slice(1) : pages;
+      const sales = newPages.flatMap(page => page.sales.slice(page.repeated));
+      // Single rows can stand out of date order: all are saved, and those of a day that goes on are read once more.
+      const openDay = isEnd ? addDays(startDate, -1) : findNewestDay(pages.at(-1)!);
+      await handOver({ startDate: addDays(openDay, 1), endDate, transactions: numberEqualSales(site, sales, counts) });
+      endDate = openDay;
+      pageBefore = pages.at(-1) ?? null;
+      attempt = 1;
     }
-    await handOver({ startDate, endDate }, 0);
   }
 
-  /** A site that doesn't count its pages shows the last one again for those past the end. */
-  async function isRepetition(
-    number: number, { sales: next, pages }: SalesPage, lastSales: ListedSale[],
-  ): Promise<boolean> {
-    if (!isSame(next, lastSales)) return false;
-    // A popular file can fill pages with equal sales.
-    const isOneSaleOnly = next.every(({ identity }) => identity === next[0]!.identity);
-    if (pages === null) return !isOneSaleOnly || isSame(next, (await readPage(number * 2)).sales);
-    if (!isOneSaleOnly) throw new Error(`${site.name} sales list: same page returned twice`);
+  async function readBlock({ startDate, endDate }: DateRange, pageBefore: ReadPage | null): Promise<Block> {
+    const pages = pageBefore ? [pageBefore] : [];
+    let saleCount = 0;
+    for (let number = pageBefore ? pageBefore.number + 1 : await findPage(readPage, endDate, clock); ; number += 1) {
+      if (pages.length > 0) await clock.sleep(getPauseMs(clock.random));
+      const page = await readNextPage(readPage, number, pages.at(-1), clock);
+      const lastSales = pages.at(-1)?.sales ?? [];
+      if (endsWith(page.sales, lastSales) && await isPastEnd(page)) return { pages, isEnd: true };
+      const problem = findProblem(page, lastSales);
+      if (problem) return { pages, isEnd: true, problem };
+      pages.push(page);
+      onProgress?.(number, page.pages);
+      pageSize = Math.max(pageSize, page.sales.length);
+      saleCount += page.sales.length;
+      const isOlder = page.sales.every(({ record }) => record.saleDate < startDate);
+      if (isOlder || number >= (page.pages ?? Infinity)) return { pages, isEnd: true };
+      if (saleCount >= BLOCK_SIZE && findNewestDay(page) < endDate) return { pages, isEnd: false };
+    }
+  }
+
+  /** A site that doesn't count its pages shows the last one again for all those past the end, or empty ones. */
+  async function isPastEnd({ number, sales, pages }: ReadPage): Promise<boolean> {
+    // A changed page must not pass for the end of all sales.
+    if (number === 1) return latestSaleDate === null;
+    return pages === null ? endsWith((await readPage(number * 2)).sales, sales) : number > pages;
+  }
+
+  /** Looks again at some pages, and at those that lacked a row. New sales push all of them on by as many places. */
+  async function isUnmoved(pages: ReadPage[]): Promise<boolean> {
+    const last = pages.at(-1);
+    const doubtful = pages.filter((page, index) => {
+      return page !== last && (index % CHECK_DISTANCE === 0 || page.sales.length < pageSize);
+    });
+    for (let attempt = 1; attempt <= MOST_LOOKS; attempt += 1) {
+      // Where none of them has moved, the last one hasn't either.
+      const isRepeated = attempt > 1;
+      const looks: [page: ReadPage, sales: ListedSale[]][] = [];
+      for (const page of isRepeated ? [...doubtful, last!] : doubtful) {
+        await clock.sleep(getPauseMs(clock.random));
+        looks.push([page, (await readPage(page.number)).sales]);
+      }
+      for (let newSales = 0; newSales <= (isRepeated ? pageSize : 0); newSales += 1) {
+        if (looks.every(([page, sales]) => isMovedBy(last!.moved - page.moved + newSales, page.sales, sales))) return true;
+      }
+    }
     return false;
-  }
-
-  /** Lets a first import save days that are read to their end, when there are enough sales. */
-  async function handOver(days: DateRange, least: number): Promise<boolean> {
-    const isComplete = ({ record: { saleDate } }: ListedSale): boolean => {
-      return saleDate >= days.startDate && saleDate <= days.endDate;
-    };
-    const complete = onStretch ? sales.filter(isComplete) : [];
-    if (!onStretch || complete.length < least) return false;
-    await onStretch({ ...days, transactions: numberEqualSales(site, complete) });
-    sales = sales.filter(sale => !isComplete(sale));
-    return true;
   }
 }
 
-/** The first page with a sale of the day or an older one, found in a few steps. */
+/** The last page before the day's first sale, found in a few steps. */
 async function findPage(readPage: SalesList['readPage'], day: string, clock: Clock): Promise<number> {
+  if (day === ALL_DAYS.endDate) return 1;
   let [low, high] = [0, Infinity];
   let lastSales: ListedSale[] = [];
   while (high - low > 1) {
     const number = Math.min(Math.max(1, low * 2), Math.floor((low + high) / 2));
     await clock.sleep(getPauseMs(clock.random));
     const { sales, pages } = await readPage(number);
-    const isReached = isSame(sales, lastSales) || sales.some(({ record }) => record.saleDate <= day);
+    const isReached = sales.length === 0 || isSame(sales, lastSales) || sales.some(({ record }) => record.saleDate <= day);
     if (isReached) high = number;
     else low = number;
     high = Math.min(high, pages ?? Infinity);
     lastSales = sales;
   }
-  return high;
+  return Math.max(1, low);
 }
 
-/**
- * Reads the page that follows the last sales. New sales that come in meanwhile move the others on: `repeated` tells how
- * many of the page's sales were the last ones of the page before.
- */
+/** New sales that come in meanwhile move the others on, and the last ones of the page before come again. */
 async function readNextPage(
-  readPage: SalesList['readPage'], number: number, lastSales: ListedSale[], clock: Clock,
-): Promise<SalesPage & { repeated: number }> {
+  readPage: SalesList['readPage'], number: number, pageBefore: ReadPage | undefined, clock: Clock,
+): Promise<ReadPage> {
+  const { sales: lastSales, moved: movedInAll } = pageBefore ?? { sales: [], moved: 0 };
   let movedBefore = 0;
   for (let attempt = 1; ; attempt += 1) {
     const page = await readPage(number);
-    if (isSame(page.sales, lastSales) || countRepeated(lastSales, page.sales) === 0) return { ...page, repeated: 0 };
+    if (isSame(page.sales, lastSales) || countRepeated(lastSales, page.sales) === 0) {
+      return { ...page, number, repeated: 0, moved: movedInAll };
+    }
     // They can also be equal sales. The page before tells how far its sales have moved, if they now stand still.
     await clock.sleep(getPauseMs(clock.random));
     const { sales } = await readPage(number - 1);
     const moved = lastSales.length - countRepeated(sales, lastSales);
-    if (moved === movedBefore || attempt === MOVING_ATTEMPTS) {
-      return { ...page, repeated: countRepeated(lastSales, page.sales, moved) };
+    if (moved === movedBefore || attempt === MOST_ATTEMPTS) {
+      const repeated = countRepeated(lastSales, page.sales, moved);
+      return { ...page, number, repeated, moved: movedInAll + repeated };
     }
     movedBefore = moved;
     await clock.sleep(getPauseMs(clock.random));
   }
+}
+
+function findProblem({ number, sales }: ReadPage, lastSales: ListedSale[]): string | null {
+  if (sales.length === 0) return `page ${number} was empty before the end`;
+  // A popular file can fill pages with equal sales.
+  const isOneSaleOnly = sales.every(({ identity }) => identity === sales[0]!.identity);
+  return isSame(sales, lastSales) && !isOneSaleOnly ? 'same page returned twice' : null;
 }
 
 /** How many of the next sales are the last ones again. */
@@ -154,13 +205,32 @@ function countRepeated(sales: ListedSale[], next: ListedSale[], most = next.leng
   return 0;
 }
 
+/** Whether a page shows now what it did before, except that so many new sales have pushed its last ones away. */
+function isMovedBy(count: number, before: ListedSale[], now: ListedSale[]): boolean {
+  const left = now.slice(count);
+  return left.length > 0 && left.length >= before.length - count && isSame(left, before.slice(0, left.length));
+}
+
+/** Whether it can be the same page, to which new sales have added some; also when it is empty. */
+function endsWith(sales: ListedSale[], last: ListedSale[]): boolean {
+  return sales.length === 0 || isSame(sales.slice(-last.length), last);
+}
+
 function isSame(sales: ListedSale[], others: ListedSale[]): boolean {
   return sales.length === others.length && sales.every(({ identity }, index) => identity === others[index]!.identity);
 }
 
-/** The key doesn't depend on where a sale stands: whichever comes first among equal ones is the first. */
-function numberEqualSales({ id }: AgencySite, sales: ListedSale[]): RawEarningsTransaction[] {
-  const counts = new Map<string, number>();
+function findNewestDay({ sales }: SalesPage): string {
+  return sales.map(({ record }) => record.saleDate).sort().at(-1)!;
+}
+
+/**
+ * The key doesn't depend on where a sale stands: whichever comes first among equal ones is the first. `counts` has those
+ * that were met before.
+ */
+function numberEqualSales(
+  { id }: AgencySite, sales: ListedSale[], counts: Map<string, number>,
+): RawEarningsTransaction[] {
   return sales.map(({ identity, record }) => {
     const count = (counts.get(identity) ?? 0) + 1;
     counts.set(identity, count);

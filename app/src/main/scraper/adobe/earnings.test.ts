@@ -51,6 +51,22 @@ test('sales that come in while the pages are read move the others on, and each c
   assert.deepEqual(transactions, sales);
 });
 
+test('a range is read again when more than a page was sold meanwhile, or a sale was taken off the list', async () => {
+  const sales = [7, 6, 5, 4, 3, 2, 1].map(day => createSale(day, `2026-03-0${day}`));
+  for (const later of [sales, sales.slice(4)]) {
+    let requests = 0;
+    const page = createTestPage(({ searchParams }) => {
+      const number = Number(searchParams.get('page') ?? 1);
+      const shown = (requests += 1) === 1 ? sales.slice(3) : later;
+      const pages = Math.ceil(shown.length / 2);
+      const state = createSalesPage(number, pages, shown.length, shown.slice(number * 2 - 2, number * 2));
+      return { reduxState: { insights: { statistics: range }, ...state } };
+    }, { readTable: () => ({ language: 'en', rows: [] }) });
+    const { transactions } = await getEarnings(page, getAgency('adobe'), incremental, { clock: createTestClock() });
+    assert.deepEqual(transactions, later);
+  }
+});
+
 test('equal sales are numbered from the second on, the oldest first, and fill a page if need be', async () => {
   const sales = [0.5, 0.4, 0.3, 0.2].map(amount => createSale(1, '2026-03-04', amount));
   const pages = [createSalesPage(1, 2, 4, sales.slice(0, 2)), createSalesPage(2, 2, 4, sales.slice(2))];

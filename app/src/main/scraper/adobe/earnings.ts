@@ -1,7 +1,7 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { addDays } from '../../../shared/calendar.ts';
 import { type Clock, systemClock } from '../../common/clock.ts';
-import { info } from '../../common/logger.ts';
+import { info, warn } from '../../common/logger.ts';
 import { t } from '../../common/translations.ts';
 import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
 import type { BalanceValue, DateRange, EarningsSyncState, RawEarningsTransaction } from '../../database/records.ts';
@@ -12,6 +12,9 @@ import type { ScrapePage } from '../scrapeWindow.ts';
 import { getLatestDay, planRanges } from './earningsRanges.ts';
 import { loadOtherPaymentsRange } from './otherPayments.ts';
 import { findInState, type PageState, site } from './page.ts';
+
+/** How often a range is read while its sales are moving. */
+const MOST_ATTEMPTS = 3;
 
 interface EarningsPage {
   transactions: RawEarningsTransaction[];
@@ -70,43 +73,59 @@ export async function getEarnings(
   };
 }
 
-/** Returns the whole range or fails: a sale that is missed here would be missed for good. */
+/**
+ * Returns the whole range or fails: a sale that is missed here would be missed for good. What doesn't fit together is read
+ * again: a sale can have been taken off the list, or more than a page sold while the computer slept.
+ */
 async function loadCompleteEarningsRange(
   scrapeWindow: ScrapePage, agency: AgencyConfig, range: DateRange, clock: Clock,
   onPage: (page: number, pages: number) => void,
 ): Promise<EarningsRange> {
+  for (let attempt = 1; ; attempt += 1) {
+    const found = await loadEarningsRange(scrapeWindow, agency, range, clock, attempt === 1 ? onPage : () => {});
+    if (typeof found !== 'string') return found;
+    if (attempt === MOST_ATTEMPTS) throw new Error(found);
+    warn(`[adobe] ${found} Reading the range again.`);
+  }
+}
+
+/** Or what is wrong with it. */
+async function loadEarningsRange(
+  scrapeWindow: ScrapePage, agency: AgencyConfig, range: DateRange, clock: Clock,
+  onPage: (page: number, pages: number) => void,
+): Promise<EarningsRange | string> {
   const { startDate, endDate } = range;
   const firstPage = await loadEarningsPage(scrapeWindow, agency, range, 1, clock);
   const transactions = [...firstPage.transactions];
   const signatures = new Set([createPageSignature(transactions)]);
   let totalPages = Math.max(1, firstPage.pages ?? 1);
-  let total = firstPage.total ?? transactions.length;
-  let expectedTransactions = total;
+  const expected = firstPage.total ?? transactions.length;
+  let total = expected;
   info(`[adobe] Range ${startDate} → ${endDate}: ${total} transactions across ${totalPages} page(s)`);
   onPage(1, totalPages);
 
   for (let page = 2; page <= totalPages; page += 1) {
     const nextPage = await loadEarningsPage(scrapeWindow, agency, range, page, clock);
     // Sales that come in meanwhile move the others on: as many are met twice. The new ones are read the next time.
-    const growth = (nextPage.total ?? total) - total;
-    const repeated = countRepeated(transactions, nextPage.transactions, growth);
+    const repeated = Math.max(0, (nextPage.total ?? total) - total);
+    const lastSales = transactions.slice(transactions.length - repeated);
+    if (createPageSignature(lastSales) !== createPageSignature(nextPage.transactions.slice(0, repeated))) {
+      return `Adobe earnings page ${page} does not follow on the page before.`;
+    }
     const signature = createPageSignature(nextPage.transactions);
     if (repeated === 0 && signatures.has(signature) && !isOneSaleOnly(nextPage.transactions)) {
-      throw new Error(`Adobe returned duplicate transaction data for earnings page ${page}.`);
+      return `Adobe returned duplicate transaction data for earnings page ${page}.`;
     }
     signatures.add(signature);
     transactions.push(...nextPage.transactions.slice(repeated));
-    total += growth;
+    total = nextPage.total ?? total;
     totalPages = Math.max(totalPages, nextPage.pages ?? 1);
-    // When one is gone, another has moved to a page that was read before: then the count must not fit.
-    expectedTransactions += Math.max(growth, 0) - repeated;
     onPage(page, totalPages);
   }
-  if (transactions.length !== expectedTransactions) {
-    throw new Error(
-      `Adobe earnings range ${startDate} → ${endDate} expected ${expectedTransactions} transactions `
-      + `but retrieved ${transactions.length}.`,
-    );
+  // When one is gone, another has moved to a page that was read before.
+  if (transactions.length !== expected) {
+    return `Adobe earnings range ${startDate} → ${endDate} expected ${expected} transactions `
+      + `but retrieved ${transactions.length}.`;
   }
   return { transactions: numberEqualSales(transactions), availableEarnings: firstPage.availableEarnings };
 }
@@ -170,14 +189,6 @@ function validateEffectiveRange(
   const hasWholeRange = dateEnd === endDate || (endDate === today && dateEnd === addDays(endDate, -1));
   if (dateStart === startDate && hasWholeRange) return;
   throw new Error(`Adobe changed the requested earnings range ${startDate} → ${endDate} to ${dateStart} → ${dateEnd}.`);
-}
-
-/** How many of the next rows are the last ones again; no more than the list has grown by. */
-function countRepeated(read: RawEarningsTransaction[], next: RawEarningsTransaction[], growth: number): number {
-  for (let count = Math.min(growth, next.length); count > 0; count -= 1) {
-    if (createPageSignature(read.slice(-count)) === createPageSignature(next.slice(0, count))) return count;
-  }
-  return 0;
 }
 
 /** Equal sales would be stored as one. The first keeps its key, and none changes it when another comes in. */

@@ -26,7 +26,8 @@ for (const [text, amount] of [['$1,234.560', 1234.56], ['-$1.000', -1], ['$-1.00
   test(`the amount ${text} is ${amount}`, () => assert.equal(buildWith({ 8: text }).record.netEarned, amount));
 }
 
-test('a row that cannot be read ends the read', () => {
+test('a row that cannot be read ends the read, unless it is the only cell of an empty table', () => {
+  assert.deepEqual(buildTransactions([['You have no sales yet']]), []);
   assert.throws(() => buildTransactions([sale.slice(1)]), { message: 'Depositphotos sales: unexpected column count' });
   assert.throws(() => buildWith({ 3: 'yesterday' }), { message: 'Depositphotos sales: unreadable sale date' });
   assert.throws(() => buildWith({ 8: '' }), { message: 'Depositphotos sales: unreadable amount' });

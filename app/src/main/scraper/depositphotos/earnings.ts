@@ -29,7 +29,9 @@ export async function getEarnings(
 }
 
 export function buildTransactions(rows: string[][]): ListedSale[] {
-  return rows.map(cells => {
+  // An empty table can say so in a cell of its own.
+  const isEmpty = rows.length === 1 && rows[0]!.length === 1;
+  return isEmpty ? [] : rows.map(cells => {
     if (cells.length < COLUMN_COUNT) throw new Error('Depositphotos sales: unexpected column count');
     const [, fileId = '', fileName = '', date = '', size = '', method = '', ...amounts] = cells.slice(0, COLUMN_COUNT);
     const saleDate = readSiteDay(date);

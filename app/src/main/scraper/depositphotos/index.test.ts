@@ -3,10 +3,14 @@ import { mock, test } from 'node:test';
 
 import { getStage } from '../../../../../tests/sites/contributor.ts';
 import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
+import type { AssetSyncState, EarningsSyncState } from '../../database/records.ts';
+import { createTestClock } from '../testClock.ts';
 
-const { site, signIn, refresh, passDays, read } = await startRefreshes('depositphotos', {
+const { site, signIn, openWindow, refresh, passDays, read } = await startRefreshes('depositphotos', {
   since: '2025-09-01', salesPerFile: 20,
 });
+const { getAgency } = await import('../../agencies/agencies.ts');
+const { getScraper } = await import('../index.ts');
 const { assertStoredAsRecorded } = await import('../../../../../tests/support/history.ts');
 
 for (const method of ['log', 'warn', 'error'] as const) mock.method(console, method, () => {});
@@ -54,9 +58,36 @@ test('a later refresh asks for what is new, while the site goes on selling', asy
   site.trouble = { kind: 'status', status: 503, path: '/sales.html', times: 1 };
   assert.equal((await refresh()).success, true);
   assertAllStored();
-  assert.deepEqual(readSalesPages(), ['/sales.html', '/sales.html', '/sales/page2.html']);
+  assert.deepEqual(readSalesPages(), ['/sales.html', '/sales.html', '/sales/page2.html', '/sales.html']);
 
   assert.equal((await refresh()).success, true);
   assertAllStored();
   assert.deepEqual(readItemRequests(), []);
+});
+
+test('pages that lack a row are not the end of the lists', async () => {
+  const { getAssetDetails, getEarnings } = await getScraper('depositphotos');
+  const { now, getAccount } = site.contributor;
+  const { items, sales, payments } = getAccount('depositphotos');
+  const routes = site.hosts.main!;
+  for (const path of ['/files.html', '/files/page:number.html', '/sales/page:number.html']) {
+    const route = routes[path]!;
+    routes[path] = async request => {
+      const answer = await route(request);
+      return { ...answer, body: String(answer.body).replace(/<tr[^>]*><td>.*?<\/tr>(?=\s*<tr)/s, '') };
+    };
+  }
+  const online = items.filter(item => getStage(item, now) === 'online');
+  const window = await openWindow();
+  const clock = createTestClock(now);
+  site.requests.length = 0;
+  const knownAssetIds = new Set(online.map(({ id }) => String(id)));
+  await getAssetDetails(window, getAgency('depositphotos'), { knownAssetIds } as AssetSyncState, { clock });
+  const images = site.requests.filter(({ path, query }) => path.startsWith('/files') && query.get('type') === 'image');
+  assert.equal(images.length, Math.ceil(online.filter(({ file }) => file.kind === 'photo').length / 40));
+
+  const found = await getEarnings(window, getAgency('depositphotos'), {} as EarningsSyncState, { clock });
+  const shortPages = Math.ceil((sales.length + payments.length) / 25) - 1;
+  assert.equal(found.transactions.length, sales.length + payments.length - shortPages);
+  await window.close();
 });

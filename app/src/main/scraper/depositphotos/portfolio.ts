@@ -111,8 +111,8 @@ function createItemList(scrapeWindow: ScrapePage, type: string, firstCount: numb
       const { rows, tabs } = await readRows(scrapeWindow, type, page, clock);
       count = readCountOfType(tabs, type) ?? count;
       pageSize = Math.max(pageSize, rows.length);
-      // A page past the end would be the last one again.
-      return { rows, total: count, isLast: rows.length < pageSize || rowsBefore + rows.length >= count };
+      const missing = count - rowsBefore - rows.length;
+      return { rows, total: count, isLast: missing <= 0 || page * pageSize >= count || await isRepeated(page, rows, missing) };
     },
     groupSize: ITEM_CONCURRENCY,
     readItems: async rows => {
@@ -122,6 +122,13 @@ function createItemList(scrapeWindow: ScrapePage, type: string, firstCount: numb
     },
     update: updateRecord,
   };
+
+  /** Each page can lack a row. Past the end, the site shows the last page again. */
+  async function isRepeated(page: number, rows: ListRow[], missing: number): Promise<boolean> {
+    if (missing > page) return false;
+    const next = await readRows(scrapeWindow, type, page + 1, clock);
+    return next.rows[0]?.id === rows[0]?.id;
+  }
 }
 
 function readRows(

@@ -13,8 +13,6 @@ import { readSiteDay } from '../siteDates.ts';
 import { getBalance } from './accountSummary.ts';
 import { parsePageCount, readPageCounters, site } from './page.ts';
 
-const SALES_PER_PAGE = 20;
-
 export interface SaleRow {
   /** The heading of its day. */
   date: string | null;
@@ -33,7 +31,7 @@ export async function getEarnings(
 ): Promise<EarningsReadResult> {
   const { clock = systemClock } = options;
   const readPage = (page: number): Promise<SalesPage> => readEarningsPage(scrapeWindow, page, clock);
-  const transactions = await readNewSales({ site, readPage, pageSize: SALES_PER_PAGE }, syncState, options);
+  const transactions = await readNewSales({ site, readPage }, syncState, options);
   return { transactions, availableEarnings: await getBalance(scrapeWindow, clock), initialImportComplete: true };
 }
 
