@@ -19,8 +19,8 @@ function createError(kind: ErrorKind): GettyScrapeError {
 }
 
 for (const [error, kind, message] of [
-  [new TypeError('x is not a function'), 'unknown', /failed at the step "reconcile"/],
-  [createError(ERROR_KIND.SHAPE), 'shape', /failed at the step "list-batches"/],
+  [new TypeError('x is not a function'), 'unknown', /failed at the step “reconcile”/],
+  [createError(ERROR_KIND.SHAPE), 'shape', /failed at the step “list-batches”/],
   [createError(ERROR_KIND.LOGIN), 'login', /did not accept/],
   [createError(ERROR_KIND.CAPTCHA), 'captcha', /needs a manual step/],
   [createError(ERROR_KIND.NETWORK), 'network', /could not be reached/],

@@ -15,6 +15,7 @@ import { hasRunToday, type ScanDecision } from '../scraper/getty/contributor/get
 import { getCachedGettyPortfolioUrl } from '../scraper/getty/gettyPortfolioUrl.ts';
 import { getEarnings } from '../scraper/getty/index.ts';
 import { ERROR_KIND, type ErrorReport, GettyScrapeError } from '../scraper/scrapeError.ts';
+import { getSiteAdvice } from '../scraper/siteAdvice.ts';
 import { SiteError } from '../scraper/siteError.ts';
 import { closeScrapeWindow, createScrapeWindow } from './agencyWindows.ts';
 import {
@@ -103,9 +104,9 @@ export function describeFailure(error: unknown, step: string): { message: string
     login: t('scraper.gettyWrongPassword'),
     'signed-out': t('scraper.loginRequired', { agency }),
     captcha: t('scraper.gettyNeedsUser'),
-    network: isUnreached ? error.message : t('scraper.notReached', { agency }),
   };
-  const message = messages[failure.kind] ?? t('scraper.gettyRunFailed', { step: failure.step });
+  const message = messages[failure.kind] ?? getSiteAdvice(error, agency)
+    ?? t('scraper.gettyRunFailed', { step: failure.step });
   return { message, report: failure.toReport() };
 }
 

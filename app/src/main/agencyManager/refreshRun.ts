@@ -7,7 +7,8 @@ import { t } from '../common/translations.ts';
 import { getAssetSyncState, getDatabase, saveAccountSummarySnapshot } from '../database/assetDatabase.ts';
 import { isDamage } from '../database/assetDb/damage.ts';
 import { getScraper } from '../scraper/index.ts';
-import { isOutOfReach, SiteError } from '../scraper/siteError.ts';
+import { getSiteAdvice } from '../scraper/siteAdvice.ts';
+import { isOutOfReach } from '../scraper/siteError.ts';
 import { closeScrapeWindow, createScrapeWindow } from './agencyWindows.ts';
 import { fetchRateOfBalance } from './balanceRate.ts';
 import { scanOnlineItems } from './onlineScan.ts';
@@ -155,11 +156,11 @@ async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
 
 function describeFailure(agencyId: AgencyId, error: unknown): ScrapeFailure {
   const described = describeError(error);
-  const status = error instanceof SiteError ? error.status ?? 0 : 0;
-  // Whoever looks after the site has to mend it: what was asked of it only matters in a bug report.
-  const message = status >= 500
-    ? t('scraper.siteTrouble', { agency: getAgency(agencyId).name, status })
-    : described.message;
+  const { name } = getAgency(agencyId);
+  // A system's code tells of the disk or the database, not of the site.
+  const isSiteChanged = !/^(SQLITE_|E[A-Z]+$)/.test((error as NodeJS.ErrnoException).code ?? '');
+  const message = getSiteAdvice(error, name)
+    ?? (isSiteChanged ? t('scraper.siteChanged', { agency: name }) : described.message);
   return { success: false, message, error: described, state: getAgencyState(agencyId) };
 }
 

@@ -15,6 +15,7 @@ import { normalizedSearchMediaType, SEARCH_SITES, searchUrl } from '../figures/r
 import type { Reading } from '../figures/thread/models.ts';
 import { pollPage } from '../scraper/pageLoading.ts';
 import { explainLoads, limitScripts, type ScrapeWindow } from '../scraper/scrapeWindow.ts';
+import { getSiteAdvice } from '../scraper/siteAdvice.ts';
 import { extractionScript, type SearchPageResult } from './searchPage.ts';
 
 export interface ScanOptions {
@@ -61,7 +62,8 @@ export function createSearchScan({ agencyIdentity, findOwnItems }: Reading['ownR
       const script = extractionScript(agencyId, await agencyIdentity(agencyId), tracker.searchPhrase);
       return await readResults(tracker, agencyId, createPageReader(page, agency, agencyId, script, clock));
     } catch (error) {
-      throw window.isDestroyed() ? new Error(t('rankTracking.windowClosed'), { cause: error }) : error;
+      const reason = window.isDestroyed() ? t('rankTracking.windowClosed') : getSiteAdvice(error, agency.name);
+      throw reason === null ? error : new Error(reason, { cause: error });
     } finally {
       openWindow = null;
       if (!window.isDestroyed()) await window.close().catch(() => {});

@@ -44,9 +44,9 @@ async function waitForChallengeSolved(
     await window.show();
     await window.focus();
     const isSolved = await pollPage(look, { timeoutMs: CHALLENGE_TIMEOUT_MS, intervalMs: 1000, clock });
-    if (!isSolved) throw createEnd(t('scraper.botCheckTimeout', { agency: site.name }));
+    if (!isSolved) throw createEnd(`${site.name} bot check: not solved in time, run stopped`);
   } catch (error) {
-    throw window.isDestroyed() ? createEnd(t('scraper.botCheckClosed', { agency: site.name })) : error;
+    throw window.isDestroyed() ? createEnd(`${site.name} bot check: window closed before it was solved`) : error;
   } finally {
     if (!window.isDestroyed()) await window.hide();
   }

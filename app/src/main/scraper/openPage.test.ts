@@ -68,17 +68,16 @@ for (const [address, message] of [
   });
 }
 
-test('a moment of weakness passes, at a visitor\'s pace, and a lost connection reads as a sentence', async () => {
+test('a moment of weakness passes, at a visitor\'s pace, and a lost connection names its reason', async () => {
   standIn.trouble = { kind: 'status', status: 503, times: 2 };
   await open('/files/1', { clock });
   assert.deepEqual(clock.pauses, [3000, 6000]);
   standIn.trouble = { kind: 'drop', path: '/files/:page' };
-  const message = 'Dreamstime could not be reached. Check your internet connection and update again.';
-  await assert.rejects(open('/files/1', { clock }), { message, code: 'ERR_EMPTY_RESPONSE' });
+  await assert.rejects(open('/files/1', { clock }), { message: 'Dreamstime could not be reached: ERR_EMPTY_RESPONSE' });
   await window.load(`${site.origin}/form`);
   await assert.rejects(
     requestDocument(window, site, { step: 'online list', path: '/files/1', proof: 'table', clock }, () => null),
-    { message },
+    { message: 'Dreamstime could not be reached: ERR_CONNECTION_CLOSED' },
   );
   assert.deepEqual(clock.pauses, [3000, 6000, 3000, 6000, 3000, 6000]);
 });
@@ -100,7 +99,7 @@ test('a page that is not as expected is loaded anew only where the reader wants 
 test('a site that does not answer is not asked again', async () => {
   standIn.trouble = { kind: 'hang', path: '/files/:page' };
   const impatient = { ...window, load: (url: string) => window.load(url, { timeoutMs: 300 }) };
-  const timeout = { message: 'Dreamstime did not answer. Please try again later.', code: 'ERR_TIMED_OUT' };
+  const timeout = { message: 'Dreamstime did not answer.', code: 'ERR_TIMED_OUT' };
   await assert.rejects(openPage(impatient, site, { step: 'online list', address: '/files/1', clock }), timeout);
   assert.deepEqual(clock.pauses, []);
 

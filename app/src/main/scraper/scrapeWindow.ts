@@ -34,7 +34,7 @@ export function limitScripts(window: ScrapeWindow, agencyName: string, timeoutMs
   };
 }
 
-/** The same window, but a site that could not be reached is told as a sentence for the user. */
+/** The same window, but a load that fails names the agency and tells what another attempt would bring. */
 export function explainLoads(window: ScrapeWindow, agencyName: string): ScrapeWindow {
   const explain = (error: unknown): never => {
     // An aborted load: another one, or the site itself, has taken its place.

@@ -2,7 +2,7 @@ import type { AgencyId } from '../../shared/agencies.ts';
 import { type Clock, systemClock } from '../common/clock.ts';
 import { redactUrl, warn } from '../common/logger.ts';
 import { isRetryableStatus } from './requestKit.ts';
-import { ChallengeError, SiteError } from './siteError.ts';
+import { ChallengeError, SessionError, SiteError } from './siteError.ts';
 
 /** One agency's site, as its readers name and recognise it. */
 export interface AgencySite {
@@ -45,18 +45,13 @@ export function requireSitePage(site: AgencySite, step: string, wanted: URL, vie
   const { name, botCheck } = site;
   const { host, pathname } = new URL(view.address);
   if (host !== wanted.host || (isSignInPage(site, pathname) && !isSignInPage(site, wanted.pathname))) {
-    throw createSessionError(name, step);
+    throw new SessionError(name, step);
   }
   if (view.isBotCheck || (botCheck && view.status === 403)) throw new ChallengeError(name, step);
   if (view.status < 400) return;
   const outlook = isRetryableStatus(view.status) ? 'passing' : 'unclear';
   const { status } = view;
   throw new SiteError(`${name} ${step}: the site answered with status ${status}.`, { outlook, status });
-}
-
-export function createSessionError(agencyName: string, step: string): SiteError {
-  const message = `${agencyName} ${step}: the site has ended the session. Please log in again.`;
-  return new SiteError(message, { outlook: 'lasting' });
 }
 
 /** An address that a page names, if it is the site's own. No other is opened in the signed-in session. */

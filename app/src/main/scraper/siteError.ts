@@ -1,5 +1,3 @@
-import { t } from '../common/translations.ts';
-
 /** What another attempt at the same page would bring. */
 type Outlook =
   /** Success, very likely: the connection or the site had a moment of weakness. */
@@ -31,7 +29,7 @@ interface Details {
   cause?: unknown;
 }
 
-/** An agency's site did not give what was asked of it. The message is for the user. */
+/** An agency's site did not give what was asked of it. The message is for the log and for reports. */
 export class SiteError extends Error {
   override name = 'SiteError';
   readonly outlook: Outlook;
@@ -43,6 +41,15 @@ export class SiteError extends Error {
     this.outlook = outlook;
     this.code = code ?? null;
     this.status = status ?? null;
+  }
+}
+
+/** The site asks for a login, in the middle of a run. */
+export class SessionError extends SiteError {
+  override name = 'SessionError';
+
+  constructor(agencyName: string, step: string) {
+    super(`${agencyName} ${step}: the site has ended the session. Please log in again.`, { outlook: 'lasting' });
   }
 }
 
@@ -60,7 +67,7 @@ export class ChallengeError extends SiteError {
 /** A site that was not reached, or did not answer in time: whoever reads on would wait as long at every page. */
 export function createConnectionError(agencyName: string, code: string, cause?: unknown): SiteError {
   const isTimeout = code === 'ERR_TIMED_OUT';
-  const message = t(isTimeout ? 'scraper.noAnswer' : 'scraper.notReached', { agency: agencyName });
+  const message = isTimeout ? `${agencyName} did not answer.` : `${agencyName} could not be reached: ${code}`;
   const outlook = isTimeout ? 'lasting' : TRANSIENT_LOAD_ERRORS.has(code) ? 'passing' : 'unclear';
   return new SiteError(message, { outlook, code, cause });
 }

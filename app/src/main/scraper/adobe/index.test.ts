@@ -60,10 +60,10 @@ test('a changed page and a session that ends half-way name their step, and the n
   const countSales = () => read('SELECT COUNT(*) FROM earnings');
   const storedSales = countSales();
   const readFailure = async (): Promise<string | undefined> => {
-    const result = await refresh();
-    assert.equal(result.success, false);
+    const { success, error } = await refresh();
+    assert.equal(success, false);
     assert.equal(countSales(), storedSales);
-    return result.message;
+    return error?.message;
   };
   passDays(12);
   sellToTeam();

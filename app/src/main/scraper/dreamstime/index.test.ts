@@ -66,6 +66,7 @@ test('a refresh ends and says so when the user closes the window with the bot ch
   site.trouble = { kind: 'botCheck', path: '/account/disabled-files' };
   const running = refresh();
   await (await waitForQuestion(running)).close();
-  const { success, message } = await running;
-  assert.deepEqual([success, message], [false, 'Dreamstime bot check: window closed before it was solved']);
+  const { success, message, error } = await running;
+  assert.match(message!, /^Dreamstime wants to know whether you are human/);
+  assert.deepEqual([success, error?.message], [false, 'Dreamstime bot check: window closed before it was solved']);
 });

@@ -3,8 +3,8 @@ import { info } from '../../common/logger.ts';
 import { inPage, lookInPage } from '../pageScript.ts';
 import type { PageTools } from '../pageTools.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
-import { createSessionError, createStructureError, repeatAttempt, requireSitePage } from '../site.ts';
-import { createConnectionError } from '../siteError.ts';
+import { createStructureError, repeatAttempt, requireSitePage } from '../site.ts';
+import { createConnectionError, SessionError } from '../siteError.ts';
 import { openAccountPage } from './accountManagement.ts';
 import { accountSite } from './sites.ts';
 
@@ -102,7 +102,7 @@ export function requireStatement(
   { status, address, text }: Omit<StatementAnswer, 'failure'>, step: string,
 ): string | null {
   const isSignIn = /login|sign-?in/i.test(new URL(address).pathname) || /<input[^>]+type=["']?password/i.test(text);
-  if (isSignIn) throw createSessionError(accountSite.name, step);
+  if (isSignIn) throw new SessionError(accountSite.name, step);
   requireSitePage(accountSite, step, new URL(accountSite.origin), { status, address, isBotCheck: false });
   if (STATEMENT_HEADER.test(text)) return text;
   const [firstLine = ''] = text.split(/[\r\n]/, 1);

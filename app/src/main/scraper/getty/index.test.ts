@@ -46,7 +46,7 @@ test('a first import that stops in the middle goes on, also on a later day, and 
   const { success, message, error } = await refresh();
   assert.deepEqual([success, message, error?.message], [
     false,
-    'The Getty update failed at the step "earnings". Details are in Help & support, Report a bug.',
+    'Getty Images asks for a new login. Update again, and log in if a window asks you to.',
     'Getty Images connect statement 2026-01: the site has ended the session. Please log in again.',
   ]);
 

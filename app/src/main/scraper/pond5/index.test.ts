@@ -52,7 +52,7 @@ test('a first import that breaks off twice goes on and stores everything once', 
   site.onRequest = ({ params }) => {
     if (params.year === '2025') site.trouble = { kind: 'drop' };
   };
-  assert.equal((await refresh()).message, 'Pond5 could not be reached. Check your internet connection and update again.');
+  assert.equal((await refresh()).message, 'Pond 5 could not be reached. Check your internet connection and update again.');
 
   site.onRequest = () => {};
   site.trouble = null;
@@ -81,9 +81,11 @@ test('the filter of the account is set back after a failure and after a closed w
   site.onRequest = ({ path }) => {
     if (path === '/my-financials') site.expireSessions();
   };
-  const { success, message } = await refresh();
-  assert.deepEqual([success, message], [
-    false, 'Pond5 statement of 2026: the site has ended the session. Please log in again.',
+  const { success, message, error } = await refresh();
+  assert.deepEqual([success, message, error?.message], [
+    false,
+    'Pond 5 asks for a new login. Update again, and log in if a window asks you to.',
+    'Pond5 statement of 2026: the site has ended the session. Please log in again.',
   ]);
   assert.equal(getUploadsFilter(site).status, '30');
 

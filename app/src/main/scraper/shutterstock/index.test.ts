@@ -52,8 +52,8 @@ test('a first import that is interrupted goes on with its month, and every sale 
   site.onRequest = ({ params }) => {
     if (params.month === '2026-02') site.expireSessions();
   };
-  const { success, message } = await refresh();
-  assert.deepEqual([success, message], [
+  const { success, error } = await refresh();
+  assert.deepEqual([success, error?.message], [
     false, 'Shutterstock earnings: the site has ended the session. Please log in again.',
   ]);
   assert.ok(readMonths().includes('2025-12'));

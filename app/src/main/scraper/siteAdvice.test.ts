@@ -1,0 +1,28 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+
+import { ERROR_KIND, type ErrorKind, GettyScrapeError } from './scrapeError.ts';
+import { getSiteAdvice } from './siteAdvice.ts';
+import { createConnectionError, SessionError, SiteError } from './siteError.ts';
+
+const createScrapeError = (kind: ErrorKind, status: number | null = null): GettyScrapeError => (
+  new GettyScrapeError({ step: 'list-batches', message: kind, kind, status }));
+
+for (const [error, advice] of [
+  [createConnectionError('Pond5', 'ERR_INTERNET_DISCONNECTED'), /^Pond 5 could not be reached\. Check/],
+  [createConnectionError('Pond5', 'ERR_TIMED_OUT'), /^Pond 5 did not answer/],
+  [createScrapeError(ERROR_KIND.NETWORK), /^Pond 5 could not be reached/],
+  [new SiteError('busy', { status: 503 }), /has a problem at the moment \(error 503\)/],
+  [createScrapeError(ERROR_KIND.HTTP, 429), /has a problem at the moment \(error 429\)/],
+  [new SessionError('Pond5', 'sales'), /asks for a new login/],
+  [createScrapeError(ERROR_KIND.AUTH, 401), /asks for a new login/],
+  [new SiteError('no such page', { status: 404 }), null],
+  [createScrapeError(ERROR_KIND.SHAPE, 200), null],
+  [new Error('counts: tab not found'), null],
+] as const) {
+  test(`${error.name} "${error.message}" ${advice ? 'tells the user what helps' : 'is for a report'}`, () => {
+    const text = getSiteAdvice(error, 'Pond 5');
+    if (advice) assert.match(text!, advice);
+    else assert.equal(text, null);
+  });
+}
