@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { after } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
 import { type Browser, type Page, chromium } from 'playwright-core';
@@ -83,6 +84,18 @@ export async function openPage(options: PageOptions = {}): Promise<OpenedPage> {
     ),
     readEvents: () => page.evaluate(() => (window as any).events),
   };
+}
+
+/** Waits for the next file that the page has saved, and takes it out of the calls. */
+export async function takeSavedFile(calls: OpenedPage['calls']): Promise<{ name: string; content: Buffer }> {
+  for (;;) {
+    const index = calls.findIndex(({ member }) => member === 'saveFile');
+    if (index !== -1) {
+      const [name, content] = calls.splice(index, 1)[0]!.args;
+      return { name, content: Buffer.from(content, 'base64') };
+    }
+    await sleep(20);
+  }
 }
 
 /** Opens the main window's page and waits until the shell has started. */

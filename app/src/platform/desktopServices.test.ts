@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, describe, test } from 'node:test';
@@ -105,25 +105,15 @@ describe('services of the desktop', { skip: !canShowWindows && 'needs Xvfb and o
     throw new Error(`The window ${isWanted ? 'does not get' : 'keeps'} the keyboard`);
   }
 
-  test('a page saves one file after the other without asking for leave', async () => {
-    for (const download of ['first.svg', 'second.svg']) {
-      const path = join(home, 'Downloads', download);
-      const link = JSON.stringify({ href: 'data:image/svg+xml,<svg/>', download });
-      await answerDialog(async () => {
-        await window.runScript(`Object.assign(document.createElement('a'), ${link}).click()`);
-        while (!existsSync(path)) await sleep(50);
-      }, ['alt', 's']);
-    }
-  });
-
   test('a file is saved where the user wants it, whole or not at all', async () => {
     const downloads = join(home, 'Downloads');
     const save = (...chords: Chord[]) => {
-      return answerDialog(() => saveFile(window, { name: 'sales "2026".csv', content: '\ufeff"ü"' }), ...chords);
+      const file = { name: 'sales "2026".csv', content: '\ufeff"ü"' };
+      return answerDialog(() => saveFile(window, file, async () => assert.fail('nothing to replace')), ...chords);
     };
     assert.deepEqual(await save(['escape']), { canceled: true });
     assert.deepEqual(await save(['alt', 's']), { canceled: false });
-    const [name, ...others] = readdirSync(downloads).filter(file => !file.endsWith('.svg'));
+    const [name, ...others] = readdirSync(downloads);
     assert.match(name!, /^sales .2026.\.csv$/);
     assert.deepEqual(others, []);
     assert.equal(readFileSync(join(downloads, name!), 'utf8'), '\ufeff"ü"');
@@ -132,6 +122,30 @@ describe('services of the desktop', { skip: !canShowWindows && 'needs Xvfb and o
     // Nobody may write there.
     symlinkSync('/proc', downloads);
     await assert.rejects(save(['alt', 's']), /could not be written/);
+  });
+
+  test('a file is replaced only after a question, and after a "no" the dialog opens again', async () => {
+    const downloads = join(home, 'Downloads');
+    rmSync(downloads, { recursive: true, force: true });
+    mkdirSync(downloads);
+    const path = join(downloads, 'goal.svg');
+    const answers = [false, true];
+    const saving = answerDialog(() => saveFile(window, { name: 'goal.svg', content: 'new' }, async name => {
+      assert.deepEqual([name, readFileSync(path, 'utf8')], ['goal.svg', 'old']);
+      rmSync(path);
+      await waitForFocus(true);
+      return answers.shift()!;
+    }));
+    for (const _ of answers.slice()) {
+      await waitForFocus(false);
+      // Had it been there before the dialog, that would have proposed another name.
+      writeFileSync(path, 'old');
+      await sleep(200);
+      press('alt', 's');
+      await waitForFocus(true);
+    }
+    assert.deepEqual([await saving, answers], [{ canceled: false }, []]);
+    assert.equal(readFileSync(path, 'utf8'), 'new');
   });
 
   test('a copied text can be pasted, whichever window has the keyboard', async () => {

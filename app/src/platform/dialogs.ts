@@ -2,38 +2,68 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { acquireBrowser, releaseBrowser } from './browserProcess.ts';
 import type { DevtoolsConnection } from './devtools.ts';
+import { asksBeforeReplacing, holdFile, type MayReplace } from './heldFile.ts';
 import { withTemporaryFolder } from './temporaryFolders.ts';
 import type { AppWindow, FileToSave } from './types.ts';
 
 const OPEN_TIMEOUT_MS = 30_000;
 
+type Outcome = 'saved' | 'canceled' | 'failed';
+
 /**
- * Asks the user where to save the file, in the system's own dialog, which belongs to the window and asks before it replaces
- * a file. The old file stays until the new one is complete. The dialog is the one that the browser shows for downloads, and
- * it offers the file type that the ending of the name stands for.
+ * Asks the user where to save the file, in the system's own dialog, which belongs to the window. The old file stays until the
+ * new one is complete. The dialog is the one that the browser shows for downloads, and it offers the file type that the ending
+ * of the name stands for. Where it doesn't ask before it replaces a file, `mayReplace` does, and after a "no" it opens again.
  */
-export async function saveFile(window: AppWindow, { name, content }: FileToSave): Promise<{ canceled: boolean }> {
+export async function saveFile(window: AppWindow, file: FileToSave, mayReplace: MayReplace): Promise<{ canceled: boolean }> {
   const browser = await acquireBrowser(window.session);
   try {
-    await browser.connection.send('Browser.setDownloadBehavior', { behavior: 'default', eventsEnabled: true });
-    return await withTemporaryFolder(async folder => {
-      const file = join(folder, 'content');
-      await writeFile(file, content);
-      const url = await window.lendFile(file);
-      const link = JSON.stringify({ href: url, download: name });
-      const [wasSaved] = await Promise.all([
-        followDownload(browser.connection, url, waitForDialog(window)),
-        window.runScript(`Object.assign(document.createElement('a'), ${link}).click()`, true),
-      ]);
-      return { canceled: !wasSaved };
-    });
+    const { connection } = browser;
+    await connection.send('Browser.setDownloadBehavior', { behavior: 'default', eventsEnabled: true });
+    const save = await asksBeforeReplacing() ? saveAtOnce : saveOnceAllowed;
+    return { canceled: !await save(window, connection, file, mayReplace) };
   } finally {
     releaseBrowser(window.session);
   }
 }
 
-/** Resolves with whether the file was saved: false when the user did not want to. */
-function followDownload(connection: DevtoolsConnection, wantedUrl: string, dialog: Promise<void>): Promise<boolean> {
+function saveAtOnce(window: AppWindow, connection: DevtoolsConnection, { name, content }: FileToSave): Promise<boolean> {
+  return withTemporaryFolder(async folder => {
+    const file = join(folder, 'content');
+    await writeFile(file, content);
+    return isSaved(await download(window, connection, await window.lendFile(file), name));
+  });
+}
+
+async function saveOnceAllowed(
+  window: AppWindow, connection: DevtoolsConnection, file: FileToSave, mayReplace: MayReplace,
+): Promise<boolean> {
+  for (;;) {
+    const held = await holdFile(connection, file, mayReplace);
+    try {
+      const outcome = await download(window, connection, held.url, file.name);
+      if (!held.isRefused()) return isSaved(outcome);
+    } finally {
+      held.close();
+    }
+  }
+}
+
+function isSaved(outcome: Outcome): boolean {
+  if (outcome === 'failed') throw new Error('The file could not be written there.');
+  return outcome === 'saved';
+}
+
+async function download(window: AppWindow, connection: DevtoolsConnection, url: string, name: string): Promise<Outcome> {
+  const link = JSON.stringify({ href: url, download: name });
+  const [outcome] = await Promise.all([
+    followDownload(connection, url, waitForDialog(window)),
+    window.runScript(`Object.assign(document.createElement('a'), ${link}).click()`, true),
+  ]);
+  return outcome;
+}
+
+function followDownload(connection: DevtoolsConnection, wantedUrl: string, dialog: Promise<void>): Promise<Outcome> {
   return new Promise((resolve, reject) => {
     let wantedId: string | null = null;
     let isDialogOpen = false;
@@ -50,11 +80,11 @@ function followDownload(connection: DevtoolsConnection, wantedUrl: string, dialo
         // The browser calls both a cancelled dialog and a file that can't be written "canceled". Only in the second case
         // the download has gone on after the dialog.
         if (state === 'inProgress') isPlaceChosen ||= isDialogOpen;
-        else if (state === 'canceled' && isPlaceChosen) finish(new Error('The file could not be written there.'));
-        else finish(state === 'completed');
+        else if (state === 'canceled') finish(isPlaceChosen ? 'failed' : 'canceled');
+        else finish('saved');
       }),
     ];
-    const finish = (result: boolean | Error): void => {
+    const finish = (result: Outcome | Error): void => {
       clearTimeout(timer);
       for (const stop of stopListening) stop();
       if (result instanceof Error) reject(result);

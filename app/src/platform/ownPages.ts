@@ -5,6 +5,7 @@ import { answerScheme, getSchemePatterns } from './schemes.ts';
 import type { MessageSender } from './types.ts';
 
 let pagesFolder: string | null = null;
+const lentAddresses = new Set<string>();
 
 export function setPagesFolder(folder: string): void {
   pagesFolder = folder;
@@ -25,6 +26,12 @@ export function isOwnPageAddress(url: string): boolean {
   }
 }
 
+/** Lets the pages ask for a file at this address, which is saved and not shown. Returns the function that ends it. */
+export function lendAddress(url: string): () => void {
+  lentAddresses.add(url);
+  return () => { lentAddresses.delete(url); };
+}
+
 /** Whether the sender is one of the application's own page files itself, and not a frame in it. */
 export function isOwnPage({ frame }: MessageSender): boolean {
   return frame.isMain && isOwnPageAddress(frame.url);
@@ -41,7 +48,7 @@ export async function guardOwnPage(page: DevtoolsSession, getWantedUrl: () => st
 
 async function answerRequest(page: DevtoolsSession, requestId: string, url: string, wantedUrl: string): Promise<void> {
   if (await answerScheme(page, requestId, url)) return;
-  if (stripQuery(url) === stripQuery(wantedUrl)) await page.send('Fetch.continueRequest', { requestId });
+  if (lentAddresses.has(url) || stripQuery(url) === stripQuery(wantedUrl)) await page.send('Fetch.continueRequest', { requestId });
   else await page.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
 }
 

@@ -26,6 +26,8 @@ const QUIET_PREFERENCES = {
 const OWN_PREFERENCES = {
   ...QUIET_PREFERENCES,
   download: { prompt_for_download: true },
+  // A file that is still to be judged hides the name that it was given: see `heldFile.ts`.
+  safebrowsing: { enabled: false },
   // In a window without toolbar its picture lies on the page.
   download_bubble: { partial_view_enabled: false },
   // Else the window asks whether the page may save a second file without a new click.

@@ -5,6 +5,7 @@ import type { Pushes, Reply, RequestName, Requests } from './requests.ts';
 export const requestMembers = {
   getStartupStrings: 'app:get-startup-strings',
   copyText: 'app:copy-text',
+  saveFile: 'app:save-file',
   openLicenseSource: 'app:open-license-source',
   getAppState: 'app:get-state',
   getAppInfo: 'app:get-info',

@@ -50,6 +50,8 @@ interface ApplicationRequests {
   'app:set-language': (language: Language) => LanguageChange;
   'app:check-for-updates': () => { status: UpdateCheckResult };
   'app:copy-text': (text: string) => boolean;
+  /** The content is in Base64. */
+  'app:save-file': (name: string, content: string) => Exported;
   'app:open-license-source': (key: LicenseKey) => boolean;
   'app:load-page': (name: string) => string;
   'support:send': (report: SupportReport) => SupportReply;

@@ -1,7 +1,8 @@
-import { printToPdf, saveFile } from '../../platform/index.ts';
+import { printToPdf } from '../../platform/index.ts';
 import type { AppWindow, FileToSave } from '../../platform/types.ts';
 import { formatUtcDate } from '../../shared/calendar.ts';
 import type { ChartPdfExportRequest } from '../../shared/portfolioTrends.ts';
+import { saveExport } from './saveExport.ts';
 
 const LONGEST_SVG = 8_000_000;
 const LONGEST_STEM = 90;
@@ -10,7 +11,7 @@ const LONGEST_STEM = 90;
 export async function exportPortfolioHealthPdf(
   window: AppWindow, request: Partial<ChartPdfExportRequest>,
 ): Promise<{ canceled: boolean }> {
-  return saveFile(window, await createChartFile(request));
+  return saveExport(window, await createChartFile(request));
 }
 
 export async function createChartFile(

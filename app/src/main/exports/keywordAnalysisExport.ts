@@ -1,9 +1,9 @@
-import { saveFile } from '../../platform/index.ts';
 import type { AppWindow, FileToSave } from '../../platform/types.ts';
 import { formatUtcDate } from '../../shared/calendar.ts';
 import { type FileColumn, fillTable } from '../../shared/fileTable.ts';
 import type { KeywordMetric } from '../../shared/keywords.ts';
 import { createCsv } from '../common/csv.ts';
+import { saveExport } from './saveExport.ts';
 
 const COLUMNS: FileColumn<KeywordMetric>[] = [
   { heading: 'Keyword', getCell: ({ keyword }) => keyword },
@@ -19,7 +19,7 @@ const COLUMNS: FileColumn<KeywordMetric>[] = [
 
 /** Writes the keywords into a file of the user's choice. */
 export async function exportKeywordAnalysis(window: AppWindow, rows: KeywordMetric[]): Promise<{ canceled: boolean }> {
-  return saveFile(window, createKeywordFile(rows));
+  return saveExport(window, createKeywordFile(rows));
 }
 
 export function createKeywordFile(rows: KeywordMetric[], now = new Date()): FileToSave {

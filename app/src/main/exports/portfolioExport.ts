@@ -1,8 +1,8 @@
-import { saveFile } from '../../platform/index.ts';
 import type { AppWindow } from '../../platform/types.ts';
 import type { AgencyId, RuntimeState } from '../../shared/agencies.ts';
 import { formatUtcDate } from '../../shared/calendar.ts';
 import type { Reading } from '../figures/thread/models.ts';
+import { saveExport } from './saveExport.ts';
 
 /** Writes what one agency has into a file of the user's choice. */
 export async function exportAgencyPortfolio(
@@ -21,5 +21,5 @@ export async function exportAllUniquePortfolio(
 
 function save(window: AppWindow, name: string, file: Uint8Array): Promise<{ canceled: boolean }> {
   const content = Buffer.from(file.buffer, file.byteOffset, file.byteLength);
-  return saveFile(window, { name: `${name}-${formatUtcDate(new Date())}.csv`, content });
+  return saveExport(window, { name: `${name}-${formatUtcDate(new Date())}.csv`, content });
 }

@@ -1,16 +1,17 @@
-import { printToPdf, saveFile } from '../../platform/index.ts';
+import { printToPdf } from '../../platform/index.ts';
 import type { AppWindow, FileToSave } from '../../platform/types.ts';
 import type { SalesExportPayload } from '../../shared/sales.ts';
 import { createCsv } from '../common/csv.ts';
 import { readPrintedLogo } from './printedPage.ts';
 import { createSalesTablePage } from './salesTablePage.ts';
+import { saveExport } from './saveExport.ts';
 
 const MOST_COLUMNS = 24;
 const LONGEST_TITLE = 150;
 
 /** Writes a table that the Sales page shows into a file of the user's choice. */
 export async function exportSalesHistory(window: AppWindow, payload: unknown): Promise<{ canceled: boolean }> {
-  return saveFile(window, await createSalesFile(payload));
+  return saveExport(window, await createSalesFile(payload));
 }
 
 export async function createSalesFile(payload: unknown): Promise<FileToSave> {

@@ -1,4 +1,4 @@
-import { printToPdf, saveFile } from '../../platform/index.ts';
+import { printToPdf } from '../../platform/index.ts';
 import type { AppWindow, FileToSave } from '../../platform/types.ts';
 import { formatUtcDate } from '../../shared/calendar.ts';
 import { type FileColumn, fillTable } from '../../shared/fileTable.ts';
@@ -7,6 +7,7 @@ import type {
 } from '../../shared/salesStats.ts';
 import { createCsv } from '../common/csv.ts';
 import { createPrintedPage, escapeHtml, readPrintedLogo } from './printedPage.ts';
+import { saveExport } from './saveExport.ts';
 
 const COLUMNS: FileColumn<UnattributedPayoutDetail>[] = [
   { heading: 'Category', getCell: ({ category }) => category },
@@ -40,7 +41,7 @@ export async function exportUnattributedPayouts(
   window: AppWindow, stats: SalesStats, { period, format }: Partial<UnattributedPayoutsQuery>,
 ): Promise<UnattributedPayoutsExport> {
   const chosen = format === 'pdf' ? 'pdf' : 'csv';
-  const { canceled } = await saveFile(window, await createPayoutsFile(stats, period, chosen));
+  const { canceled } = await saveExport(window, await createPayoutsFile(stats, period, chosen));
   return canceled ? { canceled } : { canceled, rows: stats.unattributedDetails.length, format: chosen };
 }
 

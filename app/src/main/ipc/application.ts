@@ -11,6 +11,7 @@ import { pagesFolder } from '../common/paths.ts';
 import {
   getLanguage, getStartupStrings, getTranslations, isSupportedLanguage, setLanguage, t,
 } from '../common/translations.ts';
+import { saveExport } from '../exports/saveExport.ts';
 import type { Services } from '../services/index.ts';
 import { getUpdates } from '../updates/controller.ts';
 import { getMainWindow } from '../windows/index.ts';
@@ -65,6 +66,12 @@ export function registerApplicationHandlers({ desktopWidget }: Services): void {
     }
     await copyText(text);
     return true;
+  });
+
+  handleRequest('app:save-file', (event, name, content) => {
+    requireMainWindowSender(event, 'save file');
+    if (typeof name !== 'string' || typeof content !== 'string') throw new Error('A file needs a name and its content.');
+    return saveExport(event.window, { name, content: Buffer.from(content, 'base64') });
   });
 
   handleRequest('app:open-license-source', async (event, key) => {

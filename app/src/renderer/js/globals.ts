@@ -1,5 +1,6 @@
 import { getLastUpdate, hasAgencyDatabase } from '../../shared/agencyDatabase.ts';
 import { chartSmoothing } from './charts/smoothing.ts';
+import { askToConfirm } from './controls/dialogs.ts';
 import { initializeDesktopWidget } from './pages/settings/desktopWidget.ts';
 import { appActions } from './shell/agencyActions.ts';
 import { agencyRefresh } from './shell/agencyRefresh.ts';
@@ -10,7 +11,7 @@ import { toastModel } from './shell/toastModel.ts';
 import { showMessage } from './shell/toasts.ts';
 import { t } from './shell/translations.ts';
 
-/** What the main window offers to scripts that aren't the program's own, beside `api`. */
+/** What the main window offers to scripts that aren't its own, beside `api`. */
 const globals = {
   appRouter,
   appSettings: { initializeDesktopWidget },
@@ -19,6 +20,8 @@ const globals = {
   agencyDatabase: Object.freeze({ lastUpdateOf: getLastUpdate, hasDatabase: hasAgencyDatabase }),
   toastModel,
   appPageLoadTimer,
+  /** The program asks with it before an export replaces a file. */
+  askToConfirm,
   appTranslate: t,
   t,
   showMessage,

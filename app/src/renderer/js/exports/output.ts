@@ -4,12 +4,12 @@ import type { Picture } from './picture.ts';
 
 const SVG_TYPE = 'image/svg+xml;charset=utf-8';
 
-/** Offers the picture as a file; the window asks where to. `scale` makes a PNG sharper. */
+/** Saves the picture where the user wants it. `scale` makes a PNG sharper. */
 export async function savePicture(picture: Picture, format: 'svg' | 'png', name: string, scale = 1): Promise<void> {
   const blob = format === 'svg'
     ? new Blob([serializePicture(picture)], { type: SVG_TYPE })
     : await encode(await renderPicture(picture, scale), 'image/png');
-  downloadBlob(blob, `${name}.${format}`);
+  await downloadBlob(blob, `${name}.${format}`);
 }
 
 /** Saves a PDF whose page has the picture's proportions. The picture in it has pixels. */
@@ -17,7 +17,7 @@ export async function saveImagePdf(picture: Picture, name: string, scale = 2): P
   const canvas = await renderPicture(picture, scale);
   const jpeg = await encode(canvas, 'image/jpeg', 0.96);
   const bytes = buildImagePdf(new Uint8Array(await jpeg.arrayBuffer()), canvas.width, canvas.height);
-  downloadBlob(new Blob([bytes], { type: 'application/pdf' }), `${name}.pdf`);
+  await downloadBlob(new Blob([bytes], { type: 'application/pdf' }), `${name}.pdf`);
 }
 
 /** Has the picture printed on a sheet, sharp at any size. The main process asks for the file, named for the title. */
@@ -52,11 +52,14 @@ export async function renderPicture(picture: Picture, scale: number): Promise<HT
   return canvas;
 }
 
-export function downloadBlob(blob: Blob, filename: string): void {
-  const address = URL.createObjectURL(blob);
-  createElement('a', { href: address, download: filename }).click();
-  // The browser may still read it after the download has begun.
-  setTimeout(() => URL.revokeObjectURL(address), 60_000);
+/** Through the main process, which asks before it replaces a file and tells when it could not be written. */
+export async function downloadBlob(blob: Blob, filename: string): Promise<void> {
+  const reader = new FileReader();
+  await new Promise((resolve, reject) => {
+    Object.assign(reader, { onload: resolve, onerror: reject });
+    reader.readAsDataURL(blob);
+  });
+  await window.api.saveFile(filename, (reader.result as string).split(',', 2)[1] ?? '');
 }
 
 async function encode(canvas: HTMLCanvasElement, type: string, quality?: number): Promise<Blob> {

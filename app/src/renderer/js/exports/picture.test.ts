@@ -1,13 +1,12 @@
 import assert from 'node:assert/strict';
-import { readFile } from 'node:fs/promises';
 import { test } from 'node:test';
 import type { Page } from 'playwright-core';
-import { importIntoPage, openShell } from '../../../../../tests/support/page.ts';
+import { importIntoPage, openShell, takeSavedFile } from '../../../../../tests/support/page.ts';
 
 /** A page in the dark theme with a small drawing, whose looks come from style sheets, and a picture of it. */
 async function openPicture() {
   const requests: any[] = [];
-  const { page } = await openShell({
+  const { page, calls } = await openShell({
     storage: { 'pallorin.theme': 'dark' },
     answers: { exportPortfolioHealthPdf: request => { requests.push(request); return { canceled: false }; } },
   });
@@ -31,7 +30,7 @@ async function openPicture() {
     const heading = drawHeading(600, title, 'All <time>\v\ud83d', await readBrandMark());
     (window as any).picture = composePicture(600, 200, [...heading, drawing]);
   });
-  return { page, requests };
+  return { page, calls, requests };
 }
 
 /** The colours of points in the picture as it is on the canvas, twice as large; in tenths, since blending rounds. */
@@ -84,18 +83,16 @@ test('a long title leaves the program its place', async () => {
   assert.ok(title.right < name.left - 40, `${title.right} is left of the logo before ${name.left}`);
 });
 
-test('pictures are offered as files, and a printed one brings its font into a page that may load none', async () => {
-  const { page, requests } = await openPicture();
+test('pictures are saved as files, and a printed one brings its font into a page that may load none', async () => {
+  const { page, calls, requests } = await openPicture();
   for (const [format, begin] of [['svg', '<svg '], ['png', '\x89PNG'], ['pdf', '%PDF-1.4']] as const) {
-    const [download] = await Promise.all([
-      page.waitForEvent('download'),
-      page.evaluate(async kind => {
-        const { picture, saveImagePdf, savePicture } = window as any;
-        await (kind === 'pdf' ? saveImagePdf(picture, 'sales') : savePicture(picture, kind, 'sales'));
-      }, format),
-    ]);
-    assert.equal(download.suggestedFilename(), `sales.${format}`);
-    assert.ok((await readFile(await download.path(), 'latin1')).startsWith(begin));
+    await page.evaluate(async kind => {
+      const { picture, saveImagePdf, savePicture } = window as any;
+      await (kind === 'pdf' ? saveImagePdf(picture, 'sales') : savePicture(picture, kind, 'sales'));
+    }, format);
+    const { name, content } = await takeSavedFile(calls);
+    assert.equal(name, `sales.${format}`);
+    assert.ok(content.toString('latin1').startsWith(begin));
   }
   await page.evaluate(() => (window as any).printPicture((window as any).picture, 'goal-winter'));
   const [{ svg, ...rest }] = requests;

@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
-import { readFile } from 'node:fs/promises';
 import { test } from 'node:test';
-import { type PageOptions, openShell } from '../../../../../../tests/support/page.ts';
+import { type PageOptions, openShell, takeSavedFile } from '../../../../../../tests/support/page.ts';
 import { openTestDatabase } from '../../../../main/database/assetDb/testDatabase.ts';
 import { storeRecords } from '../../../../main/database/testStore.ts';
 import { createGoalProgressRepository } from '../../../../main/figures/goals/index.ts';
@@ -136,12 +135,13 @@ test('a form that was closed before its goal could not be saved comes back', asy
 });
 
 test('the chart is saved with its own legend, under the name of the goal', async () => {
-  const { page } = await openGoals();
+  const { page, calls } = await openGoals();
   await page.getByRole('tab', { name: NAME }).click();
   await page.getByRole('button', { name: 'Export' }).click();
-  const [download] = await Promise.all([page.waitForEvent('download'), page.getByRole('button', { name: 'SVG' }).click()]);
-  assert.equal(download.suggestedFilename(), 'goal-b-5-b.svg');
-  const picture = await readFile(await download.path(), 'utf8');
+  await page.getByRole('button', { name: 'SVG' }).click();
+  const { name, content } = await takeSavedFile(calls);
+  assert.equal(name, 'goal-b-5-b.svg');
+  const picture = content.toString();
   for (const text of ['&lt;b&gt;5 &amp; $&amp;&lt;/b&gt;', 'Your target: US$300', 'Before goal', 'Partial month', 'url(#goals-forecast-hatch)']) {
     assert.ok(picture.includes(text), text);
   }

@@ -1,8 +1,7 @@
 import assert from 'node:assert/strict';
-import { readFile } from 'node:fs/promises';
 import { test } from 'node:test';
 
-import { openShell } from '../../../../../../tests/support/page.ts';
+import { openShell, takeSavedFile } from '../../../../../../tests/support/page.ts';
 import { createTrendsReport } from '../../../../../../tests/support/portfolioTrends.ts';
 import type { EarningsGroup } from '../../../../main/figures/portfolioTrends/data.ts';
 import type { MediaGroup, PortfolioTrendsQuery } from '../../../../shared/portfolioTrends.ts';
@@ -120,11 +119,10 @@ test('a chart is saved as a picture with the choices of the moment', async () =>
     await page.locator(`#portfolio-health-${chart}-export > button`).click();
     await page.locator(`#portfolio-health-${chart}-export [value=${format}]`).click();
   };
-  const download = page.waitForEvent('download');
   await save('vintage', 'svg');
-  const file = await download;
-  const svg = await readFile(await file.path(), 'utf8');
-  assert.equal(file.suggestedFilename(), 'earnings-by-upload-vintage.svg');
+  const { name, content } = await takeSavedFile(calls);
+  const svg = content.toString();
+  assert.equal(name, 'earnings-by-upload-vintage.svg');
   // Twelve months and one row of labels.
   assert.match(svg, /^<svg [^>]*width="1440" height="616"/);
   assert.match(svg, /Last 12 months · All agencies · Annual · %</);

@@ -1,8 +1,7 @@
 import assert from 'node:assert/strict';
-import { readFile } from 'node:fs/promises';
 import { test } from 'node:test';
 
-import { openShell } from '../../../../../../tests/support/page.ts';
+import { openShell, takeSavedFile } from '../../../../../../tests/support/page.ts';
 import { createUploadReport, type Upload } from '../../../../../../tests/support/uploadStats.ts';
 import type { UploadStatsQuery } from '../../../../shared/uploadStats.ts';
 
@@ -142,10 +141,10 @@ test('a saved chart says by which choices it was drawn, and keeps hidden series 
     await page.locator(`#upload-${chart}-export > button`).click();
     await page.locator(`#upload-${chart}-export [value=${format}]`).click();
   };
-  const download = page.waitForEvent('download');
   await exportAs('main', 'svg');
-  assert.equal((await download).suggestedFilename(), 'upload-history.svg');
-  const svg = await readFile(await (await download).path(), 'utf8');
+  const { name, content } = await takeSavedFile(calls);
+  assert.equal(name, 'upload-history.svg');
+  const svg = content.toString();
   assert.match(svg, /^<svg xmlns="http:\/\/www.w3.org\/2000\/svg" width="1000" height="550" /);
   assert.match(svg, /selected period\. · All time · All agencies · Stacked bars</);
   assert.match(svg, /<g opacity="0.45">(?:(?!<\/g>).)*Dreamstime/);

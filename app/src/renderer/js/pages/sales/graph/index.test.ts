@@ -1,8 +1,7 @@
 import assert from 'node:assert/strict';
-import { readFile } from 'node:fs/promises';
 import { test } from 'node:test';
 
-import { type PageOptions, agencyState, openShell } from '../../../../../../../tests/support/page.ts';
+import { type PageOptions, agencyState, openShell, takeSavedFile } from '../../../../../../../tests/support/page.ts';
 import { getAgencies } from '../../../../../main/agencies/agencies.ts';
 import { readLocaleFile } from '../../../../../main/common/translations.ts';
 import type {
@@ -231,7 +230,7 @@ test('table and comparison are as they were left, the overview begins anew', asy
 
 test('a file holds what is shown', async () => {
   const tables: SalesExportPayload[] = [];
-  const { page, settle } = await openSales({
+  const { page, calls, settle } = await openSales({
     answers: { exportSales2History: (table: SalesExportPayload) => { tables.push(table); return { canceled: false }; } },
   });
   const exportAs = async (format: string) => {
@@ -240,9 +239,10 @@ test('a file holds what is shown', async () => {
   };
   await page.getByRole('button', { name: 'Hide Adobe Stock' }).click();
   await page.selectOption('#sales-primary-metric', 'rpi');
-  const [download] = await Promise.all([page.waitForEvent('download'), exportAs('SVG')]);
-  const picture = await readFile(await download.path(), 'utf8');
-  assert.equal(download.suggestedFilename(), 'sales-analytics.svg');
+  await exportAs('SVG');
+  const { name, content } = await takeSavedFile(calls);
+  const picture = content.toString();
+  assert.equal(name, 'sales-analytics.svg');
   assert.match(picture.slice(0, 100), /width="1600" height="735"/);
   const texts = [...picture.matchAll(/<text[^>]*>([^<]*)/g)].map(([, text]) => text);
   for (const text of ['Adobe Stock', 'US$85.00', 'All time · All media · All agencies · RPI']) assert.ok(texts.includes(text), text);
