@@ -12,6 +12,9 @@ import { definePart } from '../definePage.ts';
 import { openAssetDetail } from './detail.ts';
 import { endWaiting, number, openExternal, setStatus, startWaiting, tr } from './texts.ts';
 
+/** As many letters of a file name as a number and the kind of file take. */
+const ENDING = 9;
+
 /** What was searched for last; null after an empty search. */
 let asked: PortfolioSearchQuery | null = null;
 
@@ -93,7 +96,7 @@ function createColumns(): Column<PortfolioSearchItem>[] {
       name: 'filename',
       heading: tr('originalFilename'),
       look: 'found-name',
-      createContent: ({ originalFilename: name }) => createElement('span', { title: name ?? '' }, name || NO_VALUE),
+      createContent: createFilename,
     },
     { name: 'agencies', heading: tr('availableAt'), createContent: createAgencies },
     { name: 'uploaded', heading: tr('uploaded'), createContent: ({ uploadDate }) => formatDate(uploadDate) },
@@ -106,6 +109,12 @@ function createAsset({ title, mediaType, thumbnailUrl }: PortfolioSearchItem): H
   const sign = mediaType.toLowerCase().includes('video') ? '▶' : '◆';
   return createElement('div', { className: 'found-asset' },
     createPicture(thumbnailUrl, sign), createElement('strong', { title }, title), createElement('small', {}, mediaType));
+}
+
+/** Where there is little room it loses its middle: most names end with the number that tells them apart. */
+function createFilename({ originalFilename }: PortfolioSearchItem): HTMLElement {
+  const name = originalFilename || NO_VALUE;
+  return createElement('span', { title: name }, createElement('b', {}, name.slice(0, -ENDING)), name.slice(-ENDING));
 }
 
 /** Each agency keeps its place, so that a gap shows where the file is missing. */
