@@ -49,6 +49,7 @@ function createDocument(svg: string): string {
 html, body { margin: 0; padding: 0; background: white; }
 body { width: 100%; font-family: system-ui, sans-serif; }
 body > svg { display: block; width: 100%; max-width: 100%; height: auto; }
+svg + svg { break-before: page; }
 </style>
 ${svg}`;
 }

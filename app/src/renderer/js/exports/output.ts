@@ -2,6 +2,9 @@ import { createElement } from '../elements.ts';
 import { buildImagePdf } from './imagePdf.ts';
 import type { Picture } from './picture.ts';
 
+/** The height of a sheet for its width: A4 across, without its margins. */
+const SHEET = 194 / 281;
+
 const SVG_TYPE = 'image/svg+xml;charset=utf-8';
 
 /** Saves the picture where the user wants it. `scale` makes a PNG sharper. */
@@ -73,9 +76,24 @@ function getAddress(picture: Picture): string {
   return `data:${SVG_TYPE},${encodeURIComponent(serializePicture(picture))}`;
 }
 
-/** The printed document may load no font. A picture in it brings its own. */
+/** The printed document may load no font. A picture in it brings its own, and a high one is shown part by part. */
 function wrapForPrint(picture: Picture): string {
   const { width, height } = picture;
-  return `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}" viewBox="0 0 ${width} ${height}">`
-    + `<image width="${width}" height="${height}" href="${getAddress(picture)}"/></svg>`;
+  const image = `<image id="picture" width="${width}" height="${height}" href="${getAddress(picture)}"/>`;
+  return splitIntoSheets(picture).map(({ top, bottom }) => (
+    `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${bottom - top}" viewBox="0 ${top} ${width} ${bottom - top}">`
+    + `${top === 0 ? image : '<use href="#picture"/>'}</svg>`)).join('');
+}
+
+function splitIntoSheets({ width, height, breaks = [] }: Picture): { top: number; bottom: number }[] {
+  const sheet = Math.floor(width * SHEET);
+  const sheets = [];
+  let top = 0;
+  while (breaks.length > 0 && breaks.at(-1)! - top > sheet) {
+    const bottom = breaks.findLast(place => place > top && place - top <= sheet) ?? top + sheet;
+    sheets.push({ top, bottom });
+    top = bottom;
+  }
+  // Below the content there is only margin.
+  return [...sheets, { top, bottom: breaks.length > 0 ? Math.min(height, top + sheet) : height }];
 }

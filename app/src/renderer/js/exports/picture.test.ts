@@ -98,4 +98,8 @@ test('pictures are saved as files, and a printed one brings its font into a page
   const [{ svg, ...rest }] = requests;
   assert.deepEqual(rest, { title: 'goal-winter', width: 600, height: 200 });
   assert.match(svg, /^<svg [^>]*><image [^>]*href="data:image\/svg\+xml;charset=utf-8,%3Csvg[^"<>]*"\/><\/svg>$/);
+
+  await page.evaluate(() => (window as any).printPicture({ ...(window as any).picture, height: 1000, breaks: [300, 500, 700] }, 'long'));
+  const sheets = [...requests[1]!.svg.matchAll(/viewBox="([^"]*)"/g)].map(([, box]) => box);
+  assert.deepEqual(sheets, ['0 0 600 300', '0 300 600 414'], 'sheets of 414 end where they may');
 });

@@ -9,6 +9,8 @@ export interface Picture {
   width: number;
   height: number;
   background: string;
+  /** Where a sheet of paper can end, from the top; the last one is where the content ends. */
+  breaks?: number[];
 }
 
 /** Its parts come first, for they decide how high it gets. */

@@ -70,11 +70,13 @@ function drawVintagePicture(vintage: EarningsVintage, mark: string | null): Pict
   const legend = layOutLegend(entries, { left: 70, right: 1370, top: legendTop, rowHeight: 27, columns });
   const legendRows = Math.max(Math.ceil(labels.length / MOST_LEGEND_COLUMNS), 1);
   const height = ROWS_TOP + (months.length + legendRows) * ROW_HEIGHT + 74;
-  return composePicture(WIDTH, Math.max(height, LEAST_HEIGHT), [
+  const picture = composePicture(WIDTH, Math.max(height, LEAST_HEIGHT), [
     ...drawHeading(WIDTH, tr('vintageTitle'), subtitle, mark),
     ...rows,
     ...legend.points.map((point, index) => drawLegendEntry(point, entries[index]!)),
   ]);
+  const rowEnds = months.map((_, index) => ROWS_TOP + (index + 1) * ROW_HEIGHT);
+  return { ...picture, breaks: [...rowEnds, legendTop + legend.height] };
 }
 
 /** Groups that are switched off keep their line at the top and their time at the bottom. */

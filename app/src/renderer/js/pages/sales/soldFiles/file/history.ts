@@ -36,7 +36,7 @@ export function historyDetail(details: SoldFileDetails): void {
 function listColumns(): HistoryColumn[] {
   const writeText = (write: (sale: SoldFileTransaction) => string) => ({ createContent: write, getCell: write });
   const columns: Omit<HistoryColumn, 'heading'>[] = [
-    { name: 'date', createContent: ({ date }) => shortDate(date), getCell: ({ date }) => date },
+    { name: 'date', createContent: ({ date }) => shortDate(date), getCell: ({ date }, format) => (format === 'pdf' ? shortDate(date) : date) },
     {
       name: 'agency',
       createContent: ({ agencyId }) => createAgencyName(agencyId),
@@ -63,7 +63,7 @@ async function exportHistory(details: SoldFileDetails, wanted: string): Promise<
   await window.api.exportSales2History({
     format,
     title: getFileName(details),
-    period: period.isCustom ? `${period.from} — ${period.to}` : t('salesDetail.allTime'),
+    period: period.isCustom ? `${shortDate(period.from)} — ${shortDate(period.to)}` : t('salesDetail.allTime'),
     ...fillTable(listColumns(), filteredTransactions(details, period).toReversed(), format),
   });
 }

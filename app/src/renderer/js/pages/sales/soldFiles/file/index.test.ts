@@ -133,14 +133,14 @@ test('the sales of a period are listed and exported', async () => {
   await page.getByText('Export failed. Please try again.').waitFor();
   const [csv, pdf] = tables;
   assert.deepEqual(csv, {
-    format: 'csv', title: 'Beach.jpg', period: '2026-01-10 — 2026-01-31',
+    format: 'csv', title: 'Beach.jpg', period: '10 Jan 2026 — 31 Jan 2026',
     headers: ['Date', 'Agency', 'Sales in USD', 'Product', 'Licence', 'Country'],
     rows: [
       ['2026-01-20', 'Getty / iStock', '2.00', 'Subscription', 'Standard', 'Germany'],
       ['2026-01-10T09:00:00Z', 'Adobe Stock', '3.50', 'Unknown', 'Unknown', 'Unknown'],
     ],
   });
-  assert.equal(pdf!.rows[0]![2], 'US$2.00');
+  assert.deepEqual(pdf!.rows.map(([date, , earnings]) => [date, earnings]), [['20 Jan 2026', 'US$2.00'], ['10 Jan 2026', 'US$3.50']]);
 });
 
 test('the breakdown groups the sales, and each ring has its own measure', async () => {
