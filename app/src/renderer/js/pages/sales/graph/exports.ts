@@ -57,7 +57,7 @@ function createGraphExport(answer: GraphAnswer): SalesExportPayload {
     points.map((point, index): SeriesPoint => ({ name, point, previous: points[index - 1] }))));
   return {
     format: 'csv',
-    title: 'veltrane-sales-analytics',
+    title: 'brindlemark',
     period: summarizeFilters(answer),
     ...fillTable(columns, rows, 'csv'),
   };
