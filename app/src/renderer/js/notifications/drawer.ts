@@ -1,5 +1,7 @@
 import type { NotificationItem, NotificationList } from '../../../shared/notifications.ts';
-import { createElement, findElement } from '../elements.ts';
+import { createEmptyState } from '../controls/emptyState.ts';
+import { createElement, findElement, setDisabled } from '../elements.ts';
+import { openSection } from '../pages/openSection.ts';
 import { appRouter } from '../shell/router.ts';
 import { t } from '../shell/translations.ts';
 
@@ -42,10 +44,20 @@ function render({ unread, items }: NotificationList): void {
   const badge = findElement('notification-badge');
   badge.textContent = unread > 99 ? '99+' : String(unread);
   badge.hidden = unread < 1;
-  const entries = items.length > 0
-    ? items.map(createEntry)
-    : [createElement('p', { className: 'empty-state', textContent: t('notifications.empty') })];
+  findElement('notification-actions').hidden = items.length === 0;
+  setDisabled(findElement<HTMLButtonElement>('notification-mark-all'), unread === 0);
+  const entries = items.length > 0 ? items.map(createEntry) : [createEmptyState(t('notifications.empty'), '', createSettingsButton())];
   findElement('notification-list').replaceChildren(...entries);
+}
+
+/** At first every rule is off, so nothing would ever come. */
+function createSettingsButton(): HTMLElement {
+  const button = createElement('button', { type: 'button', className: 'button button--small' }, t('notifications.choose'));
+  button.addEventListener('click', () => {
+    showDrawer(false);
+    openSection('settings', 'settings-notifications', 'start');
+  });
+  return button;
 }
 
 function createEntry(item: NotificationItem): HTMLElement {
