@@ -71,7 +71,8 @@ function appendRows<Row>(body: HTMLTableSectionElement, rows: Row[], create: (ro
 
 function createHeading<Row>(column: Column<Row>, { sorting, onSort }: TableDefinition<Row>, frame: HTMLElement): HTMLElement {
   const { name, heading, help, isNumber } = column;
-  const cell = createElement('th', { scope: 'col', className: getClasses({ ...column, look: '' }) });
+  const cell = heading ? createElement('th', { scope: 'col' }) : createElement('td');
+  cell.className = getClasses({ ...column, look: '' });
   cell.dataset.column = name;
   const direction = sorting?.column === name ? sorting.direction : null;
   if (direction) cell.ariaSort = ORDERS[direction];

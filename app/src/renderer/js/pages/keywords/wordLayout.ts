@@ -14,7 +14,8 @@ interface WordLook {
 
 const MOST_STEPS = 1900;
 const MARGIN = 5;
-const LEAST_CONTRAST = 3;
+/** A little more than the 4.5 that small letters need: the screen rounds colours. */
+const LEAST_CONTRAST = 4.55;
 
 /** The more a word sells, the larger it is. Now and then one stands upright, which fills the gaps. */
 export function chooseLooks(weights: readonly number[]): WordLook[] {

@@ -5,7 +5,7 @@ import { formatMonthName, formatNumber, formatWeekday } from '../../texts/format
 import { tr } from './texts.ts';
 
 /** The strongest tint on which letters are still easy to read, in percent. */
-const DEEPEST_TINT = 48;
+const DEEPEST_TINT = 34;
 
 /** The more uploads, the deeper the colour. */
 export function renderCalendar({ mode, year, years, cells }: UploadCalendar): void {
