@@ -1,5 +1,5 @@
 import type { CollectionProject } from '../../../../shared/collections.ts';
-import { chooseLabels, spreadValues } from '../../charts/axis.ts';
+import { chooseLabels, niceAxisMaximum, spreadValues } from '../../charts/axis.ts';
 import { type Chart, createChart } from '../../charts/chart.ts';
 import {
   drawArea, drawDots, drawGrid, drawLabels, drawLevel, drawLine, drawText,
@@ -32,9 +32,8 @@ export function renderChart({ monthly, costs: { totalInvestment: investment } }:
   }
 
   const sums = monthly.map(({ cumulative }) => cumulative);
-  const largest = Math.max(1, investment, ...sums);
   // Refunds can take back more than has come in: the line of zero then rises.
-  const lowest = Math.min(0, ...sums);
+  const { step, lowest, largest } = spanAxis(Math.min(0, ...sums), Math.max(1, investment, ...sums));
   const range = largest - lowest;
   const zero = PLOT.bottom + (lowest / range) * (PLOT.bottom - PLOT.top);
   const yOf = scaleTo({ ...PLOT, bottom: zero }, largest);
@@ -42,7 +41,7 @@ export function renderChart({ monthly, costs: { totalInvestment: investment } }:
   const points = sums.map((sum, index) => ({ x: columns[index]!.x, y: yOf(sum) }));
   const base = [{ x: PLOT.left, y: zero }, { x: points.at(-1)!.x, y: zero }];
   const decimals = range < SMALL_AXIS ? 2 : 0;
-  const gridValues = spreadValues(range).map(value => value + lowest);
+  const gridValues = spreadValues(range, Math.round(range / step)).map(value => value + lowest);
   findElement('collection-chart').parentElement!.classList.toggle('has-long-amounts', range >= LARGE_AXIS);
   const level = yOf(investment);
   chart ??= createChart(findElement<SVGSVGElement>('collection-chart'), {
@@ -74,4 +73,10 @@ export function renderChart({ monthly, costs: { totalInvestment: investment } }:
     },
     mark: index => [drawDots([points[index]!], 'tone-0', 5)],
   });
+}
+
+/** The round values between which an axis holds both, and the step of its grid lines, one of which is zero. */
+function spanAxis(lowest: number, largest: number): { step: number; lowest: number; largest: number } {
+  const step = niceAxisMaximum(largest - lowest) / 4;
+  return { step, lowest: Math.floor(lowest / step) * step, largest: Math.ceil(largest / step) * step };
 }

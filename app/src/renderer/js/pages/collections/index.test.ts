@@ -112,7 +112,7 @@ test('refunds of more than has come in stay within the drawing', async () => {
     page.locator(`#collection-chart${part}`).first().boundingBox())));
   assert.ok(line!.y > frame!.y && line!.y + line!.height < frame!.y + frame!.height);
   const amounts = await page.locator('#collection-chart .chart-axis text').allTextContents();
-  assert.deepEqual(amounts, ['US$1', '-US$12', '-US$25', '-US$37', '-US$50']);
+  assert.deepEqual(amounts, ['US$15', 'US$0', '-US$15', '-US$30', '-US$45', '-US$60']);
 });
 
 test('a late answer never replaces the collection that was chosen after it', async () => {

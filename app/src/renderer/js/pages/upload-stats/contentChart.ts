@@ -1,5 +1,6 @@
 import type { AssetKind } from '../../../../shared/portfolio.ts';
 import type { UploadContentChart, UploadContentMonth, UploadMetricValue } from '../../../../shared/uploadStats.ts';
+import { niceAxisMaximum } from '../../charts/axis.ts';
 import { type Chart, createChart } from '../../charts/chart.ts';
 import { drawBars, drawCrosshair, drawDots, drawGrid, drawLine, drawText } from '../../charts/drawing.ts';
 import { rangeValues, scaleTo } from '../../charts/layout.ts';
@@ -22,8 +23,6 @@ const MARGINS = { left: 56, right: 70, top: 28, bottom: 43 };
 const TITLES_Y = 8;
 const LINE = 'upload-performance-line';
 const MEDIA_LIST = 'upload-content-media';
-/** So that the highest bar and the highest dot don't touch the titles. */
-const HEADROOM = 1.12;
 
 export const MEDIA_COLOURS: Record<AssetKind, string> = {
   'Photo': 'tone-0', 'Video': 'tone-1', 'Illustration': 'tone-3', 'Vector': 'tone-4',
@@ -52,10 +51,8 @@ export function renderContentChart(content: UploadContentChart): void {
   const types = visibleContentTypes(content);
   const points = periods.map(month => combinedContentPoint(month, types, content));
   const labels = periods.map(({ key }) => formatBucket(key, 'month'));
-  const leftMaximum = Math.max(...points.map(({ uploaded }) => uploaded)) * HEADROOM || 1;
-  const highest = Math.max(...points.map(({ value }) => value ?? 0)) * HEADROOM || 1;
-  // No more than all uploads can sell.
-  const rightMaximum = metric === 'soldPercent' ? Math.min(highest, 100) : highest;
+  const leftMaximum = niceAxisMaximum(Math.max(...points.map(({ uploaded }) => uploaded)), undefined, true);
+  const rightMaximum = niceAxisMaximum(Math.max(...points.map(({ value }) => value ?? 0)), undefined, metric !== 'soldPercent');
 
   const frame = chartFrame(findElement('upload-content-chart'), periods.length, HEIGHT, MARGINS);
   const { plot, columns } = frame;

@@ -1,4 +1,5 @@
 import type { UploadMainChart, UploadSeries } from '../../../../shared/uploadStats.ts';
+import { niceAxisMaximum } from '../../charts/axis.ts';
 import { type Chart, createChart } from '../../charts/chart.ts';
 import { drawBars, drawCrosshair, drawGrid } from '../../charts/drawing.ts';
 import { findLargest, rangeValues } from '../../charts/layout.ts';
@@ -36,11 +37,10 @@ export function renderMainChart(main: UploadMainChart): void {
   const values = shown.map(({ points }) => (isCumulative() ? cumulativeSeries(points) : points.map(({ value }) => value)));
   const labels = main.series[0]!.points.map(({ key }) => formatBucket(key, main.bucket));
   const ranges = rangeValues(values, true);
-  const maximum = Math.max(findLargest(ranges), 1) * 1.1;
+  const maximum = niceAxisMaximum(findLargest(ranges), undefined, true);
   const frame = chartFrame(findElement('upload-main-chart'), labels.length, HEIGHT, MARGINS);
-  const writeValue = (value: number) => formatNumber(value, maximum < 10 ? 1 : 0);
   chart.draw([
-    drawGrid(frame.plot, listGridLines(frame.plot, maximum, writeValue)),
+    drawGrid(frame.plot, listGridLines(frame.plot, maximum, value => formatNumber(value))),
     labelColumns(frame, index => labels[index]!),
     ...stackBars(frame, ranges, maximum, 0.68, 3).map((bars, series) => drawBars(bars, `agency-${shown[series]!.id}`, 2)),
   ], {
