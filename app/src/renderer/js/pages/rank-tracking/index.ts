@@ -135,7 +135,7 @@ async function refreshQueue(): Promise<void> {
 
 /** What the agencies are busy with, and what the user's own search is waiting for. */
 function showActivity(): void {
-  const text = describeQueue(queue);
+  const text = describeQueue(queue, running !== null);
   findElement('rank-queue').textContent = findElement('rank-queue').title = text;
   findElement('rank-loading').hidden = !running;
   setDisabled(findElement<HTMLButtonElement>('rank-run-all'), running !== null || shownId === null);

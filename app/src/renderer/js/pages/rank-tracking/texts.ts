@@ -22,11 +22,11 @@ export function frequencyLabel(frequency: ScheduleFrequency): string {
   return tr(frequency === 'manual' ? 'manualOnly' : frequency);
 }
 
-/** What each busy agency is doing: "Pond5: earnings". */
-export function describeQueue(queue: AgencyTaskQueue): string {
+/** What each busy agency is doing: "Pond5: earnings". A search that has just been asked for is not in the queue yet. */
+export function describeQueue(queue: AgencyTaskQueue, isSearching: boolean): string {
   const tasks = Object.entries(queue)
     .map(([id, { kind }]) => `${getAgencyName(id)}: ${tr(kind === 'earnings' ? 'earningsTask' : 'searchTask')}`);
-  return tasks.join(' · ') || tr('idle');
+  return tasks.join(' · ') || tr(isSearching ? 'searchTask' : 'idle');
 }
 
 /** The file's name, and its number at each agency. */
