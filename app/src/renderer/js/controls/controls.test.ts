@@ -140,6 +140,7 @@ test('filters tell of complete choices, not of a year that is being typed', asyn
   await page.keyboard.press('Tab');
   assert.deepEqual(await takeSeen(), ['custom null']);
   assert.equal(await page.locator('#from').getAttribute('aria-invalid'), 'true');
+  assert.ok(await page.getByText('Choose a day from 1990 on').isVisible());
 
   const readColour = () => page.locator('#agency').evaluate(list => getComputedStyle(list).color);
   const [plain] = [await readColour(), await page.selectOption('#agency', 'getty')];

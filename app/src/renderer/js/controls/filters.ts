@@ -1,4 +1,6 @@
-const EARLIEST_DAY = Date.UTC(1990, 0, 1);
+import { EARLIEST_DAY } from '../../../shared/calendar.ts';
+import { showMessage } from '../shell/toasts.ts';
+import { t } from '../shell/translations.ts';
 
 /**
  * Calls back with the list, day or number in the bar that the user has changed. The cell with the days of an own period
@@ -16,6 +18,7 @@ export function bindFilters(bar: HTMLElement, onChange: (changed: HTMLElement) =
   bar.addEventListener('focusout', ({ target }) => {
     if (!isImpossibleDay(target)) return;
     target.ariaInvalid = 'true';
+    if (target.value !== '') showMessage(t('common.impossibleDay'), 'error');
     onChange(target);
   });
   showOwnPeriods(bar);
@@ -37,7 +40,7 @@ export function showOwnPeriods(bar: HTMLElement): void {
 export function readDay(field: HTMLInputElement, now = new Date()): string | null {
   const day = field.valueAsNumber;
   const latestDay = Date.UTC(now.getFullYear() + 1, now.getMonth(), now.getDate());
-  return day >= EARLIEST_DAY && day <= latestDay ? field.value : null;
+  return day >= Date.parse(EARLIEST_DAY) && day <= latestDay ? field.value : null;
 }
 
 /** Also a day of which the month or year is still missing; an empty field is the choice of no day. */
