@@ -86,7 +86,7 @@ export async function startSites(port = 0, contributor = createContributor()): P
     site.requests.push(request);
     site.onRequest(request);
     if (request.path === BOT_CHECK_ANSWER) site.trouble = null;
-    const trouble = takeTrouble(site, request.path);
+    const trouble = takeTrouble(site, request);
     if (trouble?.kind === 'hang') return;
     if (trouble?.kind === 'drop') return void response.destroy();
     if (trouble?.kind === 'nonsense') return void response.end('%!&"§ 0x1F {');
@@ -150,8 +150,10 @@ function findRoute(routes: Record<string, Route>, method: string, path: string):
 }
 
 /** The trouble that this request meets; null when it gets its answer. */
-function takeTrouble(site: Site, path: string): Trouble | null {
+function takeTrouble(site: Site, request: SiteRequest): Trouble | null {
   const { trouble } = site;
+  if (typeof trouble === 'function') return trouble(request);
+  const { path } = request;
   if (!trouble || !matchPath(trouble.path ?? path, path)) return null;
   if (trouble.times !== undefined) {
     trouble.times -= 1;

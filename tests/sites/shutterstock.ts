@@ -2,7 +2,7 @@ import type { Stage } from './contributor.ts';
 import { countStatuses, createAsset, createShutterstockRecords, isShown } from './records/shutterstock.ts';
 import { listItems } from './records/values.ts';
 import { createSearchPages } from './search.ts';
-import { createEarningsPages, statePage } from './shutterstockEarnings.ts';
+import { createEarningsApi, showEarnings, statePage } from './shutterstockEarnings.ts';
 import {
   CHALLENGE, forMembers, type Hosts, json, page, redirect, type Route, type Site, type SiteAnswer, takePage,
 } from './site.ts';
@@ -30,7 +30,12 @@ export function createShutterstock(site: Site): Hosts {
     '/': () => redirect('/en/dashboard'),
     '/en/dashboard': () => dashboard(site),
     '/portfolio/published/:kind': ({ params, query }) => catalogue(site, params.kind!, query),
-    ...createEarningsPages(site),
+    '/earnings': () => showEarnings(site),
+  };
+  const api: Record<string, Route> = {
+    '/api/next/media/list': ({ query }) => statusList(site, query, query.get('workflowStatus')),
+    '/api/next/media/review/list': ({ query }) => statusList(site, query, query.get('status')),
+    ...createEarningsApi(site),
   };
   return {
     account: {
@@ -42,8 +47,7 @@ export function createShutterstock(site: Site): Hosts {
     },
     contributor: {
       ...Object.fromEntries(Object.entries(members).map(([path, route]) => [path, forMembers(signInPage, route)])),
-      '/api/next/media/list': forApi(({ query }) => statusList(site, query, query.get('workflowStatus'))),
-      '/api/next/media/review/list': forApi(({ query }) => statusList(site, query, query.get('status'))),
+      ...Object.fromEntries(Object.entries(api).map(([path, route]) => [path, forApi(route)])),
     },
     public: createSearchPages(site, 'shutterstock'),
   };

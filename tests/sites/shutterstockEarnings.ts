@@ -2,19 +2,20 @@ import {
   ACCOUNT_COLUMNS, type AdjustmentRow, type ItemRow, PRODUCT_LABELS, createAdjustmentRow, createItemRows, listDaySales,
 } from './records/shutterstock.ts';
 import { MONTHS, toDay, toMoneyText } from './records/values.ts';
-import { json, page, type Route, type Site, type SiteAnswer } from './site.ts';
+import { json, page, type Route, type Site, type SiteAnswer, takePage } from './site.ts';
 
+/** A tab in the dialog of a day. */
 interface Product {
+  key: string;
   label: string;
   downloads: number;
-  rows: ItemRow[];
 }
 
-interface Month {
-  /** The cells of each day, newest first. */
-  rows: string[][];
-  /** What the dialog of a day shows. */
-  days: Record<string, Product[]>;
+/** A page of the table that a tab shows. */
+interface ItemPage {
+  items: ItemRow[];
+  page: number;
+  pages: number;
 }
 
 interface PageOptions {
@@ -26,15 +27,20 @@ interface PageOptions {
 }
 
 const YEARS_LISTED = 12;
+const ROWS_PER_PAGE = 4;
 
-/** The page with the earnings by month, day and product, and what it asks for while it is used. */
-export function createEarningsPages(site: Site): Record<string, Route> {
+/** What the page of the earnings asks for while it is used: each table by itself. */
+export function createEarningsApi(site: Site): Record<string, Route> {
+  const getAccount = () => site.contributor.getAccount('shutterstock');
+  const listDay = (day: string) => listDaySales(getAccount().sales).filter(entry => entry.day === day);
   return {
-    '/earnings': () => earnings(site),
     '/earnings/months/:month': ({ params }) => json(createMonth(site, params.month!)),
-    '/earnings/adjustments': () => json(
-      site.contributor.getAccount('shutterstock').sales.filter(({ amount }) => amount < 0).map(createAdjustmentRow),
-    ),
+    '/earnings/days/:day': ({ params }) => json(createProducts(listDay(params.day!))),
+    '/earnings/days/:day/:product': ({ params, query }) => {
+      const rows = listDay(params.day!).filter(({ product }) => product === params.product).flatMap(createItemRows);
+      return json(takePage(rows, Number(query.get('page')), ROWS_PER_PAGE));
+    },
+    '/earnings/adjustments': () => json(getAccount().sales.filter(({ amount }) => amount < 0).map(createAdjustmentRow)),
   };
 }
 
@@ -44,7 +50,8 @@ export function statePage(title: string, props: object, content = ''): SiteAnswe
   return page(title, `<script id="__NEXT_DATA__" type="application/json">${state}</script>${content}`);
 }
 
-function earnings(site: Site): SiteAnswer {
+/** The page with the earnings by month, day and product. */
+export function showEarnings(site: Site): SiteAnswer {
   const { now, getAccount } = site.contributor;
   const { items, balance } = getAccount('shutterstock');
   const createTime = new Date((items.at(-1)?.uploadedAt ?? now) - 3 * 24 * 60 * 60 * 1000).toISOString();
@@ -68,36 +75,36 @@ function earnings(site: Site): SiteAnswer {
   return { headers, body: String(body).replace('lang="en"', 'lang="de"') };
 }
 
-function createMonth(site: Site, month: string): Month {
+/** The cells of each day, newest first. */
+function createMonth(site: Site, month: string): string[][] {
   const { sales, payments } = site.contributor.getAccount('shutterstock');
   const isInMonth = ({ time }: { time: number }): boolean => toDay(time).startsWith(month);
   const daySales = listDaySales(sales.filter(isInMonth));
   const paid = payments.filter(isInMonth);
   const days = [...new Set([...daySales.map(({ day }) => day), ...paid.map(({ time }) => toDay(time))])].sort().reverse();
-  const answer: Month = { rows: [], days: {} };
-  for (const day of days) {
+  return days.map(day => {
     const ofDay = daySales.filter(entry => entry.day === day);
-    const products = Object.entries(PRODUCT_LABELS).map(([key, label]) => {
-      const items = ofDay.filter(({ product }) => product === key);
-      return { label, items, downloads: sum(items.map(item => item.downloads)) };
-    });
     const columns = [
-      ...products.map(({ items }) => items.map(({ earnings: amount }) => amount)),
+      ...Object.keys(PRODUCT_LABELS).map(key => ofDay.filter(({ product }) => product === key).map(item => item.earnings)),
       ...Object.keys(ACCOUNT_COLUMNS).map(key => {
         return paid.filter(({ label, time }) => label === key && toDay(time) === day).map(({ amount }) => amount);
       }),
     ];
     const [year, monthOfDay, date] = day.split('-').map(Number);
-    const downloads = sum(products.map(product => product.downloads));
-    answer.rows.push([
+    const downloads = sum(ofDay.map(item => item.downloads));
+    return [
       `${monthOfDay}/${date}/${year}`,
       downloads === 0 ? '-' : downloads.toLocaleString('en-US'),
       toMoneyText(sum(columns.flat())),
       ...columns.map(amounts => (amounts.length === 0 ? '-' : toMoneyText(sum(amounts)))),
-    ]);
-    answer.days[day] = products.map(({ items, ...product }) => ({ ...product, rows: items.flatMap(createItemRows) }));
-  }
-  return answer;
+    ];
+  });
+}
+
+function createProducts(ofDay: ReturnType<typeof listDaySales>): Product[] {
+  return Object.entries(PRODUCT_LABELS).map(([key, label]) => {
+    return { key, label, downloads: sum(ofDay.filter(({ product }) => product === key).map(item => item.downloads)) };
+  });
 }
 
 function sum(values: number[]): number {
@@ -105,12 +112,11 @@ function sum(values: number[]): number {
 }
 
 /**
- * Runs in the page. Nothing on it is there at once: controls and rows come late, a table shows its old rows for a while,
- * or none, a dialog opens with the day before in it, or begins anew when a product has been chosen already, and not every
- * click on its close button counts.
+ * Runs in the page. Nothing on it is there at once: controls and rows come late, a dialog opens with the day before in
+ * it, or begins anew when a product has been chosen already, and not every click on its close button counts. Without a
+ * word, an item table shows its old rows until the answer is there, and for good when there is none; a month is left bare.
  */
 function runEarningsPage({ speed, years, monthNames, ...period }: PageOptions): void {
-  const ROWS_PER_PAGE = 4;
   const later = (ms: number, act: () => void) => setTimeout(act, ms / speed);
   const find = (selector: string) => document.querySelector<HTMLElement>(selector)!;
   const months = monthNames.map((name, index) => ({ text: name, value: index + 1 }));
@@ -147,6 +153,14 @@ function runEarningsPage({ speed, years, monthNames, ...period }: PageOptions): 
     if (key === 'Escape') later(900, () => menus.forEach(menu => menu.remove()));
   };
 
+  /** Null when the site has failed. */
+  async function ask<Answer>(path: string): Promise<Answer | null> {
+    const answer = await fetch(path).catch(() => null);
+    // It leads to the sign-in page.
+    if (answer?.status === 401) location.reload();
+    return answer?.ok ? answer.json() : null;
+  }
+
   let loads = 0;
   async function showMonth(): Promise<void> {
     const load = (loads += 1);
@@ -154,10 +168,7 @@ function runEarningsPage({ speed, years, monthNames, ...period }: PageOptions): 
     const area = find('#month');
     area.querySelector('a[download]')?.setAttribute('download', `${year}_${month}_earnings_by_month.csv`);
     area.ariaBusy = 'true';
-    const answer = await fetch(`/earnings/months/${year}-${String(month).padStart(2, '0')}`).catch(() => null);
-    // Without its session, the page goes to the sign-in page.
-    if (!answer) return location.reload();
-    const { rows, days }: Month = await answer.json();
+    const rows = await ask<string[][]>(`/earnings/months/${year}-${String(month).padStart(2, '0')}`);
     const show = (shown: string[][]): void => {
       if (load !== loads) return;
       area.ariaBusy = null;
@@ -169,9 +180,14 @@ function runEarningsPage({ speed, years, monthNames, ...period }: PageOptions): 
           return `<tr><td> ${cells[0] === '-' ? date : link}\n </td>${cells.map(cell => `<td>${cell}</td>`).join('')}</tr>`;
         }).join('')}</tbody></table>`);
       for (const link of area.querySelectorAll<HTMLElement>('[data-testid^="DateLinkCell-"]')) {
-        link.onclick = () => openDay(days[link.dataset.testid!.slice('DateLinkCell-'.length)]!);
+        link.onclick = () => openDay(link.dataset.testid!.slice('DateLinkCell-'.length));
       }
     };
+    if (!rows) {
+      area.ariaBusy = null;
+      area.innerHTML = '';
+      return;
+    }
     later(250, () => {
       if (load % 3 === 0) show([]);
       later(600, () => show(rows.slice(0, 3)));
@@ -180,61 +196,76 @@ function runEarningsPage({ speed, years, monthNames, ...period }: PageOptions): 
   }
 
   const dialog = find('#modalRoot');
+  let openedDay = '';
   let products: Product[] = [];
+  let shownItems: ItemPage = { items: [], page: 1, pages: 1 };
   let openings = 0;
   let closings = 0;
+  let tables = 0;
 
-  function openDay(ofDay: Product[]): void {
-    openings += 1;
-    later(150, () => {
-      if (openings % 2 === 0) products = ofDay;
+  function openDay(day: string): void {
+    openedDay = day;
+    const opening = (openings += 1);
+    const answer = ask<Product[]>(`/earnings/days/${day}`);
+    later(150, async () => {
       dialog.innerHTML = `<button aria-label="Close">×</button>
         <div data-testid="ProductTabFilters"></div><div id="product"></div>`;
-      showProducts(0);
       dialog.querySelector<HTMLElement>('[aria-label="Close"]')!.onclick = () => {
         closings += 1;
         if (closings !== 5) later(80, () => { dialog.innerHTML = ''; });
       };
-      later(700, () => {
-        products = ofDay;
-        showProducts(0);
-      });
+      showProducts();
+      showItems();
+      products = await answer ?? products;
+      const begin = (): void => {
+        if (opening !== openings) return;
+        showProducts();
+        void loadItems(products[0]?.key, 1);
+      };
+      if (opening % 2 === 0) begin();
+      later(550, begin);
     });
   }
 
-  function showProducts(selected: number): void {
+  function showProducts(): void {
     const bar = dialog.querySelector('[data-testid="ProductTabFilters"]');
     if (!bar) return;
     bar.innerHTML = products.map(({ label, downloads }, index) => {
-      return `<button aria-selected="${index === selected}">${label.replace('&', '&amp;')} (${downloads})</button>`;
+      return `<button aria-selected="${index === 0}">${label.replace('&', '&amp;')} (${downloads})</button>`;
     }).join('');
     bar.querySelectorAll('button').forEach((button, index) => {
       button.onclick = () => {
         bar.querySelector('[aria-selected="true"]')!.ariaSelected = 'false';
         button.ariaSelected = 'true';
-        later(400, () => showItems(products[index]!.rows, 1));
+        void loadItems(products[index]!.key, 1);
       };
     });
-    showItems(products[selected]?.rows ?? [], 1);
   }
 
-  function showItems(rows: ItemRow[], number: number): void {
+  async function loadItems(product: string | undefined, number: number): Promise<void> {
+    const table = (tables += 1);
+    const answer = await ask<ItemPage>(`/earnings/days/${openedDay}/${product}?page=${number}`);
+    if (!answer || table !== tables) return;
+    shownItems = answer;
+    later(100, () => showItems(product));
+  }
+
+  function showItems(product?: string): void {
     const area = dialog.querySelector<HTMLElement>('#product');
     if (!area) return;
-    const shown = rows.slice((number - 1) * ROWS_PER_PAGE, number * ROWS_PER_PAGE);
-    area.innerHTML = shown.length === 0 ? '<p data-testid="NormalEmptyState">No downloads</p>' : `
-      <table data-testid="AssetsTable"><tbody>${shown.map(row => `<tr>
+    const { items, page: number, pages } = shownItems;
+    area.innerHTML = items.length === 0 ? '<p data-testid="NormalEmptyState">No downloads</p>' : `
+      <table data-testid="AssetsTable"><tbody>${items.map(row => `<tr>
         <th scope="row"><a href="${row.publicUrl}"><img src="${row.thumbnailUrl}"></a> <a href="#">${row.sourceAssetId}</a>
           <p><span>${row.assetType}</span></p></th>
         <td>${row.dailyProductDownloads}</td><td>${row.dailyProductEarnings}</td>
       </tr>`).join('')}</tbody></table><div data-testid="EarningsDateDialogPagination"></div>`;
     const pager = area.querySelector<HTMLElement>('[data-testid="EarningsDateDialogPagination"]');
-    if (pager) showPager(pager, number, rows.length, next => showItems(rows, next));
+    if (pager) showPager(pager, number, pages, next => void loadItems(product, next));
   }
 
   /** Tells the next page's number before its rows are there. */
-  function showPager(area: HTMLElement, number: number, rowCount: number, show: (next: number) => void): void {
-    const pages = Math.ceil(rowCount / ROWS_PER_PAGE);
+  function showPager(area: HTMLElement, number: number, pages: number, show: (next: number) => void): void {
     area.innerHTML = `<div data-testid="table-pagination">
       <button aria-label="previous page">‹</button><span>${number}</span>
       <span data-testid="pagination-countTotal">of ${pages}</span>
@@ -246,21 +277,20 @@ function runEarningsPage({ speed, years, monthNames, ...period }: PageOptions): 
   }
 
   function showAdjustments(rows: AdjustmentRow[], number: number): void {
-    const shown = rows.slice((number - 1) * ROWS_PER_PAGE, number * ROWS_PER_PAGE);
+    const shown = rows.slice((number - 1) * 4, number * 4);
     const area = find('#tabpanel-Adjustments');
     area.innerHTML = shown.length === 0 ? '<p data-testid="NormalEmptyState">No adjustments</p>' : `
       <table><tbody>${shown.map(row => `<tr><th><a href="#">${row.sourceAssetId}</a></th><td>${row.adjustmentDate}</td>
         <td>${row.transactionDate}</td><td>${row.downloadAdjustment}</td><td>${row.adjustment}</td></tr>`).join('')}
       </tbody></table><div></div>`;
     const pager = area.querySelector<HTMLElement>('div');
-    if (pager) showPager(pager, number, rows.length, next => showAdjustments(rows, next));
+    if (pager) showPager(pager, number, Math.ceil(rows.length / 4), next => showAdjustments(rows, next));
   }
 
   for (const tab of document.querySelectorAll<HTMLElement>('[role="tab"]')) {
     tab.onclick = async () => {
-      const answer = await fetch('/earnings/adjustments');
-      const rows: AdjustmentRow[] = await answer.json();
-      later(700, () => showAdjustments(rows, 1));
+      const rows = await ask<AdjustmentRow[]>('/earnings/adjustments');
+      if (rows) later(700, () => showAdjustments(rows, 1));
     };
   }
   later(200, () => createFilter('year', years.map(year => ({ text: String(year) }))));

@@ -52,7 +52,7 @@ export interface Site {
   account: { username: string; password: string };
   /** What the site asks of the user besides them. */
   asksFor: 'nothing' | 'challenge' | 'code';
-  trouble: Trouble | null;
+  trouble: Trouble | ((request: SiteRequest) => Trouble | null) | null;
   /** Called before each answer: a test can let something happen between two pages. */
   onRequest: (request: SiteRequest) => void;
   /** Whoever signed in to an earlier run of the site is still signed in, and so is the first who comes at all. */

@@ -79,9 +79,9 @@ test('a later refresh reads from the last day that it knows', async () => {
 
 test('sales of a product that is not known are told, and the others are stored', async () => {
   const routes = site.hosts.contributor!;
-  const getMonth = routes['/earnings/months/:month']!;
-  routes['/earnings/months/:month'] = async request => {
-    const { headers, body } = await getMonth(request);
+  const getDay = routes['/earnings/days/:day']!;
+  routes['/earnings/days/:day'] = async request => {
+    const { headers, body } = await getDay(request);
     return { headers, body: String(body).replaceAll('"Subscriptions"', '"Holograms"') };
   };
   passDays(7);
