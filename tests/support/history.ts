@@ -34,24 +34,33 @@ export async function saveHistory(contributor: Contributor, getOrigin = getExamp
 
 /** Compares what a refresh has stored from the site with the agency's records: a later save of either adds no row. */
 export function assertStoredAsRecorded(agencyId: AgencyId, site: SiteFacts): void {
-  const { assets, accountAssets = [], transactions, submissions } = createRecords(agencyId, site);
-  const assertStored = (sql: string, expected: [id: string, record: unknown][]): void => {
-    const rows = getDatabase().prepare<[string], [string, string]>(sql).raw().all(agencyId);
-    const stored = rows.map(([id, rawJson]) => [id, JSON.parse(rawJson)]);
-    assert.deepEqual(Object.fromEntries(stored), JSON.parse(JSON.stringify(Object.fromEntries(expected))));
-  };
+  const { assets, accountAssets = [], submissions } = createRecords(agencyId, site);
   assertStored(
+    agencyId,
     'SELECT source_id, raw_json FROM assets WHERE agency_id = ?',
     [...assets, ...accountAssets].map(asset => [String(asset.sourceId ?? asset.id), asset]),
   );
+  assertSalesAsRecorded(agencyId, site);
   assertStored(
-    'SELECT transaction_key, raw_json FROM earnings WHERE agency_id = ?',
-    transactions.map(transaction => [createEarningsTransactionKey(transaction), transaction]),
-  );
-  assertStored(
+    agencyId,
     'SELECT source_id, json_array(status, file_name) FROM agency_submissions WHERE agency_id = ?',
     submissions.map(({ sourceId, status, fileName }) => [sourceId, [status, fileName]]),
   );
+}
+
+export function assertSalesAsRecorded(agencyId: AgencyId, site: SiteFacts): void {
+  assertStored(
+    agencyId,
+    'SELECT transaction_key, raw_json FROM earnings WHERE agency_id = ?',
+    createRecords(agencyId, site).transactions
+      .map(transaction => [createEarningsTransactionKey(transaction), transaction]),
+  );
+}
+
+function assertStored(agencyId: AgencyId, sql: string, expected: [id: string, record: unknown][]): void {
+  const rows = getDatabase().prepare<[string], [string, string]>(sql).raw().all(agencyId);
+  const stored = rows.map(([id, rawJson]) => [id, JSON.parse(rawJson)]);
+  assert.deepEqual(Object.fromEntries(stored), JSON.parse(JSON.stringify(Object.fromEntries(expected))));
 }
 
 async function saveAll(contributor: Contributor, getOrigin: GetOrigin): Promise<void> {

@@ -6,14 +6,14 @@ import {
   getDatabase, getEarningsSyncState, markEarningsSyncComplete, markInitialEarningsImportComplete, saveAssets,
   saveBalanceSnapshot, saveEarnings,
 } from '../database/assetDatabase.ts';
-import { findEarning } from '../database/assetDb/earningsStore.ts';
+import { findEarning, getStoredSales, removeOutdatedSales } from '../database/assetDb/earningsStore.ts';
 import { addReadStretch } from '../database/assetDb/salesStretches.ts';
 import { saveAtOnce, saveInSlices } from '../database/assetDb/slices.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';
 import { setUnreadSales } from '../database/assetDb/unreadSales.ts';
 import { normalizePendingAssetsInSlices } from '../database/normalization/assets/index.ts';
 import { normalizePendingEarnings } from '../database/normalization/earnings/index.ts';
-import type { AccountSummary, UnreadSales } from '../database/records.ts';
+import type { AccountSummary, DateRange, UnreadSales } from '../database/records.ts';
 import type { AgencyReader } from '../scraper/readers.ts';
 import type { EarningsReadResult, SalesStretch } from '../scraper/records.ts';
 import { areAskedAgain, countTries, describeUnread } from '../scraper/unreadSales.ts';
@@ -50,6 +50,7 @@ export async function readSales(
     onProgress: (current, total, month) => report('earnings', current, total, month),
     onStretch: isFirstImport ? saveStretch : undefined,
     findStored: transactionId => findEarning(agencyId, { transactionId }),
+    getStoredSales: days => getStoredSales(db, agencyId, days),
     clock,
   });
   await saveSales(earnings);
@@ -68,11 +69,15 @@ export async function readSales(
 
   /** Half of a later read would hide the rest from the next one; half of a first import only waits for it. */
   async function saveSales(
-    { transactions, syntheticAssets = [] }: Pick<SalesStretch, 'transactions' | 'syntheticAssets'>,
+    { transactions, syntheticAssets = [], readSales = [] }: Omit<SalesStretch, keyof DateRange>,
   ): Promise<void> {
     const save = isFirstImport ? saveInSlices : saveAtOnce;
     await save(db, syntheticAssets, items => saveAssets(agencyId, items));
-    await save(db, transactions, sales => saveEarnings(agencyId, sales));
+    if (isFirstImport) await saveInSlices(db, transactions, sales => saveEarnings(agencyId, sales));
+    inTransaction(db, () => {
+      if (!isFirstImport) saveEarnings(agencyId, transactions);
+      removeOutdatedSales(agencyId, readSales, transactions);
+    });
   }
 }
 

@@ -67,6 +67,19 @@ export interface UnreadSales extends UnreadPeriod {
   tries: number;
 }
 
+/** What one licence has brought on some days, as it is stored. */
+export interface StoredSales {
+  license: string;
+  count: number;
+  earnings: number;
+}
+
+/** The licences of a day whose sales were read to the end: whatever else is stored of them is out of date. */
+export interface ReadSales {
+  saleDate: string;
+  licenses: string[];
+}
+
 /** What the store tells a reader about the items that it already holds. */
 export interface AssetSyncState {
   /** Without those that the agency no longer lists: met again, they are new. */

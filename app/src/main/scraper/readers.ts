@@ -3,7 +3,8 @@ import type { Database } from 'better-sqlite3';
 import type { AgencyConfig, AgencyId } from '../../shared/agencies.ts';
 import type { Clock } from '../common/clock.ts';
 import type {
-  AccountSummary, AssetSyncState, EarningsSyncState, PortfolioSnapshot, RawAssetRecord, RawEarningsTransaction,
+  AccountSummary, AssetSyncState, DateRange, EarningsSyncState, PortfolioSnapshot, RawAssetRecord, RawEarningsTransaction,
+  StoredSales,
 } from '../database/records.ts';
 import type { ItemList } from './itemScan.ts';
 import type { EarningsReadResult, SalesStretch, SubmissionSyncContext, SubmissionSyncResult } from './records.ts';
@@ -47,6 +48,8 @@ export interface EarningsReadOptions {
   onStretch?: (stretch: SalesStretch) => void | Promise<void>;
   /** The stored transaction with this id, for a site that uses one id for several. */
   findStored?: (transactionId: string) => RawEarningsTransaction | null;
+  /** For a site that tells what each day has brought. */
+  getStoredSales?: (days: DateRange) => StoredSales[];
   clock?: Clock;
 }
 

@@ -3,7 +3,7 @@ import type { Database } from 'better-sqlite3';
 import type { AgencyConfig, AgencyId } from '../../shared/agencies.ts';
 import type { Clock } from '../common/clock.ts';
 import type {
-  AccountSummary, BalanceValue, DateRange, RawAssetRecord, RawEarningsTransaction, UnreadPeriod,
+  AccountSummary, BalanceValue, DateRange, RawAssetRecord, RawEarningsTransaction, ReadSales, UnreadPeriod,
 } from '../database/records.ts';
 import type { ScrapeWindow } from './scrapeWindow.ts';
 
@@ -26,6 +26,8 @@ export interface EarningsReadResult {
    * their sync state. They don't keep a first import from being complete.
    */
   unreadPeriods?: UnreadPeriod[];
+  /** For a site that can take sales back or change them. */
+  readSales?: ReadSales[];
   [field: string]: unknown;
 }
 
@@ -34,6 +36,7 @@ export interface SalesStretch extends DateRange {
   transactions: RawEarningsTransaction[];
   /** Payout categories that belong to no portfolio item. */
   syntheticAssets?: RawAssetRecord[];
+  readSales?: ReadSales[];
 }
 
 export interface SubmissionSyncResult {

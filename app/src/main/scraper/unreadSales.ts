@@ -15,6 +15,12 @@ export function areAskedAgain({ tries }: UnreadSales): boolean {
   return tries <= MOST_REPETITIONS;
 }
 
+/** Whether others ask after this update. What is still missing after the last one is missing for good. */
+export function getTurn(period: UnreadPeriod, unreadSales: readonly UnreadSales[] = []): 'one of many' | 'last' | 'over' {
+  const [{ tries }] = countTries([period], unreadSales) as [UnreadSales];
+  return tries <= MOST_REPETITIONS ? 'one of many' : tries === MOST_REPETITIONS + 1 ? 'last' : 'over';
+}
+
 /** What this update could not read, with those that tried before it. */
 export function countTries(periods: readonly UnreadPeriod[], before: readonly UnreadSales[]): UnreadSales[] {
   return periods.map(({ period, shown }) => {

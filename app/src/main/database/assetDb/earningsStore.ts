@@ -1,6 +1,12 @@
+import type { Database } from 'better-sqlite3';
+
+import { addDays } from '../../../shared/calendar.ts';
 import { info } from '../../common/logger.ts';
+import { raiseFiguresVersion } from '../figuresVersion.ts';
 import { prepareOnce } from '../normalization/preparedStatements.ts';
-import type { BalanceValue, EarningsSyncState, RawEarningsTransaction } from '../records.ts';
+import type {
+  BalanceValue, DateRange, EarningsSyncState, RawEarningsTransaction, ReadSales, StoredSales,
+} from '../records.ts';
 import { getEarliestRawAssetCreationDate } from './assetsStore.ts';
 import { getDatabase } from './connection.ts';
 import { createEarningsTransactionKey, getTransactionSaleDate, isStructure, parseJson } from './helpers.ts';
@@ -19,6 +25,18 @@ const SAVE_TRANSACTION = `
     sale_date = excluded.sale_date,
     raw_json = excluded.raw_json,
     last_seen_at = excluded.last_seen_at`;
+
+const GET_STORED = `
+  SELECT raw_json ->> 'license' AS license, COUNT(*) AS count, SUM(raw_json ->> 'earnings') AS earnings
+  FROM earnings
+  WHERE agency_id = @agencyId AND sale_date >= @startDate AND sale_date < @nextDay AND json_valid(raw_json)
+  GROUP BY 1`;
+
+const REMOVE_OUTDATED = `
+  DELETE FROM earnings
+  WHERE agency_id = @agencyId AND sale_date >= @day AND sale_date < @nextDay AND json_valid(raw_json)
+    AND raw_json ->> 'license' IN (SELECT value FROM json_each(@licenses))
+    AND transaction_key NOT IN (SELECT value FROM json_each(@keys))`;
 
 const SAVE_BALANCE = `
   INSERT INTO balance_snapshots (agency_id, amount, currency_code, label, raw_json, scraped_at)
@@ -70,6 +88,30 @@ export function findEarning(agencyId: string, transaction: RawEarningsTransactio
   const stored = prepareOnce(getDatabase(), 'SELECT raw_json FROM earnings WHERE agency_id = ? AND transaction_key = ?');
   const record = parseJson(stored.pluck().get(agencyId, createEarningsTransactionKey(transaction)));
   return isStructure(record) ? record : null;
+}
+
+/** What is stored of some days, by licence as the reader gave it. */
+export function getStoredSales(db: Database, agencyId: string, { startDate, endDate }: DateRange): StoredSales[] {
+  return db.prepare<[object], StoredSales>(GET_STORED).all({ agencyId, startDate, nextDay: addDays(endDate, 1) });
+}
+
+/** To be called when what was read is saved: the ids of sales that the site has changed can be others now. */
+export function removeOutdatedSales(
+  agencyId: string, readSales: readonly ReadSales[], transactions: readonly RawEarningsTransaction[],
+): void {
+  const db = getDatabase();
+  const remove = db.prepare(REMOVE_OUTDATED);
+  const keysByDay = new Map<unknown, string[]>(readSales.map(({ saleDate }) => [saleDate, []]));
+  for (const transaction of transactions) {
+    keysByDay.get(transaction.saleDate)?.push(createEarningsTransactionKey(transaction));
+  }
+  inTransaction(db, () => {
+    for (const { saleDate: day, licenses } of readSales) {
+      const [licenseList, keys] = [licenses, keysByDay.get(day)].map(list => JSON.stringify(list));
+      const { changes } = remove.run({ agencyId, day, nextDay: addDays(day, 1), licenses: licenseList, keys });
+      if (changes > 0) raiseFiguresVersion(db);
+    }
+  });
 }
 
 export function saveBalanceSnapshot(agencyId: string, balance: BalanceValue | null | undefined): void {

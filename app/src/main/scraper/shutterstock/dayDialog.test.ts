@@ -6,14 +6,16 @@ import { createTestPage } from '../testPage.ts';
 import { createDayDialog, type ProductTable, getTableSettledMs, getTabsSettledMs, parseProductTab } from './dayDialog.ts';
 import { readMonthlyRows } from './earningsPage.ts';
 import type { ProductAssetRow } from './earningsRecords.ts';
+import { createPatience } from './tables.ts';
 
-test('the tabs of a day are those that the month\'s table announces, or stay for a second', () => {
+test('the tabs of a day are those that the month\'s table announces, or stay and are not those of another day', () => {
   const row = readMonthlyRows([['3/7/2025', '5', '$2.00', '$1.00', '$1.00', ...Array(12).fill('-')]])[0]!;
-  const getMs = (...texts: string[]) => getTabsSettledMs(texts.flatMap(text => parseProductTab(text) ?? []), row);
+  const getMs = (...texts: string[]) => getTabsSettledMs(texts.flatMap(text => parseProductTab(text) ?? []), row, false, 900);
   assert.equal(getMs('Subscriptions (4)', 'On demand (1)', 'Clip packs (0)'), 100);
-  assert.equal(getMs('Subscriptions (5)', 'On demand (0)'), 1000);
-  assert.equal(getMs('Subscriptions (3)', 'On demand (1)', 'Clip packs (1)'), 1000);
-  assert.equal(getMs('Subscriptions (4)', 'On demand (2)'), 1000);
+  assert.equal(getMs('Subscriptions (5)', 'On demand (0)'), 900);
+  assert.equal(getMs('Subscriptions (3)', 'On demand (1)', 'Clip packs (1)'), 900);
+  assert.equal(getMs('Subscriptions (4)', 'On demand (2)'), 900);
+  assert.equal(getTabsSettledMs([parseProductTab('Subscriptions (6)')!], row, true, 900), null);
   assert.equal(getMs('Subscriptions'), null);
   assert.deepEqual(parseProductTab('Single & other (1,234)'), {
     label: 'Single & other', count: 1234,
@@ -32,19 +34,22 @@ const table: ProductTable = {
   currentPage: 1,
   hasNextPage: false,
   isLoading: false,
+  hasFailed: false,
 };
-for (const [situation, changes, page, recent, settledMs] of [
-  ['as many downloads as its tab announces', {}, 1, [], 0],
-  ['fewer downloads', { tab: 'Enhanced (4)' }, 1, [], null],
-  ['fewer downloads, and a further page', { tab: 'Enhanced (4)', hasNextPage: true }, 1, [], 150],
-  ['the tab of another product', { tab: 'Enhanced video (3)' }, 1, [], null],
-  ['the rows that were read before', {}, 1, ['1:2:$0.10|2:1:$0.10', ''], 1000],
-  ['the rows that were read before, while it loads', { isLoading: true }, 1, ['1:2:$0.10|2:1:$0.10'], null],
-  ['the rows of the last page', { currentPage: 2 }, 2, ['1:2:$0.10|2:1:$0.10'], null],
-  ['another page', { currentPage: 1 }, 2, [], null],
-] as [string, Partial<ProductTable>, number, string[], number | null][]) {
+for (const [situation, changes, wanted, isOld, settledMs] of [
+  ['what its tab announces and the month has', {}, {}, false, 0],
+  ['fewer downloads', { tab: 'Enhanced (4)' }, {}, false, null],
+  ['fewer downloads, and a further page', { tab: 'Enhanced (4)', hasNextPage: true }, {}, false, 150],
+  ['another amount than the month has', {}, { amount: 0.5 }, false, 900],
+  ['the tab of another product', { tab: 'Enhanced video (3)' }, {}, false, null],
+  ['rows that were shown for another one', {}, {}, true, 900],
+  ['rows that were shown for another one, and another amount', {}, { amount: 0.5 }, true, null],
+  ['rows that were shown for another one, while it loads', { isLoading: true }, {}, true, null],
+  ['another page', { currentPage: 1 }, { page: 2 }, false, null],
+] as const) {
   test(`a product's table is there with ${situation}: ${settledMs}`, () => {
-    assert.equal(getTableSettledMs({ ...table, ...changes }, 'Enhanced', page, recent), settledMs);
+    const wantedTable = { label: 'Enhanced', page: 1, amount: 0.2, ...wanted };
+    assert.equal(getTableSettledMs({ ...table, ...changes }, wantedTable, isOld, 900), settledMs);
   });
 }
 
@@ -63,12 +68,12 @@ test('a page that was turned while the dialog began anew is turned again, and no
   });
   let button = createButton();
   const row = { sourceAssetId: '7', dailyProductDownloads: '1', dailyProductEarnings: '$0.10' };
-  const page = createTestPage(() => ({ document: { querySelector: () => button } }), {
+  const page = createTestPage(() => ({ document: { querySelector: () => button }, performance: { clearResourceTimings() {} } }), {
     extractCurrentProductPage: () => ({
       rows: [{ ...row, sourceAssetId: String(currentPage) }], currentPage, hasNextPage: currentPage === 1, tab: `${label} (2)`,
     }),
   });
   await page.load('https://site.example');
-  const table = await createDayDialog(page, systemClock).clickNextProductPage(label, 2);
+  const table = await createDayDialog(page, systemClock, createPatience()).clickNextProductPage(label, 2);
   assert.deepEqual([table.currentPage, clicks], [2, 2]);
 });

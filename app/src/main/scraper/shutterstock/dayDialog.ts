@@ -5,9 +5,12 @@ import { hasElement, inPage, lookInPage, waitInPage } from '../pageScript.ts';
 import type { PageTools } from '../pageTools.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import {
-  type MonthlyEarningsRow, type ProductAssetRow, type ProductType, assetProductTypes, parseInteger, parseMoney,
+  type MonthlyEarningsRow, type ProductAssetRow, type ProductType, addUpItems, addUpEarnings, assetProductTypes,
+  parseInteger, parseMoney,
 } from './earningsRecords.ts';
-import { clickElement, LOADING_SIGNS, NEXT_PAGE, readPager, type TablePage } from './tables.ts';
+import {
+  clickElement, hasFailedAnswer, isSameAmount, LOADING_SIGNS, NEXT_PAGE, type Patience, readPager, type TablePage,
+} from './tables.ts';
 
 /** What opens when a day is clicked: a tab for each product, with a table of the items that sold. */
 
@@ -24,6 +27,15 @@ export interface ProductTable extends TablePage {
   /** The text of the tab that is chosen. */
   tab: string | null;
   isLoading: boolean;
+  /** The site has not answered the last click. */
+  hasFailed: boolean;
+}
+
+interface WantedTable {
+  label: string;
+  page: number;
+  /** What the product has brought, by the month's table; null for a product that this program does not know. */
+  amount: number | null;
 }
 
 export type DayDialog = ReturnType<typeof createDayDialog>;
@@ -37,7 +49,7 @@ const ELEMENTS = {
 
 const OPEN_TIMEOUT_MS = 20_000;
 const CLOSE_TIMEOUT_MS = 3000;
-const TABS_TIMEOUT_MS = 5000;
+const TABS_TIMEOUT_MS = 15_000;
 const TABLE_TIMEOUT_MS = 15_000;
 const NEXT_PAGE_TIMEOUT_MS = 10_000;
 
@@ -45,23 +57,30 @@ const TABS_SETTLED_MS = 100;
 const PAGE_SETTLED_MS = 150;
 /** After that, a click has had no effect. */
 const LOST_CLICK_MS = 500;
-/** What may still belong to the day or the product before has to stay that long. */
-const DOUBTFUL_SETTLED_MS = 1000;
-/** More than two days have. */
-const RECENT_TABLES = 40;
+/** More than two days show. */
+const RECENT_VIEWS = 60;
 
-export function createDayDialog(scrapeWindow: ScrapePage, clock: Clock) {
-  /** The tables that were read last. The site can show each again for a moment in the place of the next one. */
-  let recentTables: string[] = [];
+export function createDayDialog(scrapeWindow: ScrapePage, clock: Clock, patience: Patience) {
+  /** What was shown last, and for what. The site can show each again in the place of what comes next. */
+  let recentViews: { wanted: string; view: string }[] = [];
+  let openedDay = '';
+  let isRepeated = false;
+  /** When the site was asked for what is awaited; null: it has answered. */
+  let askedAt: number | null = null;
+  let lastTable = '';
   let pageTurns = 0;
 
-  async function openDailyEarningsDialog(saleDate: string): Promise<void> {
+  /** `isRepetition`: the day was open just before, and something was missing. */
+  async function openDailyEarningsDialog(saleDate: string, isRepetition: boolean): Promise<void> {
     // The sales of another day would pass for this one's.
     if (await isOpen()) await closeDailyEarningsDialog();
     if (await isOpen()) throw new Error(`Shutterstock earnings of ${saleDate}: another day could not be closed.`);
     if (!(await inPage(scrapeWindow, clickElement, `[data-testid="DateLinkCell-${saleDate}"]`))) {
       throw new Error(`Shutterstock earnings date could not be opened: ${saleDate}`);
     }
+    openedDay = saleDate;
+    isRepeated = isRepetition;
+    askedAt = clock.now();
     const failure = `Shutterstock earnings of ${saleDate} did not open.`;
     await waitInPage(scrapeWindow, { timeoutMs: OPEN_TIMEOUT_MS, failure, clock }, hasElement, ELEMENTS.tabs);
   }
@@ -84,14 +103,16 @@ export function createDayDialog(scrapeWindow: ScrapePage, clock: Clock) {
       const texts = await lookInPage(scrapeWindow, (page, selector) => page.texts(selector), `${ELEMENTS.tabs} button`);
       return (texts ?? []).flatMap(text => parseProductTab(text) ?? []);
     };
-    const look = createSettledLook(readTabs, tabs => getTabsSettledMs(tabs, row), clock);
-    const tabs = await pollPage(look, { timeoutMs: TABS_TIMEOUT_MS, intervalMs: 50, clock });
+    const look = createSettledLook(readTabs, tabs => {
+      return getTabsSettledMs(tabs, row, isOld('tabs', JSON.stringify(tabs)), patience.getMs());
+    }, clock);
+    const tabs = await pollPage(look, { timeoutMs: TABS_TIMEOUT_MS + patience.getMs(), intervalMs: 50, clock });
     if (!tabs) throw new Error('Shutterstock daily product tabs did not stabilize.');
     return tabs;
   }
 
   /** Gives the first page of the product's table. */
-  async function selectProductTab(label: string): Promise<ProductTable> {
+  async function selectProductTab(label: string, amount: number | null): Promise<ProductTable> {
     let clickedAt = await clickProductTab(label);
     const readChosenTable = async (): Promise<ProductTable | null> => {
       const table = await readTable();
@@ -100,17 +121,21 @@ export function createDayDialog(scrapeWindow: ScrapePage, clock: Clock) {
       if (isLost) clickedAt = await clickProductTab(label);
       return table;
     };
-    return waitForTable(readChosenTable, label, 1, {
+    return waitForTable(readChosenTable, { label, page: 1, amount }, {
       timeoutMs: TABLE_TIMEOUT_MS, intervalMs: 30, failure: `Shutterstock product tab did not finish loading: ${label}.`,
     });
   }
 
   async function clickProductTab(label: string): Promise<number> {
-    if (await inPage(scrapeWindow, clickTab, ELEMENTS.tabs, label)) return clock.now();
+    if (await inPage(scrapeWindow, clickTab, ELEMENTS.tabs, label)) {
+      askedAt ??= clock.now();
+      return clock.now();
+    }
     throw new Error(`Shutterstock product tab could not be selected: ${label}`);
   }
 
   async function clickNextProductPage(label: string, expectedPage: number): Promise<ProductTable> {
+    askedAt = clock.now();
     pageTurns += 1;
     const turn = String(pageTurns);
     const turnPage = (): Promise<boolean> => inPage(scrapeWindow, clickNextPage, `${ELEMENTS.pager} ${NEXT_PAGE}`, turn);
@@ -121,26 +146,48 @@ export function createDayDialog(scrapeWindow: ScrapePage, clock: Clock) {
       if (table && isTableOf(table, label) && table.currentPage < expectedPage) await turnPage();
       return table;
     };
-    return waitForTable(readNextTable, label, expectedPage, {
+    return waitForTable(readNextTable, { label, page: expectedPage, amount: null }, {
       timeoutMs: NEXT_PAGE_TIMEOUT_MS, intervalMs: 100,
       failure: `Shutterstock earnings modal did not advance to page ${expectedPage}.`,
     });
   }
 
   async function waitForTable(
-    read: typeof readTable, label: string, expectedPage: number, { failure, ...waiting }: PollOptions & { failure: string },
+    read: typeof readTable, wanted: WantedTable, { failure, timeoutMs, ...waiting }: PollOptions & { failure: string },
   ): Promise<ProductTable> {
+    const { label, page } = wanted;
+    const isOldTable = ({ rows }: ProductTable): boolean => isOld(`${label} ${page}`, createSignature(rows));
+    const readAnswer = async (): Promise<ProductTable | null> => {
+      const table = await read();
+      // Something else on the page can fail at every click: the second time, that is no reason.
+      if (table?.hasFailed && !isRepeated && isOldTable(table)) throw new Error(`${label}: the site did not answer`);
+      // The pager is ahead of its table.
+      return table && page > 1 && createSignature(table.rows) === lastTable ? null : table;
+    };
     const look = createSettledLook(
-      read, table => getTableSettledMs(table, label, expectedPage, recentTables), clock,
+      readAnswer, table => getTableSettledMs(table, wanted, isOldTable(table), patience.getMs()), clock,
     );
-    const table = await pollPage(look, { ...waiting, clock });
+    const table = await pollPage(look, { ...waiting, timeoutMs: timeoutMs + patience.getMs(), clock });
     if (!table) throw new Error(failure);
-    recentTables = [...recentTables, createSignature(table.rows)].slice(-RECENT_TABLES);
+    if (!isOldTable(table)) patience.note(clock.now() - (askedAt ?? clock.now()));
+    askedAt = null;
+    lastTable = createSignature(table.rows);
     return table;
   }
 
+  /** Whether this was shown before for something else; remembers it for what comes next. */
+  function isOld(place: string, view: string): boolean {
+    const wanted = `${openedDay} ${place}`;
+    if (!recentViews.some(recent => recent.wanted === wanted && recent.view === view)) {
+      recentViews = [...recentViews, { wanted, view }].slice(-RECENT_VIEWS);
+    }
+    return recentViews.some(recent => recent.wanted !== wanted && recent.view === view);
+  }
+
   function readTable(): Promise<ProductTable | null> {
-    return lookInPage(scrapeWindow, extractCurrentProductPage, readPager, ELEMENTS, LOADING_SIGNS, NEXT_PAGE);
+    return lookInPage(
+      scrapeWindow, extractCurrentProductPage, readPager, hasFailedAnswer, ELEMENTS, LOADING_SIGNS, NEXT_PAGE,
+    );
   }
 
   function isOpen(): Promise<boolean> {
@@ -160,29 +207,33 @@ export function parseProductTab(text: string): ProductTab | null {
   return { label, count: parseInteger(count!) ?? 0, product };
 }
 
-/** How long the tabs must stay as they are; null: there are none yet. */
-export function getTabsSettledMs(tabs: readonly ProductTab[], row: MonthlyEarningsRow): number | null {
+/** How long the tabs must stay as they are; null: they are those of another day, or there are none yet. */
+export function getTabsSettledMs(
+  tabs: readonly ProductTab[], row: MonthlyEarningsRow, isOld: boolean, doubtfulMs: number,
+): number | null {
   if (tabs.length === 0) return null;
   const downloads = tabs.reduce((sum, { count }) => sum + count, 0);
   const hasSameProducts = assetProductTypes.every(({ label, column }) => {
     return Boolean(parseMoney(row[column])) === tabs.some(tab => tab.label === label && tab.count > 0);
   });
-  return hasSameProducts && downloads === parseInteger(row.totalDownloads) ? TABS_SETTLED_MS : DOUBTFUL_SETTLED_MS;
+  const hasSameCount = downloads === parseInteger(row.totalDownloads);
+  if (hasSameProducts && hasSameCount) return TABS_SETTLED_MS;
+  // A product that this program does not know can be all that sold on both days.
+  return isOld && !hasSameCount ? null : doubtfulMs;
 }
 
-/** How long the table must stay as it is to be this page of the product; null when it is another one. */
+/** How long the table must stay as it is to be the wanted one; null when it is another. */
 export function getTableSettledMs(
-  table: ProductTable, label: string, expectedPage: number, recentTables: readonly string[],
+  table: ProductTable, { label, page, amount }: WantedTable, isOld: boolean, doubtfulMs: number,
 ): number | null {
-  if (!isTableOf(table, label) || table.currentPage !== expectedPage) return null;
+  if (!isTableOf(table, label) || table.currentPage !== page) return null;
   const announced = parseProductTab(table.tab!)!.count;
   const downloads = countDownloads(table.rows);
-  const isWhole = expectedPage === 1 && !table.hasNextPage;
+  const isWhole = page === 1 && !table.hasNextPage;
   if (downloads === 0 || (isWhole ? downloads !== announced : downloads > announced)) return null;
-  const signature = createSignature(table.rows);
-  // The pager is ahead of its table.
-  if (expectedPage > 1 && signature === recentTables.at(-1)) return null;
-  if (recentTables.includes(signature)) return table.isLoading ? null : DOUBTFUL_SETTLED_MS;
+  const addsUp = !isWhole || amount === null || isSameAmount(addUpEarnings(addUpItems(table.rows).items), amount);
+  if (isOld && (table.isLoading || !addsUp)) return null;
+  if (isOld || !addsUp) return doubtfulMs;
   return isWhole ? 0 : PAGE_SETTLED_MS;
 }
 
@@ -203,6 +254,7 @@ function clickNextPage(_page: PageTools, selector: string, turn: string): boolea
   const button = document.querySelector<HTMLButtonElement>(selector);
   if (!button || button.disabled || button.dataset.turn === turn) return false;
   button.dataset.turn = turn;
+  performance.clearResourceTimings();
   button.click();
   return true;
 }
@@ -212,12 +264,16 @@ function clickTab(page: PageTools, tabs: string, label: string): boolean {
     const text = page.text(button)!;
     return text === label || text.startsWith(`${label} (`);
   });
-  if (tab?.ariaSelected !== 'true') tab?.click();
+  if (tab && tab.ariaSelected !== 'true') {
+    performance.clearResourceTimings();
+    tab.click();
+  }
   return tab !== undefined;
 }
 
 function extractCurrentProductPage(
-  page: PageTools, readTablePage: typeof readPager, elements: typeof ELEMENTS, loadingSigns: string, nextPage: string,
+  page: PageTools, readTablePage: typeof readPager, hasFailed: typeof hasFailedAnswer, elements: typeof ELEMENTS,
+  loadingSigns: string, nextPage: string,
 ): ProductTable {
   const tableRows = document.querySelectorAll<HTMLTableRowElement>(`${elements.table} tbody tr`);
   const rows = Array.from(tableRows).flatMap(({ cells: [item, downloads, earnings] }) => {
@@ -237,5 +293,6 @@ function extractCurrentProductPage(
     ...readTablePage(page, elements.pager, nextPage),
     tab: page.text(`${elements.tabs} [aria-selected="true"]`),
     isLoading: Array.from(document.querySelectorAll(`#modalRoot :is(${loadingSigns})`)).some(each => page.isShown(each)),
+    hasFailed: hasFailed(),
   };
 }

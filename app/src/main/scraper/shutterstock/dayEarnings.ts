@@ -1,96 +1,128 @@
 import type { Clock } from '../../common/clock.ts';
-import { warn } from '../../common/logger.ts';
-import type { RawEarningsTransaction } from '../../database/records.ts';
+import { info, warn } from '../../common/logger.ts';
+import type { RawEarningsTransaction, ReadSales, StoredSales } from '../../database/records.ts';
 import { type DayDialog, countDownloads, parseProductTab } from './dayDialog.ts';
 import {
-  type MonthlyEarningsRow, type ProductAssetRow, addAmounts, addUpItems, assetProductTypes, createAssetSaleTransactions,
-  createSyntheticTransactions, parseInteger, parseMoney, parseShutterstockDate,
+  type MonthlyEarningsRow, type ProductAssetRow, addUpEarnings, addUpItems, assetProductTypes, createAssetSaleTransactions,
+  createSyntheticTransactions, parseInteger, parseMoney, parseShutterstockDate, syntheticAssetDefinitions,
 } from './earningsRecords.ts';
+import { isSameAmount } from './tables.ts';
 
-export interface Sales {
+export interface DayEarnings {
   transactions: RawEarningsTransaction[];
+  /** What was read to the end, also when there was nothing. */
+  read: ReadSales;
+  /** Everything is there, to the cent. */
+  isExact: boolean;
   /** How many sales could not be read. */
-  unreadable: number;
+  missing: number;
 }
 
-const NO_SALES: Sales = { transactions: [], unreadable: 0 };
+/** A product with its sales, as far as it was read. */
+interface ProductSales {
+  transactions: RawEarningsTransaction[];
+  unreadable: number;
+  addsUp: boolean;
+}
+
 const ATTEMPTS = 2;
 const REOPEN_PAUSE_MS = 500;
 
+/** Whether the store has what the month's table shows of the day. */
+export function isStored(row: MonthlyEarningsRow, stored: readonly StoredSales[]): boolean {
+  const products = stored.filter(({ license }) => assetProductTypes.some(({ key }) => key === license));
+  const columns = [
+    ...assetProductTypes.map(({ key, column }) => ({ license: key, column })),
+    ...syntheticAssetDefinitions.map(({ license, rowProperty }) => ({ license, column: rowProperty })),
+  ];
+  return products.reduce((sum, { count }) => sum + count, 0) === (parseInteger(row.totalDownloads) ?? 0)
+    && columns.every(({ license, column }) => {
+      const earnings = stored.find(sales => sales.license === license)?.earnings ?? 0;
+      return isSameAmount(earnings, parseMoney(row[column]) ?? 0);
+    });
+}
+
 /** Everything that was earned on one day of the month's table. */
-export async function scrapeDailyEarnings(row: MonthlyEarningsRow, dialog: DayDialog, clock: Clock): Promise<Sales> {
+export async function scrapeDailyEarnings(
+  row: MonthlyEarningsRow, dialog: DayDialog, clock: Clock,
+): Promise<DayEarnings> {
   const saleDate = parseShutterstockDate(row.date)!;
   const payments = createSyntheticTransactions(row, saleDate);
   const downloads = parseInteger(row.totalDownloads) ?? 0;
-  const sales = downloads > 0 ? await scrapeDailyAssetSales(row, saleDate, dialog, clock) : NO_SALES;
-  const transactions = [...payments, ...sales.transactions];
+  const products = new Map<string, ProductSales>();
+  if (downloads > 0) await scrapeDailyAssetSales(row, saleDate, products, dialog, clock);
 
-  const found = sales.transactions.length;
-  if (found !== downloads) warn(`[shutterstock] ${saleDate}: displayed ${downloads} downloads but found ${found}.`);
-  const earnings = addAmounts(transactions.map(transaction => Number(transaction.earnings)));
-  const expected = parseMoney(row.totalEarnings);
-  if (expected !== null && !isSameAmount(earnings, expected)) {
-    warn(`[shutterstock] ${saleDate}: displayed earnings of ${expected} but found ${earnings}.`);
-  }
-  return { transactions, unreadable: sales.unreadable };
+  const sales = [...products.values()].flatMap(({ transactions }) => transactions);
+  const unread = assetProductTypes.filter(({ label, column }) => parseMoney(row[column]) && !products.has(label));
+  const unreadable = [...products.values()].reduce((sum, product) => sum + product.unreadable, 0);
+  info(`[shutterstock] ${saleDate}: ${sales.length} of ${downloads} sale(s), ${payments.length} payment(s)`);
+  return {
+    transactions: [...payments, ...sales],
+    read: {
+      saleDate,
+      licenses: [
+        ...syntheticAssetDefinitions.map(({ license }) => license),
+        ...assetProductTypes.filter(type => !unread.includes(type)).map(({ key }) => key),
+      ],
+    },
+    isExact: sales.length === downloads && unread.length === 0 && [...products.values()].every(({ addsUp }) => addsUp),
+    missing: Math.max(unreadable, unread.length, downloads - sales.length),
+  };
 }
 
-/** Reads the day once more when something fails, or does not add up to what the month's table has. */
+/** Reads once more what fails, or does not add up to what the month's table has. */
 async function scrapeDailyAssetSales(
-  row: MonthlyEarningsRow, saleDate: string, dialog: DayDialog, clock: Clock,
-): Promise<Sales> {
-  for (let attempt = 1; ; attempt += 1) {
-    const isLast = attempt === ATTEMPTS;
+  row: MonthlyEarningsRow, saleDate: string, products: Map<string, ProductSales>, dialog: DayDialog, clock: Clock,
+): Promise<void> {
+  for (let attempt = 1; attempt <= ATTEMPTS; attempt += 1) {
+    if (attempt > 1) await clock.sleep(REOPEN_PAUSE_MS);
     try {
-      const { isExact, ...sales } = await readDay(row, saleDate, dialog);
-      if (isExact || isLast) return sales;
+      if (await readDay(row, saleDate, products, dialog, attempt > 1)) return;
     } catch (error) {
       const { message } = error as Error;
-      if (isLast) throw new Error(`Shutterstock earnings of ${saleDate} failed twice. Last error: ${message}`);
+      if (attempt === ATTEMPTS) throw new Error(`Shutterstock earnings of ${saleDate} failed twice. Last error: ${message}`);
       warn(`[shutterstock] ${saleDate}: first attempt failed: ${message}`);
     }
-    await clock.sleep(REOPEN_PAUSE_MS);
   }
 }
 
+/** Reads the products that are still missing or don't add up. Whether all do now. */
 async function readDay(
-  row: MonthlyEarningsRow, saleDate: string, dialog: DayDialog,
-): Promise<Sales & { isExact: boolean }> {
-  const transactions: RawEarningsTransaction[] = [];
-  const amounts = new Map<string, number>();
-  let unreadable = 0;
-  await dialog.openDailyEarningsDialog(saleDate);
+  row: MonthlyEarningsRow, saleDate: string, products: Map<string, ProductSales>, dialog: DayDialog, isRepetition: boolean,
+): Promise<boolean> {
+  let isExact = true;
+  await dialog.openDailyEarningsDialog(saleDate, isRepetition);
   try {
     for (const { label, count, product } of await dialog.waitForDailyProductTabs(row)) {
-      if (count === 0) continue;
+      if (count === 0 || products.get(label)?.addsUp) continue;
       if (!product) {
         warn(`[shutterstock] Unknown product tab: ${label}`);
-        unreadable += count;
+        products.set(label, { transactions: [], unreadable: count, addsUp: true });
         continue;
       }
-      const sales = addUpItems(await scrapeProductTab(dialog, label));
-      transactions.push(...sales.items.flatMap(item => createAssetSaleTransactions(item, saleDate, product)));
-      amounts.set(label, addAmounts(sales.items.map(({ earnings }) => earnings)));
-      unreadable += sales.unreadable;
+      const amount = parseMoney(row[product.column]) ?? 0;
+      try {
+        const { items, unreadable } = addUpItems(await scrapeProductTab(dialog, label, amount));
+        const transactions = items.flatMap(item => createAssetSaleTransactions(item, saleDate, product));
+        const addsUp = isSameAmount(addUpEarnings(items), amount);
+        products.set(label, { transactions, unreadable, addsUp });
+        if (!addsUp) warn(`[shutterstock] ${saleDate} ${label}: the items do not add up to the amount in the month's table.`);
+        isExact &&= addsUp;
+      } catch (error) {
+        // The other products can still be read.
+        warn(`[shutterstock] ${saleDate}: ${(error as Error).message}`);
+        isExact = false;
+      }
     }
   } finally {
     await dialog.closeDailyEarningsDialog();
   }
-
-  const differing = assetProductTypes.filter(({ label, column }) => {
-    return !isSameAmount(amounts.get(label) ?? 0, parseMoney(row[column]) ?? 0);
-  });
-  for (const { label } of differing) {
-    warn(`[shutterstock] ${saleDate} ${label}: the items do not add up to the amount in the month's table.`);
-  }
-  // A small difference can be the site's own; a product without any item has lost its sales.
-  const missing = differing.filter(({ label }) => !amounts.has(label)).length;
-  return { transactions, unreadable: Math.max(unreadable, missing), isExact: differing.length === 0 };
+  return isExact;
 }
 
 /** The product's items from all pages of its table. */
-async function scrapeProductTab(dialog: DayDialog, label: string): Promise<ProductAssetRow[]> {
-  let table = await dialog.selectProductTab(label);
+async function scrapeProductTab(dialog: DayDialog, label: string, amount: number): Promise<ProductAssetRow[]> {
+  let table = await dialog.selectProductTab(label, amount);
   const rows = [...table.rows];
   while (table.hasNextPage) {
     table = await dialog.clickNextProductPage(label, table.currentPage + 1);
@@ -99,9 +131,4 @@ async function scrapeProductTab(dialog: DayDialog, label: string): Promise<Produ
   const [found, announced] = [countDownloads(rows), parseProductTab(table.tab!)!.count];
   if (found !== announced) throw new Error(`${label}: ${found} of ${announced} downloads found`);
   return rows;
-}
-
-/** To the cent. */
-function isSameAmount(a: number, b: number): boolean {
-  return Math.abs(a - b) < 0.005;
 }

@@ -21,12 +21,12 @@ for (const [situation, state, createTime, startDate, isKnown] of [
     'with the last read, when that was in the year before',
     { lastEarningsSync: '2025-12-30T10:00:00Z' }, null, '2025-12-30', false,
   ],
-  ['with the latest sale', { ...complete, latestSaleDate: '2026-02-20T00:00:00.000Z' }, null, '2026-02-20', true],
+  ['a month before the latest sale', { ...complete, latestSaleDate: '2026-02-20T00:00:00.000Z' }, null, '2026-01-20', true],
   [
-    'with the last read, when a sale is dated later',
-    { ...complete, latestSaleDate: '2026-04-01', lastEarningsSync: '2026-03-02T10:00:00Z' }, null, '2026-03-02', true,
+    'a month before the last read, when a sale is dated later',
+    { ...complete, latestSaleDate: '2026-04-01', lastEarningsSync: '2026-03-02T10:00:00Z' }, null, '2026-01-30', true,
   ],
-  ['today, when nothing has sold yet', complete, '2021-03-15', '2026-03-05', false],
+  ['a month ago, when nothing has sold yet', complete, '2021-03-15', '2026-02-02', false],
 ] as [string, Partial<EarningsSyncState>, unknown, string, boolean][]) {
   test(`the sales to read begin ${situation}`, () => {
     assert.deepEqual(findStart(state, createTime, '2026-03-05'), { startDate, isKnown });

@@ -1,10 +1,10 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
-import { formatUtcDate } from '../../../shared/calendar.ts';
+import { addDays, formatUtcDate } from '../../../shared/calendar.ts';
 import { type Clock, systemClock } from '../../common/clock.ts';
 import { info, warn } from '../../common/logger.ts';
 import { t } from '../../common/translations.ts';
 import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
-import type { EarningsSyncState, RawEarningsTransaction } from '../../database/records.ts';
+import type { EarningsSyncState, RawEarningsTransaction, ReadSales, UnreadPeriod } from '../../database/records.ts';
 import { lookInPage } from '../pageScript.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import type { EarningsReadResult } from '../records.ts';
@@ -12,16 +12,43 @@ import type { ScrapePage } from '../scrapeWindow.ts';
 import { requireSitePage } from '../site.ts';
 import { createConnectionError } from '../siteError.ts';
 import { findUnreadMonths } from '../stretches.ts';
+import { addUnreadMonths, getTurn } from '../unreadSales.ts';
 import { scrapeAdjustments } from './adjustments.ts';
 import { type DayDialog, createDayDialog } from './dayDialog.ts';
-import { type Sales, scrapeDailyEarnings } from './dayEarnings.ts';
-import { getAccountCreationDate, getAvailableEarnings, loadEarningsPage, selectMonth } from './earningsPage.ts';
+import { isStored, scrapeDailyEarnings } from './dayEarnings.ts';
+import {
+  getAccountCreationDate, getAvailableEarnings, getFirstYear, loadEarningsPage, readMonthlyRows, selectMonth,
+} from './earningsPage.ts';
 import { type MonthlyEarningsRow, createSyntheticAssets, parseShutterstockDate } from './earningsRecords.ts';
 import { site } from './page.ts';
+import { createPatience, type Patience } from './tables.ts';
 
 /** How long a visitor looks at a day and at a month. A first import has too many of them for that. */
 const PAUSE_MS = 700;
 const FIRST_IMPORT_PAUSE_MS = 200;
+
+/** So many days after a sale, the site can still book it. */
+const LATE_DAYS = 31;
+
+interface MonthSales {
+  transactions: RawEarningsTransaction[];
+  readSales: ReadSales[];
+  unreadPeriods: UnreadPeriod[];
+  /** How many sales are missing for good. */
+  missing: number;
+}
+
+type Tolerate = <Found>(read: () => Promise<Found>) => Promise<Found | null>;
+
+interface DaysContext {
+  dialog: DayDialog;
+  tolerate: Tolerate;
+  clock: Clock;
+  report: (share: number) => void;
+  today: string;
+  syncState: Partial<EarningsSyncState>;
+  getStoredSales: NonNullable<EarningsReadOptions['getStoredSales']>;
+}
 
 const earningsScrapePromises = new WeakMap<ScrapePage, Promise<EarningsReadResult>>();
 
@@ -36,52 +63,70 @@ export function getEarnings(
     return running;
   }
   const scrape = getEarningsInternal(scrapeWindow, agency, syncState, options)
-    .catch((error: unknown) => explainFailure(scrapeWindow, error))
+    .catch(async (error: unknown) => {
+      await requireReachable(scrapeWindow, error);
+      throw error;
+    })
     .finally(() => earningsScrapePromises.delete(scrapeWindow));
   earningsScrapePromises.set(scrapeWindow, scrape);
   return scrape;
 }
 
 async function getEarningsInternal(
-  scrapeWindow: ScrapePage, agency: AgencyConfig, syncState: Partial<EarningsSyncState>,
-  { accountSummary, clock = systemClock, onProgress, onStretch }: EarningsReadOptions,
+  scrapeWindow: ScrapePage, agency: AgencyConfig, syncState: Partial<EarningsSyncState>, options: EarningsReadOptions,
 ): Promise<EarningsReadResult> {
+  const { accountSummary, clock = systemClock, onProgress, onStretch, getStoredSales = () => [] } = options;
   await loadEarningsPage(scrapeWindow, agency, clock);
   const availableEarnings = await getAvailableEarnings(scrapeWindow) ?? accountSummary?.availableEarnings ?? null;
   const today = formatUtcDate(new Date(clock.now()));
   const { startDate, isKnown } = findStart(syncState, await getAccountCreationDate(scrapeWindow), today);
-  const months = findUnreadMonths({ startDate, endDate: today }, syncState.readStretches ?? []);
+  const firstYear = startDate < today.slice(0, 4) ? await getFirstYear(scrapeWindow, clock) : 0;
+  const span = { startDate: firstYear > Number(startDate.slice(0, 4)) ? `${firstYear}-01-01` : startDate, endDate: today };
+  const months = addUnreadMonths(findUnreadMonths(span, syncState.readStretches ?? []), syncState.unreadSales);
   const isFirstImport = !syncState.initialImportComplete;
-  info(`[shutterstock] ${isFirstImport ? 'Initial' : 'Incremental'} earnings import: ${startDate} → ${today}`);
+  info(`[shutterstock] ${isFirstImport ? 'Initial' : 'Incremental'} earnings import: ${span.startDate} → ${today}`);
 
-  const dialog = createDayDialog(scrapeWindow, clock);
-  let transactions: RawEarningsTransaction[] = [];
-  let unreadable = 0;
+  const patience = createPatience();
+  const dialog = createDayDialog(scrapeWindow, clock, patience);
+  const tolerate = createTolerance(scrapeWindow);
+  const sales = createSales();
+  let unprovenMonths = 0;
   for (const [index, range] of months.entries()) {
     const month = range.startDate.slice(0, 7);
     info(`[shutterstock] Retrieving ${month} (${index + 1} of ${months.length})...`);
     const report = (share: number): void => onProgress?.(index + share, months.length, month);
     report(0);
-    const rows = await selectMonth(scrapeWindow, month, clock);
-    const days = isFirstImport ? rows : rows.filter(({ date }) => {
-      const day = parseShutterstockDate(date)!;
-      return day >= startDate && day <= today;
-    });
-    const sales = await scrapeDays(days, dialog, clock, isFirstImport ? 0 : PAUSE_MS, report);
-    unreadable += sales.unreadable;
-    // A month that lacks sales does not count as read before the user has been told, at the end.
-    if (onStretch && isKnown && sales.unreadable === 0) await onStretch({ ...range, transactions: sales.transactions });
-    else transactions = transactions.concat(sales.transactions);
+    const rows = await tolerate(() => readMonth(scrapeWindow, agency, month, clock, patience));
+    if (rows) {
+      const ofMonth = await scrapeDays(readMonthlyRows(rows), {
+        dialog, tolerate, clock, report, today, syncState, getStoredSales,
+      });
+      // A month that lacks sales does not count as read before the user has been told, at the end.
+      const isComplete = ofMonth.missing + ofMonth.unreadPeriods.length === 0;
+      if (onStretch && isKnown && isComplete) await onStretch({ ...range, ...ofMonth });
+      else addSales(sales, ofMonth);
+    } else {
+      unprovenMonths += 1;
+      sales.unreadPeriods.push({ period: month });
+    }
     await clock.sleep(isFirstImport ? FIRST_IMPORT_PAUSE_MS : PAUSE_MS);
   }
+  // A changed page must not pass for months without sales.
+  const hasSold = isFirstImport
+    ? Number(accountSummary?.lifetimeDownloadsRaw) > 0 && !syncState.readStretches?.length
+    : months.some(month => getStoredSales(month).some(({ license }) => license !== 'adjustment'));
+  if (hasSold && unprovenMonths === months.length) throw new Error('Shutterstock earnings: no month shows its sales.');
 
-  const adjustments = await scrapeAdjustments(scrapeWindow, clock);
-  unreadable += adjustments.unreadable;
-  // The next read begins with the latest stored day: one that began meanwhile must not hide the rest of this one.
-  transactions = transactions.concat(adjustments.transactions.filter(({ saleDate }) => String(saleDate) <= today));
+  // Every read asks for all of them.
+  const adjustments = await tolerate(() => scrapeAdjustments(scrapeWindow, clock));
+  if (!adjustments) sales.unreadPeriods.push({ period: today.slice(0, 7), shown: 'no adjustments' });
+  const unreadable = sales.missing + (adjustments?.unreadable ?? 0);
   info(`[shutterstock] Earnings synchronization complete: ${months.length} month(s)`);
   return {
-    transactions: transactions.sort((a, b) => String(a.saleDate).localeCompare(String(b.saleDate))),
+    transactions: [...sales.transactions, ...adjustments?.transactions ?? []]
+      .sort((a, b) => String(a.saleDate).localeCompare(String(b.saleDate))),
+    readSales: sales.readSales,
+    unreadPeriods: sales.unreadPeriods,
     availableEarnings,
     availableEarningsCurrency: 'USD',
     syntheticAssets: createSyntheticAssets(),
@@ -91,13 +136,48 @@ async function getEarningsInternal(
   };
 }
 
+/** The month's rows, after a second look when it shows nothing; null when it still has neither rows nor a sign of none. */
+async function readMonth(
+  scrapeWindow: ScrapePage, agency: AgencyConfig, month: string, clock: Clock, patience: Patience,
+): Promise<string[][] | null> {
+  try {
+    const rows = await selectMonth(scrapeWindow, month, clock, patience);
+    if (rows) return rows;
+  } catch (error) {
+    await requireReachable(scrapeWindow, error);
+    warn(`[shutterstock] ${month}: first attempt failed: ${(error as Error).message}`);
+  }
+  await loadEarningsPage(scrapeWindow, agency, clock);
+  return selectMonth(scrapeWindow, month, clock, patience, true);
+}
+
+/**
+ * Lets a single month or day fail, which the site may never be able to show: null. After two in a row, the site is out of
+ * order, and the read ends.
+ */
+function createTolerance(scrapeWindow: ScrapePage): Tolerate {
+  let hasFailed = false;
+  return async read => {
+    try {
+      const found = await read();
+      hasFailed = false;
+      return found;
+    } catch (error) {
+      await requireReachable(scrapeWindow, error);
+      if (hasFailed) throw error;
+      warn(`[shutterstock] ${(error as Error).message}`);
+      hasFailed = true;
+      return null;
+    }
+  };
+}
+
 /** The page stays when its connection or its session ends, and only lacks what it was to show next. */
-async function explainFailure(scrapeWindow: ScrapePage, error: unknown): Promise<never> {
+async function requireReachable(scrapeWindow: ScrapePage, error: unknown): Promise<void> {
   const isOffline = await lookInPage(scrapeWindow, () => !navigator.onLine).catch(() => false);
   if (isOffline) throw createConnectionError(site.name, 'ERR_INTERNET_DISCONNECTED', error);
   const address = scrapeWindow.getUrl();
   if (address) requireSitePage(site, 'earnings', new URL(site.origin), { address, status: 0, isBotCheck: false });
-  throw error;
 }
 
 /** The first day to read, and whether anything tells that nothing came before it. */
@@ -109,26 +189,48 @@ export function findStart(
   const reference = references.map(toUtcDay).find(day => day !== null) ?? null;
   if (!reference && !initialImportComplete) warn('[shutterstock] Could not determine historical earnings start date.');
   const fallback = initialImportComplete ? today : `${today.slice(0, 4)}-01-01`;
-  // A sale can be booked for an earlier day than the latest one.
   const lastReadDay = toUtcDay(lastEarningsSync) ?? today;
   const startDate = [reference ?? fallback, lastReadDay].sort()[0]!;
-  return { startDate, isKnown: reference !== null };
+  return { startDate: initialImportComplete ? addDays(startDate, -LATE_DAYS) : startDate, isKnown: reference !== null };
 }
 
+/** Opens the days that are not stored as the month's table has them. */
 async function scrapeDays(
-  rows: readonly MonthlyEarningsRow[], dialog: DayDialog, clock: Clock, pauseMs: number,
-  report: (share: number) => void,
-): Promise<Sales> {
-  const sales: Sales = { transactions: [], unreadable: 0 };
+  rows: readonly MonthlyEarningsRow[], { dialog, tolerate, clock, report, today, syncState, getStoredSales }: DaysContext,
+): Promise<MonthSales> {
+  const sales = createSales();
+  let openedDays = 0;
   for (const [index, row] of rows.entries()) {
     report(index / rows.length);
-    if (index > 0) await clock.sleep(pauseMs);
-    const { transactions, unreadable } = await scrapeDailyEarnings(row, dialog, clock);
-    info(`[shutterstock] ${row.date}: ${transactions.length} transaction(s)`);
-    sales.transactions.push(...transactions);
-    sales.unreadable += unreadable;
+    const saleDate = parseShutterstockDate(row.date)!;
+    if (isStored(row, getStoredSales({ startDate: saleDate, endDate: saleDate }))) continue;
+    const unread = { period: saleDate, shown: `${row.totalDownloads} ${row.totalEarnings}` };
+    const turn = getTurn(unread, syncState.unreadSales);
+    if (turn !== 'over') {
+      if (openedDays > 0 && syncState.initialImportComplete) await clock.sleep(PAUSE_MS);
+      openedDays += 1;
+      const day = await tolerate(() => scrapeDailyEarnings(row, dialog, clock));
+      sales.transactions.push(...day?.transactions ?? []);
+      if (day) sales.readSales.push(day.read);
+      // A day that has just gone on is compared again by the next read.
+      if (day?.isExact || (day?.missing === 0 && saleDate >= addDays(today, -1))) continue;
+      warn(`[shutterstock] ${saleDate}: the sales are not those of the month's table.`);
+      if (turn === 'last') sales.missing += day?.missing ?? 1;
+    }
+    sales.unreadPeriods.push(unread);
   }
   return sales;
+}
+
+function createSales(): MonthSales {
+  return { transactions: [], readSales: [], unreadPeriods: [], missing: 0 };
+}
+
+function addSales(sales: MonthSales, { transactions, readSales, unreadPeriods, missing }: MonthSales): void {
+  for (const transaction of transactions) sales.transactions.push(transaction);
+  sales.readSales.push(...readSales);
+  sales.unreadPeriods.push(...unreadPeriods);
+  sales.missing += missing;
 }
 
 function toUtcDay(value: unknown): string | null {

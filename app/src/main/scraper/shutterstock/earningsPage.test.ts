@@ -4,7 +4,10 @@ import { test } from 'node:test';
 import { type PeriodView, getSettledMs, readMonthlyRows } from './earningsPage.ts';
 import { MONTHLY_COLUMNS } from './earningsRecords.ts';
 
-const view: PeriodView = { year: '2018', month: '8', downloadName: null, rows: [], isEmptyShown: false, isLoading: false };
+const view: PeriodView = {
+  year: '2018', month: '8', downloadName: null, rows: [], isEmptyShown: false, isLoading: false,
+  hasFailed: false,
+};
 const onDays = (...days: string[]) => days.map(day => [day]);
 const july = '2018_7_earnings_by_month.csv';
 const august = '/files/2018_08_earnings_by_month.csv?v=2';
@@ -21,7 +24,7 @@ for (const [situation, changes, settledMs] of [
   ['nothing at all', {}, 5000],
 ] as [string, Partial<PeriodView>, number | null][]) {
   test(`a month is there with ${situation}: ${settledMs}`, () => {
-    assert.equal(getSettledMs({ ...view, ...changes }, '2018-08'), settledMs);
+    assert.equal(getSettledMs({ ...view, ...changes }, '2018-08', 300), settledMs);
   });
 }
 

@@ -9,7 +9,7 @@ import {
   MONTHLY_COLUMNS, type MonthlyEarningsRow, parseInteger, parseMoney, parseShutterstockDate,
 } from './earningsRecords.ts';
 import { findInState, type PageState, site } from './page.ts';
-import { LOADING_SIGNS } from './tables.ts';
+import { hasFailedAnswer, LOADING_SIGNS, type Patience } from './tables.ts';
 
 /** The page as its user sees it: a year, a month, and a table of the days on which something was earned. */
 
@@ -25,6 +25,8 @@ export interface PeriodView {
   rows: string[][];
   isEmptyShown: boolean;
   isLoading: boolean;
+  /** The site has not answered the last click. */
+  hasFailed: boolean;
 }
 
 const ELEMENTS = {
@@ -43,6 +45,7 @@ const MONTH_TIMEOUT_MS = 30_000;
 /** How long a month has to stay as it is: an empty one can be one whose rows are still to come. */
 const ROWS_SETTLED_MS = 400;
 const EMPTY_SETTLED_MS = 1200;
+/** Then there is neither a sale nor the sign that there is none. */
 const NOTHING_SETTLED_MS = 5000;
 
 export async function loadEarningsPage(scrapeWindow: ScrapePage, agency: AgencyConfig, clock: Clock): Promise<void> {
@@ -50,7 +53,7 @@ export async function loadEarningsPage(scrapeWindow: ScrapePage, agency: AgencyC
     step: 'earnings page',
     address: agency.earningsUrl ?? '/earnings',
     proof: ELEMENTS.header,
-    find: () => lookInPage(scrapeWindow, hasMonth, ELEMENTS),
+    find: () => lookInPage(scrapeWindow, hasFilters, ELEMENTS),
     timeoutMs: PAGE_TIMEOUT_MS,
     failure: 'Shutterstock earnings page did not finish loading.',
     attempts: 4,
@@ -73,12 +76,27 @@ export function getAccountCreationDate(scrapeWindow: ScrapePage): Promise<unknow
   });
 }
 
-/** Chooses a month (YYYY-MM) and gives its days when they are really there. */
-export async function selectMonth(scrapeWindow: ScrapePage, month: string, clock: Clock): Promise<MonthlyEarningsRow[]> {
+/** The first year that the page offers: older accounts can't see what came before it. */
+export async function getFirstYear(scrapeWindow: ScrapePage, clock: Clock): Promise<number> {
+  await inPage(scrapeWindow, openMenu, findTrigger, ELEMENTS.year);
+  const years = await waitInPage(scrapeWindow, {
+    timeoutMs: MENU_TIMEOUT_MS, intervalMs: 50, clock, failure: 'The Shutterstock earnings page offers no years.',
+  }, readYears, findTrigger, ELEMENTS.year);
+  await inPage(scrapeWindow, closeMenus);
+  return Math.min(...years);
+}
+
+/** Chooses a month (YYYY-MM) and gives the cells of its days; null when it has neither days nor the sign that there are none. */
+export async function selectMonth(
+  scrapeWindow: ScrapePage, month: string, clock: Clock, patience: Patience, isRepetition = false,
+): Promise<string[][] | null> {
   const [year, number] = month.split('-').map(Number);
   await selectFilterValue(scrapeWindow, 'year', year!, clock);
   await selectFilterValue(scrapeWindow, 'month', number!, clock);
-  return waitForEarningsPeriod(scrapeWindow, month, clock);
+  const { rows, isEmptyShown, hasFailed } = await waitForEarningsPeriod(scrapeWindow, month, clock, patience);
+  // The panel can be that of the month before. Something else on the page can fail at every click, too.
+  const isProven = rows.length > 0 || (isEmptyShown && (isRepetition || !hasFailed));
+  return isProven ? rows : null;
 }
 
 async function selectFilterValue(scrapeWindow: ScrapePage, filter: Filter, value: number, clock: Clock): Promise<void> {
@@ -97,20 +115,24 @@ async function selectFilterValue(scrapeWindow: ScrapePage, filter: Filter, value
 }
 
 async function waitForEarningsPeriod(
-  scrapeWindow: ScrapePage, month: string, clock: Clock,
-): Promise<MonthlyEarningsRow[]> {
-  const readMonth = () => lookInPage(scrapeWindow, extractCurrentMonth, ELEMENTS, LOADING_SIGNS);
-  const look = createSettledLook(readMonth, view => getSettledMs(view, month), clock);
-  const view = await pollPage(look, { timeoutMs: MONTH_TIMEOUT_MS, intervalMs: 150, clock });
+  scrapeWindow: ScrapePage, month: string, clock: Clock, patience: Patience,
+): Promise<PeriodView> {
+  const startedAt = clock.now();
+  const readMonth = () => lookInPage(scrapeWindow, extractCurrentMonth, hasFailedAnswer, ELEMENTS, LOADING_SIGNS);
+  const look = createSettledLook(readMonth, view => getSettledMs(view, month, patience.getMs()), clock);
+  const view = await pollPage(look, { timeoutMs: MONTH_TIMEOUT_MS + patience.getMs(), intervalMs: 150, clock });
   if (!view) throw new Error(`Shutterstock did not finish loading earnings for ${month}.`);
-  return readMonthlyRows(view.rows);
+  if (view.rows.length > 0) patience.note(clock.now() - startedAt - ROWS_SETTLED_MS);
+  return view;
 }
 
 /** How long the page must stay as it is to prove the month; null when it shows another one, or is still loading. */
-export function getSettledMs(view: PeriodView, month: string): number | null {
+export function getSettledMs(view: PeriodView, month: string, doubtfulMs: number): number | null {
   const { downloadName, rows, isEmptyShown, isLoading } = view;
   if (toMonth(view.year, view.month) !== month) return null;
-  if (rows.length === 0) return isLoading ? null : isEmptyShown ? EMPTY_SETTLED_MS : NOTHING_SETTLED_MS;
+  if (rows.length === 0) {
+    return isLoading ? null : Math.max(isEmptyShown ? EMPTY_SETTLED_MS : NOTHING_SETTLED_MS, doubtfulMs);
+  }
   const ofMonth = rows.filter(([date]) => parseShutterstockDate(date!)?.startsWith(month)).length;
   if (ofMonth === rows.length) return ROWS_SETTLED_MS;
   // A sum can stand below the days, or a neighbour's day among them. The file's name alone changes before the rows do.
@@ -137,10 +159,9 @@ function toMonth(year: string | null | undefined, month: string | null | undefin
   return `${year}-${month?.padStart(2, '0')}`;
 }
 
-/** Runs in the page, as all below. A month without earnings has no table. */
-function hasMonth(page: PageTools, { year, month, table, emptyState }: typeof ELEMENTS): boolean {
-  const hasFilters = [year, month].every(filter => document.querySelector(filter) !== null);
-  return hasFilters && (document.querySelector(table) !== null || page.isShown(emptyState));
+/** Runs in the page, as all below. A month without earnings has no table, and its answer can fail. */
+function hasFilters(_page: PageTools, { year, month }: typeof ELEMENTS): boolean {
+  return [year, month].every(filter => document.querySelector(filter) !== null);
 }
 
 function hasValue(_page: PageTools, filter: string, value: string): boolean {
@@ -160,6 +181,13 @@ function openMenu(_page: PageTools, find: typeof findTrigger, filter: string): v
   find(filter)?.dispatchEvent(new MouseEvent('mousedown', { button: 0, bubbles: true, cancelable: true }));
 }
 
+function readYears(page: PageTools, find: typeof findTrigger, filter: string): number[] | null {
+  const named = document.getElementById(find(filter)?.getAttribute('aria-controls') ?? '');
+  const entries = Array.from((named ?? document).querySelectorAll<HTMLElement>('[role="option"]'));
+  const years = entries.map(entry => Number(entry.dataset.value ?? page.text(entry))).filter(value => value > 12);
+  return years.length > 0 ? years : null;
+}
+
 /** The months are taken by their position: their names are in the contributor's language. */
 function chooseEntry(
   page: PageTools, find: typeof findTrigger, filter: string, value: number, isMonth: boolean,
@@ -173,13 +201,16 @@ function chooseEntry(
     const isMenuOfMonths = entries.length === 12 && !names.some(name => /^\d{4}$/.test(name ?? ''));
     const entry = isMonth ? isMenuOfMonths && entries[value - 1] : entries[names.indexOf(String(value))];
     if (!entry) continue;
+    performance.clearResourceTimings();
     entry.click();
     return true;
   }
   return false;
 }
 
-function extractCurrentMonth(page: PageTools, elements: typeof ELEMENTS, loadingSigns: string): PeriodView {
+function extractCurrentMonth(
+  page: PageTools, hasFailed: typeof hasFailedAnswer, elements: typeof ELEMENTS, loadingSigns: string,
+): PeriodView {
   const getValue = (filter: string) => document.querySelector<HTMLInputElement>(`${filter} input`)?.value ?? null;
   const isAnyShown = (selector: string) => Array.from(document.querySelectorAll(selector)).some(each => page.isShown(each));
   const table = document.querySelector(elements.table);
@@ -190,5 +221,6 @@ function extractCurrentMonth(page: PageTools, elements: typeof ELEMENTS, loading
     rows: page.isShown(table) ? Array.from(table!.querySelectorAll('tbody tr'), row => page.texts('td, th', row)) : [],
     isEmptyShown: isAnyShown(elements.emptyState),
     isLoading: isAnyShown(loadingSigns),
+    hasFailed: hasFailed(),
   };
 }

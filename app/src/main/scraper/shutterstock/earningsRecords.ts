@@ -202,6 +202,10 @@ export function numberEqualAdjustments(transactions: readonly RawEarningsTransac
   });
 }
 
+export function addUpEarnings(items: readonly { earnings: number }[]): number {
+  return addAmounts(items.map(({ earnings }) => earnings));
+}
+
 /** The sum without the traces that binary fractions leave. */
 export function addAmounts(amounts: readonly number[]): number {
   return Math.round(amounts.reduce((sum, amount) => sum + amount, 0) * 10_000) / 10_000;

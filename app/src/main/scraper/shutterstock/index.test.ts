@@ -7,7 +7,8 @@ import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
 const { site, signIn, refresh, passDays, read } = await startRefreshes('shutterstock', {
   since: '2025-12-20', filesPerWeek: 5, salesPerFile: 5,
 });
-const { assertStoredAsRecorded } = await import('../../../../../tests/support/history.ts');
+const { getDatabase } = await import('../../database/assetDb/connection.ts');
+const { assertSalesAsRecorded, assertStoredAsRecorded } = await import('../../../../../tests/support/history.ts');
 
 const RUSH = Date.parse('2026-02-17T12:00Z');
 
@@ -25,6 +26,11 @@ function addRush(): void {
 /** The months that were asked for. */
 function readMonths(): string[] {
   return site.requests.map(({ params }) => params.month!).filter(Boolean);
+}
+
+/** The days that were opened. */
+function readDays(): string[] {
+  return site.requests.filter(({ params }) => params.day && !params.product).map(({ params }) => params.day!);
 }
 
 /** Every month's sales and payments, by product and to the cent. */
@@ -69,12 +75,50 @@ test('a first import that is interrupted goes on with its month, and every sale 
   assert.equal(read('SELECT amount FROM balance_snapshots'), site.contributor.getAccount('shutterstock').balance);
 });
 
-test('a later refresh reads from the last day that it knows', async () => {
+test('a later refresh opens only the days that the site shows otherwise than before', async () => {
+  await refresh();
+  assert.deepEqual([readMonths().sort(), readDays()], [['2026-02', '2026-03', '2026-03'], []]);
+  // A sale is booked late, and another of its day now belongs to another picture.
+  const { items, sales } = site.contributor.getAccount('shutterstock');
+  const rush = sales.findIndex(({ time }) => time === RUSH);
+  sales.push({ ...sales[rush]!, offer: sales.find(({ offer }) => offer.product !== sales[rush]!.offer.product)!.offer });
+  sales[rush] = { ...sales[rush]!, item: items[0]! };
+  assert.equal((await refresh()).success, true);
+  assert.deepEqual(readDays(), ['2026-02-17']);
+  assertStoredAsRecorded('shutterstock', site);
+
   passDays(30);
   addRush();
   assert.equal((await refresh()).success, true);
-  assert.deepEqual([...new Set(readMonths())], ['2026-04', '2026-03']);
   assertMonthsAddUp();
+});
+
+test('a slow and faltering site gives an old account the right sales, and the missing ones with the next refresh', async () => {
+  getDatabase().exec('DELETE FROM earnings; UPDATE earnings_sync_state SET initial_import_complete = 0');
+  const routes = site.hosts.contributor!;
+  const showEarnings = routes['/earnings']!;
+  // The account is older than the years that the page offers.
+  routes['/earnings'] = async request => {
+    const { headers, body } = await showEarnings(request);
+    return { headers, body: String(body).replace(/"years":\[2026[^\]]*/, '"years":[2026') };
+  };
+  const account = site.contributor.getAccount('shutterstock');
+  for (const entries of [account.sales, account.payments]) {
+    entries.splice(0, entries.findIndex(({ time }) => time >= Date.parse('2026-01-01')));
+  }
+  let failures = 0;
+  site.trouble = ({ params }) => {
+    if (params.month === '2026-02') return { kind: 'status', status: 500 };
+    // Every fifth table keeps the rows of the one before.
+    if (params.product && (failures += 1) % 5 === 0) return { kind: 'status', status: 500 };
+    return params.day ? { kind: 'late', ms: 200 } : null;
+  };
+  const first = { message: '', ...(await refresh()) };
+  assert.match(first.message, /^Sales from Shutterstock that could not be read: February 2026\b.* They are read again/);
+  assert.equal(read('SELECT initial_import_complete FROM earnings_sync_state'), 1);
+  site.trouble = null;
+  assert.equal({ message: '', ...(await refresh()) }.message, '');
+  assertSalesAsRecorded('shutterstock', site);
 });
 
 test('sales of a product that is not known are told, and the others are stored', async () => {
@@ -85,9 +129,10 @@ test('sales of a product that is not known are told, and the others are stored',
     return { headers, body: String(body).replaceAll('"Subscriptions"', '"Holograms"') };
   };
   passDays(7);
-  const storedBefore = Number(read('SELECT COUNT(*) FROM earnings'));
-  const { success, partial, message } = { partial: false, ...(await refresh()) };
-  assert.deepEqual([success, partial], [true, true]);
-  assert.match(message!, /^Payments from Shutterstock that could not be read: [1-9]\d*\./);
-  assert.ok(Number(read('SELECT COUNT(*) FROM earnings')) > storedBefore);
+  const messages: string[] = [];
+  for (let time = 1; time <= 5; time += 1) messages.push({ message: '', ...(await refresh()) }.message);
+  assert.ok(String(read('SELECT MAX(sale_date) FROM earnings')) > '2026-04-04');
+  for (const message of messages.slice(0, 3)) assert.match(message, /^Sales from Shutterstock that could not be read: /);
+  assert.match(messages[3]!, /^Payments from Shutterstock that could not be read: [1-9]\d*\./);
+  assert.deepEqual([messages[4], readDays()], ['', []]);
 });

@@ -14,10 +14,44 @@ export const LOADING_SIGNS = [
 /** The button in a pager. */
 export const NEXT_PAGE = 'button[aria-label="next page"]';
 
-/** Runs in the page, as the one below. False when there is nothing to click. */
+const LEAST_PATIENCE_MS = 300;
+
+export type Patience = ReturnType<typeof createPatience>;
+
+/**
+ * The page goes on showing old content without a word until an answer has come. What may be old has to stay for three
+ * times as long as the slowest answer took.
+ */
+export function createPatience() {
+  let slowestMs = 0;
+  return {
+    note: (answerMs: number): void => { slowestMs = Math.max(slowestMs, answerMs); },
+    getMs: (): number => Math.max(LEAST_PATIENCE_MS, 3 * slowestMs),
+  };
+}
+
+/** To the cent. */
+export function isSameAmount(a: number, b: number): boolean {
+  return Math.abs(a - b) < 0.011;
+}
+
+/**
+ * Runs in the page, as all below. Whether the last answer since the last click was an error: the old content can then stay
+ * for good.
+ */
+export function hasFailedAnswer(): boolean {
+  const answers = (performance.getEntriesByType('resource') as PerformanceResourceTiming[]).filter(answer => {
+    return /^(fetch|xmlhttprequest)$/.test(answer.initiatorType) && answer.name.startsWith(location.origin);
+  });
+  const last = answers.sort((a, b) => a.responseEnd - b.responseEnd).at(-1);
+  return last !== undefined && (last.responseStatus === 0 || last.responseStatus >= 400);
+}
+
+/** False when there is nothing to click. */
 export function clickElement(_page: PageTools, selector: string): boolean {
   const element = document.querySelector<HTMLElement>(selector);
   if (!element || (element as HTMLButtonElement).disabled) return false;
+  performance.clearResourceTimings();
   element.click();
   return true;
 }
