@@ -1,10 +1,11 @@
 import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, readlinkSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, readlinkSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir, hostname } from 'node:os';
 import { basename, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
+import { isDeepStrictEqual } from 'node:util';
 import { replaceFile } from '../main/common/files.ts';
 import { getUserDataFolder } from './userData.ts';
 
@@ -14,6 +15,8 @@ const LEFTOVER_END_MS = 5000;
 const LOCK_FILES = ['SingletonLock', 'SingletonSocket', 'SingletonCookie'];
 const ALLOWED = 1;
 const BLOCKED = 2;
+
+type Preferences = Record<string, unknown>;
 
 const QUIET_PREFERENCES = {
   credentials_enable_service: false,
@@ -64,15 +67,37 @@ export function getPlaceholder(browserProgram: string, session: string): string 
   return pathToFileURL(join(getProfileFolder(browserProgram, session), PLACEHOLDER_FILE)).href;
 }
 
-/** Makes the folder fit for a start: with the preferences of a new one, and free of what a killed browser left. */
+/** Makes the folder fit for a start: free of what a killed browser left, and with our preferences, also if it is an old one. */
 export async function prepareProfile(folder: string, session: string): Promise<void> {
-  const preferencesFile = join(folder, 'Default', 'Preferences');
-  if (!existsSync(preferencesFile)) {
-    mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 });
-    replaceFile(preferencesFile, JSON.stringify(session === '' ? OWN_PREFERENCES : SITE_PREFERENCES));
-  }
-  writeFileSync(join(folder, PLACEHOLDER_FILE), '<!doctype html>');
   await endLeftoverBrowser(folder);
+  mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 });
+  const preferencesFile = join(folder, 'Default', 'Preferences');
+  const known = readPreferences(preferencesFile);
+  const wanted = merge(known, session === '' ? OWN_PREFERENCES : SITE_PREFERENCES);
+  if (!isDeepStrictEqual(wanted, known)) replaceFile(preferencesFile, JSON.stringify(wanted));
+  writeFileSync(join(folder, PLACEHOLDER_FILE), '<!doctype html>');
+}
+
+/** The browser itself begins anew when it can't read the file. */
+function readPreferences(file: string): Preferences {
+  try {
+    const preferences: unknown = JSON.parse(readFileSync(file, 'utf8'));
+    return isGroup(preferences) ? preferences : {};
+  } catch {
+    return {};
+  }
+}
+
+function merge(known: Preferences, ours: Preferences): Preferences {
+  const changes = Object.entries(ours).map(([name, value]) => {
+    const before = known[name];
+    return [name, isGroup(value) ? merge(isGroup(before) ? before : {}, value) : value];
+  });
+  return { ...known, ...Object.fromEntries(changes) };
+}
+
+function isGroup(value: unknown): value is Preferences {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
 function getProfilesFolder(browserProgram: string): string {

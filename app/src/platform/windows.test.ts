@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { type IncomingMessage, type ServerResponse, createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -8,10 +8,12 @@ import { after, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { application } from './application.ts';
+import { findBrowser } from './browserPath.ts';
 import { endAllBrowsers } from './browserProcess.ts';
 import type { LoadError } from './errors.ts';
 import { handleMessage, handleRequest } from './messages.ts';
 import { isOwnPage } from './ownPages.ts';
+import { getProfileFolder } from './profiles.ts';
 import { handleScheme } from './schemes.ts';
 import { clearSession } from './sessions.ts';
 import type { AppWindow, WindowOptions } from './types.ts';
@@ -145,7 +147,10 @@ test('a hidden worker draws frames, and no dialog halts it', async () => {
   });
 });
 
-test('no page of a site starts the mail program', { skip: process.platform !== 'linux' }, async t => {
+test('no page of a site starts the mail program, also in a profile from before that was forbidden', { skip: process.platform !== 'linux' }, async t => {
+  const profile = join(getProfileFolder(findBrowser(), 'persist:mail'), 'Default');
+  mkdirSync(profile, { recursive: true });
+  writeFileSync(join(profile, 'Preferences'), '{"profile":{"name":"Jo"},"session":{"restore_on_startup":5}}');
   const programs = join(folder, 'programs');
   const { PATH } = process.env;
   t.after(() => { process.env.PATH = PATH; });
@@ -163,6 +168,7 @@ test('no page of a site starts the mail program', { skip: process.platform !== '
     await sleep(1000);
   });
   assert.deepEqual(readdirSync(programs), ['xdg-email', 'xdg-open']);
+  assert.equal(JSON.parse(readFileSync(join(profile, 'Preferences'), 'utf8')).profile.name, 'Jo');
 });
 
 test('every wait for a page ends, with its reason', async () => {
