@@ -77,7 +77,7 @@ test('every card shows the chosen measure, and marks what earns most for each sa
     'AI training US$30.00 1 payout · 12.5%', 'Customer referrals US$4.50 2 payouts · 0.1%',
   ]);
   assert.deepEqual(await readTexts('#sales-stats-licenses'), ['Not enough data Adobe Stock sold no images in this period.']);
-  assert.deepEqual(await readTexts('#sales-stats-fps'), ['Not enough data No agency tells the frame rate of the files sold.']);
+  assert.deepEqual(await readTexts('#sales-stats-fps'), ['Not enough data No agency gives the frame rate of the files sold.']);
   assert.deepEqual(await readTexts('[data-coverage]'), Array(5).fill('Coverage: 33.3%'));
 
   await page.getByRole('button', { name: 'Earnings' }).press('ArrowRight');
@@ -177,7 +177,7 @@ test('the map shades where the buyers are, and comes once', async () => {
   await page.selectOption('#sales-stats-agency', 'pond5');
   await settle();
   assert.deepEqual([await readShades(), await readTip()], [Array(6).fill(''), []]);
-  assert.deepEqual(await readTexts('#sales-stats-countries'), ['Not enough data None of these sales tells the buyer’s country.']);
+  assert.deepEqual(await readTexts('#sales-stats-countries'), ['Not enough data None of these sales shows the buyer’s country.']);
 });
 
 test('charts and lists are read by keyboard', async () => {
