@@ -43,8 +43,8 @@ function createGoal(goal: DashboardGoalCard): HTMLElement[] {
       createRing(goal, texts.ringTitle),
       createElement('dl', {},
         createFact(texts.targetLabel, createElement('strong', {}, texts.target)),
-        createFact(t('goals.completedPlanMonths'), months),
-        createFact(t('dashboard.month'), createPaceBadge(goal)))),
+        createFact(t('goals.completedPlanMonths'), months))),
+    createElement('dl', { className: 'dashboard-goal-pace' }, createFact(t('dashboard.month'), createPaceBadge(goal))),
     createElement('div', { className: 'dashboard-goal-details' },
       ...texts.details.map(({ text, title }) => createElement('p', { title }, text))),
   ];
