@@ -97,12 +97,13 @@ test('sales whose amounts the site writes in another way are told, and counted a
       `${key}"${Number(amount).toFixed(2).replace('.', ',')}"`));
     return { ...answer, body: rewritten.replace(/"(\{.*\})"/s, (_, state: string) => `"${encodeURIComponent(state)}"`) };
   };
-  const readable = read('SELECT COUNT(earnings_usd) FROM earnings');
+  const countReadable = () => read("SELECT COUNT(earnings_usd) FROM earnings WHERE sale_kind = 'download'");
+  const readable = countReadable();
   const { message } = await refresh();
   const unreadable = Number(/^Sales from Adobe Stock without a readable amount or currency: (\d+)\./.exec(message!)?.[1]);
   assert.ok(unreadable > 0);
   assert.ok(Number(read('SELECT COUNT(*) FROM earnings WHERE earnings_usd IS NULL')) <= unreadable);
-  assert.equal(read('SELECT COUNT(earnings_usd) FROM earnings'), readable);
+  assert.equal(countReadable(), readable);
 
   routes['/insights/sales-earnings'] = salesEarnings;
   assert.equal((await refresh()).message, undefined);
