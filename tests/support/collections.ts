@@ -46,6 +46,7 @@ export function createCollections(db: Database, now = Date.now) {
     getCollection: async collection => figures.getCollection(collection),
     searchAssets: async query => figures.searchAssets(query),
     keepListed: async keys => figures.keepListed(keys),
+    findMissing: async keys => figures.findMissing(keys),
   }, now);
 }
 

@@ -56,6 +56,18 @@ export interface AgencyState {
   lastSync: string;
   /** The report of the last failed Getty Images run. */
   lastError?: unknown;
+  /** An update has read whose account it is since the last login. */
+  isAccountKnown?: boolean;
+  /** Signed in instead of the account whose sales are stored: until the user decides, nothing is updated. */
+  otherAccount?: OtherAccount | null;
+}
+
+export interface OtherAccount {
+  /** Name and id. */
+  name: string;
+  /** What is stored of the account before it. */
+  files: number;
+  sales: number;
 }
 
 /** Its session has ended. What it has brought in stays in sight until the user logs out. */

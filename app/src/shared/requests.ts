@@ -1,5 +1,5 @@
 import type {
-  AgencyId, AgencyProgress, CredentialSaveResult, CredentialStatus, ScrapeResult, SessionResult,
+  AgencyId, AgencyProgress, AgencyState, CredentialSaveResult, CredentialStatus, ScrapeResult, SessionResult,
 } from './agencies.ts';
 import type {
   AgencyRefreshFailure, AppInfo, DesktopWidgetSettings, Dictionary, InitialAppState, Language, LanguageChange,
@@ -73,6 +73,7 @@ interface AgencyRequests {
   'agency:clear-credentials': (agencyId: AgencyId) => { success: true };
   'agency:logout': (agencyId: AgencyId) => SessionResult;
   'agency:check-session': (agencyId: AgencyId) => SessionResult;
+  'agency:start-anew': (agencyId: AgencyId) => AgencyState;
   'agency:scrape': (agencyId: AgencyId, options: Query) => ScrapeResult;
 }
 

@@ -17,6 +17,7 @@ import { getEarnings } from '../scraper/getty/index.ts';
 import { ERROR_KIND, type ErrorReport, GettyScrapeError } from '../scraper/scrapeError.ts';
 import { getSiteAdvice } from '../scraper/siteAdvice.ts';
 import { SiteError } from '../scraper/siteError.ts';
+import { OtherAccountError } from './account.ts';
 import { closeScrapeWindow, createScrapeWindow } from './agencyWindows.ts';
 import {
   compareSites, completeSoldItems, countPublicItems, enrichPublicItems, findPublicProfile, type GettyRun,
@@ -67,9 +68,7 @@ export async function scrapeGettyUnlocked(
   try {
     const agency = { ...getAgency('getty'), portfolioUrl: getCachedGettyPortfolioUrl() ?? undefined };
     const statements = statusOnly ? { includeEarnings: false, statementMonth: null } : planStatements(now);
-    const stages = getGettyStages({
-      profileLogin: !agency.portfolioUrl, earnings: statements.includeEarnings, statusOnly,
-    });
+    const stages = getGettyStages({ earnings: statements.includeEarnings, statusOnly });
     const report = createProgressReporter('getty', { stages }, outside.sendProgress);
     const assetState = getAssetSyncState('getty');
     const run: GettyRun = { agency, scrapeWindow, assetState, now, clock, isUnattended, report };
@@ -105,8 +104,8 @@ export function describeFailure(error: unknown, step: string): { message: string
     'signed-out': t('scraper.loginRequired', { agency }),
     captcha: t('scraper.gettyNeedsUser'),
   };
-  const message = messages[failure.kind] ?? getSiteAdvice(error, agency)
-    ?? t('scraper.gettyRunFailed', { step: failure.step });
+  const message = (error instanceof OtherAccountError ? error.advice : messages[failure.kind])
+    ?? getSiteAdvice(error, agency) ?? t('scraper.gettyRunFailed', { step: failure.step });
   return { message, report: failure.toReport() };
 }
 

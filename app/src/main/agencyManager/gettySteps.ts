@@ -1,8 +1,9 @@
 import type { AgencyConfig } from '../../shared/agencies.ts';
+import { getAgencyState } from '../agencies/agencyState.ts';
 import type { Clock } from '../common/clock.ts';
 import { debug } from '../common/logger.ts';
 import {
-  getDatabase, saveAccountSummarySnapshot, saveAssets, savePortfolioSnapshot,
+  getAssetSyncState, getDatabase, saveAccountSummarySnapshot, saveAssets, savePortfolioSnapshot,
 } from '../database/assetDatabase.ts';
 import { getRunState, setRunState } from '../database/assetDb/runState.ts';
 import { getReadStretches } from '../database/assetDb/salesStretches.ts';
@@ -29,6 +30,7 @@ import {
 import { SUBMISSION_STATUS } from '../scraper/getty/submissionModel.ts';
 import { ERROR_KIND, GettyScrapeError } from '../scraper/scrapeError.ts';
 import type { ScrapeWindow } from '../scraper/scrapeWindow.ts';
+import { requireStoredAccount } from './account.ts';
 import { ensureEspLogin } from './gettyLogin.ts';
 import type { ProgressReporter } from './progress.ts';
 
@@ -67,25 +69,26 @@ export function planStatements(now: Date): EarningsPlan {
   return { ...plan, includeEarnings: plan.includeEarnings || getReadStretches(db, 'getty').length > 0 };
 }
 
-/** Reads the contributor's profile for the address of the public portfolio, unless an earlier run has found it. */
-export async function findPublicProfile(
-  { agency, scrapeWindow, clock, isUnattended, report }: GettyRun,
-): Promise<AccountSummary | null> {
-  if (agency.portfolioUrl) return null;
-  report('summary');
-  await ensureEspLogin({ scrapeWindow, isUnattended, log: debug });
-  const accountSummary = await getAccountSummary(scrapeWindow, agency, clock);
+/** Reads the contributor's profile: whose account it is, and the address of the public portfolio. */
+export async function findPublicProfile(run: GettyRun): Promise<AccountSummary> {
+  run.report('summary');
+  await ensureEspLogin({ ...run, log: debug });
+  const accountSummary = await readAccount(run);
+  run.agency.portfolioUrl = accountSummary.publicProfileUrl ?? run.agency.portfolioUrl;
+  if (run.agency.portfolioUrl) return accountSummary;
+  throw new GettyScrapeError({
+    step: 'public-profile-url',
+    kind: ERROR_KIND.SHAPE,
+    message: 'The public portfolio address was not found on the account page.',
+    expected: 'publicProfileUrl',
+    found: accountSummary,
+  });
+}
+
+async function readAccount(run: GettyRun): Promise<AccountSummary> {
+  const accountSummary = await getAccountSummary(run.scrapeWindow, run.agency, run.clock);
+  if (requireStoredAccount('getty', accountSummary)) run.assetState = getAssetSyncState('getty');
   saveAccountSummarySnapshot('getty', accountSummary);
-  if (!accountSummary.publicProfileUrl) {
-    throw new GettyScrapeError({
-      step: 'public-profile-url',
-      kind: ERROR_KIND.SHAPE,
-      message: 'The public portfolio address was not found on the account page.',
-      expected: 'publicProfileUrl',
-      found: accountSummary,
-    });
-  }
-  agency.portfolioUrl = accountSummary.publicProfileUrl;
   return accountSummary;
 }
 
@@ -139,9 +142,13 @@ export async function scanPublicItems(
 }
 
 /** Leaves the window on the contributor site, from which its interface is asked. */
-export async function signIn({ scrapeWindow, isUnattended, report }: GettyRun): Promise<void> {
-  report('session');
-  await ensureEspLogin({ scrapeWindow, isUnattended, log: debug });
+export async function signIn(run: GettyRun): Promise<void> {
+  run.report('session');
+  await ensureEspLogin({ ...run, log: debug });
+  // Whoever has logged in since the last look can be another.
+  if (getAgencyState('getty').isAccountKnown) return;
+  await readAccount(run);
+  await ensureEspLogin({ ...run, log: debug });
 }
 
 /** Reads the review states of everything that was uploaded. The site drops its sessions often: then once more. */

@@ -11,7 +11,7 @@ import { forgetReadStretches } from '../database/assetDb/salesStretches.ts';
 import { createAgencyWindow, isAuthenticatedPage } from './agencyWindows.ts';
 import { autoLoginWithStored } from './autoLogin/index.ts';
 import { deleteCredentials } from './credentialStore.ts';
-import { beginSessionWork, noteSignOut } from './sessionState.ts';
+import { beginSessionWork, noteSignIn, noteSignOut } from './sessionState.ts';
 
 export const LOGIN_CHECK_INTERVAL_MS = 500;
 /** Sites redirect slowly after a sign-in: a signed-in page counts when it has stayed this long. */
@@ -86,6 +86,7 @@ async function loginByHand(agency: AgencyConfig): Promise<void> {
   try {
     await window.load(agency.loginUrl);
     await waitForSuccessfulLogin(window, agency);
+    noteSignIn(agency.id);
   } finally {
     await window.close();
   }

@@ -35,10 +35,10 @@ test('the stages that a run has fill the bar', () => {
   assert.deepEqual(roundShares(report.stages()), {
     session: 3.2609, summary: 3.2609, portfolio: 4.3478, assets: 67.3913, earnings: 16.3043, finishing: 5.4348,
   });
-  const getty = createReporter({ stages: getGettyStages({ profileLogin: false, earnings: false, statusOnly: true }) });
+  const getty = createReporter({ stages: getGettyStages({ earnings: false, statusOnly: true }) });
   getty.report('batches', 10, 40);
   assert.equal(getty.sent[0]?.percent, 26);
-  const full = getGettyStages({ profileLogin: true, earnings: true }).map(([name]) => name);
+  const full = getGettyStages({ earnings: true }).map(([name]) => name);
   assert.equal(full.join(), 'summary,portfolio,assets,session,batches,processing,earnings,reconcile,finishing');
 });
 

@@ -66,12 +66,11 @@ export function clearAgencyProgress(agencyId: AgencyId, send: ProgressSender = s
 }
 
 export function getGettyStages(
-  { profileLogin, earnings, statusOnly = false }: { profileLogin: boolean; earnings: boolean; statusOnly?: boolean },
+  { earnings, statusOnly = false }: { earnings: boolean; statusOnly?: boolean },
 ): Stage[] {
   if (statusOnly) return [['session', 4], ['batches', 40], ['processing', 5], ['finishing', 5]];
   return [
-    ...(profileLogin ? [['summary', 5] as const] : []),
-    ['portfolio', 3], ['assets', 20], ['session', 4], ['batches', 40], ['processing', 5],
+    ['summary', 5], ['portfolio', 3], ['assets', 20], ['session', 4], ['batches', 40], ['processing', 5],
     ...(earnings ? [['earnings', 10] as const] : []),
     ['reconcile', 8], ['finishing', 5],
   ];

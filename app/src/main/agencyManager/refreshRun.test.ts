@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
-import type { AgencyId, AgencyProgress, ScrapeSuccess } from '../../shared/agencies.ts';
+import type { AgencyId, AgencyProgress, ScrapeFailure, ScrapeSuccess } from '../../shared/agencies.ts';
 import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
 import type { AssetSyncState, RawAssetRecord, ReadStretch } from '../database/records.ts';
 import { createDashboardRepository } from '../figures/dashboard/index.ts';
@@ -308,6 +308,33 @@ test('what the site has not shown is said and asked for again by three updates, 
   await update();
   const both = [true, '2026-02-28', '2026-03-31'];
   assert.deepEqual(tried, [[false], both, both, both, [true], [true, '2026-03-31'], [true]]);
+});
+
+test('an update of another account saves nothing and says whose sales are stored', async () => {
+  const readAs = (contributorId: string | null, contributorName: string | null = null) =>
+    refresh('adobe', createReader({ getAccountSummary: async () => ({ contributorId, contributorName }) }));
+  const readStored = () => ['assets', 'earnings', 'account_summary_snapshots']
+    .map(table => db.prepare(`SELECT COUNT(*) FROM ${table}`).pluck().get());
+  db.exec('DELETE FROM account_summary_snapshots');
+  connect('adobe');
+  for (const [id, name] of [['1', 'Ada%20E'], [null, null], ['1', 'Ada M']] as const) {
+    assert.equal((await readAs(id, name)).success, true, 'names change, and some pages tell no id');
+  }
+  const stored = readStored();
+  // What was found out holds until somebody logs in, also when the page then tells no id.
+  for (const id of ['2', null]) {
+    const { success, message, error, state } = (await readAs(id, 'Ben')) as ScrapeFailure;
+    assert.equal(success, false);
+    assert.match(message, /^You are logged in as Ben \(2\), but the stored sales are those of Ada M \(1\)\. Nothing was updated\./);
+    assert.equal(error!.message.includes('Ada'), false);
+    assert.deepEqual(state.otherAccount, { name: 'Ben (2)', files: 2, sales: 1 });
+  }
+  assert.deepEqual(readStored(), stored);
+  assert.equal((await readAs('1')).state.otherAccount, null);
+
+  db.exec('DELETE FROM assets; DELETE FROM earnings');
+  const begun = (await readAs('2')) as ScrapeSuccess;
+  assert.deepEqual([begun.success, begun.notificationBaselineOnly, begun.data!.portfolioSkipped], [true, true, false]);
 });
 
 test('payout items are saved, and a reader without a balance can take that of the summary', async () => {

@@ -9,6 +9,7 @@ import { isDamage } from '../database/assetDb/damage.ts';
 import { getScraper } from '../scraper/index.ts';
 import { getSiteAdvice } from '../scraper/siteAdvice.ts';
 import { isOutOfReach } from '../scraper/siteError.ts';
+import { OtherAccountError, requireStoredAccount } from './account.ts';
 import { closeScrapeWindow, createScrapeWindow } from './agencyWindows.ts';
 import { fetchRateOfBalance } from './balanceRate.ts';
 import { scanOnlineItems } from './onlineScan.ts';
@@ -88,12 +89,16 @@ export async function scrapeAgencyRun(
 }
 
 async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
-  const { agency, reader, scrapeWindow, assetState, report } = run;
+  const { agency, reader, scrapeWindow, report } = run;
   const { id: agencyId, name } = agency;
   const problems: RefreshError[] = [];
 
   report('summary');
   const accountSummary = await reader.getAccountSummary(scrapeWindow, agency);
+  if (requireStoredAccount(agencyId, accountSummary)) {
+    Object.assign(run, { assetState: getAssetSyncState(agencyId), isFirstBuild: true, isScanDue: true });
+  }
+  const { assetState } = run;
   saveAccountSummarySnapshot(agencyId, accountSummary);
   info(`[${agencyId}] Known database assets:`, assetState.knownAssetIds.size);
   info(`[${agencyId}] Initial import complete:`, assetState.initialImportComplete);
@@ -159,7 +164,7 @@ function describeFailure(agencyId: AgencyId, error: unknown): ScrapeFailure {
   const { name } = getAgency(agencyId);
   // A system's code tells of the disk or the database, not of the site.
   const isSiteChanged = !/^(SQLITE_|E[A-Z]+$)/.test((error as NodeJS.ErrnoException).code ?? '');
-  const message = getSiteAdvice(error, name)
+  const message = (error instanceof OtherAccountError ? error.advice : getSiteAdvice(error, name))
     ?? (isSiteChanged ? t('scraper.siteChanged', { agency: name }) : described.message);
   return { success: false, message, error: described, state: getAgencyState(agencyId) };
 }

@@ -21,7 +21,12 @@ export function beginSessionWork(agencyId: AgencyId): SessionWork {
   };
 }
 
+/** Whoever has signed in can be another than before. */
+export function noteSignIn(agencyId: AgencyId): void {
+  updateAgencyState(agencyId, { isAccountKnown: false, otherAccount: null });
+}
+
 export function noteSignOut(agencyId: AgencyId): AgencyState {
   signOuts.set(agencyId, (signOuts.get(agencyId) ?? 0) + 1);
-  return updateAgencyState(agencyId, { enabled: false, status: 'loggedOut' });
+  return updateAgencyState(agencyId, { enabled: false, status: 'loggedOut', otherAccount: null });
 }

@@ -3,6 +3,7 @@ import { test } from 'node:test';
 
 import { createCollections } from '../../../../tests/support/collections.ts';
 import type { CollectionAssetQuery } from '../../shared/collections.ts';
+import { deleteRecords } from '../database/assetDb/agencyRecords.ts';
 import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
 import { storeRecords } from '../database/testStore.ts';
 
@@ -138,4 +139,21 @@ test('what an agency has paid for a file stays there when it no longer has the f
   const pier = await collections.createCollection({ name: 'Pier', assetKeys: ['pier.jpg'] });
   assert.deepEqual([pier.earnings, pier.agencies], [40, ['getty']]);
   assert.deepEqual(pier.agencyEarnings.map(({ id, earnings }) => [id, earnings]), [['adobe', 40], ['getty', 0]]);
+});
+
+test('a collection that is edited keeps the files that an unfinished import may still bring', async () => {
+  await storeRecords('adobe', { items: [{ id: 91, originalName: 'dune.jpg' }, { id: 92, originalName: 'oasis.jpg' }] });
+  await storeRecords('pond5', { items: [{ sourceId: '93', originalName: 'camel.mov' }] });
+  const { id } = await collections.createCollection({ name: 'Desert', assetKeys: ['dune.jpg', 'oasis.jpg', 'camel.mov'] });
+  const readKeys = () => db.prepare('SELECT asset_key FROM collection_project_assets WHERE collection_id = ?').pluck().all(id);
+  deleteRecords(db, 'adobe');
+  // A page shows only the video, and offers it as the cover.
+  const edited = { name: 'Sahara', assetKeys: ['camel.mov'], coverAssetKey: 'camel.mov' };
+  assert.equal((await collections.updateCollection(id, edited)).coverAssetKey, 'dune.jpg');
+  assert.deepEqual(readKeys(), ['camel.mov', 'dune.jpg', 'oasis.jpg']);
+
+  await storeRecords('adobe', { items: [{ id: 94, originalName: 'dune.jpg' }] });
+  db.exec('UPDATE agency_sync_state SET initial_import_complete = 1');
+  await collections.updateCollection(id, { ...edited, assetKeys: ['camel.mov', 'dune.jpg'] });
+  assert.deepEqual(readKeys(), ['camel.mov', 'dune.jpg']);
 });

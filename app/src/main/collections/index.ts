@@ -72,6 +72,7 @@ const UPDATE_PROJECT = `
   WHERE id = @id`;
 const INSERT_KEY = 'INSERT INTO collection_project_assets (collection_id, asset_key, added_at) VALUES (?, ?, ?)';
 const DELETE_KEYS = 'DELETE FROM collection_project_assets WHERE collection_id = ?';
+const SELECT_UNFINISHED_IMPORT = 'SELECT 1 FROM agency_sync_state WHERE initial_import_complete = 0';
 const DELETE_PROJECT = 'DELETE FROM collection_projects WHERE id = ?';
 
 /** The user's collections of files. What they have brought is worked out where items and sales are read. */
@@ -104,7 +105,7 @@ export function createCollectionProjectsRepository(db: Database, figures: Readin
   async function updateCollection(id: number, input: Record<string, unknown>): Promise<CollectionDetail> {
     const project = findProject(id);
     if (!project) throw new Error('Collection not found.');
-    const { keys, values } = await readInput(input, project.cover_asset_key);
+    const { keys, values } = await readInput(input, project);
     inTransaction(db, () => {
       // It can have been deleted while its files were looked up.
       if (db.prepare(UPDATE_PROJECT).run({ ...values, id }).changes === 0) throw new Error('Collection not found.');
@@ -122,14 +123,18 @@ export function createCollectionProjectsRepository(db: Database, figures: Readin
   }
 
   /** What can be stored of what a page sends. Without a chosen cover the present one stays, or the first file is it. */
-  async function readInput(input: Record<string, unknown>, presentCover: string | null = null) {
+  async function readInput(input: Record<string, unknown>, project?: ProjectRow) {
     const name = readText(input.name);
     const wanted = readKeys(input.assetKeys);
     if (!name) throw new Error('Collection name is required.');
-    if (wanted.length === 0) throw new Error('Select at least one asset.');
-    const keys = await figures.keepListed(wanted);
+    const expected = project ? await findExpected(project.id) : [];
+    if (wanted.length + expected.length === 0) throw new Error('Select at least one asset.');
+    const keys = [...new Set([...await figures.keepListed(wanted), ...expected])];
     if (keys.length === 0) throw new Error('The selected assets are no longer available.');
-    const cover = [readText(input.coverAssetKey), presentCover].find(key => key !== null && keys.includes(key));
+    const presentCover = project?.cover_asset_key ?? null;
+    // A page can only choose among the files that it shows.
+    const covers = [expected.find(key => key === presentCover), readText(input.coverAssetKey), presentCover];
+    const cover = covers.find(key => key && keys.includes(key));
     return {
       keys,
       values: {
@@ -145,6 +150,11 @@ export function createCollectionProjectsRepository(db: Database, figures: Readin
     };
   }
 
+  /** The collection's files that an import may still bring: no page shows them, so nobody has taken them out. */
+  async function findExpected(id: number): Promise<string[]> {
+    return db.prepare(SELECT_UNFINISHED_IMPORT).get() ? figures.findMissing(readStoredKeys(id)) : [];
+  }
+
   function findProject(id: number): ProjectRow | undefined {
     return db.prepare<[number], ProjectRow>(SELECT_PROJECT).get(id);
   }
@@ -152,6 +162,10 @@ export function createCollectionProjectsRepository(db: Database, figures: Readin
   function insertKeys(id: number, keys: readonly string[], addedAt: string): void {
     const insert = db.prepare(INSERT_KEY);
     for (const key of keys) insert.run(id, key, addedAt);
+  }
+
+  function readStoredKeys(id: number): string[] {
+    return db.prepare<[number], string>(SELECT_KEYS).pluck().all(id);
   }
 
   function toCollection(row: ProjectRow): StoredCollection {
@@ -174,7 +188,7 @@ export function createCollectionProjectsRepository(db: Database, figures: Readin
       },
       createdAt: row.created_at,
       updatedAt: row.updated_at,
-      assetKeys: db.prepare<[number], string>(SELECT_KEYS).pluck().all(row.id),
+      assetKeys: readStoredKeys(row.id),
     };
   }
 

@@ -6,6 +6,7 @@ import { checkAgencySession, loginAgency, logoutAgency } from '../agencyManager/
 import { handleRequest } from '../common/channel.ts';
 import type { Services } from '../services/index.ts';
 import { refreshAgency } from '../services/refreshFollowUp.ts';
+import { startAnew } from '../services/startAnew.ts';
 import { requireMainWindowSender } from '../windows/senderRules.ts';
 import { requireAgencyId, requirePlainObject } from './arguments.ts';
 
@@ -50,6 +51,11 @@ export function registerAgencyHandlers(services: Services): void {
   handleRequest('agency:check-session', (event, id) => {
     requireMainWindowSender(event, 'check agency session');
     return checkAgencySession(requireAgencyId(id));
+  });
+
+  handleRequest('agency:start-anew', (event, id) => {
+    requireMainWindowSender(event, 'start an agency anew');
+    return startAnew(requireAgencyId(id), services);
   });
 
   handleRequest('agency:scrape', async (event, id, options = {}) => {

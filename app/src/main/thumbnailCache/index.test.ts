@@ -137,6 +137,17 @@ test('a name that one agency has for two items gets no shared picture', async ()
   assert.equal(await cache.findCachedThumbnail('sunset.jpg'), null);
 });
 
+test('the pictures of files that no agency has any more are removed', async () => {
+  answer = response => response.end(jpeg);
+  const cache = createCache();
+  db.exec(`
+    INSERT INTO assets (agency_id, source_id, raw_json, original_filename, first_seen_at, last_seen_at)
+    VALUES ('pond5', '9', '{}', 'Kept.JPG', '', '')`);
+  for (const name of ['kept.jpg', 'IMG_0001.jpg', 'my: sea.jpg']) await cache.resolveThumbnail(name, host);
+  await cache.forgetThumbnails(['kept.jpg', 'shoot/IMG_0001.jpg', 'My: sea.jpg', 'never.jpg']);
+  assert.deepEqual(readdirSync(cache.folder), ['kept.jpg']);
+});
+
 test('a picture that cannot be stored leaves nothing behind, and the next call tries again', async t => {
   answer = response => response.end(jpeg);
   const warnings = t.mock.method(console, 'warn', () => {});

@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises';
+import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Database } from 'better-sqlite3';
@@ -26,6 +26,8 @@ const FIND_REPEATED_NAME = `
   HAVING COUNT(DISTINCT COALESCE(asset_id, source_id)) > 1
   LIMIT 1`;
 
+const FIND_ITEM = 'SELECT 1 FROM assets WHERE LOWER(original_filename) = @name OR file_key = @name LIMIT 1';
+
 interface Picture {
   bytes: Buffer;
   type: string;
@@ -33,6 +35,7 @@ interface Picture {
 
 /** Keeps one picture for each original file name, so that every agency's record of the file shares it. */
 export function createThumbnailCache(db: Database, cacheDirectory = join(getUserDataFolder(), 'thumbnails')) {
+  const findItem = db.prepare<[{ name: string }]>(FIND_ITEM);
   const findRepeatedName = db.prepare<[{ name: string }]>(FIND_REPEATED_NAME);
   const inFlight = new Map<string, Promise<string | null>>();
   const takeTurn = createTurns(DOWNLOADS_AT_ONCE);
@@ -85,6 +88,15 @@ export function createThumbnailCache(db: Database, cacheDirectory = join(getUser
     return cached ?? remoteUrl;
   }
 
+  /** Removes the pictures of files that no agency has any more: another file can come under the same name. */
+  async function forgetThumbnails(filenames: readonly string[]): Promise<void> {
+    for (const filename of filenames) {
+      if (findItem.get({ name: normalizedFilename(filename) })) continue;
+      await rm(join(cacheDirectory, safeCacheFilename(normalizeOriginalFilename(filename))), { force: true })
+        .catch((error: Error) => warn('[thumbnail-cache] Could not remove thumbnail:', error.message));
+    }
+  }
+
   /** A name that one agency has for two items ("1.jpg") would show one's picture for the other: it has no key. */
   function getKey(originalFilename: string | null | undefined): string | null {
     if (!originalFilename || findRepeatedName.get({ name: normalizedFilename(originalFilename) })) return null;
@@ -135,7 +147,7 @@ export function createThumbnailCache(db: Database, cacheDirectory = join(getUser
 
   return {
     installThumbnailProtocol, answerThumbnailRequest, resolveThumbnail, findCachedThumbnail, waitForThumbnail,
-    takeCachedThumbnail,
+    takeCachedThumbnail, forgetThumbnails,
   };
 }
 

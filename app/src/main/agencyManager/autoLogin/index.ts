@@ -4,6 +4,7 @@ import { getAgency } from '../../agencies/agencies.ts';
 import {
   type Credentials, areCredentialsRefused, getCredentials, markCredentialsRefused, saveCredentials,
 } from '../credentialStore.ts';
+import { noteSignIn } from '../sessionState.ts';
 import { depositphotos } from './depositphotos.ts';
 import { dreamstime } from './dreamstime.ts';
 import { getty } from './getty.ts';
@@ -23,7 +24,9 @@ export const AUTO_LOGIN_AGENCIES: ReadonlySet<AgencyId> = new Set(
 export async function attemptAutoLogin(agencyId: AgencyId, credentials: Credentials): Promise<AutoLoginResult> {
   const driver = DRIVERS[agencyId];
   if (!driver) return { status: 'error', message: 'Automatic login is not supported for this agency yet.' };
-  return runDriver(agencyId, credentials, driver);
+  const result = await runDriver(agencyId, credentials, driver);
+  if (result.status === 'ok') noteSignIn(agencyId);
+  return result;
 }
 
 export async function autoLoginWithStored(agencyId: AgencyId): Promise<AutoLoginResult> {

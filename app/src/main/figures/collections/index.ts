@@ -41,12 +41,26 @@ export function createCollectionFiguresRepository(db: Database) {
     return findFiles(data, keys).map(createFileKeys(db, data).getKey);
   }
 
-  function findFiles(data: SalesData, keys: readonly string[]): number[] {
-    const { agencies } = getCollectedFiles(db, data);
-    const { findStoredFile } = createFileKeys(db, data);
-    // Two keys can have become one file.
-    return [...new Set(keys.map(findStoredFile))].filter(file => file !== NONE && agencies[file] !== 0);
+  /** The keys of those files that are not in the portfolio at the moment. */
+  function findMissing(keys: readonly string[]): string[] {
+    const findFile = createSearch(getSalesData(db));
+    return keys.filter(key => findFile(key) === NONE);
   }
 
-  return { getCollections, getCollection, searchAssets, keepListed };
+  function findFiles(data: SalesData, keys: readonly string[]): number[] {
+    // Two keys can have become one file.
+    return [...new Set(keys.map(createSearch(data)))].filter(file => file !== NONE);
+  }
+
+  /** Finds the file of a key, or `NONE` when no agency has it. */
+  function createSearch(data: SalesData): (key: string) => number {
+    const { agencies } = getCollectedFiles(db, data);
+    const { findStoredFile } = createFileKeys(db, data);
+    return key => {
+      const file = findStoredFile(key);
+      return file !== NONE && agencies[file] !== 0 ? file : NONE;
+    };
+  }
+
+  return { getCollections, getCollection, searchAssets, keepListed, findMissing };
 }

@@ -13,6 +13,7 @@ const { site, signIn, openWindow, refresh, passDays, read } = await startRefresh
   since: '2025-11-01', now: Date.parse('2026-03-16T09:00Z'), filesPerWeek: 25, salesPerFile: 4,
 });
 const { getGettyBatchAssetDetails } = await import('./batchList.ts');
+const { updateAgencyState } = await import('../../agencies/agencyState.ts');
 const { getDatabase } = await import('../../database/assetDatabase.ts');
 const { assertStoredAsRecorded } = await import('../../../../../tests/support/history.ts');
 
@@ -81,6 +82,24 @@ test('on the same day only the uploads are looked at, and only their list when n
     '/api/submission/v1/submission_batches',
   ]);
   assert.deepEqual([...new Set(site.requests.map(({ host }) => host))], ['contributor']);
+});
+
+test('after a login even a run that only reads uploads looks whose account it is', async () => {
+  const host = Object.values(site.hosts).find(routes => '/Account/Profile' in routes)!;
+  const profile = host['/Account/Profile']!;
+  host['/Account/Profile'] = async request => {
+    const { body, ...answer } = await profile(request);
+    return { ...answer, body: String(body).replace('6120044', '77') };
+  };
+  updateAgencyState('getty', { isAccountKnown: false });
+  const { success, message } = await refresh();
+  assert.equal(success, false);
+  assert.match(message!, /^You are logged in as .*\(77\), but the stored sales are those of .*\(6120044\)\./);
+  assert.equal(site.requests.some(({ path }) => path.startsWith('/api/submission')), false);
+
+  host['/Account/Profile'] = profile;
+  assert.equal((await refresh()).success, true);
+  assert.equal(site.requests.some(({ path }) => path.startsWith('/api/submission')), true);
 });
 
 test('a month later, new items and the statements that can have changed are read', async () => {

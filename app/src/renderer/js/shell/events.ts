@@ -7,7 +7,7 @@ export interface AppEvents {
   'app:ready': { language: Language; activePage: string };
   /** A page is shown, or is to read its first data ahead. */
   'app:page-changed': { page: string };
-  'app:data-invalidated': { reason: 'scrape'; agencyId: AgencyId };
+  'app:data-invalidated': { reason: 'scrape' | 'start-anew'; agencyId: AgencyId };
   /** Midnight has passed on this computer. */
   'app:day-changed': null;
   'app:agency-state-changed': {

@@ -2,7 +2,7 @@ import type { AgencyId, AgencyProgress, AgencyState, AgencyTable } from '../../.
 import type { Dictionary, Language } from '../../../shared/application.ts';
 import { getElement } from '../elements.ts';
 
-export type AgencyAction = 'login' | 'logout' | 'scrape';
+export type AgencyAction = 'login' | 'logout' | 'scrape' | 'startAnew';
 
 /** What the shell's modules know together; its fields change, the record never does. */
 export const appState = {

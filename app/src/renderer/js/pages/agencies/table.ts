@@ -1,9 +1,12 @@
-import type { AgencyConfig, AgencyId, AgencyState } from '../../../../shared/agencies.ts';
+import type { AgencyConfig, AgencyId, AgencyState, OtherAccount } from '../../../../shared/agencies.ts';
 import { getLastUpdate, hasAgencyDatabase } from '../../../../shared/agencyDatabase.ts';
+import { askToConfirm } from '../../controls/dialogs.ts';
 import { createElement, getElement } from '../../elements.ts';
 import { appActions, broadcastAgencyState, removeAgencyMessage, showAgencyMessage } from '../../shell/agencyActions.ts';
+import { announce } from '../../shell/events.ts';
 import { type AgencyAction, appState, busyActions } from '../../shell/state.ts';
 import { formatDateTime, getStatusClass, t, translateStatus } from '../../shell/translations.ts';
+import { formatNumber } from '../../texts/formats.ts';
 import { createProgressView, startProgressListener } from './progress.ts';
 import { findAgencyRow, replaceRow, restoreFocus } from './rows.ts';
 import {
@@ -43,7 +46,7 @@ export function createAgencyRow(agencyId: AgencyId, agency: AgencyConfig, state:
       ...(agency.autoLogin ? createCredentialInputs(agencyId, busy, signedIn) : createCredentialSpacer()),
       createSignInButton(agency, busy, signedIn),
       createUpdateButton(agencyId, busy, state)),
-    createUpdateCell(agencyId, state));
+    createUpdateCell(agency, busy, state));
   row.classList.toggle('is-connected', signedIn);
   row.dataset.agency = agencyId;
   return row;
@@ -106,11 +109,29 @@ function createUpdateButton(agencyId: AgencyId, busy: boolean, state: Partial<Ag
   return button;
 }
 
-function createUpdateCell(agencyId: AgencyId, state: Partial<AgencyState>): HTMLElement {
+/** For who has logged in with another account than that of the stored sales. */
+function createStartAnewButton(
+  { id, name: agency }: AgencyConfig, busy: boolean, { name: account, files, sales }: OtherAccount,
+): HTMLButtonElement {
+  const button = createActionButton(t('agencies.startAnew', { account }), busy, async () => {
+    const counts = { files: formatNumber(files), sales: formatNumber(sales) };
+    const question = t('agencies.startAnewQuestion', { agency, account, ...counts });
+    if (!await askToConfirm(question, t('agencies.startAnewConfirm'))) return;
+    await runAgencyAction(id, 'startAnew', async () => ({ success: true, state: await window.api.startAgencyAnew(id) }));
+    announce('app:data-invalidated', { reason: 'start-anew', agencyId: id });
+  });
+  button.name = 'start-anew';
+  return button;
+}
+
+function createUpdateCell(agency: AgencyConfig, busy: boolean, state: Partial<AgencyState>): HTMLElement {
+  const { id: agencyId } = agency;
   const lastUpdate = getLastUpdate(state);
   const cell = createElement('div', { className: 'agency-update' });
   if (busyActions.get(agencyId) === 'scrape') {
     cell.append(createProgressView(agencyId, lastUpdate !== null));
+  } else if (state.otherAccount) {
+    cell.append(createStartAnewButton(agency, busy, state.otherAccount));
   } else if (lastUpdate === null) {
     // Without a sign-in there is nothing to build yet.
     if (!state.enabled) return cell;

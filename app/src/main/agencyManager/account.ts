@@ -1,0 +1,59 @@
+import type { AgencyId } from '../../shared/agencies.ts';
+import { getAgencyState, updateAgencyState } from '../agencies/agencyState.ts';
+import { t } from '../common/translations.ts';
+import { getDatabase } from '../database/assetDatabase.ts';
+import { type Account, countRecords, findStoredAccount, forgetImport } from '../database/assetDb/agencyRecords.ts';
+import { toText } from '../database/assetDb/helpers.ts';
+import type { AccountSummary } from '../database/records.ts';
+
+/** Its message is for a bug report; `advice` names the accounts, for the user alone. */
+export class OtherAccountError extends Error {
+  readonly advice: string;
+
+  constructor(advice: string) {
+    super('Another account is signed in than that of the stored sales.');
+    this.name = 'OtherAccountError';
+    this.advice = advice;
+  }
+}
+
+/**
+ * To be called before a run saves anything: two accounts' sales must never stand together. Resolves to whether the account
+ * is a new one of an agency without items and sales, whose import then begins anew.
+ */
+export function requireStoredAccount(agencyId: AgencyId, { contributorId, contributorName }: AccountSummary): boolean {
+  const db = getDatabase();
+  const account = { id: toText(contributorId), name: toText(contributorName) };
+  const stored = findStoredAccount(db, agencyId);
+  // Some pages don't always tell whose they are. That leaves open what was known before.
+  const isOther = account.id === '' ? Boolean(getAgencyState(agencyId).otherAccount) : stored && stored.id !== account.id;
+  if (!stored || !isOther) {
+    updateAgencyState(agencyId, { isAccountKnown: true, otherAccount: null });
+    return false;
+  }
+  const { files, sales } = countRecords(db, agencyId);
+  if (files + sales === 0) {
+    forgetImport(db, agencyId);
+    updateAgencyState(agencyId, { isAccountKnown: true, otherAccount: null });
+    return true;
+  }
+  const { otherAccount } = updateAgencyState(agencyId, {
+    otherAccount: {
+      name: account.id === '' ? getAgencyState(agencyId).otherAccount!.name : describeAccount(account), files, sales,
+    },
+  });
+  throw new OtherAccountError(t('scraper.otherAccount', { new: otherAccount!.name, old: describeAccount(stored) }));
+}
+
+function describeAccount({ id, name }: Account): string {
+  return name === '' ? id : `${decodeName(name)} (${id})`;
+}
+
+/** Adobe Stock's is part of an address. */
+function decodeName(name: string): string {
+  try {
+    return decodeURIComponent(name);
+  } catch {
+    return name;
+  }
+}
