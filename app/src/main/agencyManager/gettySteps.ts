@@ -5,13 +5,13 @@ import { debug } from '../common/logger.ts';
 import {
   getAssetSyncState, getDatabase, saveAccountSummarySnapshot, saveAssets, savePortfolioSnapshot,
 } from '../database/assetDatabase.ts';
-import { getRunState, setRunState } from '../database/assetDb/runState.ts';
+import { getListedAssets } from '../database/assetDb/assetsStore.ts';
 import { getReadStretches } from '../database/assetDb/salesStretches.ts';
 import { letOthersWork, saveInSlices } from '../database/assetDb/slices.ts';
 import { getEarliestBatchDate } from '../database/assetDb/submissionBatches.ts';
 import { getSubmissionIds } from '../database/assetDb/submissionsStore.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';
-import { getNewestSnapshots, type PortfolioRow, readPortfolioTotal } from '../database/newestSnapshots.ts';
+import { getPortfolioTotal } from '../database/newestSnapshots.ts';
 import { normalizePendingAssetsInSlices } from '../database/normalization/assets/index.ts';
 import type { AccountSummary, AssetSyncState, PortfolioSnapshot, RawAssetRecord } from '../database/records.ts';
 import { type ContributorSyncSummary, syncContributorBatches } from '../scraper/getty/contributor/contributorSync.ts';
@@ -32,7 +32,9 @@ import { ERROR_KIND, GettyScrapeError } from '../scraper/scrapeError.ts';
 import type { ScrapeWindow } from '../scraper/scrapeWindow.ts';
 import { requireStoredAccount } from './account.ts';
 import { ensureEspLogin } from './gettyLogin.ts';
+import { takeOffMissing } from './portfolioCheck.ts';
 import type { ProgressReporter } from './progress.ts';
+import { isPortfolioCheckDue, notePortfolioCheck } from './scanSchedule.ts';
 
 /** What the steps of one run work with. */
 export interface GettyRun {
@@ -49,9 +51,11 @@ export interface GettyRun {
   report: ProgressReporter;
 }
 
-const KEY_LAST_PUBLIC_SCAN = 'last_public_scan';
-/** There are more public items than when they were last scanned. */
-const KEY_PUBLIC_GROWTH = 'unscanned_public_growth';
+// Items that were accepted and are not public yet have no status. Others the site shows only on pages of their own.
+const SELECT_PUBLIC = `
+  SELECT source_id FROM assets
+  WHERE agency_id = 'getty' AND gone_since IS NULL AND status = 'online'
+    AND COALESCE(json_extract(raw_json, '$.reconciliationReason'), '') <> 'missing_asset'`;
 
 const IS_MONTH_STORED = `
   SELECT 1 FROM earnings_sync_state JOIN earnings USING (agency_id)
@@ -99,25 +103,21 @@ export async function countPublicItems(
   const db = getDatabase();
   report('portfolio');
   const portfolio = await getPortfolio(scrapeWindow, agency, clock);
-  const lastPortfolio = getNewestSnapshots<PortfolioRow>(db, 'portfolio_snapshots')
-    .find(snapshot => snapshot.agency_id === 'getty');
+  const publicCount = portfolio.portfolioSize as number;
   const decision = decidePublicScan({
     initialImportComplete: assetState.initialImportComplete,
-    publicCount: portfolio.portfolioSize as number,
-    previousPublicCount: lastPortfolio ? readPortfolioTotal(lastPortfolio) : null,
-    hasGrownBefore: getRunState(db, 'getty', KEY_PUBLIC_GROWTH) !== null,
-    lastScanAt: getRunState(db, 'getty', KEY_LAST_PUBLIC_SCAN),
-    now,
+    publicCount,
+    previousPublicCount: getPortfolioTotal(db, 'getty'),
+    isCheckDue: isPortfolioCheckDue(db, 'getty', publicCount, now),
   });
-  inTransaction(db, () => {
-    savePortfolioSnapshot('getty', portfolio);
-    // The next run compares with this count: it must not forget what this one doesn't scan, or not to the end.
-    if (decision.reason !== 'count-not-increased') setRunState(db, 'getty', KEY_PUBLIC_GROWTH, 1);
-  });
+  savePortfolioSnapshot('getty', portfolio);
   return { portfolio, decision };
 }
 
-/** Finds items on the public site that the store lacks, or knows only from their batches. */
+/**
+ * Compares the store with the public site. Returns the items that it lacked, or knew only from their batches; others are
+ * saved again when their title has changed.
+ */
 export async function scanPublicItems(
   { agency, scrapeWindow, assetState, now, clock, report }: GettyRun, decision: ScanDecision,
 ): Promise<RawAssetRecord[]> {
@@ -129,16 +129,31 @@ export async function scanPublicItems(
   }
   report('assets');
   const espOnlyIds = await getEspOnlyAssetIds(db);
-  const knownAssetIds = new Set([...assetState.knownAssetIds].filter(id => !espOnlyIds.has(id)));
-  const assets = await getAssetDetails(scrapeWindow, agency, { knownAssetIds }, {
+  const isKnown = (id: string): boolean => assetState.knownAssetIds.has(id) && !espOnlyIds.has(id);
+  const shown = await getAssetDetails(scrapeWindow, agency, {}, {
     includeBatches: false, clock, onProgress: (current, total) => report('assets', current, total),
   });
-  await saveInSlices(db, assets, slice => saveAssets('getty', slice));
-  inTransaction(db, () => {
-    setRunState(db, 'getty', KEY_LAST_PUBLIC_SCAN, now.toISOString());
-    setRunState(db, 'getty', KEY_PUBLIC_GROWTH, null);
+  const assets = new Map(shown.map(asset => [String(asset.id).trim(), asset]));
+  const stored = getListedAssets('getty', [...assets.keys()].filter(isKnown));
+  const renamed = [...stored].flatMap(([id, known]) => {
+    const asset = assets.get(id)!;
+    // The store knows more than the public site: from the batches, for example.
+    const told = Object.entries(asset).filter(([, value]) => value !== null && value !== '');
+    return asset.title === known.title ? [] : [{ ...known, ...Object.fromEntries(told) }];
   });
-  return assets;
+  const newAssets = [...assets].flatMap(([id, asset]) => (isKnown(id) ? [] : [asset]));
+  await saveInSlices(db, [...newAssets, ...renamed], slice => saveAssets('getty', slice));
+
+  const total = getPortfolioTotal(db, 'getty');
+  inTransaction(db, () => {
+    // The site shows its visitors only the beginning of a large portfolio.
+    if (assets.size >= (total ?? Infinity)) {
+      const ids = new Set([...db.prepare<[], string>(SELECT_PUBLIC).pluck().all(), ...assets.keys()]);
+      takeOffMissing(agency, Array.from(ids, id => ({ id, isMet: assets.has(id), isNew: !isKnown(id) })), total);
+    }
+    notePortfolioCheck(db, 'getty', total, now);
+  });
+  return newAssets;
 }
 
 /** Leaves the window on the contributor site, from which its interface is asked. */

@@ -48,7 +48,12 @@ export async function checkPortfolio(run: RefreshRun): Promise<void> {
     inTransaction(db, () => {
       setRunState(db, agency.id, KEY_UNFINISHED, state);
       if (!isFinished) return;
-      takeOffMissing(agency, check.startedAt, metIds, total);
+      const items = getListedTimes(agency.id).map(item => ({
+        id: item.source_id,
+        isMet: metIds.has(item.source_id) || item.last_seen_at >= check.startedAt,
+        isNew: item.first_seen_at >= check.startedAt,
+      }));
+      takeOffMissing(agency, items, total);
       notePortfolioCheck(db, agency.id, total);
     });
   }
@@ -97,15 +102,14 @@ export async function checkPortfolio(run: RefreshRun): Promise<void> {
  * Half a list, a filter that the site has kept or another account must not empty a portfolio: what is left has to be as
  * much as the agency itself counts, give or take a little, and some of what was known.
  */
-function takeOffMissing({ id, name }: AgencyConfig, startedAt: string, metIds: ReadonlySet<string>, total: number | null): void {
-  const items = getListedTimes(id);
-  const isMet = ({ source_id: sourceId, last_seen_at: lastSeen }: (typeof items)[number]) =>
-    metIds.has(sourceId) || lastSeen >= startedAt;
-  const missing = items.filter(item => !isMet(item));
+export function takeOffMissing(
+  { id, name }: AgencyConfig, items: readonly { id: string; isMet: boolean; isNew: boolean }[], total: number | null,
+): void {
+  const missing = items.filter(({ isMet }) => !isMet);
   const left = items.length - missing.length;
   const fits = total !== null && Math.abs(left - total) <= Math.max(3, total * 0.02);
-  if (missing.length > 0 && fits && items.some(item => item.first_seen_at < startedAt && isMet(item))) {
-    markAssetsGone(id, missing.map(({ source_id: sourceId }) => sourceId));
+  if (missing.length > 0 && fits && items.some(({ isMet, isNew }) => isMet && !isNew)) {
+    markAssetsGone(id, missing.map(item => item.id));
     info(`[${id}] ${missing.length} item(s) are no longer for sale.`);
   } else if (missing.length > 0) {
     warn(`[${id}] ${missing.length} stored item(s) are not on the lists of ${name}. They stay, as the ${left} others `

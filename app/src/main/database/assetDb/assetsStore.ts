@@ -64,6 +64,12 @@ export function countAssets(agencyId: string): number {
   return getDatabase().prepare<[string], number>('SELECT COUNT(*) FROM assets WHERE agency_id = ?').pluck().get(agencyId)!;
 }
 
+/** Every stored item, also those that are gone. */
+export function getStoredIds(agencyId: string): Set<string> {
+  const sourceIds = getDatabase().prepare<[string], string>('SELECT source_id FROM assets WHERE agency_id = ?').pluck();
+  return new Set(sourceIds.all(agencyId));
+}
+
 /** Those of the items that the agency lists, as far as is known, by their ids. */
 export function getListedAssets(agencyId: string, sourceIds: readonly string[]): Map<string, RawAssetRecord> {
   const rows = getDatabase().prepare<[string, string], [string, string]>(SELECT_LISTED).raw();

@@ -136,7 +136,7 @@ test('a public scan that fell due stays due until it has reached its end', async
   site.onRequest = () => {};
   site.trouble = null;
   const { data } = (await refresh()) as ScrapeSuccess;
-  assert.deepEqual(data!.publicScan, { run: true, reason: 'count-increased' });
+  assert.deepEqual(data!.publicScan, { run: true, reason: 'check-due' });
   assert.equal(read("SELECT COUNT(*) FROM assets WHERE status = 'online'"), listPublicItems(site).length);
 });
 

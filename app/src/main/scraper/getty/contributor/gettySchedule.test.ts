@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
-import { DAY_MS } from '../../../../shared/calendar.ts';
 import { decidePublicScan, getEarningsPlan, hasRunToday } from './gettySchedule.ts';
 
 test('a day is the user’s own, not that of UTC', () => {
@@ -25,17 +24,15 @@ for (const [date, previousMonthStored, includeEarnings, statementMonth] of [
   });
 }
 
-const now = new Date('2026-05-01T12:00Z');
-const grown = { initialImportComplete: true, publicCount: 121, previousPublicCount: 120, lastScanAt: null, now };
+const grown = { initialImportComplete: true, publicCount: 121, previousPublicCount: 120, isCheckDue: false };
 
 for (const [facts, run, reason] of [
   [{ initialImportComplete: false, publicCount: null }, true, 'first-run'],
   [{ publicCount: 120 }, false, 'count-not-increased'],
   [{ previousPublicCount: null }, false, 'count-not-increased'],
-  [{ lastScanAt: new Date(now.getTime() - 30 * DAY_MS + 1).toISOString() }, false, 'scanned-within-30-days'],
-  [{ lastScanAt: new Date(now.getTime() - 30 * DAY_MS).toISOString() }, true, 'count-increased'],
-  [{ publicCount: 120, hasGrownBefore: true }, true, 'count-increased'],
-  [{ lastScanAt: 'soon' }, true, 'count-increased'],
+  [{}, false, 'scanned-within-30-days'],
+  [{ isCheckDue: true }, true, 'count-increased'],
+  [{ isCheckDue: true, publicCount: 119 }, true, 'check-due'],
 ] as const) {
   test(`the public scan with ${JSON.stringify(facts)}: ${reason}`, () => {
     assert.deepEqual(decidePublicScan({ ...grown, ...facts }), { run, reason });

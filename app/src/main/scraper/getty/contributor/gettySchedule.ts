@@ -1,11 +1,10 @@
 import {
-  DAY_MS, formatLocalDate, getMonthNumber, localCalendarDateKey, toMonthKey,
+  formatLocalDate, getMonthNumber, localCalendarDateKey, toMonthKey,
 } from '../../../../shared/calendar.ts';
 
 /** Statements of the last month come out about the middle of the next one. Both days belong to the window. */
 export const EARNINGS_WINDOW_FIRST_DAY = 15;
 export const EARNINGS_WINDOW_LAST_DAY = 25;
-export const PUBLIC_SCAN_MIN_DAYS = 30;
 
 export interface EarningsPlan {
   /** The month whose statement the window is for, YYYY-MM. */
@@ -17,7 +16,7 @@ export interface EarningsPlan {
 
 export interface ScanDecision {
   run: boolean;
-  reason: 'first-run' | 'count-not-increased' | 'scanned-within-30-days' | 'count-increased' | 'status-only';
+  reason: 'first-run' | 'count-not-increased' | 'scanned-within-30-days' | 'count-increased' | 'check-due' | 'status-only';
 }
 
 export function hasRunToday(lastSuccessAt: string | null, now: Date): boolean {
@@ -41,21 +40,18 @@ export function getEarningsPlan(
   };
 }
 
-/** Whether to look for new items on the public site. */
+/** Whether to look on the public site for items that are new, changed or gone. */
 export function decidePublicScan(
-  { initialImportComplete, publicCount, previousPublicCount, hasGrownBefore = false, lastScanAt, now }: {
+  { initialImportComplete, publicCount, previousPublicCount, isCheckDue }: {
     initialImportComplete: boolean;
     publicCount: number | null;
     previousPublicCount: number | null;
-    /** The count had already risen when an earlier run did not scan, or not to the end. */
-    hasGrownBefore?: boolean;
-    lastScanAt: string | null;
-    now: Date;
+    /** The portfolio was not compared for long enough, as at every agency. */
+    isCheckDue: boolean;
   },
 ): ScanDecision {
   if (!initialImportComplete) return { run: true, reason: 'first-run' };
   const hasGrown = publicCount !== null && previousPublicCount !== null && publicCount > previousPublicCount;
-  if (!hasGrown && !hasGrownBefore) return { run: false, reason: 'count-not-increased' };
-  const isRecent = now.getTime() - Date.parse(lastScanAt ?? '') < PUBLIC_SCAN_MIN_DAYS * DAY_MS;
-  return isRecent ? { run: false, reason: 'scanned-within-30-days' } : { run: true, reason: 'count-increased' };
+  if (isCheckDue) return { run: true, reason: hasGrown ? 'count-increased' : 'check-due' };
+  return { run: false, reason: hasGrown ? 'scanned-within-30-days' : 'count-not-increased' };
 }

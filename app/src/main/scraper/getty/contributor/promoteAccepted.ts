@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3';
 
-import { getAssetSyncState } from '../../../database/assetDb/assetsStore.ts';
+import { getStoredIds } from '../../../database/assetDb/assetsStore.ts';
 import { parseJson } from '../../../database/assetDb/helpers.ts';
 import { readInSlices } from '../../../database/assetDb/slices.ts';
 import type { SubmissionRow } from '../../../database/assetDb/submissionsStore.ts';
@@ -71,10 +71,10 @@ export function buildAssetFromSubmission(row: SubmissionRow): RawAssetRecord {
 
 /** The accepted items that the portfolio lacks, in slices. One without a number at the agency has to wait for it. */
 export async function* getAssetsToPromote(db: Database): AsyncGenerator<RawAssetRecord[]> {
-  const { knownAssetIds } = getAssetSyncState('getty');
+  const storedIds = getStoredIds('getty');
   for await (const rows of readInSlices<SubmissionRow>(db, ACCEPTED_SUBMISSIONS)) {
     const missing = rows.filter(({ source_id: sourceId }) => {
-      return !sourceId.startsWith('contribution:') && !knownAssetIds.has(sourceId.trim());
+      return !sourceId.startsWith('contribution:') && !storedIds.has(sourceId.trim());
     });
     if (missing.length > 0) yield missing.map(buildAssetFromSubmission);
   }
