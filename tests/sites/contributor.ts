@@ -21,20 +21,26 @@ export interface ContributorOptions {
   filesPerWeek?: number;
   /** How often a file sells in a year at Adobe Stock, on average; less often elsewhere. */
   salesPerFile?: number;
+  /** Files are uploaded together, after so many days. */
+  uploadDays?: number;
+  /** The share of files that get another title or other keywords later, and of items that are taken down. */
+  changed?: number;
   /** The days on which the contributor joined the agencies, where it was not the first. */
   joined?: Partial<Record<AgencyId, string>>;
 }
 
 /** An invented contributor at six agencies. Asked again at a later `now`, the past is the same and has gone on. */
 export function createContributor({
-  seed = 1, since = '2025-01-01', now = Date.now(), filesPerWeek = 5, salesPerFile = 4, joined = {},
+  seed = 1, since = '2025-01-01', now = Date.now(), filesPerWeek = 5, salesPerFile = 4, uploadDays = 0, changed = 0,
+  joined = {},
 }: ContributorOptions = {}): Contributor {
-  const files = createFiles(seed, Date.parse(since), now, filesPerWeek);
+  const files = createFiles({ seed, start: Date.parse(since), now, filesPerWeek, changed });
   const accounts = new Map<AgencyId, Account>();
 
   function getAccount(agencyId: AgencyId): Account {
     const start = Date.parse(joined[agencyId] ?? since);
-    const account = accounts.get(agencyId) ?? createAccount({ agencyId, files, seed, start, now, salesPerFile });
+    const account = accounts.get(agencyId)
+      ?? createAccount({ agencyId, files, seed, start, now, salesPerFile, uploadDays, changed });
     accounts.set(agencyId, account);
     return account;
   }

@@ -1,5 +1,5 @@
 import type { Stage } from './contributor.ts';
-import { countStatuses, createAsset, createShutterstockRecords, isShown } from './records/shutterstock.ts';
+import { countStatuses, createAsset, createShutterstockRecords, isRecentlyReviewed } from './records/shutterstock.ts';
 import { listItems } from './records/values.ts';
 import { createSearchPages } from './search.ts';
 import { createEarningsApi, showEarnings, statePage } from './shutterstockEarnings.ts';
@@ -20,7 +20,7 @@ const ITEMS_PER_PAGE = 50;
 const LISTS: Record<string, Stage[]> = {
   ingested: ['uploaded', 'incomplete'],
   pending: ['inReview'],
-  reviewed: ['rejected'],
+  reviewed: ['rejected', 'online'],
 };
 
 export function createShutterstock(site: Site): Hosts {
@@ -85,7 +85,7 @@ function catalogue(site: Site, kind: string, query: URLSearchParams): SiteAnswer
 function statusList(site: Site, query: URLSearchParams, list: string | null): SiteAnswer {
   const isVideo = query.get('mediaType') === 'video';
   const items = LISTS[list!]!.flatMap(stage => listItems(site, 'shutterstock', stage))
-    .filter(item => (item.file.kind === 'video') === isVideo && isShown(site, item));
+    .filter(item => (item.file.kind === 'video') === isVideo && (list !== 'reviewed' || isRecentlyReviewed(site, item)));
   const { items: shown, total } = takePage(items, Number(query.get('page')), Number(query.get('perPage')));
   const data = shown.map(item => ({ ...createAsset(site, item), id: `${isVideo ? 'F' : 'P'}${item.id}` }));
   return json({ data, totalCount: total });

@@ -88,8 +88,11 @@ export async function startRefreshes(agencyId: AgencyId, options: ContributorOpt
 
   function passDays(days: number): void {
     site.contributor = createContributor({ ...options, now: site.contributor.now + days * DAY_MS });
-    // The scan of online items goes by this computer's day.
+    // Scans and checks of online items go by this computer's day, but for Getty Images.
     db.exec('UPDATE agency_sync_state SET last_asset_sync = NULL');
+    db.prepare(`
+      UPDATE agency_run_state SET value = json_set(value, '$.at', strftime('%FT%TZ', value ->> '$.at', ?))
+      WHERE key = 'last_portfolio_check' AND agency_id <> 'getty'`).run(`-${days} days`);
   }
 
   return {

@@ -15,6 +15,8 @@ export interface Item {
   uploadedAt: number;
   submittedAt: number;
   reviewedAt: number;
+  /** From then on the agency doesn't know it any more, if ever. */
+  takenDownAt: number;
   verdict: 'accepted' | 'rejected' | 'incomplete';
   /** How well it sells there, 1 on average. */
   appeal: number;
@@ -45,6 +47,8 @@ export interface Payment {
 export interface Account {
   currency: Market['currency'];
   items: Item[];
+  /** The agency doesn't know them any more. */
+  takenDown: Item[];
   sales: Sale[];
   payments: Payment[];
   payouts: Payment[];
@@ -60,6 +64,9 @@ interface AccountOptions {
   now: number;
   /** How often a file sells in a year at Adobe Stock, on average. */
   salesPerFile: number;
+  uploadDays: number;
+  /** The share of items that are taken down later. */
+  changed: number;
 }
 
 const WEEKS_A_YEAR = 365.25 / 7;
@@ -75,11 +82,12 @@ const COUNTRIES = [
   'South Africa',
 ];
 
-export function createAccount({ agencyId, files, seed, start, now, salesPerFile }: AccountOptions): Account {
+export function createAccount(options: AccountOptions): Account {
+  const { agencyId, files, seed, start, now, salesPerFile } = options;
   const market = MARKETS[agencyId];
   const accountSeed = seed + hashText(agencyId);
   const items = files
-    .flatMap(file => createItem(file, market, start, createRandom(accountSeed * 50_021 + file.id)) ?? [])
+    .flatMap(file => createItem(file, market, options, createRandom(accountSeed * 50_021 + file.id)) ?? [])
     .filter(({ uploadedAt }) => uploadedAt <= now);
   const sales = createSales(items, market, accountSeed, start, now, salesPerFile * market.pace);
   for (const { item, amount } of sales) {
@@ -90,7 +98,8 @@ export function createAccount({ agencyId, files, seed, start, now, salesPerFile 
   const { payouts, balance } = payOut([...sales, ...payments], market.minimumPayout, start, now);
   return {
     currency: market.currency,
-    items: items.sort((a, b) => b.uploadedAt - a.uploadedAt || b.id - a.id),
+    takenDown: items.filter(({ takenDownAt }) => takenDownAt <= now),
+    items: items.filter(({ takenDownAt }) => takenDownAt > now).sort((a, b) => b.uploadedAt - a.uploadedAt || b.id - a.id),
     sales: sales.sort((a, b) => b.time - a.time),
     payments: payments.sort((a, b) => b.time - a.time),
     payouts: payouts.reverse(),
@@ -105,16 +114,20 @@ export function getStage({ submittedAt, reviewedAt, verdict }: Item, now: number
 }
 
 /** Null: the contributor doesn't offer the file there. */
-function createItem(file: StockFile, market: Market, start: number, random: Random): Item | null {
+function createItem(
+  file: StockFile, market: Market, { start, uploadDays, changed }: AccountOptions, random: Random,
+): Item | null {
   if (random() > market.offered[file.kind] || (file.isGenerated && !market.takesGenerated)) return null;
   // Who joins later brings the older files in the first weeks.
   const readyAt = Math.max(file.finishedAt, start + random() * 40 * DAY_MS);
-  const uploadedAt = Math.floor(readyAt / 1000) * 1000;
+  const uploadMs = uploadDays * DAY_MS;
+  const uploadTime = uploadMs > 0 ? Math.ceil(readyAt / uploadMs) * uploadMs + file.id * 1000 : readyAt;
+  const uploadedAt = Math.floor(uploadTime / 1000) * 1000;
   const submittedAt = uploadedAt + random() * 2 * DAY_MS;
   const chance = random();
   const { accepted } = market;
   const appeal = file.appeal * Math.exp(0.5 * drawNormal(random) - 0.125);
-  return {
+  const item: Item = {
     id: market.firstItemId + file.id * 37 + Math.floor(random() * 37),
     file,
     uploadedAt,
@@ -123,9 +136,12 @@ function createItem(file: StockFile, market: Market, start: number, random: Rand
     verdict: chance < accepted ? 'accepted' : chance < accepted + (1 - accepted) * 0.92 ? 'rejected' : 'incomplete',
     appeal,
     views: Math.round(appeal * (40 + random() * 60)),
+    takenDownAt: Infinity,
     downloads: 0,
     earned: 0,
   };
+  if (random() < changed) item.takenDownAt = item.reviewedAt + (5 + random() * 150) * DAY_MS;
+  return item;
 }
 
 function createSales(
@@ -162,7 +178,7 @@ function createSales(
       if (random() < market.refunded) sales.push({ ...sale, time: refundedAt, amount: -sale.amount });
     }
   }
-  return sales.filter(({ time }) => time <= now);
+  return sales.filter(({ time, item }) => time <= now && time < item.takenDownAt);
 }
 
 /** How often an item is bought in a week, next to an average one: by age, and when it has just taken off. */

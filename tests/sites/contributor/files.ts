@@ -22,6 +22,8 @@ export interface StockFile {
   durationMs: number | null;
   fps: number | null;
   finishedAt: number;
+  /** Since when it has its title and keywords, if they were others before. */
+  editedAt?: number;
   /** How well it sells, 1 on average: a few sell very well and most hardly ever. */
   appeal: number;
   /** The week in which everybody suddenly wants it. */
@@ -46,8 +48,17 @@ const CAMERA: Record<FileKind, string> = { photo: 'DSC', video: 'C', vector: 'v'
 /** What people call files in a hurry. */
 const HASTY_NAMES = ['1', 'final', 'untitled', 'export', 'new'];
 
+interface FilesOptions {
+  seed: number;
+  start: number;
+  now: number;
+  filesPerWeek: number;
+  /** The share of files that are edited later. */
+  changed: number;
+}
+
 /** Every day is drawn from the seed by itself: asked again at a later `now`, the past is the same and has gone on. */
-export function createFiles(seed: number, start: number, now: number, filesPerWeek: number): StockFile[] {
+export function createFiles({ seed, start, now, filesPerWeek, changed }: FilesOptions): StockFile[] {
   const files: StockFile[] = [];
   for (let day = start; day <= now; day += DAY_MS) {
     const random = createRandom(seed * 100_003 + day / DAY_MS);
@@ -58,7 +69,18 @@ export function createFiles(seed: number, start: number, now: number, filesPerWe
       left -= count;
     }
   }
-  return files.filter(file => file.finishedAt <= now);
+  return files.filter(file => file.finishedAt <= now).map(file => editFile(file, now, changed));
+}
+
+/** Half of the edited files get other keywords only. */
+function editFile(file: StockFile, now: number, changed: number): StockFile {
+  const random = createRandom(file.id * 7919 + 11);
+  const isEdited = random() < changed;
+  const editedAt = file.finishedAt + (15 + random() * 150) * DAY_MS;
+  if (!isEdited || editedAt > now) return file;
+  return {
+    ...file, editedAt, keywords: [...file.keywords, 'revised'], title: random() < 0.5 ? file.title : `${file.title}, revised`,
+  };
 }
 
 /** On most days nothing is finished, and some months are for travelling. */

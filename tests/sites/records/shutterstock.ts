@@ -102,9 +102,13 @@ export function createShutterstockRecords(site: SiteFacts): AgencyRecords {
   };
 }
 
-/** The list of reviewed items goes back a month. */
-export function isShown({ contributor }: SiteFacts, item: Item): boolean {
-  return getStage(item, contributor.now) !== 'rejected' || item.reviewedAt > contributor.now - REVIEWS_SHOWN_MS;
+/** The list of reviewed items goes back a month; on other pages it leaves out only what was rejected. */
+export function isShown(site: SiteFacts, item: Item): boolean {
+  return getStage(item, site.contributor.now) !== 'rejected' || isRecentlyReviewed(site, item);
+}
+
+export function isRecentlyReviewed({ contributor: { now } }: SiteFacts, { reviewedAt }: Item): boolean {
+  return reviewedAt <= now && reviewedAt > now - REVIEWS_SHOWN_MS;
 }
 
 /** The counts of the dashboard, for pictures and videos. */
@@ -117,7 +121,7 @@ export function countStatuses(site: SiteFacts) {
     return {
       pendingSubmission: count('not_submitted'),
       pendingApproval: count('pending'),
-      recentlyReviewed: count('rejected'),
+      recentlyReviewed: items.filter(item => isRecentlyReviewed(site, item)).length,
       marketplace: count('approved'),
       rejected: count('rejected'),
       returned: 0,

@@ -7,8 +7,9 @@ import { getDatabase } from './connection.ts';
 import { getRawAssetSourceDate, parseJson, readFirst, toRecord, toText, valueToTimestamp } from './helpers.ts';
 import { inTransaction } from './transaction.ts';
 
-// A changed record is pending again for the normaliser, and so is one of an item that was gone and is met again. SQLite takes every right-hand side from the row as it was.
-// Bound by name instead of in order, the values of a first import would take a fifth longer to save.
+// A changed record is pending again for the normaliser, and so is an item that was gone and is met again. SQLite takes
+// every right-hand side from the row as it was. Bound by name instead of in order, the values of a first import would take
+// a fifth longer to save.
 const SAVE_ASSET = `
   INSERT INTO assets (agency_id, source_id, raw_json, first_seen_at, last_seen_at)
   VALUES (?, ?, ?, ?, ?)

@@ -1,0 +1,3 @@
+import { liveHalfYear } from './live.ts';
+
+await liveHalfYear('dreamstime');

@@ -1,0 +1,75 @@
+import assert from 'node:assert/strict';
+import { mock, test } from 'node:test';
+
+import type { AgencyId } from '../../app/src/shared/agencies.ts';
+import { DAY_MS } from '../../app/src/shared/calendar.ts';
+import { type Item, getStage } from '../sites/contributor.ts';
+import { createRecords } from '../sites/records.ts';
+import { startRefreshes } from '../support/agencyRefresh.ts';
+
+const DAYS = Number(process.env.DAYS ?? 182);
+/** On this day the contributor goes on holiday. */
+const HOLIDAY = Math.round(DAYS / 2);
+const HOLIDAY_DAYS = 21;
+/** What changes is noticed at the next check of the portfolio, which can take some updates. */
+const NOTICED_AFTER_MS = 42 * DAY_MS;
+/** Their lists show keywords. */
+const WITH_KEYWORDS: AgencyId[] = ['adobe', 'shutterstock'];
+
+interface StoredItem {
+  source_id: string;
+  title: string;
+  keywords: string;
+}
+
+/**
+ * Half a year of daily updates, with a holiday. Files come hundreds at a time, reviews end in any order, titles and keywords
+ * change, and items are taken down. Then the store has to equal the agency's books.
+ */
+export async function liveHalfYear(agencyId: AgencyId): Promise<void> {
+  const { site, signIn, refresh, passDays } = await startRefreshes(agencyId, {
+    since: '2025-05-01', now: Date.parse('2025-08-01T10:00Z'), uploadDays: 14, changed: 0.1, salesPerFile: 1,
+    // Visitors of Getty's site see only the beginning of a large portfolio.
+    filesPerWeek: agencyId === 'getty' ? 12 : 60,
+  });
+  const { getDatabase } = await import('../../app/src/main/database/assetDatabase.ts');
+  const { createEarningsTransactionKey } = await import('../../app/src/main/database/assetDb/helpers.ts');
+
+  test(`after ${DAYS} days of updates, every item and every sale equals the books of ${agencyId}`, async () => {
+    const { log } = console;
+    for (const method of ['log', 'warn', 'error'] as const) mock.method(console, method, () => {});
+    await signIn();
+    for (let day = 0; day <= DAYS; day += 1) {
+      const result = await refresh();
+      assert.deepEqual([result.success, result.message], [true, undefined], `day ${day}`);
+      if (day % 10 === 0) log(`${agencyId}: day ${day} of ${DAYS}`);
+      if (day < DAYS) passDays(day === HOLIDAY ? HOLIDAY_DAYS : 1);
+    }
+
+    const { now, getAccount } = site.contributor;
+    const online = new Map<string, Item>();
+    for (const item of getAccount(agencyId).items) {
+      if (getStage(item, now) === 'online') online.set(String(item.id), item);
+    }
+    const stored = getDatabase().prepare<[], StoredItem>(`
+      SELECT source_id, title, keywords FROM assets WHERE gone_since IS NULL AND source_id NOT GLOB '__*'`).all();
+    const storedIds = new Set(stored.map(item => item.source_id));
+    const missing = [...online.keys()].filter(id => !storedIds.has(id));
+    assert.deepEqual(missing, []);
+
+    const justTakenDown = new Set(getAccount(agencyId).takenDown
+      .filter(({ takenDownAt }) => takenDownAt > now - NOTICED_AFTER_MS)
+      .map(({ id }) => String(id)));
+    assert.deepEqual(stored.filter(({ source_id: id }) => !online.has(id) && !justTakenDown.has(id)), []);
+    const outdated = stored.filter(({ source_id: id, title, keywords }) => {
+      const file = online.get(id)?.file;
+      if (!file || (file.editedAt ?? 0) > now - NOTICED_AFTER_MS) return false;
+      return title !== file.title || (WITH_KEYWORDS.includes(agencyId) && keywords.includes('revised') !== Boolean(file.editedAt));
+    });
+    assert.deepEqual(outdated, []);
+
+    const keys = createRecords(agencyId, site).transactions.map(createEarningsTransactionKey);
+    const storedKeys = getDatabase().prepare<[], string>('SELECT transaction_key FROM earnings').pluck().all();
+    assert.deepEqual(storedKeys.sort(), [...new Set(keys)].sort());
+  });
+}
