@@ -1,12 +1,13 @@
 import assert from 'node:assert/strict';
 import { closeSync, mkdirSync, mkdtempSync, openSync, rmSync, writeFileSync, writeSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { after, test } from 'node:test';
 import BetterSqlite from 'better-sqlite3';
 import { type Page, chromium } from 'playwright-core';
 
 import { applySchema } from '../app/src/main/database/assetDatabase.ts';
+import { createRankTrackingTables } from '../app/src/main/rankTracking/schema.ts';
 import { launchApplication } from './support/launch.ts';
 
 const MINIMUM_WELCOME_MS = 5000;
@@ -14,12 +15,14 @@ const MINIMUM_WELCOME_MS = 5000;
 const dataFolder = mkdtempSync(join(tmpdir(), 'brindlemark-application-'));
 after(() => rmSync(dataFolder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 }));
 
-/** Makes a database that opens, but whose sales cannot be read. */
-function damageSales(path: string): void {
+/** Makes a database that opens, but of which one table cannot be read. */
+function damageTable(path: string, table: string): void {
+  mkdirSync(dirname(path), { recursive: true });
   const db = new BetterSqlite(path);
   applySchema(db);
+  createRankTrackingTables(db);
   const pageSize = Number(db.pragma('page_size', { simple: true }));
-  const roots = db.prepare<[], number>("SELECT rootpage FROM sqlite_schema WHERE tbl_name = 'earnings'").pluck().all();
+  const roots = db.prepare<[string], number>('SELECT rootpage FROM sqlite_schema WHERE tbl_name = ?').pluck().all(table);
   db.close();
   const file = openSync(path, 'r+');
   for (const root of roots) writeSync(file, Buffer.alloc(pageSize, 0xff), 0, pageSize, (root - 1) * pageSize);
@@ -119,11 +122,20 @@ test('a start that fails says what and where, and ends with a failure code', asy
   assert.match(application.getOutput(), /Failed to start application:/);
 });
 
-test('a database that turns out damaged while it is read is reported like one that cannot be opened', async t => {
-  const userDataFolder = join(dataFolder, 'damaged');
+test('a database that turns out damaged at the start is named', async t => {
+  const userDataFolder = join(dataFolder, 'damaged-runs');
   const path = join(userDataFolder, 'data', 'pallorin.sqlite');
-  mkdirSync(join(userDataFolder, 'data'), { recursive: true });
-  damageSales(path);
+  damageTable(path, 'rank_tracking_runs');
+  const application = await launchApplication({ userDataFolder });
+  t.after(application.end);
+  const report = await application.getPage('data:text/html;');
+  assert.ok((await report.innerText('body')).includes(`Could not read the database ${path}`));
+});
+
+test('a database that turns out damaged while it is read is reported like one that cannot be opened', async t => {
+  const userDataFolder = join(dataFolder, 'damaged-sales');
+  const path = join(userDataFolder, 'data', 'pallorin.sqlite');
+  damageTable(path, 'earnings');
 
   const application = await launchApplication({ userDataFolder });
   t.after(application.end);

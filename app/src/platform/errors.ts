@@ -34,6 +34,11 @@ export class ScriptError extends Error {
   }
 }
 
+/** Whether a command got no answer because its window or the browser had ended. */
+export function isGone(error: unknown): boolean {
+  return error instanceof Error && /: (window|page|browser) (closed|crashed)$/.test(error.message);
+}
+
 /** Whether a script got no answer because its page made way for the next one. */
 export function isLeftPage(error: unknown): boolean {
   return error instanceof Error && /^Runtime\.evaluate: .*(navigated|context)/i.test(error.message);

@@ -108,6 +108,8 @@ export interface CredentialSaveResult {
   success: boolean;
   status: 'verified' | 'verifiedWithUser' | 'invalid' | 'cancelled' | 'error' | 'noEncryption';
   message?: string;
+  /** What keeps the agency from being reached, for the user. */
+  advice?: string;
   state?: AgencyState;
 }
 

@@ -89,6 +89,7 @@ export const requestMembers = {
 /** Members of `api` that call back with the push's payload as it arrives. */
 export const subscriptionMembers = {
   onFullScreenEntered: 'app:full-screen-entered',
+  onTrouble: 'app:trouble',
   onDesktopWidgetThemeChanged: 'desktop-widget:theme-changed',
   onDesktopWidgetTranslationsChanged: 'desktop-widget:translations-changed',
   onDesktopWidgetVisibilityChanged: 'desktop-widget:visibility-changed',

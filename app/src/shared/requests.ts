@@ -166,6 +166,8 @@ export interface Pushes extends UpdatePushes {
   'app:startup-progress': [pages: StartupPage[]];
   'app:update-available': [version: string];
   'app:full-screen-entered': [];
+  /** What is wrong with the computer. */
+  'app:trouble': [message: string];
   'desktop-widget:data-changed': [];
   'desktop-widget:theme-changed': [theme: ThemeName];
   'desktop-widget:translations-changed': [texts: WidgetTexts];

@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 
+import { isGone } from '../../platform/errors.ts';
 import { clearSession, getWindows } from '../../platform/index.ts';
 import type { AppWindow } from '../../platform/types.ts';
 import type { AgencyConfig, AgencyId, SessionResult } from '../../shared/agencies.ts';
@@ -8,6 +9,7 @@ import { debug, error as logError, info, redactUrl } from '../common/logger.ts';
 import { t } from '../common/translations.ts';
 import { getDatabase } from '../database/assetDatabase.ts';
 import { forgetReadStretches } from '../database/assetDb/salesStretches.ts';
+import { getSiteAdvice } from '../scraper/siteAdvice.ts';
 import { createAgencyWindow, isAuthenticatedPage } from './agencyWindows.ts';
 import { autoLoginWithStored } from './autoLogin/index.ts';
 import { deleteCredentials } from './credentialStore.ts';
@@ -38,11 +40,13 @@ export async function loginAgency(
     if (session.isSignedOut()) throw new LoginNotCompletedError(`${agency.name} was signed out meanwhile.`);
   } catch (error) {
     logError(`[${agencyId}] Login failed:`, (error as Error).message);
-    const text = error instanceof LoginNotCompletedError ? 'credentials.result.cancelled' : 'login.failedMessage';
+    const message = error instanceof LoginNotCompletedError || isGone(error)
+      ? t('credentials.result.cancelled')
+      : getSiteAdvice(error, agency.name) ?? t('login.failedMessage', { agency: agency.name });
     return {
       success: false,
       sessionValid: false,
-      message: t(text, { agency: agency.name }),
+      message,
       state: session.update({ status: 'loggedOut' }),
       error: (error as Error).message,
     };

@@ -3,6 +3,7 @@ import type { AgencyId, SessionResult } from '../../shared/agencies.ts';
 import { getAgency } from '../agencies/agencies.ts';
 import { debug, error as logError, info, redactUrl } from '../common/logger.ts';
 import { t } from '../common/translations.ts';
+import { getSiteAdvice } from '../scraper/siteAdvice.ts';
 import { createSessionCheckWindow, isAuthenticatedPage } from './agencyWindows.ts';
 import { autoLoginWithStored } from './autoLogin/index.ts';
 import { loginAgency } from './login.ts';
@@ -52,7 +53,7 @@ export async function checkAgencySession(
     return {
       success: false,
       sessionValid: false,
-      message: t('session.checkFailed', { agency: agency.name }),
+      message: getSiteAdvice(error, agency.name) ?? t('session.checkFailed', { agency: agency.name }),
       state: session.update({ status: 'error' }),
       error: (error as Error).message,
     };

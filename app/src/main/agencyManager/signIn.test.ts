@@ -57,7 +57,7 @@ function testDriver(agencyId: AgencyId): void {
 
   test('takes right details and refuses wrong ones', async () => {
     assert.deepEqual(await attempt(agencyId, 'wrong', { settleMs: 4000 }), { status: 'invalid' });
-    assert.ok(countSentForms(agencyId) <= 3, 'wrong details are not sent again and again');
+    assert.equal(countSentForms(agencyId), agencyId === 'getty' ? 2 : 1, 'wrong details are sent once');
     assert.deepEqual(await attempt(agencyId), { status: 'ok' });
   });
 

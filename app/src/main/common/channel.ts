@@ -1,6 +1,7 @@
 import * as platform from '../../platform/index.ts';
 import type { AppWindow, MessageSender } from '../../platform/types.ts';
 import type { Messages, Pushes, Reply, RequestName } from '../../shared/requests.ts';
+import { explainTrouble, noteDamage } from './trouble.ts';
 
 /** The arguments are `unknown`: types do not check what a page sends. */
 type Handler<Name extends RequestName> = (
@@ -9,14 +10,29 @@ type Handler<Name extends RequestName> = (
 
 /** Answers a request whose handler first applies the sender rule of its own. */
 export function handleRequest<Name extends RequestName>(channel: Name, handler: Handler<Name>): void {
-  platform.handleRequest(channel, handler, { hasSenderRule: true });
+  platform.handleRequest(channel, explainFailures(handler), { hasSenderRule: true });
 }
 
 /** Answers a read that every page of the application may ask for. */
 export function handleRead<Name extends RequestName>(
   channel: Name, read: (...args: unknown[]) => Reply<Name> | Promise<Reply<Name>>,
 ): void {
-  platform.handleRequest(channel, (_event, ...args) => read(...args));
+  platform.handleRequest(channel, explainFailures((_event, ...args) => read(...args)));
+}
+
+/** What the computer fails at is told in the same words everywhere, also where a page says nothing of a failure. */
+function explainFailures(handler: (event: MessageSender, ...args: unknown[]) => unknown): typeof handler {
+  return async (event, ...args) => {
+    try {
+      return await handler(event, ...args);
+    } catch (error) {
+      noteDamage(error);
+      const message = explainTrouble(error);
+      if (message === null) throw error;
+      push(event.window, 'app:trouble', message);
+      throw new Error(message, { cause: error });
+    }
+  };
 }
 
 /** Listens to a message that gets no answer. */

@@ -69,7 +69,7 @@ export async function followNavigation(
       () => clearTimeout(timer),
       window.on('load-finished', resolve),
       window.on('load-failed', ({ isMainFrame, code }) => { if (isMainFrame) fail(code); }),
-      window.on('closed', () => reject(new Error(`${site.name}: the window was closed`))),
+      window.on('closed', () => reject(new Error(`${site.name}: window closed`))),
     );
   });
   // It can fail while the start is still busy.

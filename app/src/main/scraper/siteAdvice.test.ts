@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
+import { LoadError } from '../../platform/errors.ts';
 import { ERROR_KIND, type ErrorKind, GettyScrapeError } from './scrapeError.ts';
 import { getSiteAdvice } from './siteAdvice.ts';
 import { createConnectionError, SessionError, SiteError } from './siteError.ts';
@@ -19,6 +20,13 @@ for (const [error, advice] of [
   [new SiteError('no such page', { status: 404 }), null],
   [createScrapeError(ERROR_KIND.SHAPE, 200), null],
   [new Error('counts: tab not found'), null],
+  [new LoadError('ERR_NAME_NOT_RESOLVED', 'https://pond5.com'), /^Pond 5 could not be reached/],
+  [new LoadError('ERR_ABORTED', 'https://pond5.com'), null],
+  [new Error('load: window closed'), /^The window of Pond 5 has closed/],
+  [new Error('Runtime.evaluate: browser closed'), /^The window of Pond 5 has closed/],
+  [Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' }), /^There is no room left on the disk/],
+  [new Error('save', { cause: Object.assign(new Error('write'), { code: 'ENOSPC' }) }), /^There is no room left on the disk/],
+  [Object.assign(new Error('database is locked'), { code: 'SQLITE_BUSY_SNAPSHOT' }), /^Another program is using/],
 ] as const) {
   test(`${error.name} "${error.message}" ${advice ? 'tells the user what helps' : 'is for a report'}`, () => {
     const text = getSiteAdvice(error, 'Pond 5');

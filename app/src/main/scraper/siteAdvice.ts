@@ -1,4 +1,6 @@
+import { isGone, LoadError } from '../../platform/errors.ts';
 import { t } from '../common/translations.ts';
+import { explainTrouble } from '../common/trouble.ts';
 import { isRetryableStatus } from './requestKit.ts';
 import { ERROR_KIND, GettyScrapeError } from './scrapeError.ts';
 import { SessionError, SiteError, UNSOLVED_CHALLENGE } from './siteError.ts';
@@ -9,10 +11,13 @@ import { SessionError, SiteError, UNSOLVED_CHALLENGE } from './siteError.ts';
  */
 export function getSiteAdvice(error: unknown, agency: string): string | null {
   const key = findAdvice(error);
-  return key && t(`scraper.${key}`, { agency, status: (error as SiteError).status ?? '' });
+  return explainTrouble(error) ?? (key && t(`scraper.${key}`, { agency, status: (error as SiteError).status ?? '' }));
 }
 
 function findAdvice(error: unknown): string | null {
+  if (isGone(error)) return 'windowClosed';
+  // An aborted load: another one, or the site itself, has taken its place.
+  if (error instanceof LoadError) return error.code === 'ERR_ABORTED' ? null : adviseOnCode(error.code);
   if (error instanceof SessionError) return 'sessionEnded';
   if (error instanceof GettyScrapeError) {
     if (error.kind === ERROR_KIND.AUTH) return 'sessionEnded';
@@ -21,7 +26,11 @@ function findAdvice(error: unknown): string | null {
     return null;
   } else if (error.code !== null) {
     if (error.code === UNSOLVED_CHALLENGE) return 'botCheckUnsolved';
-    return error.code === 'ERR_TIMED_OUT' ? 'noAnswer' : 'notReached';
+    return adviseOnCode(error.code);
   }
   return isRetryableStatus(error.status ?? 0) ? 'siteTrouble' : null;
+}
+
+function adviseOnCode(code: string): string {
+  return code === 'ERR_TIMED_OUT' ? 'noAnswer' : 'notReached';
 }

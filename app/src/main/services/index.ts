@@ -7,7 +7,6 @@ import { getRuntimeState } from '../agencies/agencyState.ts';
 import { createCollectionProjectsRepository } from '../collections/index.ts';
 import { push } from '../common/channel.ts';
 import { getLanguage, t } from '../common/translations.ts';
-import { DatabaseOpenError } from '../database/assetDb/connection.ts';
 import { createReadingThread } from '../figures/thread/client.ts';
 import { createGoalsRepository } from '../goals/index.ts';
 import { createKeywordThemesService } from '../keywordThemes/index.ts';
@@ -32,10 +31,10 @@ export type Services = ReturnType<typeof createServices>;
  * Makes every service once, over the one connection. The order matters: later ones use earlier ones and the tables
  * that these create.
  */
-export function createServices(db: Database, onDamage: (error: Error) => void) {
+export function createServices(db: Database) {
   const supportDiagnostics = createSupportDiagnostics();
   const thumbnailCache = createThumbnailCache(db);
-  const readingThread = createReadingThread(db.name, { onDamage });
+  const readingThread = createReadingThread(db.name);
   const { reading } = readingThread;
   const rankTracking = createRankTrackingService(
     createRankTrackingRepository(db), createSearchScan(reading.ownRecords));
@@ -63,8 +62,6 @@ export function createServices(db: Database, onDamage: (error: Error) => void) {
   return {
     db, supportDiagnostics, thumbnailCache, rankTracking, reading, readingThread, dashboard, desktopWidget, collections,
     goals, keywordThemes, notifications,
-    /** For what meets a damaged place in the file outside the reading thread. */
-    reportDamage: (error: unknown) => onDamage(new DatabaseOpenError(db.name, error, 'read')),
   };
 }
 

@@ -63,10 +63,10 @@ test('an error of the refresh is recorded and goes on', async () => {
   assert.deepEqual(calls, [['supportDiagnostics.recordAgencyRefreshFailure', 'adobe', described], widgetTold]);
 });
 
-test('a damaged database that a refresh meets is reported as such', async () => {
+test('an unattended refresh that meets a damaged database writes nothing more to it', async () => {
   const error = Object.assign(new Error('database disk image is malformed'), { code: 'SQLITE_CORRUPT' });
-  await assert.rejects(refreshAgency('adobe', createServices(), {}, async () => { throw error; }), error);
-  assert.deepEqual(calls.at(-1), ['reportDamage', error]);
+  await assert.rejects(refreshAgency('adobe', createServices(), { isUnattended: true }, async () => { throw error; }), error);
+  assert.deepEqual(calls.filter(([name]) => String(name).startsWith('notifications')), []);
 });
 
 test('notifications that fail leave the result as it is', async t => {

@@ -18,8 +18,7 @@ export async function refreshAgency(
     const { name, message } = error instanceof Error ? error : new Error(String(error));
     supportDiagnostics.recordAgencyRefreshFailure(agencyId, { error: { name, message } });
     desktopWidget.notifyDataChanged();
-    if (isDamage(error)) services.reportDamage(error);
-    else if (isUnattended) noteOutcome(agencyId, services, { message: t('message.operationFailed') });
+    if (isUnattended && !isDamage(error)) noteOutcome(agencyId, services, { message: t('message.operationFailed') });
     throw error;
   }
 

@@ -6,7 +6,9 @@ import { application, createWindow, DataFolderError, getWindows, showSystemMessa
 import { setUserDataFolder } from '../../platform/userData.ts';
 import { getLanguageStore } from '../common/languageStore.ts';
 import { error as logError } from '../common/logger.ts';
-import { getSection } from '../common/translations.ts';
+import { loadLanguage, t } from '../common/translations.ts';
+import { explainTrouble } from '../common/trouble.ts';
+import { DatabaseOpenError, getDatabasePath, isDamage } from '../database/assetDb/damage.ts';
 
 type Heading = 'startFailed' | 'databaseDamaged';
 
@@ -19,22 +21,28 @@ export async function reportStartFailure(error: unknown, openBrowser: () => Prom
 }
 
 /** Ends the application in the same way when its database turns out damaged later: saving more could cost more data. */
-export async function reportDamagedDatabase(error: Error): Promise<void> {
+export async function reportDamagedDatabase(error: unknown): Promise<void> {
   logError('The database is damaged:', error);
   await endWithReport('databaseDamaged', error);
 }
 
 async function endWithReport(heading: Heading, error: unknown, openBrowser = async () => {}): Promise<void> {
-  const texts = getSection('app', getLanguageStore().read());
-  const reason = error instanceof Error ? error.message : String(error);
+  loadLanguage(getLanguageStore().read());
+  const reason = explainTrouble(error) ?? nameDatabase(error);
   try {
     if (error instanceof DataFolderError) borrowDataFolder();
     await openBrowser();
-    await showFailure(texts, heading, reason);
+    await showFailure(heading, reason);
   } catch {
-    await showSystemMessage(String(texts[heading]), reason);
+    await showSystemMessage(t(`app.${heading}`), reason);
   }
   await application.quit(1);
+}
+
+/** SQLite says of a damaged file only that it is one. */
+function nameDatabase(error: unknown): string {
+  const named = isDamage(error) ? new DatabaseOpenError(getDatabasePath(), error, 'read') : error;
+  return named instanceof Error ? named.message : String(named);
 }
 
 /** The browser that shows the report needs a folder, too. */
@@ -44,29 +52,29 @@ function borrowDataFolder(): void {
   setUserDataFolder(folder);
 }
 
-async function showFailure(texts: Record<string, unknown>, heading: Heading, reason: string): Promise<void> {
+async function showFailure(heading: Heading, reason: string): Promise<void> {
   const unfinished = getWindows();
-  const window = createWindow({ bounds: SIZE, title: String(texts.title) });
+  const window = createWindow({ bounds: SIZE, title: t('app.title') });
   const closed = new Promise<void>(resolve => window.on('closed', resolve));
-  await window.load(`data:text/html;charset=utf-8,${encodeURIComponent(renderFailure(texts, heading, reason))}`);
+  await window.load(`data:text/html;charset=utf-8,${encodeURIComponent(renderFailure(heading, reason))}`);
   await Promise.all(unfinished.map(other => other.close()));
   await closed;
 }
 
-function renderFailure(texts: Record<string, unknown>, heading: Heading, reason: string): string {
+function renderFailure(heading: Heading, reason: string): string {
   return `<!doctype html>
-    <title>${escapeHtml(texts.title)}</title>
+    <title>${escapeHtml(t('app.title'))}</title>
     <style>
       :root { color-scheme: light dark; font: 15px/1.5 system-ui, sans-serif; }
       body { margin: 28px 32px; }
       h1 { font-size: 20px; margin: 0 0 12px; }
       pre { font: 13px/1.5 ui-monospace, monospace; white-space: pre-wrap; overflow-wrap: anywhere; }
     </style>
-    <h1>${escapeHtml(texts[heading])}</h1>
+    <h1>${escapeHtml(t(`app.${heading}`))}</h1>
     <pre>${escapeHtml(reason)}</pre>
-    <p>${escapeHtml(texts.startFailedHint)}</p>`;
+    <p>${escapeHtml(t('app.startFailedHint'))}</p>`;
 }
 
-function escapeHtml(text: unknown): string {
-  return String(text).replace(/[&<>"]/g, character => `&#${character.charCodeAt(0)};`);
+function escapeHtml(text: string): string {
+  return text.replace(/[&<>"]/g, character => `&#${character.charCodeAt(0)};`);
 }

@@ -6,6 +6,7 @@ import { handleMessage, push } from '../common/channel.ts';
 import { getLanguageStore } from '../common/languageStore.ts';
 import { error as logError, redactUrl } from '../common/logger.ts';
 import { loadLanguage } from '../common/translations.ts';
+import { onDamage } from '../common/trouble.ts';
 import { getDatabase } from '../database/assetDatabase.ts';
 import { registerIpcHandlers } from '../ipc/index.ts';
 import { createServices, type Services } from '../services/index.ts';
@@ -31,7 +32,8 @@ export async function startApplication(browserReady: Promise<void>): Promise<voi
   // One failure that nobody waited for must not take every window and running refresh with it.
   process.on('unhandledRejection', reason => logError('[application] Unhandled failure:', reason));
   loadLanguage(getLanguageStore().read());
-  services = createServices(getDatabase(), error => run(() => giveUp(error)));
+  services = createServices(getDatabase());
+  onDamage(error => run(() => giveUp(error)));
   services.thumbnailCache.installThumbnailProtocol();
   listenToStartupMessages();
   application.on('activate', () => run(showMainWindow));
@@ -144,10 +146,11 @@ function createManagedMainWindow(workArea: Bounds): void {
   window.on('page-gone', () => gate.open());
 }
 
-/** Every page that reads meets the damage; the first one has it reported. */
-async function giveUp(damage: Error): Promise<void> {
+/** Every page that reads meets the damage; the first one has it reported. Whatever is still at work writes no more. */
+async function giveUp(damage: unknown): Promise<void> {
   if (phase === 'failed') return;
   phase = 'failed';
+  services.db.pragma('query_only = ON');
   const { reportDamagedDatabase } = await import('./startFailure.ts');
   await reportDamagedDatabase(damage);
 }

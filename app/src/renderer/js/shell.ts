@@ -61,6 +61,7 @@ function bindControls(): void {
   installControls();
   initializeAgencyDropdownVisibility();
   watchLocalDay();
+  window.api.onTrouble(message => showMessage(message, 'error'));
 }
 
 function startPages(): void {

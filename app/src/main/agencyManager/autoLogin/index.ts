@@ -45,7 +45,7 @@ export async function verifyAndStoreCredentials(
   // In a session that is still signed in any details would pass.
   await clearSession(getAgency(agencyId).partition);
   const attempt = await attemptAutoLogin(agencyId, { username, password });
-  if (attempt.status === 'error') return { success: false, status: 'error', message: attempt.message };
+  if (attempt.status === 'error') return { success: false, ...attempt };
   if (attempt.status === 'invalid') return { success: false, status: 'invalid' };
 
   const isVerified = attempt.status === 'ok';

@@ -6,6 +6,7 @@ import type { AgencyConfig, AgencyId } from '../../../shared/agencies.ts';
 import { getAgency } from '../../agencies/agencies.ts';
 import { getAgencyDomains, isAgencyHost } from '../../agencies/agencyDomains.ts';
 import { debug } from '../../common/logger.ts';
+import { getSiteAdvice } from '../../scraper/siteAdvice.ts';
 import { limitScripts, type ScrapeWindow } from '../../scraper/scrapeWindow.ts';
 import { createAgencyWindow, isAuthenticatedPage } from '../agencyWindows.ts';
 import type { Credentials } from '../credentialStore.ts';
@@ -37,7 +38,7 @@ export interface Driver {
 export type AutoLoginResult =
   /** `needsUser`: the site asks for more than the details can answer, or decides nothing. */
   | { status: 'ok' | 'invalid' | 'needsUser' | 'noCredentials' }
-  | { status: 'error'; message: string };
+  | { status: 'error'; message: string; advice?: string };
 
 const STEP_TIMEOUT_MS = 20_000;
 const POLL_MS = 500;
@@ -61,7 +62,8 @@ export async function attemptAutoLogin(
   } catch (error) {
     const { message } = error as Error;
     debug(`[${agencyId}] Auto login failed:`, message);
-    return { status: 'error', message };
+    const advice = getSiteAdvice(error, getAgency(agencyId).name);
+    return { status: 'error', message, ...(advice && { advice }) };
   } finally {
     await window?.close();
   }
@@ -79,6 +81,8 @@ async function signIn(
   let lastSubmitAt = 0;
   let hasFollowedLanding = false;
   let signedInSince: number | null = null;
+  let complainedBefore = false;
+  const complains = (): Promise<boolean> => window.runScript<boolean>(driver.invalidScript).catch(() => false);
 
   for (; Date.now() - startedAt < 3 * timing.stepTimeoutMs; await sleep(timing.pollMs)) {
     if (window.isDestroyed()) return { status: 'error', message: 'Login window closed.' };
@@ -96,8 +100,13 @@ async function signIn(
       continue;
     }
 
-    // A form that comes back may not have been ready the first time. Sending the details ever again locks the account.
-    const nextStep = submits > submitsBeforeCheck ? `(${MARK_FORMS_AS_SENT}, ${formScript})` : formScript;
+    // Some pages always have a text that reads like a refusal.
+    if (submits < submitsBeforeCheck) complainedBefore = await complains();
+    // A form that comes back may not have been ready the first time, unless the page now refuses the details. Sending them ever
+    // again locks the account.
+    const isEnough = submits > submitsBeforeCheck
+      || (submits === submitsBeforeCheck && !complainedBefore && driver.invalidScript);
+    const nextStep = `((${isEnough}) && ${MARK_FORMS_AS_SENT}, ${formScript})`;
     const answer = await window.runScript<FormAnswer>(onlyOnOwnPage(agency.id, address, nextStep)).catch(ignoreLeftPage);
     traceStep(`step=${answer}`, address);
     if (answer === 'challenge') return { status: 'needsUser' };
@@ -105,8 +114,7 @@ async function signIn(
       submits += 1;
       lastSubmitAt = Date.now();
     } else if (submits >= submitsBeforeCheck && Date.now() - lastSubmitAt > settleMs) {
-      const isInvalid = await window.runScript<boolean>(driver.invalidScript).catch(() => false);
-      return { status: isInvalid ? 'invalid' : 'needsUser' };
+      return { status: await complains() ? 'invalid' : 'needsUser' };
     }
   }
   return { status: 'needsUser' };

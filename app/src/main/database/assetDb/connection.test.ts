@@ -4,7 +4,8 @@ import { join } from 'node:path';
 import { after, test } from 'node:test';
 import BetterSqlite, { type Database } from 'better-sqlite3';
 import { setUserDataFolder } from '../../../platform/userData.ts';
-import { applySchema, DatabaseOpenError, getDatabase, initializeDatabase } from './connection.ts';
+import { applySchema, getDatabase, initializeDatabase } from './connection.ts';
+import { DatabaseOpenError } from './damage.ts';
 import { createTestFolder } from './testDatabase.ts';
 
 function useNewFile(): string {

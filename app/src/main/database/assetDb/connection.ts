@@ -1,12 +1,12 @@
 import { mkdirSync, statSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname } from 'node:path';
 import BetterSqlite, { type Database } from 'better-sqlite3';
-import { getUserDataFolder } from '../../../platform/userData.ts';
 import { info } from '../../common/logger.ts';
 import { migrateAgencyFilenamePrefixes } from '../normalization/assets/filenamePrefixMigration.ts';
 import { migrateAssetNormalization } from '../normalization/assets/index.ts';
 import { migrateEarningsNormalization, retrySalesWithoutAmount } from '../normalization/earnings/index.ts';
 import { migrateFigures } from '../normalization/figuresMigration.ts';
+import { DatabaseOpenError, getDatabasePath } from './damage.ts';
 import { initializeDatabase } from './rawSchema.ts';
 import { JOURNAL_BYTES } from './slices.ts';
 import { createSubmissionTables } from './submissionsSchema.ts';
@@ -18,20 +18,9 @@ const BUSY_TIMEOUT_MS = 5000;
 
 let connection: Database | null = null;
 
-/** Says which file could not be opened or read, so that the user can be shown it. The file is left as it is. */
-export class DatabaseOpenError extends Error {
-  readonly path: string;
-
-  constructor(path: string, cause: unknown, step: 'open' | 'read' = 'open') {
-    super(`Could not ${step} the database ${path}: ${cause instanceof Error ? cause.message : cause}`, { cause });
-    this.name = 'DatabaseOpenError';
-    this.path = path;
-  }
-}
-
 /** The one connection of this process; the first call opens the file and brings its schema up to date. */
 export function getDatabase(): Database {
-  connection ??= openDatabase(join(getUserDataFolder(), 'data'));
+  connection ??= openDatabase(getDatabasePath());
   return connection;
 }
 
@@ -46,11 +35,10 @@ export function applySchema(db: Database): void {
   createSubmissionTables(db);
 }
 
-function openDatabase(folder: string): Database {
-  const path = join(folder, 'pallorin.sqlite');
+function openDatabase(path: string): Database {
   let db: Database | null = null;
   try {
-    mkdirSync(folder, { recursive: true });
+    mkdirSync(dirname(path), { recursive: true });
     info(`[database] Database: ${path}`);
     refuseEmptiedFile(path);
     db = new BetterSqlite(path, { timeout: BUSY_TIMEOUT_MS });

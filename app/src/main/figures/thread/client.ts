@@ -3,16 +3,12 @@ import { Worker } from 'node:worker_threads';
 import { error as logError } from '../../common/logger.ts';
 import { readingThreadFile } from '../../common/paths.ts';
 import { createMarks, endWork } from '../../common/undisturbed.ts';
-import { DatabaseOpenError } from '../../database/assetDb/connection.ts';
-import { isDamage } from '../../database/assetDb/damage.ts';
 import type { ForgetOrder, Problem, Question, Reply, ThreadData } from './messages.ts';
 import type { Reading } from './models.ts';
 
 interface Options {
   /** The thread's script. */
   script?: string | URL;
-  /** Hears of every read that met a damaged place in the file. */
-  onDamage?(error: DatabaseOpenError): void;
 }
 
 interface Call {
@@ -28,7 +24,7 @@ const LONGEST_END_MS = 1000;
  * Has the database read by a thread, so that a long read never keeps this process from its other work. The thread starts
  * with the first question, and again with the next one should it ever end by itself.
  */
-export function createReadingThread(database: string, { script = readingThreadFile, onDamage }: Options = {}) {
+export function createReadingThread(database: string, { script = readingThreadFile }: Options = {}) {
   const calls = new Map<number, Call>();
   let thread: Worker | null = null;
   let lastId = 0;
@@ -72,11 +68,7 @@ export function createReadingThread(database: string, { script = readingThreadFi
   }
 
   function createError({ name, message, code }: Problem): Error {
-    const error = Object.assign(new Error(message), { name }, code === undefined ? {} : { code });
-    if (!isDamage(error)) return error;
-    const damage = new DatabaseOpenError(database, error, 'read');
-    onDamage?.(damage);
-    return damage;
+    return Object.assign(new Error(message), { name }, code === undefined ? {} : { code });
   }
 
   return {

@@ -44,7 +44,7 @@ test('a first refresh stores everything, to the last page, also what is alike an
   };
   const { success, message } = await refresh();
   assert.deepEqual([success, message], [
-    false, 'Adobe Stock could not be reached. Check your internet connection and update again.',
+    false, 'Adobe Stock could not be reached. Check your internet connection and try again.',
   ]);
   assert.deepEqual(readPages('/portfolio'), ['1', '2', '3']);
   assert.ok(readPages('/insights/sales-earnings').includes('3'));

@@ -39,7 +39,7 @@ test('a first import that breaks off goes on, and asks for no file twice', async
   };
   const { success, message } = await refresh();
   assert.deepEqual([success, message], [
-    false, 'Depositphotos could not be reached. Check your internet connection and update again.',
+    false, 'Depositphotos could not be reached. Check your internet connection and try again.',
   ]);
   const known = Number(read('SELECT COUNT(*) FROM assets'));
   assert.ok(known >= 30);

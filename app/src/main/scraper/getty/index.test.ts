@@ -131,7 +131,7 @@ test('a public scan that fell due stays due until it has reached its end', async
   };
   const { success, message } = await refresh();
   assert.deepEqual([success, message], [
-    false, 'Getty Images could not be reached. Check your internet connection and update again.',
+    false, 'Getty Images could not be reached. Check your internet connection and try again.',
   ]);
   site.onRequest = () => {};
   site.trouble = null;

@@ -52,7 +52,7 @@ test('a first import that breaks off twice goes on and stores everything once', 
   site.onRequest = ({ params }) => {
     if (params.year === '2025') site.trouble = { kind: 'drop' };
   };
-  assert.equal((await refresh()).message, 'Pond 5 could not be reached. Check your internet connection and update again.');
+  assert.equal((await refresh()).message, 'Pond 5 could not be reached. Check your internet connection and try again.');
 
   site.onRequest = () => {};
   site.trouble = null;

@@ -64,7 +64,7 @@ export async function loginWithInputs(agencyId: AgencyId): Promise<ActionResult>
   // The message asks to leave both fields empty.
   if (result.status === 'noEncryption') state.username = '';
   if (result.success) state.savedLogin = { hasCredentials: true, username };
-  else showAgencyMessage(agencyId, t(`credentials.result.${result.status}`), 'error');
+  else showAgencyMessage(agencyId, result.advice ?? t(`credentials.result.${result.status}`), 'error');
   return result;
 }
 

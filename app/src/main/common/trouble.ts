@@ -1,0 +1,27 @@
+import { isDamage } from '../database/assetDb/damage.ts';
+import { t } from './translations.ts';
+
+/** What the computer itself can fail at, by the codes of SQLite and of the system. */
+const TEXTS: [codes: RegExp, text: string][] = [
+  [/^(SQLITE_FULL|ENOSPC|EDQUOT)$/, 'message.diskFull'],
+  [/^SQLITE_(BUSY|LOCKED)/, 'message.dataInUse'],
+];
+
+let reportDamage: (error: unknown) => void = () => {};
+
+/** Hears of every request that has met a damaged place in the database. */
+export function onDamage(listener: typeof reportDamage): void {
+  reportDamage = listener;
+}
+
+/** The sentence that tells the user what is wrong with the computer; null when something else has failed. */
+export function explainTrouble(error: unknown): string | null {
+  if (!(error instanceof Error)) return null;
+  const { code } = error as NodeJS.ErrnoException;
+  const text = TEXTS.find(([codes]) => codes.test(code ?? ''))?.[1];
+  return text ? t(text) : explainTrouble(error.cause);
+}
+
+export function noteDamage(error: unknown): void {
+  if (isDamage(error)) reportDamage(error);
+}
