@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { closeSync, mkdirSync, mkdtempSync, openSync, rmSync, writeFileSync, writeSync } from 'node:fs';
+import { closeSync, mkdirSync, mkdtempSync, openSync, readlinkSync, rmSync, writeFileSync, writeSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { after, test } from 'node:test';
@@ -143,6 +143,20 @@ test('a database that turns out damaged while it is read is reported like one th
   const text = await report.innerText('body');
   assert.ok(text.includes('Brindlemark’s database is damaged') && text.includes(path), text);
   await application.waitFor('the end of the other windows', async () => (await application.listWindows()).length === 1);
+  await report.close();
+  assert.equal(await application.ended, 1);
+});
+
+test('a crash of the browser that shows the windows is told, and ends the application as a failure', {
+  skip: process.platform !== 'linux',
+}, async t => {
+  const application = await launchApplication();
+  t.after(application.end);
+  await application.getPage('renderer/index.html');
+  const lock = readlinkSync(join(application.userDataFolder, 'browser', 'application', 'SingletonLock'));
+  process.kill(Number(lock.split('-').at(-1)), 'SIGKILL');
+  const report = await application.getPage('data:text/html;');
+  assert.match(await report.innerText('body'), /windows have closed unexpectedly/);
   await report.close();
   assert.equal(await application.ended, 1);
 });

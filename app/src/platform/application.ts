@@ -36,7 +36,7 @@ export const application = {
     setPagesFolder(options.pagesFolder);
     setDebuggingOrder(options.sessions);
     setNotificationIcon(options.iconFile ?? '');
-    onAllWindowsClosed(() => events.emit('all-windows-closed'));
+    onAllWindowsClosed(() => void tellAllClosed());
     onQuitAsked(() => void application.quit());
     watchLaunches(getUserDataFolder(), () => {
       if (!quitting) events.emit('second-launch');
@@ -44,7 +44,7 @@ export const application = {
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void application.quit());
     options.browser?.then(({ firstWindowPid }) => firstWindowPid && expectFirstWindow(firstWindowPid), () => {});
     ownBrowser = await acquireBrowser('', options.browser);
-    void ownBrowser.failed.then(quitWithoutBrowser);
+    void ownBrowser.ended.then(hasFailed => { if (hasFailed) tellLostBrowser(); });
     await followTargets(ownBrowser);
     removeLeftoverFolders().catch(error => warn('[application] Could not remove temporary folders:', error));
   },
@@ -64,8 +64,14 @@ export const application = {
   },
 };
 
-/** A lost browser has taken all windows with it: the application would go on unseen, and keep the next start from its data. */
-function quitWithoutBrowser(): void {
+/** Windows that have gone with their browser were not closed by the user. */
+async function tellAllClosed(): Promise<void> {
+  if (ownBrowser?.connection.isClosed && await ownBrowser.ended) return;
+  events.emit('all-windows-closed');
+}
+
+/** Without its windows the application would go on unseen, and keep the next start from its data. */
+function tellLostBrowser(): void {
   logError('The browser that shows the windows has ended unexpectedly.');
-  void application.quit(1);
+  if (quitting || !events.emit('browser-lost')) void application.quit(1);
 }

@@ -44,8 +44,8 @@ export interface BrowserProcess {
   readonly hasFirstWindow: boolean;
   /** Opens a window without tabs and address bar. */
   openAppWindow(url: string): Promise<void>;
-  /** Resolves when it has crashed, or was killed by somebody else. */
-  readonly failed: Promise<void>;
+  /** Resolves when it has ended: with true when it has crashed, or was killed by somebody else. */
+  readonly ended: Promise<boolean>;
   end(): Promise<void>;
 }
 
@@ -93,8 +93,8 @@ export async function startBrowser(session: string, { firstWindow, portIndex = -
 
   async function waitUntilReady(): Promise<BrowserProcess> {
     let wasAskedToEnd = false;
-    const failed = new Promise<void>(resolve => {
-      child.once('exit', code => { if (code !== 0 && !wasAskedToEnd) resolve(); });
+    const ended = new Promise<boolean>(resolve => {
+      child.once('exit', code => resolve(code !== 0 && !wasAskedToEnd));
     });
     const end = (): Promise<void> => {
       wasAskedToEnd = true;
@@ -112,7 +112,7 @@ export async function startBrowser(session: string, { firstWindow, portIndex = -
         placeholder: getPlaceholder(program, session),
         hasFirstWindow,
         openAppWindow: createAppWindowOpener(connection, program, profileFolder, flags),
-        failed,
+        ended,
         end,
       };
     } catch {

@@ -168,6 +168,8 @@ export interface ApplicationEvents {
   activate: [];
   /** No window is left but hidden workers. */
   'all-windows-closed': [];
+  /** The browser of the application's own windows has crashed. Who hears of it ends the application. */
+  'browser-lost': [];
 }
 
 export interface NotificationOptions {

@@ -10,7 +10,7 @@ import { loadLanguage, t } from '../common/translations.ts';
 import { explainTrouble } from '../common/trouble.ts';
 import { DatabaseOpenError, getDatabasePath, isDamage } from '../database/assetDb/damage.ts';
 
-type Heading = 'startFailed' | 'databaseDamaged';
+type Heading = 'startFailed' | 'databaseDamaged' | 'browserLost';
 
 const SIZE = { width: 560, height: 280 };
 
@@ -24,6 +24,11 @@ export async function reportStartFailure(error: unknown, openBrowser: () => Prom
 export async function reportDamagedDatabase(error: unknown): Promise<void> {
   logError('The database is damaged:', error);
   await endWithReport('databaseDamaged', error);
+}
+
+/** Whoever sees all windows vanish would else not know why. A new browser shows the report. */
+export async function reportLostBrowser(): Promise<void> {
+  await endWithReport('browserLost', new Error(t('app.browserLostReason')));
 }
 
 async function endWithReport(heading: Heading, error: unknown, openBrowser = async () => {}): Promise<void> {

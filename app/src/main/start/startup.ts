@@ -33,7 +33,8 @@ export async function startApplication(browserReady: Promise<void>): Promise<voi
   process.on('unhandledRejection', reason => logError('[application] Unhandled failure:', reason));
   loadLanguage(getLanguageStore().read());
   services = createServices(getDatabase());
-  onDamage(error => run(() => giveUp(error)));
+  onDamage(error => run(() => giveUp(({ reportDamagedDatabase }) => reportDamagedDatabase(error))));
+  application.on('browser-lost', () => run(() => giveUp(({ reportLostBrowser }) => reportLostBrowser())));
   services.thumbnailCache.installThumbnailProtocol();
   listenToStartupMessages();
   application.on('activate', () => run(showMainWindow));
@@ -146,13 +147,12 @@ function createManagedMainWindow(workArea: Bounds): void {
   window.on('page-gone', () => gate.open());
 }
 
-/** Every page that reads meets the damage; the first one has it reported. Whatever is still at work writes no more. */
-async function giveUp(damage: unknown): Promise<void> {
+/** Every page that reads meets a damaged place; the first one has it reported. Whatever is still at work writes no more. */
+async function giveUp(report: (reports: typeof import('./startFailure.ts')) => Promise<void>): Promise<void> {
   if (phase === 'failed') return;
   phase = 'failed';
   services.db.pragma('query_only = ON');
-  const { reportDamagedDatabase } = await import('./startFailure.ts');
-  await reportDamagedDatabase(damage);
+  await report(await import('./startFailure.ts'));
 }
 
 /** A window can close while it is being shown; that ends the step and nothing else. */
