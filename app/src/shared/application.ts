@@ -23,6 +23,8 @@ export interface InitialAppState {
   translations: Dictionary;
   agencies: AgencyTable;
   runtimeState: RuntimeState;
+  /** The file with the agencies' states could not be read. */
+  isStateLost?: boolean;
 }
 
 export interface LanguageChange {

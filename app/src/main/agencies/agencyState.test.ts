@@ -13,7 +13,7 @@ const stateFile = join(folder, 'agency-state.json');
 
 const { getAgencies, getAgency } = await import('./agencies.ts');
 const {
-  createDefaultAgencyState, createInitialRuntimeState, getAgencyState, getRuntimeState, updateAgencyState,
+  createDefaultAgencyState, createInitialRuntimeState, getAgencyState, getRuntimeState, hasLostState, updateAgencyState,
 } = await import('./agencyState.ts');
 
 const agencyIds = ['adobe', 'pond5', 'depositphotos', 'shutterstock', 'dreamstime', 'getty'];
@@ -48,7 +48,9 @@ test('a saved state fills in over the defaults; agencies without a row vanish', 
 test('a broken file gives the defaults and says so', () => {
   const log = mock.method(console, 'error', () => {});
   writeFileSync(stateFile, '{"adobe": {');
+  assert.equal(hasLostState(), false);
   assert.deepEqual(createInitialRuntimeState().adobe, createDefaultAgencyState());
+  assert.equal(hasLostState(), true);
   assert.equal(log.mock.calls[0]?.arguments[0], 'Failed to load agency state:');
   log.mock.restore();
 });

@@ -7,11 +7,18 @@ import { replaceFile } from '../common/files.ts';
 import { error as logError } from '../common/logger.ts';
 import { getAgencies } from './agencies.ts';
 
+let isSavedStateLost = false;
+
 /** The one live copy: who holds it sees every change at once. */
 const runtimeState = createInitialRuntimeState();
 
 export function getRuntimeState(): RuntimeState {
   return runtimeState;
+}
+
+/** Whether all agencies are logged out because the file could not be read. */
+export function hasLostState(): boolean {
+  return isSavedStateLost;
 }
 
 export function getAgencyState(agencyId: string): AgencyState {
@@ -47,6 +54,7 @@ export function loadSavedState(): Record<string, unknown> {
     return asObject(JSON.parse(readFileSync(path, 'utf8')));
   } catch (error) {
     logError('Failed to load agency state:', error);
+    isSavedStateLost = true;
     return {};
   }
 }

@@ -1,14 +1,14 @@
 import type { AgencyId, AgencyTable, RuntimeState, ScrapeResult } from '../../shared/agencies.ts';
 import { getAgencies } from '../agencies/agencies.ts';
-import { getRuntimeState } from '../agencies/agencyState.ts';
+import { getRuntimeState, hasLostState } from '../agencies/agencyState.ts';
 import { scrapeAgencyUnlocked } from './refreshRun.ts';
 import { runAgencyTask } from './taskQueue.ts';
 
 export { loginAgency, logoutAgency } from './login.ts';
 export { checkAgencySession } from './sessionCheck.ts';
 
-export function getAgencyStates(): { agencies: AgencyTable; runtimeState: RuntimeState } {
-  return { agencies: getAgencies(), runtimeState: getRuntimeState() };
+export function getAgencyStates(): { agencies: AgencyTable; runtimeState: RuntimeState; isStateLost: boolean } {
+  return { agencies: getAgencies(), runtimeState: getRuntimeState(), isStateLost: hasLostState() };
 }
 
 /** Refreshes the agency as soon as nothing else uses its session. */

@@ -9,6 +9,8 @@ export const appState = {
   translations: {} as Dictionary,
   agencies: {} as Partial<AgencyTable>,
   runtimeState: {} as Partial<Record<AgencyId, AgencyState>>,
+  /** The agencies are logged out because nobody knows how they were. */
+  isStateLost: false,
   agencyProgress: {} as Partial<Record<AgencyId, AgencyProgress>>,
   currentLanguage: 'en' as Language,
   /** An Update-all run holds the agencies: every other refresh is refused. */
@@ -30,6 +32,7 @@ export async function loadApplicationState(): Promise<void> {
   appState.translations = state.translations;
   appState.agencies = state.agencies;
   appState.runtimeState = state.runtimeState;
+  appState.isStateLost = state.isStateLost === true;
 }
 
 function showProductName(name: string): void {

@@ -122,6 +122,19 @@ test('only what comes next stands out', async () => {
   assert.equal(await connected.page.locator('#agency-list').getByText('Build database', { exact: true }).count(), 1);
 });
 
+test('agencies that are logged out because their file could not be read say so until the first login', async () => {
+  const { page, row } = await openAgenciesPage({
+    getAppState: () => ({
+      productName: '', language: 'en', translations: readLocaleFile('en'), agencies: getAgencies(), runtimeState: {}, isStateLost: true,
+    }),
+    loginAgency: () => ({ success: true, state: CONNECTED }),
+  });
+  const reason = page.getByText('agency-state.json could not be read');
+  await reason.waitFor();
+  await row('adobe').getByRole('button', { name: 'Login' }).click();
+  await reason.waitFor({ state: 'hidden' });
+});
+
 test('signing out forgets the login, also when the request fails', async () => {
   let savedLogin = { hasCredentials: true, username: 'mara', supported: true };
   const { page, row } = await openAgenciesPage({

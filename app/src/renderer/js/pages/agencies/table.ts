@@ -31,6 +31,8 @@ export function renderAgencyTable(): void {
     else if (!shown.isEqualNode(row)) replaceRow(shown, row);
   }
   restoreFocus();
+  // Who has logged in again knows the way.
+  getElement('agency-state-lost')!.hidden = !appState.isStateLost || isAnyConnected();
   const isFirstUpdate = ([id, action]: [AgencyId, AgencyAction]) =>
     action === 'scrape' && !hasAgencyDatabase(appState.runtimeState[id]);
   getElement('agency-first-update-help')!.hidden = ![...busyActions].some(isFirstUpdate);
@@ -90,10 +92,13 @@ function createSignInButton({ id, autoLogin }: AgencyConfig, busy: boolean, sign
   });
   button.name = signedIn ? 'logout' : 'login';
   // The first step of a new user; who has connected an agency knows the way.
-  const isFirst = !Object.values(appState.runtimeState).some(state => state.enabled);
-  button.classList.toggle('button--primary', !signedIn && isFirst);
+  button.classList.toggle('button--primary', !signedIn && !isAnyConnected());
   if (workingLabel) button.ariaBusy = 'true';
   return button;
+}
+
+function isAnyConnected(): boolean {
+  return Object.values(appState.runtimeState).some(state => state.enabled);
 }
 
 function createUpdateButton(agencyId: AgencyId, busy: boolean, state: Partial<AgencyState>): HTMLButtonElement {
