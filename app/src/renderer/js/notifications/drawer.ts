@@ -4,6 +4,7 @@ import { createElement, findElement, setDisabled } from '../elements.ts';
 import { openSection } from '../pages/openSection.ts';
 import { appRouter } from '../shell/router.ts';
 import { t } from '../shell/translations.ts';
+import { formatDate } from '../texts/formats.ts';
 
 const MOST_LISTED = 150;
 
@@ -66,7 +67,7 @@ function createEntry(item: NotificationItem): HTMLElement {
     createElement('i'),
     createElement('strong', { textContent: item.title }),
     createElement('span', { textContent: item.body }),
-    createElement('time', { dateTime: item.createdAt, textContent: formatTime(item.createdAt) }),
+    createElement('time', { dateTime: item.createdAt, textContent: formatDate(item.createdAt, 'dateTime') }),
   );
   entry.addEventListener('click', () => run(async () => {
     await window.api.markNotificationsRead(item.id);
@@ -74,12 +75,6 @@ function createEntry(item: NotificationItem): HTMLElement {
     showDrawer(false);
   }));
   return entry;
-}
-
-function formatTime(text: string): string {
-  const time = new Date(text);
-  if (!text || Number.isNaN(time.getTime())) return text || '—';
-  return time.toLocaleString(document.documentElement.lang || 'en', { dateStyle: 'medium', timeStyle: 'short' });
 }
 
 /** The page behind the open panel rests, for the keyboard as for the pointer. */

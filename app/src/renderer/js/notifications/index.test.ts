@@ -36,7 +36,7 @@ test('the bell counts what is unread, and its panel leads to the pages', async (
   await drawer.waitFor();
   const entries = await drawer.locator('.notification').allInnerTexts();
   assert.deepEqual(entries.map(text => text.replace(/\s(?=AM)/, ' ')), [
-    'Title a\n<b>Body</b>\nMar 5, 2026, 9:30 AM', 'Title b\n<b>Body</b>\nsoon',
+    'Title a\n<b>Body</b>\n5 Mar 2026, 09:30', 'Title b\n<b>Body</b>\nsoon',
   ]);
   assert.equal(await drawer.locator('.is-unread').count(), 1);
   await page.keyboard.press('Escape');

@@ -14,9 +14,11 @@ function inLanguage(lang: string, write: () => string): string {
 test('pages write in the regional form of their language', () => {
   assert.deepEqual(['en', 'de-AT', 'ES', 'nl', 'fr', ''].map(language => getPageLocale(language)),
     ['en-GB', 'de-DE', 'es-EC', 'nl-NL', 'en-GB', 'en-GB']);
-  const write = () => `${formatMoney(1234.5)} | ${formatNumber(1234.5, 1)} | ${formatDate('2026-10-05')}`;
-  assert.equal(inLanguage('en', write), 'US$1,234.50 | 1,234.5 | 5 Oct 2026');
-  assert.equal(inLanguage('de', write), '1.234,50 $ | 1.234,5 | 05.10.2026');
+  const write = () => [formatMoney(1234.5), formatNumber(1234.5, 1), formatPercent(5.5, 1), formatDate('2026-10-05')].join(' | ');
+  assert.equal(inLanguage('en', write), 'US$1,234.50 | 1,234.5 | 5.5% | 5 Oct 2026');
+  assert.equal(inLanguage('de', write), '1.234,50 $ | 1.234,5 | 5,5 % | 05.10.2026');
+  assert.equal(inLanguage('es', write), '$1.234,50 | 1.234,5 | 5,5 % | 5 oct 2026');
+  assert.equal(inLanguage('nl', write), 'US$ 1.234,50 | 1.234,5 | 5,5% | 5 okt 2026');
 });
 
 for (const [text, write] of [

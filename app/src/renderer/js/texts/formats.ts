@@ -44,6 +44,11 @@ export function getPageLocale(language = document.documentElement.lang): string 
   return LOCALES[language.toLowerCase().split('-')[0] as Language] ?? 'en-GB';
 }
 
+/** Where there is little space: dollars are a bare "$" in English, too. */
+export function getMoneyLocale(language?: string): string {
+  return getPageLocale(language).replace('en-GB', 'en-US');
+}
+
 export function formatNumber(value: Quantity, decimals: Decimals = 0): string {
   return format(value, getPageLocale(), decimals);
 }
@@ -54,8 +59,10 @@ export function formatMoney(value: Quantity, options: MoneyOptions = {}): string
   return format(value, locale, decimals, currency);
 }
 
+/** German and Spanish set the sign apart, as their texts do. */
 export function formatPercent(value: Quantity, decimals: Decimals = 0): string {
-  return value == null ? NO_VALUE : `${formatNumber(value, decimals)}%`;
+  const gap = /^(de|es)/.test(getPageLocale()) ? '\u00a0' : '';
+  return value == null ? NO_VALUE : `${formatNumber(value, decimals)}${gap}%`;
 }
 
 /** By how many percent something has changed, with its sign: "+12.3%". */

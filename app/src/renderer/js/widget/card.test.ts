@@ -22,6 +22,7 @@ for (const [amount, language, written] of [
   [1234.5, 'de', '1.234,50 $'],
   [12_345.67, 'de', '12.346 $'],
   [1_234_567, 'de', '1,2 Mio. $'],
+  [1234.5, 'es', '$1.234,50'],
 ] as const) {
   test(`${amount} dollars are written as ${written} in "${language}"`, () =>
     assert.equal(formatMoney(amount, 'USD', language).replaceAll('\u00a0', ' '), written));

@@ -1,5 +1,6 @@
 import type { WidgetTexts } from '../../../shared/application.ts';
 import type { AgencyValues, DashboardAgency, DashboardData } from '../../../shared/dashboard.ts';
+import { getMoneyLocale } from '../texts/formats.ts';
 
 /** In the order in which the widget shows them. */
 export const PERIODS = [
@@ -48,7 +49,7 @@ export function describeFigures(data: DashboardData, { language, strings }: Widg
 export function formatMoney(amount: number, currency = 'USD', language = 'en'): string {
   const format = (options: Intl.NumberFormatOptions) =>
     // Sums of refunds can end just below zero: "-$0.00" would be a strange figure.
-    new Intl.NumberFormat(language, { style: 'currency', currency, signDisplay: 'negative', ...options });
+    new Intl.NumberFormat(getMoneyLocale(language), { style: 'currency', currency, signDisplay: 'negative', ...options });
   if (Math.abs(amount) <= LARGEST_EXACT_AMOUNT) {
     return format({ minimumFractionDigits: 2, maximumFractionDigits: 2 }).format(amount);
   }
@@ -59,7 +60,7 @@ export function formatMoney(amount: number, currency = 'USD', language = 'en'): 
 }
 
 function formatCount(count: number, language: string): string {
-  return new Intl.NumberFormat(language).format(count);
+  return new Intl.NumberFormat(getMoneyLocale(language)).format(count);
 }
 
 function readNumber<Key extends keyof AgencyValues>(values: Partial<Record<Key, number>> | undefined, key: Key): number {

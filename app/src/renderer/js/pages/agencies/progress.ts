@@ -2,7 +2,7 @@ import type { AgencyId, AgencyProgress } from '../../../../shared/agencies.ts';
 import { createElement } from '../../elements.ts';
 import { appState } from '../../shell/state.ts';
 import { t } from '../../shell/translations.ts';
-import { formatDate, formatNumber } from '../../texts/formats.ts';
+import { formatDate, formatNumber, formatPercent } from '../../texts/formats.ts';
 import { findAgencyRow } from './rows.ts';
 
 const COUNTED_STAGES = new Set(['assets', 'earnings', 'batches']);
@@ -27,7 +27,7 @@ export function applyProgress(view: HTMLElement, progress?: AgencyProgress): voi
   track.classList.toggle('is-waiting', !progress);
   track.ariaValueNow = String(percent);
   view.querySelector<HTMLElement>('.progress-fill')!.style.width = `${percent}%`;
-  view.querySelector('.agency-progress-percent')!.textContent = progress ? `${percent}%` : '';
+  view.querySelector('.agency-progress-percent')!.textContent = progress ? formatPercent(percent) : '';
   view.querySelector('.agency-progress-text')!.textContent = describeProgress(progress);
 }
 

@@ -37,10 +37,11 @@ export function showChosen(id: number | null): void {
 }
 
 function createCard(collection: CollectionProject): HTMLElement {
-  const { id, name, assetCount, agencies, coverThumbnailUrl, profit, roi, earnings } = collection;
+  const { id, name, assetCount, agencies, coverThumbnailUrl, profit, roi } = collection;
   const countsKey = `${assetCount === 1 ? 'asset' : 'assets'}And${agencies.length === 1 ? 'Agency' : 'Agencies'}`;
   const counts = tr(countsKey, { assets: number(assetCount), agencies: number(agencies.length) });
-  const result = roi === null ? `${money(earnings)} ${tr('earningsLower')}` : `${percent(roi)} ROI`;
+  // Without costs all earnings are profit.
+  const result = roi === null ? tr('earningsLower') : `${percent(roi)} ROI`;
   return createElement('button', { type: 'button', className: 'strip-card', value: String(id) },
     createPreview(coverThumbnailUrl, name),
     createElement('span', {},

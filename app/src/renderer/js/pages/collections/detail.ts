@@ -107,7 +107,7 @@ function createColumns(): Column<CollectionMember>[] {
 }
 
 function createFileCell({ title, thumbnailUrl, mediaType, isAi }: CollectionMember): HTMLElement {
-  const kind = `${tr(`${mediaType}Type`)}${isAi ? ' · AI' : ''}`;
+  const kind = `${tr(`${mediaType}Type`)}${isAi ? ` · ${tr('generated')}` : ''}`;
   return createElement('span', { className: 'file-cell' },
     createPreview(thumbnailUrl, title), createElement('span', { title }, title, createElement('small', {}, kind)));
 }

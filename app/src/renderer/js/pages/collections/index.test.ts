@@ -73,7 +73,7 @@ test('a collection shows what it has brought, and what is missing to say more', 
   await page.locator('#collection-title', { hasText: '<i>Coast</i>' }).waitFor();
   assert.deepEqual(await readTexts('.strip-card'), [
     'Preview unavailable <i>Coast</i> 4 unique assets · 3 agencies US$200.00 20% ROI',
-    'Preview unavailable Free 4 unique assets · 3 agencies -US$5.00 -US$5.00 earnings',
+    'Preview unavailable Free 4 unique assets · 3 agencies -US$5.00 earnings',
   ]);
   assert.deepEqual(await readTexts('#collection-about'), ['No description · Created 1 Feb 2026 · Produced 5 Jan 2026']);
   assert.deepEqual((await readTexts('#collection-facts > div')).slice(2), [

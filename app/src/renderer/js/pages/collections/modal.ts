@@ -42,7 +42,7 @@ export function openModal(collection: CollectionDetail | null = null): void {
 }
 
 function showStep(step: 'picker' | 'form'): void {
-  findElement('collection-picker').hidden = findElement('collection-picker-foot').hidden = step === 'form';
+  for (const part of ['', '-foot', '-help']) findElement(`collection-picker${part}`).hidden = step === 'form';
   getForm().hidden = step === 'picker';
   nameStep();
 }

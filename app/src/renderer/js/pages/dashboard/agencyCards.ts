@@ -9,7 +9,7 @@ import { agencyRefresh } from '../../shell/agencyRefresh.ts';
 import { appRouter } from '../../shell/router.ts';
 import { getStatusClass, t, translateStatus } from '../../shell/translations.ts';
 import { findAgencyRow } from '../agencies/rows.ts';
-import { agencyCurrency, dateTime, relativeCompact } from './formatting.ts';
+import { currency, dateTime, relativeCompact } from './formatting.ts';
 import { dashboardState, getConnectedAgencies } from './state.ts';
 
 const HIGHLIGHT_MS = 2600;
@@ -45,7 +45,7 @@ function createAgencyCard(agency: DashboardAgency): HTMLElement {
       className: `status ${getStatusClass(agency.status)}`, role: 'img', title: status, ariaLabel: status,
     }),
     createElement('span', { className: 'dashboard-agency-name', title: agency.name }, agency.name),
-    createElement('strong', {}, agencyCurrency(agency.values[dashboardState.selectedMetric])),
+    createElement('strong', {}, currency(agency.values[dashboardState.selectedMetric])),
     createUpdateButton(agency),
     createElement('span', { className: 'dashboard-agency-age', title: updatedLabel },
       isSignedOut ? status : relativeCompact(lastUpdate)));

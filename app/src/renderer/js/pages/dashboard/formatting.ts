@@ -1,36 +1,22 @@
 import { agencyTimestamp } from '../../shell/agencyTimestamp.ts';
 import { t } from '../../shell/translations.ts';
-import { NO_VALUE, formatMoney } from '../../texts/formats.ts';
+import { formatMoney, getMoneyLocale, getPageLocale, NO_VALUE } from '../../texts/formats.ts';
 import { dashboardState } from './state.ts';
 
 type ElapsedUnit = 'minuteShort' | 'hourShort' | 'dayShort';
 
 const ELAPSED_UNITS: [seconds: number, unit: ElapsedUnit][] = [[86_400, 'dayShort'], [3600, 'hourShort'], [60, 'minuteShort']];
 
-export function getLocale(): string {
-  return document.documentElement.lang || 'en';
-}
-
-/** For dates that name their month, and for plain numbers: English ones are British. */
-export function getBritishLocale(): string {
-  return getLocale().replace(/^en$/, 'en-GB');
-}
-
 /** Money as the page shows it: in the user's language and the data's currency. */
 export function currency(value: number): string {
-  return formatMoney(value, { locale: getLocale(), currency: dashboardState.data?.currency });
-}
-
-/** The narrow agency cards use the shortest form in every language. */
-export function agencyCurrency(value: number): string {
-  return formatMoney(value, { locale: 'en-US', currency: dashboardState.data?.currency });
+  return formatMoney(value, { locale: getMoneyLocale(), currency: dashboardState.data?.currency });
 }
 
 /** Some agencies tell the day of a sale or payment only: its midnight is made up and not shown. */
 export function dateTime(value: string | null): string {
   if (!value) return NO_VALUE;
   const timeStyle = /^\d{4}-\d\d-\d\d(T00:00:00(\.000)?Z)?$/.test(value) ? undefined : 'short';
-  return agencyTimestamp.format(value, getLocale(), { dateStyle: 'short', timeStyle });
+  return agencyTimestamp.format(value, getPageLocale(), { dateStyle: 'short', timeStyle });
 }
 
 export function relativeCompact(value: string | null): string {

@@ -1,10 +1,10 @@
 import type { DashboardGoalCard } from '../../../../shared/goals.ts';
 import { createElement, createSvgElement, findElement } from '../../elements.ts';
 import { t } from '../../shell/translations.ts';
-import { NO_VALUE, formatMoney } from '../../texts/formats.ts';
+import { formatMoney, formatNumber, formatPercent, getMoneyLocale, NO_VALUE } from '../../texts/formats.ts';
 import { keyFor } from '../../texts/plurals.ts';
+import { joinParts, keepTogether } from '../../texts/lineBreaks.ts';
 import { definePart } from '../definePage.ts';
-import { getBritishLocale, getLocale } from './formatting.ts';
 
 interface Line {
   text: string;
@@ -37,13 +37,13 @@ function createGoal(goal: DashboardGoalCard): HTMLElement[] {
   const texts = goal.mode === 'uploads' ? describeUploadPlan(goal) : describeOutcome(goal);
   const missed = Math.max(goal.completedPlanMonths - goal.metPlanMonths, 0);
   const months = ([['met', goal.metPlanMonths], ['missed', missed]] as const)
-    .map(([key, count]) => `${plain(count)} ${t(`goals.${keyFor(key, count)}`)}`).join(' · ');
+    .map(([key, count]) => keepTogether(`${plain(count)} ${t(`goals.${keyFor(key, count)}`)}`));
   return [
     createElement('div', { className: 'dashboard-goal-progress' },
       createRing(goal, texts.ringTitle),
       createElement('dl', {},
         createFact(texts.targetLabel, createElement('strong', {}, texts.target)),
-        createFact(t('goals.completedPlanMonths'), months))),
+        createFact(t('goals.completedPlanMonths'), joinParts(months)))),
     createElement('dl', { className: 'dashboard-goal-pace' }, createFact(t('dashboard.month'), createPaceBadge(goal))),
     createElement('div', { className: 'dashboard-goal-details' },
       ...texts.details.map(({ text, title }) => createElement('p', { title }, text))),
@@ -52,9 +52,9 @@ function createGoal(goal: DashboardGoalCard): HTMLElement[] {
 
 function describeUploadPlan({ actual, mainTarget, additionalMonthlyEarnings }: DashboardGoalCard): GoalTexts {
   const earningsLabel = t('goals.additionalMonthlyEarnings');
-  const earnings = additionalMonthlyEarnings === null ? NO_VALUE : `${money(additionalMonthlyEarnings)}/mo`;
+  const earnings = additionalMonthlyEarnings === null ? NO_VALUE : perMonth(additionalMonthlyEarnings);
   return {
-    ringTitle: `Share of planned uploads completed: ${plain(actual)} of ${plain(mainTarget)} files.`,
+    ringTitle: t('goals.cardUploadsShare', { actual: plain(actual), target: plain(mainTarget) }),
     targetLabel: t('goals.totalUploadsPlanned'),
     target: `${plain(mainTarget)} ${t('goals.files')}`,
     details: [{ text: `${earningsLabel}: ${earnings}`, title: earningsLabel }],
@@ -66,34 +66,38 @@ function describeOutcome({ metric, actual, mainTarget, averageMonthlyMetric }: D
   const lastMonth = t('goals.lastMonth');
   if (metric === 'downloads') {
     return {
-      ringTitle: `Last month's downloads as a share of the target: ${plain(actual)} of ${plain(mainTarget)}.`,
+      ringTitle: t('goals.cardDownloadsShare', { actual: plain(actual), target: plain(mainTarget) }),
       targetLabel: t('goals.monthlyDownloadsTarget'),
       target: `${plain(mainTarget)} / ${t('goals.monthShort')}`,
       details: [
-        { text: `Prev mo: ${plain(actual)}`, title: lastMonth },
-        { text: `Avg mo DL: ${plain(Math.round(average))}/mo`, title: t('goals.averageMonthlyDownloads') },
+        { text: t('goals.cardLastDownloads', { value: plain(actual) }), title: lastMonth },
+        {
+          text: t('goals.cardAverageDownloads', { value: plain(Math.round(average)) }),
+          title: t('goals.averageMonthlyDownloads'),
+        },
       ],
     };
   }
   return {
-    ringTitle: `Last month's earnings as a share of the target: ${money(actual)} of ${money(mainTarget)}.`,
+    ringTitle: t('goals.cardEarningsShare', { actual: money(actual), target: money(mainTarget) }),
     targetLabel: t('goals.monthlyEarningsTarget'),
-    target: `${money(mainTarget)}/mo`,
+    target: perMonth(mainTarget),
     details: [
-      { text: `Last mo: ${money(actual)}`, title: lastMonth },
-      { text: `Avg mo: ${money(average)}/mo`, title: t('goals.averageMonthlyEarnings') },
+      { text: t('goals.cardLastMonth', { value: money(actual) }), title: lastMonth },
+      { text: t('goals.cardAverage', { value: money(average) }), title: t('goals.averageMonthlyEarnings') },
     ],
   };
 }
 
 function createRing({ mode, name, progressPercent }: DashboardGoalCard, title: string): HTMLElement {
   const progress = Math.round(progressPercent ?? 0);
+  const percent = formatPercent(progress);
   const circle = { cx: 50, cy: 50, r: 44, pathLength: 100 };
-  return createElement('div', { className: 'dashboard-goal-ring', role: 'img', ariaLabel: `${name}: ${progress}%` },
+  return createElement('div', { className: 'dashboard-goal-ring', role: 'img', ariaLabel: `${name}: ${percent}` },
     createSvgElement('svg', { viewBox: '0 0 100 100', 'aria-hidden': 'true' },
       createSvgElement('circle', circle),
       createSvgElement('circle', { ...circle, 'stroke-dasharray': `${progress} 100` })),
-    createElement('strong', { title }, progressPercent === null ? NO_VALUE : `${progress}%`),
+    createElement('strong', { title }, progressPercent === null ? NO_VALUE : percent),
     // The goals page shows the share of the month that runs.
     ...(mode === 'outcome' && progressPercent !== null ? [createElement('small', {}, t('goals.lastMonth'))] : []));
 }
@@ -114,10 +118,14 @@ function createFact(label: string, value: Node | string): HTMLElement {
 }
 
 function plain(value: number): string {
-  return value.toLocaleString(getBritishLocale());
+  return formatNumber(value, [0, 3]);
+}
+
+function perMonth(amount: number): string {
+  return t('goals.cardPerMonth', { value: money(amount) });
 }
 
 /** Without decimals for whole amounts. */
 function money(value: number): string {
-  return formatMoney(value, { locale: getLocale(), decimals: [0, 2] });
+  return formatMoney(value, { locale: getMoneyLocale(), decimals: [0, 2] });
 }

@@ -1,8 +1,7 @@
 import { getLastUpdate } from '../../../../shared/agencyDatabase.ts';
 import { findElement } from '../../elements.ts';
 import { t } from '../../shell/translations.ts';
-import { NO_VALUE } from '../../texts/formats.ts';
-import { getBritishLocale, getLocale } from './formatting.ts';
+import { formatDate, getPageLocale, NO_VALUE } from '../../texts/formats.ts';
 import { getConnectedAgencies } from './state.ts';
 
 const HERO_SLOGANS = [
@@ -39,7 +38,7 @@ export function renderDate(): void {
   const now = new Date();
   const date = findElement<HTMLTimeElement>('dashboard-date');
   date.dateTime = now.toISOString();
-  date.textContent = now.toLocaleDateString(getBritishLocale(), {
+  date.textContent = now.toLocaleDateString(getPageLocale(), {
     weekday: 'short', day: 'numeric', month: 'short', year: 'numeric',
   });
 }
@@ -95,9 +94,9 @@ function renderLastUpdate(): void {
 
 function describeUpdate(time: Date): string {
   if (time.toDateString() !== new Date().toDateString()) {
-    return time.toLocaleString(getLocale(), { dateStyle: 'medium', timeStyle: 'short' });
+    return formatDate(time.toISOString(), 'dateTime');
   }
-  return `${t('dashboard.hero.todayAt')} ${time.toLocaleTimeString(getLocale(), { hour: '2-digit', minute: '2-digit' })}`;
+  return `${t('dashboard.hero.todayAt')} ${time.toLocaleTimeString(getPageLocale(), { hour: '2-digit', minute: '2-digit' })}`;
 }
 
 function findSlogan(): HTMLElement {

@@ -73,8 +73,8 @@ test('the page shows totals, connected agencies, the trend and the latest sales'
   const axis = await page.locator('#page-dashboard .chart-axis text').allTextContents();
   assert.deepEqual(axis, ['$200.00', '$150.00', '$100.00', '$50.00', '$0.00']);
   assert.deepEqual(await readTexts('#dashboard-sales li'), [
-    '< <b>Fog</b> $0.33 adobe • 3/4/26, 5:06 AM', 'P Untitled asset $0.33 pond5 • 3/4/26',
-    'AI training payout $0.33 adobe • 3/4/26',
+    '< <b>Fog</b> $0.33 Adobe Stock • 04/03/2026, 05:06', 'P Untitled asset $0.33 Pond5 • 04/03/2026',
+    'AI training payout $0.33 Adobe Stock • 04/03/2026',
   ]);
   assert.equal(await page.locator('#dashboard-sales').getByRole('img', { name: 'Payment without a file' }).count(), 1);
   assert.equal(await page.locator('#dashboard-sales').getByRole('img', { name: 'Video' }).count(), 1);

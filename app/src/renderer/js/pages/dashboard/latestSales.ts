@@ -1,6 +1,7 @@
 import type { DashboardSale } from '../../../../shared/dashboard.ts';
 import { createElement, createIcon, findElement } from '../../elements.ts';
 import { t } from '../../shell/translations.ts';
+import { getAgencyName } from '../../texts/agencyNames.ts';
 import { NO_VALUE } from '../../texts/formats.ts';
 import { currency, dateTime } from './formatting.ts';
 import { dashboardState } from './state.ts';
@@ -23,7 +24,7 @@ function createSaleItem(sale: DashboardSale): HTMLElement {
     createElement('strong', { className: 'is-up' }, currency(sale.amount)),
     createElement('p', { className: 'dashboard-sale-meta' },
       createSaleMediaBadge(sale),
-      createElement('span', {}, `${sale.agency.toLowerCase() || NO_VALUE} • ${dateTime(sale.soldAt)}`)));
+      createElement('span', {}, `${getAgencyName(sale.agency) || NO_VALUE} • ${dateTime(sale.soldAt)}`)));
 }
 
 /** Agencies refuse some of their pictures to other pages: the file's first letter takes their place. */

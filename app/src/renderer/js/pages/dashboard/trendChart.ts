@@ -3,7 +3,8 @@ import { drawArea, drawBars, drawCrosshair, drawDots, drawGrid, drawLabels, draw
 import type { Tip } from '../../charts/tooltip.ts';
 import { findElement } from '../../elements.ts';
 import { t } from '../../shell/translations.ts';
-import { currency, getLocale } from './formatting.ts';
+import { getPageLocale } from '../../texts/formats.ts';
+import { currency } from './formatting.ts';
 import { dashboardState } from './state.ts';
 import { AXIS_LABELS_Y, PLOT, type TrendScene, type TrendSeries } from './trendLayout.ts';
 import { tickIndices, trendAxisLabel, trendTooltipLabel } from './trendModel.ts';
@@ -24,7 +25,7 @@ export function drawTrend(scene: TrendScene): void {
   chart.draw([
     drawGrid(PLOT, grid.map(({ value, y }) => ({ y, text: currency(value) }))),
     ...drawSeries(series),
-    drawLabels(columns, AXIS_LABELS_Y, labelled, index => trendAxisLabel(buckets[index]!, trendRange, getLocale())),
+    drawLabels(columns, AXIS_LABELS_Y, labelled, index => trendAxisLabel(buckets[index]!, trendRange, getPageLocale())),
   ], {
     places: columns,
     describe: index => describeBucket(scene, index),
@@ -53,7 +54,7 @@ function drawSeries(series: TrendSeries[]): SVGElement[] {
 function describeBucket({ buckets, series }: TrendScene, index: number): Tip {
   const bucket = buckets[index]!;
   return {
-    title: trendTooltipLabel(bucket, dashboardState.trendRange, getLocale()),
+    title: trendTooltipLabel(bucket, dashboardState.trendRange, getPageLocale()),
     lines: [
       ...series.map(({ agency: { id, name } }) => (
         { label: name, value: currency(bucket.values.get(id) ?? 0), colour: `agency-${id}` })),

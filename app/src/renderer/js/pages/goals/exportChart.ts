@@ -6,6 +6,7 @@ import { drawHeading, readBrandMark } from '../../exports/heading.ts';
 import { drawLegendEntry, layOutLegend, type PictureLegendEntry } from '../../exports/legend.ts';
 import { printPicture, savePicture } from '../../exports/output.ts';
 import { composePicture, placeDrawing } from '../../exports/picture.ts';
+import { formatDate } from '../../texts/formats.ts';
 import { FORECAST_HATCH, JOURNEY_HEIGHT } from './journey.ts';
 import { countFilesPerMonth, formatTarget, tr } from './texts.ts';
 
@@ -43,7 +44,7 @@ function describeGoal({ mode, metric, target, startDate, uploadsPerMonth }: Goal
   const aim = mode === 'uploads'
     ? countFilesPerMonth(uploadsPerMonth)
     : `${tr('yourTarget')}: ${formatTarget(metric, target ?? 0)}`;
-  return [tr(mode === 'uploads' ? 'setPace' : 'outcomeGoal'), tr('started', { date: startDate }), aim].join(' · ');
+  return [tr(mode === 'uploads' ? 'setPace' : 'outcomeGoal'), tr('started', { date: formatDate(startDate) }), aim].join(' · ');
 }
 
 /** The page's own legend: the bars of an upload plan have other colours than those of a target. */

@@ -178,7 +178,7 @@ function createEstimateNote(start: PlanStart | null, months: number): HTMLElemen
   const amounts = mapCategories(category => rpiMoney(blendedRpi(start.summary, category, month, 'earnings')));
   const rates = [
     tr('rateOfPhotos', { amount: amounts.photos }), tr('rateOfVideos', { amount: amounts.videos }),
-    `${amounts.aiPhotos} AI photos`, `${amounts.aiVideos} AI videos`,
+    tr('rateOfAiPhotos', { amount: amounts.aiPhotos }), tr('rateOfAiVideos', { amount: amounts.aiVideos }),
   ].map(rate => createElement('b', {}, rate));
   const separators = document.documentElement.lang.startsWith('en') ? [', ', ', ', ', and '] : [' · ', ' · ', ' · '];
   const [before, after] = tr('rpiBasis').split('{values}');

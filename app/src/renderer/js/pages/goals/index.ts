@@ -8,7 +8,7 @@ import { bindExports } from '../../controls/exportMenus.ts';
 import { showFacts } from '../../controls/facts.ts';
 import { createElement, createIcon, findElement, setDisabled } from '../../elements.ts';
 import { showMessage } from '../../shell/toasts.ts';
-import { formatNumber } from '../../texts/formats.ts';
+import { formatDate, formatPercent } from '../../texts/formats.ts';
 import { definePage, type Page } from '../definePage.ts';
 import { exportGoalChart } from './exportChart.ts';
 import { bindForm, openForm } from './form.ts';
@@ -145,7 +145,7 @@ function drawGoal(goal: GoalView, summary: GoalsSummary): void {
   findElement('goals-kind').textContent = tr(mode === 'uploads' ? 'setPace' : 'outcomeGoal');
   findElement('goals-name').textContent = name;
   const length = history ? ` · ${countMonths('forMonths', months)}` : '';
-  findElement('goals-span').textContent = `${tr('started', { date: startDate })}${length}`;
+  findElement('goals-span').textContent = `${tr('started', { date: formatDate(startDate) })}${length}`;
   const toggle = findElement('goals-show');
   toggle.ariaPressed = String(dashboardVisible);
   toggle.lastElementChild!.textContent = tr(dashboardVisible ? 'shownOnDashboard' : 'showOnDashboard');
@@ -179,7 +179,7 @@ function drawGained(gained: number | null): void {
   const line = findElement('goals-gained');
   line.hidden = gained === null;
   if (gained === null) return;
-  const write = (share: number) => `${formatNumber(Math.max(0, Math.round(share)))}%`;
+  const write = (share: number) => formatPercent(Math.max(0, share));
   line.replaceChildren(createMeter(gained), createElement('span', {},
     createElement('b', {}, write(gained)),
     ` ${tr('increaseAchieved')} · ${write(100 - gained)} ${tr('stillToGain')}`));

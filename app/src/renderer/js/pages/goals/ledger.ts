@@ -4,7 +4,7 @@ import type { Fact } from '../../controls/facts.ts';
 import { type Column, drawTable } from '../../controls/table.ts';
 import { explain } from '../../controls/tips.ts';
 import { createElement, createSwatch, findElement } from '../../elements.ts';
-import { formatDate, formatNumber, NO_VALUE } from '../../texts/formats.ts';
+import { formatDate, formatNumber, formatPercent, NO_VALUE } from '../../texts/formats.ts';
 import { keyFor } from '../../texts/plurals.ts';
 import type { Journey } from './journey.ts';
 import { countFiles, formatted, money, tr } from './texts.ts';
@@ -65,7 +65,7 @@ export function limitShare(share: number): number {
 /** A share of the way, coloured from the danger colour at none to the success colour at all of it. */
 export function createShare(percent: number): HTMLElement {
   const share = Math.min(Math.max(percent, 0), 100);
-  return createElement('b', { className: `reached reached-${Math.round(share / 10) * 10}` }, `${Math.round(share)}%`);
+  return createElement('b', { className: `reached reached-${Math.round(share / 10) * 10}` }, formatPercent(share));
 }
 
 export function createPaceBadge(isOnTrack: boolean): HTMLElement {

@@ -1,7 +1,7 @@
 import { type GoalsSummary, type GoalView, uploadCategories } from '../../../../shared/goals.ts';
 import { type Fact, showFacts } from '../../controls/facts.ts';
 import { findElement } from '../../elements.ts';
-import { formatNumber } from '../../texts/formats.ts';
+import { formatNumber, formatPercent } from '../../texts/formats.ts';
 import { countFiles, formatMix, formatted, metricLabel, perMonth, tr } from './texts.ts';
 
 /** A goal of an older version, by the week or in total: it has no months to show. */
@@ -13,7 +13,7 @@ export function drawSimpleGoal(goal: GoalView, summary: GoalsSummary): void {
   showFacts('goals-steps', [
     {
       label: tr('progress'),
-      value: [`${formatNumber(Math.round(goal.progress))}%`],
+      value: [formatPercent(goal.progress)],
       note: [`${write(actual)} / ${write(goalValue)}`],
     },
     { label: tr('remaining'), value: [write(Math.max(0, goalValue - actual))] },

@@ -1,7 +1,8 @@
 import { uploadTotal } from '../../../../shared/goalProjection.ts';
 import { type GoalMetric, uploadCategories, type UploadMix } from '../../../../shared/goals.ts';
 import { t } from '../../shell/translations.ts';
-import { formatMoney, formatNumber, NO_VALUE } from '../../texts/formats.ts';
+import { formatMoney, formatNumber, formatPercent, NO_VALUE } from '../../texts/formats.ts';
+import { joinParts, keepTogether } from '../../texts/lineBreaks.ts';
 
 export function tr(key: string, variables?: Record<string, string>): string {
   return t(`goals.${key}`, variables);
@@ -61,15 +62,5 @@ export function countMonths(key: 'forMonths' | 'projectedAtEnd', months: number)
 export function formatDifference(value: number | null): string {
   if (value === null || !Number.isFinite(value)) return NO_VALUE;
   const rounded = Math.round(value);
-  return `${rounded < 0 ? '' : '+'}${formatNumber(rounded)}%`;
-}
-
-/** No line begins with a dot. */
-export function joinParts(parts: readonly string[]): string {
-  return parts.join('\u00a0· ');
-}
-
-/** No line ends within the text, neither at a blank nor at a hyphen. */
-export function keepTogether(text: string): string {
-  return text.replaceAll(' ', '\u00a0').replaceAll('-', '-\u2060');
+  return `${rounded < 0 ? '' : '+'}${formatPercent(rounded)}`;
 }

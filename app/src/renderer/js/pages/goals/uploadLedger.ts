@@ -2,6 +2,7 @@ import { getStartDay } from '../../../../shared/goalPace.ts';
 import { type GoalMonth, type GoalsSummary, type GoalView, uploadCategories } from '../../../../shared/goals.ts';
 import type { Fact } from '../../controls/facts.ts';
 import { formatDate, formatNumber, NO_VALUE } from '../../texts/formats.ts';
+import { joinParts, keepTogether } from '../../texts/lineBreaks.ts';
 import type { Journey } from './journey.ts';
 import {
   createPaceBadge, createShare, describePlanMonths, describePortfolio, describeRange, type Ledger, limitShare,
@@ -9,7 +10,7 @@ import {
 } from './ledger.ts';
 import { expectUploads, rateUploads } from './pace.ts';
 import {
-  countFiles, countFilesPerMonth, countMonths, formatMix, formatted, joinParts, keepTogether, money, perMonth, tr,
+  countFiles, countFilesPerMonth, countMonths, formatMix, formatted, money, perMonth, tr,
 } from './texts.ts';
 
 /** A number of new files a month. */

@@ -81,7 +81,7 @@ function renderCurves(groups: DecayGroup[]): void {
     x: xOf(month), hit: { x: xOf(month) - width / 2, y: PLOT.top, width, height: PLOT.bottom - PLOT.top },
   }));
   chart.draw([
-    drawGrid(PLOT, grid.map(({ y, value }) => ({ y, text: `${value}%` })), 8),
+    drawGrid(PLOT, grid.map(({ y, value }) => ({ y, text: formatPercent(value) })), 8),
     createSvgElement('g', { class: 'chart-labels' }, ...labels.map(({ x, month }) => (
       drawText({ x, y: LABELS_Y }, `${month}m`, 'middle')))),
     drawLevel(PLOT, levelY),

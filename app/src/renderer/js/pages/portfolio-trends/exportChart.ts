@@ -8,9 +8,10 @@ import { drawLegendEntry, layOutLegend } from '../../exports/legend.ts';
 import { saveChart } from '../../exports/output.ts';
 import { composePicture, type Picture } from '../../exports/picture.ts';
 import { type TextLook, writeText } from '../../exports/text.ts';
+import { formatPercent } from '../../texts/formats.ts';
 import { describeHalfLife, describeQuarterLife, hiddenGroups } from './decay.ts';
 import { layOutCurves, listShown } from './decayCurves.ts';
-import { tr } from './texts.ts';
+import { tr, writeUploadPeriod } from './texts.ts';
 import { formatTotal, getValueMode, layOutMonths } from './vintage.ts';
 
 const WIDTH = 1440;
@@ -64,7 +65,7 @@ function drawVintagePicture(vintage: EarningsVintage, mark: string | null): Pict
     ];
   });
 
-  const entries = labels.map((label, series) => ({ label, colour: readToneColour(series) }));
+  const entries = labels.map((label, series) => ({ label: writeUploadPeriod(label), colour: readToneColour(series) }));
   const legendTop = ROWS_TOP + months.length * ROW_HEIGHT + 20;
   const columns = Math.min(Math.max(labels.length, 1), MOST_LEGEND_COLUMNS);
   const legend = layOutLegend(entries, { left: 70, right: 1370, top: legendTop, rowHeight: 27, columns });
@@ -108,7 +109,7 @@ function drawCurves(groups: UploadEarningsDecay['groups']): SVGElement[] {
   return [
     ...grid.flatMap(({ y, value }) => [
       createSvgElement('path', { d: `M${left} ${y}H${right}`, ...paint('stroke', readThemeColour('--divider')) }),
-      write({ x: left - 12, y: y + 4 }, `${value}%`, '--text-muted', { anchor: 'end' }),
+      write({ x: left - 12, y: y + 4 }, formatPercent(value), '--text-muted', { anchor: 'end' }),
     ]),
     createSvgElement('path', {
       d: `M${left} ${levelY}H${right}`, ...paint('stroke', readThemeColour('--text-muted')), 'stroke-dasharray': '5 5',

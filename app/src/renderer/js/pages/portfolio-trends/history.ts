@@ -66,7 +66,7 @@ function renderHistoryChart(periods: TrendsPeriod[], metric: Metric): void {
     createSvgElement('path', { class: 'history-line', d: chartSmoothing.smoothLinePath(points, undefined, 'M', PLOT.bottom) }),
     ...points.map(({ x, y }, index) => tint(
       createSvgElement('circle', { class: 'history-dot', cx: x, cy: y, r: 5 }), getScore(periods[index]!, metric))),
-    ...[100, 50, 0].map(value => drawText({ x: 0, y: yOf(value) }, `${value}%`, 'start')),
+    ...[100, 50, 0].map(value => drawText({ x: 0, y: yOf(value) }, formatPercent(value), 'start')),
     createSvgElement('g', { class: 'chart-labels' }, ...columns.map(({ x }, index) => (
       drawText({ x, y: LABELS_Y }, periods[index]!.key.replace(' ', '\u00a0'), 'middle')))),
   ], {

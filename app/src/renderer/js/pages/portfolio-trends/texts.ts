@@ -24,6 +24,13 @@ export function getMetricLabel(metric: Metric): string {
   return tr(METRIC_TEXTS[metric]);
 }
 
+/** The report names two kinds of periods in English: "2021 & older" and "Unattributed earnings". */
+export function writeUploadPeriod(label: string): string {
+  const [year, ...rest] = label.split(' & ');
+  if (rest.length > 0) return tr('yearAndOlder', { year: year! });
+  return /^\d/.test(label) ? label : tr('unattributedEarnings');
+}
+
 /** How long something takes, where there is enough history to tell. */
 export function formatMonths(months: number | null): string {
   return months === null ? tr('notEnoughHistory') : `${formatNumber(months)} ${writeCount('portfolioHealth.months', months)}`;

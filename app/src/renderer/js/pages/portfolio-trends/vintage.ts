@@ -6,7 +6,7 @@ import { showLines } from '../../controls/lines.ts';
 import { explain } from '../../controls/tips.ts';
 import { createElement, findElement } from '../../elements.ts';
 import { formatMoney, formatPercent, NO_VALUE } from '../../texts/formats.ts';
-import { tr } from './texts.ts';
+import { tr, writeUploadPeriod } from './texts.ts';
 
 type ValueMode = 'absolute' | 'share';
 
@@ -40,7 +40,7 @@ export function layOutMonths({ labels, months }: EarningsVintage, mode: ValueMod
 
 export function formatTotal(total: number, mode: ValueMode): string {
   if (mode === 'absolute') return formatMoney(total, { decimals: 0 });
-  return total > 0 ? '100%' : NO_VALUE;
+  return total > 0 ? formatPercent(100) : NO_VALUE;
 }
 
 export function renderVintage(vintage: EarningsVintage): void {
@@ -55,7 +55,7 @@ export function renderVintage(vintage: EarningsVintage): void {
   list.scrollTop = period === shownPeriod ? scrollTop : list.scrollHeight;
   shownPeriod = period;
   drawLegend(findElement('portfolio-health-legend'), vintage.labels.map((label, series) => (
-    { id: label, name: label, colour: getTone(series) })));
+    { id: label, name: writeUploadPeriod(label), colour: getTone(series) })));
 }
 
 function createMonth(month: VintageMonth, segments: Segment[], mode: ValueMode): HTMLElement {
@@ -76,7 +76,7 @@ function describeSegment({ key, total }: VintageMonth, { label, amount }: Segmen
     title: tr('vintageTooltipTitle'),
     lines: [
       { label: tr('salesMonth'), value: key },
-      { label: tr('uploadedIn'), value: label },
+      { label: tr('uploadedIn'), value: writeUploadPeriod(label) },
       { label: tr('cohortEarnings'), value: formatMoney(amount) },
       { label: tr('monthlyShare'), value: formatPercent((amount / total) * 100) },
     ],
@@ -88,7 +88,7 @@ function describeMonth({ key, total }: VintageMonth, segments: Segment[]): Tip {
   return {
     title: `${key} · ${formatMoney(total)}`,
     lines: segments.map(({ label, series, amount }) => ({
-      label, colour: getTone(series), value: `${formatMoney(amount)} · ${formatPercent((amount / total) * 100)}`,
+      label: writeUploadPeriod(label), colour: getTone(series), value: `${formatMoney(amount)} · ${formatPercent((amount / total) * 100)}`,
     })),
   };
 }

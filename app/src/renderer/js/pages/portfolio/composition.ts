@@ -4,7 +4,7 @@ import { createElement, findElement } from '../../elements.ts';
 import { getAgencyName } from '../../texts/agencyNames.ts';
 import { formatPercent } from '../../texts/formats.ts';
 import { writeCount } from '../../texts/plurals.ts';
-import { number, tr } from './texts.ts';
+import { number, tr, writeLabel } from './texts.ts';
 
 const CARD_KEYS: Record<DistributionCard['id'], string> = {
   content: 'contentType',
@@ -32,7 +32,7 @@ export function renderDistributions({ agency, assetCount, cards }: PortfolioDist
 
 function createCard({ id, known, unknown, rows, overlapping }: DistributionCard): HTMLElement {
   const bars = rows.map(({ label, count, percent }) => createBar({
-    label,
+    label: writeLabel(label),
     amount: `${number(count)} · ${formatPercent(percent, [0, 1])}`,
     share: Math.max(SHORTEST_BAR, percent),
   }));

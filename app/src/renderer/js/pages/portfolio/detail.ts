@@ -4,7 +4,7 @@ import { createElement, createSwatch, findElement } from '../../elements.ts';
 import { formatDate, NO_VALUE } from '../../texts/formats.ts';
 import { defineDialog } from '../defineDialog.ts';
 import { mergedBoolean, mergedValues, mergeKeywords } from './merging.ts';
-import { fileSize, number, openExternal, tr } from './texts.ts';
+import { fileSize, number, openExternal, tr, writeLabel } from './texts.ts';
 
 const dialog = defineDialog<PortfolioAssetDetails, { key: string }>({
   page: 'portfolio',
@@ -51,7 +51,7 @@ function createListing({ agencyId, agencyName, assetId, status, publicUrl }: Por
   const line = createElement('li', {},
     createSwatch(),
     createElement('strong', {}, agencyName),
-    createElement('small', {}, [`${tr('assetId')}: ${assetId || NO_VALUE}`, status].filter(Boolean).join(' · ')));
+    createElement('small', {}, [`${tr('assetId')}: ${assetId || NO_VALUE}`, writeLabel(status ?? '')].filter(Boolean).join(' · ')));
   line.dataset.agency = agencyId;
   if (!publicUrl) return line;
   const className = 'button button--ghost button--small';
@@ -66,7 +66,7 @@ function listFields(listings: readonly PortfolioAgencyListing[]): HTMLElement[] 
   const flags = (read: Parameters<typeof mergedBoolean>[1]) => mergedBoolean(listings, read);
   return [
     detailField('originalFilename', values(({ originalFilename }) => originalFilename)),
-    detailField('mediaType', values(({ assetType }) => assetType)),
+    detailField('mediaType', values(({ assetType }) => writeLabel(assetType))),
     detailField('uploaded', values(({ uploadDate }) => formatDate(uploadDate))),
     detailField('dimensions', values(({ width, height }) => (
       width && height ? `${number(width)} × ${number(height)}` : null))),

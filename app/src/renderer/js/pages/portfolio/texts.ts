@@ -1,6 +1,6 @@
 import { showPageMessage, type MessageKind } from '../../controls/pageMessage.ts';
 import { findElement } from '../../elements.ts';
-import { t } from '../../shell/translations.ts';
+import { getTranslationValue, t } from '../../shell/translations.ts';
 import { formatNumber, NO_VALUE } from '../../texts/formats.ts';
 
 const MEGABYTE = 2 ** 20;
@@ -20,10 +20,15 @@ export function number(value: number | null | undefined): string {
   return formatNumber(value, [0, 3]);
 }
 
-/** As file managers write it, in every language. */
 export function fileSize(bytes: number | null): string {
   if (!bytes || !(bytes > 0)) return NO_VALUE;
-  return bytes >= GIGABYTE ? `${(bytes / GIGABYTE).toFixed(2)} GB` : `${(bytes / MEGABYTE).toFixed(1)} MB`;
+  return bytes >= GIGABYTE ? `${formatNumber(bytes / GIGABYTE, 2)} GB` : `${formatNumber(bytes / MEGABYTE, 1)} MB`;
+}
+
+/** The figures name kinds and groups in English. What has no text, such as "3:2", is the same in every language. */
+export function writeLabel(label: string): string {
+  const text = getTranslationValue(`portfolio.labels.${label}`);
+  return typeof text === 'string' ? text : label;
 }
 
 /** The page's one line of messages; no text hides it. What has gone well is said for a while only. */

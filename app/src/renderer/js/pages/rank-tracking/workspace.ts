@@ -21,7 +21,7 @@ export function renderDetails(details: RankTrackerDetails): void {
   findElement('rank-meta').replaceChildren(
     createFact(tr('searchPhrase'), tracker.searchPhrase),
     createFact(tr('agencies'), tracker.agencies.map(getAgencyName).join(', ')),
-    createFact(tr('mediaType'), tracker.mediaType),
+    createFact(tr('mediaType'), tr(`media.${tracker.mediaType}`)),
     createFact(tr('pageDepth'), formatNumber(tracker.pageDepth)),
     createFact(tr('sort'), tr('relevance')));
   renderChart(details);

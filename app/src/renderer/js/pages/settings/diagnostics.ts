@@ -2,7 +2,7 @@ import type { AgencyRefreshFailure, AppInfo } from '../../../../shared/applicati
 import { copyFromButton } from '../../controls/copying.ts';
 import { findElement } from '../../elements.ts';
 import { t } from '../../shell/translations.ts';
-import { NO_VALUE } from '../../texts/formats.ts';
+import { formatDate, NO_VALUE } from '../../texts/formats.ts';
 
 let applicationInfo: Partial<AppInfo> = {};
 
@@ -51,7 +51,7 @@ export function describeRefreshFailure(failure: AgencyRefreshFailure | null): st
   ];
   const rows = joinRows([
     [label('diagnosticAgency'), failure.agency || NO_VALUE],
-    [label('diagnosticTime'), formatTime(failure.occurredAt)],
+    [label('diagnosticTime'), formatDate(failure.occurredAt, 'dateTime')],
     [label('diagnosticStage'), failure.stage || NO_VALUE],
     [label('diagnosticError'), `${failure.name || 'Error'}: ${failure.message || NO_VALUE}`],
     ...details.filter(([, value]) => value).map(([name, value]): Row => [label(name), String(value)]),
@@ -67,11 +67,4 @@ type Row = [label: string, value: string];
 
 function joinRows(rows: Row[]): string {
   return rows.map(([name, value]) => `${name}: ${value}`).join('\n');
-}
-
-function formatTime(text: string): string {
-  const time = new Date(text);
-  if (Number.isNaN(time.getTime())) return text || NO_VALUE;
-  const language = document.documentElement.lang || undefined;
-  return new Intl.DateTimeFormat(language, { dateStyle: 'medium', timeStyle: 'short' }).format(time);
 }

@@ -1,14 +1,19 @@
 import type { SalesAnalyticsPoint, SalesGranularity, SalesMetric } from '../../../../../shared/sales.ts';
-import { formatDate, formatNumber } from '../../../texts/formats.ts';
+import { formatDate, formatMoney, formatNumber, getMoneyLocale } from '../../../texts/formats.ts';
 
 /** A value beside an axis: as short as it can be read. */
 export function compactMetric(metric: SalesMetric, value: number): string {
-  const sign = metric === 'downloads' ? '' : '$';
+  const number = shorten(value, metric !== 'downloads');
+  // A bare "$", where the language writes it.
+  return metric === 'downloads' ? number : formatMoney(0, { decimals: 0, locale: getMoneyLocale() }).replace('0', number);
+}
+
+function shorten(value: number, isMoney: boolean): string {
   const size = Math.abs(value);
-  if (size >= 1000) return `${sign}${formatNumber(value / 1000, 1)}k`;
-  if (value === 0 || !sign || size >= 10) return `${sign}${formatNumber(value)}`;
+  if (size >= 1000) return `${formatNumber(value / 1000, 1)}k`;
+  if (value === 0 || !isMoney || size >= 10) return formatNumber(value);
   // Below one dollar, two digits that say something.
-  return `${sign}${formatNumber(value, size >= 1 ? 1 : [2, Math.max(1 - Math.floor(Math.log10(size)), 2)])}`;
+  return formatNumber(value, size >= 1 ? 1 : [2, Math.max(1 - Math.floor(Math.log10(size)), 2)]);
 }
 
 /** What a point is called below the graph: periods that are compared count their days. */

@@ -2,7 +2,7 @@ import type { SoldFileItem } from '../../../../../shared/soldFiles.ts';
 import { createPicture } from '../../../controls/picture.ts';
 import { createElement, createIcon } from '../../../elements.ts';
 import { t } from '../../../shell/translations.ts';
-import { formatMoney } from '../../../texts/formats.ts';
+import { formatMoney, formatNumber } from '../../../texts/formats.ts';
 import { agencyText, countSales, mediaIcon, shortDate } from './formatting.ts';
 
 const PRESS_MS = 240;
@@ -31,9 +31,10 @@ function createDownloads({ downloads, isSyntheticPayout }: SoldFileItem): HTMLEl
 }
 
 /** What is special about a file, over its picture. */
-function createBadges({ milestone, isVeryHot, isHot, isRising }: SoldFileItem): HTMLElement[] {
+function createBadges({ saleId, milestone, isVeryHot, isHot, isRising }: SoldFileItem): HTMLElement[] {
+  const milestoneKey = milestone?.count === 1 ? 'firstSale' : saleId === undefined ? 'salesReached' : 'nthSale';
   const badges = [
-    ...(milestone ? [[milestone.label]] : []),
+    ...(milestone ? [[t(`sales.${milestoneKey}`, { count: formatNumber(milestone.count) })]] : []),
     ...(isHot || isVeryHot ? [[createIcon('fire'), t(isVeryHot ? 'sales.veryHot' : 'sales.hot')]] : []),
     ...(isRising ? [['↗ ', t('sales.rising')]] : []),
   ];
