@@ -4,8 +4,9 @@ import { beforeEach, mock, test } from 'node:test';
 import type { RankTrackerDetails, TrackerSettings } from '../../shared/rankTracking.ts';
 import { runAgencyTask } from '../agencyManager/taskQueue.ts';
 import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
+import { createConnectionError } from '../scraper/siteError.ts';
 import { createRankTrackingService } from './index.ts';
-import type { RankScanResult, SearchScan } from './searchScan.ts';
+import type { RankScanResult, ScanOptions, SearchScan } from './searchScan.ts';
 import { createRankTrackingRepository } from './store.ts';
 
 const db = openTestDatabase();
@@ -18,11 +19,11 @@ const repository = createRankTrackingRepository(db);
 let isOnline: boolean;
 let events: string[];
 /** What the agencies' sites answer. */
-let answer: (agencyId: string) => Promise<RankScanResult>;
+let answer: (agencyId: string, options?: ScanOptions) => Promise<RankScanResult>;
 const search: SearchScan = {
-  scanAgency: async ({ name }, agencyId) => {
+  scanAgency: async ({ name }, agencyId, options) => {
     events.push(`${name} at ${agencyId}`);
-    return answer(agencyId);
+    return answer(agencyId, options);
   },
   closeWindow: async () => { events.push('window closed'); },
 };
@@ -62,6 +63,19 @@ test('runs follow each other, and a tracker is never twice in the queue', async 
     'herons at adobe', 'herons at pond5', 'told of herons', 'owls at adobe', 'owls at pond5', 'told of owls',
   ]);
   assert.equal(repository.getDetails(herons)!.runs.length, 1);
+});
+
+test('after a site that has not answered, the next ones have less time for their first page', async () => {
+  const waits: unknown[] = [];
+  answer = async (agencyId, { firstPageMs } = {}) => {
+    waits.push(firstPageMs);
+    if (agencyId === 'adobe') throw new Error('No answer', { cause: createConnectionError('Adobe Stock', 'ERR_TIMED_OUT') });
+    return { observations: [], pagesSucceeded: 5 };
+  };
+  const { runs } = await run(createTracker('herons', { agencies: ['adobe', 'getty', 'pond5'] }));
+  assert.deepEqual([waits, runs[0]!.status], [[undefined, 30_000, 30_000], 'partial']);
+  await run(createTracker('owls'));
+  assert.equal(waits[3], undefined, 'the next run begins anew');
 });
 
 test('a search waits for a refresh of the same agency', async () => {

@@ -4,6 +4,7 @@ import type {
 } from '../../shared/rankTracking.ts';
 import { getAgencyTaskState, runAgencyTask } from '../agencyManager/taskQueue.ts';
 import { error as logError } from '../common/logger.ts';
+import { SiteError } from '../scraper/siteError.ts';
 import type { ScanOptions, SearchScan } from './searchScan.ts';
 import type { RankTrackingRepository } from './store.ts';
 
@@ -13,6 +14,8 @@ type RunCompleteHandler = (trackerId: string) => Promise<unknown>;
 
 const OFFLINE_RETRY_MS = 30 * 60_000;
 const TICK_MS = 60_000;
+/** For the first page of an agency when one before it has not answered: the network may be at fault. */
+const SHORT_WAIT_MS = 30_000;
 const FIRST_TICK_MS = 5000;
 
 /** Runs the trackers, one at a time in the whole application: when they are due, and when the user asks. */
@@ -52,12 +55,13 @@ export function createRankTrackingService(
     searchedId = id;
     const observations: RankObservation[] = [];
     const failures: string[] = [];
+    let firstPageMs: number | undefined;
     let pagesSucceeded = 0;
     for (const agencyId of tracker.agencies) {
       try {
         const result = await runAgencyTask(agencyId, 'rank-tracking', async () => {
           signal.throwIfAborted();
-          return search.scanAgency(tracker, agencyId, options);
+          return search.scanAgency(tracker, agencyId, { ...options, firstPageMs });
         });
         pagesSucceeded += result.pagesSucceeded;
         observations.push(...result.observations);
@@ -65,6 +69,7 @@ export function createRankTrackingService(
         // One line for each agency.
         const { message } = error instanceof Error ? error : new Error(String(error));
         failures.push(`${agencyId}: ${message.replace(/\s+/g, ' ')}`);
+        if (hasTimedOut(error)) firstPageMs = SHORT_WAIT_MS;
       }
       // The run has been marked as interrupted.
       if (signal.aborted) return repository.getDetails(id);
@@ -150,6 +155,10 @@ export function createRankTrackingService(
       onTrackerRunComplete = typeof handler === 'function' ? handler : null;
     },
   };
+}
+
+function hasTimedOut(error: unknown): boolean {
+  return error instanceof Error && error.cause instanceof SiteError && error.cause.code === 'ERR_TIMED_OUT';
 }
 
 function reportScheduled(error: unknown): void {

@@ -110,8 +110,8 @@ for (const [status, message] of [
   [503, 'The search site answered with status 503.'],
   [404, null],
 ] as const) {
-  test(`status ${status} ${message ? 'fails' : 'is a page without results'}`, async () => {
-    sites.pond5.trouble = { kind: 'status', status };
+  test(`status ${status} ${message ? 'fails' : 'is a page without results, whatever it recommends'}`, async () => {
+    answerWith(request => ({ ...usualSearch(request) as object, status }));
     const searching = search(createTracker(), 'pond5');
     if (message) await assert.rejects(searching, { message });
     else assert.deepEqual(await searching, { observations: [], pagesSucceeded: 2 });
@@ -128,6 +128,9 @@ test('a question for humans, another site and a lost connection fail the search'
   await assert.rejects(search(createTracker(), 'pond5'), /^Error: The search site led to another address/);
   sites.pond5.trouble = { kind: 'drop' };
   await assert.rejects(search(createTracker(), 'pond5'), /Pond 5 could not be reached/);
+  sites.pond5.trouble = { kind: 'hang' };
+  const hurried = scan.scanAgency(createTracker(), 'pond5', { visible: false, firstPageMs: 300 });
+  await assert.rejects(hurried, /Pond 5 did not answer/);
 });
 
 test('a search for pictures of such questions is none', async () => {

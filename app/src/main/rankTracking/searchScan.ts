@@ -21,6 +21,8 @@ import { extractionScript, type SearchPageResult } from './searchPage.ts';
 export interface ScanOptions {
   /** False: the search runs out of sight. */
   visible?: boolean;
+  /** How long the first page may take. Absent: as long as any other. */
+  firstPageMs?: number;
 }
 
 export interface RankScanResult {
@@ -46,7 +48,7 @@ export function createSearchScan({ agencyIdentity, findOwnItems }: Reading['ownR
 
   /** Reads the result pages of one agency, one after another, in a window of their own. */
   async function scanAgency(
-    tracker: RankTracker, agencyId: SearchedAgencyId, { visible = true }: ScanOptions = {},
+    tracker: RankTracker, agencyId: SearchedAgencyId, { visible = true, firstPageMs }: ScanOptions = {},
   ): Promise<RankScanResult> {
     const agency = getAgency(agencyId);
     const window = createWindow({
@@ -60,7 +62,7 @@ export function createSearchScan({ agencyIdentity, findOwnItems }: Reading['ownR
     try {
       const page = limitScripts(explainLoads(window, agency.name), agency.name);
       const script = extractionScript(agencyId, await agencyIdentity(agencyId), tracker.searchPhrase);
-      return await readResults(tracker, agencyId, createPageReader(page, agency, agencyId, script, clock));
+      return await readResults(tracker, agencyId, createPageReader(page, agency, agencyId, { script, clock, firstPageMs }));
     } catch (error) {
       const reason = window.isDestroyed() ? t('rankTracking.windowClosed') : getSiteAdvice(error, agency.name);
       throw reason === null ? error : new Error(reason, { cause: error });
@@ -104,9 +106,11 @@ export function createSearchScan({ agencyIdentity, findOwnItems }: Reading['ownR
 }
 
 function createPageReader(
-  window: ScrapeWindow, agency: AgencyConfig, agencyId: SearchedAgencyId, script: string, clock: Clock,
+  window: ScrapeWindow, agency: AgencyConfig, agencyId: SearchedAgencyId,
+  { script, clock, firstPageMs }: { script: string; clock: Clock; firstPageMs?: number },
 ): (address: string) => Promise<SearchResultItem[]> {
   let hasSeenEnd = false;
+  let timeoutMs = firstPageMs;
 
   async function look(): Promise<SearchPageResult> {
     requireSearchSite(window.getUrl(), agencyId);
@@ -115,11 +119,13 @@ function createPageReader(
     if (result.status >= 400 && !MISSING_PAGE.includes(result.status)) {
       throw new Error(t('rankTracking.badStatus', { status: result.status }));
     }
-    return result;
+    // What it shows in place of the results is no result.
+    return MISSING_PAGE.includes(result.status) ? { ...result, items: [] } : result;
   }
 
   return async address => {
-    await window.load(address);
+    await window.load(address, { timeoutMs });
+    timeoutMs = undefined;
     await clock.sleep(900);
     requireSearchSite(window.getUrl(), agencyId);
     // Only what the scrolling brings would be missing.
