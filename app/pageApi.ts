@@ -49,7 +49,9 @@ export function createApi(port: BridgePort): Api {
     reportStartupPageLoaded: page => send('app:startup-page-loaded', page),
     onStartupProgress: callback => {
       if (typeof callback !== 'function') return () => {};
-      return subscribe('app:startup-progress', pages => callback(Array.isArray(pages) ? pages : []));
+      return subscribe(
+        'app:startup-progress', (pages, isConverting) => callback(Array.isArray(pages) ? pages : [], isConverting === true),
+      );
     },
     onUpdateAvailable: callback =>
       typeof callback === 'function' ? subscribe('app:update-available', callback) : () => {},

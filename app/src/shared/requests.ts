@@ -163,7 +163,8 @@ export interface Messages {
 
 /** Messages of the main process to the pages. */
 export interface Pushes extends UpdatePushes {
-  'app:startup-progress': [pages: StartupPage[]];
+  /** After an update, the stored sales are first converted for the pages. */
+  'app:startup-progress': [pages: StartupPage[], isConverting: boolean];
   'app:update-available': [version: string];
   'app:full-screen-entered': [];
   /** What is wrong with the computer. */

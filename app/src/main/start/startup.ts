@@ -8,6 +8,7 @@ import { error as logError, redactUrl } from '../common/logger.ts';
 import { loadLanguage } from '../common/translations.ts';
 import { onDamage } from '../common/trouble.ts';
 import { getDatabase } from '../database/assetDatabase.ts';
+import { hasFiguresToAdd } from '../database/normalization/figuresMigration.ts';
 import { registerIpcHandlers } from '../ipc/index.ts';
 import { createServices, type Services } from '../services/index.ts';
 import { getUpdates } from '../updates/controller.ts';
@@ -87,7 +88,7 @@ function listenToStartupMessages(): void {
 }
 
 function sendStartupProgress(): void {
-  push(welcomeWindow, 'app:startup-progress', gate.getLoadedPages());
+  run(async () => push(welcomeWindow, 'app:startup-progress', gate.getLoadedPages(), hasFiguresToAdd(services.db)));
 }
 
 async function openMainWindow(): Promise<void> {

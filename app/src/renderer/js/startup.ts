@@ -5,6 +5,7 @@ const LANGUAGES: readonly string[] = ['en', 'es', 'nl', 'de'] satisfies Language
 const status = document.getElementById('startup-status')!;
 let texts: Dictionary | null = null;
 let loadedPages: StartupPage[] = [];
+let isConverting = false;
 
 const language = readLanguage();
 document.documentElement.lang = language;
@@ -13,9 +14,9 @@ else window.addEventListener('api-ready', connect, { once: true });
 
 function connect(): void {
   // Subscribed before the texts are asked for, so that no page is missed while they load.
-  window.api.onStartupProgress(pages => {
-    if (pages.length === 0) return;
-    loadedPages = pages;
+  window.api.onStartupProgress((pages, isStillConverting) => {
+    if (pages.length > 0) loadedPages = pages;
+    isConverting = isStillConverting;
     drawProgress();
   });
   window.api.getStartupStrings(language).then(showTexts).catch(error => {
@@ -40,9 +41,9 @@ function showTexts(loaded: Dictionary): void {
 }
 
 function drawProgress(): void {
-  if (!texts || loadedPages.length === 0) return;
+  if (!texts || (loadedPages.length === 0 && !isConverting)) return;
   const labels = texts.pages as Dictionary | undefined;
   const names = loadedPages.map(page => labels?.[page] ?? page);
-  status.textContent = `${texts.loaded}: ${names.join(' · ')}`;
-  status.parentElement!.classList.add('is-progress');
+  status.textContent = isConverting ? String(texts.converting) : `${texts.loaded}: ${names.join(' · ')}`;
+  status.parentElement!.classList.toggle('is-progress', !isConverting);
 }

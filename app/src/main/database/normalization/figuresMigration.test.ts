@@ -5,7 +5,7 @@ import { createReadingThread } from '../../figures/thread/client.ts';
 import { applySchema } from '../assetDb/connection.ts';
 import { openTestDatabase } from '../assetDb/testDatabase.ts';
 import { storeRecords } from '../testStore.ts';
-import { completeFigures } from './figuresMigration.ts';
+import { completeFigures, hasFiguresToAdd } from './figuresMigration.ts';
 
 const db = openTestDatabase();
 const INDEXES = ['idx_earnings_figures', 'idx_assets_kind'];
@@ -45,12 +45,14 @@ test('what an older version has not stored is added before the first answer, fro
 
   makeOlder();
   assert.equal(countFilled.get(), 0, 'the start does not wait for it');
+  assert.equal(hasFiguresToAdd(db), true);
   const { reading, end } = createReadingThread(db.name, {
     script: new URL('../../../../../tests/support/readingThread.mjs', import.meta.url),
   });
   after(end);
   assert.equal((await reading.sales.getSalesAnalytics({ period: 'all' })).kpis.downloads, 3);
   assert.deepEqual(readColumns(), stored);
+  assert.equal(hasFiguresToAdd(db), false);
 
   makeOlder();
   db.exec(`

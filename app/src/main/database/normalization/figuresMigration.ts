@@ -72,6 +72,11 @@ export function completeFigures(file: string): void {
   }
 }
 
+/** Whether the first answer still waits for that. */
+export function hasFiguresToAdd(db: Database): boolean {
+  return ![FILL, FILL_KEYS].every(id => hasRewritten(db, id));
+}
+
 /** A new database has all of it from the beginning. */
 export function migrateFigures(db: Database): void {
   if (!hasRewritten(db, FILL) && !db.prepare(SELECT_ANY).get()) addFigures(db);
