@@ -101,14 +101,16 @@ test('without earnings the page says so, and a failed read leaves what was there
     if (fails) throw new Error('The database is locked.');
     return createTrendsReport({ query });
   });
-  assert.deepEqual(await readTexts('#portfolio-health-empty'), ['No attributable earnings are available for the latest completed half-year.']);
-  assert.deepEqual([...new Set(await readTexts('.vintage b'))], ['US$0']);
+  assert.deepEqual(await readTexts('#portfolio-health-empty, .vintage'), [
+    'No attributable earnings are available for the latest completed half-year. Log in to an agency to show earnings. Agencies',
+    'No attributable sales yet',
+  ]);
   assert.deepEqual([...new Set(await readTexts('#portfolio-health-score, .criteria b, .score'))], ['—']);
   fails = true;
   await page.locator('#portfolio-health-cohort-group').selectOption('quarter');
   await page.locator('#portfolio-health-empty.is-error').waitFor();
   assert.deepEqual(await readTexts('#portfolio-health-empty'), ['Portfolio health could not be loaded.']);
-  assert.equal(await page.locator('.vintage > li').count(), 12);
+  assert.deepEqual(await readTexts('.vintage'), ['No attributable sales yet']);
   assert.ok(log.some(line => line.includes('The database is locked.')));
 });
 

@@ -3,6 +3,7 @@ import { offerAgencies } from '../../controls/agencyLists.ts';
 import { bindChoice } from '../../controls/choice.ts';
 import { bindExports } from '../../controls/exportMenus.ts';
 import { bindFilters } from '../../controls/filters.ts';
+import { createFirstStep } from '../../controls/firstStep.ts';
 import { showPageMessage } from '../../controls/pageMessage.ts';
 import { explain } from '../../controls/tips.ts';
 import { findElement, readValue } from '../../elements.ts';
@@ -69,5 +70,7 @@ function render(report: PortfolioTrendsReport): void {
 function showState(isEmpty = false): void {
   const hasFailed = page.hasFailed();
   const text = hasFailed ? tr('loadError') : isEmpty ? tr('noData') : '';
-  showPageMessage(findElement('portfolio-health-empty'), text, hasFailed ? 'error' : 'info');
+  showPageMessage(
+    findElement('portfolio-health-empty'), text, hasFailed ? 'error' : 'info', ...(isEmpty ? createFirstStep() : []));
+  findElement('portfolio-health-history').classList.toggle('is-empty', isEmpty);
 }

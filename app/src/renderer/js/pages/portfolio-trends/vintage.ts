@@ -5,6 +5,7 @@ import { getChoice } from '../../controls/choice.ts';
 import { showLines } from '../../controls/lines.ts';
 import { explain } from '../../controls/tips.ts';
 import { createElement, findElement } from '../../elements.ts';
+import { t } from '../../shell/translations.ts';
 import { formatMoney, formatPercent, NO_VALUE } from '../../texts/formats.ts';
 import { tr, writeUploadPeriod } from './texts.ts';
 
@@ -49,7 +50,9 @@ export function renderVintage(vintage: EarningsVintage): void {
   const { scrollTop } = list;
   const bars = layOutMonths(vintage, mode);
   list.classList.toggle('is-long', vintage.months.length > MOST_WITHOUT_SCROLLING);
-  showLines(list, vintage.months.map((month, index) => createMonth(month, bars[index]!, mode)));
+  const isEmpty = vintage.months.every(({ total }) => total === 0);
+  showLines(list, isEmpty ? [] : vintage.months.map((month, index) => createMonth(month, bars[index]!, mode)));
+  if (isEmpty) list.append(createElement('li', { className: 'empty-state' }, t('collectionProjects.noSales')));
   // The latest months are what one wants to see first.
   const period = `${vintage.months[0]!.key} ${vintage.months.length}`;
   list.scrollTop = period === shownPeriod ? scrollTop : list.scrollHeight;

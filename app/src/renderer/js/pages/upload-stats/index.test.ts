@@ -122,14 +122,15 @@ test('a failed read leaves what is there, and an empty portfolio says so', async
   const answers: (() => unknown)[] = [];
   const { readTexts, choose } = await openUploads(query => (answers.shift() ?? (() => createUploadReport([], query)))());
   assert.deepEqual(await readTexts('#upload-page-empty, #upload-performance tbody'), [
-    'No upload-period data is available.', 'No upload dates are available in the database yet.',
+    'No upload dates are available in the database yet. Log in to an agency to show earnings. Agencies',
+    'No upload-period data is available.',
   ]);
   answers.push(() => answer({ granularity: 'year' }), () => { throw new Error('locked'); });
   await choose('main-period', '12m');
   assert.deepEqual(await readTexts('#upload-page-empty'), []);
   await choose('main-period', '3m');
   assert.deepEqual(await readTexts('#upload-page-empty, #upload-performance tbody th'), [
-    '2026', 'Upload statistics could not be loaded.',
+    'Upload statistics could not be loaded.', '2026',
   ]);
 });
 

@@ -3,6 +3,7 @@ import { offerAgencies } from '../../controls/agencyLists.ts';
 import { bindChoice, getChoice } from '../../controls/choice.ts';
 import { bindExports } from '../../controls/exportMenus.ts';
 import { bindFilters, readDay } from '../../controls/filters.ts';
+import { createFirstStep } from '../../controls/firstStep.ts';
 import { showPageMessage } from '../../controls/pageMessage.ts';
 import { findElement, readValue } from '../../elements.ts';
 import { formatDate } from '../../texts/formats.ts';
@@ -69,7 +70,9 @@ function render({ agencies, generatedAt, main, calendar, content, performance }:
 function showState(isEmpty = false): void {
   const hasFailed = page.hasFailed();
   const text = hasFailed ? tr('loadError') : isEmpty ? tr('noUploadDates') : '';
-  showPageMessage(findElement('upload-page-empty'), text, hasFailed ? 'error' : 'info');
+  showPageMessage(
+    findElement('upload-page-empty'), text, hasFailed ? 'error' : 'info', ...(isEmpty ? createFirstStep() : []));
+  for (const id of ['upload-main-chart', 'upload-main-legend']) findElement(id).classList.toggle('is-empty', isEmpty);
 }
 
 /** An own period begins as this year; days that were chosen before stay. */
