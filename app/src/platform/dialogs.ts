@@ -2,6 +2,7 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { acquireBrowser, releaseBrowser } from './browserProcess.ts';
 import type { DevtoolsConnection } from './devtools.ts';
+import { FileNotSavedError } from './errors.ts';
 import { asksBeforeReplacing, holdFile, type MayReplace } from './heldFile.ts';
 import { withTemporaryFolder } from './temporaryFolders.ts';
 import type { AppWindow, FileToSave } from './types.ts';
@@ -9,6 +10,8 @@ import type { AppWindow, FileToSave } from './types.ts';
 const OPEN_TIMEOUT_MS = 30_000;
 
 type Outcome = 'saved' | 'canceled' | 'failed';
+
+let lastSaving: Promise<unknown> = Promise.resolve();
 
 /**
  * Asks the user where to save the file, in the system's own dialog, which belongs to the window. The old file stays until the
@@ -35,7 +38,14 @@ function saveAtOnce(window: AppWindow, connection: DevtoolsConnection, { name, c
   });
 }
 
-async function saveOnceAllowed(
+/** One after the other: of two unfinished files nobody could tell which is whose. */
+function saveOnceAllowed(...save: Parameters<typeof holdAndSave>): Promise<boolean> {
+  const saving = lastSaving.then(() => holdAndSave(...save));
+  lastSaving = saving.catch(() => {});
+  return saving;
+}
+
+async function holdAndSave(
   window: AppWindow, connection: DevtoolsConnection, file: FileToSave, mayReplace: MayReplace,
 ): Promise<boolean> {
   for (;;) {
@@ -50,7 +60,7 @@ async function saveOnceAllowed(
 }
 
 function isSaved(outcome: Outcome): boolean {
-  if (outcome === 'failed') throw new Error('The file could not be written there.');
+  if (outcome === 'failed') throw new FileNotSavedError('The file could not be written there.');
   return outcome === 'saved';
 }
 

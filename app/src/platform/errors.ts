@@ -22,6 +22,12 @@ export class DataFolderError extends Error {
   }
 }
 
+/** The place that the user has chosen for a file can't take it. */
+export class FileNotSavedError extends Error {
+  override readonly name = 'FileNotSavedError';
+  readonly code = 'FILE_NOT_SAVED';
+}
+
 /** How much of an error's texts is taken over from a page, which can put whole documents into them. */
 export const LONGEST_PAGE_ERROR = { message: 500, stack: 4000 };
 

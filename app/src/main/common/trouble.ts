@@ -1,10 +1,11 @@
 import { isDamage } from '../database/assetDb/damage.ts';
 import { t } from './translations.ts';
 
-/** What the computer itself can fail at, by the codes of SQLite and of the system. */
+/** What the computer itself can fail at, by the codes of SQLite, of the system and of our own platform layer. */
 const TEXTS: [codes: RegExp, text: string][] = [
   [/^(SQLITE_FULL|ENOSPC|EDQUOT)$/, 'message.diskFull'],
   [/^SQLITE_(BUSY|LOCKED)/, 'message.dataInUse'],
+  [/^FILE_NOT_SAVED$/, 'message.fileNotSaved'],
 ];
 
 let reportDamage: (error: unknown) => void = () => {};

@@ -28,6 +28,7 @@ import { initialiseSidebar } from './shell/sidebar.ts';
 import { appState, loadApplicationState } from './shell/state.ts';
 import { showMessage } from './shell/toasts.ts';
 import { getTranslationValue, translateInterface } from './shell/translations.ts';
+import { tellTrouble } from './shell/trouble.ts';
 
 // The pages' scripts only register listeners when they load.
 document.addEventListener('DOMContentLoaded', () => void initialise());
@@ -61,7 +62,7 @@ function bindControls(): void {
   installControls();
   initializeAgencyDropdownVisibility();
   watchLocalDay();
-  window.api.onTrouble(message => showMessage(message, 'error'));
+  window.api.onTrouble(tellTrouble);
 }
 
 function startPages(): void {

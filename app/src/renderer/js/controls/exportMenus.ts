@@ -1,6 +1,7 @@
 import { createElement, setDisabled } from '../elements.ts';
 import { showMessage } from '../shell/toasts.ts';
 import { t } from '../shell/translations.ts';
+import { describeFailure } from '../shell/trouble.ts';
 
 /** Gives every menu-anchor marked data-formats its button and a menu of these formats. */
 export function fillExportMenus(): void {
@@ -39,6 +40,6 @@ export function bindExports(
   });
 }
 
-function showMessageOfFailure(): void {
-  showMessage(t('message.operationFailed'), 'error');
+function showMessageOfFailure(error: unknown): void {
+  showMessage(describeFailure(error), 'error');
 }

@@ -68,6 +68,14 @@ test('a failed request reaches the caller after the agency is free again', async
   await opened.page.getByText('The operation failed unexpectedly.').waitFor();
 });
 
+test('what is wrong with the computer is said once, whatever has failed for it', async () => {
+  const trouble = 'There is no room left on the disk.';
+  const { page, push } = await openAgencies(() => { throw new Error(trouble); });
+  await push('onTrouble', trouble);
+  await page.evaluate(() => window.appActions.scrapeAgency('pond5').catch(() => {}));
+  assert.deepEqual(await page.locator('.app-toast-text').allInnerTexts(), [trouble]);
+});
+
 test('one refresh per agency, one batch at a time, nothing while offline', async () => {
   let finish = (_result: unknown) => {};
   const opened = await openAgencies(() => new Promise(resolve => { finish = resolve; }), { pond5: BUILT, adobe: BUILT });

@@ -5,6 +5,7 @@ import { type AgencyPhase, announce } from './events.ts';
 import { appState, busyActions } from './state.ts';
 import { showMessage } from './toasts.ts';
 import { t } from './translations.ts';
+import { describeFailure } from './trouble.ts';
 
 interface RefreshOptions {
   /** Only the agency's own row may start the first build of its database. */
@@ -90,7 +91,7 @@ async function scrapeAgencyShared(
   } catch (error) {
     console.error(`[renderer] Scrape failed for ${agencyId}:`, error);
     await reloadApplicationState('[renderer] Could not refresh state after failed scrape:');
-    showAgencyMessage(agencyId, t('message.operationFailed'), 'error');
+    showAgencyMessage(agencyId, describeFailure(error), 'error');
     broadcastAgencyState(agencyId, 'failed');
     throw error;
   } finally {

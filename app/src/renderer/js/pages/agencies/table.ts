@@ -6,6 +6,7 @@ import { appActions, broadcastAgencyState, removeAgencyMessage, showAgencyMessag
 import { announce } from '../../shell/events.ts';
 import { type AgencyAction, appState, busyActions } from '../../shell/state.ts';
 import { formatDateTime, getStatusClass, t, translateStatus } from '../../shell/translations.ts';
+import { describeFailure } from '../../shell/trouble.ts';
 import { formatNumber } from '../../texts/formats.ts';
 import { createProgressView, startProgressListener } from './progress.ts';
 import { findAgencyRow, replaceRow, restoreFocus } from './rows.ts';
@@ -71,7 +72,7 @@ export async function runAgencyAction(
     applyActionResult(agencyId, await operation());
   } catch (error) {
     console.error(`Agency action failed (${agencyId}/${actionName}):`, error);
-    showAgencyMessage(agencyId, t('message.operationFailed'), 'error');
+    showAgencyMessage(agencyId, describeFailure(error), 'error');
   } finally {
     busyActions.delete(agencyId);
     renderAgencyTable();

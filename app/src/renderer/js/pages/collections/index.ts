@@ -3,7 +3,7 @@ import { askToConfirm } from '../../controls/dialogs.ts';
 import { createEmptyState } from '../../controls/emptyState.ts';
 import { createElement, findElement } from '../../elements.ts';
 import { showMessage } from '../../shell/toasts.ts';
-import { t } from '../../shell/translations.ts';
+import { describeFailure } from '../../shell/trouble.ts';
 import { definePage, definePart } from '../definePage.ts';
 import { bindCards, drawCards, showChosen } from './cards.ts';
 import { drawDetail } from './detail.ts';
@@ -97,7 +97,7 @@ async function deleteShown(): Promise<void> {
     await window.api.deleteCollectionProject(collection.id);
   } catch (error) {
     console.error('[collections] Could not delete:', error);
-    showMessage(t('message.operationFailed'), 'error');
+    showMessage(describeFailure(error), 'error');
     return;
   }
   wantedId = null;

@@ -1,5 +1,5 @@
 import { showMessage } from '../../shell/toasts.ts';
-import { t } from '../../shell/translations.ts';
+import { describeFailure } from '../../shell/trouble.ts';
 import { definePage } from '../definePage.ts';
 import { bindAgencies, renderAgencies } from './agencyCards.ts';
 import { goalCard } from './goalCard.ts';
@@ -33,7 +33,7 @@ const page = definePage({
     renderSales();
     renderAgencies();
   },
-  showFailure: () => showMessage(t('message.operationFailed'), 'error'),
+  showFailure: error => showMessage(describeFailure(error), 'error'),
   // Colours come from the style sheets.
   redrawOn: ['lang'],
 });

@@ -8,8 +8,6 @@ import { bindSearch, getSearch, setSearch } from '../../controls/searchField.ts'
 import type { Sorting } from '../../controls/table.ts';
 import { explain } from '../../controls/tips.ts';
 import { createElement, findElement } from '../../elements.ts';
-import { showMessage } from '../../shell/toasts.ts';
-import { t } from '../../shell/translations.ts';
 import { formatDate, formatNumber } from '../../texts/formats.ts';
 import { definePage } from '../definePage.ts';
 import { bindCloud, renderCloud } from './cloud.ts';
@@ -44,8 +42,7 @@ const page = definePage<KeywordAnalysisResult, KeywordQuery>({
       if (!isPeriod || salesPeriod !== 'custom' || (from && to)) void refreshTable();
     });
     bindSearch(findElement('keyword-search'), refreshTable, { typingPauseMs: 250 });
-    bindExports(findElement('keyword-export'), () => window.api.exportKeywordAnalysis(query()), () => (
-      showMessage(t('message.operationFailed'), 'error')));
+    bindExports(findElement('keyword-export'), () => window.api.exportKeywordAnalysis(query()));
     bindPager(findElement('keyword-pager'), wanted => {
       tablePage = wanted;
       void refresh();

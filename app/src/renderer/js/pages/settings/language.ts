@@ -3,7 +3,8 @@ import { getElement } from '../../elements.ts';
 import { saveLocalSetting } from '../../shell/localSettings.ts';
 import { appState } from '../../shell/state.ts';
 import { showMessage } from '../../shell/toasts.ts';
-import { t, translateInterface } from '../../shell/translations.ts';
+import { translateInterface } from '../../shell/translations.ts';
+import { describeFailure } from '../../shell/trouble.ts';
 
 /** The welcome window reads it too, before anything else can tell it the language. */
 const LANGUAGE_STORAGE_KEY = 'pallorin.language';
@@ -27,6 +28,6 @@ async function changeLanguage(code: Language): Promise<void> {
     translateInterface();
   } catch (error) {
     console.error('Language change failed:', error);
-    showMessage(t('message.operationFailed'), 'error');
+    showMessage(describeFailure(error), 'error');
   }
 }
