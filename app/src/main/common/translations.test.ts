@@ -16,6 +16,14 @@ test('every language has the same texts with the same placeholders', () => {
   for (const language of supportedLanguages) assert.deepEqual(describeTexts(readLocaleFile(language)), expected, language);
 });
 
+test('texts write shares as the pages do: German and Spanish with a no-break space', () => {
+  const misplaced = { en: /[\d}]\s%/, nl: /[\d}]\s%/, de: /[\d}][^\u00a0]?%/, es: /[\d}][^\u00a0]?%/ };
+  for (const language of supportedLanguages) {
+    const texts = listTexts(readLocaleFile(language)).filter(([, text]) => misplaced[language].test(text));
+    assert.deepEqual(texts, [], language);
+  }
+});
+
 test('every text that a page or the code names exists', () => {
   const app = new URL('../../../', import.meta.url);
   const inPages = /data-i18n[\w-]*="([^"]+)"/g;
@@ -32,7 +40,7 @@ test('every text that a page or the code names exists', () => {
 
 test('texts are found by their path and get their values', () => {
   setLanguage('de');
-  assert.equal(t('scraper.loginRequired', { agency: 'Pond 5' }), 'Bitte melde dich vor dem Aktualisieren bei Pond 5 an.');
+  assert.equal(t('scraper.loginRequired', { agency: 'Pond5' }), 'Bitte melde dich vor dem Aktualisieren bei Pond5 an.');
   assert.equal(t('startup.pages.sales:analytics'), 'Verkaufsanalyse');
   assert.equal(t('startup.nothing'), 'startup.nothing');
   loadLanguage('fr');
@@ -69,9 +77,11 @@ test('the chosen language is remembered, and anything unreadable is English', t 
   createLanguageStore(join(folder, 'missing', 'language.json')).write('de');
 });
 
-function describeTexts(texts: Dictionary, path = ''): string[] {
-  return Object.entries(texts).flatMap(([key, text]) =>
-    typeof text === 'object'
-      ? describeTexts(text, `${path}${key}.`)
-      : `${path}${key} ${(text.match(/\{\w+\}/g) ?? []).sort().join(' ')}`).sort();
+function describeTexts(texts: Dictionary): string[] {
+  return listTexts(texts).map(([path, text]) => `${path} ${(text.match(/\{\w+\}/g) ?? []).sort().join(' ')}`).sort();
+}
+
+function listTexts(texts: Dictionary, path = ''): [path: string, text: string][] {
+  return Object.entries(texts).flatMap(([key, text]) => (
+    typeof text === 'object' ? listTexts(text, `${path}${key}.`) : [[`${path}${key}`, text] as [string, string]]));
 }
