@@ -1,4 +1,4 @@
-import type { AgencyConfig, AgencyId, AgencyTable } from '../../shared/agencies.ts';
+import { AGENCY_NAMES, type AgencyConfig, type AgencyId, type AgencyTable } from '../../shared/agencies.ts';
 import { addresses } from '../addresses.ts';
 
 const { adobe, pond5, depositphotos, shutterstock, dreamstime, getty } = addresses.agencies;
@@ -8,7 +8,7 @@ const dreamstimeAccount = `${dreamstime.main}/account`;
 const agencyTable: AgencyTable = {
   adobe: {
     id: 'adobe',
-    name: 'Adobe Stock',
+    name: AGENCY_NAMES.adobe,
     partition: 'persist:adobe',
     loginUrl: `${adobe.contributor}/portfolio`,
     checkUrl: `${adobe.contributor}/`,
@@ -17,7 +17,7 @@ const agencyTable: AgencyTable = {
   },
   pond5: {
     id: 'pond5',
-    name: 'Pond 5',
+    name: AGENCY_NAMES.pond5,
     partition: 'persist:pond5',
     loginUrl: `${pond5.main}/my-recent-sales`,
     checkUrl: `${pond5.main}/my-recent-sales`,
@@ -28,7 +28,7 @@ const agencyTable: AgencyTable = {
   },
   depositphotos: {
     id: 'depositphotos',
-    name: 'Depositphotos',
+    name: AGENCY_NAMES.depositphotos,
     partition: 'persist:depositphotos',
     loginUrl: `${depositphotos.main}/login.html`,
     checkUrl: `${depositphotos.main}/files.html`,
@@ -39,7 +39,7 @@ const agencyTable: AgencyTable = {
   },
   shutterstock: {
     id: 'shutterstock',
-    name: 'Shutterstock',
+    name: AGENCY_NAMES.shutterstock,
     partition: 'persist:shutterstock',
     loginUrl: `${shutterstock.account}/login`,
     checkUrl: shutterstock.contributor,
@@ -49,7 +49,7 @@ const agencyTable: AgencyTable = {
   },
   dreamstime: {
     id: 'dreamstime',
-    name: 'Dreamstime',
+    name: AGENCY_NAMES.dreamstime,
     partition: 'persist:dreamstime',
     // Without `jump_to` the site ends a successful sign-in on its own dashboard. It wants the address unencoded.
     loginUrl: `${dreamstime.main}/login.php?jump_to=${dreamstimeAccount}`,
@@ -62,7 +62,7 @@ const agencyTable: AgencyTable = {
   },
   getty: {
     id: 'getty',
-    name: 'Getty Images',
+    name: AGENCY_NAMES.getty,
     partition: 'persist:getty',
     loginUrl: `${getty.contributor}/sign-in`,
     checkUrl: `${getty.contributor}/`,

@@ -36,7 +36,7 @@ for (const [error, kind, message] of [
 test('an agency that is not connected opens no window', async () => {
   const outside = { createScrapeWindow: () => assert.fail('no window'), sendProgress: () => {} };
   const { success, message } = await scrapeGettyUnlocked({}, outside);
-  assert.deepEqual([success, message], [false, 'Please log in to Getty Images before updating.']);
+  assert.deepEqual([success, message], [false, 'Please log in to Getty / iStock before updating.']);
 });
 
 test('statements are due until the last month is stored, and an unfinished first import at any time', async () => {

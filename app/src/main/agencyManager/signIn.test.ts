@@ -127,7 +127,7 @@ describe('signing in', { concurrency: 2 }, () => {
 
       contributor['/sign-in'] = signInPage;
       getty.trouble = { kind: 'drop', path: '/password' };
-      const message = 'Getty Images: the page after the sign-in form could not be loaded';
+      const message = 'Getty / iStock: the page after the sign-in form could not be loaded';
       assert.deepEqual(await attempt('getty'), { status: 'error', message });
       getty.trouble = null;
     });
@@ -155,7 +155,7 @@ describe('signing in', { concurrency: 2 }, () => {
       sites.pond5.trouble = null;
       assert.deepEqual([unknown.success, unknown.state.status], [false, 'error']);
       assert.match(unknown.error!, /ERR_EMPTY_RESPONSE/);
-      assert.match((await checkAgencySession('pond5')).message!, /Pond 5 appears to be active/);
+      assert.match((await checkAgencySession('pond5')).message!, /Pond5 appears to be active/);
 
       const reading = await createScrapeWindow(getAgency('pond5'));
       await reading.load(getAgency('pond5').checkUrl);

@@ -97,12 +97,12 @@ test('a search waits for a refresh of the same agency', async () => {
 test('a failed agency leaves the others their results, and nobody is told', async () => {
   const id = createTracker('herons');
   answer = async agencyId => {
-    if (agencyId === 'pond5') throw new Error('Pond 5 requested\nhuman verification.');
+    if (agencyId === 'pond5') throw new Error('Pond5 requested\nhuman verification.');
     return { observations: [], pagesSucceeded: 5 };
   };
   const { runs: [partial] } = await run(id);
   const { status, pagesSucceeded, error } = partial!;
-  assert.deepEqual([status, pagesSucceeded, error], ['partial', 5, 'pond5: Pond 5 requested human verification.']);
+  assert.deepEqual([status, pagesSucceeded, error], ['partial', 5, 'pond5: Pond5 requested human verification.']);
   answer = async () => { throw new Error('no answer'); };
   const { tracker } = await run(id);
   assert.deepEqual([tracker.lastStatus, tracker.lastError], ['failed', 'adobe: no answer\npond5: no answer']);

@@ -123,14 +123,14 @@ test('a question for humans, another site and a lost connection fail the search'
     const { headers, body } = usualSearch(request) as { headers: object; body: string };
     return { headers: { ...headers }, body: `${body}<p>Please solve the CAPTCHA</p>` };
   });
-  await assert.rejects(search(createTracker(), 'pond5'), { message: 'Pond 5 requested human verification.' });
+  await assert.rejects(search(createTracker(), 'pond5'), { message: 'Pond5 requested human verification.' });
   answerWith(() => redirect(`${sites.dreamstime.getOrigin('main')}/login.php`));
   await assert.rejects(search(createTracker(), 'pond5'), /^Error: The search site led to another address/);
   sites.pond5.trouble = { kind: 'drop' };
-  await assert.rejects(search(createTracker(), 'pond5'), /Pond 5 could not be reached/);
+  await assert.rejects(search(createTracker(), 'pond5'), /Pond5 could not be reached/);
   sites.pond5.trouble = { kind: 'hang' };
   const hurried = scan.scanAgency(createTracker(), 'pond5', { visible: false, firstPageMs: 300 });
-  await assert.rejects(hurried, /Pond 5 did not answer/);
+  await assert.rejects(hurried, /Pond5 did not answer/);
 });
 
 test('a search for pictures of such questions is none', async () => {

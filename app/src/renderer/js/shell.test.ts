@@ -146,7 +146,7 @@ test('an agency that cannot be read leaves every filter', async () => {
     const changes: string[] = [];
     document.addEventListener('change', event => changes.push((event.target as HTMLElement).id));
     const list = (id: string, chosen: string, first: string) => `<select id="${id}">${first}
-      <option value="pond5">Pond 5</option><option value="getty">Getty</option></select>`.replace(`"${chosen}"`, `"${chosen}" selected`);
+      <option value="pond5">Pond5</option><option value="getty">Getty</option></select>`.replace(`"${chosen}"`, `"${chosen}" selected`);
     const all = '<option value="all">All</option>';
     document.querySelector('#page-dashboard')!.insertAdjacentHTML('beforeend', list('shown', 'getty', all) + list('valid', 'pond5', all));
     document.querySelector('#page-sales')!.insertAdjacentHTML('beforeend', list('hidden', 'getty', all));

@@ -47,7 +47,7 @@ test('a first import that stops in the middle goes on, also on a later day, and 
   const { success, message, error } = await refresh();
   assert.deepEqual([success, message, error?.message], [
     false,
-    'Getty Images asks for a new login. Update again, and log in if a window asks you to.',
+    'Getty / iStock asks for a new login. Update again, and log in if a window asks you to.',
     'Getty Images connect statement 2026-01: the site has ended the session. Please log in again.',
   ]);
 
@@ -131,7 +131,7 @@ test('a public scan that fell due stays due until it has reached its end', async
   };
   const { success, message } = await refresh();
   assert.deepEqual([success, message], [
-    false, 'Getty Images could not be reached. Check your internet connection and try again.',
+    false, 'Getty / iStock could not be reached. Check your internet connection and try again.',
   ]);
   site.onRequest = () => {};
   site.trouble = null;

@@ -49,7 +49,7 @@ test('a first import hands over each year, and a year in which a month is missin
   ]);
   assert.deepEqual([result.transactions.length, result.initialImportComplete], [1, false]);
   // The months after March are still to come.
-  assert.match(result.problem!, /^Sales from Pond 5 that could not be read: February 2026, March 2026\./);
+  assert.match(result.problem!, /^Sales from Pond5 that could not be read: February 2026, March 2026\./);
 
   const months = Object.fromEntries(['02', '03'].map(month => [`2026/${month}`, []]));
   const readStretches = [{ ...stretches[0]!, readAt: '2026-03-05T10:00:00.000Z' }];
@@ -79,7 +79,7 @@ test('sales without a receipt or a day are told, but no sum and no payout', asyn
     ],
   });
   assert.equal(stretches.length, 1);
-  assert.match(result.problem!, /^Payments from Pond 5 that could not be read: 2\./);
+  assert.match(result.problem!, /^Payments from Pond5 that could not be read: 2\./);
 });
 
 test('without a year on offer, an account has no sales unless the store or its uploads know of some', async () => {

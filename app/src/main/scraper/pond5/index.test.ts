@@ -45,14 +45,14 @@ test('a first import that breaks off twice goes on and stores everything once', 
   site.onRequest = ({ query }) => {
     if (query.get('at_page') === '1') site.trouble = { kind: 'status', status: 500 };
   };
-  assert.match((await refresh()).message!, /^The site of Pond 5 has a problem .*\(error 500\)/);
+  assert.match((await refresh()).message!, /^The site of Pond5 has a problem .*\(error 500\)/);
   assert.equal(read('SELECT COUNT(*) FROM assets'), 60);
 
   site.trouble = null;
   site.onRequest = ({ params }) => {
     if (params.year === '2025') site.trouble = { kind: 'drop' };
   };
-  assert.equal((await refresh()).message, 'Pond 5 could not be reached. Check your internet connection and try again.');
+  assert.equal((await refresh()).message, 'Pond5 could not be reached. Check your internet connection and try again.');
 
   site.onRequest = () => {};
   site.trouble = null;
@@ -84,7 +84,7 @@ test('the filter of the account is set back after a failure and after a closed w
   const { success, message, error } = await refresh();
   assert.deepEqual([success, message, error?.message], [
     false,
-    'Pond 5 asks for a new login. Update again, and log in if a window asks you to.',
+    'Pond5 asks for a new login. Update again, and log in if a window asks you to.',
     'Pond5 statement of 2026: the site has ended the session. Please log in again.',
   ]);
   assert.equal(getUploadsFilter(site).status, '30');

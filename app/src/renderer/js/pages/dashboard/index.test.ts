@@ -68,7 +68,7 @@ async function openDashboard(answers: PageOptions['answers'] = {}, language: Lan
 test('the page shows totals, connected agencies, the trend and the latest sales', async () => {
   const { page, reads, readTexts } = await openDashboard();
   assert.deepEqual(await readTexts('.kpi'), ['Today $3.50', 'This week ? -$2.00', 'This month ? $1,234.50', 'Balance $99.00']);
-  assert.deepEqual(await readTexts('.dashboard-agency'), ['Adobe Stock $1,234.50 now', 'Pond 5 $0.00 —', 'Dreamstime $0.00 Login needed']);
+  assert.deepEqual(await readTexts('.dashboard-agency'), ['Adobe Stock $1,234.50 now', 'Pond5 $0.00 —', 'Dreamstime $0.00 Login needed']);
   assert.deepEqual(await readTexts('#dashboard-connected'), ['3 agencies connected']);
   const axis = await page.locator('#page-dashboard .chart-axis text').allTextContents();
   assert.deepEqual(axis, ['$200.00', '$150.00', '$100.00', '$50.00', '$0.00']);
@@ -102,7 +102,7 @@ test('the trend is chosen and read by pointer and by keyboard', async () => {
   await page.click('[value="sevenDays"]');
   await page.click('[value="lines"]');
   await page.locator('#page-dashboard [data-place="6"]').hover();
-  assert.match((await readTexts('#dashboard-trend-tooltip'))[0]!, /Adobe Stock \$120\.00 Pond 5 \$30\.00 Dreamstime \$0\.00 Total \$150\.00$/);
+  assert.match((await readTexts('#dashboard-trend-tooltip'))[0]!, /Adobe Stock \$120\.00 Pond5 \$30\.00 Dreamstime \$0\.00 Total \$150\.00$/);
   await page.mouse.move(0, 0);
   assert.ok(await tooltip.isHidden());
 
@@ -153,7 +153,7 @@ test('an agency without a database is built on the agencies page, also while oth
   await page.evaluate(() => { window.appActions.beginAgencyBatchUpdate(); });
   assert.ok(await page.getByRole('button', { name: 'Updating all…' }).isDisabled());
   assert.ok(await page.getByRole('button', { name: 'Update Adobe Stock' }).isDisabled());
-  await page.getByRole('button', { name: 'Pond 5: Build database on the Agencies page' }).click();
+  await page.getByRole('button', { name: 'Pond5: Build database on the Agencies page' }).click();
   await page.waitForSelector('#page-agencies.active .agency-row-highlight[data-agency="pond5"]');
 });
 

@@ -10,7 +10,7 @@ const HERONS: RankTracker = {
   id: 'herons', type: 'keyword', name: '<i>herons</i>', assetQuery: null, searchPhrase: 'grey heron', mediaType: 'all',
   pageDepth: 10, sortOrder: 'relevance', scheduleFrequency: 'weekly', scheduleTime: '07:00',
   nextRunAt: '2026-03-12T12:00', enabled: true, createdAt: '', updatedAt: '', lastRunAt: '2026-03-05T12:00',
-  lastStatus: 'partial', lastError: 'pond5: Pond 5 requested human verification.', agencies: ['adobe', 'getty', 'pond5'],
+  lastStatus: 'partial', lastError: 'pond5: Pond5 requested human verification.', agencies: ['adobe', 'getty', 'pond5'],
   asset: null,
 };
 const OWL: RankTracker = {
@@ -88,7 +88,7 @@ test('a search shows what its latest run has found, what is missing, and which a
   const { page, readTexts, waitForTitle } = await openTrackers();
   await waitForTitle('<i>herons</i>');
   assert.deepEqual(await readTexts('.rank-summary dd'), ['2', '1', '12 Mar 2026, 12:00', 'Dreamstime: earnings']);
-  assert.deepEqual(await readTexts('#rank-failures'), ['Pond 5 requested human verification.']);
+  assert.deepEqual(await readTexts('#rank-failures'), ['Pond5 requested human verification.']);
   // What the agency that has refused showed before is no loss.
   assert.deepEqual(await readTexts('#rank-insights > div'), [
     'Owned assets visible 2 +0 since previous scan', 'Page 1 1', 'Best position 12', 'Scan coverage 15 / 25',
