@@ -10,7 +10,7 @@ const db = openTestDatabase();
 const {
   getEarningsSyncState, markInitialEarningsImportComplete, saveEarnings,
 } = await import('../database/assetDatabase.ts');
-const { addReadStretch } = await import('../database/assetDb/salesStretches.ts');
+const { setUnreadSales } = await import('../database/assetDb/unreadSales.ts');
 const { describeFailure, scrapeGettyUnlocked } = await import('./gettyRun.ts');
 const { planStatements } = await import('./gettySteps.ts');
 
@@ -39,13 +39,25 @@ test('an agency that is not connected opens no window', async () => {
   assert.deepEqual([success, message], [false, 'Please log in to Getty / iStock before updating.']);
 });
 
-test('statements are due until the last month is stored, and an unfinished first import at any time', async () => {
-  const isDue = (day: number): boolean => planStatements(new Date(2026, 2, day)).includeEarnings;
+test('a first import reads statements on any day, later runs on those of new ones or when they have missed them', async () => {
+  const isDue = (): boolean[] => [10, 20, 28].map(day => planStatements(new Date(2026, 2, day)).includeEarnings);
+  assert.deepEqual(isDue(), [true, true, true]);
   await getEarningsSyncState('getty');
-  assert.deepEqual([isDue(10), isDue(20)], [false, true]);
-  saveEarnings('getty', [{ transactionId: '1', saleDate: '2026-02-28', earnings: 1 }]);
-  addReadStretch(db, 'getty', { startDate: '2026-02-01', endDate: '2026-02-28', readAt: '2026-03-20' });
-  assert.deepEqual([isDue(10), isDue(20)], [true, true]);
+  assert.deepEqual(isDue(), [true, true, true]);
   markInitialEarningsImportComplete('getty');
-  assert.deepEqual([isDue(10), isDue(20)], [false, false]);
+  const setLastRead = db.prepare('UPDATE earnings_sync_state SET last_earnings_sync = ?');
+  for (const [lastRead, due] of [
+    ['2026-02-14T12:00:00.000Z', [true, true, true]],
+    ['2026-02-16T12:00:00.000Z', [false, true, true]],
+    ['2026-03-16T12:00:00.000Z', [false, true, false]],
+  ] as const) {
+    setLastRead.run(lastRead);
+    assert.deepEqual(isDue(), due, lastRead);
+  }
+  saveEarnings('getty', [{ transactionId: '1', saleDate: '2026-02-28', earnings: 1 }]);
+  assert.deepEqual(isDue(), [false, false, false]);
+  setUnreadSales(db, 'getty', [{ period: '2026-01', tries: 3 }]);
+  assert.deepEqual(isDue(), [true, true, true]);
+  setUnreadSales(db, 'getty', [{ period: '2026-01', tries: 4 }]);
+  assert.deepEqual(isDue(), [false, false, false]);
 });

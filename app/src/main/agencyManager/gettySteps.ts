@@ -6,11 +6,11 @@ import {
   getAssetSyncState, getDatabase, saveAccountSummarySnapshot, saveAssets, savePortfolioSnapshot,
 } from '../database/assetDatabase.ts';
 import { getListedAssets } from '../database/assetDb/assetsStore.ts';
-import { getReadStretches } from '../database/assetDb/salesStretches.ts';
 import { letOthersWork, saveInSlices } from '../database/assetDb/slices.ts';
 import { getEarliestBatchDate } from '../database/assetDb/submissionBatches.ts';
 import { getSubmissionIds } from '../database/assetDb/submissionsStore.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';
+import { getUnreadSales } from '../database/assetDb/unreadSales.ts';
 import { getPortfolioTotal } from '../database/newestSnapshots.ts';
 import { normalizePendingAssetsInSlices } from '../database/normalization/assets/index.ts';
 import type { AccountSummary, AssetSyncState, PortfolioSnapshot, RawAssetRecord } from '../database/records.ts';
@@ -19,7 +19,7 @@ import { type CrossCheckResult, evaluateCrossCheck } from '../scraper/getty/cont
 import { type EnrichmentSummary, enrichAssetsFromSubmissions } from '../scraper/getty/contributor/enrichAssets.ts';
 import { createEspClient, createPageFetcher, createPageRefresher } from '../scraper/getty/contributor/espClient.ts';
 import {
-  type EarningsPlan, type ScanDecision, decidePublicScan, getEarningsPlan, previousMonthKey,
+  type EarningsPlan, type ScanDecision, decidePublicScan, getEarningsPlan, getLastWindowStart, previousMonthKey,
 } from '../scraper/getty/contributor/gettySchedule.ts';
 import {
   getAssetsToPromote, getEspOnlyAssetIds, getWaitingForPublic,
@@ -30,6 +30,7 @@ import {
 import { SUBMISSION_STATUS } from '../scraper/getty/submissionModel.ts';
 import { ERROR_KIND, GettyScrapeError } from '../scraper/scrapeError.ts';
 import type { ScrapeWindow } from '../scraper/scrapeWindow.ts';
+import { areAskedAgain } from '../scraper/unreadSales.ts';
 import { requireStoredAccount } from './account.ts';
 import { ensureEspLogin } from './gettyLogin.ts';
 import { takeOffMissing } from './portfolioCheck.ts';
@@ -57,20 +58,24 @@ const SELECT_PUBLIC = `
   WHERE agency_id = 'getty' AND gone_since IS NULL AND status = 'online'
     AND COALESCE(json_extract(raw_json, '$.reconciliationReason'), '') <> 'missing_asset'`;
 
-const IS_MONTH_STORED = `
-  SELECT 1 FROM earnings_sync_state JOIN earnings USING (agency_id)
-  WHERE agency_id = 'getty' AND initial_import_complete = 1 AND sale_date BETWEEN ? AND ? LIMIT 1`;
+const IS_MONTH_STORED = "SELECT 1 FROM earnings WHERE agency_id = 'getty' AND sale_date BETWEEN ? AND ? LIMIT 1";
+/** Null before the first import is complete. */
+const FIND_LAST_READ = `
+  SELECT last_earnings_sync FROM earnings_sync_state WHERE agency_id = 'getty' AND initial_import_complete = 1`;
 
 /**
- * Whether this run reads statements. What an unfinished first import has stored of a month doesn't count, and such an
- * import goes on at any time: half of it would otherwise be shown for weeks.
+ * Whether this run reads statements. The days of new ones spare the site a daily question. Who has no sales yet, was away
+ * on those days or lacks a month does not wait for the next ones.
  */
 export function planStatements(now: Date): EarningsPlan {
   const db = getDatabase();
   const month = previousMonthKey(now);
   const previousMonthStored = db.prepare(IS_MONTH_STORED).get(month, `${month}~`) !== undefined;
   const plan = getEarningsPlan({ date: now, previousMonthStored });
-  return { ...plan, includeEarnings: plan.includeEarnings || getReadStretches(db, 'getty').length > 0 };
+  const lastRead = db.prepare<[], string | null>(FIND_LAST_READ).pluck().get() ?? '';
+  const isOverdue = !(Date.parse(lastRead) >= getLastWindowStart(now).getTime());
+  const lacksMonths = getUnreadSales(db, 'getty').some(areAskedAgain);
+  return { ...plan, includeEarnings: plan.includeEarnings || isOverdue || lacksMonths };
 }
 
 /** Reads the contributor's profile: whose account it is, and the address of the public portfolio. */

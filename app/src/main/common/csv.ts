@@ -26,14 +26,15 @@ export interface CsvTable {
 
 /**
  * Reads what another program has written: what stands between quotes belongs to its cell, line ends only when the cell
- * begins with the quote. One without an end is text, such as an inch sign. Empty lines are no rows.
+ * begins with the quote. One without an end is text, such as an inch sign. Empty lines are no rows. In a table of tabs, a
+ * cell with both a tab and a line end is none either: a stray quote would take whole rows with it.
  */
 export function parseCsv(text: string, separator = ','): CsvTable {
   const lines = [['']];
   let isCut = false;
   const quoteWithout = (others: string): string => `"([^"${others}]*(?:""[^"${others}]*)*)"`;
   const tokens = [
-    `(?<![^${separator}\\r\\n])${quoteWithout('')}`, quoteWithout('\\r\\n'), separator, '\\r\\n', '[\\r\\n]',
+    `(?<![^${separator}\\r\\n])${quoteWithout(separator === '\t' ? separator : '')}`, quoteWithout('\\r\\n'), separator, '\\r\\n', '[\\r\\n]',
     `[^"${separator}\\r\\n]+`, '"',
   ];
   for (const [token, wholeCell, part] of text.matchAll(new RegExp(tokens.join('|'), 'g'))) {

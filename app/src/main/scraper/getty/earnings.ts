@@ -2,10 +2,11 @@ import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { systemClock } from '../../common/clock.ts';
 import { info, warn } from '../../common/logger.ts';
 import { t } from '../../common/translations.ts';
-import type { EarningsSyncState, RawEarningsTransaction } from '../../database/records.ts';
+import type { EarningsSyncState, RawEarningsTransaction, UnreadPeriod } from '../../database/records.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import type { EarningsReadResult } from '../records.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
+import { addUnreadMonths } from '../unreadSales.ts';
 import { buildEarningsPeriods } from './earningsPeriods.ts';
 import { type Channel, downloadStatement, openExportPage } from './exportPage.ts';
 import { connectSyntheticAssets, readStatement } from './statementRecords.ts';
@@ -16,40 +17,46 @@ const CHANNELS: Channel[] = ['standard', 'connect'];
 /** The royalties of every month whose statements can have changed since the last read, oldest first. */
 export async function getEarnings(
   scrapeWindow: ScrapePage, agency: AgencyConfig, syncState: Partial<EarningsSyncState> = {},
-  { clock = systemClock, onProgress, onStretch }: EarningsReadOptions = {},
+  { clock = systemClock, onProgress, onStretch, findStored = () => null }: EarningsReadOptions = {},
 ): Promise<EarningsReadResult> {
   const form = await openExportPage(scrapeWindow, agency.earningsUrl ?? '/Reports/Export', clock);
-  const months = buildEarningsPeriods(form, syncState);
+  const months = addUnreadMonths(buildEarningsPeriods(form, syncState), syncState.unreadSales);
   info(`[getty] Earnings periods to retrieve: ${months.length}`);
 
-  let transactions: RawEarningsTransaction[] = [];
+  const transactions = new Map<unknown, RawEarningsTransaction>();
+  const findKnown = (id: string) => transactions.get(id) ?? findStored(id);
+  const unreadPeriods: UnreadPeriod[] = [];
   let unreadable = 0;
   for (const [index, range] of months.entries()) {
     const month = range.startDate.slice(0, 7);
     onProgress?.(index, months.length, month);
     const sales: RawEarningsTransaction[] = [];
     let lost = 0;
+    let isShown = true;
     for (const channel of CHANNELS) {
-      const text = await downloadStatement(scrapeWindow, month, channel, form.contractId, clock);
+      const { text, isMissing } = await downloadStatement(scrapeWindow, month, channel, form.contractId, clock);
+      isShown &&= text !== null || isMissing;
       if (text === null) continue;
-      const statement = readStatement(text, channel);
+      const statement = readStatement(text, channel, findKnown);
       info(`[getty] ${month}: ${statement.transactions.length} ${channel} transaction(s)`);
       if (statement.unreadable > 0) warn(`[getty] ${month}: ${statement.unreadable} ${channel} row(s) can't be read.`);
       for (const transaction of statement.transactions) sales.push(transaction);
       lost += statement.lost;
     }
     unreadable += lost;
+    if (!isShown) unreadPeriods.push({ period: month });
     // A month that lacks sales does not count as read before the user has been told, at the end.
-    if (onStretch && lost === 0) await onStretch({ ...range, transactions: sales });
-    else transactions = transactions.concat(sales);
+    if (onStretch && lost === 0 && isShown) await onStretch({ ...range, transactions: sales });
+    else for (const sale of sales) transactions.set(sale.transactionId, sale);
   }
   info(`[getty] Earnings synchronization complete: ${months.length} month(s)`);
   return {
-    transactions,
+    transactions: [...transactions.values()],
     availableEarnings: null,
     availableEarningsCurrency: 'USD',
     syntheticAssets: connectSyntheticAssets,
     initialImportComplete: true,
+    unreadPeriods,
     ...(unreadable > 0 && { problem: t('scraper.paymentsUnreadable', { agency: agency.name, count: unreadable }) }),
   };
 }

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 
 import type { EarningsSyncState } from '../../database/records.ts';
 import { buildEarningsPeriods } from './earningsPeriods.ts';
-import { type ExportForm, readExportState, requireStatement } from './exportPage.ts';
+import { type ExportForm, readExportState, readAnswer } from './exportPage.ts';
 import { accountSite } from './sites.ts';
 
 const form = { years: [2026, 2025, 2019], months: [1, 2, 3, 4, 5, 6], selectedYear: 2026 };
@@ -40,16 +40,20 @@ test('the form counts when its lists are filled; the choice of all contracts sta
 });
 
 for (const [path, status, text, outcome] of [
-  ['/Reports/Royalties', 200, '\uFEFFName\tContact ID\tContract ID\r\n', 'statement'],
-  ['/Reports/Royalties', 200, '<!doctype html><p>No royalties', null],
+  ['/Reports/Royalties', 200, '\uFEFFName\tContact ID\tContract ID\r\n', 'a statement'],
+  ['/Reports/Royalties', 200, '<!doctype html><p>No royalties', 'a month without one'],
+  ['/Reports/Royalties', 404, '<!doctype html>', 'a month without one'],
+  ['/Error', 200, '<!doctype html><p>Sorry', 'no proof of either'],
   ['/Account/LogIn', 200, '<!doctype html>', /ended the session/],
   ['/Reports/Royalties', 200, '<input name="p" type="password">', /ended the session/],
   ['/Reports/Royalties', 200, 'Naam\tContact-ID\tContract-ID\r\n', /expected page structure not found/],
   ['/Reports/Royalties', 500, 'Sorry', /status 500/],
 ] as const) {
   test(`the answer ${status} ${JSON.stringify(text)} at ${path} is ${outcome}`, () => {
-    const read = () => requireStatement({ status, address: accountSite.origin + path, text }, 'statement');
-    if (outcome instanceof RegExp) assert.throws(read, outcome);
-    else assert.equal(read(), outcome && text);
+    const isOwnAddress = path === '/Reports/Royalties';
+    const read = () => readAnswer({ status, address: accountSite.origin + path, isOwnAddress, text }, 'statement');
+    if (outcome instanceof RegExp) return assert.throws(read, outcome);
+    const isStatement = outcome === 'a statement';
+    assert.deepEqual(read(), { text: isStatement ? text : null, isMissing: outcome === 'a month without one' });
   });
 }

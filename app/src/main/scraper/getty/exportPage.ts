@@ -21,6 +21,14 @@ export interface ExportState {
   contractId: string;
 }
 
+/** The statement of a month as a table in text. */
+export interface Statement {
+  /** Null when the site has shown none. */
+  text: string | null;
+  /** It has also shown that there is none. */
+  isMissing: boolean;
+}
+
 /** The values of the form's lists. */
 export interface ExportForm {
   reportTypes: string[];
@@ -37,12 +45,15 @@ interface StatementAnswer {
   failure: string | null;
   status: number;
   address: string;
+  /** The address is the one to which the form was sent. */
+  isOwnAddress: boolean;
   text: string;
 }
 
 const FORM_ID = 'royaltiesExportForm';
 const FORM_TIMEOUT_MS = 15_000;
 const STATEMENT_TIMEOUT_MS = 120_000;
+const REPETITION_PAUSE_MS = 5000;
 const EXPORT_FORMATS: Record<Channel, string> = { standard: 'tsv', connect: 'ctsv' };
 /** How every statement begins. */
 const STATEMENT_HEADER = /^\uFEFF?Name\tContact ID\tContract ID/;
@@ -74,10 +85,10 @@ export function readExportState(form: ExportForm): ExportState | null {
   return isFilled ? { years, months, selectedYear, contractId } : null;
 }
 
-/** The statement of a month (YYYY-MM) as a table in text; null when the month has none. */
+/** Asks once more when the site shows neither the statement of the month (YYYY-MM) nor that it has none. */
 export async function downloadStatement(
   scrapeWindow: ScrapePage, month: string, channel: Channel, contractId: string, clock: Clock,
-): Promise<string | null> {
+): Promise<Statement> {
   const step = `${channel} statement ${month}`;
   info(`[getty] Retrieving ${step}`);
   const fields = {
@@ -88,26 +99,32 @@ export async function downloadStatement(
     exportFormat: EXPORT_FORMATS[channel],
     exportIStockHistory: 'false',
   };
-  const text = await repeatAttempt(accountSite, { step, clock }, async () => {
+  const ask = () => repeatAttempt(accountSite, { step, clock }, async () => {
     const answer = await inPage(scrapeWindow, sendForm, FORM_ID, fields, STATEMENT_TIMEOUT_MS);
     if (answer.failure) throw createConnectionError(accountSite.name, answer.failure);
-    return answer.status === 404 ? null : requireStatement(answer, step);
+    return readAnswer(answer, step);
   });
-  if (text === null) info(`[getty] No ${step} available.`);
-  return text;
+  let statement = await ask();
+  if (statement.text === null && !statement.isMissing) {
+    await clock.sleep(REPETITION_PAUSE_MS);
+    statement = await ask();
+  }
+  if (statement.text === null) info(`[getty] No ${step} ${statement.isMissing ? 'available' : 'shown'}.`);
+  return statement;
 }
 
-/** A lost session and a changed table must not pass for a month without a statement. */
-export function requireStatement(
-  { status, address, text }: Omit<StatementAnswer, 'failure'>, step: string,
-): string | null {
+/** A lost session, a changed table and an error page must not pass for a month without a statement. */
+export function readAnswer(
+  { status, address, isOwnAddress, text }: Omit<StatementAnswer, 'failure'>, step: string,
+): Statement {
+  if (status === 404) return { text: null, isMissing: true };
   const isSignIn = /login|sign-?in/i.test(new URL(address).pathname) || /<input[^>]+type=["']?password/i.test(text);
   if (isSignIn) throw new SessionError(accountSite.name, step);
   requireSitePage(accountSite, step, new URL(accountSite.origin), { status, address, isBotCheck: false });
-  if (STATEMENT_HEADER.test(text)) return text;
+  if (STATEMENT_HEADER.test(text)) return { text, isMissing: false };
   const [firstLine = ''] = text.split(/[\r\n]/, 1);
   if (firstLine.includes('\t')) throw createStructureError(accountSite, step);
-  return null;
+  return { text: null, isMissing: isOwnAddress };
 }
 
 /** Runs in the page, as the one below. */
@@ -136,12 +153,15 @@ async function sendForm(
   if (!form) throw new Error('Getty royalties export form was not found.');
   const body = new URLSearchParams(new FormData(form) as unknown as Record<string, string>);
   for (const [name, value] of Object.entries(fields)) body.set(name, value);
+  const target = new URL(form.getAttribute('action') ?? '', location.href);
   try {
-    const response = await fetch(new URL(form.getAttribute('action') ?? '', location.href), {
+    const response = await fetch(target, {
       method: 'POST', credentials: 'include', body, signal: AbortSignal.timeout(timeoutMs),
     });
-    return { failure: null, status: response.status, address: response.url, text: await response.text() };
+    const { status, url: address } = response;
+    const isOwnAddress = new URL(address).pathname === target.pathname;
+    return { failure: null, status, address, isOwnAddress, text: await response.text() };
   } catch (error) {
-    return { failure: page.nameFailure(error), status: 0, address: '', text: '' };
+    return { failure: page.nameFailure(error), status: 0, address: '', isOwnAddress: false, text: '' };
   }
 }

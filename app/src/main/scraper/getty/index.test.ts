@@ -3,7 +3,8 @@ import { mock, test } from 'node:test';
 import { inspect } from 'node:util';
 
 import { type Item, getStage } from '../../../../../tests/sites/contributor.ts';
-import { PRIVATE_TEXTS, getPublicPath, listPublicItems } from '../../../../../tests/sites/records/getty.ts';
+import { PRIVATE_TEXTS, createGettyRecords, getPublicPath, listPublicItems } from '../../../../../tests/sites/records/getty.ts';
+import { page, redirect, type SiteRequest } from '../../../../../tests/sites/site.ts';
 import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
 import type { ScrapeSuccess } from '../../../shared/agencies.ts';
 import { systemClock } from '../../common/clock.ts';
@@ -154,4 +155,26 @@ test('the pages of the batches tell of the published items, too', async () => {
   assert.deepEqual([title, originalName, batch.batchName], [
     file.title, file.name, `${new Date(uploadedAt).toISOString().slice(0, 7)} ${file.kind}s`,
   ]);
+});
+
+test('an error page does not pass for a month without sales, and the next day’s refresh reads that month', async () => {
+  passDays(30);
+  const royalties = site.hosts.accountManagement!['POST /Reports/Royalties']!;
+  const isMonth = ({ form }: SiteRequest): boolean => form.get('Months') === '04';
+  const hosts = site.hosts.accountManagement!;
+  hosts['/Error'] = () => page('Something went wrong');
+  hosts['POST /Reports/Royalties'] = request => (isMonth(request) ? redirect('/Error') : royalties(request));
+  const { success, message } = await refresh();
+  assert.deepEqual([success, message], [
+    true,
+    'Sales from Getty Images that could not be read: April 2026. They are read again with the next update; everything else was updated.',
+  ]);
+  assert.equal(site.requests.filter(isMonth).length, 4);
+
+  hosts['POST /Reports/Royalties'] = royalties;
+  passDays(1);
+  assert.equal((await refresh()).message, undefined);
+  assert.ok(readMonths().includes('2026-04'));
+  const sales = createGettyRecords(site).transactions.filter(({ saleDate }) => String(saleDate).startsWith('2026-04'));
+  assert.equal(read("SELECT COUNT(*) FROM earnings WHERE sale_date LIKE '2026-04%'"), sales.length);
 });

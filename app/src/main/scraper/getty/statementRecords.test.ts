@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
+import type { RawEarningsTransaction } from '../../database/records.ts';
 import { type StatementRow, parseGettyDate, parseNumber, parseTsv, readStatement } from './statementRecords.ts';
 
 const HEADER = [
@@ -18,7 +19,8 @@ for (const [text, rows] of [
   ['', []],
   ['a\tb', []],
   ['\uFEFFa\tb\r\n1\t2\r\n\t \r\n3', [{ a: '1', b: '2' }, { a: '3', b: '' }]],
-  ['a\tb\n"x\ty\nz"\tp"q""r"\trest', [{ a: 'x\ty\nz', b: 'pq"r' }]],
+  ['a\tb\n"x\ty"\tp"q""r"\trest\n"x\ny"\t1', [{ a: 'x\ty', b: 'pq"r' }, { a: 'x\ny', b: '1' }]],
+  ['a\tb\n"Heron\t1\n2\t3\n"Gull\t4', [{ a: '"Heron', b: '1' }, { a: '2', b: '3' }, { a: '"Gull', b: '4' }]],
   ['a\tb\r1\t"never closed\t2\n3', [{ a: '1', b: '"never closed' }, { a: '3', b: '' }]],
 ] as [string, StatementRow[]][]) {
   test(`the table ${JSON.stringify(text)} has ${rows.length} row(s)`, () => assert.deepEqual(parseTsv(text), rows));
@@ -51,6 +53,22 @@ test('every row is a sale of its own, also where an invoice names several items,
   assert.match(ids[4]!, /^getty-standard-[\da-f]{64}$/);
   assert.equal(ids[5], `${ids[4]}-2`);
   assert.deepEqual(readIds(), ids);
+});
+
+test('an invoice that comes again in another month is a sale of its own, however often both are read', () => {
+  const stored = new Map<string, RawEarningsTransaction>();
+  const read = (royaltyMonth: string, amount: string): void => {
+    const statement = createStatement(['77', royaltyMonth, '05-jul-2026', '9', 'PHOTO', amount]);
+    for (const sale of readStatement(statement, 'standard', id => stored.get(id) ?? null).transactions) {
+      stored.set(String(sale.transactionId), sale);
+    }
+  };
+  for (const [month, amount] of [['may-2026', '5'], ['aug-2026', '-5'], ['mei-2026', '4'], ['aug-2026', '-4']] as const) {
+    read(month, amount);
+  }
+  assert.deepEqual([...stored].map(([id, { earnings }]) => [id, earnings]), [
+    ['getty-standard-77', 4], ['getty-standard-77-2026-08', -4],
+  ]);
 });
 
 test('rows that can’t be read are counted, and an amount that goes missing with one most of all', () => {

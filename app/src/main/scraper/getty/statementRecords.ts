@@ -3,11 +3,14 @@ import { createHash } from 'node:crypto';
 import { toCalendarDay } from '../../../shared/calendar.ts';
 import { parseCsv } from '../../common/csv.ts';
 import type { RawAssetRecord, RawEarningsTransaction } from '../../database/records.ts';
+import type { EarningsReadOptions } from '../readers.ts';
 import { findMonth } from '../siteDates.ts';
 import type { Channel } from './exportPage.ts';
 
 /** A row of a statement: texts by the headings of its columns. */
 export type StatementRow = Record<string, string>;
+
+type FindStored = NonNullable<EarningsReadOptions['findStored']>;
 
 interface Statement {
   transactions: RawEarningsTransaction[];
@@ -37,7 +40,7 @@ export const connectSyntheticAssets: RawAssetRecord[] = (['Photo', 'Video'] as c
 
 const byNumber = new Intl.Collator('en', { numeric: true });
 
-export function readStatement(text: string, channel: Channel): Statement {
+export function readStatement(text: string, channel: Channel, findStored: FindStored = () => null): Statement {
   const createTransaction = channel === 'standard' ? createStandardTransaction : createConnectTransaction;
   const rows = parseTsv(text);
   const transactions: RawEarningsTransaction[] = [];
@@ -47,7 +50,8 @@ export function readStatement(text: string, channel: Channel): Statement {
     if (transaction) transactions.push(transaction);
     else if (row['Gross Royalty in USD']?.trim()) lost += 1;
   }
-  return { transactions: keepApart(transactions), unreadable: rows.length - transactions.length, lost };
+  const sales = keepApart(transactions).map(sale => addMonth(sale, findStored));
+  return { transactions: sales, unreadable: rows.length - transactions.length, lost };
 }
 
 export function parseTsv(text: string): StatementRow[] {
@@ -148,6 +152,14 @@ function keepApart(transactions: RawEarningsTransaction[]): RawEarningsTransacti
   });
 }
 
+/** An invoice can come again in a later month, with a refund: that is no new version of its sale. */
+function addMonth(transaction: RawEarningsTransaction, findStored: FindStored): RawEarningsTransaction {
+  const id = String(transaction.transactionId);
+  const [month, storedMonth] = [transaction, findStored(id)].map(sale => parseRoyaltyMonth(sale?.royaltyMonth as string));
+  const isOther = month && storedMonth && month !== storedMonth;
+  return isOther ? { ...transaction, transactionId: `${id}-${month.slice(0, 7)}` } : transaction;
+}
+
 function getAssetNumber({ sourceRow }: RawEarningsTransaction): string {
   return (sourceRow as StatementRow)['Asset Number']?.trim() ?? '';
 }
@@ -172,8 +184,8 @@ export function parseGettyDate(value = ''): string | null {
 }
 
 /** The first day of "jul-2026". */
-export function parseRoyaltyMonth(value = ''): string | null {
-  return parseGettyDate(`01-${value.trim()}`);
+export function parseRoyaltyMonth(value?: string | null): string | null {
+  return parseGettyDate(`01-${value?.trim() ?? ''}`);
 }
 
 function normalizeContentType(value = ''): string | null {

@@ -40,6 +40,12 @@ export function getEarningsPlan(
   };
 }
 
+/** When the days of new statements began that are going on, or are over. */
+export function getLastWindowStart(date: Date): Date {
+  const monthsBack = date.getDate() < EARNINGS_WINDOW_FIRST_DAY ? 1 : 0;
+  return new Date(date.getFullYear(), date.getMonth() - monthsBack, EARNINGS_WINDOW_FIRST_DAY);
+}
+
 /** Whether to look on the public site for items that are new, changed or gone. */
 export function decidePublicScan(
   { initialImportComplete, publicCount, previousPublicCount, isCheckDue }: {
