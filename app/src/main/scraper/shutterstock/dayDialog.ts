@@ -64,9 +64,8 @@ export function createDayDialog(scrapeWindow: ScrapePage, clock: Clock, patience
   /** What was shown last, and for what. The site can show each again in the place of what comes next. */
   let recentViews: { wanted: string; view: string }[] = [];
   let openedDay = '';
+  let openedAt = 0;
   let isRepeated = false;
-  /** When the site was asked for what is awaited; null: it has answered. */
-  let askedAt: number | null = null;
   let lastTable = '';
   let pageTurns = 0;
 
@@ -80,7 +79,7 @@ export function createDayDialog(scrapeWindow: ScrapePage, clock: Clock, patience
     }
     openedDay = saleDate;
     isRepeated = isRepetition;
-    askedAt = clock.now();
+    openedAt = clock.now();
     const failure = `Shutterstock earnings of ${saleDate} did not open.`;
     await waitInPage(scrapeWindow, { timeoutMs: OPEN_TIMEOUT_MS, failure, clock }, hasElement, ELEMENTS.tabs);
   }
@@ -103,11 +102,12 @@ export function createDayDialog(scrapeWindow: ScrapePage, clock: Clock, patience
       const texts = await lookInPage(scrapeWindow, (page, selector) => page.texts(selector), `${ELEMENTS.tabs} button`);
       return (texts ?? []).flatMap(text => parseProductTab(text) ?? []);
     };
-    const look = createSettledLook(readTabs, tabs => {
-      return getTabsSettledMs(tabs, row, isOld('tabs', JSON.stringify(tabs)), patience.getMs());
-    }, clock);
+    const isOldBar = (tabs: ProductTab[]): boolean => isOld('tabs', JSON.stringify(tabs));
+    const getSettledMs = (tabs: ProductTab[]) => getTabsSettledMs(tabs, row, isOldBar(tabs), patience.getMs());
+    const look = createSettledLook(readTabs, getSettledMs, clock);
     const tabs = await pollPage(look, { timeoutMs: TABS_TIMEOUT_MS + patience.getMs(), intervalMs: 50, clock });
     if (!tabs) throw new Error('Shutterstock daily product tabs did not stabilize.');
+    if (!isOldBar(tabs) && getSettledMs(tabs) === TABS_SETTLED_MS) patience.note(clock.now() - openedAt - TABS_SETTLED_MS);
     return tabs;
   }
 
@@ -127,15 +127,11 @@ export function createDayDialog(scrapeWindow: ScrapePage, clock: Clock, patience
   }
 
   async function clickProductTab(label: string): Promise<number> {
-    if (await inPage(scrapeWindow, clickTab, ELEMENTS.tabs, label)) {
-      askedAt ??= clock.now();
-      return clock.now();
-    }
+    if (await inPage(scrapeWindow, clickTab, ELEMENTS.tabs, label)) return clock.now();
     throw new Error(`Shutterstock product tab could not be selected: ${label}`);
   }
 
   async function clickNextProductPage(label: string, expectedPage: number): Promise<ProductTable> {
-    askedAt = clock.now();
     pageTurns += 1;
     const turn = String(pageTurns);
     const turnPage = (): Promise<boolean> => inPage(scrapeWindow, clickNextPage, `${ELEMENTS.pager} ${NEXT_PAGE}`, turn);
@@ -156,6 +152,7 @@ export function createDayDialog(scrapeWindow: ScrapePage, clock: Clock, patience
     read: typeof readTable, wanted: WantedTable, { failure, timeoutMs, ...waiting }: PollOptions & { failure: string },
   ): Promise<ProductTable> {
     const { label, page } = wanted;
+    const startedAt = clock.now();
     const isOldTable = ({ rows }: ProductTable): boolean => isOld(`${label} ${page}`, createSignature(rows));
     const readAnswer = async (): Promise<ProductTable | null> => {
       const table = await read();
@@ -164,13 +161,12 @@ export function createDayDialog(scrapeWindow: ScrapePage, clock: Clock, patience
       // The pager is ahead of its table.
       return table && page > 1 && createSignature(table.rows) === lastTable ? null : table;
     };
-    const look = createSettledLook(
-      readAnswer, table => getTableSettledMs(table, wanted, isOldTable(table), patience.getMs()), clock,
-    );
+    const getSettledMs = (table: ProductTable) => getTableSettledMs(table, wanted, isOldTable(table), patience.getMs());
+    const look = createSettledLook(readAnswer, getSettledMs, clock);
     const table = await pollPage(look, { ...waiting, timeoutMs: timeoutMs + patience.getMs(), clock });
     if (!table) throw new Error(failure);
-    if (!isOldTable(table)) patience.note(clock.now() - (askedAt ?? clock.now()));
-    askedAt = null;
+    // Of a doubtful table, nobody knows when it came.
+    if (getSettledMs(table)! <= PAGE_SETTLED_MS) patience.note(clock.now() - startedAt);
     lastTable = createSignature(table.rows);
     return table;
   }

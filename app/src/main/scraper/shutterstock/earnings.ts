@@ -203,7 +203,8 @@ async function scrapeDays(
   for (const [index, row] of rows.entries()) {
     report(index / rows.length);
     const saleDate = parseShutterstockDate(row.date)!;
-    if (isStored(row, getStoredSales({ startDate: saleDate, endDate: saleDate }))) continue;
+    const stored = getStoredSales({ startDate: saleDate, endDate: saleDate });
+    if (isStored(row, stored)) continue;
     const unread = { period: saleDate, shown: `${row.totalDownloads} ${row.totalEarnings}` };
     const turn = getTurn(unread, syncState.unreadSales);
     if (turn !== 'over') {
@@ -211,7 +212,8 @@ async function scrapeDays(
       openedDays += 1;
       const day = await tolerate(() => scrapeDailyEarnings(row, dialog, clock));
       sales.transactions.push(...day?.transactions ?? []);
-      if (day) sales.readSales.push(day.read);
+      // A first import would look in vain for thousands of days.
+      if (day && stored.length > 0) sales.readSales.push(day.read);
       // A day that has just gone on is compared again by the next read.
       if (day?.isExact || (day?.missing === 0 && saleDate >= addDays(today, -1))) continue;
       warn(`[shutterstock] ${saleDate}: the sales are not those of the month's table.`);
