@@ -1,4 +1,5 @@
 import { isDamage } from '../database/assetDb/damage.ts';
+import { error as logError } from './logger.ts';
 import { t } from './translations.ts';
 
 /** What the computer itself can fail at, by the codes of SQLite, of the system and of our own platform layer. */
@@ -21,6 +22,12 @@ export function explainTrouble(error: unknown): string | null {
   const { code } = error as NodeJS.ErrnoException;
   const text = TEXTS.find(([codes]) => codes.test(code ?? ''))?.[1];
   return text ? t(text) : explainTrouble(error.cause);
+}
+
+/** For work that no request waits for. */
+export function noteFailure(text: string, error: unknown): void {
+  logError(text, error);
+  noteDamage(error);
 }
 
 export function noteDamage(error: unknown): void {

@@ -3,7 +3,7 @@ import type {
   AgencyTaskQueue, OfflineRunResult, RankObservation, RankTrackerDetails, RunTrigger,
 } from '../../shared/rankTracking.ts';
 import { getAgencyTaskState, runAgencyTask } from '../agencyManager/taskQueue.ts';
-import { error as logError } from '../common/logger.ts';
+import { noteFailure } from '../common/trouble.ts';
 import { SiteError } from '../scraper/siteError.ts';
 import type { ScanOptions, SearchScan } from './searchScan.ts';
 import type { RankTrackingRepository } from './store.ts';
@@ -105,7 +105,7 @@ export function createRankTrackingService(
     try {
       await onTrackerRunComplete?.(id);
     } catch (error) {
-      logError(`[rank-tracking] Notification evaluation failed for tracker ${id}:`, error);
+      noteFailure(`[rank-tracking] Notification evaluation failed for tracker ${id}:`, error);
     }
   }
 
@@ -162,5 +162,5 @@ function hasTimedOut(error: unknown): boolean {
 }
 
 function reportScheduled(error: unknown): void {
-  logError('[rank-tracking scheduled]', error);
+  noteFailure('[rank-tracking scheduled]', error);
 }

@@ -1,7 +1,7 @@
 import { type AgencyId, needsLogin, type ScrapeResult, type ScrapeSuccess } from '../../shared/agencies.ts';
 import { scrapeAgency } from '../agencyManager/index.ts';
-import { error as logError } from '../common/logger.ts';
 import { t } from '../common/translations.ts';
+import { noteFailure } from '../common/trouble.ts';
 import { isDamage } from '../database/assetDb/damage.ts';
 import type { UpdateProblem } from '../notifications/index.ts';
 import type { Services } from './index.ts';
@@ -43,13 +43,13 @@ async function notify(
   try {
     await notifications.evaluateAfterScrape(agencyId, { baselineOnly: notificationBaselineOnly });
   } catch (error) {
-    logError(`[notifications] Evaluation failed after ${agencyId} scrape:`, error);
+    noteFailure(`[notifications] Evaluation failed after ${agencyId} scrape:`, error);
   }
   if (!partial) return;
   try {
     notifications.reportAgencyProblem(agencyId, problem?.stage, message);
   } catch (error) {
-    logError(`[notifications] Could not record the ${agencyId} problem:`, error);
+    noteFailure(`[notifications] Could not record the ${agencyId} problem:`, error);
   }
 }
 
@@ -57,6 +57,6 @@ function noteOutcome(agencyId: AgencyId, { notifications }: Services, problem?: 
   try {
     notifications.noteUpdate(agencyId, problem);
   } catch (error) {
-    logError(`[notifications] Could not note how the ${agencyId} update ended:`, error);
+    noteFailure(`[notifications] Could not note how the ${agencyId} update ended:`, error);
   }
 }
