@@ -8,7 +8,7 @@ import { placeColumns, scaleTo } from '../../charts/layout.ts';
 import { placeInCorner } from '../../charts/tooltip.ts';
 import { createEmptyState } from '../../controls/emptyState.ts';
 import { findElement } from '../../elements.ts';
-import { formatMoney } from '../../texts/formats.ts';
+import { formatDate, formatMoney } from '../../texts/formats.ts';
 import { money, tr } from './texts.ts';
 
 const PLOT = { left: 58, right: 802, top: 22, bottom: 243 };
@@ -57,13 +57,13 @@ export function renderChart({ monthly, costs: { totalInvestment: investment } }:
         `${tr('breakEven')} · ${money(investment)}`, 'start', 'chart-value'),
     ] : []),
     drawDots(points, 'tone-0', 4),
-    drawLabels(columns, LABELS_Y, chooseLabels(monthly.length, MOST_LABELS), index => monthly[index]!.month),
+    drawLabels(columns, LABELS_Y, chooseLabels(monthly.length, MOST_LABELS), index => formatDate(monthly[index]!.month, 'month')),
   ], {
     places: columns,
     describe(index) {
       const { month, earnings, cumulative } = monthly[index]!;
       return {
-        title: month,
+        title: formatDate(month, 'month'),
         lines: [
           { label: tr('monthlyEarnings'), value: money(earnings) },
           { label: tr('cumulativeEarnings'), value: money(cumulative) },

@@ -91,7 +91,7 @@ test('a collection shows what it has brought, and what is missing to say more', 
   ]);
   await page.getByRole('slider', { name: 'Cumulative collection earnings' }).focus();
   assert.deepEqual(await readTexts('#collection-tooltip'), [
-    '2026-05 Monthly earnings US$400.00 Cumulative earnings US$1,200.00 Investment US$1,000.00',
+    'May 2026 Monthly earnings US$400.00 Cumulative earnings US$1,200.00 Investment US$1,000.00',
   ]);
 
   await page.locator('.strip-card', { hasText: 'Free' }).click();

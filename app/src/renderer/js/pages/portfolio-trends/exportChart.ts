@@ -8,7 +8,7 @@ import { drawLegendEntry, layOutLegend } from '../../exports/legend.ts';
 import { saveChart } from '../../exports/output.ts';
 import { composePicture, type Picture } from '../../exports/picture.ts';
 import { type TextLook, writeText } from '../../exports/text.ts';
-import { formatPercent } from '../../texts/formats.ts';
+import { formatDate, formatPercent } from '../../texts/formats.ts';
 import { describeHalfLife, describeQuarterLife, hiddenGroups } from './decay.ts';
 import { layOutCurves, listShown } from './decayCurves.ts';
 import { tr, writeUploadPeriod } from './texts.ts';
@@ -48,7 +48,7 @@ function drawVintagePicture(vintage: EarningsVintage, mark: string | null): Pict
     const y = ROWS_TOP + index * ROW_HEIGHT;
     let { x } = TRACK;
     return [
-      write({ x: 164, y: y + 16 }, key, '--text-secondary', { anchor: 'end' }),
+      write({ x: 164, y: y + 16 }, formatDate(key, 'month'), '--text-secondary', { anchor: 'end' }),
       createSvgElement('rect', { ...TRACK, y: y + 1, rx: 5, ...paint('fill', readThemeColour('--divider')) }),
       ...segments.flatMap(({ series, length }, place) => {
         const start = x;

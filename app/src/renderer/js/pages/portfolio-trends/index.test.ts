@@ -78,7 +78,7 @@ test('a bar is a month, as an amount or as shares, and only its filters ask agai
   await page.waitForFunction(() => document.querySelectorAll('.vintage > li').length === 6);
   assert.deepEqual(reads().at(-1), { salesPeriod: '6m', agency: 'all', cohortGrouping: 'year' });
   await page.locator('.vintage i').first().hover();
-  assert.match((await readTexts('[role="tooltip"]'))[0]!, /^Earnings from this upload batch Sales month 2025-10 Assets uploaded in 2025 /);
+  assert.match((await readTexts('[role="tooltip"]'))[0]!, /^Earnings from this upload batch Sales month Oct 2025 Assets uploaded in 2025 /);
 });
 
 test('a medium is switched off and on, and a question mark leads to its explanation', async () => {

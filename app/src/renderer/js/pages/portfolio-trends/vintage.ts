@@ -6,7 +6,7 @@ import { showLines } from '../../controls/lines.ts';
 import { explain } from '../../controls/tips.ts';
 import { createElement, findElement } from '../../elements.ts';
 import { t } from '../../shell/translations.ts';
-import { formatMoney, formatPercent, NO_VALUE } from '../../texts/formats.ts';
+import { formatDate, formatMoney, formatPercent, NO_VALUE } from '../../texts/formats.ts';
 import { tr, writeUploadPeriod } from './texts.ts';
 
 type ValueMode = 'absolute' | 'share';
@@ -69,7 +69,7 @@ function createMonth(month: VintageMonth, segments: Segment[], mode: ValueMode):
     return part;
   }));
   const line = createElement('li', {},
-    createElement('span', {}, month.key), bar, createElement('b', {}, formatTotal(month.total, mode)));
+    createElement('span', {}, formatDate(month.key, 'month')), bar, createElement('b', {}, formatTotal(month.total, mode)));
   explain(line, () => describeMonth(month, segments));
   return line;
 }
@@ -78,7 +78,7 @@ function describeSegment({ key, total }: VintageMonth, { label, amount }: Segmen
   return {
     title: tr('vintageTooltipTitle'),
     lines: [
-      { label: tr('salesMonth'), value: key },
+      { label: tr('salesMonth'), value: formatDate(key, 'month') },
       { label: tr('uploadedIn'), value: writeUploadPeriod(label) },
       { label: tr('cohortEarnings'), value: formatMoney(amount) },
       { label: tr('monthlyShare'), value: formatPercent((amount / total) * 100) },
@@ -89,7 +89,7 @@ function describeSegment({ key, total }: VintageMonth, { label, amount }: Segmen
 /** The whole bar, for the keyboard and beside it. */
 function describeMonth({ key, total }: VintageMonth, segments: Segment[]): Tip {
   return {
-    title: `${key} · ${formatMoney(total)}`,
+    title: `${formatDate(key, 'month')} · ${formatMoney(total)}`,
     lines: segments.map(({ label, series, amount }) => ({
       label: writeUploadPeriod(label), colour: getTone(series), value: `${formatMoney(amount)} · ${formatPercent((amount / total) * 100)}`,
     })),
