@@ -87,9 +87,9 @@ test('a sale opens its file, whose history can be looked at in several ways', as
   const reader = page.locator('.chart-fit:has(#asset-chart)').getByRole('slider');
   const readAxis = async () => (await page.locator('#asset-chart .chart-axis text').allTextContents())[0];
   await reader.focus();
-  assert.deepEqual(await readTexts('#asset-chart-tooltip strong'), ['2026-03-05 · Getty / iStock']);
+  assert.deepEqual(await readTexts('#asset-chart-tooltip strong'), ['5 Mar · Getty / iStock']);
   await reader.press('ArrowDown');
-  assert.deepEqual(await readTexts('#asset-chart-tooltip'), ['2026-03-05 · Adobe Stock Sales in USD US$6.00 Downloads 1 RPD US$6.00']);
+  assert.deepEqual(await readTexts('#asset-chart-tooltip'), ['5 Mar · Adobe Stock Sales in USD US$6.00 Downloads 1 RPD US$6.00']);
   assert.equal(await readAxis(), 'US$6.00');
 
   await page.click('#asset-chart-style [value="stackedBars"]');
