@@ -28,12 +28,25 @@ interface StoredItem {
  */
 export async function liveHalfYear(agencyId: AgencyId): Promise<void> {
   const { site, signIn, refresh, passDays } = await startRefreshes(agencyId, {
-    since: '2025-05-01', now: Date.parse('2025-08-01T10:00Z'), uploadDays: 14, changed: 0.1, salesPerFile: 1,
+    since: '2025-05-01', now: Date.parse('2025-08-01T10:00Z'), uploadDays: 28, changed: 0.1, salesPerFile: 0.5,
     // Visitors of Getty's site see only the beginning of a large portfolio.
-    filesPerWeek: agencyId === 'getty' ? 12 : 60,
+    filesPerWeek: agencyId === 'getty' ? 12 : 120,
   });
   const { getDatabase } = await import('../../app/src/main/database/assetDatabase.ts');
   const { createEarningsTransactionKey } = await import('../../app/src/main/database/assetDb/helpers.ts');
+
+  const listOnline = (): Map<string, Item> => {
+    const { now, getAccount } = site.contributor;
+    const online = getAccount(agencyId).items.filter(item => getStage(item, now) === 'online');
+    return new Map(online.map(item => [String(item.id), item]));
+  };
+  const listStored = (): StoredItem[] => getDatabase().prepare<[], StoredItem>(`
+    SELECT source_id, title, keywords FROM assets WHERE gone_since IS NULL AND source_id NOT GLOB '__*'`).all();
+  /** No update leaves out what has come online. */
+  const findMissing = (): string[] => {
+    const storedIds = new Set(listStored().map(item => item.source_id));
+    return [...listOnline().keys()].filter(id => !storedIds.has(id));
+  };
 
   test(`after ${DAYS} days of updates, every item and every sale equals the books of ${agencyId}`, async () => {
     const { log } = console;
@@ -41,22 +54,13 @@ export async function liveHalfYear(agencyId: AgencyId): Promise<void> {
     await signIn();
     for (let day = 0; day <= DAYS; day += 1) {
       const result = await refresh();
-      assert.deepEqual([result.success, result.message], [true, undefined], `day ${day}`);
+      assert.deepEqual([result.success, result.message, findMissing()], [true, undefined, []], `day ${day}`);
       if (day % 10 === 0) log(`${agencyId}: day ${day} of ${DAYS}`);
       if (day < DAYS) passDays(day === HOLIDAY ? HOLIDAY_DAYS : 1);
     }
 
     const { now, getAccount } = site.contributor;
-    const online = new Map<string, Item>();
-    for (const item of getAccount(agencyId).items) {
-      if (getStage(item, now) === 'online') online.set(String(item.id), item);
-    }
-    const stored = getDatabase().prepare<[], StoredItem>(`
-      SELECT source_id, title, keywords FROM assets WHERE gone_since IS NULL AND source_id NOT GLOB '__*'`).all();
-    const storedIds = new Set(stored.map(item => item.source_id));
-    const missing = [...online.keys()].filter(id => !storedIds.has(id));
-    assert.deepEqual(missing, []);
-
+    const [online, stored] = [listOnline(), listStored()];
     const justTakenDown = new Set(getAccount(agencyId).takenDown
       .filter(({ takenDownAt }) => takenDownAt > now - NOTICED_AFTER_MS)
       .map(({ id }) => String(id)));
