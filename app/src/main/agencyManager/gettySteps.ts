@@ -172,7 +172,8 @@ export async function signIn(run: GettyRun): Promise<void> {
 }
 
 /** Reads the review states of everything that was uploaded. The site drops its sessions often: then once more. */
-export async function syncBatches({ scrapeWindow, clock, isUnattended, report }: GettyRun): Promise<ContributorSyncSummary> {
+export async function syncBatches(run: GettyRun): Promise<ContributorSyncSummary> {
+  const { scrapeWindow, clock, report } = run;
   report('batches');
   const sync = () => syncContributorBatches({
     client: createEspClient({ fetchJson: createPageFetcher(scrapeWindow), log: debug, clock }),
@@ -187,7 +188,7 @@ export async function syncBatches({ scrapeWindow, clock, isUnattended, report }:
   } catch (error) {
     if (!(error instanceof GettyScrapeError) || error.kind !== ERROR_KIND.AUTH) throw error;
     debug('[getty] The contributor API rejected the session. Signing in again and retrying once.');
-    await ensureEspLogin({ scrapeWindow, isUnattended, log: debug });
+    await signIn(run);
     return sync();
   }
 }

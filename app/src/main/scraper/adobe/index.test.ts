@@ -6,6 +6,8 @@ import { redirect } from '../../../../../tests/sites/site.ts';
 import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
 
 const { site, signIn, refresh, passDays, read } = await startRefreshes('adobe');
+const { getDatabase } = await import('../../database/assetDatabase.ts');
+const { deleteRecords } = await import('../../database/assetDb/agencyRecords.ts');
 const { assertStoredAsRecorded } = await import('../../../../../tests/support/history.ts');
 
 const TEAM_PURCHASE = Date.parse('2026-02-20');
@@ -89,6 +91,7 @@ test('a changed page and a session that ends half-way name their step, and the n
 
 test('sales whose amounts the site writes in another way are told, and counted as soon as they can be read', async () => {
   passDays(12);
+  sellToTeam();
   const routes = site.hosts.contributor!;
   const salesEarnings = routes['/insights/sales-earnings']!;
   routes['/insights/sales-earnings'] = async request => {
@@ -107,5 +110,28 @@ test('sales whose amounts the site writes in another way are told, and counted a
 
   routes['/insights/sales-earnings'] = salesEarnings;
   assert.equal((await refresh()).message, undefined);
+  assertAllStored();
+});
+
+test('another account adds nothing to the stored sales, and after starting anew its own are there', async () => {
+  const routes = site.hosts.contributor!;
+  const dashboard = routes['/']!;
+  const readStored = () => read('SELECT COUNT(*) || MAX(last_seen_at) FROM earnings');
+  const stored = readStored();
+  routes['/'] = async request => {
+    const { body, ...answer } = await dashboard(request);
+    return { ...answer, body: String(body).replace('/contributor/2001/', '/contributor/2002/') };
+  };
+  const { success, message } = await refresh();
+  assert.equal(success, false);
+  assert.match(message!, /^You are logged in as .* \(2002\), but the stored sales are those of .* \(2001\)\./);
+  assert.equal(readStored(), stored);
+
+  deleteRecords(getDatabase(), 'adobe');
+  assert.equal((await refresh()).success, true);
+  assert.equal(read('SELECT contributor_id FROM account_summary_snapshots'), '2002');
+  routes['/'] = dashboard;
+  deleteRecords(getDatabase(), 'adobe');
+  assert.equal((await refresh()).success, true);
   assertAllStored();
 });
