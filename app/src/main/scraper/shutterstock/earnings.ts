@@ -4,7 +4,9 @@ import { type Clock, systemClock } from '../../common/clock.ts';
 import { info, warn } from '../../common/logger.ts';
 import { t } from '../../common/translations.ts';
 import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
-import type { EarningsSyncState, RawEarningsTransaction, ReadSales, UnreadPeriod } from '../../database/records.ts';
+import type {
+  DateRange, EarningsSyncState, RawEarningsTransaction, ReadSales, UnreadPeriod,
+} from '../../database/records.ts';
 import { lookInPage } from '../pageScript.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import type { EarningsReadResult } from '../records.ts';
@@ -19,7 +21,7 @@ import { isStored, scrapeDailyEarnings } from './dayEarnings.ts';
 import {
   getAccountCreationDate, getAvailableEarnings, getFirstYear, loadEarningsPage, readMonthlyRows, selectMonth,
 } from './earningsPage.ts';
-import { type MonthlyEarningsRow, createSyntheticAssets, parseShutterstockDate } from './earningsRecords.ts';
+import { MONTHLY_COLUMNS, type MonthlyEarningsRow, createSyntheticAssets, parseShutterstockDate } from './earningsRecords.ts';
 import { site } from './page.ts';
 import { createPatience, type Patience } from './tables.ts';
 
@@ -27,6 +29,8 @@ import { createPatience, type Patience } from './tables.ts';
 const PAUSE_MS = 700;
 const FIRST_IMPORT_PAUSE_MS = 200;
 
+/** The downloads and earnings of a day without a row. */
+const BARE_DAY = '- -';
 /** So many days after a sale, the site can still book it. */
 const LATE_DAYS = 31;
 
@@ -98,7 +102,7 @@ async function getEarningsInternal(
     report(0);
     const rows = await tolerate(() => readMonth(scrapeWindow, agency, month, clock, patience));
     if (rows) {
-      const ofMonth = await scrapeDays(readMonthlyRows(rows), {
+      const ofMonth = await scrapeDays(addBareDays(readMonthlyRows(rows), range), {
         dialog, tolerate, clock, report, today, syncState, getStoredSales,
       });
       // A month that lacks sales does not count as read before the user has been told, at the end.
@@ -207,7 +211,9 @@ async function scrapeDays(
     if (isStored(row, stored)) continue;
     const unread = { period: saleDate, shown: `${row.totalDownloads} ${row.totalEarnings}` };
     const turn = getTurn(unread, syncState.unreadSales);
-    if (turn !== 'over') {
+    // Before stored sales go, two updates must have found none.
+    const isDoubted = unread.shown === BARE_DAY && !syncState.unreadSales?.some(({ period }) => period === saleDate);
+    if (turn !== 'over' && !isDoubted) {
       if (openedDays > 0 && syncState.initialImportComplete) await clock.sleep(PAUSE_MS);
       openedDays += 1;
       const day = await tolerate(() => scrapeDailyEarnings(row, dialog, clock));
@@ -222,6 +228,18 @@ async function scrapeDays(
     sales.unreadPeriods.push(unread);
   }
   return sales;
+}
+
+/** A day has no row when nothing was earned, or when all of it was taken back. */
+function addBareDays(rows: readonly MonthlyEarningsRow[], { startDate, endDate }: DateRange): MonthlyEarningsRow[] {
+  const all = [...rows];
+  const shown = new Set(rows.map(({ date }) => parseShutterstockDate(date)));
+  for (let day = startDate; day <= endDate; day = addDays(day, 1)) {
+    const [year, month, date] = day.split('-');
+    const cells = MONTHLY_COLUMNS.map(column => (column === 'date' ? `${month}/${date}/${year}` : '-'));
+    if (!shown.has(day)) all.push(...readMonthlyRows([cells]));
+  }
+  return all;
 }
 
 function createSales(): MonthSales {

@@ -87,6 +87,16 @@ test('a later refresh opens only the days that the site shows otherwise than bef
   assert.deepEqual(readDays(), ['2026-02-17']);
   assertStoredAsRecorded('shutterstock', site);
 
+  // All that a day has sold is taken off the site: two updates have to find it so.
+  const lastDay = toDay(sales.find(({ time, amount }) => amount > 0 && toDay(time) !== toDay(RUSH))!.time);
+  const { payments } = site.contributor.getAccount('shutterstock');
+  for (const entries of [sales, payments] as { time: number }[][]) {
+    entries.splice(0, Infinity, ...entries.filter(({ time }) => toDay(time) !== lastDay));
+  }
+  assert.match({ message: '', ...(await refresh()) }.message, /^Sales from Shutterstock that could not be read: /);
+  assert.equal({ message: '', ...(await refresh()) }.message, '');
+  assertStoredAsRecorded('shutterstock', site);
+
   passDays(30);
   addRush();
   assert.equal((await refresh()).success, true);
