@@ -7,6 +7,7 @@ import {
   saveBalanceSnapshot, saveEarnings,
 } from '../database/assetDatabase.ts';
 import { findEarning, getStoredSales, removeOutdatedSales } from '../database/assetDb/earningsStore.ts';
+import { LATEST_STATEMENT, setRunState } from '../database/assetDb/runState.ts';
 import { addReadStretch } from '../database/assetDb/salesStretches.ts';
 import { saveAtOnce, saveInSlices } from '../database/assetDb/slices.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';
@@ -106,6 +107,9 @@ export function markSalesRead(agencyId: AgencyId, { earnings, isFirstImport, unr
   const db = getDatabase();
   inTransaction(db, () => {
     setUnreadSales(db, agencyId, unreadSales);
+    const { latestStatement } = earnings;
+    const isAwaited = unreadSales.filter(areAskedAgain).some(({ period }) => period === latestStatement);
+    if (latestStatement && !isAwaited) setRunState(db, agencyId, LATEST_STATEMENT, latestStatement);
     if (isFirstImport && earnings.initialImportComplete === true) markInitialEarningsImportComplete(agencyId);
     // When something is missing in a later read, the next one begins where this one did.
     if (isFirstImport || earnings.initialImportComplete) markEarningsSyncComplete(agencyId);

@@ -61,8 +61,10 @@ export function registerAgencyHandlers(services: Services): void {
   handleRequest('agency:scrape', async (event, id, options = {}) => {
     requireMainWindowSender(event, 'agency data refresh');
     const agencyId = requireAgencyId(id);
-    const { isUnattended } = requirePlainObject(options, 'Refresh options');
-    const result = await refreshAgency(agencyId, services, { isUnattended: isUnattended === true });
+    const { isUnattended, hasNext } = requirePlainObject(options, 'Refresh options');
+    const result = await refreshAgency(agencyId, services, {
+      isUnattended: isUnattended === true, hasNext: hasNext === true,
+    });
     // No page reads the data, and a first import has all items in it.
     return result.success ? { ...result, data: undefined } : result;
   });

@@ -10,6 +10,7 @@ import { t } from '../common/translations.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';
 import { number } from '../figures/notifications/values.ts';
 import type { Reading } from '../figures/thread/models.ts';
+import { evaluateBestSeller } from './bestSellerRule.ts';
 import { evaluateSearch } from './keywordRule.ts';
 import { findRestarted, getTargetKey, startTargets } from './milestones.ts';
 import { evaluateRefresh } from './refreshRules.ts';
@@ -140,9 +141,10 @@ export function createNotificationService(
 
   function apply(rules: Parameters<EvaluationTools['apply']>[0]): void {
     const created: NewNotification[] = [];
-    inTransaction(db, () => rules({
-      store,
-      create: notification => { if (store.add(notification)) created.push(notification); },
+    inTransaction(db, () => rules(notification => {
+      const isNew = store.add(notification);
+      if (isNew) created.push(notification);
+      return isNew;
     }));
     if (created.length > 0) announce(created);
   }
@@ -180,10 +182,10 @@ export function createNotificationService(
 
   /** Tells what the refresh has brought; one that ends an agency's first import only sets what later ones go by. */
   function evaluateAfterScrape(
-    agencyId: AgencyId, { baselineOnly = false } = {},
+    agencyId: AgencyId, { baselineOnly = false, hasNext = false } = {},
   ): Promise<NotificationList | { created: 0; baselineEstablished: true }> {
     return inTurn(async () => {
-      await evaluateRefresh(tools, { agencyId, baselineOnly, listCollections });
+      await evaluateRefresh(tools, { agencyId, baselineOnly, hasNext, listCollections });
       if (!baselineOnly) return store.list();
       info(`[notifications] Initial ${agencyId} import stored as the notification baseline; alerts suppressed.`);
       return { created: 0, baselineEstablished: true };
@@ -207,6 +209,8 @@ export function createNotificationService(
   return {
     getSettings: store.getSettings, saveSettings, list, markRead, clear, test, reportAgencyProblem, noteUpdate,
     evaluateAfterScrape, evaluateAfterRankTrackingRun,
+    /** For the last agency of an update when it has failed. */
+    evaluateBestSeller: () => inTurn(() => evaluateBestSeller(tools)),
   };
 }
 

@@ -3,29 +3,31 @@ import { t } from '../common/translations.ts';
 import { toRecord } from '../database/assetDb/helpers.ts';
 import { rounded } from '../figures/notifications/values.ts';
 import type { Visibility } from '../figures/notifications/visibility.ts';
-import type { EvaluationTools, RuleTools } from './rules.ts';
+import { createRuleRunner, type EvaluationTools, type RuleTools } from './rules.ts';
 
 /** Tells when a search shows far fewer of the contributor's items than it once did: once, for as long as it lasts. */
 export async function evaluateSearch({ store, reading, apply }: EvaluationTools, trackerId: string): Promise<void> {
-  const { enabled, declinePercentage } = store.getSettings().keywordVisibility;
+  const settings = store.getSettings();
+  const { enabled, declinePercentage } = settings.keywordVisibility;
   if (!enabled) return;
   const visibility = await reading.getVisibility(trackerId);
-  apply(tools => {
-    for (const atAgency of visibility) applyKeywordRule(tools, trackerId, atAgency, declinePercentage);
-  });
+  apply(create => createRuleRunner(store, settings, create)('keywordVisibility', tools => (
+    visibility.map(atAgency => applyKeywordRule(tools, trackerId, atAgency, declinePercentage)).join(', ')
+      || 'no run of the search has read all pages')));
 }
 
 function applyKeywordRule(
   { store, create }: RuleTools, trackerId: string, { agencyId, search, latestRunId, latest, maximum }: Visibility,
   threshold: number,
-): void {
+): string {
   const key = `keyword_visibility_alert:${trackerId}:${agencyId}`;
   const decline = maximum > 0 ? ((maximum - latest) / maximum) * 100 : 0;
   const active = decline >= threshold;
   const known = toRecord(store.getState(key));
-  if (active && known.active === true && known.threshold === threshold) return;
+  const reason = `${agencyId} shows ${latest} items of at most ${maximum}`;
+  if (active && known.active === true && known.threshold === threshold) return `${reason}, as told before`;
   store.setState(key, { active, threshold });
-  if (!active) return;
+  if (!active) return reason;
   const values = {
     search,
     agency: AGENCY_NAMES[agencyId as AgencyId] ?? agencyId,
@@ -41,4 +43,5 @@ function applyKeywordRule(
     route: 'rank-tracking',
     data: { trackerId, agencyId },
   });
+  return reason;
 }

@@ -6,6 +6,7 @@ import { rounded } from '../figures/notifications/values.ts';
 import { getCountedAgencies } from './countedAgencies.ts';
 import { formatNumber } from './formatNumber.ts';
 import type { EvaluationTools, RuleTools } from './rules.ts';
+import type { NotificationStore } from './store.ts';
 
 type MilestoneRule = keyof typeof MILESTONES;
 
@@ -16,11 +17,11 @@ const MILESTONES = {
   lifetimeEarnings: { text: 'lifetimeEarnings', route: 'sales', total: 'earnings' },
   lifetimeDownloads: { text: 'lifetimeDownloads', route: 'sales', total: 'downloads' },
 } as const;
-const RULES = Object.keys(MILESTONES) as MilestoneRule[];
+export const MILESTONE_RULES = Object.keys(MILESTONES) as MilestoneRule[];
 
 /** The rules that this change of the settings switches on or gives another step: they count from now. */
 export function findRestarted(before: NotificationSettings, after: NotificationSettings): MilestoneRule[] {
-  return RULES.filter(rule => after[rule].enabled && (!before[rule].enabled || before[rule].step !== after[rule].step));
+  return MILESTONE_RULES.filter(rule => after[rule].enabled && (!before[rule].enabled || before[rule].step !== after[rule].step));
 }
 
 export function getTargetKey(rule: MilestoneRule): string {
@@ -32,37 +33,36 @@ export async function startTargets(
 ): Promise<void> {
   const { totals } = await reading.getFigures({ agencies: getCountedAgencies(store) });
   const settings = store.getSettings();
-  apply(tools => {
-    for (const rule of rules) startTarget(tools, rule, settings[rule].step, totals);
+  apply(() => {
+    for (const rule of rules) startTarget(store, rule, settings[rule].step, totals);
   });
 }
 
 /** One notification for the first target that was passed, however many were. */
-export function applyMilestones(
-  tools: RuleTools, settings: NotificationSettings, totals: Totals, isNews: boolean,
-): void {
-  for (const rule of RULES.filter(name => settings[name].enabled)) {
-    const { step } = settings[rule];
-    const total = rounded(totals[MILESTONES[rule].total]);
-    const { step: knownStep, target } = toRecord(tools.store.getState(getTargetKey(rule)));
-    if (!isNews || knownStep !== step || typeof target !== 'number') {
-      startTarget(tools, rule, step, totals);
-    } else if (total >= target) {
-      const { text, route } = MILESTONES[rule];
-      tools.create({
-        type: 'portfolio-milestone',
-        eventKey: `${rule}:${target}`,
-        title: t(`notificationMessages.${text}Title`),
-        body: t(`notificationMessages.${text}Body`, { value: formatNumber(target) }),
-        route,
-        data: { value: target },
-      });
-      tools.store.setState(getTargetKey(rule), { step, target: findNextTarget(target, step, total) });
-    }
+export function applyMilestoneRule(
+  { store, create }: RuleTools, rule: MilestoneRule, { step }: { step: number }, totals: Totals, isNews: boolean,
+): string {
+  const total = rounded(totals[MILESTONES[rule].total]);
+  const { step: knownStep, target } = toRecord(store.getState(getTargetKey(rule)));
+  if (!isNews || knownStep !== step || typeof target !== 'number') {
+    startTarget(store, rule, step, totals);
+    return `it counts from ${total} on`;
   }
+  if (total < target) return `${total} is less than ${target}`;
+  const { text, route } = MILESTONES[rule];
+  create({
+    type: 'portfolio-milestone',
+    eventKey: `${rule}:${target}`,
+    title: t(`notificationMessages.${text}Title`),
+    body: t(`notificationMessages.${text}Body`, { value: formatNumber(target) }),
+    route,
+    data: { value: target },
+  });
+  store.setState(getTargetKey(rule), { step, target: findNextTarget(target, step, total) });
+  return `${target} has been passed before`;
 }
 
-function startTarget({ store }: RuleTools, rule: MilestoneRule, step: number, totals: Totals): void {
+function startTarget(store: NotificationStore, rule: MilestoneRule, step: number, totals: Totals): void {
   store.setState(getTargetKey(rule), { step, target: rounded(rounded(totals[MILESTONES[rule].total]) + step) });
 }
 

@@ -4,62 +4,71 @@ import type { NotificationSettings } from '../../shared/notifications.ts';
 import { t } from '../common/translations.ts';
 import { toRecord } from '../database/assetDb/helpers.ts';
 import type { NotificationFigures } from '../figures/notifications/index.ts';
-import { compareHalfYears, getMonth } from '../figures/notifications/periods.ts';
+import { compareHalfYears } from '../figures/notifications/periods.ts';
 import { crossed, number, rounded } from '../figures/notifications/values.ts';
+import { applyBestSellerRule, createBestSellerQuery } from './bestSellerRule.ts';
 import { getCountedAgencies, setCountedAgencies } from './countedAgencies.ts';
 import { formatNumber } from './formatNumber.ts';
-import { applyMilestones } from './milestones.ts';
+import { applyMilestoneRule, MILESTONE_RULES } from './milestones.ts';
 import { applyRevenueRule, getRevenueComparisons } from './revenueRule.ts';
-import { createOnce, type EvaluationTools, type RuleTools } from './rules.ts';
+import { createRuleRunner, type EvaluationTools, explainSilence, NO_NEWS, type RuleTools } from './rules.ts';
 
 interface Refresh {
   agencyId: AgencyId;
   /** It belongs to the agency's first import, which brings no news. */
   baselineOnly: boolean;
+  /** Another agency follows in the same update. The last one looks for the best seller, also when it fails. */
+  hasNext: boolean;
   listCollections: () => Promise<CollectionProject[]>;
 }
 
 const NO_MILESTONES = { earnings: [], downloads: [] };
+const REFRESH_RULES = [
+  'collectionBreakEven', 'assetMilestones', ...MILESTONE_RULES, 'agencyEarnings', 'revenueChange', 'portfolioHealth',
+  'newBestSeller',
+] as const;
 
 /** Compares what is stored now with what the rules remember, which they then replace. */
 export async function evaluateRefresh(
-  { store, reading, now, apply }: EvaluationTools, { agencyId, baselineOnly, listCollections }: Refresh,
+  { store, reading, now, apply }: EvaluationTools, { agencyId, baselineOnly, hasNext, listCollections }: Refresh,
 ): Promise<void> {
   const startedAt = now();
   const settings = store.getSettings();
-  const { assetMilestones, newBestSeller, portfolioHealth } = settings;
-  const leader = store.getState(getLeaderKey(settings));
+  const { assetMilestones, portfolioHealth } = settings;
   const known = getCountedAgencies(store);
   const comparisons = baselineOnly ? [] : getRevenueComparisons(settings, startedAt);
   const figures = await reading.getFigures({
     agencies: known && [...known, agencyId],
     agencyId,
     milestones: assetMilestones.enabled ? assetMilestones : NO_MILESTONES,
-    bestSeller: newBestSeller.enabled
-      ? {
-          metric: newBestSeller.metric,
-          month: newBestSeller.period === 'month' ? getMonth(startedAt) : undefined,
-          previous: typeof leader === 'string' ? leader : undefined,
-        }
-      : undefined,
+    bestSeller: createBestSellerQuery(store, settings, startedAt),
     comparisons,
     halfYears: portfolioHealth.enabled && !baselineOnly ? compareHalfYears(startedAt) : undefined,
   });
   const isCounted = figures.agencies.includes(agencyId);
-  // Its first import goes on: none of it is in the figures.
-  if (baselineOnly && !isCounted) return;
+  if (baselineOnly && !isCounted) {
+    for (const rule of REFRESH_RULES) explainSilence(settings, rule, `the first import of ${agencyId} goes on`);
+    return;
+  }
   // The application can have been closed between an agency's first import and this.
   const isNews = !baselineOnly && (!isCounted || (known?.includes(agencyId) ?? true));
   const collections = await listCollections();
 
-  apply(tools => {
-    applyCollectionRule(tools, settings, collections, figures.agencies, isNews);
-    if (isNews) applyFileMilestones(tools, figures.milestones);
-    applyMilestones(tools, settings, figures.totals, isNews);
-    applyAgencyRule(tools, settings, agencyId, figures.agencyEarnings, isNews && isCounted);
-    applyRevenueRule(tools, settings, comparisons, figures.revenues);
-    applyHealthRule(tools, settings, figures.health);
-    applyBestSellerRule(tools, settings, figures.bestSeller, startedAt, isNews);
+  apply(create => {
+    const run = createRuleRunner(store, settings, create);
+    run('collectionBreakEven', tools => applyCollectionRule(tools, settings, collections, figures.agencies, isNews));
+    run('assetMilestones', tools => (isNews ? applyFileMilestones(tools, figures.milestones) : NO_NEWS));
+    for (const rule of MILESTONE_RULES.filter(name => settings[name].enabled)) {
+      run(rule, tools => applyMilestoneRule(tools, rule, settings[rule], figures.totals, isNews));
+    }
+    run('agencyEarnings', tools => (
+      applyAgencyRule(tools, settings, agencyId, figures.agencyEarnings, isNews && isCounted)));
+    run('revenueChange', tools => (
+      baselineOnly ? NO_NEWS : applyRevenueRule(tools, settings, comparisons, figures.revenues)));
+    run('portfolioHealth', tools => (baselineOnly ? NO_NEWS : applyHealthRule(tools, settings, figures.health)));
+    run('newBestSeller', tools => (hasNext && isNews
+      ? 'it waits for the last agency of this update'
+      : applyBestSellerRule(tools, settings, figures.bestSeller, startedAt, isNews)));
   });
   // Stopped in between, the files are compared again with what they were: their milestones are known by then.
   await store.setTexts(figures.fileTexts);
@@ -69,7 +78,7 @@ export async function evaluateRefresh(
 function applyCollectionRule(
   { store, create }: RuleTools, { collectionBreakEven }: NotificationSettings, collections: CollectionProject[],
   agencies: readonly string[], isNews: boolean,
-): void {
+): string {
   const { enabled, approachingEnabled, approachingPercent } = collectionBreakEven;
   const known = toRecord(store.getState('collections'));
   const progress = collections.map(collection => getProgress(collection, agencies));
@@ -91,6 +100,7 @@ function applyCollectionRule(
     }
   }
   store.setState('collections', Object.fromEntries(collections.map(({ id }, index) => [id, progress[index]])));
+  return isNews ? 'no collection has reached anything since the last update' : NO_NEWS;
 }
 
 /** What these agencies have brought back of the investment, in percent. */
@@ -103,7 +113,7 @@ function getProgress(
   return rounded(breakEvenProgress - (others / costs.totalInvestment) * 100, 6);
 }
 
-function applyFileMilestones({ create }: RuleTools, milestones: NotificationFigures['milestones']): void {
+function applyFileMilestones({ create }: RuleTools, milestones: NotificationFigures['milestones']): string {
   for (const { file: { key, title, thumbnailUrl }, measure, value } of milestones) {
     const text = measure === 'earnings' ? 'assetEarnings' : 'assetDownloads';
     create({
@@ -115,19 +125,21 @@ function applyFileMilestones({ create }: RuleTools, milestones: NotificationFigu
       data: { assetKey: key, thumbnailUrl },
     });
   }
+  return 'no file has passed a value since the last update';
 }
 
 function applyAgencyRule(
   { store, create }: RuleTools, { agencyEarnings }: NotificationSettings, agencyId: AgencyId, earnings: number,
   isNews: boolean,
-): void {
+): string {
   const { enabled, mode, customAmount } = agencyEarnings;
   const key = `agency_earnings:${agencyId}`;
   const total = rounded(earnings);
   const increase = rounded(total - number(store.getState(key) ?? total));
   store.setState(key, total);
   const minimum = mode === 'custom' ? customAmount : number(mode);
-  if (!isNews || !enabled || increase <= 0 || increase < minimum) return;
+  if (!isNews) return NO_NEWS;
+  if (!enabled || increase <= 0 || increase < minimum) return `${agencyId} has earned US$${increase} more`;
   create({
     type: 'agency-earnings',
     eventKey: `agency:${agencyId}:earnings:${total}`,
@@ -136,17 +148,19 @@ function applyAgencyRule(
     route: 'dashboard',
     data: { agencyId, increase },
   });
+  return `${agencyId} has had this total before`;
 }
 
 function applyHealthRule(
-  tools: RuleTools, { portfolioHealth }: NotificationSettings, health: NotificationFigures['health'],
-): void {
-  const [previous, latest] = health.slice(-2);
-  if (!portfolioHealth.enabled || !previous || !latest) return;
+  { createOnce }: RuleTools, { portfolioHealth }: NotificationSettings, { late, halfYears }: NotificationFigures['health'],
+): string {
+  if (late.length > 0) return `it waits for sales of ${late.join(', ')}`;
+  const [previous, latest] = halfYears.slice(-2);
+  if (!previous || !latest) return 'fewer than two half-years have a score';
   const drop = previous.score - latest.score;
   for (const threshold of portfolioHealth.thresholds) {
     if (drop < threshold) continue;
-    createOnce(tools, {
+    createOnce({
       type: 'portfolio-health',
       eventKey: `health:${latest.key}:drop:${threshold}`,
       title: t('notificationMessages.healthDropTitle'),
@@ -155,28 +169,5 @@ function applyHealthRule(
       data: { period: latest.key, drop, score: latest.score },
     });
   }
-}
-
-function applyBestSellerRule(
-  { store, create }: RuleTools, settings: NotificationSettings,
-  bestSeller: NotificationFigures['bestSeller'], now: number, isNews: boolean,
-): void {
-  if (!bestSeller) return;
-  const { metric, period } = settings.newBestSeller;
-  const { key, title, thumbnailUrl, isNew } = bestSeller;
-  store.setState(getLeaderKey(settings), key);
-  if (!isNews || !isNew) return;
-  create({
-    type: 'best-seller',
-    eventKey: `best:${period}:${metric}:${key}:${now}`,
-    title: t('notificationMessages.bestSellerTitle'),
-    body: t('notificationMessages.bestSellerBody', { asset: title, metric: t(`notificationMessages.${metric}`) }),
-    route: 'sales',
-    data: { assetKey: key, thumbnailUrl },
-  });
-}
-
-/** Each choice has a leader of its own. */
-function getLeaderKey({ newBestSeller: { metric, period } }: NotificationSettings): string {
-  return `best_seller:${period}:${metric}`;
+  return `the score went from ${previous.score} to ${latest.score}`;
 }

@@ -5,7 +5,7 @@ import { type Comparison, compareHalfYears, compareMonths } from '../figures/not
 import type { Revenues } from '../figures/notifications/revenues.ts';
 import { rounded } from '../figures/notifications/values.ts';
 import { formatNumber } from './formatNumber.ts';
-import { createOnce, type RuleTools } from './rules.ts';
+import type { RuleTools } from './rules.ts';
 
 interface RevenueComparison extends Comparison {
   id: string;
@@ -31,22 +31,23 @@ export function getRevenueComparisons({ revenueChange }: NotificationSettings, n
   return comparisons;
 }
 
-/** The revenues are those of the comparisons, in their order; null for what can't be compared yet. */
+/** The revenues are those of the comparisons, in their order. */
 export function applyRevenueRule(
-  tools: RuleTools, { revenueChange }: NotificationSettings, comparisons: readonly RevenueComparison[],
-  revenues: readonly (Revenues | null)[],
-): void {
+  { createOnce }: RuleTools, { revenueChange }: NotificationSettings, comparisons: readonly RevenueComparison[],
+  revenues: readonly Revenues[],
+): string {
   const { percentage, minimumAmount } = revenueChange;
-  for (const [index, { id, label }] of comparisons.entries()) {
-    const latest = rounded(revenues[index]?.latest);
-    const previous = rounded(revenues[index]?.previous);
-    if (previous <= 0) continue;
+  const reasons = comparisons.map(({ id, label }, index) => {
+    const { late } = revenues[index]!;
+    if (late.length > 0) return `${id} waits for sales of ${late.join(', ')}`;
+    const [latest, previous] = [rounded(revenues[index]!.latest), rounded(revenues[index]!.previous)];
+    if (previous <= 0) return `${id} has no earnings before it`;
     const difference = rounded(Math.abs(latest - previous));
     // 3.90 is 30 % more than 3.00, but not in binary fractions.
     const change = rounded((difference / previous) * 100, 6);
-    if (change < percentage || difference < minimumAmount) continue;
+    if (change < percentage || difference < minimumAmount) return `${id} has changed by ${change}%, US$${difference}`;
     const isIncrease = latest > previous;
-    createOnce(tools, {
+    createOnce({
       type: 'revenue-change',
       eventKey: `revenue:${id}:${isIncrease ? 'increase' : 'drop'}:${percentage}:${minimumAmount}`,
       title: t(`notificationMessages.${isIncrease ? 'revenueIncreaseTitle' : 'revenueDropTitle'}`),
@@ -57,5 +58,7 @@ export function applyRevenueRule(
       route: 'sales',
       data: { latest, previous },
     });
-  }
+    return `${id} has been told before`;
+  });
+  return reasons.join(', ') || 'neither months nor half-years are to be compared';
 }

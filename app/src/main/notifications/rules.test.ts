@@ -4,6 +4,7 @@ import { beforeEach, test } from 'node:test';
 import { createCollections } from '../../../../tests/support/collections.ts';
 import { createNotifications } from '../../../../tests/support/notifications.ts';
 import type { AgencyId } from '../../shared/agencies.ts';
+import { LATEST_STATEMENT, setRunState } from '../database/assetDb/runState.ts';
 import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
 import { storeRecords } from '../database/testStore.ts';
 import { compareFiles } from '../figures/notifications/fileProgress.ts';
@@ -20,7 +21,7 @@ beforeEach(() => {
   time = Date.parse('2026-03-10T12:00:00Z');
   for (const table of [
     'assets', 'earnings', 'agency_sync_state', 'earnings_sync_state', 'collection_projects', 'notifications',
-    'notification_state', 'notification_settings',
+    'notification_state', 'notification_settings', 'agency_run_state',
   ]) db.exec(`DELETE FROM ${table}`);
 });
 
@@ -42,9 +43,9 @@ const setImport = (agencyId: AgencyId, isComplete: boolean) => {
 };
 
 /** What the refresh tells, in the order in which it happened. */
-async function refresh(agencyId: AgencyId, baselineOnly = false): Promise<string[]> {
+async function refresh(agencyId: AgencyId, baselineOnly = false, hasNext = false): Promise<string[]> {
   db.exec('DELETE FROM notifications');
-  await service.evaluateAfterScrape(agencyId, { baselineOnly });
+  await service.evaluateAfterScrape(agencyId, { baselineOnly, hasNext });
   return service.list().items.map(({ body }) => body).reverse();
 }
 
@@ -230,6 +231,104 @@ test('months are compared when the sales of all agencies are known to the end of
   assert.deepEqual(await refresh('getty'), ['Monthly comparison: 50% change, a difference of US$150.']);
 });
 
+test('a month counts as read with its statement, whatever that held', async () => {
+  time = Date.parse('2026-07-01T08:00:00Z');
+  service.saveSettings({ revenueChange: { enabled: true, halfYearly: false } });
+  await list('adobe', 'beach');
+  await sell('adobe', 'beach', 100, '2026-05-20');
+  await sell('adobe', 'beach', 50, '2026-06-20');
+  await list('getty', 'beach');
+  await sell('getty', 'beach', 10, '2026-04-20');
+  setImport('getty', true);
+  const readStatement = (month: string) => setRunState(db, 'getty', LATEST_STATEMENT, month);
+  readStatement('2026-05');
+  assert.deepEqual(await refresh('adobe'), [], 'the statement of June can hold sales, although that of May held none');
+  readStatement('2026-06');
+  assert.deepEqual(await refresh('getty'), ['Monthly comparison: 50% change, a difference of US$50.']);
+});
+
+test('an import that was given up keeps no months from being compared, and is left out of them', async () => {
+  service.saveSettings({ revenueChange: { enabled: true }, portfolioHealth: { enabled: true, thresholds: [1] } });
+  await list('adobe', 'beach', 'dune');
+  await sell('adobe', 'beach', 100, '2025-03-05');
+  await sell('adobe', 'dune', 100, '2025-03-06');
+  await sell('adobe', 'beach', 100, '2026-01-05');
+  await sell('adobe', 'beach', 40, '2026-02-05');
+  const alone = await refresh('adobe');
+  assert.match(alone.join(), /^Half-year|Monthly comparison: 60% change, a difference of US\$60\..*Portfolio health fell/);
+  db.exec('DELETE FROM notification_state');
+  setImport('getty', false);
+  await list('getty', 'rain');
+  await sell('getty', 'rain', 900, '2025-09-05');
+  await sell('getty', 'rain', 500, '2026-02-05');
+  assert.deepEqual(await refresh('adobe'), alone);
+});
+
+test('the first earnings of an account that was empty are news, also when its first file comes with them', async () => {
+  service.saveSettings({ agencyEarnings: { enabled: true } });
+  await list('adobe', 'beach');
+  await refresh('adobe');
+  setImport('pond5', true);
+  await refresh('pond5', true);
+  await storeRecords('pond5', {
+    items: [{ id: '7', originalName: 'dune.mov' }],
+    sales: [{ transactionId: '1', sourceAssetId: '7', saleDate: '2026-03-05', your_payout: '$12.00' }],
+  });
+  assert.deepEqual(await refresh('pond5'), ['The latest update added US$12 in earnings.']);
+});
+
+test('an update of several agencies names one best seller, after the last of them', async () => {
+  await list('adobe', 'beach', 'dune', 'rain');
+  service.saveSettings({ newBestSeller: { enabled: true } });
+  await sell('adobe', 'beach', 1);
+  await refresh('adobe');
+  await sell('adobe', 'dune', 5);
+  assert.deepEqual(await refresh('adobe', false, true), []);
+  await sell('adobe', 'rain', 9);
+  assert.deepEqual(await refresh('adobe'), ['The rain is now the leading asset by earnings.']);
+  await sell('adobe', 'dune', 9);
+  assert.deepEqual(await refresh('adobe', false, true), []);
+  await service.evaluateBestSeller();
+  assert.deepEqual(service.list().items.map(({ body }) => body), ['The dune is now the leading asset by earnings.']);
+});
+
+test('each rule that is on and tells nothing says why in one line', async t => {
+  const log = t.mock.method(console, 'log', () => {});
+  const readLines = () => {
+    const lines = log.mock.calls.map(({ arguments: [line] }) => String(line).replace('[notifications] ', ''));
+    log.mock.resetCalls();
+    return lines.filter(line => line.includes('tells nothing'));
+  };
+  await list('adobe', 'beach');
+  await sell('adobe', 'beach', 10, '2026-01-05');
+  await sell('adobe', 'beach', 4, '2026-02-05');
+  await refresh('adobe');
+  assert.deepEqual(readLines(), [], 'a rule that is off has no line');
+  const on = { enabled: true };
+  service.saveSettings({
+    collectionBreakEven: on, assetMilestones: on, portfolioSize: on, lifetimeEarnings: on, lifetimeDownloads: on,
+    agencyEarnings: { enabled: true, mode: '50' }, revenueChange: { enabled: true, minimumAmount: 0, halfYearly: false },
+    portfolioHealth: on, newBestSeller: { enabled: true, period: 'lifetime' },
+  });
+  await refresh('adobe');
+  const silent = [
+    'collectionBreakEven tells nothing: no collection has reached anything since the last update.',
+    'assetMilestones tells nothing: no file has passed a value since the last update.',
+    'portfolioSize tells nothing: 1 is less than 10001.',
+    'lifetimeEarnings tells nothing: 14 is less than 10014.',
+    'lifetimeDownloads tells nothing: 2 is less than 10002.',
+    'agencyEarnings tells nothing: adobe has earned US$0 more.',
+    'portfolioHealth tells nothing: fewer than two half-years have a score.',
+    'newBestSeller tells nothing: the same file leads as before.',
+  ];
+  assert.deepEqual(readLines(), silent, 'one has told of the revenue');
+  await refresh('adobe');
+  assert.deepEqual(readLines(), silent.toSpliced(6, 0, 'revenueChange tells nothing: it has told that before.'));
+  setImport('pond5', false);
+  await refresh('pond5', true);
+  assert.deepEqual(new Set(readLines().map(line => line.split(': ')[1])), new Set(['the first import of pond5 goes on.']));
+});
+
 test('the month has a new best seller when another file leads, and equal ones change nothing', async () => {
   await list('adobe', 'beach', 'dune');
   service.saveSettings({ newBestSeller: { enabled: true, metric: 'downloads' } });
@@ -297,11 +396,11 @@ test('a search that shows fewer items than it once did tells it once, until they
 });
 
 test('each number of points by which the health has fallen is told once for the half-year', async () => {
-  const health = [{ key: '2024 H2', score: 90 }, { key: '2025 H2', score: 65 }];
+  const halfYears = [{ key: '2024 H2', score: 90 }, { key: '2025 H2', score: 65 }];
   const reading = {
     getFigures: async () => ({
       totals: { files: 0, earnings: 0, downloads: 0 }, agencyEarnings: 0, milestones: [], fileTexts: {}, bestSeller: null,
-      revenues: [], health, agencies: [],
+      revenues: [], health: { late: [], halfYears }, agencies: [],
     }),
     getVisibility: async () => [],
   };

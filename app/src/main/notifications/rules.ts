@@ -1,3 +1,5 @@
+import type { NotificationRule, NotificationSettings } from '../../shared/notifications.ts';
+import { debug } from '../common/logger.ts';
 import type { Reading } from '../figures/thread/models.ts';
 import type { NewNotification, NotificationStore } from './store.ts';
 
@@ -5,6 +7,8 @@ import type { NewNotification, NotificationStore } from './store.ts';
 export interface RuleTools {
   store: NotificationStore;
   create: (notification: NewNotification) => void;
+  /** For what stays true for months: it is not told again when the user has cleared the history. */
+  createOnce: (notification: NewNotification) => void;
 }
 
 /** What an evaluation needs before its rules can compare anything. */
@@ -12,13 +16,35 @@ export interface EvaluationTools {
   store: NotificationStore;
   reading: Reading['notifications'];
   now: () => number;
-  /** Stores all that the rules create and remember, or nothing: half of it would be said again, or never. */
-  apply: (rules: (tools: RuleTools) => void) => void;
+  /**
+   * Stores all that the rules create and remember, or nothing: half of it would be said again, or never. `create` answers
+   * whether the event is new.
+   */
+  apply: (rules: (create: (notification: NewNotification) => boolean) => void) => void;
 }
 
-/** For what stays true for months: it is not told again when the user has cleared the history. */
-export function createOnce({ store, create }: RuleTools, notification: NewNotification): void {
-  if (store.getState(notification.eventKey) === true) return;
-  store.setState(notification.eventKey, true);
-  create(notification);
+/** For rules that compare with what was there before. */
+export const NO_NEWS = 'a first import sets what later updates are compared with';
+
+/** Runs the rules of one evaluation. Each answers why it has told nothing, if it hasn't: users ask for that. */
+export function createRuleRunner(
+  store: NotificationStore, settings: NotificationSettings, create: (notification: NewNotification) => boolean,
+) {
+  return (rule: NotificationRule, work: (tools: RuleTools) => string): void => {
+    const areNew: boolean[] = [];
+    const reason = work({
+      store,
+      create: notification => { areNew.push(create(notification)); },
+      createOnce(notification) {
+        const isKnown = store.getState(notification.eventKey) === true;
+        if (!isKnown) store.setState(notification.eventKey, true);
+        areNew.push(!isKnown && create(notification));
+      },
+    });
+    if (!areNew.includes(true)) explainSilence(settings, rule, areNew.length > 0 ? 'it has told that before' : reason);
+  };
+}
+
+export function explainSilence(settings: NotificationSettings, rule: NotificationRule, reason: string): void {
+  if (settings[rule].enabled) debug(`[notifications] ${rule} tells nothing: ${reason}.`);
 }

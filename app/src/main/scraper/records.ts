@@ -14,6 +14,8 @@ export interface EarningsReadResult {
   availableEarnings?: BalanceValue | null;
   /** True only when every requested range was read. */
   initialImportComplete: boolean;
+  /** Of an agency whose sales come in monthly statements: the last month that was out, YYYY-MM. */
+  latestStatement?: string;
   /** Payout categories that belong to no portfolio item. */
   syntheticAssets?: RawAssetRecord[];
   /**

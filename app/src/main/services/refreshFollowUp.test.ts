@@ -26,10 +26,11 @@ const widgetTold = ['desktopWidget.notifyDataChanged'];
 const success = { success: true, agencyId: 'adobe', notificationBaselineOnly: false } as ScrapeResult;
 const problem = { name: 'Error', message: '', stage: 'status-sync' };
 const partial = { ...success, partial: true, message: 'Read later', error: problem } as ScrapeResult;
-const failure = { success: false, message: 'Adobe Stock sales: changed' } as ScrapeResult;
+const failure = { success: false, message: 'Adobe Stock sales: changed', state: {} } as ScrapeResult;
 
-const worked = ['notifications.noteUpdate', 'adobe', undefined];
-const evaluated = ['notifications.evaluateAfterScrape', 'adobe', { baselineOnly: false }];
+const worked = ['notifications.noteUpdate', 'adobe'];
+const looked = ['notifications.evaluateBestSeller'];
+const evaluated = ['notifications.evaluateAfterScrape', 'adobe', { baselineOnly: false, hasNext: undefined }];
 
 for (const [outcome, result, expected] of [
   ['complete', success, [cleared, widgetTold, worked, evaluated]],
@@ -37,7 +38,7 @@ for (const [outcome, result, expected] of [
     ['supportDiagnostics.recordAgencyRefreshFailure', 'adobe', partial], cleared, widgetTold, worked, evaluated,
     ['notifications.reportAgencyProblem', 'adobe', 'status-sync', 'Read later'],
   ]],
-  ['failed', failure, [['supportDiagnostics.recordAgencyRefreshFailure', 'adobe', failure], widgetTold]],
+  ['failed', failure, [['supportDiagnostics.recordAgencyRefreshFailure', 'adobe', failure], widgetTold, looked]],
 ] as const) {
   test(`a ${outcome} refresh is followed by what depends on it`, async () => {
     assert.equal(await refreshAgency('adobe', createServices(), {}, async () => result), result);
@@ -47,7 +48,7 @@ for (const [outcome, result, expected] of [
 
 test('what fails while nobody is there is noted, unless the user has logged out meanwhile', async () => {
   const refresh = async (state: object) => {
-    await refreshAgency('adobe', createServices(), { isUnattended: true }, async () => ({ ...failure, state }) as ScrapeResult);
+    await refreshAgency('adobe', createServices(), { isUnattended: true, hasNext: true }, async () => ({ ...failure, state }) as ScrapeResult);
     return calls.splice(0).slice(2);
   };
   const { message } = failure as { message: string };
@@ -60,7 +61,7 @@ test('an error of the refresh is recorded and goes on', async () => {
   const error = new TypeError('store is closed');
   await assert.rejects(refreshAgency('adobe', createServices(), {}, async () => { throw error; }), error);
   const described = { error: { name: 'TypeError', message: 'store is closed' } };
-  assert.deepEqual(calls, [['supportDiagnostics.recordAgencyRefreshFailure', 'adobe', described], widgetTold]);
+  assert.deepEqual(calls, [['supportDiagnostics.recordAgencyRefreshFailure', 'adobe', described], widgetTold, looked]);
 });
 
 test('an unattended refresh that meets a damaged database writes nothing more to it', async () => {

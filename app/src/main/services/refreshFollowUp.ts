@@ -6,19 +6,26 @@ import { isDamage } from '../database/assetDb/damage.ts';
 import type { UpdateProblem } from '../notifications/index.ts';
 import type { Services } from './index.ts';
 
-/** Refreshes the agency and tells everything that depends on its data. Nobody sees how an unattended refresh ends. */
+interface RefreshOptions {
+  /** Nobody has clicked for it, or sees how it ends. */
+  isUnattended?: boolean;
+  /** Another agency follows in the same update. */
+  hasNext?: boolean;
+}
+
+/** Refreshes the agency and tells everything that depends on its data. */
 export async function refreshAgency(
-  agencyId: AgencyId, services: Services, { isUnattended = false } = {}, scrape = scrapeAgency,
+  agencyId: AgencyId, services: Services, options: RefreshOptions = {}, scrape = scrapeAgency,
 ): Promise<ScrapeResult> {
   const { supportDiagnostics, readingThread, desktopWidget } = services;
   let result: ScrapeResult;
   try {
-    result = await scrape(agencyId, isUnattended);
+    result = await scrape(agencyId, options.isUnattended === true);
   } catch (error) {
     const { name, message } = error instanceof Error ? error : new Error(String(error));
     supportDiagnostics.recordAgencyRefreshFailure(agencyId, { error: { name, message } });
     desktopWidget.notifyDataChanged();
-    if (isUnattended && !isDamage(error)) noteOutcome(agencyId, services, { message: t('message.operationFailed') });
+    if (!isDamage(error)) await followFailure(agencyId, services, options, { message: t('message.operationFailed') });
     throw error;
   }
 
@@ -26,37 +33,39 @@ export async function refreshAgency(
   // It also stored what the read models would not notice by themselves, such as the agency's own counts.
   if (result.success) readingThread.forgetAnswers();
   desktopWidget.notifyDataChanged();
-  if (result.success) await notify(result, services);
-  // Who has logged out meanwhile knows it.
-  else if (isUnattended && result.state.enabled) {
-    noteOutcome(agencyId, services, { message: result.message, needsLogin: needsLogin(result.state) });
+  if (result.success) {
+    await followSuccess(result, services, options);
+  } else {
+    // Who has logged out meanwhile knows it.
+    const problem = result.state.enabled && { message: result.message, needsLogin: needsLogin(result.state) };
+    await followFailure(agencyId, services, options, problem || undefined);
   }
   return result;
 }
 
-/** The data is saved: a notification that fails is no reason to report the refresh as failed. */
-async function notify(
-  { agencyId, notificationBaselineOnly, partial, message, error: problem }: ScrapeSuccess, services: Services,
+async function followSuccess(
+  { agencyId, notificationBaselineOnly, partial, message, error: problem }: ScrapeSuccess, { notifications }: Services,
+  { hasNext }: RefreshOptions,
 ): Promise<void> {
-  const { notifications } = services;
-  noteOutcome(agencyId, services);
-  try {
-    await notifications.evaluateAfterScrape(agencyId, { baselineOnly: notificationBaselineOnly });
-  } catch (error) {
-    noteFailure(`[notifications] Evaluation failed after ${agencyId} scrape:`, error);
-  }
-  if (!partial) return;
-  try {
-    notifications.reportAgencyProblem(agencyId, problem?.stage, message);
-  } catch (error) {
-    noteFailure(`[notifications] Could not record the ${agencyId} problem:`, error);
-  }
+  await attempt(agencyId, () => notifications.noteUpdate(agencyId));
+  await attempt(agencyId, () => (
+    notifications.evaluateAfterScrape(agencyId, { baselineOnly: notificationBaselineOnly, hasNext })));
+  if (partial) await attempt(agencyId, () => notifications.reportAgencyProblem(agencyId, problem?.stage, message));
 }
 
-function noteOutcome(agencyId: AgencyId, { notifications }: Services, problem?: UpdateProblem): void {
+async function followFailure(
+  agencyId: AgencyId, { notifications }: Services, { isUnattended, hasNext }: RefreshOptions, problem?: UpdateProblem,
+): Promise<void> {
+  if (isUnattended && problem) await attempt(agencyId, () => notifications.noteUpdate(agencyId, problem));
+  // The agencies before it have left that to the last one.
+  if (!hasNext) await attempt(agencyId, () => notifications.evaluateBestSeller());
+}
+
+/** The data is saved: a notification that fails is no reason to report the refresh as failed. */
+async function attempt(agencyId: AgencyId, work: () => unknown): Promise<void> {
   try {
-    notifications.noteUpdate(agencyId, problem);
+    await work();
   } catch (error) {
-    noteFailure(`[notifications] Could not note how the ${agencyId} update ended:`, error);
+    noteFailure(`[notifications] Evaluation failed after ${agencyId} scrape:`, error);
   }
 }

@@ -1,5 +1,8 @@
 import type { Database } from 'better-sqlite3';
 
+/** The last month whose statement was read, YYYY-MM, whatever it held. */
+export const LATEST_STATEMENT = 'latest_statement';
+
 const SET_RUN_STATE = `
   INSERT INTO agency_run_state (agency_id, key, value, updated_at) VALUES (?, ?, ?, ?)
   ON CONFLICT (agency_id, key) DO UPDATE SET value = excluded.value, updated_at = excluded.updated_at`;

@@ -39,11 +39,11 @@ export interface NotificationFigures {
   /** What is to be remembered of the files: the texts that have changed, by their keys. */
   fileTexts: Record<string, string>;
   bestSeller: (NamedFile & { isNew: boolean }) | null;
-  /** For each comparison; null while sales of its periods may be missing. */
-  revenues: (Revenues | null)[];
-  /** Half-years that have a score, oldest first; none while sales of the wanted ones may be missing. */
-  health: { key: string; score: number }[];
-  /** The agencies that count. */
+  /** For each comparison. */
+  revenues: Revenues[];
+  /** Half-years that have a score, oldest first, and the agencies that keep the wanted ones waiting. */
+  health: Pick<Revenues, 'late'> & { halfYears: { key: string; score: number }[] };
+  /** The agencies that count, also those that have nothing yet: what they sell first is news. */
   agencies: string[];
 }
 
@@ -53,11 +53,10 @@ interface NamedFile {
   thumbnailUrl: string | null;
 }
 
-const SELECT_UNFINISHED = `
-  SELECT agency_id FROM earnings_sync_state WHERE initial_import_complete = 0
-  UNION
-  SELECT items.agency_id FROM agency_sync_state AS items LEFT JOIN earnings_sync_state AS sales USING (agency_id)
-  WHERE items.initial_import_complete = 0 OR sales.agency_id IS NULL`;
+/** Whether each agency's first import is complete. */
+const SELECT_IMPORTS = `
+  SELECT agency_id, COALESCE(items.initial_import_complete, 1) AND COALESCE(sales.initial_import_complete, 0)
+  FROM agency_sync_state AS items FULL JOIN earnings_sync_state AS sales USING (agency_id)`;
 const SELECT_TITLE = `
   SELECT
     COALESCE(
@@ -75,9 +74,11 @@ export function createNotificationFiguresRepository(
     const { agencyId, milestones, bestSeller, comparisons = [], halfYears } = query;
     const data = getSalesData(db);
     const { agencies, items, sales } = data;
-    const unfinished = db.prepare<[], string>(SELECT_UNFINISHED).pluck().all();
-    const isCounted = agencies.map(agency => (
-      !unfinished.includes(agency) && (query.agencies?.includes(agency) ?? true)));
+    const imports = new Map(db.prepare<[], [string, number]>(SELECT_IMPORTS).raw().all());
+    const isComplete = (agency: string) => imports.get(agency) !== 0;
+    const counts = (agency: string) => isComplete(agency) && (query.agencies?.includes(agency) ?? true);
+    const isCounted = agencies.map(counts);
+    const complete = agencies.filter(isComplete);
 
     const files = addUpFiles(db, data, isCounted);
     const { getKey, findStoredFile, renewKey } = createFileKeys(db, data);
@@ -92,9 +93,7 @@ export function createNotificationFiguresRepository(
     // A name that the agency has since given to a second item no longer says which file led.
     const isOther = (file: number, key?: string) => (
       key !== undefined && !getFiles(data).repeated.has(key) && findStoredFile(key) !== file);
-    // Half an import would look like a portfolio that has stopped selling.
-    const getRevenues = (comparison: Comparison) => (
-      isCounted.every(Boolean) ? compareRevenues(db, data, comparison) : null);
+    const getRevenues = (comparison: Comparison) => compareRevenues(db, data, complete, comparison);
     const leader = bestSeller ? findBestSeller(db, data, files, bestSeller) : NONE;
 
     let earnings = 0;
@@ -110,13 +109,16 @@ export function createNotificationFiguresRepository(
       fileTexts: texts,
       bestSeller: leader === NONE ? null : { ...describe(leader), isNew: isOther(files.file[leader]!, bestSeller?.previous) },
       revenues: comparisons.map(getRevenues),
-      health: halfYears && getRevenues(halfYears) ? readScores() : [],
-      agencies: agencies.filter((_, place) => isCounted[place]),
+      health: {
+        late: halfYears ? getRevenues(halfYears).late : [],
+        halfYears: halfYears ? readScores(complete) : [],
+      },
+      agencies: [...new Set([...agencies, ...imports.keys()])].filter(counts),
     };
   }
 
-  function readScores(): NotificationFigures['health'] {
-    return portfolioTrends.getPortfolioHealth({}).history
+  function readScores(agencies: string[]): NotificationFigures['health']['halfYears'] {
+    return portfolioTrends.getHistory(agencies)
       .flatMap(({ key, score }) => (score !== null && Number.isFinite(score) ? { key, score } : []));
   }
 

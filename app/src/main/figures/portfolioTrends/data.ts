@@ -1,6 +1,6 @@
 import { getLastDay, toMonth } from '../../../shared/calendar.ts';
 import { filterRows, NONE, type SalesData } from '../../database/salesData/index.ts';
-import { readEarningsRows } from '../sales/readers.ts';
+import { readAssets, readEarningsRows } from '../sales/readers.ts';
 import { getLastMonth, toHalf } from './halfYears.ts';
 import { type ItemFacts, type ItemLook, readItemFacts } from './items.ts';
 import { countUploads, type UploadCounts } from './uploads.ts';
@@ -37,13 +37,13 @@ export interface TrendsData {
 
 const YEAR_DAYS = 365;
 
-/** Adds up all sales that brought something and have a day. */
-export function readData(data: SalesData, latest: number): TrendsData {
+/** Adds up all sales that brought something and have a day. Without a list of agencies, all of them count. */
+export function readData(data: SalesData, latest: number, agencies: string[]): TrendsData {
   const items = readItemFacts(data);
-  const { byHalf, ...uploads } = countUploads(data.items, items);
+  const { byHalf, ...uploads } = countUploads(readAssets(data, agencies), items);
   const addUpFiles = createFileSums(data, items);
 
-  const rows = filterRows(readEarningsRows(data, {}), sale => data.sales.amount[sale]! > 0);
+  const rows = filterRows(readEarningsRows(data, { agencies }), sale => data.sales.amount[sale]! > 0);
   const halves = new Map<number, HalfYear>();
   for (const [half, sold] of splitByHalf(rows, data.sales.day)) halves.set(half, describeHalf(half, sold));
   if (!halves.has(latest)) halves.set(latest, describeHalf(latest, new Int32Array()));

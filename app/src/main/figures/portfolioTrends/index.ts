@@ -48,11 +48,18 @@ export function createPortfolioHealthRepository(db: Database, now = Date.now) {
     return kept.analysis;
   }
 
-  return { getPortfolioHealth, getUploadEarningsDecay: () => getAnalysis().decay, invalidate: answers.invalidate };
+  /** The half-years as these agencies alone have made them. */
+  function getHistory(agencies: string[]): TrendsPeriod[] {
+    const sales = getSalesData(db);
+    if (agencies.length === sales.agencies.length) return getAnalysis().history;
+    return agencies.length === 0 ? [] : analyse(sales, completedHalfYears(now()), agencies).history;
+  }
+
+  return { getPortfolioHealth, getHistory, getUploadEarningsDecay: () => getAnalysis().decay, invalidate: answers.invalidate };
 }
 
-function analyse(sales: SalesData, latest: number): Analysis {
-  const data = readData(sales, latest);
+function analyse(sales: SalesData, latest: number, agencies: string[] = []): Analysis {
+  const data = readData(sales, latest, agencies);
   const decayed = decay(data);
   const periods = applyEarningsMomentum(history(data, latest), data, decayed.halfLifeMonths);
   return { latest, earnings: addUpQuarters(data), decay: decayed, history: periods };

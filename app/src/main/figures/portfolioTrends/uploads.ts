@@ -1,6 +1,5 @@
 import { toMonth } from '../../../shared/calendar.ts';
 import type { MediaGroup } from '../../../shared/portfolioTrends.ts';
-import type { Items } from '../../database/salesData/index.ts';
 import { groupBy } from './groupBy.ts';
 import { toHalf } from './halfYears.ts';
 import type { ItemFacts } from './items.ts';
@@ -22,10 +21,10 @@ export interface UploadCounts {
 
 /** Counts the portfolio's files, and lists its items by the half-year of their upload. */
 export function countUploads(
-  { storedCount }: Items, { uploadDay, look, looks, countFiles }: ItemFacts,
+  portfolio: Int32Array, { uploadDay, look, looks, countFiles }: ItemFacts,
 ): UploadCounts & { byHalf: Map<number, number[]> } {
   const dated: number[] = [];
-  for (let item = 0; item < storedCount; item += 1) if (uploadDay[item]! >= 0) dated.push(item);
+  for (const item of portfolio) if (uploadDay[item]! >= 0) dated.push(item);
   const ofMedia = groupBy(dated, item => looks[look[item]!]!.media!);
   const getHalf = (item: number) => toHalf(toMonth(uploadDay[item]!));
   const batches = Array.from(ofMedia, ([media, items]) => Array.from(groupBy(items, getHalf), ([half, uploads]) => ({

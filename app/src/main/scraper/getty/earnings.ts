@@ -1,4 +1,5 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
+import { toMonthKey } from '../../../shared/calendar.ts';
 import { systemClock } from '../../common/clock.ts';
 import { info, warn } from '../../common/logger.ts';
 import { t } from '../../common/translations.ts';
@@ -7,7 +8,7 @@ import type { EarningsReadOptions } from '../readers.ts';
 import type { EarningsReadResult } from '../records.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { addUnreadMonths } from '../unreadSales.ts';
-import { buildEarningsPeriods } from './earningsPeriods.ts';
+import { buildEarningsPeriods, findLatestStatement } from './earningsPeriods.ts';
 import { type Channel, downloadStatement, openExportPage } from './exportPage.ts';
 import { connectSyntheticAssets, readStatement } from './statementRecords.ts';
 
@@ -57,6 +58,7 @@ export async function getEarnings(
     syntheticAssets: connectSyntheticAssets,
     initialImportComplete: true,
     unreadPeriods,
+    latestStatement: toMonthKey(findLatestStatement(form)),
     ...(unreadable > 0 && { problem: t('scraper.paymentsUnreadable', { agency: agency.name, count: unreadable }) }),
   };
 }

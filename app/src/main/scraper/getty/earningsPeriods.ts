@@ -6,14 +6,18 @@ import type { ExportState } from './exportPage.ts';
 /** Statements of the months before the last read are corrected now and then. */
 const CORRECTED_MONTHS = 2;
 
+type OfferedMonths = Pick<ExportState, 'years' | 'months' | 'selectedYear'>;
+
+/** The number of the last month whose statement is out, also when nothing was sold in it. */
+export function findLatestStatement({ months, selectedYear }: Omit<OfferedMonths, 'years'>): number {
+  return selectedYear * 12 + Math.max(...months) - 1;
+}
+
 /** The months whose statements one read has to cover, oldest first. */
-export function buildEarningsPeriods(
-  { years, months, selectedYear }: Pick<ExportState, 'years' | 'months' | 'selectedYear'>,
-  syncState: Partial<EarningsSyncState> = {},
-): DateRange[] {
+export function buildEarningsPeriods(form: OfferedMonths, syncState: Partial<EarningsSyncState> = {}): DateRange[] {
   const { initialImportComplete = false, lastEarningsSync, latestSaleDate, readStretches = [] } = syncState;
-  const earliestMonth = Math.min(...years) * 12;
-  const latestMonth = selectedYear * 12 + Math.max(...months) - 1;
+  const earliestMonth = Math.min(...form.years) * 12;
+  const latestMonth = findLatestStatement(form);
   const endDate = toDayText(getLastDay(latestMonth));
   // The public portfolio need not show everything that ever sold, so a first import goes back as far as the form does.
   if (!initialImportComplete) {

@@ -7,13 +7,15 @@ import { showMessage } from './toasts.ts';
 import { t } from './translations.ts';
 import { describeFailure } from './trouble.ts';
 
-interface RefreshOptions {
+export interface RefreshOptions {
   /** Only the agency's own row may start the first build of its database. */
   fromAgenciesPage?: boolean;
   /** The call belongs to the Update-all run that holds the agencies. */
   batchUpdate?: boolean;
   /** Nobody has clicked for it, so that no login window may open. */
   isUnattended?: boolean;
+  /** Another agency follows in the same update. */
+  hasNext?: boolean;
   [option: string]: unknown;
 }
 

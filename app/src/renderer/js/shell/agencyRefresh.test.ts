@@ -75,6 +75,8 @@ test('updating all agencies takes the built ones and says what came of it', asyn
     assert.equal(await schedule.readLastRun(), NOW);
     assert.equal(await schedule.page.evaluate(() => window.appActions.isAgencyBatchUpdating()), false);
   }
+  const updates = schedule.calls.filter(({ member }) => member === 'scrapeAgency').map(({ args }) => args[1].hasNext);
+  assert.deepEqual(updates, [true, false, false]);
   await schedule.page.evaluate(() => window.appActions.scrapeAgency('pond5'));
   assert.equal(await schedule.readStatus(), '');
 });
@@ -87,6 +89,8 @@ test('the next run comes one interval after the last, whoever started that', asy
   await schedule.updateAll();
   assert.equal(await schedule.pass(HOUR_MS - 1), 0);
   assert.equal(await schedule.pass(1), 1);
+  const updates = schedule.calls.filter(({ member }) => member === 'scrapeAgency').map(({ args }) => args[1]);
+  assert.deepEqual(updates.map(({ isUnattended }) => isUnattended), [true, false, true], 'the second was clicked for');
 });
 
 test('a run that fell due while the computer slept starts soon after', async () => {

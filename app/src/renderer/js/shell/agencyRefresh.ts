@@ -1,7 +1,7 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { hasAgencyDatabase } from '../../../shared/agencyDatabase.ts';
 import { setDisabled } from '../elements.ts';
-import { appActions } from './agencyActions.ts';
+import { appActions, type RefreshOptions } from './agencyActions.ts';
 import { t } from './translations.ts';
 
 type RefreshSource = 'manual' | 'startup' | 'scheduled';
@@ -142,7 +142,7 @@ async function updateConnectedAgencies(source: RefreshSource): Promise<Outcome> 
   let failed = 0;
   for (const [index, agency] of built.entries()) {
     showStatus('neutral', ['settings.updatingAgency', { agency: agency.name, current: index + 1, total: built.length }]);
-    if (!(await updateAgency(agency, source))) failed += 1;
+    if (!(await updateAgency(agency, { isUnattended: source !== 'manual', hasNext: index + 1 < built.length }))) failed += 1;
   }
   saveLastRun();
 
@@ -156,9 +156,9 @@ async function updateConnectedAgencies(source: RefreshSource): Promise<Outcome> 
   return failed > 0 ? 'incomplete' : 'complete';
 }
 
-async function updateAgency({ id }: AgencyConfig, source: RefreshSource): Promise<boolean> {
+async function updateAgency({ id }: AgencyConfig, options: RefreshOptions): Promise<boolean> {
   try {
-    const result = await appActions.scrapeAgency(id, { batchUpdate: true, isUnattended: source !== 'manual' });
+    const result = await appActions.scrapeAgency(id, { ...options, batchUpdate: true });
     return result !== null && result.success !== false;
   } catch (error) {
     console.error(`[agency-refresh] ${id} update failed:`, error);
