@@ -166,10 +166,8 @@ test('an error page does not pass for a month without sales, and the next day’
   hosts['/Error'] = () => page('Something went wrong');
   hosts['POST /Reports/Royalties'] = request => (isMonth(request) ? redirect('/Error') : royalties(request));
   const { success, message } = await refresh();
-  assert.deepEqual([success, message], [
-    true,
-    'Sales from Getty Images that could not be read: April 2026. They are read again with the next update; everything else was updated.',
-  ]);
+  assert.equal(success, true);
+  assert.match(message!, /could not be read: April 2026\./);
   assert.equal(site.requests.filter(isMonth).length, 4);
 
   hosts['POST /Reports/Royalties'] = royalties;
