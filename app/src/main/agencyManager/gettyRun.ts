@@ -2,12 +2,12 @@ import type { RefreshError, ScrapeResult, ScrapeSuccess } from '../../shared/age
 import { getAgency } from '../agencies/agencies.ts';
 import { getAgencyState, updateAgencyState } from '../agencies/agencyState.ts';
 import { systemClock } from '../common/clock.ts';
+import { isDamage } from '../common/damage.ts';
 import { error as logError, warn } from '../common/logger.ts';
 import { t } from '../common/translations.ts';
 import {
   getAssetSyncState, getDatabase, markAssetSyncComplete, markInitialImportComplete,
 } from '../database/assetDatabase.ts';
-import { isDamage } from '../database/assetDb/damage.ts';
 import { getRunState, setRunState } from '../database/assetDb/runState.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';
 import type { AccountSummary, PortfolioSnapshot, RawAssetRecord } from '../database/records.ts';

@@ -2,10 +2,10 @@ import type { AgencyId, RefreshError, ScrapeFailure, ScrapeResult, ScrapeSuccess
 import { hasAgencyDatabase } from '../../shared/agencyDatabase.ts';
 import { getAgency } from '../agencies/agencies.ts';
 import { getAgencyState, updateAgencyState } from '../agencies/agencyState.ts';
+import { isDamage } from '../common/damage.ts';
 import { error as logError, info } from '../common/logger.ts';
 import { t } from '../common/translations.ts';
 import { getAssetSyncState, getDatabase, saveAccountSummarySnapshot } from '../database/assetDatabase.ts';
-import { isDamage } from '../database/assetDb/damage.ts';
 import { getScraper } from '../scraper/index.ts';
 import { getSiteAdvice } from '../scraper/siteAdvice.ts';
 import { isOutOfReach } from '../scraper/siteError.ts';

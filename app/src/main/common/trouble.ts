@@ -1,4 +1,4 @@
-import { isDamage } from '../database/assetDb/damage.ts';
+import { isDamage } from './damage.ts';
 import { error as logError } from './logger.ts';
 import { t } from './translations.ts';
 

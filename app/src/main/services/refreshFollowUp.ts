@@ -1,8 +1,8 @@
 import { type AgencyId, needsLogin, type ScrapeResult, type ScrapeSuccess } from '../../shared/agencies.ts';
 import { scrapeAgency } from '../agencyManager/index.ts';
+import { isDamage } from '../common/damage.ts';
 import { t } from '../common/translations.ts';
 import { noteFailure } from '../common/trouble.ts';
-import { isDamage } from '../database/assetDb/damage.ts';
 import type { UpdateProblem } from '../notifications/index.ts';
 import type { Services } from './index.ts';
 

@@ -4,11 +4,12 @@ import { join } from 'node:path';
 
 import { application, createWindow, DataFolderError, getWindows, showSystemMessage } from '../../platform/index.ts';
 import { setUserDataFolder } from '../../platform/userData.ts';
+import { isDamage } from '../common/damage.ts';
 import { getLanguageStore } from '../common/languageStore.ts';
 import { error as logError } from '../common/logger.ts';
 import { loadLanguage, t } from '../common/translations.ts';
 import { explainTrouble } from '../common/trouble.ts';
-import { DatabaseOpenError, getDatabasePath, isDamage } from '../database/assetDb/damage.ts';
+import { DatabaseOpenError, getDatabasePath } from '../database/assetDb/damage.ts';
 
 type Heading = 'startFailed' | 'databaseDamaged' | 'browserLost';
 

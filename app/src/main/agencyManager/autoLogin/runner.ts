@@ -6,8 +6,8 @@ import type { AgencyConfig, AgencyId } from '../../../shared/agencies.ts';
 import { getAgency } from '../../agencies/agencies.ts';
 import { getAgencyDomains, isAgencyHost } from '../../agencies/agencyDomains.ts';
 import { debug } from '../../common/logger.ts';
-import { getSiteAdvice } from '../../scraper/siteAdvice.ts';
 import { limitScripts, type ScrapeWindow } from '../../scraper/scrapeWindow.ts';
+import { getSiteAdvice } from '../../scraper/siteAdvice.ts';
 import { createAgencyWindow, isAuthenticatedPage } from '../agencyWindows.ts';
 import type { Credentials } from '../credentialStore.ts';
 

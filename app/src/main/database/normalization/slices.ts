@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3';
-import { isDamage } from '../assetDb/damage.ts';
+import { isDamage } from '../../common/damage.ts';
 import { FEWEST_SLICE_ROWS, fitToTime, letOthersWork } from '../assetDb/slices.ts';
 import { inTransaction } from '../assetDb/transaction.ts';
 

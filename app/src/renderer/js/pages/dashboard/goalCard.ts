@@ -2,8 +2,8 @@ import type { DashboardGoalCard } from '../../../../shared/goals.ts';
 import { createElement, createSvgElement, findElement } from '../../elements.ts';
 import { t } from '../../shell/translations.ts';
 import { formatMoney, formatNumber, formatPercent, getMoneyLocale, NO_VALUE } from '../../texts/formats.ts';
-import { keyFor } from '../../texts/plurals.ts';
 import { joinParts, keepTogether } from '../../texts/lineBreaks.ts';
+import { keyFor } from '../../texts/plurals.ts';
 import { definePart } from '../definePage.ts';
 
 interface Line {

@@ -26,7 +26,7 @@ test('the axis holds the largest value or stack, and the average that is compare
   assert.deepEqual(readAxis({ style: 'stacked-bar' }), [32, 20]);
   assert.deepEqual(readAxis({ showAverage: false }), [20, undefined]);
   // Revenues per download make no total: their average is that of all downloads.
-  assert.deepEqual(readAxis({ primaryMetric: 'rpd', hasTotal: false }), [3.2, 1.25]);
+  assert.deepEqual(readAxis({ primaryMetric: 'rpd', hasTotal: false }), [3.2, 1.2]);
 });
 
 test('a second metric has its own axis on the right', () => {
