@@ -33,6 +33,8 @@ interface MoneyOptions {
   decimals?: Decimals;
   currency?: string;
   locale?: string;
+  /** A bare "$" in every language, where there is little space. */
+  isNarrow?: boolean;
 }
 
 /** Making a formatter takes fifty times as long as using it, and a table has thousands of cells. */
@@ -44,7 +46,7 @@ export function getPageLocale(language = document.documentElement.lang): string 
   return LOCALES[language.toLowerCase().split('-')[0] as Language] ?? 'en-GB';
 }
 
-/** Where there is little space: dollars are a bare "$" in English, too. */
+/** For the dashboard and the widget: in English, their dollars have a bare "$". */
 export function getMoneyLocale(language?: string): string {
   return getPageLocale(language).replace('en-GB', 'en-US');
 }
@@ -55,8 +57,8 @@ export function formatNumber(value: Quantity, decimals: Decimals = 0): string {
 
 /** US dollars with two decimals, unless the options say otherwise. */
 export function formatMoney(value: Quantity, options: MoneyOptions = {}): string {
-  const { decimals = 2, currency = 'USD', locale = getPageLocale() } = options;
-  return format(value, locale, decimals, currency);
+  const { decimals = 2, currency = 'USD', locale = getPageLocale(), isNarrow = false } = options;
+  return format(value, locale, decimals, currency, isNarrow);
 }
 
 /** German and Spanish set the sign apart, as their texts do. */
@@ -89,12 +91,12 @@ export function formatWeekday(day: number): string {
   return formatTime(`2024-01-0${day + 1}`, { weekday: 'long' }, getPageLocale());
 }
 
-function format(value: Quantity, locale: string, decimals: Decimals, currency?: string): string {
+function format(value: Quantity, locale: string, decimals: Decimals, currency?: string, isNarrow = false): string {
   if (value == null) return NO_VALUE;
   const [least, most] = typeof decimals === 'number' ? [decimals, decimals] : decimals;
-  const key = `${locale} ${least} ${most} ${currency}`;
+  const key = `${locale} ${least} ${most} ${currency} ${isNarrow}`;
   const formatter = remember(numberFormats, key, () => new Intl.NumberFormat(locale, {
-    ...(currency && { style: 'currency', currency }),
+    ...(currency && { style: 'currency', currency, currencyDisplay: isNarrow ? 'narrowSymbol' : 'symbol' }),
     minimumFractionDigits: least,
     maximumFractionDigits: most,
     // A sum of floating-point amounts can end just below zero; nobody lost "-$0.00".

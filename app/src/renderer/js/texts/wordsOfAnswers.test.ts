@@ -7,6 +7,7 @@ Object.assign(globalThis, { window: { api: {} }, document: { documentElement: { 
 const { appState } = await import('../shell/state.ts');
 const { writeLabel } = await import('../pages/portfolio/texts.ts');
 const { writeUploadPeriod } = await import('../pages/portfolio-trends/texts.ts');
+const { writeLabel: writeStatsLabel } = await import('../pages/sales-stats/texts.ts');
 const { compactMetric } = await import('../pages/sales/graph/formatting.ts');
 appState.translations = readLocaleFile('de');
 
@@ -17,7 +18,8 @@ for (const [text, write] of [
   ['2021 und älter', () => writeUploadPeriod('2021 & older')],
   ['2025 Q3', () => writeUploadPeriod('2025 Q3')],
   ['Nicht zuordenbare Einnahmen', () => writeUploadPeriod('Unattributed earnings')],
-  ['6,0k $', () => compactMetric('earnings', 6000).replace('\u00a0', ' ')],
+  ['10 $–49,99 $', () => writeStatsLabel('$10–$49.99')],
+  ['6,0k $', () => compactMetric('earnings', 6000)],
 ] as const) {
-  test(`a German page writes the answers' English word as ${text}`, () => assert.equal(write(), text));
+  test(`a German page writes the answers' English word as ${text}`, () => assert.equal(write().replaceAll('\u00a0', ' '), text));
 }

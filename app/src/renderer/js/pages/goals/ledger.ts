@@ -4,6 +4,7 @@ import type { Fact } from '../../controls/facts.ts';
 import { type Column, drawTable } from '../../controls/table.ts';
 import { explain } from '../../controls/tips.ts';
 import { createElement, createSwatch, findElement } from '../../elements.ts';
+import { getAgencyName } from '../../texts/agencyNames.ts';
 import { formatDate, formatNumber, formatPercent, NO_VALUE } from '../../texts/formats.ts';
 import { keyFor } from '../../texts/plurals.ts';
 import type { Journey } from './journey.ts';
@@ -149,7 +150,7 @@ export function drawCoverage({ agencyCoverage: { agencies, fullyCovered, planned
   const list = createElement('ul', {}, ...agencies.map(({ agencyId, files }) => {
     const entry = createElement('li', {},
       createSwatch(),
-      createElement('span', {}, agencyId),
+      createElement('span', {}, getAgencyName(agencyId)),
       createElement('b', {}, write(files)),
       ...(plannedToDate > 0 ? [createMeter((files / plannedToDate) * 100, { isThin: true })] : []));
     entry.dataset.agency = agencyId;
@@ -168,7 +169,7 @@ export function drawCoverage({ agencyCoverage: { agencies, fullyCovered, planned
 
 function createLateNote(late: GoalView['agencyCoverage']['agencies']): HTMLElement {
   const details = late.map(({ agencyId, files, lateFiles }) => tr('coverageLateDetail', {
-    agency: agencyId.charAt(0).toUpperCase() + agencyId.slice(1),
+    agency: getAgencyName(agencyId),
     late: formatNumber(lateFiles),
     files: formatNumber(files),
   }));

@@ -1,5 +1,6 @@
 import { createElement } from '../../elements.ts';
 import { t } from '../../shell/translations.ts';
+import { formatMoney } from '../../texts/formats.ts';
 import { writeSaleTerm } from '../../texts/saleTerms.ts';
 
 /** Labels that no agency has written, by the keys of their texts. */
@@ -9,9 +10,11 @@ export function tr(key: string, values?: Record<string, string>): string {
   return t(`salesStatsPage.${key}`, values);
 }
 
-/** What a bar stands for. */
+/** What a bar stands for. Bands of amounts come as "$0.50–$1.99". */
 export function writeLabel(label: string): string {
-  return Object.hasOwn(OWN_LABELS, label) ? tr(OWN_LABELS[label]!) : writeSaleTerm(label);
+  if (Object.hasOwn(OWN_LABELS, label)) return tr(OWN_LABELS[label]!);
+  return writeSaleTerm(label).replace(/\$(\d+)(\.\d+)?/g, (amount, _, cents) => (
+    formatMoney(Number(amount.slice(1)), { decimals: cents ? 2 : 0, isNarrow: true })));
 }
 
 /** In the place of what a card can't show: that, and what would have to be known for it. */

@@ -1,11 +1,11 @@
 import type { SalesAnalyticsPoint, SalesGranularity, SalesMetric } from '../../../../../shared/sales.ts';
-import { formatDate, formatMoney, formatNumber, getMoneyLocale } from '../../../texts/formats.ts';
+import { formatDate, formatMoney, formatNumber } from '../../../texts/formats.ts';
 
 /** A value beside an axis: as short as it can be read. */
 export function compactMetric(metric: SalesMetric, value: number): string {
   const number = shorten(value, metric !== 'downloads');
   // A bare "$", where the language writes it.
-  return metric === 'downloads' ? number : formatMoney(0, { decimals: 0, locale: getMoneyLocale() }).replace('0', number);
+  return metric === 'downloads' ? number : formatMoney(0, { decimals: 0, isNarrow: true }).replace('0', number);
 }
 
 function shorten(value: number, isMoney: boolean): string {
