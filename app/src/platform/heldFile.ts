@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { once } from 'node:events';
 import { existsSync, readdirSync, readlinkSync } from 'node:fs';
 import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -22,6 +23,8 @@ const CHOICE_CHECK_MS = 100;
 /** What the browser adds to the chosen name until the file is complete. */
 const UNFINISHED = '.crdownload';
 
+/** The browser uses no older ones. */
+const PORTAL_VERSION = 3;
 const PORTAL = {
   destination: 'org.freedesktop.portal.Desktop',
   path: '/org/freedesktop/portal/desktop',
@@ -39,8 +42,8 @@ async function findOutWhetherAsking(): Promise<boolean> {
   if (process.platform !== 'linux' || /\bKDE\b/.test(process.env.XDG_CURRENT_DESKTOP ?? '')) return true;
   try {
     const bus = await connectToSessionBus();
-    await bus.call(PORTAL, 'Get', 'ss', ['org.freedesktop.portal.FileChooser', 'version']);
-    return true;
+    const [version] = await bus.call(PORTAL, 'Get', 'ss', ['org.freedesktop.portal.FileChooser', 'version']);
+    return version >= PORTAL_VERSION;
   } catch {
     return false;
   }
@@ -64,7 +67,8 @@ export async function holdFile(
     if (request.url === path) answer(response).catch(() =>  response.destroy());
     else response.destroy();
   });
-  await new Promise<void>(resolve => { server.listen(0, '127.0.0.1', resolve); });
+  server.listen(0, '127.0.0.1');
+  await once(server, 'listening');
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}${path}`;
   const endLending = lendAddress(url);
   const stopListening = connection.on('Browser.downloadWillBegin', event => {
