@@ -3,7 +3,7 @@ import { getAgencyState, updateAgencyState } from '../agencies/agencyState.ts';
 import { t } from '../common/translations.ts';
 import { getDatabase } from '../database/assetDatabase.ts';
 import { type Account, countRecords, findStoredAccount, forgetImport } from '../database/assetDb/agencyRecords.ts';
-import { toText } from '../database/assetDb/helpers.ts';
+import { decodeName, toText } from '../database/assetDb/helpers.ts';
 import type { AccountSummary } from '../database/records.ts';
 
 /** Its message is for a bug report; `advice` names the accounts, for the user alone. */
@@ -47,13 +47,4 @@ export function requireStoredAccount(agencyId: AgencyId, { contributorId, contri
 
 function describeAccount({ id, name }: Account): string {
   return name === '' ? id : `${decodeName(name)} (${id})`;
-}
-
-/** Adobe Stock's is part of an address. */
-function decodeName(name: string): string {
-  try {
-    return decodeURIComponent(name);
-  } catch {
-    return name;
-  }
 }

@@ -9,7 +9,7 @@ import { saveExport } from './saveExport.ts';
 const MOST_COLUMNS = 24;
 const LONGEST_TITLE = 150;
 
-/** Writes a table that the Sales page shows into a file of the user's choice. */
+/** Writes a table of the Sales page, which lists its columns itself, into a file of the user's choice. */
 export async function exportSalesHistory(window: AppWindow, payload: unknown): Promise<{ canceled: boolean }> {
   return saveExport(window, await createSalesFile(payload));
 }

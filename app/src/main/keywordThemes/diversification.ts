@@ -1,5 +1,5 @@
 import { type KeywordTheme, THEME_ALGORITHM_VERSION, type ThemeDiversificationResult } from '../../shared/keywordThemes.ts';
-import { round } from '../common/rounding.ts';
+import { round } from '../common/numbers.ts';
 import type { ThemeAsset } from '../figures/keywordThemes/assets.ts';
 import { shuffle } from '../figures/keywordThemes/shuffle.ts';
 import {

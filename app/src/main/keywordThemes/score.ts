@@ -1,4 +1,4 @@
-import { round } from '../common/rounding.ts';
+import { round } from '../common/numbers.ts';
 
 /** How evenly so many files spread over themes of these sizes, and over how many. */
 export function scoreSpread(sizes: readonly number[], total: number) {

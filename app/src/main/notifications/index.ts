@@ -6,9 +6,9 @@ import { formatUtcDate } from '../../shared/calendar.ts';
 import type { CollectionProject } from '../../shared/collections.ts';
 import type { NotificationList, NotificationSettings, NotificationTest } from '../../shared/notifications.ts';
 import { error as logError, info } from '../common/logger.ts';
+import { numberValue } from '../common/numbers.ts';
 import { t } from '../common/translations.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';
-import { number } from '../figures/notifications/values.ts';
 import type { Reading } from '../figures/thread/models.ts';
 import { evaluateBestSeller } from './bestSellerRule.ts';
 import { evaluateSearch } from './keywordRule.ts';
@@ -120,7 +120,7 @@ export function createNotificationService(
    */
   function noteUpdate(agencyId: AgencyId, problem?: UpdateProblem): void {
     const key = `failed_updates:${agencyId}`;
-    const before = number(store.getState(key));
+    const before = numberValue(store.getState(key));
     const failures = problem ? Math.max(before + 1, problem.needsLogin ? FAILURES_TOLD : 0) : 0;
     if (failures !== before) store.setState(key, failures);
     if (!problem || before >= FAILURES_TOLD || failures < FAILURES_TOLD) return;

@@ -1,11 +1,12 @@
 import { AGENCY_NAMES, type AgencyId } from '../../shared/agencies.ts';
 import type { CollectionProject } from '../../shared/collections.ts';
 import type { NotificationSettings } from '../../shared/notifications.ts';
+import { numberValue } from '../common/numbers.ts';
 import { t } from '../common/translations.ts';
 import { toRecord } from '../database/assetDb/helpers.ts';
 import type { NotificationFigures } from '../figures/notifications/index.ts';
 import { compareHalfYears } from '../figures/notifications/periods.ts';
-import { crossed, number, rounded } from '../figures/notifications/values.ts';
+import { crossed, rounded } from '../figures/notifications/values.ts';
 import { applyBestSellerRule, createBestSellerQuery } from './bestSellerRule.ts';
 import { getCountedAgencies, setCountedAgencies } from './countedAgencies.ts';
 import { formatNumber } from './formatNumber.ts';
@@ -84,7 +85,7 @@ function applyCollectionRule(
   const progress = collections.map(collection => getProgress(collection, agencies));
   if (enabled && isNews) {
     for (const [index, { id, name }] of collections.entries()) {
-      const previous = Object.hasOwn(known, id) ? number(known[id]) : undefined;
+      const previous = Object.hasOwn(known, id) ? numberValue(known[id]) : undefined;
       const tell = (event: string, text: string, value: number) => create({
         type: 'collection',
         eventKey: `collection:${id}:${event}`,
@@ -135,9 +136,9 @@ function applyAgencyRule(
   const { enabled, mode, customAmount } = agencyEarnings;
   const key = `agency_earnings:${agencyId}`;
   const total = rounded(earnings);
-  const increase = rounded(total - number(store.getState(key) ?? total));
+  const increase = rounded(total - numberValue(store.getState(key) ?? total));
   store.setState(key, total);
-  const minimum = mode === 'custom' ? customAmount : number(mode);
+  const minimum = mode === 'custom' ? customAmount : numberValue(mode);
   if (!isNews) return NO_NEWS;
   if (!enabled || increase <= 0 || increase < minimum) return `${agencyId} has earned US$${increase} more`;
   create({

@@ -1,6 +1,6 @@
 import type { NotificationRule, NotificationSettings } from '../../shared/notifications.ts';
+import { numberValue } from '../common/numbers.ts';
 import { type RawRecord, toRecord } from '../database/assetDb/helpers.ts';
-import { number } from '../figures/notifications/values.ts';
 
 const MOST_VALUES = 30;
 const EARNINGS_MODES = ['always', '50', '100', 'custom'] as const;
@@ -36,7 +36,7 @@ export function mergeSettings(input: unknown): NotificationSettings {
     collectionBreakEven: {
       enabled: Boolean(collections.enabled),
       approachingEnabled: Boolean(collections.approachingEnabled),
-      approachingPercent: limit(number(collections.approachingPercent) || 90, 99),
+      approachingPercent: limit(numberValue(collections.approachingPercent) || 90, 99),
     },
     newBestSeller: {
       enabled: Boolean(bestSeller.enabled),
@@ -52,8 +52,8 @@ export function mergeSettings(input: unknown): NotificationSettings {
       enabled: Boolean(revenue.enabled),
       monthly: Boolean(revenue.monthly),
       halfYearly: Boolean(revenue.halfYearly),
-      percentage: limit(number(revenue.percentage) || 30, 1000),
-      minimumAmount: Math.max(number(revenue.minimumAmount), 0),
+      percentage: limit(numberValue(revenue.percentage) || 30, 1000),
+      minimumAmount: Math.max(numberValue(revenue.minimumAmount), 0),
     },
     portfolioHealth: {
       enabled: Boolean(health.enabled),
@@ -62,12 +62,12 @@ export function mergeSettings(input: unknown): NotificationSettings {
     },
     keywordVisibility: {
       enabled: Boolean(keywords.enabled),
-      declinePercentage: limit(number(keywords.declinePercentage) || 50, 100),
+      declinePercentage: limit(numberValue(keywords.declinePercentage) || 50, 100),
     },
     agencyEarnings: {
       enabled: Boolean(earnings.enabled),
       mode: EARNINGS_MODES.find(mode => mode === earnings.mode) ?? 'always',
-      customAmount: Math.max(number(earnings.customAmount), 0),
+      customAmount: Math.max(numberValue(earnings.customAmount), 0),
     },
     portfolioSize: readMilestones(given, 'portfolioSize', 1),
     lifetimeEarnings: readMilestones(given, 'lifetimeEarnings', 0.01),
@@ -78,7 +78,7 @@ export function mergeSettings(input: unknown): NotificationSettings {
 /** The positive numbers of a list, or of a text with commas, each once and in order. */
 export function uniqueNumbers(values: unknown, fallback: readonly number[]): number[] {
   const list: unknown[] = Array.isArray(values) ? values : String(values ?? '').split(',');
-  const numbers = [...new Set(list.map(number))].filter(value => value > 0).sort((one, other) => one - other);
+  const numbers = [...new Set(list.map(numberValue))].filter(value => value > 0).sort((one, other) => one - other);
   return numbers.length > 0 ? numbers.slice(0, MOST_VALUES) : [...fallback];
 }
 
@@ -96,7 +96,7 @@ function readMilestones(
   given: RawRecord, rule: 'portfolioSize' | 'lifetimeEarnings' | 'lifetimeDownloads', least: number,
 ): { enabled: boolean; step: number } {
   const { enabled, step } = readRule(given, rule);
-  return { enabled: Boolean(enabled), step: Math.max(number(step) || 10_000, least) };
+  return { enabled: Boolean(enabled), step: Math.max(numberValue(step) || 10_000, least) };
 }
 
 function readOwn(record: RawRecord, field: string): unknown {

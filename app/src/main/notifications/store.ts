@@ -4,9 +4,9 @@ import type { Database } from 'better-sqlite3';
 import type {
   NotificationItem, NotificationList, NotificationSettings, NotificationType,
 } from '../../shared/notifications.ts';
+import { numberValue } from '../common/numbers.ts';
 import { parseJson, toRecord } from '../database/assetDb/helpers.ts';
 import { letOthersWork } from '../database/assetDb/slices.ts';
-import { number } from '../figures/notifications/values.ts';
 import { mergeSettings } from './settings.ts';
 
 export interface NewNotification {
@@ -96,7 +96,7 @@ export function createNotificationStore(db: Database, now = Date.now) {
   }
 
   function list(limit?: unknown): NotificationList {
-    const most = Math.min(Math.max(Math.trunc(number(limit)) || DEFAULT_LIMIT, 1), MOST_LISTED);
+    const most = Math.min(Math.max(Math.trunc(numberValue(limit)) || DEFAULT_LIMIT, 1), MOST_LISTED);
     return {
       unread: db.prepare<[], number>(COUNT_UNREAD).pluck().get()!,
       items: db.prepare<[number], NotificationRow>(SELECT_NEWEST).all(most).map(toItem),

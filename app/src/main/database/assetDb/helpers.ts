@@ -96,6 +96,15 @@ export function firstText(...values: unknown[]): string | null {
   return values.map(toText).find(text => text !== '') ?? null;
 }
 
+/** The name of Adobe Stock's contributor is part of an address: "Ada%20Example". */
+export function decodeName(name: string): string {
+  try {
+    return decodeURIComponent(name);
+  } catch {
+    return name;
+  }
+}
+
 /**
  * A raw value for a column of any type. Bound as a number, 5 would reach a TEXT column as "5.0"; bound as text it
  * becomes a number again in a numeric column.

@@ -1,10 +1,11 @@
 import { readBalanceCurrency } from '../../common/amounts.ts';
 import { warn } from '../../common/logger.ts';
+import { numberValue } from '../../common/numbers.ts';
 import { getNewestSnapshots } from '../../database/newestSnapshots.ts';
 import { getNearestPreviousFxRate } from '../../database/normalization/earnings/fxRateRepository.ts';
 import { normalizeCurrencyCode } from '../../database/normalization/earnings/normalizer/money.ts';
 import type { DashboardContext } from './context.ts';
-import { numberValue, parseMoneyValue } from './values.ts';
+import { parseMoneyValue } from './values.ts';
 
 export interface LatestBalance {
   /** In the balance's own currency. */

@@ -1,8 +1,9 @@
 import type { DashboardSale } from '../../../shared/dashboard.ts';
+import { numberValue } from '../../common/numbers.ts';
 import { firstText, toRecord } from '../../database/assetDb/helpers.ts';
 import { getPaymentPresentation, IS_SALE, type SaleKind } from '../../database/saleKinds.ts';
 import type { DashboardContext } from './context.ts';
-import { numberValue, parseRawJson } from './values.ts';
+import { parseRawJson } from './values.ts';
 
 interface SaleRow {
   id: number;

@@ -1,11 +1,6 @@
 import { readAmount } from '../../common/amounts.ts';
 import { parseJson, toRecord } from '../../database/assetDb/helpers.ts';
 
-export function numberValue(value: unknown): number {
-  const number = Number(value);
-  return Number.isFinite(number) ? number : 0;
-}
-
 /** Reads "$3,350.35" and "3.350,35 €" as 3350.35, and a text without an amount as 0. */
 export function parseMoneyValue(value: unknown): number {
   // A bare number was stored as one: only a text for people separates thousands.

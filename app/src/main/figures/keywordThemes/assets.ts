@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3';
 import type { ThemeExample } from '../../../shared/keywordThemes.ts';
-import { round } from '../../common/rounding.ts';
+import { round } from '../../common/numbers.ts';
 import { getFiles, NONE, placeIds, type SalesData } from '../../database/salesData/index.ts';
 import { getKeywordItems } from '../keywords/items.ts';
 import { isExcluded } from '../portfolio/portfolioFiles.ts';

@@ -1,6 +1,6 @@
 import { getFirstDay, getWeekday, toMonth } from '../../../shared/calendar.ts';
 import type { KeywordAnalysisResult, KeywordCloudItem } from '../../../shared/keywords.ts';
-import { round } from '../../common/rounding.ts';
+import { round } from '../../common/numbers.ts';
 import type { KeywordItems } from './items.ts';
 import type { KeywordSelection } from './query.ts';
 import { pickItems, type SoldItems } from './selection.ts';

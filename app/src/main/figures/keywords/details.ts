@@ -1,7 +1,7 @@
 import { AGENCY_NAMES, type AgencyId } from '../../../shared/agencies.ts';
 import { getYear, toMonth } from '../../../shared/calendar.ts';
 import { KEYWORD_KINDS, type KeywordBreakdownRow, type KeywordDetails } from '../../../shared/keywords.ts';
-import { round } from '../../common/rounding.ts';
+import { round } from '../../common/numbers.ts';
 import { NONE } from '../../database/salesData/index.ts';
 import type { KeywordItems } from './items.ts';
 import { pickItems, type SoldItems } from './selection.ts';

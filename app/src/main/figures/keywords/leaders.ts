@@ -1,6 +1,6 @@
 import { getYear, toMonth } from '../../../shared/calendar.ts';
 import type { KeywordMonths, MonthlyLeaderRow } from '../../../shared/keywords.ts';
-import { round } from '../../common/rounding.ts';
+import { round } from '../../common/numbers.ts';
 import { NONE } from '../../database/salesData/index.ts';
 import type { KeywordItems } from './items.ts';
 import { countBits } from './totals.ts';

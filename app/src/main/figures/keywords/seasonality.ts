@@ -2,7 +2,7 @@ import { getYear, toDayText, toMonth } from '../../../shared/calendar.ts';
 import {
   KEYWORD_SEASON_METRICS, type KeywordSeasonality, type KeywordSeasonalityQuery, type SeasonalityMonth,
 } from '../../../shared/keywords.ts';
-import { round } from '../../common/rounding.ts';
+import { round } from '../../common/numbers.ts';
 import { pick } from '../../common/sanitizing.ts';
 import { NONE } from '../../database/salesData/index.ts';
 import type { KeywordItems } from './items.ts';

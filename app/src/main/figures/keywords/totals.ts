@@ -1,5 +1,5 @@
 import type { KeywordFigures, KeywordMetric } from '../../../shared/keywords.ts';
-import { round } from '../../common/rounding.ts';
+import { round } from '../../common/numbers.ts';
 import type { KeywordItems } from './items.ts';
 import type { SoldItems } from './selection.ts';
 

@@ -1,9 +1,10 @@
 import type { Database } from 'better-sqlite3';
 
 import type { NotificationSettings } from '../../../shared/notifications.ts';
+import { numberValue } from '../../common/numbers.ts';
 import { parseJson, toRecord } from '../../database/assetDb/helpers.ts';
 import type { FileFigures } from './fileFigures.ts';
-import { crossed, number, rounded } from './values.ts';
+import { crossed, rounded } from './values.ts';
 
 /** The values that a file can pass. */
 export type Milestones = Pick<NotificationSettings['assetMilestones'], 'earnings' | 'downloads'>;
@@ -58,7 +59,8 @@ export function compareFiles(
     const file = renewKey(key);
     const other = known.get(file);
     known.set(file, {
-      earnings: rounded(number(earned) + (other?.earnings ?? 0)), downloads: number(sold) + (other?.downloads ?? 0),
+      earnings: rounded(numberValue(earned) + (other?.earnings ?? 0)),
+      downloads: numberValue(sold) + (other?.downloads ?? 0),
     });
   }
   const passed = changed.flatMap(start => keys.slice(start, start + FILES_IN_TEXT).flatMap((key, index) => {

@@ -2,7 +2,7 @@ import type { Database } from 'better-sqlite3';
 import { AGENCY_NAMES, AGENCY_ORDER, type AgencyId } from '../../../shared/agencies.ts';
 import type { PortfolioAgencySummary, PortfolioCount } from '../../../shared/portfolio.ts';
 import { addresses } from '../../addresses.ts';
-import { parseJson, readFirst, toRecord } from '../../database/assetDb/helpers.ts';
+import { decodeName, parseJson, readFirst, toRecord } from '../../database/assetDb/helpers.ts';
 import { getNewestSnapshots } from '../../database/newestSnapshots.ts';
 import { marksGenerated } from '../../database/normalization/agencies/index.ts';
 import { toNumber } from '../../database/normalization/assets/normalizer/generalHelpers.ts';
@@ -102,14 +102,8 @@ export function summarizeAccounts(
   });
 }
 
-/** Adobe Stock's stands in the address of the profile, as "Ada%20Example". */
 function readName({ agency_id: agency, contributor_name: name }: Partial<SummaryRow> = {}): string | null {
-  if (agency !== 'adobe' || !name) return name ?? null;
-  try {
-    return decodeURIComponent(name);
-  } catch {
-    return name;
-  }
+  return agency === 'adobe' && name ? decodeName(name) : name ?? null;
 }
 
 /** What an agency doesn't mention it has none of; what it says and can't be read isn't known. */

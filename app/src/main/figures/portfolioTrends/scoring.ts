@@ -1,5 +1,5 @@
 import type { ConcentrationMetric, Score } from '../../../shared/portfolioTrends.ts';
-import { round } from '../../common/rounding.ts';
+import { round } from '../../common/numbers.ts';
 
 /** How a change of earnings in percent is rated; between two of these points the rating is in proportion. */
 const GROWTH_SCORES = [

@@ -1,11 +1,6 @@
 import type { Database } from 'better-sqlite3';
-import type { SalesAnalyticsData, SalesKpis } from '../../../shared/sales.ts';
+import type { SalesAnalyticsData } from '../../../shared/sales.ts';
 import { getLastUpdated } from './readers.ts';
-import type { SalesSummary } from './rowStats.ts';
-
-export function pickKpis({ earnings, downloads, rpd, rpi, sellingAssets }: SalesSummary): SalesKpis {
-  return { earnings, downloads, rpd, rpi, sellingAssets };
-}
 
 /** What a question without usable days gets. */
 export function createEmptyAnswer(db: Database, agencies: readonly string[]): SalesAnalyticsData {

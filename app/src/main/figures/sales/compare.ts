@@ -2,11 +2,11 @@ import type { Database } from 'better-sqlite3';
 import { readChosenDay } from '../../../shared/calendar.ts';
 import type { SalesAnalyticsData, SalesAnalyticsFilters, SalesDays } from '../../../shared/sales.ts';
 import { getSalesData } from '../../database/salesData/index.ts';
-import { createEmptyAnswer, pickKpis } from './answers.ts';
+import { createEmptyAnswer } from './answers.ts';
 import { filterAssetsByMedia, filterEarningsByMedia } from './filtering.ts';
+import { pickKpis, type Selection, summarizeRows, summaryMetricValue } from './kpis.ts';
 import { buildBuckets, chooseGranularity, isPeriod } from './periods.ts';
 import { getLastUpdated, readAssets, readEarningsRows } from './readers.ts';
-import { type Selection, summarizeRows, summaryMetricValue } from './rowStats.ts';
 
 /** Two periods side by side, whichever comes first; a sale that lies in both counts in both. */
 export function getCompareAnalytics(db: Database, filters: SalesAnalyticsFilters, now: Date): SalesAnalyticsData {

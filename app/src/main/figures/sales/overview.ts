@@ -2,11 +2,11 @@ import type { Database } from 'better-sqlite3';
 import { formatLocalDate, toDayText } from '../../../shared/calendar.ts';
 import type { SalesAnalyticsData, SalesAnalyticsFilters, SalesDays } from '../../../shared/sales.ts';
 import { getSalesData, type SalesData, splitRows } from '../../database/salesData/index.ts';
-import { createEmptyAnswer, pickKpis } from './answers.ts';
+import { createEmptyAnswer } from './answers.ts';
 import { filterAssetsByMedia, filterEarningsByMedia } from './filtering.ts';
+import { pickKpis, type Selection, summarizeRows } from './kpis.ts';
 import { buildBuckets, chooseGranularity, isPeriod, overviewRange } from './periods.ts';
 import { getLastUpdated, readAssets, readEarningsRows } from './readers.ts';
-import { type Selection, summarizeRows } from './rowStats.ts';
 
 /** A line for each agency over the chosen period, with the figures of all of it. */
 export function getOverviewAnalytics(db: Database, filters: SalesAnalyticsFilters, now: Date): SalesAnalyticsData {

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
-import { median } from '../../common/rounding.ts';
+import { median } from '../../common/numbers.ts';
 import {
   DURATION_ORDER, durationBand, FILE_SIZE_ORDER, fileSizeBand, RESOLUTION_ORDER, resolutionCategory, SALE_VALUE_ORDER,
   saleValueBand,

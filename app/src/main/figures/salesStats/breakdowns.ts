@@ -1,5 +1,5 @@
 import type { SalesBreakdownItem, SalesCoverage } from '../../../shared/salesStats.ts';
-import { round } from '../../common/rounding.ts';
+import { round } from '../../common/numbers.ts';
 
 /** Sales or payments that are alike, added up. */
 export interface Sum<Group> {

@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3';
 import { NAMED_AGENCIES } from '../../../shared/agencies.ts';
 import type { SalesBreakdownItem, SalesStats, SalesStatsQuery } from '../../../shared/salesStats.ts';
-import { median, round } from '../../common/rounding.ts';
+import { median, round } from '../../common/numbers.ts';
 import { createAnswerCache } from '../../database/answerCache.ts';
 import { getSalesData, pickAmounts } from '../../database/salesData/index.ts';
 import { DURATION_ORDER, RESOLUTION_ORDER, SALE_VALUE_ORDER } from './bands.ts';

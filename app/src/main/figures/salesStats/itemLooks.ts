@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3';
-import { round } from '../../common/rounding.ts';
+import { round } from '../../common/numbers.ts';
 import {
   type Files, getFiles, getPlace, groupRows, type ItemKind, type Items, loadColumns, type SalesData,
 } from '../../database/salesData/index.ts';

@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3';
 import { AGENCY_NAMES, type AgencyId } from '../../../shared/agencies.ts';
 import type { SalesStats, UnattributedPayoutDetail } from '../../../shared/salesStats.ts';
-import { round } from '../../common/rounding.ts';
+import { round } from '../../common/numbers.ts';
 import type { SaleKind } from '../../database/saleKinds.ts';
 import type { SalesData } from '../../database/salesData/index.ts';
 import { readSoldSales } from '../soldFiles/sales.ts';

@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3';
 import { DAY_MS, findMonth, getFirstDay, toMonthKey } from '../../../shared/calendar.ts';
 import type { SalesStats } from '../../../shared/salesStats.ts';
-import { round } from '../../common/rounding.ts';
+import { round } from '../../common/numbers.ts';
 import { filterRows, getSaleTimes, loadColumns, type SalesData } from '../../database/salesData/index.ts';
 import { countPortfolio, getAssetKeys } from '../sales/assetKeys.ts';
 import { readAssets } from '../sales/readers.ts';

@@ -1,4 +1,4 @@
-import { EARLIEST_DAY } from '../../../shared/calendar.ts';
+import { readChosenDay } from '../../../shared/calendar.ts';
 import { showMessage } from '../shell/toasts.ts';
 import { t } from '../shell/translations.ts';
 
@@ -33,14 +33,8 @@ export function showOwnPeriods(bar: HTMLElement): void {
   }
 }
 
-/**
- * The chosen day as YYYY-MM-DD. While a year is being typed the field already names days of the years 2, 20 and 202; one
- * before 1990 or more than a year ahead is no day.
- */
-export function readDay(field: HTMLInputElement, now = new Date()): string | null {
-  const day = field.valueAsNumber;
-  const latestDay = Date.UTC(now.getFullYear() + 1, now.getMonth(), now.getDate());
-  return day >= Date.parse(EARLIEST_DAY) && day <= latestDay ? field.value : null;
+export function readDay(field: HTMLInputElement): string | null {
+  return readChosenDay(field.value);
 }
 
 /** Also a day of which the month or year is still missing; an empty field is the choice of no day. */

@@ -1,3 +1,4 @@
+import { formatUtcDate } from '../../../../shared/calendar.ts';
 import type { UploadStatsQuery, UploadStatsReport } from '../../../../shared/uploadStats.ts';
 import { offerAgencies } from '../../controls/agencyLists.ts';
 import { bindChoice, getChoice } from '../../controls/choice.ts';
@@ -80,5 +81,5 @@ function fillOwnPeriod(): void {
   const from = findElement<HTMLInputElement>('upload-content-from');
   if (readValue('upload-content-period') !== 'custom' || from.value !== '') return;
   from.value = `${new Date().getFullYear()}-01-01`;
-  findElement<HTMLInputElement>('upload-content-to').value = new Date().toISOString().slice(0, 10);
+  findElement<HTMLInputElement>('upload-content-to').value = formatUtcDate(new Date());
 }

@@ -1,3 +1,4 @@
+import { addDays } from '../../../../../shared/calendar.ts';
 import { getChoice, setChoice } from '../../../controls/choice.ts';
 import { findElement, readValue } from '../../../elements.ts';
 import { readChoice } from './filters.ts';
@@ -76,12 +77,11 @@ function applyState(saved: SavedState): void {
 
 /** Two periods of thirty days up to today, one directly after the other; days that are already there stay. */
 function ensureCompareDateDefaults(): void {
-  const today = new Date();
+  const today = localDateInputValue(new Date());
   const daysAgo = { 'a-from': 59, 'a-to': 30, 'b-from': 29, 'b-to': 0 };
   for (const [name, count] of Object.entries(daysAgo)) {
     const field = findElement<HTMLInputElement>(`sales-compare-${name}`);
-    const day = new Date(today.getFullYear(), today.getMonth(), today.getDate() - count);
-    field.value ||= localDateInputValue(day);
+    field.value ||= addDays(today, -count);
   }
 }
 

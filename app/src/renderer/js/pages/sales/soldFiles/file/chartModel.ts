@@ -1,3 +1,4 @@
+import { toDayNumber, toDayText } from '../../../../../../shared/calendar.ts';
 import type { SoldFileTransaction } from '../../../../../../shared/soldFiles.ts';
 
 export type HistoryMetric = 'earnings' | 'downloads' | 'rpd';
@@ -15,7 +16,6 @@ export interface History {
   points: HistoryPoint[][];
 }
 
-const DAY_MS = 24 * 60 * 60 * 1000;
 const MOST_DAILY_DAYS = 62;
 const MOST_MONTHLY_DAYS = 3650;
 const LEAST_VALUES = 4;
@@ -24,12 +24,12 @@ const LEAST_VALUES = 4;
 export function layOutHistory(
   transactions: readonly SoldFileTransaction[], agencies: readonly string[], from: string, to: string,
 ): History {
-  const [first, last] = [Date.parse(from), Date.parse(to)];
-  const days = (last - first) / DAY_MS + 1;
+  const [first, last] = [toDayNumber(from)!, toDayNumber(to)!];
+  const days = last - first + 1;
   const length = days <= MOST_DAILY_DAYS ? 10 : days <= MOST_MONTHLY_DAYS ? 7 : 4;
   const places = new Map<string, number>();
-  for (let day = first; day <= last; day += DAY_MS) {
-    const key = new Date(day).toISOString().slice(0, length);
+  for (let day = first; day <= last; day += 1) {
+    const key = toDayText(day).slice(0, length);
     if (!places.has(key)) places.set(key, places.size);
   }
   const points = agencies.map(() => Array.from(places, (): HistoryPoint => ({ earnings: 0, downloads: 0 })));

@@ -48,6 +48,10 @@ export function summarizeRows(
   return { summary: createSummary(sums, buckets.length, portfolio.at(-1)!), points };
 }
 
+export function pickKpis({ earnings, downloads, rpd, rpi, sellingAssets }: SalesSummary): SalesKpis {
+  return { earnings, downloads, rpd, rpi, sellingAssets };
+}
+
 export function summaryMetricValue(metric: SalesMetric | undefined, summary: SalesSummary): number {
   return metric && metric !== 'cumulativeEarnings' && metric in summary ? summary[metric] : summary.earnings;
 }
