@@ -12,7 +12,7 @@ import type { FileToSave } from './types.ts';
 
 export type MayReplace = (name: string) => Promise<boolean>;
 
-export interface HeldFile {
+interface HeldFile {
   url: string;
   /** Whether the user did not want to replace the file that was chosen. */
   isRefused(): boolean;

@@ -10,7 +10,7 @@ import type { PortfolioSnapshot, RawAssetRecord } from '../database/records.ts';
 import type { RefreshRun } from './runSteps.ts';
 import { notePortfolioCheck } from './scanSchedule.ts';
 
-export interface OnlineScan {
+interface OnlineScan {
   portfolio: PortfolioSnapshot;
   assetDetails: RawAssetRecord[];
 }

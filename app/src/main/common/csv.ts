@@ -16,7 +16,7 @@ export function createCsvRow(cells: readonly unknown[]): string {
   return cells.map(csvCell).join(',');
 }
 
-export interface CsvTable {
+interface CsvTable {
   columns: string[];
   /** Texts by the names of their columns. */
   rows: Record<string, string>[];

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { pagesFolder } from '../common/paths.ts';
 
-export interface PrintedPage {
+interface PrintedPage {
   paper: 'A3' | 'A4';
   title: string;
   subtitle: string;

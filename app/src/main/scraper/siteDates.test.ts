@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
-import { findMonth, readSiteDate, readSiteDay } from './siteDates.ts';
+import { readMonthName, readSiteDate, readSiteDay } from './siteDates.ts';
 
 for (const [text, language, date] of [
   ['05/03/2024', 'en-US', '2024-05-03T00:00:00.000Z'],
@@ -31,5 +31,5 @@ test('of an English date without the month\'s name, nothing is guessed', () => {
 
 test('a month is known by its name, its abbreviation, or so much of it that only one is left', () => {
   const names = ['Oct', 'sept.', 'MRT.', 'mei', 'okt', 'March', 'ma', 'juil'];
-  assert.deepEqual(names.map(name => findMonth(name, ['en', 'nl'])), [10, 9, 3, 5, 10, 3, null, null]);
+  assert.deepEqual(names.map(name => readMonthName(name, ['en', 'nl'])), [10, 9, 3, 5, 10, 3, null, null]);
 });

@@ -28,7 +28,7 @@ export function readSiteDay(text: string): string | null {
 }
 
 /** The month (from 1) that a name, or the beginning of one, means in one of the languages; null when it is none. */
-export function findMonth(name: string, languages: readonly string[] = ['en']): number | null {
+export function readMonthName(name: string, languages: readonly string[] = ['en']): number | null {
   const wanted = normalizeName(name);
   for (const language of languages) {
     const months = getMonthNames(language);
@@ -47,7 +47,7 @@ function readNumericDay([a = 0, b = 0, c = 0]: number[], language: string): stri
 }
 
 function readNamedDay(text: string, [a, b]: number[], language: string): string | null {
-  const months = (text.match(/\p{L}+/gu) ?? []).flatMap(word => findMonth(word, [language, 'en']) ?? []);
+  const months = (text.match(/\p{L}+/gu) ?? []).flatMap(word => readMonthName(word, [language, 'en']) ?? []);
   // A weekday can look like a month ("mar., 5 mayo"), and stands first.
   const month = months.at(-1);
   if (!month) return null;

@@ -15,7 +15,6 @@ interface PortfolioPage {
   total: number;
 }
 
-/** The items that the store lacks, newest first. */
 export async function getAssetDetails(
   scrapeWindow: ScrapePage, agency: AgencyConfig, syncState: Partial<AssetSyncState> = {}, options: AssetScanOptions = {},
 ): Promise<RawAssetRecord[]> {

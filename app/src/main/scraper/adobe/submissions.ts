@@ -87,7 +87,6 @@ export function createAdobeReader(scrapeWindow: ScrapePage, options: Partial<Clo
   return { readList };
 }
 
-/** Brings the stored submissions in line with the site's lists. */
 export async function syncAdobeSubmissions(
   context: StatusSyncContext & { scrapeWindow: ScrapePage; agency: AgencyConfig },
 ): Promise<StatusSyncResult> {

@@ -64,7 +64,7 @@ export function buildRecord(item: SiteItem, row: ListRow): RawAssetRecord {
 }
 
 /** The stored record with what the list says now. */
-export function updateRecord(stored: RawAssetRecord, row: ListRow): RawAssetRecord {
+function updateRecord(stored: RawAssetRecord, row: ListRow): RawAssetRecord {
   const [, title] = row.cells;
   const isSameTitle = title === (stored.listTitle ?? stored.title);
   return { ...stored, ...readFigures(row), ...(!isSameTitle && { title }) };

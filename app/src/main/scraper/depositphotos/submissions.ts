@@ -95,7 +95,6 @@ export function createReader(scrapeWindow: ScrapePage, options: Partial<Clock> =
   };
 }
 
-/** Brings the stored submissions in line with the site's lists. */
 export async function syncSubmissions(
   context: StatusSyncContext & { scrapeWindow: ScrapePage }, reader = createReader(context.scrapeWindow, context.clock),
 ): Promise<StatusSyncResult> {

@@ -18,7 +18,6 @@ const ITEMS_PER_PAGE = 10;
 /** Half a page of the list. */
 const ITEM_CONCURRENCY = 5;
 
-/** The items that the store lacks, newest first. */
 export async function getAssetDetails(
   scrapeWindow: ScrapeWindow, agency: AgencyConfig, syncState: Partial<AssetSyncState> = {},
   options: AssetScanOptions = {},

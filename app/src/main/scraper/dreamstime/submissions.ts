@@ -59,7 +59,6 @@ export function createReader(scrapeWindow: ScrapeWindow, options: Partial<Clock>
   return { readList, findOnlineItems: ids => findOnlineItems(scrapeWindow, ids, clock) };
 }
 
-/** Brings the stored submissions in line with the site's lists. */
 export async function syncSubmissions(
   context: SubmissionSyncContext, reader = createReader(context.scrapeWindow, context.clock),
 ): Promise<StatusSyncResult> {

@@ -4,7 +4,6 @@ import type { ScrapePage } from '../scrapeWindow.ts';
 import { getCachedGettyPortfolioUrl } from './gettyPortfolioUrl.ts';
 import { accountSite, publicSite } from './sites.ts';
 
-/** For developers: the pages that the readers know. */
 export function saveGettyPages(scrapeWindow: ScrapePage, clock = systemClock): Promise<SavedPages> {
   const pages = {
     'account-profile': '/Account/Profile',

@@ -4,7 +4,7 @@ import { toCalendarDay } from '../../../shared/calendar.ts';
 import { parseCsv } from '../../common/csv.ts';
 import type { RawAssetRecord, RawEarningsTransaction } from '../../database/records.ts';
 import type { EarningsReadOptions } from '../readers.ts';
-import { findMonth } from '../siteDates.ts';
+import { readMonthName } from '../siteDates.ts';
 import type { Channel } from './exportPage.ts';
 
 /** A row of a statement: texts by the headings of its columns. */
@@ -179,7 +179,7 @@ export function parseGettyDate(value = ''): string | null {
   const text = value.trim();
   if (/^\d{4}-\d\d-\d\d/.test(text)) return text.slice(0, 10);
   const [day, name = '', year, ...others] = text.split('-');
-  const month = findMonth(name.trim(), MONTH_LANGUAGES);
+  const month = readMonthName(name.trim(), MONTH_LANGUAGES);
   return month && others.length === 0 ? toCalendarDay(Number(year), month, Number(day)) : null;
 }
 

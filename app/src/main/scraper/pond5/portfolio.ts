@@ -16,7 +16,6 @@ interface UploadRow extends ItemRow {
   asset: RawAssetRecord;
 }
 
-/** The items that the store lacks, newest first. */
 export async function getAssetDetails(
   scrapeWindow: ScrapeWindow, agency: AgencyConfig, syncState: Partial<AssetSyncState> = {}, options: AssetScanOptions = {},
 ): Promise<RawAssetRecord[]> {

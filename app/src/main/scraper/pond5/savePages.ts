@@ -6,7 +6,6 @@ import { getProfileAddress, openDashboard } from './accountSummary.ts';
 import { site } from './page.ts';
 import { UPLOADS_PATH } from './uploadsPage.ts';
 
-/** For developers: the pages that the readers know. */
 export async function savePond5Pages(scrapeWindow: ScrapePage, clock = systemClock): Promise<SavedPages> {
   const publicProfileUrl = getProfileAddress(await openDashboard(scrapeWindow, getAgency('pond5'), clock));
   return savePages(scrapeWindow, site, {

@@ -55,7 +55,6 @@ export function createPond5Reader(scrapeWindow: ScrapeWindow, clock: Clock = sys
   };
 }
 
-/** Brings the stored submissions in line with the site's lists. */
 export async function syncPond5Submissions(
   context: StatusSyncContext & { scrapeWindow: ScrapeWindow },
   reader = createPond5Reader(context.scrapeWindow, context.clock),

@@ -8,7 +8,7 @@ import {
 } from './earningsRecords.ts';
 import { isSameAmount } from './tables.ts';
 
-export interface DayEarnings {
+interface DayEarnings {
   transactions: RawEarningsTransaction[];
   /** What was read to the end, also when there was nothing. */
   read: ReadSales;

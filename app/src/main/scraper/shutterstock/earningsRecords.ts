@@ -207,6 +207,6 @@ export function addUpEarnings(items: readonly { earnings: number }[]): number {
 }
 
 /** The sum without the traces that binary fractions leave. */
-export function addAmounts(amounts: readonly number[]): number {
+function addAmounts(amounts: readonly number[]): number {
   return Math.round(amounts.reduce((sum, amount) => sum + amount, 0) * 10_000) / 10_000;
 }

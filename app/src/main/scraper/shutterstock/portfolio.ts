@@ -17,7 +17,6 @@ interface CataloguePage {
   total: number | null;
 }
 
-/** The items that the store lacks, newest first. */
 export async function getAssetDetails(
   scrapeWindow: ScrapePage, agency: AgencyConfig, syncState: Partial<AssetSyncState> = {}, options: AssetScanOptions = {},
 ): Promise<RawAssetRecord[]> {

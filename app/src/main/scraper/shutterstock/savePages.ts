@@ -3,7 +3,6 @@ import { savePages, type SavedPages } from '../savePages.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { DASHBOARD_PATH, site } from './page.ts';
 
-/** For developers: the pages that the readers know. */
 export function saveShutterstockPages(scrapeWindow: ScrapePage, clock = systemClock): Promise<SavedPages> {
   const pages = { dashboard: DASHBOARD_PATH, earnings: '/earnings', 'portfolio-photos': '/portfolio/published/photo' };
   return savePages(scrapeWindow, site, pages, clock);

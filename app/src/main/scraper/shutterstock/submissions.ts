@@ -37,7 +37,6 @@ export class ShutterstockScrapeError extends GettyScrapeError {
   }
 }
 
-/** Brings the stored submissions in line with the site's lists. */
 export async function syncShutterstockSubmissions(
   context: StatusSyncContext & { scrapeWindow: ScrapePage; agency: AgencyConfig; accountSummary: AccountSummary },
 ): Promise<StatusSyncResult> {

@@ -2,7 +2,7 @@ import type { AgencyId, AgencyState } from '../../../shared/agencies.ts';
 import type { Language } from '../../../shared/application.ts';
 
 /** What the parts of the main window tell each other: the window's events with their details. */
-export interface AppEvents {
+interface AppEvents {
   /** The shell has started: all fragments are in place and translated. */
   'app:ready': { language: Language; activePage: string };
   /** A page is shown, or is to read its first data ahead. */

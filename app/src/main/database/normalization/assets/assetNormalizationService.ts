@@ -11,18 +11,18 @@ import {
 } from './assetNormalizationRepository.ts';
 import { ASSET_NORMALIZATION_VERSION, normalizeAsset } from './assetNormalizer.ts';
 
-export interface AssetNormalizationOptions {
+interface AssetNormalizationOptions {
   /** Null for every agency. */
   agencyId?: string | null;
   logger?: NormalizationLogger;
 }
 
-export interface NormalizationLogger {
+interface NormalizationLogger {
   log(text: string): void;
   error(text: string): void;
 }
 
-export interface AssetNormalizationResult {
+interface AssetNormalizationResult {
   requestedAgency: string | null;
   version: number;
   found: number;

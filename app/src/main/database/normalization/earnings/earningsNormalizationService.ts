@@ -17,14 +17,14 @@ import {
 import type { FxProvider } from './frankfurterFxProvider.ts';
 import { addUsdConversion, FxRateMissingError, limitFxRequests, type ConversionOptions } from './fxRateService.ts';
 
-export interface EarningsNormalizationOptions {
+interface EarningsNormalizationOptions {
   agencyId?: string | null;
   logger?: { log(text: string): void; error(text: string): void };
   fxProvider?: FxProvider | null;
   maxCachedFxAgeDays?: number;
 }
 
-export interface EarningsNormalizationResult {
+interface EarningsNormalizationResult {
   requestedAgency: string | null;
   version: number;
   found: number;

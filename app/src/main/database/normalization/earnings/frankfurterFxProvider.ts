@@ -1,6 +1,6 @@
 import { addresses } from '../../../addresses.ts';
 
-export interface FxRateRequest {
+interface FxRateRequest {
   currencyCode: string;
   /** YYYY-MM-DD */
   date: string;

@@ -1,9 +1,9 @@
 import type { Database } from 'better-sqlite3';
-import { DAY_MS } from '../../../../shared/calendar.ts';
+import { toDayNumber } from '../../../../shared/calendar.ts';
 import { prepareOnce } from '../preparedStatements.ts';
 
 /** One unit of the currency is worth `rate_to_usd` US dollars. */
-export interface CachedFxRate {
+interface CachedFxRate {
   rate_date: string;
   currency_code: string;
   rate_to_usd: number;
@@ -11,7 +11,7 @@ export interface CachedFxRate {
   fetched_at: string;
 }
 
-export interface FxRateToFile {
+interface FxRateToFile {
   rateDate: string;
   currencyCode: string;
   rateToUsd: number;
@@ -51,7 +51,8 @@ export function getNearestPreviousFxRate(
 ): CachedFxRate | null {
   const rate = prepareOnce(db, SELECT_NEWEST_UNTIL).get(currencyCode, rateDate) as CachedFxRate | undefined;
   if (!rate) return null;
-  const age = (midnight(rateDate) - midnight(rate.rate_date)) / DAY_MS;
+  const [wantedDay, day] = [rateDate, rate.rate_date].map(date => toDayNumber(date) ?? Number.NaN);
+  const age = wantedDay! - day!;
   return age >= 0 && age <= maxAgeDays ? rate : null;
 }
 
@@ -61,9 +62,4 @@ export function upsertFxRate(
   now = new Date(),
 ): void {
   prepareOnce(db, UPSERT).run({ rateDate, currencyCode, rateToUsd, source, fetchedAt: now.toISOString() });
-}
-
-/** NaN when the text is no day. */
-function midnight(day: string): number {
-  return /^\d{4}-\d{2}-\d{2}$/.test(day) ? Date.parse(`${day}T00:00:00Z`) : Number.NaN;
 }

@@ -1,3 +1,4 @@
+import { DAY_MS } from '../../../../shared/calendar.ts';
 import type {
   RankTrackerDetails, RankTrackingObservation, RankTrackingRun, SearchedAgencyId,
 } from '../../../../shared/rankTracking.ts';
@@ -7,7 +8,7 @@ export type FoundObservation = RankTrackingObservation & { rank: number };
 /** What became of an item since the run before: positive when it has come nearer to the top, null when it is new. */
 export type Change = number | null;
 
-const MONTH_MS = 30 * 24 * 60 * 60 * 1000;
+const MONTH_MS = 30 * DAY_MS;
 
 /**
  * The runs that have brought something, oldest first. Of a long history only the newest findings are read: a run that

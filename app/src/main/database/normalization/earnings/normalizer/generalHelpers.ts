@@ -8,7 +8,6 @@ export {
   type RawRecord,
 } from '../../assets/normalizer/generalHelpers.ts';
 
-/** The agency's record of a transaction; only a text that is no JSON fails. */
 export function parseRawJson(rawJson: unknown): RawRecord {
   return parseRecord(rawJson, 'earnings');
 }
