@@ -3,7 +3,7 @@ import type { Milestone } from '../../../shared/soldFiles.ts';
 const STEPS = [10, 50, 100, 250];
 const STEP = 500;
 
-/** What is special about a file's so-manieth sale. */
+/** What is special about a sale of a file, by how many there have been with it. */
 export function milestone(sequence: number): Milestone | null {
   if (sequence === 1) return { count: 1, label: 'FIRST SALE' };
   const isStep = STEPS.includes(sequence) || (sequence > 0 && sequence % STEP === 0);

@@ -4,10 +4,6 @@ import { createSwatch } from '../elements.ts';
 const pixel = createPixel();
 const known = new Map<string, Paint>();
 
-const TONES = [
-  '--chart-primary', '--chart-secondary', '--pink', '--orange', '--purple', '--cyan', '--text-muted', '--success',
-];
-
 interface Paint {
   colour: string;
   opacity: number;
@@ -16,11 +12,6 @@ interface Paint {
 /** A colour of the theme by its name in the style sheets: `--text-primary`. */
 export function readThemeColour(name: string): string {
   return getComputedStyle(document.documentElement).getPropertyValue(name).trim();
-}
-
-/** The colour of a series that has the class `tone-0`, `tone-1` and so on; after the last one they begin anew. */
-export function readToneColour(series: number): string {
-  return readThemeColour(TONES[series % TONES.length]!);
 }
 
 /** The colour that a class gives to its series: `agency-adobe`, `tone-0`. */

@@ -2,7 +2,7 @@ import type { EarningsVintage, PortfolioTrendsReport, UploadEarningsDecay } from
 import type { Plot } from '../../charts/layout.ts';
 import { type Point, chartSmoothing } from '../../charts/smoothing.ts';
 import { createSvgElement, findElement } from '../../elements.ts';
-import { paint, readThemeColour, readToneColour } from '../../exports/colours.ts';
+import { paint, readSeriesColour, readThemeColour } from '../../exports/colours.ts';
 import { drawHeading, readBrandMark } from '../../exports/heading.ts';
 import { drawLegendEntry, layOutLegend } from '../../exports/legend.ts';
 import { saveChart } from '../../exports/output.ts';
@@ -12,7 +12,7 @@ import { formatDate, formatPercent } from '../../texts/formats.ts';
 import { describeHalfLife, describeQuarterLife, hiddenGroups } from './decay.ts';
 import { layOutCurves, listShown } from './decayCurves.ts';
 import { tr, writeUploadPeriod } from './texts.ts';
-import { formatTotal, getValueMode, layOutMonths } from './vintage.ts';
+import { formatTotal, getTone, getValueMode, layOutMonths } from './vintage.ts';
 
 const WIDTH = 1440;
 const NAMES = { vintage: 'earnings-by-upload-vintage', decay: 'upload-earnings-decay' };
@@ -43,6 +43,7 @@ function drawVintagePicture(vintage: EarningsVintage, mark: string | null): Pict
   const subtitle = [tr('vintageSubtitle'), ...choices, mode === 'share' ? '%' : 'US$'].join(' · ');
 
   const background = readThemeColour('--bg-main');
+  const colours = labels.map((_, series) => readSeriesColour(getTone(series)));
   const rows = layOutMonths(vintage, mode).flatMap((segments, index) => {
     const { key, total } = months[index]!;
     const y = ROWS_TOP + index * ROW_HEIGHT;
@@ -58,14 +59,14 @@ function drawVintagePicture(vintage: EarningsVintage, mark: string | null): Pict
           d: `M${start} ${y + 1}v${TRACK.height}`, ...paint('stroke', background),
         });
         return [createSvgElement('rect', {
-          x: start, y: y + 1, width: x - start, height: TRACK.height, ...paint('fill', readToneColour(series)),
+          x: start, y: y + 1, width: x - start, height: TRACK.height, ...paint('fill', colours[series]!),
         }), ...(place > 0 ? [border] : [])];
       }),
       write({ x: 1320, y: y + 16 }, formatTotal(total, mode), '--text-primary'),
     ];
   });
 
-  const entries = labels.map((label, series) => ({ label: writeUploadPeriod(label), colour: readToneColour(series) }));
+  const entries = labels.map((label, series) => ({ label: writeUploadPeriod(label), colour: colours[series]! }));
   const legendTop = ROWS_TOP + months.length * ROW_HEIGHT + 20;
   const columns = Math.min(Math.max(labels.length, 1), MOST_LEGEND_COLUMNS);
   const legend = layOutLegend(entries, { left: 70, right: 1370, top: legendTop, rowHeight: 27, columns });
@@ -83,7 +84,7 @@ function drawVintagePicture(vintage: EarningsVintage, mark: string | null): Pict
 /** Groups that are switched off keep their line at the top and their time at the bottom. */
 function drawDecayPicture({ groups }: UploadEarningsDecay, mark: string | null): Picture {
   const drawGroup = (series: number, text: string, { x, y }: Point) => [
-    createSvgElement('circle', { cx: x + 6, cy: y - 5, r: 6, ...paint('fill', readToneColour(series)) }),
+    createSvgElement('circle', { cx: x + 6, cy: y - 5, r: 6, ...paint('fill', readSeriesColour(getTone(series))) }),
     write({ x: x + 20, y }, text, '--text-secondary', { size: 13 }),
   ];
   return composePicture(WIDTH, DECAY_HEIGHT, [
@@ -116,7 +117,8 @@ function drawCurves(groups: UploadEarningsDecay['groups']): SVGElement[] {
     }),
     ...labels.map(({ x, month }) => write({ x, y: 627 }, `${month}m`, '--text-muted', { anchor: 'middle' })),
     ...lines.map(({ series, points }) => createSvgElement('path', {
-      d: chartSmoothing.smoothLinePath(points, undefined, 'M', bottom), fill: 'none', ...paint('stroke', readToneColour(series)),
+      d: chartSmoothing.smoothLinePath(points, undefined, 'M', bottom),
+      fill: 'none', ...paint('stroke', readSeriesColour(getTone(series))),
       'stroke-width': 3, 'stroke-linecap': 'round', 'stroke-linejoin': 'round',
     })),
   ];

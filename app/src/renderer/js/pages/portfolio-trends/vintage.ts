@@ -96,6 +96,6 @@ function describeMonth({ key, total }: VintageMonth, segments: Segment[]): Tip {
   };
 }
 
-function getTone(series: number): string {
+export function getTone(series: number): string {
   return `tone-${series % 8}`;
 }
