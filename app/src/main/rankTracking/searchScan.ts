@@ -53,7 +53,7 @@ export function createSearchScan({ agencyIdentity, findOwnItems }: Reading['ownR
     const agency = getAgency(agencyId);
     const window = createWindow({
       session: agency.partition,
-      title: `Rank tracking · ${agency.name}`,
+      title: `${t('nav.rankTracking')} · ${agency.name}`,
       bounds: { width: 1360, height: 900 },
       popups: 'deny',
       background: !visible,
