@@ -47,6 +47,11 @@ export interface SalesTrendPoint {
   portfolioAssets: number;
 }
 
+/** The categories of payments with a text, by its key. Any other category is the title of its payments. */
+export const PAYOUT_CATEGORIES: Readonly<Record<string, string>> = {
+  'AI training': 'aiTraining', 'Free collection': 'freeCollection', 'Unlimited descriptions': 'unlimitedDescriptions',
+};
+
 /** One payment that belongs to no portfolio item. */
 export interface UnattributedPayoutDetail {
   category: string;

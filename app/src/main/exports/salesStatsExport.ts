@@ -1,20 +1,24 @@
 import { printToPdf } from '../../platform/index.ts';
 import type { AppWindow, FileToSave } from '../../platform/types.ts';
+import { LOCALES } from '../../shared/application.ts';
 import { formatUtcDate } from '../../shared/calendar.ts';
 import { type FileColumn, fillTable } from '../../shared/fileTable.ts';
-import type {
-  SalesStats, UnattributedPayoutDetail, UnattributedPayoutsExport, UnattributedPayoutsQuery,
+import {
+  PAYOUT_CATEGORIES, type SalesStats, type UnattributedPayoutDetail, type UnattributedPayoutsExport,
+  type UnattributedPayoutsQuery,
 } from '../../shared/salesStats.ts';
 import { createCsv } from '../common/csv.ts';
+import { getLanguage, t } from '../common/translations.ts';
+import { formatNumber } from '../notifications/formatNumber.ts';
 import { createPrintedPage, escapeHtml, readPrintedLogo } from './printedPage.ts';
 import { saveExport } from './saveExport.ts';
 
 const COLUMNS: FileColumn<UnattributedPayoutDetail>[] = [
-  { heading: 'Category', getCell: ({ category }) => category },
+  { heading: 'Category', getCell: writeCategory },
   { heading: 'Agency', getCell: ({ agencyName }) => agencyName },
   { heading: 'Transaction ID', getCell: ({ transactionId }) => transactionId },
   { heading: 'Sale date', getCell: getDay },
-  { heading: 'Earnings USD', getCell: ({ earnings }) => earnings },
+  { heading: 'Earnings USD', getCell: writeEarnings },
   { heading: 'Transaction type', getCell: ({ transactionType }) => transactionType },
   { heading: 'Product type', getCell: ({ productType }) => productType },
   { heading: 'License type', getCell: ({ licenseType }) => licenseType },
@@ -56,13 +60,17 @@ export async function createPayoutsFile(
   const { headers, rows } = fillTable(COLUMNS, [...payouts].sort(comparePayouts), format);
   if (format === 'csv') return { name, content: createCsv([headers, ...rows]) };
   const logo = readLogo();
+  const subtitle = t('salesStatsPage.payoutsSubtitle', {
+    period: t(`salesStatsPage.payoutsPeriods.${word}`), count: formatNumber(rows.length),
+  });
+  const headings = headers.map(heading => t(`salesStatsPage.payoutsColumns.${heading}`));
   const parts = Array.from({ length: Math.ceil(rows.length / ROWS_AT_ONCE) || 1 }, (_, part) => createPrintedPage({
     paper: 'A4',
-    title: 'Unattributed payout details',
-    subtitle: `Period: ${word} · ${rows.length.toLocaleString('en-US')} records`,
+    title: t('salesStatsPage.payoutsTitle'),
+    subtitle,
     logo,
     styles: STYLES,
-    body: createTable(headers, rows.slice(part * ROWS_AT_ONCE, (part + 1) * ROWS_AT_ONCE)),
+    body: createTable(headings, rows.slice(part * ROWS_AT_ONCE, (part + 1) * ROWS_AT_ONCE)),
   }));
   return { name, content: await printToPdf(parts, { landscape: true, paper: 'A4', printBackground: true }) };
 }
@@ -72,6 +80,16 @@ function comparePayouts(one: UnattributedPayoutDetail, other: UnattributedPayout
   const getKeys = (payout: UnattributedPayoutDetail) => [getDay(payout), payout.agencyName, payout.category];
   const [keys, otherKeys] = [getKeys(one), getKeys(other)];
   return keys.map((key, index) => key.localeCompare(otherKeys[index]!)).find(order => order !== 0) ?? 0;
+}
+
+function writeCategory({ category }: UnattributedPayoutDetail, format: string): string {
+  const key = Object.hasOwn(PAYOUT_CATEGORIES, category) && PAYOUT_CATEGORIES[category];
+  return format === 'pdf' && key ? t(`salesStatsPage.${key}`) : category;
+}
+
+function writeEarnings({ earnings }: UnattributedPayoutDetail, format: string): number | string {
+  const options = { useGrouping: false, maximumFractionDigits: 20 };
+  return format === 'pdf' ? earnings.toLocaleString(LOCALES[getLanguage()], options) : earnings;
 }
 
 function getDay({ date }: UnattributedPayoutDetail): string {

@@ -1,15 +1,10 @@
-import type { SalesStats, SalesStatsQuery, UnattributedPayoutsQuery } from '../../../../shared/salesStats.ts';
+import { PAYOUT_CATEGORIES, type SalesStats, type SalesStatsQuery, type UnattributedPayoutsQuery } from '../../../../shared/salesStats.ts';
 import { bindExports } from '../../controls/exportMenus.ts';
 import { showFacts } from '../../controls/facts.ts';
 import { findElement } from '../../elements.ts';
 import { formatMoney, formatNumber, formatPercent } from '../../texts/formats.ts';
 import { writeCount } from '../../texts/plurals.ts';
 import { tr, writeLabel } from './texts.ts';
-
-/** Any other category is the title of its payments and has no translation. */
-const CATEGORY_KEYS: Record<string, string> = {
-  'AI training': 'aiTraining', 'Free collection': 'freeCollection', 'Unlimited descriptions': 'unlimitedDescriptions',
-};
 
 /** The menu writes the payments of the card into a file, and a line below tells how that went. */
 export function bindPayoutExports(getQuery: () => SalesStatsQuery): void {
@@ -26,7 +21,7 @@ export function renderUnattributed(stats: SalesStats): void {
   const { unattributed } = stats;
   const total = unattributed.reduce((sum, { earnings }) => sum + earnings, 0);
   const facts = unattributed.map(({ label, sales, earnings }) => ({
-    label: Object.hasOwn(CATEGORY_KEYS, label) ? tr(CATEGORY_KEYS[label]!) : writeLabel(label),
+    label: Object.hasOwn(PAYOUT_CATEGORIES, label) ? tr(PAYOUT_CATEGORIES[label]!) : writeLabel(label),
     value: [formatMoney(earnings)],
     note: [`${formatNumber(sales)} ${tr(sales === 1 ? 'payout' : 'payouts')} · ${formatPercent(getShare(stats, label), 1)}`],
   }));
