@@ -25,7 +25,9 @@ export function renderUnattributed(stats: SalesStats): void {
     value: [formatMoney(earnings)],
     note: [`${formatNumber(sales)} ${tr(sales === 1 ? 'payout' : 'payouts')} · ${formatPercent(getShare(stats, label), 1)}`],
   }));
-  findElement('sales-stats-payouts-total').textContent = formatMoney(total);
+  const sum = findElement('sales-stats-payouts-total');
+  sum.textContent = formatMoney(total);
+  sum.parentElement!.classList.toggle('has-many', facts.length > 3);
   showFacts('sales-stats-payouts', facts.length > 0 ? facts : [{ label: tr('noUnattributed'), value: [formatMoney(0)] }]);
 }
 
