@@ -99,8 +99,10 @@ test('an answer waits a second for its pictures at most, a long list not at all,
   const startedAt = performance.now();
   const names = Array.from({ length: 9 }, (_, index) => `${index + 1}.jpg`);
   const shown = await Promise.all(names.map((name, index) => cache.waitForThumbnail(name, `${host}/${index + 1}`)));
-  assert.ok(performance.now() - startedAt < 5000);
   assert.deepEqual(shown, names.map((_, index) => `${host}/${index + 1}`));
+  // Later answers don't wait for the silent server again.
+  for (const name of names) assert.equal(await cache.waitForThumbnail(`next ${name}`, `${host}/10`), `${host}/10`);
+  assert.ok(performance.now() - startedAt < 5000);
   assert.equal(responses.length, 4, 'few at a time');
 
   answer = response => response.end(jpeg);
@@ -109,6 +111,7 @@ test('an answer waits a second for its pictures at most, a long list not at all,
   assert.equal(await cache.resolveThumbnail('1.jpg', `${host}/1`), `${cached}1.jpg`);
   assert.equal(await cache.waitForThumbnail('listed.jpg', `${host}/0`), `${cached}listed.jpg`);
   assert.equal(await cache.takeCachedThumbnail('listed.jpg', null), `${cached}listed.jpg`);
+  assert.equal(await cache.waitForThumbnail('new.jpg', `${host}/11`), `${cached}new.jpg`, 'a server that answers again');
 });
 
 test('a damaged file counts as missing and is replaced', async () => {

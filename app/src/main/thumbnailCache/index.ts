@@ -39,6 +39,8 @@ export function createThumbnailCache(db: Database, cacheDirectory = join(getUser
   const findRepeatedName = db.prepare<[{ name: string }]>(FIND_REPEATED_NAME);
   const inFlight = new Map<string, Promise<string | null>>();
   const takeTurn = createTurns(DOWNLOADS_AT_ONCE);
+  /** Servers that an answer has waited for in vain; with its next picture a server is no longer one of them. */
+  const silentHosts = new Set<string | null>();
 
   /** Has to run before the first window opens. */
   function installThumbnailProtocol(): void {
@@ -70,13 +72,17 @@ export function createThumbnailCache(db: Database, cacheDirectory = join(getUser
 
   /**
    * What an answer with few pictures shows for one: the cached picture, which may still arrive within a second, else the
-   * agency's own. Figures never wait longer for a picture, and its download goes on.
+   * agency's own. Figures never wait longer for a picture, nor again for a silent server, and its download goes on.
    */
   async function waitForThumbnail(
     originalFilename: string | null | undefined, remoteUrl: string | null,
   ): Promise<string | null> {
-    const lateness = sleep(LONGEST_WAIT_MS, null, { ref: false });
-    return await Promise.race([resolveThumbnail(originalFilename, remoteUrl), lateness]) ?? remoteUrl;
+    const host = getHost(remoteUrl);
+    if (silentHosts.has(host)) return takeCachedThumbnail(originalFilename, remoteUrl);
+    const lateness = sleep(LONGEST_WAIT_MS, undefined, { ref: false });
+    const address = await Promise.race([resolveThumbnail(originalFilename, remoteUrl), lateness]);
+    if (address === undefined) silentHosts.add(host);
+    return address ?? remoteUrl;
   }
 
   /** What a long list shows: the picture when it is cached, else the agency's own, while the cache fills for next time. */
@@ -136,6 +142,7 @@ export function createThumbnailCache(db: Database, cacheDirectory = join(getUser
   async function fillCache(key: string, remoteUrl: string): Promise<string | null> {
     const bytes = await downloadThumbnail(remoteUrl);
     if (!bytes) return null;
+    silentHosts.delete(getHost(remoteUrl));
     try {
       await replaceLargeFile(join(cacheDirectory, safeCacheFilename(key)), bytes);
       return toAddress(key);
@@ -153,6 +160,10 @@ export function createThumbnailCache(db: Database, cacheDirectory = join(getUser
 
 function toAddress(key: string): string {
   return `${THUMBNAIL_SCHEME}://cache/${encodeURIComponent(key)}`;
+}
+
+function getHost(address: string | null): string | null {
+  return address && URL.canParse(address) ? new URL(address).host : null;
 }
 
 function readKey(address: string): string | null {
