@@ -28,7 +28,7 @@ test('an answer is kept for 30 seconds, until figures change, or until it is tol
   clock.now = 30_000;
   assert.equal(ask('month'), 3);
 
-  raiseFiguresVersion(db);
+  raiseFiguresVersion(db, 'sales');
   assert.equal(ask('month'), 4);
   cache.invalidate();
   assert.equal(ask('month'), 5);

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
 import { openTestDatabase } from './assetDb/testDatabase.ts';
-import { getFiguresVersion } from './figuresVersion.ts';
+import { getFiguresVersion, haveSameItems } from './figuresVersion.ts';
 import { normalizePendingAssetsInSlices } from './normalization/assets/index.ts';
 import { normalizePendingEarnings } from './normalization/earnings/index.ts';
 
@@ -24,7 +24,8 @@ for (const [table, column, normalizePending] of [
       BEGIN SELECT RAISE(ROLLBACK, 'database or disk is full'); END`);
     const version = getFiguresVersion(db);
     await assert.rejects(normalizePending(db, { logger: silent }), { message: 'database or disk is full' });
-    assert.equal(getFiguresVersion(db), version + 1);
+    assert.ok(getFiguresVersion(db) > version);
+    assert.equal(haveSameItems(getFiguresVersion(db), version), table === 'earnings');
     db.exec('DROP TRIGGER fill_disk');
   });
 }

@@ -56,7 +56,7 @@ export function deleteRecords(db: Database, agencyId: string): string[] {
     const filenames = db.prepare<[object], string>(SELECT_FILENAMES).pluck().all({ agencyId });
     for (const table of RECORD_TABLES) db.prepare(`DELETE FROM ${table} WHERE agency_id = ?`).run(agencyId);
     forgetImport(db, agencyId);
-    raiseFiguresVersion(db);
+    raiseFiguresVersion(db, 'items');
     return filenames;
   });
 }

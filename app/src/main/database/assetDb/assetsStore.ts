@@ -103,7 +103,7 @@ export function markAssetsGone(agencyId: string, sourceIds: readonly string[]): 
   const db = getDatabase();
   inTransaction(db, () => {
     db.prepare(MARK_GONE).run({ agencyId, sourceIds: JSON.stringify(sourceIds), now: new Date().toISOString() });
-    raiseFiguresVersion(db);
+    raiseFiguresVersion(db, 'items');
   });
 }
 

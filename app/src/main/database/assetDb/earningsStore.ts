@@ -114,7 +114,7 @@ export function removeOutdatedSales(
     for (const { saleDate: day, licenses } of readSales) {
       const [licenseList, keys] = [licenses, keysByDay.get(day)].map(list => JSON.stringify(list));
       const { changes } = remove.run({ agencyId, day, nextDay: addDays(day, 1), licenses: licenseList, keys });
-      if (changes > 0) raiseFiguresVersion(db);
+      if (changes > 0) raiseFiguresVersion(db, 'sales');
     }
   });
 }

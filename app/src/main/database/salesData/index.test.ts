@@ -5,7 +5,7 @@ import { markAssetsGone } from '../assetDatabase.ts';
 import { openTestDatabase } from '../assetDb/testDatabase.ts';
 import { loadRepeatedNames } from '../matchKey.ts';
 import { storeRecords } from '../testStore.ts';
-import { createFileKeys, getFiles, getSalesData, getSaleTerms, getSaleTimes, loadColumns, NONE } from './index.ts';
+import { createFileKeys, getFiles, getPortfolioData, getSalesData, getSaleTerms, getSaleTimes, loadColumns, NONE } from './index.ts';
 
 const db = openTestDatabase();
 
@@ -107,4 +107,18 @@ test('an item that its agency no longer lists keeps its mark when it is normalis
   assert.deepEqual(getListed(), [1, 0]);
   await storeRecords('dreamstime', { items });
   assert.deepEqual(getListed(), [1, 1]);
+});
+
+test('new sales leave the portfolio as it was read, new items and agencies do not', async () => {
+  const portfolio = getPortfolioData(db);
+  await storeRecords('adobe', { sales: [sale('new', '1', null)] });
+  const { count } = getSalesData(db).sales;
+  assert.equal(getPortfolioData(db), portfolio);
+  await storeRecords('depositphotos', {
+    sales: [{ transactionId: 'first', saleDate: '2026-03-05', netEarned: 2, currencyCode: 'USD' }],
+  });
+  assert.equal(getSalesData(db).sales.count, count + 1);
+  assert.deepEqual(getSalesData(db).agencies, [...portfolio.agencies, 'depositphotos'].sort());
+  await storeRecords('pond5', { items: [{ sourceId: 'new', originalName: 'new.jpg' }] });
+  assert.equal(getPortfolioData(db).items.count, portfolio.items.count + 1);
 });

@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3';
 import { getStoredAgencyIds } from '../agencyIds.ts';
-import { getFiguresVersion } from '../figuresVersion.ts';
+import { getFiguresVersion, haveSameItems } from '../figuresVersion.ts';
 import type { PortfolioData, SalesData } from './data.ts';
 import { readItems } from './items.ts';
 import { addLostItems } from './lostItems.ts';
@@ -39,11 +39,18 @@ export function getSalesData(db: Database): SalesData {
   return getKept(db).withSales ??= readSalesData(db, getPortfolioData(db));
 }
 
-/** The data of this connection until the stored sales or items change. All read models share it. */
+/**
+ * The data of this connection until the stored sales or items change. All read models share it. New sales leave the items as
+ * they are.
+ */
 function getKept(db: Database): Kept {
   const version = getFiguresVersion(db);
+  const last = keptOf.get(db);
+  if (last?.version === version) return last;
+  const portfolio = last && haveSameItems(last.version, version) ? last.portfolio : undefined;
+  const hasSameAgencies = portfolio?.agencies.join() === getStoredAgencyIds(db).join();
   // The old data goes first, and nothing here may still hold it: two of them would take twice the memory.
-  if (keptOf.get(db)?.version !== version) keptOf.set(db, { version });
+  keptOf.set(db, { version, ...(hasSameAgencies && { portfolio }) });
   return keptOf.get(db)!;
 }
 

@@ -9,7 +9,7 @@ import { filterRows, getSalesData } from '../../database/salesData/index.ts';
 import { createCloud } from './cloud.ts';
 import { createKeywordTest, describeKeyword } from './details.ts';
 import { getKeywordItems, type KeywordItems } from './items.ts';
-import { monthlyLeaders } from './leaders.ts';
+import { getMonthlyLeaders } from './leaders.ts';
 import { toKeywordKey } from './lists.ts';
 import { type KeywordSelection, readQuery } from './query.ts';
 import { readSeasonality } from './seasonality.ts';
@@ -24,7 +24,7 @@ export function createKeywordAnalysisRepository(db: Database, now = Date.now) {
 
   function getKeywordAnalysis(query: KeywordQuery = {}): KeywordAnalysisResult {
     const selection = readQuery(query);
-    const { source, chosen, latestDay, selected } = load(selection);
+    const { data, source, chosen, latestDay, selected } = load(selection);
     const totals = aggregate(source, selected);
     const matching = matchKeywords(source, totals, selection).sort(createOrder(selection));
     const { pageSize } = selection;
@@ -38,7 +38,7 @@ export function createKeywordAnalysisRepository(db: Database, now = Date.now) {
       ...createCloud(source, chosen, selection.cloudWeight, latestDay),
       rows: matching.slice((page - 1) * pageSize, page * pageSize),
       pagination: { page, pageSize, total: matching.length, pageCount },
-      monthly: monthlyLeaders(source, chosen, selection.leaderYear, latestDay),
+      monthly: getMonthlyLeaders(data, source, chosen, selection, latestDay),
       summary: {
         assets: selected.items.length,
         keywords: totals.met.length,
@@ -49,9 +49,9 @@ export function createKeywordAnalysisRepository(db: Database, now = Date.now) {
 
   /** Null when none of the chosen items has the keyword. */
   function getKeywordDetails(query: Partial<KeywordDetailsQuery> = {}): KeywordDetails | null {
-    const { source, agencies, selected } = load(readQuery(query));
+    const { data, source, selected } = load(readQuery(query));
     const keyword = source.lists.keys.indexOf(toKeywordKey(query.keyword));
-    return keyword === -1 ? null : describeKeyword(source, agencies, selected, keyword);
+    return keyword === -1 ? null : describeKeyword(source, data.agencies, selected, keyword);
   }
 
   /** Every keyword that the table has on any of its pages. */
@@ -77,8 +77,8 @@ export function createKeywordAnalysisRepository(db: Database, now = Date.now) {
     const data = getSalesData(db);
     const source = getKeywordItems(db, data);
     return {
+      data,
       source,
-      agencies: data.agencies,
       chosen: chooseItems(source, data.agencies, selection),
       latestDay: source.latestDay ?? toDayNumber(formatUtcDate(new Date(now())))!,
     };

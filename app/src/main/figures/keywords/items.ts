@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3';
 import { KEYWORD_KINDS } from '../../../shared/keywords.ts';
 import { getFiles, getUploadDays, NONE, pickAmounts, type SalesData, sortByPlace } from '../../database/salesData/index.ts';
-import { type KeywordLists, readKeywordLists } from './lists.ts';
+import { getKeywordLists, type KeywordLists } from './lists.ts';
 
 /** The items that have keywords, with all that they have sold. Items are places in these columns. */
 export interface KeywordItems {
@@ -27,7 +27,7 @@ export interface KeywordItems {
 /** Kept until other sales or items are stored. */
 export function getKeywordItems(db: Database, data: SalesData): KeywordItems {
   return data.keep(getKeywordItems, () => {
-    const lists = readKeywordLists(db, data);
+    const lists = getKeywordLists(db);
     const { items } = data;
     const kinds = items.kinds.map(({ asset_type: type, is_gen_tech: isGenerated }) => ({
       isVideo: /video|clip/i.test(type ?? ''), isGenerated: isGenerated === 1,

@@ -1,8 +1,9 @@
 import { getYear, toMonth } from '../../../shared/calendar.ts';
 import type { KeywordMonths, MonthlyLeaderRow } from '../../../shared/keywords.ts';
 import { round } from '../../common/numbers.ts';
-import { NONE } from '../../database/salesData/index.ts';
+import { NONE, type SalesData } from '../../database/salesData/index.ts';
 import type { KeywordItems } from './items.ts';
+import type { KeywordSelection } from './query.ts';
 import { countBits } from './totals.ts';
 
 const MONTHS = 12;
@@ -21,8 +22,20 @@ interface MonthSums {
   agencies: Int32Array;
 }
 
-/** The keywords that earned most in each month of the calendar, in one year or in all of them. */
-export function monthlyLeaders(
+/**
+ * The keywords that earned most in each month of the calendar, in one year or in all of them. They are kept for the other
+ * filters, the order of the table and its pages.
+ */
+export function getMonthlyLeaders(
+  data: SalesData, source: KeywordItems, chosen: Int32Array, { agency, media, leaderYear }: KeywordSelection, latestDay: number,
+): KeywordMonths {
+  const kept = data.keep(getMonthlyLeaders, () => new Map<string, KeywordMonths>());
+  const key = [agency, media, leaderYear, latestDay].join();
+  if (!kept.has(key)) kept.set(key, findMonthlyLeaders(source, chosen, leaderYear, latestDay));
+  return kept.get(key)!;
+}
+
+function findMonthlyLeaders(
   source: KeywordItems, chosen: Int32Array, wantedYear: unknown, latestDay: number,
 ): KeywordMonths {
   const years = findYears(source, chosen);

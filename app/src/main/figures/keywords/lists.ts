@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3';
 import { parseKeywords } from '../../database/keywords.ts';
-import { createDictionary, NONE, placeIds, type SalesData } from '../../database/salesData/index.ts';
+import { createDictionary, getPortfolioData, NONE, placeIds, type PortfolioData } from '../../database/salesData/index.ts';
 
 /** The keywords of all items that have some. A keyword is one in every spelling: "Sea", "sea," and " SEA ". */
 export interface KeywordLists {
@@ -24,7 +24,13 @@ type StoredList = [id: number, keywords: string, isFilm: 1 | 0];
 const SELECT_LISTS = `
   SELECT id, keywords, COALESCE(duration_seconds > 0, 0) FROM assets WHERE keywords <> '' ORDER BY id`;
 
-export function readKeywordLists(db: Database, { items: { id } }: SalesData): KeywordLists {
+/** Kept until items change: new sales come more often. */
+export function getKeywordLists(db: Database): KeywordLists {
+  const data = getPortfolioData(db);
+  return data.keep(getKeywordLists, () => readKeywordLists(db, data));
+}
+
+function readKeywordLists(db: Database, { items: { id } }: PortfolioData): KeywordLists {
   const rowOf = placeIds(id);
   const { texts, keywordOf, keys, getSpelling } = createVocabulary();
   const items: number[] = [];

@@ -46,7 +46,7 @@ export function normalizePendingAssets(
       recordFailure(result, logger, row, error);
     }
   }
-  if (result.normalized > 0) raiseFiguresVersion(db);
+  if (result.normalized > 0) raiseFiguresVersion(db, 'items');
   logger.log(summarize(result));
   return result;
 }
@@ -67,7 +67,7 @@ export async function normalizePendingAssetsInSlices(
     }
   } finally {
     // What was stored stays when a later slice fails.
-    if (result.normalized > 0) raiseFiguresVersion(db);
+    if (result.normalized > 0) raiseFiguresVersion(db, 'items');
   }
   logger.log(summarize(result));
   return result;

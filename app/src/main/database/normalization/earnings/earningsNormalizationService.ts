@@ -86,7 +86,7 @@ export async function normalizePendingEarnings(
     }
   } finally {
     // What was stored stays when a later slice fails.
-    if (result.normalized > 0) raiseFiguresVersion(db);
+    if (result.normalized > 0) raiseFiguresVersion(db, 'sales');
   }
   logger.log(summarize(result));
   return result;
