@@ -42,7 +42,7 @@ async function openTestPage(define: 'definePage' | 'definePart' = 'definePage') 
   };
 }
 
-test('a page that is shown draws what it holds, and reads what is due', async () => {
+test('a page that is shown again stays as it was drawn, and reads what is due', async () => {
   const page = await openTestPage();
   await page.show();
   await page.show();
@@ -51,16 +51,16 @@ test('a page that is shown draws what it holds, and reads what is due', async ()
   assert.deepEqual(await page.takeSeen(), ['bind', 'read all', 'draw first']);
   assert.equal(await page.isBusy(), false);
   await page.show();
-  assert.deepEqual(await page.takeSeen(), ['draw first']);
+  assert.deepEqual(await page.takeSeen(), []);
   // Out of sight, a list falls back to all agencies when its own has been signed out.
   await page.choose('video');
   await page.show();
   await page.answer('videos');
-  assert.deepEqual(await page.takeSeen(), ['draw first', 'read video', 'draw videos']);
+  assert.deepEqual(await page.takeSeen(), ['read video', 'draw videos']);
   await page.refresh();
   await page.fail();
   await page.show();
-  assert.deepEqual(await page.takeSeen(), ['read video', 'no answer', 'draw videos', 'read video']);
+  assert.deepEqual(await page.takeSeen(), ['read video', 'no answer', 'read video']);
 });
 
 test('only the shown page follows the language, and reads when a new day begins', async () => {
@@ -77,6 +77,8 @@ test('only the shown page follows the language, and reads when a new day begins'
   await page.changeLanguage();
   await page.page.clock.runFor('24:00:00');
   assert.deepEqual(await page.takeSeen(), []);
+  await page.show();
+  assert.deepEqual(await page.takeSeen(), ['draw tomorrow', 'read all']);
 });
 
 test('an answer that a newer choice or an agency update has overtaken is read anew', async () => {
@@ -94,9 +96,7 @@ test('an answer that a newer choice or an agency update has overtaken is read an
   await page.answer('old');
   await page.answer('new');
   await page.show();
-  assert.deepEqual(await page.takeSeen(), [
-    'draw videos', 'read video', 'draw videos', 'draw old', 'read video', 'draw new', 'draw new',
-  ]);
+  assert.deepEqual(await page.takeSeen(), ['read video', 'draw old', 'read video', 'draw new']);
 });
 
 test('a choice that is still incomplete reads nothing and leaves the last one its answer', async () => {
@@ -122,5 +122,5 @@ test('reads that a part is asked for during a read become one more after it, wha
   await part.answer('new');
   assert.deepEqual(await part.takeSeen(), ['read all', 'read all', 'draw old', 'read all', 'draw new']);
   await part.show();
-  assert.deepEqual(await part.takeSeen(), ['draw new']);
+  assert.deepEqual(await part.takeSeen(), []);
 });

@@ -27,8 +27,8 @@ interface PageDefinition<Data, Query> extends Omit<PartDefinition<Data, Query>, 
 export type Page<Data> = Omit<Reading<Data>, 'isRunning'>;
 
 /**
- * A page of the main window that shows data. When it is shown it draws what it holds, and reads when that is due; it reads
- * too when a new day begins while it is shown. During a read, elements of the class data-area in it are paled.
+ * A page of the main window that shows data. When it is shown it reads what is due, and is else as it was drawn before; it
+ * reads too when a new day begins while it is shown. During a read, elements of the class data-area in it are paled.
  *
  *     definePage({
  *       name: 'hot-sales',
@@ -55,7 +55,6 @@ export function definePage<Data, Query = undefined>(definition: PageDefinition<D
       isBound = true;
       definition.bind?.(reading);
     }
-    reading.redraw();
     isShownAgain = reading.isRunning();
     // A list that offered an agency can have lost it while the page was out of sight.
     const isOld = reading.hasFailed() || reading.hasNewQuery() || isDue();
@@ -70,19 +69,30 @@ export function definePage<Data, Query = undefined>(definition: PageDefinition<D
 /** A part of a page that reads for itself, when its page or its own controls ask for it. */
 export function definePart<Data, Query = undefined>(definition: PartDefinition<Data, Query>): Page<Data> {
   const reading = createReading(definition);
-  followPage(definition, reading.redraw, reading.redraw);
+  followPage(definition, reading.redraw, () => {
+    // As for a page, a list can have lost its agency, and what could not be read is tried again.
+    if (reading.hasFailed() || (reading.getData() && reading.hasNewQuery())) void reading.refresh();
+  });
   return reading;
 }
 
-/** Calls `show` when the page is shown or is to read its first data ahead; out of sight, nothing is drawn anew. */
+/**
+ * Calls `show` when the page is shown or is to read its first data ahead. Out of sight nothing is drawn anew: what has
+ * changed meanwhile is drawn when the page is shown.
+ */
 function followPage({ name, redrawOn = ['lang', 'color-theme'] }: FollowedPage, redraw: () => void, show: () => void): void {
+  let isOutdated = false;
   const showWhenLoaded = (announced: string) => {
-    if (announced === name && findPage(name)?.firstElementChild) show();
+    if (announced !== name || !findPage(name)?.firstElementChild) return;
+    if (isOutdated) redraw();
+    isOutdated = false;
+    show();
   };
   window.addEventListener('app:ready', ({ detail }) => showWhenLoaded(detail.activePage));
   window.addEventListener('app:page-changed', ({ detail }) => showWhenLoaded(detail.page));
   new MutationObserver(() => {
     if (isShown(name)) redraw();
+    else isOutdated = true;
   }).observe(document.documentElement, { attributes: true, attributeFilter: redrawOn });
 }
 

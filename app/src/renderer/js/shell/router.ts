@@ -29,6 +29,8 @@ export function activePage(): string {
 function showPage(page: string, { updateHash = true } = {}): void {
   const sections = [...document.querySelectorAll<HTMLElement>('.page[data-page]')];
   const target = sections.some(section => section.dataset.page === page) ? page : DEFAULT_PAGE;
+  // The pages share one scrolling area: a new page starts at its top. Once it is shown, this would lay it out half drawn.
+  if (target !== lastDispatchedPage) document.querySelector('.main-content')?.scrollTo(0, 0);
   for (const section of sections) {
     const shown = section.dataset.page === target;
     section.classList.toggle('active', shown);
@@ -42,13 +44,12 @@ function showPage(page: string, { updateHash = true } = {}): void {
   }
   // The keyboard must not stay behind on a page that has gone.
   if (document.activeElement?.closest('.page:not(.active)')) focusHeading();
-  if (updateHash && location.hash !== `#${target}`) location.hash = target;
+  // Setting the address's hash would lay out the page, to look for an element of that name.
+  if (updateHash && location.hash !== `#${target}`) history.pushState(null, '', `#${target}`);
   if (target === lastDispatchedPage) return;
   lastDispatchedPage = target;
   // Out of sight with its page, an open dialog would still block the window.
   for (const dialog of document.querySelectorAll<HTMLDialogElement>('.page:not(.active) dialog[open]')) dialog.close();
-  // The pages share one scrolling area: a new page starts at its top.
-  document.querySelector('.main-content')?.scrollTo(0, 0);
   announce('app:page-changed', { page: target });
 }
 

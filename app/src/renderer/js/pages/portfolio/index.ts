@@ -1,8 +1,7 @@
 import type { PortfolioDistributions, PortfolioOverview } from '../../../../shared/portfolio.ts';
 import { findElement, readValue, setDisabled } from '../../elements.ts';
 import { formatDate } from '../../texts/formats.ts';
-import { definePage } from '../definePage.ts';
-import { createReading } from '../reading.ts';
+import { definePage, definePart } from '../definePage.ts';
 import { bindUniqueExport, renderAgencies } from './accounts.ts';
 import { renderDistributions } from './composition.ts';
 import { renderOverlap } from './overlap.ts';
@@ -11,15 +10,15 @@ import { endWaiting, setStatus, startWaiting, tr } from './texts.ts';
 
 type Agency = PortfolioDistributions['agency'];
 
-/** The last answer to the filter, whether it came with the whole page or alone. */
-let distributions: PortfolioDistributions | null = null;
 let updatedAt: number | null = null;
 
-const composition = createReading<PortfolioDistributions, Agency>({
+const composition = definePart<PortfolioDistributions, Agency>({
+  name: 'portfolio',
+  redrawOn: ['lang'],
   area: 'portfolio-composition',
   readQuery: readAgency,
   load: agency => window.api.getPortfolioDistributions(agency),
-  draw: keepDistributions,
+  draw: renderDistributions,
   showFailure: showLoadFailure,
 });
 
@@ -33,11 +32,7 @@ definePage<PortfolioOverview>({
     bindPortfolioSearch();
   },
   async load() {
-    const [overview, answer] = await Promise.all([
-      window.api.getPortfolioOverview(), window.api.getPortfolioDistributions(readAgency()),
-    ]);
-    // Another choice has been made meanwhile, and is answered on its own.
-    if (answer.agency === readAgency()) distributions = answer;
+    const [overview] = await Promise.all([window.api.getPortfolioOverview(), composition.refresh()]);
     updatedAt = Date.now();
     endWaiting('loading');
     return overview;
@@ -45,9 +40,6 @@ definePage<PortfolioOverview>({
   draw({ agencies, overlap }) {
     renderAgencies(agencies);
     renderOverlap(overlap);
-    if (distributions) renderDistributions(distributions);
-    // The list can have lost its agency while the page was out of sight.
-    if (distributions?.agency !== readAgency() && !composition.isRunning()) void composition.refresh();
     findElement('portfolio-updated').textContent = `${tr('updated')} ${formatDate(updatedAt, 'dateTime')}`;
   },
   showLoading(loading) {
@@ -59,11 +51,6 @@ definePage<PortfolioOverview>({
 
 function readAgency(): Agency {
   return readValue('portfolio-agency');
-}
-
-function keepDistributions(answer: PortfolioDistributions): void {
-  distributions = answer;
-  renderDistributions(answer);
 }
 
 function showLoadFailure(): void {
