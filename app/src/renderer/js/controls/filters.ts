@@ -38,7 +38,7 @@ export function readDay(field: HTMLInputElement): string | null {
 }
 
 /** Also a day of which the month or year is still missing; an empty field is the choice of no day. */
-function isImpossibleDay(target: EventTarget | null): target is HTMLInputElement {
+export function isImpossibleDay(target: EventTarget | null): target is HTMLInputElement {
   if (!(target instanceof HTMLInputElement) || target.type !== 'date') return false;
   return target.validity.badInput || (target.value !== '' && readDay(target) === null);
 }

@@ -2,7 +2,7 @@ import type { AgencyId } from '../../../../../shared/agencies.ts';
 import type {
   MediaFilter, SalesAnalyticsFilters, SalesAnalyticsPeriod, SalesDays, SalesGranularity, SalesMetric,
 } from '../../../../../shared/sales.ts';
-import { readDay } from '../../../controls/filters.ts';
+import { isImpossibleDay, readDay } from '../../../controls/filters.ts';
 import { findElement, readValue } from '../../../elements.ts';
 import { validateOneYearRange, validateSevenDayRange } from './ranges.ts';
 import { type GraphMode, graphState } from './state.ts';
@@ -53,11 +53,13 @@ export function analyticsFilters(): GraphFilters {
 /** The text that says why the chosen days can't be asked for; null when they can. */
 export function findRangeFault(): string | null {
   const { period, customPeriod, compare } = analyticsFilters();
+  if (period !== 'custom') return null;
+  const controls = findElement(`sales-${graphState.mode}-controls`);
+  if ([...controls.querySelectorAll('input')].some(isImpossibleDay)) return 'common.impossibleDay';
   if (compare) {
     const areLong = validateSevenDayRange(compare.customA) && validateSevenDayRange(compare.customB);
     return areLong ? null : 'sales.bothCompareSevenDays';
   }
-  if (period !== 'custom') return null;
   if (graphState.mode === 'table') return validateOneYearRange(customPeriod!) ? null : 'sales.tableYearRangeHelp';
   return validateSevenDayRange(customPeriod!) ? null : 'sales.helpSevenDays';
 }

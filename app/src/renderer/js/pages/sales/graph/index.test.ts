@@ -131,6 +131,10 @@ test('days that are too few and a failed read are explained until something else
   assert.deepEqual(await readTexts('#sales-graph [role="status"]'), ['Custom intervals must span at least 7 days.']);
   assert.deepEqual(await readTexts('.kpi-value'), ['—', '—', '—', '—', '—']);
   assert.deepEqual(takeReads(), []);
+  await page.fill('#sales-period-from', '1985-01-01');
+  await page.locator('#sales-period-from').blur();
+  assert.deepEqual(await readTexts('#sales-graph [role="status"]'), ['Choose a day from 1990 on, and at most a year ahead.']);
+  await page.fill('#sales-period-from', '2026-01-01');
   await page.fill('#sales-period-to', '2026-01-07');
   await settle();
   assert.deepEqual(takeReads()[0].customPeriod, { from: '2026-01-01', to: '2026-01-07' });
