@@ -108,7 +108,7 @@ function updatePreview(): void {
   const rows: Row[] = isOutcome ? [
     [tr('monthlyUploadPace'), countFilesPerMonth(uploads), uploads > 0 ? formatMix(mix) : ''],
     planned,
-    [tr(TARGET_TEXTS[metric]), target > 0 ? formatTarget(metric, target) : NO_VALUE],
+    [tr(TARGET_TEXTS[metric]), isTarget(target) ? formatTarget(metric, target) : NO_VALUE],
     [tr(ESTIMATE_TEXTS[metric]), estimate === null ? NO_VALUE : formatted(metric, estimate)],
   ] : [
     [tr('currentPortfolio'), countFiles(files)],
@@ -132,7 +132,7 @@ function adaptTarget(isOutcome: boolean, metric: GoalMetric, target: number): vo
   field.disabled = !isOutcome;
   field.closest<HTMLElement>('[data-outcome]')!.hidden = !isOutcome;
   findElement('goal-target-label').textContent = tr(TARGET_TEXTS[metric]);
-  findElement('goal-yearly-equivalent').textContent = target > 0 ? formatted(metric, target * 12) : NO_VALUE;
+  findElement('goal-yearly-equivalent').textContent = isTarget(target) ? formatted(metric, target * 12) : NO_VALUE;
 }
 
 function showSuggestions(
