@@ -48,7 +48,7 @@ export function renderChart({ monthly, costs: { totalInvestment: investment } }:
     tooltip: findElement('collection-tooltip'), placeTip: placeInCorner,
   });
   chart.draw([
-    drawGrid(PLOT, gridValues.map(value => ({ y: yOf(value), text: formatMoney(value, { decimals }) })), 9),
+    drawGrid(PLOT, gridValues.map(value => ({ y: yOf(value), text: formatMoney(value, { decimals }) })), 13),
     drawArea(PLOT, points, base, 'tone-0'),
     drawLine(PLOT, points, 'tone-0'),
     ...(investment > 0 ? [

@@ -45,7 +45,7 @@ export function renderLine(field: TrendField, points: readonly SalesTrendPoint[]
   const known = points.map((_, index) => index).filter(index => points[index]![field] !== null);
   const places = known.map((index, dot) => ({ ...columns[index]!, y: yOf(values[dot]!) }));
   charts.get(field)!.draw([
-    drawGrid(PLOT, [top, top / 2, 0].map(value => ({ y: yOf(value), text: write(value) })), 8),
+    drawGrid(PLOT, [top, top / 2, 0].map(value => ({ y: yOf(value), text: write(value) })), 12),
     drawLine(PLOT, places, COLOUR),
     drawDots(places, COLOUR, 4),
     drawLabels(columns, LABELS_AT, chooseLabels(points.length, MOST_LABELS), index => points[index]!.key),
