@@ -41,14 +41,15 @@ async function scan(list: ItemList<{ id: string }>, knownIds: string[] = [], ini
   return items.map(({ sourceId }) => sourceId);
 }
 
-for (const [happening, change, requests] of [
-  ['an item comes online', ids => { ids.unshift('151'); }, [1, 2, 3, 4, 5, 6]],
-  ['a page of items comes online', ids => { ids.unshift(...countDown(160, 10)); }, [1, 2, 3, 4, 5, 6]],
-  ['items of an earlier page go', ids => { ids.splice(3, 2); }, [1, 2, 3, 2, 3, 4, 5]],
-  ['more than a page goes', ids => { ids.splice(1, 12); }, [1, 2, 3, 1, 2, 3, 4]],
-] as [string, (ids: string[]) => void, number[]][]) {
+for (const [happening, changes, requests] of [
+  ['an item comes online', { 3: ids => { ids.unshift('151'); } }, [1, 2, 3, 4, 5, 6]],
+  ['a page of items comes online', { 3: ids => { ids.unshift(...countDown(160, 10)); } }, [1, 2, 3, 4, 5, 6]],
+  ['items of an earlier page go', { 3: ids => { ids.splice(3, 2); } }, [1, 2, 3, 2, 3, 4, 5]],
+  ['more than a page goes', { 3: ids => { ids.splice(1, 12); } }, [1, 2, 3, 1, 2, 3, 4]],
+  ['one comes, and then another goes', { 2: ids => { ids.unshift('151'); }, 3: ids => { ids.splice(3, 1); } }, [1, 2, 3, 2, 3, 4, 5]],
+] as [string, Record<number, (ids: string[]) => void>, number[]][]) {
   test(`a first import has every item once when ${happening} while it reads`, async () => {
-    const { list, requests: asked } = createList(countDown(150, 50), { 3: change });
+    const { list, requests: asked } = createList(countDown(150, 50), changes);
     assert.deepEqual((await scan(list)).sort().reverse(), countDown(150, 50));
     assert.deepEqual(asked, requests);
   });

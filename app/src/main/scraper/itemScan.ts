@@ -161,7 +161,6 @@ export async function* readPages<Row extends ItemRow>(
 ): AsyncGenerator<{ number: number; rows: Row[] }> {
   const name = `${site.name} online list${type ? ` ${type}` : ''}`;
   const firstIds = new Set<string | null>();
-  let leastTotal = Infinity;
   let lastTotal: number | null = null;
   let isSure = lengths.length === 0;
   for (let requests = 0; ; requests += 1) {
@@ -180,11 +179,9 @@ export async function* readPages<Row extends ItemRow>(
     if (rows[0] && firstIds.has(rows[0].id) && !hasGrown) {
       throw new Error(describeRepeat?.(number) ?? `${name}: same page returned twice`);
     }
+    const goneCount = (lastTotal ?? 0) - (total ?? Infinity);
     lastTotal = total;
-
-    const goneCount = leastTotal - (total ?? Infinity);
-    leastTotal = Math.min(leastTotal, total ?? Infinity);
-    if (goneCount > 0 && goneCount < Infinity) {
+    if (goneCount > 0) {
       lengths.splice(-Math.ceil(goneCount / lengths[0]!));
       firstIds.clear();
       continue;
