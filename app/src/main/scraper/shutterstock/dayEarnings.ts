@@ -38,7 +38,9 @@ export function isStored(row: MonthlyEarningsRow, stored: readonly StoredSales[]
   return products.reduce((sum, { count }) => sum + count, 0) === (parseInteger(row.totalDownloads) ?? 0)
     && columns.every(({ license, column }) => {
       const earnings = stored.find(sales => sales.license === license)?.earnings ?? 0;
-      return isSameAmount(earnings, parseMoney(row[column]) ?? 0);
+      const shown = parseMoney(row[column]) ?? 0;
+      // A payment can be a single cent.
+      return isSameAmount(earnings, shown) && (earnings !== 0 || shown === 0);
     });
 }
 
