@@ -19,11 +19,15 @@ const LOOK_INTERVAL_MS = 200;
  * there: without one, every address leads back.
  */
 export function openAccountPage<Found>(scrapeWindow: ScrapePage, request: AccountPageRequest<Found>): Promise<Found> {
-  const { step, clock } = request;
+  const { step, address, clock } = request;
   return repeatAttempt(accountSite, { step, attempts: 2, retryDelayMs: 500, repeatsAlways: true, clock }, async () => {
-    await scrapeWindow.load(accountSite.origin + ENTRY_PATH);
-    if (!isAccountPage(scrapeWindow)) await handOver(scrapeWindow, step, clock);
-    return openPage(scrapeWindow, accountSite, { ...request, attempts: 1 });
+    const wanted = new URL(address, accountSite.origin).href;
+    // An error page passes for the first one: then only the second shows that there is no session.
+    for (const page of [accountSite.origin + ENTRY_PATH, wanted]) {
+      await scrapeWindow.load(page);
+      if (!isAccountPage(scrapeWindow)) await handOver(scrapeWindow, step, clock);
+    }
+    return openPage(scrapeWindow, accountSite, { ...request, isOpen: scrapeWindow.getUrl() === wanted, attempts: 1 });
   });
 }
 

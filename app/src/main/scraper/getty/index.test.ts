@@ -106,6 +106,8 @@ test('after a login even a run that only reads uploads looks whose account it is
 test('a month later, new items and the statements that can have changed are read', async () => {
   passDays(28);
   sellToTeam();
+  // On the way to a new session there.
+  site.trouble = { kind: 'status', status: 503, path: '/Account', times: 1 };
   const { data } = (await refresh()) as ScrapeSuccess;
   assert.deepEqual(data!.publicScan, { run: false, reason: 'scanned-within-30-days' });
   assert.deepEqual(readMonths(), ['2026-01', '2026-02', '2026-03']);
