@@ -106,32 +106,24 @@ const DATA_COLUMNS = [
   'has_audio', 'submitted_at', 'published_at', 'created_at_source', 'updated_at_source', 'review_status', 'reviewed_at',
 ] as const;
 
-const DATA_FIELDS = DATA_COLUMNS.map(column => ({
-  column,
-  field: column.replace(/_(\w)/g, (_, letter: string) => letter.toUpperCase()) as keyof NormalizedSubmission,
-}));
+const DATA_FIELDS = DATA_COLUMNS.map(column => (
+  column.replace(/_(\w)/g, (_, letter: string) => letter.toUpperCase()) as keyof NormalizedSubmission));
 
+/** What a save writes into every row, in the order of `toRowValues`. */
+const SAVED_COLUMNS = ['source_id', ...DATA_COLUMNS, 'keywords_json', 'errors_json', 'raw_json', 'status', 'last_seen_at'];
+
+// Bound by name instead of in order, the values of a first import would take a third longer to save.
 const INSERT_SUBMISSION = `
-  INSERT INTO agency_submissions (
-    agency_id, source_id, ${DATA_COLUMNS.join(', ')}, status, status_changed_at,
-    keywords_json, errors_json, raw_json, first_seen_at, last_seen_at
-  ) VALUES (
-    @agencyId, @sourceId, ${DATA_COLUMNS.map(column => `@${column}`).join(', ')}, @status, @now,
-    @keywordsJson, @errorsJson, @rawJson, @now, @now
-  )`;
+  INSERT INTO agency_submissions (${SAVED_COLUMNS.join(', ')}, agency_id, status_changed_at, first_seen_at)
+  VALUES (${SAVED_COLUMNS.map(() => '?').join(', ')}, ?, ?, ?)`;
 
+// SQLite takes every right-hand side from the row as it was.
 const UPDATE_SUBMISSION = `
   UPDATE agency_submissions SET
-    source_id = @sourceId,
-    ${DATA_COLUMNS.map(column => `${column} = @${column}`).join(', ')},
-    status = @status,
-    previous_status = CASE WHEN status = @status THEN previous_status ELSE status END,
-    status_changed_at = CASE WHEN status = @status THEN status_changed_at ELSE @now END,
-    keywords_json = @keywordsJson,
-    errors_json = @errorsJson,
-    raw_json = @rawJson,
-    last_seen_at = @now
-  WHERE id = @id`;
+    ${SAVED_COLUMNS.map(column => `${column} = ?`).join(', ')},
+    previous_status = CASE WHEN status = ? THEN previous_status ELSE status END,
+    status_changed_at = CASE WHEN status = ? THEN status_changed_at ELSE ? END
+  WHERE id = ?`;
 
 const MARK_MISSING = `
   UPDATE agency_submissions SET previous_status = status, status = @goneStatus, status_changed_at = @now
@@ -169,15 +161,16 @@ export function saveSubmissions(
   return inTransaction(db, () => {
     const counts: SubmissionSaveCounts = { inserted: 0, updated: 0, statusChanged: 0, unchanged: 0 };
     for (const submission of submissions) {
-      const values = { agencyId, now, ...toRowValues(submission) };
+      const { status } = submission;
+      const values = toRowValues(submission, now);
       const stored = findStored(submission);
       if (!stored) {
-        insert.run(values);
+        insert.run(values, agencyId, now, now);
         counts.inserted += 1;
       } else {
-        update.run({ ...values, id: stored.id });
+        update.run(values, status, status, now, stored.id);
         counts.updated += 1;
-        counts[stored.status === submission.status ? 'unchanged' : 'statusChanged'] += 1;
+        counts[stored.status === status ? 'unchanged' : 'statusChanged'] += 1;
       }
     }
     return counts;
@@ -268,15 +261,15 @@ function prepareFindStored(db: Database, agencyId: string) {
     bySourceId.get(agencyId, toColumnValue(sourceId));
 }
 
-function toRowValues(submission: NormalizedSubmission): Record<string, unknown> {
-  const values: Record<string, unknown> = {
+function toRowValues(submission: NormalizedSubmission, now: string): unknown[] {
+  return [
     // An empty key or status becomes NULL, which the table refuses.
-    sourceId: toColumnValue(submission.sourceId || null),
-    status: submission.status || null,
-    keywordsJson: JSON.stringify(submission.keywords ?? []),
-    errorsJson: JSON.stringify(submission.validationErrors ?? {}),
-    rawJson: JSON.stringify(submission.raw ?? {}),
-  };
-  for (const { column, field } of DATA_FIELDS) values[column] = toColumnValue(submission[field]);
-  return values;
+    toColumnValue(submission.sourceId || null),
+    ...DATA_FIELDS.map(field => toColumnValue(submission[field])),
+    JSON.stringify(submission.keywords ?? []),
+    JSON.stringify(submission.validationErrors ?? {}),
+    JSON.stringify(submission.raw ?? {}),
+    submission.status || null,
+    now,
+  ];
 }
