@@ -33,6 +33,13 @@ export function watchSilence(): { end(): number } {
   };
 }
 
+/** A ratio that misses its target ends the run with an error. Milliseconds depend on the computer and have none. */
+export function checkRatio(name: string, ratio: number, target: number): void {
+  if (ratio <= target) return;
+  console.error(`${name}: ${ratio.toFixed(2)} is more than the target of ${target}.`);
+  process.exitCode = 1;
+}
+
 /** The first column holds names, the others numbers. */
 export function printTable(lines: string[][]): void {
   const widths = lines[0]!.map((_, column) => Math.max(...lines.map(line => line[column]!.length)));

@@ -15,20 +15,17 @@ import { createReadModels, type Reading, type ReadModels } from '../app/src/main
 import { createNotificationService } from '../app/src/main/notifications/index.ts';
 import { setUserDataFolder } from '../app/src/platform/userData.ts';
 import type { StoredGoal } from '../app/src/shared/goals.ts';
-import { median, printTable, time, watchSilence } from './measuring.ts';
+import { checkRatio, median, printTable, time, watchSilence } from './measuring.ts';
 import { createPortfolio, saveBatch } from './portfolio.ts';
 
 /** The models answer the bench itself and, as promises, through the reading thread. */
 type Asked = Reading | ReadModels;
 
-/**
- * Statements over the rows that an answer needs. No index holds the views, so that the items' own rows are read; the
- * keywords have to be taken out of their lists.
- */
+/** Statements over the rows that an answer needs. No index holds the views or the keywords: the items' own rows are read. */
 const SCANS = {
   sales: 'SELECT agency_id, COUNT(*), SUM(earnings_usd) FROM earnings GROUP BY agency_id',
   items: 'SELECT agency_id, COUNT(*), SUM(views) FROM assets GROUP BY agency_id',
-  keywords: 'SELECT value, COUNT(*) FROM assets, json_each(keywords) GROUP BY value',
+  keywords: 'SELECT agency_id, SUM(LENGTH(keywords)) FROM assets GROUP BY agency_id',
 };
 type Scan = keyof typeof SCANS;
 const SCAN_NAMES = Object.keys(SCANS) as Scan[];
@@ -112,14 +109,14 @@ const READS: Read[] = [
   {
     name: 'portfolio search',
     needs: ['items'],
-    first: ({ portfolio }) => portfolio.searchAssets({ query: 'number 77' }),
-    next: ({ portfolio }) => portfolio.searchAssets({ query: 'number 77', media: 'videos' }),
+    first: ({ portfolio }) => portfolio.searchAssets({ query: 'sunset' }),
+    next: ({ portfolio }) => portfolio.searchAssets({ query: 'sunset', agency: 'getty' }),
   },
   {
     name: 'keywords',
     needs: ['sales', 'keywords'],
     first: ({ keywords }) => keywords.getKeywordAnalysis(),
-    next: ({ keywords }) => keywords.getKeywordAnalysis({ salesPeriod: 'all', agency: 'getty' }),
+    next: ({ keywords }) => keywords.getKeywordAnalysis({ salesPeriod: 'all' }),
   },
   { name: 'goals', needs: ['sales', 'items'], first: ({ goals }) => goals.getOverview(GOALS) },
   {
@@ -213,9 +210,14 @@ async function compare(): Promise<void> {
     ['', 'needs', 'first answer', 'another filter', 'main process waits'],
     ...READS.map(({ name, needs = ['sales'], next }, index) => {
       const getMedian = (key: keyof Times) => median(times[index]!.map(result => result[key]));
-      const inScans = (ms: number) => `${ms.toFixed(0)} ms = ${(ms / scanMs(needs)).toFixed(2)} scans`;
+      const inScans = (what: string, ms: number, target: number) => {
+        const scans = ms / scanMs(needs);
+        checkRatio(`${name}, ${what}`, scans, target);
+        return `${ms.toFixed(0)} ms = ${scans.toFixed(2)} scans`;
+      };
       return [
-        name, needs.join(', '), inScans(getMedian('firstMs')), next ? inScans(getMedian('nextMs')) : '',
+        name, needs.join(', '), inScans('first answer', getMedian('firstMs'), TARGETS.firstScans),
+        next ? inScans('another filter', getMedian('nextMs'), TARGETS.nextScans) : '',
         `${getMedian('silenceMs').toFixed(0)} ms`,
       ];
     }),

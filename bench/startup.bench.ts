@@ -8,7 +8,7 @@ import { welcomeWindow } from '../app/src/main/windows/welcomeWindow.ts';
 import { findBrowser } from '../app/src/platform/browserPath.ts';
 import { FULL_SPEED_WHILE_HIDDEN_FLAGS, getSessionFlags } from '../app/src/platform/browserStart.ts';
 import { connectToDisplay, numbers, type X11Connection } from '../app/src/platform/x11Connection.ts';
-import { findQuantile, median } from './measuring.ts';
+import { checkRatio, findQuantile, median } from './measuring.ts';
 
 const TARGET = 1.5;
 const ROUNDS = 15;
@@ -42,7 +42,7 @@ const display = process.env.DISPLAY ? await connectToDisplay(process.env.DISPLAY
 if (display) await compare(await openScreen(display));
 else console.log('Start-up is measured on Linux displays only.');
 rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
-process.exit(0);
+process.exit();
 
 async function compare(screen: Screen): Promise<void> {
   const application = [process.execPath, 'dist/main.cjs', `--user-data-dir=${join(folder, 'application')}`];
@@ -58,6 +58,7 @@ async function compare(screen: Screen): Promise<void> {
   const middle = (pick: (round: typeof rounds[number]) => number): string => median(rounds.map(pick)).toFixed(0);
   // The two starts of a round have met the same load.
   const ratios = rounds.map(({ welcome, empty }) => welcome.painted / empty.painted);
+  checkRatio('Welcome window', median(ratios), TARGET);
   const [low, ratio, high] = [0.25, 0.5, 0.75].map(part => findQuantile(ratios, part).toFixed(2));
   console.log(`Welcome window ${middle(({ welcome }) => welcome.painted)} ms, an empty page in the same browser `
     + `${middle(({ empty }) => empty.painted)} ms: ${ratio} times (target below ${TARGET}), in half of the rounds ${low} to ${high}.`);

@@ -13,7 +13,7 @@ import { inTransaction } from '../app/src/main/database/assetDb/transaction.ts';
 import type { RawAssetRecord, RawEarningsTransaction } from '../app/src/main/database/records.ts';
 import type { AgencyReader } from '../app/src/main/scraper/readers.ts';
 import { setUserDataFolder } from '../app/src/platform/userData.ts';
-import { median, printTable, time, watchSilence } from './measuring.ts';
+import { checkRatio, median, printTable, time, watchSilence } from './measuring.ts';
 import { createAccount } from './portfolio.ts';
 
 type Table = 'assets' | 'earnings';
@@ -213,10 +213,11 @@ async function copyRows(select: Statement<[unknown]>, write: (rows: unknown[][])
 function printImport({ items, sales, finishing }: Record<Stage, Work>): void {
   const count = ({ rows }: Work) => rows.toLocaleString('en');
   const pace = ({ rows }: Work, ms: number) => `${Math.round((rows / ms) * 1000).toLocaleString('en')} rows/s`;
-  const describe = (name: string, work: Work) => [
-    name, pace(work, work.storeMs), pace(work, work.plainMs), (work.storeMs / work.plainMs).toFixed(2),
-    `${work.longestMs.toFixed(0)} ms`,
-  ];
+  const describe = (name: string, work: Work) => {
+    const ratio = work.storeMs / work.plainMs;
+    checkRatio(name, ratio, TARGETS.ratio);
+    return [name, pace(work, work.storeMs), pace(work, work.plainMs), ratio.toFixed(2), `${work.longestMs.toFixed(0)} ms`];
+  };
   console.log(`First import of one agency with ${count(items)} items and ${count(sales)} sales\n`);
   printTable([
     ['', 'store', 'plain SQLite', 'ratio', 'longest wait'],

@@ -4,7 +4,7 @@ import { parseArgs } from 'node:util';
 import type { ThemeAsset } from '../app/src/main/figures/keywordThemes/assets.ts';
 import { calculateThemeDiversification } from '../app/src/main/keywordThemes/worker.ts';
 import { createRandom, pick } from '../tests/support/random.ts';
-import { printTable, time } from './measuring.ts';
+import { checkRatio, printTable, time } from './measuring.ts';
 import { WORDS } from './portfolio.ts';
 
 const FILES = 20_000;
@@ -47,6 +47,7 @@ const { values: options } = parseArgs({ options: { scale: { type: 'string', defa
 const assets = createAssets(Math.round(FILES * Number(options.scale)));
 const model = watchModel();
 const totalMs = await time(() => calculateThemeDiversification({ assets }));
+checkRatio('Themes', totalMs / model.getMs(), TARGET);
 const format = (ms: number) => `${(ms / 1000).toFixed(1)} s`;
 printTable([
   ['', 'files', 'calculation', 'model alone', 'ratio', 'at most'],
