@@ -1,0 +1,3 @@
+import { testHardDays } from '../support/hardDay.ts';
+
+await testHardDays('adobe', 1);
