@@ -104,6 +104,10 @@ for (const countsPages of [true, false]) {
       if (request === 4) sales.splice(3, 1);
       return rows;
     }],
+    ['a sale is taken off a later page', (sales, rows, _page, request) => {
+      if (request === 5) sales.splice(2 * PAGE_SIZE + 3, 1);
+      return rows;
+    }],
   ] as [string, (sales: ListedSale[], rows: ListedSale[], page: number, request: number) => ListedSale[]][]) {
     test(`${happening}: every sale counts once, from a list that ${kind}`, async () => {
       const sales = days.map(createSale);
@@ -138,7 +142,7 @@ test('a later read ends with the first page that is wholly older, and an equal s
   const sales = days.flatMap(day => Array.from({ length: 15 }, (_, index) => createSale(day, Math.max(index, 1))));
   const state = { initialImportComplete: true, latestSaleDate: '2026-02-05T00:00:00.000Z' };
   const { keys, pages } = await read(sales, true, state);
-  assert.deepEqual(pages, [1, 2, 3, 1]);
+  assert.deepEqual(pages, [1, 2, 3, 1, 2]);
   const later = await read([createSale('2026-02-05', 1), ...sales], true, state);
   assert.deepEqual(later.keys.filter(key => !keys.includes(key)).map(key => key.split(':').at(-1)), ['5']);
   assert.deepEqual((await read(sales.slice(0, 3), false, state)).pages, [1, 2, 4]);

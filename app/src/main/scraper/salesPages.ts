@@ -45,7 +45,8 @@ interface Block {
 const ALL_DAYS: DateRange = { startDate: '1990-01-01', endDate: '9999-12-31' };
 /** So many sales are read, checked and handed over at once, or a few more. */
 const BLOCK_SIZE = 200;
-/** Of the pages of a block, each fifth is looked at again. */
+/** These pages are looked at again, as it is new sales that are taken off a list; of the others in a block, each fifth. */
+const CHECKED_PAGES = 10;
 const CHECK_DISTANCE = 5;
 /** How often a block is read while its sales are moving, and how often its pages are looked at. */
 const MOST_ATTEMPTS = 5;
@@ -130,7 +131,8 @@ export async function readNewSales(
   async function isUnmoved(pages: ReadPage[]): Promise<boolean> {
     const last = pages.at(-1);
     const doubtful = pages.filter((page, index) => {
-      return page !== last && (index % CHECK_DISTANCE === 0 || page.sales.length < pageSize);
+      const isChecked = page.number <= CHECKED_PAGES || index % CHECK_DISTANCE === 0;
+      return page !== last && (isChecked || page.sales.length < pageSize);
     });
     for (let attempt = 1; attempt <= MOST_LOOKS; attempt += 1) {
       // Where none of them has moved, the last one hasn't either.
