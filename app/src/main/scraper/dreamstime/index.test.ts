@@ -58,6 +58,11 @@ test('a first refresh waits for the user who answers the bot check, and stores e
 
 test('an item that is approved after newer ones is found, however deep it stands', async () => {
   passDays(5);
+  // Another one has just left the site.
+  site.trouble = { kind: 'status', status: 404, path: '/account/earnings-stats', times: 1 };
+  assert.equal((await refresh()).success, true);
+  assert.equal(site.trouble, null);
+  passDays(1);
   assert.equal((await refresh()).success, true);
   assertAllStored();
 });

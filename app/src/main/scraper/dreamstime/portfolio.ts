@@ -9,6 +9,7 @@ import type { AssetScanOptions } from '../readers.ts';
 import { getPauseMs } from '../requestKit.ts';
 import type { ScrapeWindow } from '../scrapeWindow.ts';
 import { readSiteDay } from '../siteDates.ts';
+import { nullIfMissing } from '../siteError.ts';
 import { type ItemDetails, LIST, type ListPage, type ListRow, readItem, readListPage } from './onlineList.ts';
 import { loadPage, site } from './page.ts';
 import { buildPublicDetails, readPublicPage } from './publicPage.ts';
@@ -145,11 +146,14 @@ function readRow({ title, url, thumb, meta, info }: ListRow): RawAssetRecord {
   };
 }
 
-/** Each item takes two pages: its statistics and what buyers see. */
+/** Each item takes two pages: its statistics and what buyers see. One that has just left the site has neither. */
 async function readItems(scrapeWindow: ScrapeWindow, rows: ListRow[], clock: Clock): Promise<RawAssetRecord[]> {
   await clock.sleep(getPauseMs(clock.random, 1200, 1600));
-  return withChallengeRecovery(scrapeWindow, site, '/account', () => readTogether(rows, async row => {
-    const details = await readItem(scrapeWindow, row.id!, clock);
-    return buildRecord(row, details, buildPublicDetails(await readPublicPage(scrapeWindow, row.url, clock), row.url));
+  const items = await withChallengeRecovery(scrapeWindow, site, '/account', () => readTogether(rows, async row => {
+    const details = await nullIfMissing(readItem(scrapeWindow, row.id!, clock));
+    return details && buildRecord(
+      row, details, buildPublicDetails(await readPublicPage(scrapeWindow, row.url, clock), row.url),
+    );
   }), clock);
+  return items.filter(item => item !== null);
 }
