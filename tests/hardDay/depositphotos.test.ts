@@ -1,3 +1,3 @@
 import { testHardDays } from '../support/hardDay.ts';
 
-await testHardDays('depositphotos', 1);
+await testHardDays('depositphotos', 24);

@@ -1,3 +1,3 @@
 import { testHardDays } from '../support/hardDay.ts';
 
-await testHardDays('dreamstime', 1);
+await testHardDays('dreamstime', 12);

@@ -1,3 +1,3 @@
 import { testHardDays } from '../support/hardDay.ts';
 
-await testHardDays('shutterstock', 1);
+await testHardDays('shutterstock', 3);

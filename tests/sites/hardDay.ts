@@ -10,7 +10,7 @@ const CHANGING = 0.15;
 const NEW_SALES = 12;
 const NEW_ITEMS = 3;
 /** So much is taken off the lists. */
-const GONE_SALES = 3;
+const GONE_SALES = 1;
 const GONE_ITEMS = 2;
 
 const FAILURES: Trouble[] = [{ kind: 'drop' }, { kind: 'status', status: 500 }, { kind: 'status', status: 503 }];

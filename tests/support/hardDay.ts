@@ -10,6 +10,8 @@ import { startRefreshes } from './agencyRefresh.ts';
 
 const HARD_DAYS = 2;
 const DAYS_BETWEEN = 3;
+/** The site has not changed, and the user is still signed in. */
+const WRONG_ADVICE = /report|log in/i;
 
 /**
  * Updates on days on which the agency's site is slow, fails and changes its lists. After an update that tells of no problem,
@@ -54,6 +56,7 @@ export async function testHardDays(agencyId: AgencyId, ownSeed: number): Promise
       const before = listShown();
       const { success, message } = await refresh();
       if (message !== undefined) context.diagnostic(`Update ${update}: ${message}`);
+      assert.doesNotMatch(message ?? '', WRONG_ADVICE);
       const after = listShown();
       if (message === undefined) {
         const stored = listStored();
