@@ -20,6 +20,8 @@ interface StoredItem {
   source_id: string;
   title: string;
   keywords: string;
+  /** At Getty Images nothing until the item has been seen on the public site. */
+  status: string | null;
 }
 
 /**
@@ -41,7 +43,7 @@ export async function liveHalfYear(agencyId: AgencyId): Promise<void> {
     return new Map(online.map(item => [String(item.id), item]));
   };
   const listStored = (): StoredItem[] => getDatabase().prepare<[], StoredItem>(`
-    SELECT source_id, title, keywords FROM assets WHERE gone_since IS NULL AND source_id NOT GLOB '__*'`).all();
+    SELECT source_id, title, keywords, status FROM assets WHERE gone_since IS NULL AND source_id NOT GLOB '__*'`).all();
   /** No update leaves out what has come online. */
   const findMissing = (): string[] => {
     const storedIds = new Set(listStored().map(item => item.source_id));
@@ -64,7 +66,9 @@ export async function liveHalfYear(agencyId: AgencyId): Promise<void> {
     const justTakenDown = new Set(getAccount(agencyId).takenDown
       .filter(({ takenDownAt }) => takenDownAt > now - NOTICED_AFTER_MS)
       .map(({ id }) => String(id)));
-    assert.deepEqual(stored.filter(({ source_id: id }) => !online.has(id) && !justTakenDown.has(id)), []);
+    const left = stored.filter(({ source_id: id }) => !online.has(id) && !justTakenDown.has(id));
+    // What was taken down before visitors could see it stays: nothing tells it from what is still to come.
+    assert.deepEqual(left.filter(({ status }) => agencyId !== 'getty' || status !== null), []);
     const outdated = stored.filter(({ source_id: id, title, keywords }) => {
       const file = online.get(id)?.file;
       if (!file || (file.editedAt ?? 0) > now - NOTICED_AFTER_MS) return false;
