@@ -10,8 +10,8 @@ const root = fileURLToPath(new URL('..', import.meta.url));
 process.chdir(root);
 
 const [major, minor] = process.versions.node.split('.').map(Number);
-if (major < 20 || (major === 20 && minor < 15)) {
-  console.error(`Brindlemark needs Node.js 20.15 or newer; this is ${process.version}.`);
+if (major < 20 || (major === 20 && minor < 19)) {
+  console.error(`Brindlemark needs Node.js 20.19 or newer; this is ${process.version}.`);
   process.exit(1);
 }
 installPackages();
