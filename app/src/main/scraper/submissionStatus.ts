@@ -1,3 +1,5 @@
+import { toText } from '../database/assetDb/helpers.ts';
+
 /** The states of an item on its way to a buyer, as they are stored. For sites with a list for each. */
 export const SUBMISSION_STATUS = {
   NOT_SUBMITTED: 'not_submitted',
@@ -16,6 +18,11 @@ export type SubmissionStatus = (typeof SUBMISSION_STATUS)[keyof typeof SUBMISSIO
 /** The site's word for a state, however it is written: "Correction Required" becomes "correction_required". */
 export function toToken(value: unknown): string {
   return String(value ?? '').toLowerCase().replace(/[^a-z0-9]+/g, '_').replace(/^_|_$/g, '');
+}
+
+/** Trimmed text; null when there is none. */
+export function textOrNull(value: unknown): string | null {
+  return toText(value) || null;
 }
 
 /** A text of an item in one line; null when it is empty. */

@@ -4,6 +4,7 @@ import { type Clock, systemClock } from '../../common/clock.ts';
 import { info, warn } from '../../common/logger.ts';
 import { t } from '../../common/translations.ts';
 import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
+import { toNumber } from '../../database/normalization/assets/normalizer/generalHelpers.ts';
 import type { BalanceValue, DateRange, EarningsSyncState, RawEarningsTransaction } from '../../database/records.ts';
 import { openPage } from '../openPage.ts';
 import type { EarningsReadOptions } from '../readers.ts';
@@ -173,8 +174,8 @@ function requireEarningsPage(
   }
   return {
     transactions: Array.isArray(history) ? history : [],
-    pages: toCount(pagination?.pages),
-    total: toCount(pagination?.total),
+    pages: toNumber(pagination?.pages),
+    total: toNumber(pagination?.total),
     // An empty account has a balance of 0.
     availableEarnings: available === 0 ? 0 : available || null,
   };
@@ -219,8 +220,4 @@ function isOneSaleOnly(transactions: RawEarningsTransaction[]): boolean {
 
 function getSaleTime({ saleDate }: RawEarningsTransaction): number {
   return valueToTimestamp(saleDate) ?? 0;
-}
-
-function toCount(value: unknown): number | null {
-  return value === null || value === undefined || !Number.isFinite(Number(value)) ? null : Number(value);
 }

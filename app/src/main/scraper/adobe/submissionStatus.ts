@@ -1,6 +1,7 @@
 import type { NormalizedSubmission } from '../../database/assetDb/submissionsStore.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
 import { getSubmissionMediaType } from '../submissionMediaType.ts';
+import { textOrNull } from '../submissionStatus.ts';
 
 /** The states of an item on its way to a buyer, as they are stored. */
 export const SUBMISSION_STATUS = {
@@ -75,9 +76,9 @@ export function readListMeta(
 }
 
 export function normalizeRecord(record: RawAssetRecord, sourceKey: SourceKey): NormalizedSubmission {
-  const sourceId = toTextOrNull(record.id);
+  const sourceId = textOrNull(record.id);
   if (!sourceId) throw new Error('Adobe record without id.');
-  const fileName = toTextOrNull(record.originalName ?? record.original_name);
+  const fileName = textOrNull(record.originalName ?? record.original_name);
   const mediaKind = getMediaType(record);
   return {
     sourceId,
@@ -85,7 +86,7 @@ export function normalizeRecord(record: RawAssetRecord, sourceKey: SourceKey): N
     fileName,
     status: getSubmissionStatusKey(record, sourceKey),
     apiStatus: getStateText(record),
-    title: toTextOrNull(record.title),
+    title: textOrNull(record.title),
     keywords: getKeywords(record),
     mediaType: getSubmissionMediaType(fileName, mediaKind),
     mediaKind,
@@ -121,13 +122,13 @@ export function compareOpenCounts(stored: Record<string, number>, totals: ListTo
 }
 
 function getStateText(record: RawAssetRecord): string | null {
-  return toTextOrNull(record.state_label ?? record.status);
+  return textOrNull(record.state_label ?? record.status);
 }
 
 function getKeywords({ keywords }: RawAssetRecord): string[] {
   if (!Array.isArray(keywords)) return [];
   return keywords
-    .map(entry => toTextOrNull(typeof entry === 'string' ? entry : (entry?.name ?? entry?.keyword)))
+    .map(entry => textOrNull(typeof entry === 'string' ? entry : (entry?.name ?? entry?.keyword)))
     .filter(keyword => keyword !== null);
 }
 
@@ -147,9 +148,9 @@ function getModeration({ moderationHistory }: RawAssetRecord): object {
   return {
     moderation: {
       cause: cause ?? null,
-      causeLabel: toTextOrNull(causeLabel),
-      statusLabel: toTextOrNull(statusLabel),
-      stateOldLabel: toTextOrNull(stateOldLabel),
+      causeLabel: textOrNull(causeLabel),
+      statusLabel: textOrNull(statusLabel),
+      stateOldLabel: textOrNull(stateOldLabel),
     },
   };
 }
@@ -157,8 +158,4 @@ function getModeration({ moderationHistory }: RawAssetRecord): object {
 function toCount(value: unknown): number | null {
   const count = value === null || value === undefined ? Number.NaN : Number(value);
   return Number.isFinite(count) && count >= 0 ? count : null;
-}
-
-function toTextOrNull(value: unknown): string | null {
-  return String(value ?? '').trim() || null;
 }

@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3';
 
 import type { AgencyConfig, AgencyId } from '../../../shared/agencies.ts';
-import { type Clock, systemClock } from '../../common/clock.ts';
+import { systemClock } from '../../common/clock.ts';
 import {
   type NormalizedSubmission, getFirstUpload, getSubmissionIds, getSubmissionStatusCounts,
 } from '../../database/assetDb/submissionsStore.ts';
@@ -49,9 +49,7 @@ interface StatusListReader {
   readList(source: ListSource, options?: ListOptions): Promise<ListReading>;
 }
 
-export function createAdobeReader(scrapeWindow: ScrapePage, options: Partial<Clock> = {}): StatusListReader {
-  const clock = { ...systemClock, ...options };
-
+export function createAdobeReader(scrapeWindow: ScrapePage, clock = systemClock): StatusListReader {
   async function readList(source: ListSource, { stopWhen, maxPages = MAX_PAGES }: ListOptions = {}): Promise<ListReading> {
     const records: RawAssetRecord[] = [];
     for (let page = 1; ; page += 1) {

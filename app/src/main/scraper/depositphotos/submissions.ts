@@ -2,7 +2,7 @@ import type { Database } from 'better-sqlite3';
 
 import type { AgencyId } from '../../../shared/agencies.ts';
 import { formatLocalDate } from '../../../shared/calendar.ts';
-import { type Clock, systemClock } from '../../common/clock.ts';
+import { systemClock } from '../../common/clock.ts';
 import { parseJson } from '../../database/assetDb/helpers.ts';
 import { getSubmissionIds, getSubmissionsByStatus } from '../../database/assetDb/submissionsStore.ts';
 import { openPage } from '../openPage.ts';
@@ -42,8 +42,7 @@ interface StatusListReader {
   readItem(id: string): Promise<SiteItem | null>;
 }
 
-export function createReader(scrapeWindow: ScrapePage, options: Partial<Clock> = {}): StatusListReader {
-  const clock = { ...systemClock, ...options };
+export function createReader(scrapeWindow: ScrapePage, clock = systemClock): StatusListReader {
   const pause = (): Promise<void> => clock.sleep(getPauseMs(clock.random));
 
   async function readListIds({ key, path }: StatusList): Promise<string[]> {

@@ -1,4 +1,4 @@
-import { type Clock, systemClock } from '../../common/clock.ts';
+import { systemClock } from '../../common/clock.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
 import { createSettledLook } from '../pageLoading.ts';
 import { lookInPage } from '../pageScript.ts';
@@ -35,9 +35,7 @@ interface StatusListReader {
   findOnlineItems(ids: string[]): Promise<RawAssetRecord[]>;
 }
 
-export function createReader(scrapeWindow: ScrapeWindow, options: Partial<Clock> = {}): StatusListReader {
-  const clock = { ...systemClock, ...options };
-
+export function createReader(scrapeWindow: ScrapeWindow, clock = systemClock): StatusListReader {
   async function readList({ key, path, showsAll }: StatusList, expected: number | null): Promise<ListCard[]> {
     const getSettledMs = ({ cards, isEmpty }: ListView): number | null => {
       if (cards.length > 0) return cards.length === expected ? 0 : SETTLED_MS.filling;

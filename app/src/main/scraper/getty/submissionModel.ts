@@ -1,6 +1,7 @@
 import type { SubmissionBatch } from '../../database/assetDb/submissionBatches.ts';
 import type { NormalizedSubmission } from '../../database/assetDb/submissionsStore.ts';
 import { getSubmissionMediaType } from '../submissionMediaType.ts';
+import { textOrNull } from '../submissionStatus.ts';
 
 /** The review states of uploaded items. The site shows them in the contributor's language; its interface has keys. */
 export const SUBMISSION_STATUS = {
@@ -145,11 +146,6 @@ export function findChangedBatches(
   storedFingerprints: ReadonlyMap<string, string>, currentBatches: readonly Batch[],
 ): Batch[] {
   return currentBatches.filter(({ batchId, fingerprint }) => storedFingerprints.get(batchId) !== fingerprint);
-}
-
-/** Trimmed text; null when there is none. */
-export function textOrNull(value: unknown): string | null {
-  return value === null || value === undefined ? null : String(value).trim() || null;
 }
 
 function readCounts(batch: RawBatch) {

@@ -1,5 +1,6 @@
 import { readAmount, readCount } from '../../common/amounts.ts';
 import type { Clock } from '../../common/clock.ts';
+import { toNumber } from '../../database/normalization/assets/normalizer/generalHelpers.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
 import { followNavigation, openPage } from '../openPage.ts';
 import { inPage, lookInPage } from '../pageScript.ts';
@@ -184,11 +185,6 @@ function toCount(text = ''): number | null {
 
 function toAmount(text = ''): number | null {
   return readAmount(text, 'point');
-}
-
-function toNumber(value: unknown): number | null {
-  const number = value === null || value === undefined ? Number.NaN : Number(value);
-  return Number.isFinite(number) ? number : null;
 }
 
 /** Runs in the page, as all below. Null while a field is missing. The fields can lie outside of their form. */

@@ -1,6 +1,7 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { type Clock, systemClock } from '../../common/clock.ts';
 import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
+import { toNumber } from '../../database/normalization/assets/normalizer/generalHelpers.ts';
 import type { AssetSyncState, RawAssetRecord } from '../../database/records.ts';
 import { createWholeRows, type ItemList, readNewItems, wholeItems, type WholeRow } from '../itemScan.ts';
 import { openPage } from '../openPage.ts';
@@ -75,7 +76,7 @@ type ListState = ReturnType<typeof pickList>;
 
 /** Runs in the page. */
 function pickList({ data, page = 1, sortOrder }: PageState) {
-  return { items: data?.data, total: data?.totalCount ?? null, page, sortOrder };
+  return { items: data?.data, total: data?.totalCount, page, sortOrder };
 }
 
 /** The site answers with another list when it doesn't like the one asked for. */
@@ -88,7 +89,7 @@ function requireList(
   }
   const stranger = items.find(({ mediaType }) => mediaType && mediaType !== kind);
   if (stranger) throw new Error(`Unexpected Shutterstock media type "${stranger.mediaType}" on ${kind} page.`);
-  return { items, total: total === null || !Number.isFinite(Number(total)) ? null : Number(total) };
+  return { items, total: toNumber(total) };
 }
 
 function getUploadTime({ uploadedDate }: RawAssetRecord): number {

@@ -2,7 +2,7 @@ import { toRecord, toText } from '../../database/assetDb/helpers.ts';
 import type { NormalizedSubmission } from '../../database/assetDb/submissionsStore.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
 import { getSubmissionMediaType } from '../submissionMediaType.ts';
-import { toToken } from '../submissionStatus.ts';
+import { textOrNull, toToken } from '../submissionStatus.ts';
 
 /** The states of an item on its way to a buyer, as they are stored. */
 export const SUBMISSION_STATUS = {
@@ -92,7 +92,7 @@ export function normalizeRecord(
   record: RawAssetRecord, source: ListSource, mediaKind: MediaKind,
 ): NormalizedSubmission {
   const sourceId = getSourceId(record);
-  const fileName = toText(record.originalFilename ?? record.uploadedFilename ?? record.filename) || null;
+  const fileName = textOrNull(record.originalFilename ?? record.uploadedFilename ?? record.filename);
   if (!sourceId || !fileName) throw new Error('Shutterstock record without id or file name.');
   const { review, reviewDatetime, reviewRejectionReasons } = toRecord(record.hadronStatusInfo);
   const rejectionReasons = toTexts(reviewRejectionReasons);
@@ -101,23 +101,23 @@ export function normalizeRecord(
   return {
     sourceId,
     contributionId: null,
-    batchId: toText(record.submissionBatch) || null,
+    batchId: textOrNull(record.submissionBatch),
     fileName,
     status: getSubmissionStatusKey(record, source),
-    apiStatus: toText(record.status) || null,
-    reviewStatus: toText(review) || null,
-    reviewedAt: toText(reviewDatetime ?? record.reviewDatetime) || null,
-    title: toText(record.description) || null,
+    apiStatus: textOrNull(record.status),
+    reviewStatus: textOrNull(review),
+    reviewedAt: textOrNull(reviewDatetime ?? record.reviewDatetime),
+    title: textOrNull(record.description),
     keywords: toTexts(record.keywords),
     mediaType: getSubmissionMediaType(fileName, mediaKind),
     mediaKind,
-    clipLength: isVideo ? toText(record.duration) || null : null,
-    frameRate: isVideo ? toText(record.fps) || null : null,
+    clipLength: isVideo ? textOrNull(record.duration) : null,
+    frameRate: isVideo ? textOrNull(record.fps) : null,
     frameSize: isVideo && masterWidth && masterHeight ? `${masterWidth}x${masterHeight}` : null,
-    mediaFormat: isVideo ? toText(record.videoFormat) || null : null,
+    mediaFormat: isVideo ? textOrNull(record.videoFormat) : null,
     validationErrors: rejectionReasons.length > 0 ? { rejectionReasons } : {},
-    createdAtSource: toText(record.uploadedDate ?? record.created) || null,
-    updatedAtSource: toText(record.updatedTime ?? record.updated) || null,
+    createdAtSource: textOrNull(record.uploadedDate ?? record.created),
+    updatedAtSource: textOrNull(record.updatedTime ?? record.updated),
     raw: record,
   };
 }

@@ -8,9 +8,10 @@ import {
 } from '../../../database/assetDb/submissionsStore.ts';
 import { inTransaction } from '../../../database/assetDb/transaction.ts';
 import { ERROR_KIND, GettyScrapeError } from '../../scrapeError.ts';
+import { textOrNull } from '../../submissionStatus.ts';
 import {
   type Batch, type RawBatch, SUBMISSION_STATUS, createContributionKey, findChangedBatches, normalizeBatch,
-  normalizeContribution, textOrNull,
+  normalizeContribution,
 } from '../submissionModel.ts';
 import type { EspClient } from './espClient.ts';
 
