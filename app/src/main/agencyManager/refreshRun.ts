@@ -3,7 +3,7 @@ import { hasAgencyDatabase } from '../../shared/agencyDatabase.ts';
 import { getAgency } from '../agencies/agencies.ts';
 import { getAgencyState, updateAgencyState } from '../agencies/agencyState.ts';
 import { isDamage } from '../common/damage.ts';
-import { error as logError, info } from '../common/logger.ts';
+import { debug, error as logError, info, warn } from '../common/logger.ts';
 import { t } from '../common/translations.ts';
 import { getAssetSyncState, getDatabase, saveAccountSummarySnapshot } from '../database/assetDatabase.ts';
 import { getScraper } from '../scraper/index.ts';
@@ -19,7 +19,6 @@ import type { RefreshRun } from './runSteps.ts';
 import { bookSales, markSalesRead, readSales } from './salesRead.ts';
 import { shouldRefreshPortfolioAssets } from './scanSchedule.ts';
 import { checkAgencySession } from './sessionCheck.ts';
-import { syncStatuses } from './statusSync.ts';
 
 /** What a run needs of the world outside the database. */
 const surroundings = {
@@ -108,7 +107,12 @@ async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
   if (!scan) info(`[${agencyId}] Online items are scanned once a day: skipped until the next local calendar day.`);
 
   report('statuses');
-  await tolerate('status-sync', () => syncStatuses(run, accountSummary));
+  await tolerate('status-sync', async () => {
+    const { warnings } = await reader.syncSubmissions({
+      db: getDatabase(), agencyId, agency, scrapeWindow, knownAssetIds: assetState.knownAssetIds, accountSummary, log: debug,
+    });
+    for (const warning of warnings) warn(`[${agencyId}] ${warning}`);
+  });
 
   const sales = await readSales(run, accountSummary);
   const { earnings, isFirstImport } = sales;
