@@ -21,6 +21,8 @@ test('figures only read: they reach no window, no text and nothing that writes',
   assert.deepEqual(writing.sort(), [
     // A development run reads other addresses from a file.
     'app/src/main/addresses.ts',
+    // Views that are only the connection's own.
+    'app/src/main/database/assetDb/disownedRecords.ts',
     // The thread completes what an older version has stored, and then opens the database to read only.
     'app/src/main/database/normalization/figuresMigration.ts',
     'app/src/main/database/normalization/rewriteOnce.ts',

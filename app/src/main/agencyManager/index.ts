@@ -11,7 +11,12 @@ export function getAgencyStates(): { agencies: AgencyTable; runtimeState: Runtim
   return { agencies: getAgencies(), runtimeState: getRuntimeState(), isStateLost: hasLostState() };
 }
 
-/** Refreshes the agency as soon as nothing else uses its session. */
-export function scrapeAgency(agencyId: AgencyId, isUnattended: boolean): Promise<ScrapeResult> {
-  return runAgencyTask(agencyId, 'earnings', () => scrapeAgencyUnlocked(agencyId, undefined, isUnattended));
+/** Refreshes the agency as soon as nothing else uses its session, and what has to be done before is done. */
+export function scrapeAgency(
+  agencyId: AgencyId, isUnattended: boolean, prepare: () => Promise<void>,
+): Promise<ScrapeResult> {
+  return runAgencyTask(agencyId, 'earnings', async () => {
+    await prepare();
+    return scrapeAgencyUnlocked(agencyId, undefined, isUnattended);
+  });
 }

@@ -3,9 +3,8 @@ import { test } from 'node:test';
 
 import { createCollections } from '../../../../tests/support/collections.ts';
 import type { CollectionAssetQuery } from '../../shared/collections.ts';
-import { deleteRecords } from '../database/assetDb/agencyRecords.ts';
 import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
-import { storeRecords } from '../database/testStore.ts';
+import { deleteRecords, storeRecords } from '../database/testStore.ts';
 
 const db = openTestDatabase();
 let time = Date.parse('2026-03-01T00:00:00Z');
@@ -146,7 +145,7 @@ test('a collection that is edited keeps the files that an unfinished import may 
   await storeRecords('pond5', { items: [{ sourceId: '93', originalName: 'camel.mov' }] });
   const { id } = await collections.createCollection({ name: 'Desert', assetKeys: ['dune.jpg', 'oasis.jpg', 'camel.mov'] });
   const readKeys = () => db.prepare('SELECT asset_key FROM collection_project_assets WHERE collection_id = ?').pluck().all(id);
-  deleteRecords(db, 'adobe');
+  await deleteRecords('adobe');
   // A page shows only the video, and offers it as the cover.
   const edited = { name: 'Sahara', assetKeys: ['camel.mov'], coverAssetKey: 'camel.mov' };
   assert.equal((await collections.updateCollection(id, edited)).coverAssetKey, 'dune.jpg');

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { getDatabase, saveAssets, saveEarnings } from './assetDatabase.ts';
+import { deleteDisownedRecords, disownRecords } from './assetDb/agencyRecords.ts';
 import { normalizePendingAssets } from './normalization/assets/index.ts';
 import { normalizePendingEarnings } from './normalization/earnings/index.ts';
 import type { RawAssetRecord, RawEarningsTransaction } from './records.ts';
@@ -18,4 +19,10 @@ export async function storeRecords(
     await normalizePendingEarnings(getDatabase(), { logger: silent, fxProvider }),
   ];
   assert.deepEqual(normalized.map(({ failed }) => failed), [0, 0]);
+}
+
+/** Deletes what is stored of an agency, as starting anew does. */
+export async function deleteRecords(agencyId: string): Promise<void> {
+  disownRecords(getDatabase(), agencyId);
+  await deleteDisownedRecords(getDatabase(), agencyId, async () => {});
 }

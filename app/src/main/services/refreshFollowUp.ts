@@ -5,6 +5,7 @@ import { t } from '../common/translations.ts';
 import { noteFailure } from '../common/trouble.ts';
 import type { UpdateProblem } from '../notifications/index.ts';
 import type { Services } from './index.ts';
+import { finishStartingAnew } from './startAnew.ts';
 
 interface RefreshOptions {
   /** Nobody has clicked for it, or sees how it ends. */
@@ -20,7 +21,7 @@ export async function refreshAgency(
   const { supportDiagnostics, readingThread, desktopWidget } = services;
   let result: ScrapeResult;
   try {
-    result = await scrape(agencyId, options.isUnattended === true);
+    result = await scrape(agencyId, options.isUnattended === true, () => finishStartingAnew(agencyId, services));
   } catch (error) {
     const { name, message } = error instanceof Error ? error : new Error(String(error));
     supportDiagnostics.recordAgencyRefreshFailure(agencyId, { error: { name, message } });

@@ -11,6 +11,7 @@ import { getDatabase } from '../database/assetDatabase.ts';
 import { hasFiguresToAdd } from '../database/normalization/figuresMigration.ts';
 import { registerIpcHandlers } from '../ipc/index.ts';
 import { createServices, type Services } from '../services/index.ts';
+import { resumeStartingAnew } from '../services/startAnew.ts';
 import { getUpdates } from '../updates/controller.ts';
 import { createMainWindow, createStartupWindow, getMainWindow } from '../windows/index.ts';
 import { isMainWindowPage } from '../windows/senderRules.ts';
@@ -57,6 +58,7 @@ export async function startApplication(browserReady: Promise<void>): Promise<voi
   createManagedMainWindow((await getPrimaryDisplay()).workArea);
   updates.startDailyCheck(version => push(getMainWindow(), 'app:update-available', version));
   services.rankTracking.startRankTrackingScheduler();
+  resumeStartingAnew(services);
   phase = 'open';
 }
 

@@ -1,6 +1,9 @@
 import type { Database } from 'better-sqlite3';
 import { raiseFiguresVersion } from '../figuresVersion.ts';
+import { KEY_DISOWNED, RECORD_TABLES } from './disownedRecords.ts';
 import { toText } from './helpers.ts';
+import { getRunState, setRunState } from './runState.ts';
+import { takeInSlices } from './slices.ts';
 import { inTransaction } from './transaction.ts';
 
 export interface Account {
@@ -11,10 +14,12 @@ export interface Account {
 
 /** What an import has reached, apart from the records themselves. */
 const IMPORT_TABLES = ['agency_sync_state', 'earnings_sync_state', 'agency_run_state'];
-const RECORD_TABLES = [
-  'assets', 'earnings', 'agency_submissions', 'agency_submission_batches', 'balance_snapshots',
-  'account_summary_snapshots', 'portfolio_snapshots',
-];
+
+/** The names of files that go with the rows. A sale of a stored item has no other than the item. */
+const FILENAMES: Partial<Record<string, string>> = {
+  assets: 'original_filename',
+  earnings: 'CASE WHEN asset_row_id IS NULL THEN original_filename END',
+};
 
 // Names change, ids don't.
 const SELECT_ACCOUNT = `
@@ -26,10 +31,6 @@ const COUNT_RECORDS = `
   SELECT
     (SELECT COUNT(*) FROM assets WHERE agency_id = @agencyId AND source_id NOT GLOB '__*') AS files,
     (SELECT COUNT(*) FROM earnings WHERE agency_id = @agencyId) AS sales`;
-
-const SELECT_FILENAMES = `
-  SELECT original_filename FROM assets WHERE agency_id = @agencyId AND original_filename IS NOT NULL
-  UNION SELECT original_filename FROM earnings WHERE agency_id = @agencyId AND original_filename IS NOT NULL`;
 
 /** Whose records are stored; null before the agency has told it. */
 export function findStoredAccount(db: Database, agencyId: string): Account | null {
@@ -50,13 +51,33 @@ export function forgetImport(db: Database, agencyId: string): void {
   });
 }
 
-/** Deletes all that was read of the agency, and returns the names of its files. */
-export function deleteRecords(db: Database, agencyId: string): string[] {
-  return inTransaction(db, () => {
-    const filenames = db.prepare<[object], string>(SELECT_FILENAMES).pluck().all({ agencyId });
-    for (const table of RECORD_TABLES) db.prepare(`DELETE FROM ${table} WHERE agency_id = ?`).run(agencyId);
+/**
+ * All that was read of the agency no longer counts, at once and for good. Deleting it can take half a minute, and has to be
+ * done before anything else of the agency is stored.
+ */
+export function disownRecords(db: Database, agencyId: string): void {
+  inTransaction(db, () => {
     forgetImport(db, agencyId);
+    setRunState(db, agencyId, KEY_DISOWNED, true);
     raiseFiguresVersion(db, 'items');
-    return filenames;
   });
+}
+
+export function hasDisownedRecords(db: Database, agencyId: string): boolean {
+  return getRunState(db, agencyId, KEY_DISOWNED) !== null;
+}
+
+/** Stopped in the middle, it goes on with the rest when it is called again. */
+export async function deleteDisownedRecords(
+  db: Database, agencyId: string, forgetFiles: (names: string[]) => Promise<void>,
+): Promise<void> {
+  for (const table of RECORD_TABLES) {
+    const remove = db.prepare<[string, number], string | null>(`
+      DELETE FROM ${table} WHERE rowid IN (SELECT rowid FROM ${table} WHERE agency_id = ? LIMIT ?)
+      RETURNING ${FILENAMES[table] ?? 'NULL'}`).pluck();
+    for await (const names of takeInSlices(db, limit => remove.all(agencyId, limit))) {
+      await forgetFiles([...new Set(names)].filter(name => name !== null));
+    }
+  }
+  setRunState(db, agencyId, KEY_DISOWNED, null);
 }

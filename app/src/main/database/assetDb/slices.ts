@@ -13,7 +13,7 @@ export type Saver = <Item>(
 ) => void | Promise<void>;
 
 /** The size of the first slice. On a disk that is slow at every commit, smaller ones would only wait more often. */
-export const FEWEST_SLICE_ROWS = 100;
+const FEWEST_SLICE_ROWS = 100;
 const MOST_SLICE_ROWS = 500;
 /** What a slice should take. A slow disk can need twice as much again when SQLite writes its journal back. */
 const SLICE_MS = 30;
@@ -44,23 +44,31 @@ export const saveAtOnce: Saver = (_db, items, save) => {
  * The rows that the statement finds, a slice at a time. It has to give their ids in ascending order, from @after on, and
  * no more than @limit. What it leaves out takes time too: better leave it out of what has come.
  */
-export async function* readInSlices<Row extends { id: number }>(db: Database, sql: string): AsyncGenerator<Row[]> {
+export function readInSlices<Row extends { id: number }>(db: Database, sql: string): AsyncGenerator<Row[]> {
   const select = db.prepare<[object], Row>(sql);
   let after = 0;
+  return takeInSlices(db, limit => {
+    const rows = select.all({ after, limit });
+    after = rows.at(-1)?.id ?? after;
+    return rows;
+  });
+}
+
+/** What `take` finds, a slice at a time and until it finds nothing more. Between two slices other work has its turn. */
+export async function* takeInSlices<Row>(db: Database, take: (limit: number) => Row[]): AsyncGenerator<Row[]> {
   let limit = FEWEST_SLICE_ROWS;
   while (true) {
     const startedAt = performance.now();
-    const rows = select.all({ after, limit });
+    const rows = take(limit);
     if (rows.length === 0) return;
     yield rows;
-    after = rows.at(-1)!.id;
     limit = fitToTime(limit, performance.now() - startedAt);
     await letOthersWork(db);
   }
 }
 
 /** The slice size that the last pace allows; it at most doubles, as the next rows may be heavier. */
-export function fitToTime(size: number, elapsedMs: number): number {
+function fitToTime(size: number, elapsedMs: number): number {
   const fitting = Math.floor((size * SLICE_MS) / Math.max(elapsedMs, 1));
   return Math.max(FEWEST_SLICE_ROWS, Math.min(fitting, size * 2, MOST_SLICE_ROWS));
 }

@@ -1,13 +1,13 @@
 import type { Database } from 'better-sqlite3';
 import { isDamage } from '../../common/damage.ts';
-import { FEWEST_SLICE_ROWS, fitToTime, letOthersWork } from '../assetDb/slices.ts';
+import { takeInSlices } from '../assetDb/slices.ts';
 import { inTransaction } from '../assetDb/transaction.ts';
 
 /**
- * Ids of the rows that were never normalised, or by older rules, in ascending order and a slice at a time. Between two
- * slices other work gets its turn. No row comes twice: one that fails is left for the next run.
+ * Ids of the rows that were never normalised, or by older rules, in ascending order and a slice at a time. No row comes
+ * twice: one that fails is left for the next run.
  */
-export async function* pendingSlices(
+export function pendingSlices(
   db: Database,
   table: 'assets' | 'earnings',
   currentVersion: number,
@@ -19,19 +19,14 @@ export async function* pendingSlices(
   // One search of the index for each version: asking for "NULL or older" at once would read the whole table.
   const pendingVersions = [null, ...getOlderVersions(db, table, currentVersion)];
   let lastId = 0;
-  let limit = FEWEST_SLICE_ROWS;
-  while (true) {
-    const startedAt = performance.now();
+  return takeInSlices(db, limit => {
     const ids = pendingVersions
       .flatMap(version => idsOfVersion.all(version, lastId, limit))
       .sort((a, b) => a - b)
       .slice(0, limit);
-    if (ids.length === 0) return;
-    yield ids;
-    lastId = ids.at(-1)!;
-    limit = fitToTime(limit, performance.now() - startedAt);
-    await letOthersWork(db);
-  }
+    lastId = ids.at(-1) ?? lastId;
+    return ids;
+  });
 }
 
 /**

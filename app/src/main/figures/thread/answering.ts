@@ -2,6 +2,7 @@ import type { MessagePort } from 'node:worker_threads';
 import BetterSqlite, { type Database } from 'better-sqlite3';
 
 import { beginWork, finishWork } from '../../common/undisturbed.ts';
+import { hideDisownedRecords } from '../../database/assetDb/disownedRecords.ts';
 import { completeFigures } from '../../database/normalization/figuresMigration.ts';
 import type { ForgetOrder, Problem, Question, Reply, ThreadData } from './messages.ts';
 import { createReadModels } from './models.ts';
@@ -40,7 +41,11 @@ export function answerQuestions(
   function openStore() {
     completeFigures(database);
     const db = new BetterSqlite(database, { readonly: true, fileMustExist: true, timeout: BUSY_TIMEOUT_MS });
-    return { models: createModels(db) as Models, read: db.transaction((ask: () => unknown) => ask()) };
+    const read = db.transaction((ask: () => unknown) => {
+      hideDisownedRecords(db);
+      return ask();
+    });
+    return { models: createModels(db) as Models, read };
   }
 }
 

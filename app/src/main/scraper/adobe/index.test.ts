@@ -6,8 +6,7 @@ import { redirect } from '../../../../../tests/sites/site.ts';
 import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
 
 const { site, signIn, refresh, passDays, read } = await startRefreshes('adobe');
-const { getDatabase } = await import('../../database/assetDatabase.ts');
-const { deleteRecords } = await import('../../database/assetDb/agencyRecords.ts');
+const { deleteRecords } = await import('../../database/testStore.ts');
 const { assertStoredAsRecorded } = await import('../../../../../tests/support/history.ts');
 
 const TEAM_PURCHASE = Date.parse('2026-02-20');
@@ -127,11 +126,11 @@ test('another account adds nothing to the stored sales, and after starting anew 
   assert.match(message!, /^You are logged in as .* \(2002\), but the stored sales are those of .* \(2001\)\./);
   assert.equal(readStored(), stored);
 
-  deleteRecords(getDatabase(), 'adobe');
+  await deleteRecords('adobe');
   assert.equal((await refresh()).success, true);
   assert.equal(read('SELECT contributor_id FROM account_summary_snapshots'), '2002');
   routes['/'] = dashboard;
-  deleteRecords(getDatabase(), 'adobe');
+  await deleteRecords('adobe');
   assert.equal((await refresh()).success, true);
   assertAllStored();
 });
