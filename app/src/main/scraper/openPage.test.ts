@@ -135,11 +135,9 @@ test('values are picked out of a document that the page requests, and out of dat
     ],
     next: `${site.origin}/files/next`,
   });
-  const { status, body } = await requestJson<{ id: string; asked: Record<string, string> }>(
-    window, '/items/9', { 'X-Requested-With': 'XMLHttpRequest' },
-  );
+  const { status, body } = await requestJson<{ id: string; asked: Record<string, string> }>(window, '/items/9');
   assert.ok(body && 'id' in body);
-  assert.deepEqual([status, body.id, body.asked['x-requested-with']], [200, '9', 'XMLHttpRequest']);
+  assert.deepEqual([status, body.id, body.asked.accept], [200, '9', 'application/json']);
 });
 
 test('a function in the page has its tools, and is asked again until it finds something', async () => {

@@ -29,14 +29,12 @@ const REQUEST_TIMEOUT_MS = 90_000;
  * Its value is a `PageFetchResult`.
  */
 export function buildFetchScript(path: string): string {
-  return toPageScript(fetchJson, path, {}, REQUEST_TIMEOUT_MS);
+  return toPageScript(fetchJson, path, REQUEST_TIMEOUT_MS);
 }
 
 /** Makes that request from the page in the window. Never rejects for what the site answers. */
-export function requestJson<Body = unknown>(
-  window: ScrapePage, path: string, headers: Record<string, string> = {},
-): Promise<PageFetchResult<Body>> {
-  return inPage(window, fetchJson<Body>, path, headers, REQUEST_TIMEOUT_MS);
+export function requestJson<Body = unknown>(window: ScrapePage, path: string): Promise<PageFetchResult<Body>> {
+  return inPage(window, fetchJson<Body>, path, REQUEST_TIMEOUT_MS);
 }
 
 export function getPauseMs(random: () => number = Math.random, min = PAUSE_MIN_MS, max = PAUSE_MAX_MS): number {
@@ -57,13 +55,11 @@ export function getRetryDelayMs(attempt: number, retryAfter: string | number | n
 }
 
 /** Runs in the page. */
-async function fetchJson<Body>(
-  page: PageTools, path: string, headers: Record<string, string>, timeoutMs: number,
-): Promise<PageFetchResult<Body>> {
+async function fetchJson<Body>(page: PageTools, path: string, timeoutMs: number): Promise<PageFetchResult<Body>> {
   try {
     const response = await fetch(path, {
       credentials: 'include',
-      headers: { Accept: 'application/json', ...headers },
+      headers: { Accept: 'application/json' },
       signal: AbortSignal.timeout(timeoutMs),
     });
     const text = await response.text();

@@ -15,7 +15,7 @@ export { createDictionary } from './dictionary.ts';
 export { createFileKeys } from './fileKeys.ts';
 export { type Files, getFiles } from './files.ts';
 export type { ItemKind, Items } from './items.ts';
-export { loadColumns, type TextColumn } from './moreColumns.ts';
+export { loadColumns } from './moreColumns.ts';
 export { getItemIndex, getSaleIndex, getSaleTerms, getSaleTimes, type SaleTerms } from './saleDetails.ts';
 export { findSaleFiles } from './saleFiles.ts';
 export { getSaleOrder } from './saleOrder.ts';
