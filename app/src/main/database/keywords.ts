@@ -14,6 +14,7 @@ export function parseKeywords(stored: string | null): string[] {
   return list.map(readKeyword).filter(keyword => keyword !== '');
 }
 
-function readKeyword(value: unknown): string {
+/** Empty for what holds none. */
+export function readKeyword(value: unknown): string {
   return toText(typeof value === 'object' ? readFirst(toRecord(value), ['name', 'text', 'value']) : value);
 }

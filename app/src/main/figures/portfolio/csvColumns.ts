@@ -1,6 +1,7 @@
 import { AGENCY_NAMES, type AgencyId } from '../../../shared/agencies.ts';
 import type { PortfolioExportAsset, UniquePortfolioGroup } from '../../../shared/portfolio.ts';
 import { isStructure, readFirst } from '../../database/assetDb/helpers.ts';
+import { readKeyword } from '../../database/keywords.ts';
 
 /** What a column holds of one agency's item, and of a file that several agencies can have. */
 interface PortfolioColumn {
@@ -100,7 +101,7 @@ function uniteKeywords({ agencies }: UniquePortfolioGroup): string {
   for (const { keywords: list } of Object.values(agencies)) {
     const items = Array.isArray(list) ? list : typeof list === 'string' ? list.split(',') : [];
     for (const item of items) {
-      const keyword = String((isStructure(item) ? readFirst(item, ['name', 'text', 'value']) : item) ?? '').trim();
+      const keyword = readKeyword(item);
       const key = keyword.toLocaleLowerCase();
       if (keyword && !keywords.has(key)) keywords.set(key, keyword);
     }

@@ -1,4 +1,5 @@
 import type { DecayGroup, DecayPoint, MediaGroup, UploadEarningsDecay } from '../../../shared/portfolioTrends.ts';
+import { median } from '../../common/numbers.ts';
 import type { EarningsGroup, TrendsData } from './data.ts';
 import { groupBy } from './groupBy.ts';
 import { toHalf } from './halfYears.ts';
@@ -87,21 +88,18 @@ function findDecayAge(curves: Curve[], percent: number): number | null {
     .map(curve => curve.findIndex((_, age) =>
       age >= EARLIEST_DECAY && [age, age + 1, age + 2].every(month => isLow(curve[month]))))
     .filter(age => age !== -1);
-  return rounded(median(ages), 0);
+  return rounded(findMedian(ages), 0);
 }
 
 function findPoints(curves: Curve[]): DecayPoint[] {
   return Array.from({ length: OLDEST_AGE + 1 }, (_, month) => {
     const values = curves.map(curve => curve[month]).filter(value => value !== undefined);
-    return { month, value: rounded(median(values)) };
+    return { month, value: rounded(findMedian(values)) };
   }).filter((point): point is DecayPoint => point.value !== null);
 }
 
-function median(values: number[]): number | null {
-  if (values.length === 0) return null;
-  const sorted = values.toSorted((one, other) => one - other);
-  const middle = sorted.length >> 1;
-  return sorted.length % 2 === 1 ? sorted[middle]! : (sorted[middle - 1]! + sorted[middle]!) / 2;
+function findMedian(values: number[]): number | null {
+  return values.length === 0 ? null : median(Float64Array.from(values));
 }
 
 function averageByFiles(groups: DecayGroup[], getMonths: (group: DecayGroup) => number | null): number | null {

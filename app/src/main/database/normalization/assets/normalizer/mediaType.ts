@@ -20,7 +20,7 @@ export function readMediaWord(keys: readonly string[], words: WordsByMediaType):
   return raw => findMediaType(words, toWord(readFirst(raw, keys)));
 }
 
-export function findMediaType(words: WordsByMediaType, word: string): MediaType | null {
+function findMediaType(words: WordsByMediaType, word: string): MediaType | null {
   const types: MediaType[] = ['image', 'video', 'audio'];
   return types.find(type => words[type]?.includes(word)) ?? null;
 }
