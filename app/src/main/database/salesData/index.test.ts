@@ -5,7 +5,9 @@ import { markAssetsGone } from '../assetDatabase.ts';
 import { openTestDatabase } from '../assetDb/testDatabase.ts';
 import { loadRepeatedNames } from '../matchKey.ts';
 import { storeRecords } from '../testStore.ts';
-import { createFileKeys, getFiles, getPortfolioData, getSalesData, getSaleTerms, getSaleTimes, loadColumns, NONE } from './index.ts';
+import {
+  createFileKeys, getFiles, getPortfolioData, getSalesData, getSaleOrder, getSaleTerms, getSaleTimes, loadColumns, NONE,
+} from './index.ts';
 
 const db = openTestDatabase();
 
@@ -86,9 +88,15 @@ test('further columns hold what the store holds, and nothing where it has nothin
   assert.deepEqual(terms[place[row]!], {
     product_type: 'Sale', license_type: null, country_code: null, sales_territory: null,
   });
-  await storeRecords('adobe', { sales: [{ ...sale('t', '1', null), saleDate: '2026-03-06T23:30:00-02:00' }] });
-  const times = getSaleTimes(db, getSalesData(db));
-  assert.deepEqual([...times.slice(-2)].sort(), [Date.parse('2026-03-06'), Date.parse('2026-03-07T01:30Z')]);
+});
+
+test('a sale stays in the month that its agency names, whatever the time zone of its time', async () => {
+  const dates = ['2026-06-01T00:30:00+13:00', '2026-06-30T12:00:00Z', '2026-06-30T23:30:00-08:00', '2026-07-01'];
+  await storeRecords('adobe', { sales: dates.map((date, index) => sale(`zone ${index}`, '1', null, date)) });
+  const data = getSalesData(db);
+  const times = getSaleTimes(db, data);
+  const inOrder = [...getSaleOrder(db, data).slice(-4)].map(row => new Date(times[row]!).toISOString().slice(0, 16));
+  assert.deepEqual(inOrder, ['2026-06-01T00:00', '2026-06-30T12:00', '2026-06-30T23:59', '2026-07-01T00:00']);
 });
 
 test('an item that its agency no longer lists keeps its mark when it is normalised again, until it is met again', async () => {

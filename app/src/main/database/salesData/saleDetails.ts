@@ -39,7 +39,10 @@ export function getSaleTerms(db: Database, data: SalesData): { place: Int32Array
   });
 }
 
-/** The time of each sale in milliseconds since 1970; where its agency tells the day only, its midnight in UTC. */
+/**
+ * The time of each sale in milliseconds since 1970; where its agency tells the day only, its midnight in UTC. A time without
+ * a zone was read on this computer's clock: the sale stays on its agency's day, and so in one month on every page.
+ */
 export function getSaleTimes(db: Database, data: SalesData): Float64Array {
   return data.keep(getSaleTimes, () => {
     const times = new Float64Array(data.sales.count);
@@ -50,7 +53,9 @@ export function getSaleTimes(db: Database, data: SalesData): Float64Array {
     const timestamps = JSON.parse(texts) as string[];
     (JSON.parse(ids) as number[]).forEach((id, index) => {
       const sale = saleOf(id);
-      if (sale !== NONE) times[sale] = Date.parse(timestamps[index]!);
+      if (sale === NONE) return;
+      const midnight = times[sale]!;
+      times[sale] = Math.min(Math.max(Date.parse(timestamps[index]!), midnight), midnight + DAY_MS - 1);
     });
     return times;
   });

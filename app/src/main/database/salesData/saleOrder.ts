@@ -1,12 +1,11 @@
 import type { Database } from 'better-sqlite3';
-import { toDayNumber } from '../../../shared/calendar.ts';
 import { NONE, placeIds } from './columns.ts';
 import type { SalesData } from './data.ts';
 
 // The subquery only follows the index of the times.
 const SELECT_TIMED = `
-  SELECT json_group_array(id), json_group_array(SUBSTR(sale_timestamp, 1, 10))
-  FROM (SELECT id, sale_timestamp FROM earnings WHERE sale_timestamp > '' ORDER BY sale_timestamp, id)`;
+  SELECT json_group_array(id)
+  FROM (SELECT id FROM earnings WHERE sale_timestamp > '' ORDER BY sale_timestamp, id)`;
 
 /**
  * The rows of all sales that have a day, oldest first, and those of one time in the order in which they were stored.
@@ -15,11 +14,12 @@ const SELECT_TIMED = `
 export function getSaleOrder(db: Database, data: SalesData): Int32Array {
   return data.keep(getSaleOrder, () => {
     const stored = placeIds(data.sales.id);
-    const timed = readTimedSales(db, stored);
+    const timedIds = JSON.parse(db.prepare<[], string>(SELECT_TIMED).pluck().get()!) as number[];
+    const timed = Int32Array.from(timedIds, id => stored[id] ?? NONE);
     // Two slots for each day, the second for what has a time: to compare a million times takes far longer.
     const slots = new Int32Array(data.sales.count);
     for (let sale = 0; sale < slots.length; sale += 1) slots[sale] = 2 * data.sales.day[sale]!;
-    timed.sales.forEach((sale, index) => { if (slots[sale]! >= 0) slots[sale] = 2 * timed.days[index]! + 1; });
+    for (const sale of timed) slots[sale]! += 1;
 
     const starts = new Int32Array(slots.reduce((last, slot) => Math.max(last, slot), 0) + 2);
     for (const slot of slots) if (slot >= 0) starts[slot + 1]! += 1;
@@ -30,18 +30,7 @@ export function getSaleOrder(db: Database, data: SalesData): Int32Array {
       starts[slots[sale]!]! += 1;
     };
     for (const sale of stored) if (sale !== NONE && slots[sale]! >= 0 && slots[sale]! % 2 === 0) add(sale);
-    for (const sale of timed.sales) if (slots[sale]! >= 0) add(sale);
+    for (const sale of timed) if (slots[sale]! >= 0) add(sale);
     return sorted;
   });
-}
-
-/** The rows of the sales that have a time, by it, and its day in UTC. */
-function readTimedSales(db: Database, stored: Int32Array): { sales: Int32Array; days: Int32Array } {
-  const [idTexts, dayTexts] = db.prepare<[], [string, string]>(SELECT_TIMED).raw().get()!;
-  const texts = JSON.parse(dayTexts) as string[];
-  const days = new Int32Array(texts.length);
-  for (let index = 0; index < texts.length; index += 1) {
-    days[index] = texts[index] === texts[index - 1] ? days[index - 1]! : toDayNumber(texts[index]) ?? NONE;
-  }
-  return { sales: Int32Array.from(JSON.parse(idTexts) as number[], id => stored[id] ?? NONE), days };
 }

@@ -106,11 +106,11 @@ test('every figure is the plain sum of the stored sales, over clock changes and 
   }
 });
 
-test('the latest sales are the newest of all, whatever the time zone of their day', async () => {
-  const getMoment = (sale: StoredSale) => Date.parse(sale.sale_timestamp ?? sale.sale_date);
+test('the latest sales are those of the latest days, whatever the time zone of these', async () => {
   const newestFirst = (await storeTwoYears())
     .filter(isSale)
-    .sort((one, other) => getMoment(other) - getMoment(one) || other.id - one.id)
+    .map(({ id, sale_date: day, sale_timestamp: time }) => ({ id, place: `${day} ${time ?? ''}` }))
+    .sort((one, other) => (one.place === other.place ? other.id - one.id : one.place < other.place ? 1 : -1))
     .map(({ id }) => id);
   const repository = createDashboardRepository(db);
   for (const [limit, count] of [

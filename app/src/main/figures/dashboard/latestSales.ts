@@ -27,20 +27,12 @@ const DEFAULT_LIMIT = 5;
 const MAX_LIMIT = 100;
 const IS_EARNING = `earnings_usd > 0 AND ${IS_SALE}`;
 
-// A day is the agency's, a time is UTC: a sale can have its time up to a day and a half after the start of its day, or
-// 14 hours before it. So the newest times are among the newest days, and two days before the last of these.
+// By the agencies' days, which are shown. A time is UTC, or was read on this computer's clock: it can lie on another day.
 const SELECT_LATEST = `
   WITH latest AS (
-    SELECT id, JULIANDAY(COALESCE(NULLIF(sale_timestamp, ''), sale_date)) AS moment
-    FROM earnings
-    WHERE ${IS_EARNING} AND sale_date >= COALESCE((
-      SELECT DATE(sale_date, '-2 days')
-      FROM earnings
-      WHERE ${IS_EARNING} AND JULIANDAY(sale_date) IS NOT NULL
-      ORDER BY sale_date DESC
-      LIMIT 1 OFFSET @limit - 1
-    ), '')
-    ORDER BY moment DESC NULLS LAST, id DESC
+    SELECT id FROM earnings
+    WHERE ${IS_EARNING} AND sale_date > ''
+    ORDER BY sale_date DESC, sale_timestamp DESC, id DESC
     LIMIT @limit
   )
   SELECT
@@ -51,7 +43,7 @@ const SELECT_LATEST = `
   FROM latest
   JOIN earnings sale ON sale.id = latest.id
   LEFT JOIN assets item ON item.id = sale.asset_row_id
-  ORDER BY latest.moment DESC NULLS LAST, latest.id DESC`;
+  ORDER BY sale.sale_date DESC, sale.sale_timestamp DESC, sale.id DESC`;
 
 /** The newest sales of all agencies; a limit that is no number counts as none. */
 export function getLatestSales({ db }: DashboardContext, limit: number | string = DEFAULT_LIMIT): DashboardSale[] {

@@ -50,7 +50,7 @@ test('a file is listed in the month of its first sale, with the days that it wai
       { id: 6, originalName: 'Old.jpg', creationDate: '2024-01-01' },
     ],
     sales: [
-      sellAtAdobe(1, '2026-01-31T23:30:00-02:00', 3),
+      sellAtAdobe(1, '2026-02-01T01:30:00Z', 3),
       sellAtAdobe(1, '2026-02-01T01:30:00Z', 7),
       sellAtAdobe(2, '2026-02-01T01:30:00Z'),
       sellAtAdobe(4, '2026-02-03T10:00:00Z', 20),

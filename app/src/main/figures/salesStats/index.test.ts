@@ -95,11 +95,11 @@ test('each list adds up what its sales have in common', async () => {
   const { rawDetails, ...prize } = stats.unattributedDetails.at(-1)!;
   assert.deepEqual([prize, JSON.parse(rawDetails).title], [{
     category: 'Prize', agencyId: 'adobe', agencyName: 'Adobe Stock', transactionId: 6, assetId: '__adobe_other_payment__',
-    originalFilename: 'Prize', date: '2026-03-08T00:00:00.000Z', earnings: 4, transactionType: null, productType: 'on_demand',
+    originalFilename: 'Prize', date: '2026-03-08', earnings: 4, transactionType: null, productType: 'on_demand',
     licenseType: 'standard', countryCode: null, salesTerritory: null, assetType: null, categoryPayoutCount: 1,
     categoryEarnings: 4, categoryEarningsSharePercent: 5.7,
   }, 'Prize']);
-  assert.deepEqual(stats.trends.map(({ key, downloads }) => `${key} ${downloads}`), ['2026-02 2', '2026-03 4'], 'by the time in UTC');
+  assert.deepEqual(stats.trends.map(({ key, downloads }) => `${key} ${downloads}`), ['2026-01 1', '2026-02 1', '2026-03 4'], 'by the agency’s day');
 
   const videos = getSalesStats({ period: 'all', assetType: 'video', agency: 'adobe' });
   assert.deepEqual([videos.kpis.earnings, write(videos.unattributed)], [20, 'Free collection 1 30, Prize 1 4']);

@@ -16,7 +16,7 @@ type Payout = Omit<
 const SELECT_PAYOUTS = `
   SELECT
     id AS transactionId, agency_id AS agencyId, asset_id AS assetId, original_filename AS originalFilename,
-    COALESCE(sale_timestamp, sale_date) AS date, transaction_type AS transactionType, product_type AS productType,
+    sale_date AS date, transaction_type AS transactionType, product_type AS productType,
     license_type AS licenseType, country_code AS countryCode, sales_territory AS salesTerritory,
     asset_type AS assetType, raw_json AS rawDetails
   FROM earnings
