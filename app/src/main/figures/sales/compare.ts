@@ -4,7 +4,7 @@ import type { SalesAnalyticsData, SalesAnalyticsFilters, SalesDays } from '../..
 import { getSalesData } from '../../database/salesData/index.ts';
 import { createEmptyAnswer } from './answers.ts';
 import { filterAssetsByMedia, filterEarningsByMedia } from './filtering.ts';
-import { pickKpis, type Selection, summarizeRows, summaryMetricValue } from './kpis.ts';
+import { pickKpis, summarizeRows, summaryMetricValue } from './kpis.ts';
 import { buildBuckets, chooseGranularity, isPeriod } from './periods.ts';
 import { getLastUpdated, readAssets, readEarningsRows } from './readers.ts';
 
@@ -23,8 +23,7 @@ export function getCompareAnalytics(db: Database, filters: SalesAnalyticsFilters
   const granularity = chooseGranularity(filters, a, b);
   const [periodA, periodB] = [a, b].map(days => {
     const sales = filterEarningsByMedia(data, readEarningsRows(data, { ...days, agencies }), media);
-    const selection: Selection = { data, sales, items, crossAgency: agencies.length === 0 };
-    return summarizeRows(selection, buildBuckets(days, granularity, true));
+    return summarizeRows({ data, sales, items }, buildBuckets(days, granularity, true));
   });
   const valueA = summaryMetricValue(primaryMetric, periodA!.summary);
   const valueB = summaryMetricValue(primaryMetric, periodB!.summary);

@@ -70,7 +70,6 @@ test('every figure is the plain sum of the sales behind it', async () => {
     const ofFiles = shown.filter(({ file }) => file);
     const downloads = ofFiles.filter(({ amount }) => amount > 0);
     const sum = (list: Sold[]) => list.reduce((total, { amount }) => total + amount, 0);
-    const countsOnce = agencies.length === AGENCIES.length;
     const portfolio = [...uploadedOn].filter(([file, day]) =>
       file.endsWith(extension) && day <= to! && (key === '' || day <= `${key}-31`)).length;
     return {
@@ -78,13 +77,14 @@ test('every figure is the plain sum of the sales behind it', async () => {
       downloads: downloads.length,
       rpd: downloads.length && sum(ofFiles) / downloads.length,
       rpi: portfolio && sum(shown) / portfolio,
-      sellingAssets: new Set(downloads.map(({ agency, file }) => (countsOnce ? file : `${agency} ${file}`))).size,
+      sellingAssets: new Set(downloads.map(({ file }) => file)).size,
     };
   }
 
   for (const [filters, days, agencies, extension] of [
     [{}, ['2026-03-01', '2026-03-18'], AGENCIES, ''],
     [{ period: 'year', agencies: ['getty'] }, ['2026-01-01', '2026-03-18'], ['getty'], ''],
+    [{ period: 'year', agencies: AGENCIES }, ['2026-01-01', '2026-03-18'], AGENCIES, ''],
     [{ period: 'all', media: 'videos' }, ['2024-11-01', '2026-03-18'], AGENCIES, 'MOV'],
     [
       { period: 'custom', customPeriod: { from: '2025-01-15', to: '2025-07-20' }, media: 'all-photos' },

@@ -1,17 +1,18 @@
 import { toDayNumber } from '../../../shared/calendar.ts';
 import type { SalesAnalyticsPoint, SalesKpis, SalesMetric } from '../../../shared/sales.ts';
-import { NONE, type SalesData } from '../../database/salesData/index.ts';
-import { countPortfolio, getAssetKeys } from './assetKeys.ts';
+import { getFiles, NONE, type SalesData } from '../../database/salesData/index.ts';
 import { inclusiveDayCount, type SalesBucket } from './periods.ts';
+import { countPortfolio } from './portfolioSize.ts';
 
-/** The sales and portfolio items that a graph or a line of it is about, as rows of the data. */
+/**
+ * The sales and portfolio items that a graph or a line of it is about, as rows of the data. A file is one, however many of
+ * the chosen agencies have it: fewer agencies never have more files.
+ */
 export interface Selection {
   data: SalesData;
   /** Oldest first. */
   sales: Int32Array;
   items: Int32Array;
-  /** Whether one file counts once for all agencies. */
-  crossAgency: boolean;
 }
 
 export interface SalesSummary extends SalesKpis {
@@ -37,8 +38,7 @@ export function summarizeRows(
 ): { summary: SalesSummary; points: SalesAnalyticsPoint[] } {
   const sums = addUpRows(selection, buckets);
   const lastDays = buckets.map(({ endDate }) => toDayNumber(endDate)!);
-  const { data, items, crossAgency } = selection;
-  const portfolio = countPortfolio(data, items, getAssetKeys(data, crossAgency), lastDays);
+  const portfolio = countPortfolio(selection.data, selection.items, lastDays);
   let cumulativeEarnings = 0;
   const points = buckets.map(({ key, label }, bucket) => {
     const figures = createSummary(sums, bucket, portfolio[bucket]!);
@@ -56,9 +56,9 @@ export function summaryMetricValue(metric: SalesMetric | undefined, summary: Sal
   return metric && metric !== 'cumulativeEarnings' && metric in summary ? summary[metric] : summary.earnings;
 }
 
-function addUpRows({ data, sales: rows, crossAgency }: Selection, buckets: readonly SalesBucket[]): Sums {
+function addUpRows({ data, sales: rows }: Selection, buckets: readonly SalesBucket[]): Sums {
   const { day, amount, item } = data.sales;
-  const { ofItem, limit } = getAssetKeys(data, crossAgency);
+  const { ofItem, count } = getFiles(data);
   const firstDay = toDayNumber(buckets[0]!.startDate)!;
   const bucketOfDay = Int32Array.from(buckets.flatMap(({ startDate, endDate }, bucket) =>
     Array<number>(inclusiveDayCount({ from: startDate, to: endDate })).fill(bucket)));
@@ -68,7 +68,7 @@ function addUpRows({ data, sales: rows, crossAgency }: Selection, buckets: reado
   const downloads = new Int32Array(whole + 1);
   const sellingAssets = new Int32Array(whole + 1);
   // The sales come by day, so that those of one bucket follow each other.
-  const lastBucketOf = new Int32Array(limit).fill(NONE);
+  const lastBucketOf = new Int32Array(count).fill(NONE);
   for (let index = 0; index < rows.length; index += 1) {
     const sale = rows[index]!;
     const bucket = bucketOfDay[day[sale]! - firstDay]!;
@@ -77,11 +77,11 @@ function addUpRows({ data, sales: rows, crossAgency }: Selection, buckets: reado
     downloadEarnings[bucket]! += amount[sale]!;
     if (amount[sale]! < 0) continue;
     downloads[bucket]! += 1;
-    const asset = ofItem[item[sale]!]!;
-    if (lastBucketOf[asset] === bucket) continue;
+    const file = ofItem[item[sale]!]!;
+    if (lastBucketOf[file] === bucket) continue;
     sellingAssets[bucket]! += 1;
-    if (lastBucketOf[asset] === NONE) sellingAssets[whole]! += 1;
-    lastBucketOf[asset] = bucket;
+    if (lastBucketOf[file] === NONE) sellingAssets[whole]! += 1;
+    lastBucketOf[file] = bucket;
   }
   for (const sums of [earnings, downloadEarnings, downloads]) {
     for (let bucket = 0; bucket < whole; bucket += 1) sums[whole]! += sums[bucket]!;

@@ -23,7 +23,7 @@ export function getOverviewAnalytics(db: Database, filters: SalesAnalyticsFilter
   const granularity = chooseGranularity(filters, days);
   const buckets = buildBuckets(days, granularity);
   const items = filterAssetsByMedia(data, readAssets(data, agencies), media);
-  const all: Selection = { data, sales, items, crossAgency: agencies.length === 0 };
+  const all: Selection = { data, sales, items };
   const byAgency = selectByAgency(all);
   const shown = agencies.length > 0 ? agencies : data.agencies.filter(id => byAgency.get(id)!.sales.length > 0);
   const { summary, points } = summarizeRows(all, buckets);
@@ -48,12 +48,12 @@ function getAllDays({ sales: { day } }: SalesData, sales: Int32Array, now: Date)
 
 /** For an agency that the store knows nothing of. */
 function selectNothing(data: SalesData): Selection {
-  return { data, sales: new Int32Array(), items: new Int32Array(), crossAgency: false };
+  return { data, sales: new Int32Array(), items: new Int32Array() };
 }
 
 function selectByAgency({ data, sales, items }: Selection): Map<string, Selection> {
   const salesOf = splitRows(sales, data.sales.agency, data.agencies.length);
   const itemsOf = splitRows(items, data.items.agency, data.agencies.length);
   return new Map(data.agencies.map((id, agency) =>
-    [id, { data, sales: salesOf[agency]!, items: itemsOf[agency]!, crossAgency: false }]));
+    [id, { data, sales: salesOf[agency]!, items: itemsOf[agency]! }]));
 }

@@ -3,7 +3,7 @@ import { DAY_MS, findMonth, getFirstDay, toMonthKey } from '../../../shared/cale
 import type { SalesStats } from '../../../shared/salesStats.ts';
 import { round } from '../../common/numbers.ts';
 import { filterRows, getSaleTimes, loadColumns, type SalesData } from '../../database/salesData/index.ts';
-import { countPortfolio, getAssetKeys } from '../sales/assetKeys.ts';
+import { countPortfolio } from '../sales/portfolioSize.ts';
 import { readAssets } from '../sales/readers.ts';
 import { assetKind, isVideoType, matchesKind } from './media.ts';
 import type { StatsSelection } from './query.ts';
@@ -33,7 +33,7 @@ export function buildTrends(
   const ofPayouts = addUpBuckets(data, times, buckets, countedPayouts);
   const lastDays = buckets.map(({ lastDay }) => lastDay);
   // As in the sales graph, so that a month has one RPI.
-  const portfolio = countPortfolio(data, selectItems(db, data, selection), getAssetKeys(data, true), lastDays);
+  const portfolio = countPortfolio(data, selectItems(db, data, selection), lastDays);
   const trends = buckets.map(({ key }, bucket) => {
     const sales = ofDownloads.counts[bucket]!;
     const earnings = ofDownloads.earnings[bucket]! + ofPayouts.earnings[bucket]!;
