@@ -4,7 +4,9 @@ import BetterSqlite, { type Database } from 'better-sqlite3';
 import { info } from '../../common/logger.ts';
 import { migrateAgencyFilenamePrefixes } from '../normalization/assets/filenamePrefixMigration.ts';
 import { migrateAssetNormalization } from '../normalization/assets/index.ts';
-import { migrateEarningsNormalization, retrySalesWithoutAmount } from '../normalization/earnings/index.ts';
+import {
+  migrateEarningsNormalization, retrySalesWithoutAmount, roundConvertedSales,
+} from '../normalization/earnings/index.ts';
 import { migrateFigures } from '../normalization/figuresMigration.ts';
 import { DatabaseOpenError, getDatabasePath } from './damage.ts';
 import { initializeDatabase } from './rawSchema.ts';
@@ -31,6 +33,7 @@ export function applySchema(db: Database): void {
   migrateEarningsNormalization(db);
   migrateAgencyFilenamePrefixes(db);
   retrySalesWithoutAmount(db);
+  roundConvertedSales(db);
   migrateFigures(db);
   createSubmissionTables(db);
 }

@@ -59,6 +59,13 @@ export function retrySalesWithoutAmount(db: Database): void {
     WHERE id IN (SELECT id FROM earnings WHERE earnings_usd IS NULL) AND source_transaction_id IS NOT NULL`));
 }
 
+/** Older versions kept fractions of cents when they converted an amount. */
+export function roundConvertedSales(db: Database): void {
+  rewriteOnce(db, 'round_converted_sales_v1', () => db.exec(`
+    UPDATE earnings SET earnings_usd = ROUND(earnings_usd, 2)
+    WHERE id IN (SELECT id FROM earnings WHERE earnings_usd <> ROUND(earnings_usd, 2)) AND currency_original <> 'USD'`));
+}
+
 /** Adds what the typed columns need and is not there yet. */
 export function migrateEarningsNormalization(db: Database): { version: number; addedColumns: string[] } {
   return inTransaction(db, () => {

@@ -109,6 +109,20 @@ test('what an older version took for downloads of nothing counts nowhere, until 
   assert.deepEqual(readSales(db, 'sale_kind'), [['download'], [null], ['noSale']]);
 });
 
+test('an amount in another currency becomes whole cents, also one that an older version converted', async () => {
+  const db = openDatabase();
+  addEuroSales(db, ['2025-03-01']);
+  addSale(db, 'shutterstock', 'third', { earnings: 0.1 / 3, currencyCode: 'USD' });
+  const fxProvider: FxProvider = async ({ date }) => ({ rateDate: date, rateToUsd: 1.0837, source: 'test' });
+  await normalizePendingEarnings(db, { fxProvider, logger: createLog() });
+  assert.deepEqual(readSales(db, 'earnings_usd'), [[2.17], [0.1 / 3]]);
+  db.exec(`
+    UPDATE earnings SET earnings_usd = 2.1674 WHERE agency_id = 'adobe';
+    DELETE FROM app_data_migrations WHERE id = 'round_converted_sales_v1'`);
+  applySchema(db);
+  assert.deepEqual(readSales(db, 'earnings_usd'), [[2.17], [0.1 / 3]]);
+});
+
 test('without pending sales nothing happens', async () => {
   const db = openDatabase();
   const logger = createLog();

@@ -1,5 +1,6 @@
 import type { Database } from 'better-sqlite3';
 import { systemClock } from '../../../common/clock.ts';
+import { round } from '../../../common/numbers.ts';
 import type { NormalizedEarnings } from './earningsNormalizer.ts';
 import {
   fetchFrankfurterRateToUsd,
@@ -35,7 +36,8 @@ export async function addUsdConversion(
   if (amount === null || currencyCode === null) return;
   const rate = await resolveFxRateToUsd(db, { currencyCode, date }, options);
   record.fx_rate_to_usd = rate;
-  record.earnings_usd = amount * rate;
+  // In whole cents, the months of a table make the sum that stands below them.
+  record.earnings_usd = currencyCode === 'USD' ? amount : round(amount * rate);
 }
 
 /** The rate of the day from the cache, else from the provider, else the nearest earlier one that is not too old. */
