@@ -115,11 +115,14 @@ function portfolioCounts(
     const told = firstValue(row?.[count], ...COUNT_KEYS[count].map(key => raw[key]));
     return told === null ? 0 : toNumber(told);
   };
+  const [illustrations, vectors] = [readCount('illustrations'), readCount('vectors')];
+  // Getty Images counts its vectors among the illustrations, too: the kinds would be more than the total.
+  const isCountedTwice = row?.agency_id === 'getty' && illustrations !== null;
   return {
     total: readCount('total'),
     photos: readCount('photos'),
-    illustrations: readCount('illustrations'),
-    vectors: readCount('vectors'),
+    illustrations: isCountedTwice ? illustrations - (vectors ?? 0) : illustrations,
+    vectors,
     videos: readCount('videos'),
     scrapedAt: firstValue(row?.scraped_at, readFirst(raw, ['scrapedAt']) as string | null),
   };
