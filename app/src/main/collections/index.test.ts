@@ -47,7 +47,7 @@ test('a production is held against its costs, with its refunds and over all agen
     [2, 3, ['adobe', 'getty'], { image: 1, video: 1 }]);
   assert.deepEqual([costs.hours, costs.timeCost, costs.directCost, costs.totalInvestment], [10, 500, 500, 1000]);
   assert.deepEqual([coast.earnings, coast.downloads, coast.profit, coast.roi, coast.breakEvenProgress],
-    [510, 6, -490, -49, 51]);
+    [510, 4, -490, -49, 51]);
   assert.deepEqual(monthly.map(month => Object.values(month)), [
     ['2025-02', 300, 300], ['2025-04', 500, 800], ['2025-06', 400, 1200], ['2025-07', -700, 500],
   ]);

@@ -83,16 +83,16 @@ function calculateCosts(effort: CollectionEffort): CollectionCosts {
 
 function addSales(db: Database, data: SalesData, files: readonly number[]): Totals {
   const { day, amount, agency } = data.sales;
-  const { getSales } = getFileSales(db, data);
+  const { getSales, countDownloads } = getFileSales(db, data);
   const byDay = new Map<number, number>();
   const byAgency = new Map<AgencyId, number>();
   let earnings = 0;
   let downloads = 0;
   for (const file of files) {
+    downloads += countDownloads(file);
     for (const sale of getSales(file)) {
       const id = data.agencies[agency[sale]!] as AgencyId;
       earnings += amount[sale]!;
-      downloads += 1;
       byDay.set(day[sale]!, (byDay.get(day[sale]!) ?? 0) + amount[sale]!);
       byAgency.set(id, (byAgency.get(id) ?? 0) + amount[sale]!);
     }

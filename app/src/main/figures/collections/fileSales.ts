@@ -8,6 +8,8 @@ interface FileSales {
   getSales(file: number): Int32Array;
   /** In US dollars. */
   getEarnings(file: number): number;
+  /** As on all pages, what was taken back or paid besides is none. */
+  countDownloads(file: number): number;
 }
 
 /**
@@ -16,10 +18,14 @@ interface FileSales {
  */
 export function getFileSales(db: Database, data: SalesData): FileSales {
   return data.keep(getFileSales, () => {
-    const { amount } = data.sales;
+    const { amount, item } = data.sales;
     const { starts, rows } = sortByPlace(findFiles(db, data), getCollectedFiles(db, data).agencies.length);
     const getSales = (file: number) => rows.subarray(starts[file]!, starts[file + 1]!);
-    return { getSales, getEarnings: file => getSales(file).reduce((sum, sale) => sum + amount[sale]!, 0) };
+    return {
+      getSales,
+      getEarnings: file => getSales(file).reduce((sum, sale) => sum + amount[sale]!, 0),
+      countDownloads: file => getSales(file).filter(sale => item[sale] !== NONE && amount[sale]! > 0).length,
+    };
   });
 }
 

@@ -67,6 +67,11 @@ export function formatPercent(value: Quantity, decimals: Decimals = 0): string {
   return value == null ? NO_VALUE : `${formatNumber(value, decimals)}${gap}%`;
 }
 
+/** The figures name frame rates in English: "23.98 / 24 fps". Most other languages write a comma. */
+export function writeFrameRate(label: string): string {
+  return label.endsWith(' fps') ? label.replace(/\d+\.\d+/g, rate => formatNumber(Number(rate), [0, 2])) : label;
+}
+
 /** By how many percent something has changed, with its sign: "+12.3%". */
 export function formatChange(value: Quantity): string {
   if (value == null || !Number.isFinite(value)) return NO_VALUE;

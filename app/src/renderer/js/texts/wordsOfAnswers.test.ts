@@ -14,7 +14,8 @@ appState.translations = readLocaleFile('de');
 for (const [text, write] of [
   ['Nicht exklusiv', () => writeLabel('Non-exclusive')],
   ['≤ 10 Sekunden', () => writeLabel('≤ 10 seconds')],
-  ['23.98 / 24 fps', () => writeLabel('23.98 / 24 fps')],
+  ['23,98 / 24 fps', () => writeLabel('23.98 / 24 fps')],
+  ['29,97 fps', () => writeStatsLabel('29.97 fps')],
   ['2021 und älter', () => writeUploadPeriod('2021 & older')],
   ['2025 Q3', () => writeUploadPeriod('2025 Q3')],
   ['Nicht zuordenbare Einnahmen', () => writeUploadPeriod('Unattributed earnings')],

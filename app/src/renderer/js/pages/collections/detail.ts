@@ -1,4 +1,5 @@
 import type { CollectionDetail, CollectionMember } from '../../../../shared/collections.ts';
+import { createFact } from '../../controls/facts.ts';
 import { type Column, drawTable } from '../../controls/table.ts';
 import { createElement, createSwatch, findElement } from '../../elements.ts';
 import { formatDate } from '../../texts/formats.ts';
@@ -36,7 +37,10 @@ function drawFacts(collection: CollectionDetail): void {
   } = collection;
   findElement('collection-facts').replaceChildren(
     createFigure(tr('uniqueAssets'), number(assetCount), count('agencyListings', agencyListingCount)),
-    createFigure(tr('lifetimeEarnings'), money(earnings), count('downloads', downloads)),
+    createFact({
+      label: tr('lifetimeEarnings'), help: tr('lifetimeEarningsHelp'), value: [money(earnings)],
+      note: [count('downloads', downloads)],
+    }),
     createFigure(tr('totalInvestment'), money(costs.totalInvestment), count('recordedHours', costs.hours)),
     createFigure(tr('profit'), money(profit),
       tr(costs.totalInvestment === 0 ? 'noCostsEntered' : 'earningsMinusInvestment'), { look: signOf(profit) }),

@@ -1,7 +1,7 @@
 import { showPageMessage, type MessageKind } from '../../controls/pageMessage.ts';
 import { findElement } from '../../elements.ts';
 import { getTranslationValue, t } from '../../shell/translations.ts';
-import { formatNumber, NO_VALUE } from '../../texts/formats.ts';
+import { formatNumber, NO_VALUE, writeFrameRate } from '../../texts/formats.ts';
 
 const MEGABYTE = 2 ** 20;
 const GIGABYTE = 2 ** 30;
@@ -28,7 +28,7 @@ export function fileSize(bytes: number | null): string {
 /** The figures name kinds and groups in English. What has no text, such as "3:2", is the same in every language. */
 export function writeLabel(label: string): string {
   const text = getTranslationValue(`portfolio.labels.${label}`);
-  return typeof text === 'string' ? text : label;
+  return typeof text === 'string' ? text : writeFrameRate(label);
 }
 
 /** The page's one line of messages; no text hides it. What has gone well is said for a while only. */

@@ -1,6 +1,6 @@
 import { createElement } from '../../elements.ts';
 import { t } from '../../shell/translations.ts';
-import { formatMoney } from '../../texts/formats.ts';
+import { formatMoney, writeFrameRate } from '../../texts/formats.ts';
 import { writeSaleTerm } from '../../texts/saleTerms.ts';
 
 /** Labels that no agency has written, by the keys of their texts. */
@@ -13,7 +13,7 @@ export function tr(key: string, values?: Record<string, string>): string {
 /** What a bar stands for. Bands of amounts come as "$0.50–$1.99". */
 export function writeLabel(label: string): string {
   if (Object.hasOwn(OWN_LABELS, label)) return tr(OWN_LABELS[label]!);
-  return writeSaleTerm(label).replace(/\$(\d+)(\.\d+)?/g, (amount, _, cents) => (
+  return writeFrameRate(writeSaleTerm(label)).replace(/\$(\d+)(\.\d+)?/g, (amount, _, cents) => (
     formatMoney(Number(amount.slice(1)), { decimals: cents ? 2 : 0, isNarrow: true })));
 }
 
