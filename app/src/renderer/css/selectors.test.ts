@@ -6,13 +6,14 @@ import { transformSync } from 'esbuild';
 
 const folder = import.meta.dirname;
 
-/** The selectors that look into an element with `:has()` and then name any of the elements behind it. */
+/** The selectors that look with `:has()` into any element or the whole page, or then name any of the elements behind it. */
 function findCostly(styles: string): string[] {
   // For older browsers, nested rules are written out in full.
   const { code } = transformSync(styles, { loader: 'css', target: 'chrome105' });
   const selectors = [...code.replace(/\/\*.*?\*\//gs, '').matchAll(/([^{};]+)\{/g)].map(([, selector]) => selector!.trim());
-  return selectors.filter(selector => dropArguments(selector).split(',').some(one => (
-    /:has.*[\s>+~](\*|:(not|(first|last|only|nth)[\w-]+))+$/s.test(one.trim()))));
+  return selectors.filter(selector => (
+    /(^|[\s>+~,]|\*|\bbody|\bhtml|:root)(:(is|not|where)\()*:has\(/.test(selector)
+    || dropArguments(selector).split(',').some(one => /:has.*[\s>+~](\*|:(not|(first|last|only|nth)[\w-]+))+$/s.test(one.trim()))));
 }
 
 /** Of what stands in brackets, only a `:has` stays. */
@@ -24,6 +25,7 @@ function dropArguments(selector: string): string {
 test('no rule makes each change of a page restyle all of it', () => {
   for (const [styles, isCostly] of [
     ['a:has(b) > *, i {}', true], ['a:has(b) :nth-child(4n + 1) {}', true], ['a:not(:has(b)) > :not(i) {}', true],
+    ['body:has(b) i {}', true], [':where(:has(> b)) {}', true], ['a > :has(b) {}', true],
     ['@media print { a:has(b) { c > :first-child { top: 0 } } }', true],
     ['a:has(> :nth-child(4)) {}', false], ['a:has(b) > i:first-child {}', false], ['a:has(b) :is(i, b) {}', false],
   ] as const) {

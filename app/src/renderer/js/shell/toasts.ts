@@ -40,6 +40,7 @@ export function showMessage(message: unknown, type: string = 'info'): () => void
 
   const toast: ToastEntry = { id: ++lastId, text, type: kind, element: createToastElement(text, kind) };
   toasts.push(toast);
+  document.body.classList.add('has-toasts');
   toast.element.querySelector('.app-toast-close')!.addEventListener('click', () => removeToast(toast));
   toast.element.addEventListener('pointerenter', () => clearTimeout(toast.timer));
   toast.element.addEventListener('pointerleave', () => waitForRemoval(toast));
@@ -59,6 +60,7 @@ function removeToast(toast: ToastEntry): void {
   toast.element.remove();
   const index = toasts.indexOf(toast);
   if (index >= 0) toasts.splice(index, 1);
+  document.body.classList.toggle('has-toasts', toasts.length > 0);
 }
 
 function playRepeatAnimation(element: HTMLElement): void {
