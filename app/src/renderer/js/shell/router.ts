@@ -29,8 +29,11 @@ export function activePage(): string {
 function showPage(page: string, { updateHash = true } = {}): void {
   const sections = [...document.querySelectorAll<HTMLElement>('.page[data-page]')];
   const target = sections.some(section => section.dataset.page === page) ? page : DEFAULT_PAGE;
-  // The pages share one scrolling area: a new page starts at its top. Once it is shown, this would lay it out half drawn.
-  if (target !== lastDispatchedPage) document.querySelector('.main-content')?.scrollTo(0, 0);
+  const isNew = target !== lastDispatchedPage;
+  // Both ask for the layout: once the page is shown, that would be of a half drawn one.
+  if (isNew) document.querySelector('.main-content')?.scrollTo(0, 0);
+  if (updateHash && location.hash !== `#${target}`) history.pushState(null, '', `#${target}`);
+
   for (const section of sections) {
     const shown = section.dataset.page === target;
     section.classList.toggle('active', shown);
@@ -42,15 +45,13 @@ function showPage(page: string, { updateHash = true } = {}): void {
     if (current) entry.setAttribute('aria-current', 'page');
     else entry.removeAttribute('aria-current');
   }
-  // The keyboard must not stay behind on a page that has gone.
-  if (document.activeElement?.closest('.page:not(.active)')) focusHeading();
-  // Setting the address's hash would lay out the page, to look for an element of that name.
-  if (updateHash && location.hash !== `#${target}`) history.pushState(null, '', `#${target}`);
-  if (target === lastDispatchedPage) return;
+  if (!isNew) return;
   lastDispatchedPage = target;
   // Out of sight with its page, an open dialog would still block the window.
   for (const dialog of document.querySelectorAll<HTMLDialogElement>('.page:not(.active) dialog[open]')) dialog.close();
   announce('app:page-changed', { page: target });
+  // The keyboard must not stay behind on a page that has gone.
+  if (document.activeElement?.closest('.page:not(.active)')) focusHeading();
 }
 
 function focusHeading(): void {
