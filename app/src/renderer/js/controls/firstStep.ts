@@ -7,13 +7,17 @@ import { t } from '../shell/translations.ts';
 
 /**
  * What a new user does next or waits for, in a place that is empty whatever the filters are: no agency has been read yet.
- * Nothing once one has been.
+ * Nothing once one has been. It follows the agencies, wherever it stands.
  */
 export function createFirstStep(): HTMLElement[] {
   const ids = Object.keys(AGENCY_NAMES) as AgencyId[];
   if (ids.some(id => hasAgencyDatabase(appActions.getAgencyState(id)))) return [];
-  return [createElement('span', {}, t(chooseText(ids))), createAgenciesButton()];
+  return [createElement('span', { className: 'next-step' }, createElement('span', {}, t(chooseText(ids))), createAgenciesButton())];
 }
+
+window.addEventListener('app:agency-state-changed', () => {
+  for (const step of document.querySelectorAll('.next-step')) step.replaceWith(...createFirstStep());
+});
 
 export function createAgenciesButton(): HTMLButtonElement {
   const button = createElement('button', { type: 'button', className: 'button button--small' },

@@ -19,6 +19,10 @@ const page = definePage({
     bindAgencies();
     window.addEventListener('app:agency-state-changed', handleAgencyStateChanged);
     window.addEventListener('app:agency-batch-state-changed', renderAgencies);
+    // Their cards say how long ago they were read.
+    window.addEventListener('app:page-changed', ({ detail }) => {
+      if (detail.page === 'dashboard') renderAgencies();
+    });
     window.addEventListener('app:goals-dashboard-changed', goalCard.refresh);
   },
   load() {
@@ -43,6 +47,6 @@ function handleAgencyStateChanged({ detail: { agencyId, phase, state } }: Window
   const agency = dashboardState.data?.agencies.find(({ id }) => id === agencyId);
   if (agency) Object.assign(agency, state);
   renderAgencies();
-  resetTrend();
+  if (phase === 'updated') resetTrend();
   if (phase === 'finished') void page.refresh();
 }

@@ -111,6 +111,18 @@ test('the page shows the accounts that are signed in, what they share and what i
   assert.equal(asked('getPortfolioOverview').length, 1);
 });
 
+test('an agency that has been signed in meanwhile has its account, without a read', async () => {
+  const { page, readTexts, asked } = await openPortfolio({
+    answers: { loginAgency: () => ({ success: true, state: agencyState() }) },
+  });
+  await page.evaluate(() => window.appRouter.showPage('agencies'));
+  await page.locator('[data-agency="getty"] [name="login"]').click();
+  await page.locator('[data-agency="getty"] [name="logout"]').waitFor();
+  await page.evaluate(() => window.appRouter.showPage('portfolio'));
+  assert.deepEqual(await readTexts('.account-name strong'), ['Adobe Stock', 'Getty / iStock']);
+  assert.equal(asked('getPortfolioOverview').length, 1);
+});
+
 test('an agency whose session has ended stays with what it has, and is marked', async () => {
   const { page, readTexts } = await openPortfolio({ answers: {
     getAppState: () => ({

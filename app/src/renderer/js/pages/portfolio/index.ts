@@ -30,6 +30,11 @@ definePage<PortfolioOverview>({
     findElement('portfolio-agency').addEventListener('change', () => void composition.refresh());
     bindUniqueExport();
     bindPortfolioSearch();
+    // The accounts are those that the shell knows to be signed in.
+    window.addEventListener('app:agency-state-changed', () => {
+      const overview = page.getData();
+      if (overview) renderAgencies(overview.agencies);
+    });
   },
   async load() {
     const [overview] = await Promise.all([window.api.getPortfolioOverview(), composition.refresh()]);
