@@ -164,8 +164,6 @@ export interface SchemeResponse {
 export interface ApplicationEvents {
   /** Another launch with the same data folder, which has ended itself. */
   'second-launch': [];
-  /** The user asked for the application again, for example in the macOS dock. */
-  activate: [];
   /** No window is left but hidden workers. */
   'all-windows-closed': [];
   /** The browser of the application's own windows has crashed. Who hears of it ends the application. */
@@ -187,7 +185,6 @@ export interface FileToSave {
 
 export interface PrintOptions {
   landscape?: boolean;
-  paper?: 'A4';
   printBackground?: boolean;
   /** The width of the page that lays the document out, in pixels. */
   viewport?: Size;

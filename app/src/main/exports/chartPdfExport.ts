@@ -23,9 +23,7 @@ export async function createChartFile(
     width: clampSize(request.width, { least: 320, usual: 1400, most: 1600 }),
     height: clampSize(request.height, { least: 240, usual: 900, most: 1200 }),
   };
-  const content = await printToPdf(createDocument(svg), {
-    paper: 'A4', landscape: true, printBackground: true, viewport,
-  });
+  const content = await printToPdf(createDocument(svg), { landscape: true, printBackground: true, viewport });
   return { name: createFileName(request.title, now), content };
 }
 

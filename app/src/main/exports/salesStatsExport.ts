@@ -72,7 +72,7 @@ export async function createPayoutsFile(
     styles: STYLES,
     body: createTable(headings, rows.slice(part * ROWS_AT_ONCE, (part + 1) * ROWS_AT_ONCE)),
   }));
-  return { name, content: await printToPdf(parts, { landscape: true, paper: 'A4', printBackground: true }) };
+  return { name, content: await printToPdf(parts, { landscape: true, printBackground: true }) };
 }
 
 /** By day, then by agency and category; equal ones stay as they came. */

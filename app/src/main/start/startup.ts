@@ -39,7 +39,6 @@ export async function startApplication(browserReady: Promise<void>): Promise<voi
   application.on('browser-lost', () => run(() => giveUp(({ reportLostBrowser }) => reportLostBrowser())));
   services.thumbnailCache.installThumbnailProtocol();
   listenToStartupMessages();
-  application.on('activate', () => run(showMainWindow));
   application.on('second-launch', () => run(showMainWindow));
   application.on('all-windows-closed', () => {
     if (phase === 'open') run(() => application.quit());
@@ -105,7 +104,7 @@ async function openMainWindow(): Promise<void> {
   await Promise.all([welcomeClosed, bringForward(mainWindow)]);
 }
 
-/** Answers a second launch and a click on the dock icon. */
+/** Answers a second launch. */
 async function showMainWindow(): Promise<void> {
   if (phase === 'failed') return;
   if (!gate.isOpen()) {
