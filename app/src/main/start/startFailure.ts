@@ -10,6 +10,7 @@ import { error as logError } from '../common/logger.ts';
 import { loadLanguage, t } from '../common/translations.ts';
 import { explainTrouble } from '../common/trouble.ts';
 import { DatabaseOpenError, getDatabasePath } from '../database/assetDb/damage.ts';
+import { escapeHtml } from '../exports/printedPage.ts';
 
 type Heading = 'startFailed' | 'databaseDamaged' | 'browserLost';
 
@@ -79,8 +80,4 @@ function renderFailure(heading: Heading, reason: string): string {
     <h1>${escapeHtml(t(`app.${heading}`))}</h1>
     <pre>${escapeHtml(reason)}</pre>
     <p>${escapeHtml(t('app.startFailedHint'))}</p>`;
-}
-
-function escapeHtml(text: string): string {
-  return text.replace(/[&<>"]/g, character => `&#${character.charCodeAt(0)};`);
 }

@@ -19,7 +19,6 @@ export { loadColumns } from './moreColumns.ts';
 export { getItemIndex, getSaleIndex, getSaleTerms, getSaleTimes, type SaleTerms } from './saleDetails.ts';
 export { findSaleFiles } from './saleFiles.ts';
 export { getSaleOrder } from './saleOrder.ts';
-export type { Sales } from './sales.ts';
 export { getUploadDays } from './uploadDays.ts';
 
 interface Kept {
