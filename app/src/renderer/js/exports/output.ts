@@ -15,9 +15,9 @@ export async function savePicture(picture: Picture, format: 'svg' | 'png', name:
   await downloadBlob(blob, `${name}.${format}`);
 }
 
-/** Saves a PDF whose page has the picture's proportions. The picture in it has pixels. */
-export async function saveImagePdf(picture: Picture, name: string, scale = 2): Promise<void> {
-  const canvas = await renderPicture(picture, scale);
+/** Saves a PDF whose page has the picture's proportions. The picture in it has pixels, two for each unit. */
+export async function saveImagePdf(picture: Picture, name: string): Promise<void> {
+  const canvas = await renderPicture(picture, 2);
   const jpeg = await encode(canvas, 'image/jpeg', 0.96);
   const bytes = buildImagePdf(new Uint8Array(await jpeg.arrayBuffer()), canvas.width, canvas.height);
   await downloadBlob(new Blob([bytes], { type: 'application/pdf' }), `${name}.pdf`);

@@ -4,7 +4,7 @@ import { readThemeColour } from '../../exports/colours.ts';
 import { copyDrawing } from '../../exports/copyDrawing.ts';
 import { drawHeading, readBrandMark } from '../../exports/heading.ts';
 import { drawLegendEntry, layOutLegend, type PictureLegendEntry } from '../../exports/legend.ts';
-import { printPicture, savePicture } from '../../exports/output.ts';
+import { saveChart } from '../../exports/output.ts';
 import { composePicture, placeDrawing } from '../../exports/picture.ts';
 import { formatDate } from '../../texts/formats.ts';
 import { FORECAST_HATCH, JOURNEY_HEIGHT } from './journey.ts';
@@ -30,9 +30,7 @@ export async function exportGoalChart(goal: GoalView, format: string): Promise<v
     placeDrawing(drawing, { x: (width - chartWidth) / 2, y: CHART_TOP, width: chartWidth, height: JOURNEY_HEIGHT }),
     ...points.map((point, index) => drawLegendEntry(point, entries[index]!)),
   ]);
-  const name = getFileName(goal);
-  if (format === 'pdf') await printPicture(picture, name);
-  else await savePicture(picture, format === 'svg' ? 'svg' : 'png', name);
+  await saveChart(picture, getFileName(goal), format);
 }
 
 export function getFileName({ id, name }: Pick<GoalView, 'id' | 'name'>): string {

@@ -7,6 +7,7 @@ import { createEmptyState } from '../../controls/emptyState.ts';
 import { bindExports } from '../../controls/exportMenus.ts';
 import { showFacts } from '../../controls/facts.ts';
 import { createElement, createIcon, findElement, setDisabled } from '../../elements.ts';
+import { announce } from '../../shell/events.ts';
 import { showMessage } from '../../shell/toasts.ts';
 import { formatDate, formatPercent } from '../../texts/formats.ts';
 import { definePage, type Page } from '../definePage.ts';
@@ -75,7 +76,7 @@ function bindActions(): void {
 /** Reads the goals again after a change, and tells the dashboard. */
 function showChanged(id: number | null): Promise<void> {
   selectedId = id;
-  window.dispatchEvent(new CustomEvent('app:goals-dashboard-changed'));
+  announce('app:goals-dashboard-changed', null);
   return page.refresh();
 }
 

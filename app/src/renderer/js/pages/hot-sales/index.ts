@@ -3,7 +3,7 @@ import { setChoice } from '../../controls/choice.ts';
 import { bindFilters } from '../../controls/filters.ts';
 import { createFirstStep } from '../../controls/firstStep.ts';
 import { moveFocus } from '../../controls/rovingKeys.ts';
-import { findElement } from '../../elements.ts';
+import { findElement, readValue } from '../../elements.ts';
 import { t } from '../../shell/translations.ts';
 import { definePage } from '../definePage.ts';
 import { drawMonths } from './months.ts';
@@ -22,10 +22,10 @@ const page = definePage<HotSalesOverview, HotSalesQuery>({
   },
   readQuery: () => ({
     view,
-    period: readValue('hot-period') as HotSalesQuery['period'],
-    agency: readValue('hot-agency') as HotSalesQuery['agency'],
-    media: readValue('hot-media') as HotSalesQuery['media'],
-    metric: readValue('hot-metric') as HotSalesQuery['metric'],
+    period: readValue('hot-period'),
+    agency: readValue('hot-agency'),
+    media: readValue('hot-media'),
+    metric: readValue('hot-metric'),
     limit: Number(readValue('hot-limit')) as HotSalesQuery['limit'],
   }),
   load: query => window.api.getHotSalesOverview(query),
@@ -75,8 +75,4 @@ function showNotice(key: string | null): void {
   text.dataset.i18n = key;
   text.textContent = t(key);
   findElement('hot-first-step').replaceChildren(...(key === 'hotSales.noData' ? createFirstStep() : []));
-}
-
-function readValue(id: string): string {
-  return findElement<HTMLSelectElement>(id).value;
 }

@@ -144,10 +144,7 @@ function drawAxisTitle(text: string): SVGElement[] {
 }
 
 function getChart(id: string): Chart {
-  const svg = findElement<SVGSVGElement>(id);
-  const chart = charts.get(id) ?? createChart(svg, {
-    tooltip: svg.parentElement!.querySelector<HTMLElement>('.tooltip')!,
-  });
+  const chart = charts.get(id) ?? createChart(findElement(id));
   charts.set(id, chart);
   return chart;
 }
