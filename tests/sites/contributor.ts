@@ -2,7 +2,7 @@ import type { AgencyId } from '../../app/src/shared/agencies.ts';
 import { type Account, createAccount } from './contributor/accounts.ts';
 import { type StockFile, createFiles } from './contributor/files.ts';
 
-export { type Account, type Item, type Payment, type Sale, type Stage, getStage } from './contributor/accounts.ts';
+export { type Item, type Payment, type Sale, type Stage, getStage } from './contributor/accounts.ts';
 export type { FileKind, StockFile } from './contributor/files.ts';
 
 export interface Contributor {
