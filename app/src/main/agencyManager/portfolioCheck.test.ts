@@ -55,7 +55,7 @@ async function check(shown: RawAssetRecord[], total = shown.length, minutesPerPa
   await checkPortfolio({
     startedAt: new Date().toISOString(), agency: getAgency('adobe'), scrapeWindow: {}, report: () => {},
     reader: { openItemLists: async () => [list], recordSubmissions: () => {} },
-  } as unknown as RefreshRun);
+  } as unknown as RefreshRun, clock);
 }
 
 function readGone(): unknown[] {
@@ -85,14 +85,16 @@ test('a check finds what is gone, what no scan has met and what has changed, and
   assert.deepEqual(readGone(), ['7'], 'the next one is a month away');
 });
 
-for (const [what, shown, total] of [
-  ['half a list', createItems(100).slice(50), 100],
-  ['a filtered list that the site counts as such', [], 0],
-  ['the list of another account', createItems(100).map(({ id }) => ({ id: `9000${id}`, title: '' })), 100],
-  ['a list of an agency that has never told its count', createItems(100).slice(50), null],
+for (const [what, stored, shown, total] of [
+  ['half a list', 100, createItems(100).slice(50), 100],
+  ['half a list of a few files', 4, createItems(4).slice(2), 4],
+  ['a list without its last page', 1000, createItems(1000).slice(0, -10), 1000],
+  ['a filtered list that the site counts as such', 100, [], 0],
+  ['the list of another account', 100, createItems(100).map(({ id }) => ({ id: `9000${id}`, title: '' })), 100],
+  ['a list of an agency that has never told its count', 100, createItems(100).slice(50), null],
 ] as const) {
   test(`${what} takes nothing off`, async () => {
-    store(createItems(100));
+    store(createItems(stored));
     await check([...shown], total as number);
     assert.deepEqual(readGone(), []);
   });
@@ -101,6 +103,8 @@ for (const [what, shown, total] of [
 test('a check goes on in the next update, without what came online or left meanwhile', async () => {
   const items = createItems(60);
   store(items);
+  // The first item of the page on which the time is up.
+  items[20]!.title = 'Other';
   await check(items, 60, 1.4);
   assert.deepEqual(readGone(), []);
   saveAssets('adobe', [{ id: '61', title: 'New' }]);

@@ -1,4 +1,5 @@
 import type { AgencyConfig } from '../../shared/agencies.ts';
+import { systemClock } from '../common/clock.ts';
 import { info, warn } from '../common/logger.ts';
 import { getDatabase, markAssetsGone } from '../database/assetDatabase.ts';
 import { getListedAssets, getListedTimes } from '../database/assetDb/assetsStore.ts';
@@ -31,7 +32,7 @@ interface PortfolioCheck {
  * Scans stop at what they know. So once a month the lists of online items are read to their end, for those that are gone,
  * that have changed, or that no scan has met.
  */
-export async function checkPortfolio(run: RefreshRun): Promise<void> {
+export async function checkPortfolio(run: RefreshRun, clock = systemClock): Promise<void> {
   const { agency, reader, scrapeWindow, report } = run;
   const db = getDatabase();
   const total = getPortfolioTotal(db, agency.id);
@@ -40,79 +41,87 @@ export async function checkPortfolio(run: RefreshRun): Promise<void> {
 
   const check = unfinished ?? { startedAt: run.startedAt, finishedLists: [], lengths: {}, metIds: [] };
   const metIds = new Set(check.metIds);
-  let isFinished = false;
   try {
-    isFinished = await readLists();
+    if (await readLists()) finish();
   } finally {
-    const state = isFinished ? null : JSON.stringify({ ...check, metIds: [...metIds] });
-    inTransaction(db, () => {
-      setRunState(db, agency.id, KEY_UNFINISHED, state);
-      if (!isFinished) return;
-      const items = getListedTimes(agency.id).map(item => ({
-        id: item.source_id,
-        isMet: metIds.has(item.source_id) || item.last_seen_at >= check.startedAt,
-        isNew: item.first_seen_at >= check.startedAt,
-      }));
-      takeOffMissing(agency, items, total);
-      notePortfolioCheck(db, agency.id, total);
-    });
+    await normalizePendingAssetsInSlices(db, { agencyId: agency.id });
   }
-  await normalizePendingAssetsInSlices(db, { agencyId: agency.id });
 
   /** False when the time is up. */
   async function readLists(): Promise<boolean> {
-    const lists = await reader.openItemLists(scrapeWindow, agency);
-    const end = (lists[0]?.clock.now() ?? 0) + LONGEST_MS;
-    for (const list of lists) {
+    const end = clock.now() + LONGEST_MS;
+    const isTimeUp = (): boolean => clock.now() > end;
+    for (const list of await reader.openItemLists(scrapeWindow, agency, clock)) {
       const { type = '' } = list;
       if (check.finishedLists.includes(type)) continue;
       for await (const { rows } of readPages(list, { lengths: check.lengths[type] ??= [], metIds })) {
-        await takeRows(list, rows, end);
+        const isDone = await takeRows(list, rows, isTimeUp);
+        if (isDone) for (const { id } of rows) metIds.add(id!);
+        // The user can end the application at any time.
+        setRunState(db, agency.id, KEY_UNFINISHED, JSON.stringify({ ...check, metIds: [...metIds] }));
         report('finishing', metIds.size, total);
-        if (list.clock.now() > end) return false;
+        if (!isDone || isTimeUp()) return false;
       }
       check.finishedLists.push(type);
     }
     return true;
   }
 
-  /** Saves what the rows say otherwise than the store. */
-  async function takeRows(list: ItemList, rows: ItemRow[], end: number): Promise<void> {
+  /** Saves what the rows say otherwise than the store. False when the time is up before that. */
+  async function takeRows(list: ItemList, rows: ItemRow[], isTimeUp: () => boolean): Promise<boolean> {
     const stored = getListedAssets(agency.id, rows.map(({ id }) => id!));
     const changed: RawAssetRecord[] = [];
-    const unread = rows.filter(row => {
+    const unread: ItemRow[] = [];
+    for (const row of rows) {
       const known = stored.get(row.id!);
       const updated = known && list.update(known, row);
       // With another title, its details can be others, too.
-      if (!known || updated!.title !== known.title) return true;
-      if (JSON.stringify(updated) !== JSON.stringify(known)) changed.push(updated!);
-      metIds.add(row.id!);
-      return false;
-    });
-    await saveItems(run, changed, saveInSlices);
-    for (let start = 0; start < unread.length && list.clock.now() <= end; start += list.groupSize) {
-      const group = unread.slice(start, start + list.groupSize);
-      await saveItems(run, await list.readItems(group), saveInSlices);
-      for (const { id } of group) metIds.add(id!);
+      if (!updated || updated.title !== known.title) unread.push(row);
+      else if (JSON.stringify(updated) !== JSON.stringify(known)) changed.push(updated);
     }
+    await saveItems(run, changed, saveInSlices);
+    for (let start = 0; start < unread.length; start += list.groupSize) {
+      if (isTimeUp()) return false;
+      await saveItems(run, await list.readItems(unread.slice(start, start + list.groupSize)), saveInSlices);
+    }
+    return true;
+  }
+
+  function finish(): void {
+    const items = getListedTimes(agency.id).map(item => ({
+      id: item.source_id,
+      isMet: metIds.has(item.source_id) || item.last_seen_at >= check.startedAt,
+      isNew: item.first_seen_at >= check.startedAt,
+    }));
+    inTransaction(db, () => {
+      takeOffMissing(agency, items, total);
+      notePortfolioCheck(db, agency.id, total);
+      setRunState(db, agency.id, KEY_UNFINISHED, null);
+    });
   }
 }
 
 /**
  * Half a list, a filter that the site has kept or another account must not empty a portfolio: what is left has to be as
- * much as the agency itself counts, give or take a little, and some of what was known.
+ * much as the agency itself counts, and some of what was known.
  */
 export function takeOffMissing(
   { id, name }: AgencyConfig, items: readonly { id: string; isMet: boolean; isNew: boolean }[], total: number | null,
 ): void {
   const missing = items.filter(({ isMet }) => !isMet);
+  if (missing.length === 0) return;
   const left = items.length - missing.length;
-  const fits = total !== null && Math.abs(left - total) <= Math.max(3, total * 0.02);
-  if (missing.length > 0 && fits && items.some(({ isMet, isNew }) => isMet && !isNew)) {
+  if (total !== null && fitsCount(left, items.length, total) && items.some(({ isMet, isNew }) => isMet && !isNew)) {
     markAssetsGone(id, missing.map(item => item.id));
     info(`[${id}] ${missing.length} item(s) are no longer for sale.`);
-  } else if (missing.length > 0) {
+  } else {
     warn(`[${id}] ${missing.length} stored item(s) are not on the lists of ${name}. They stay, as the ${left} others `
       + `are not the ${total} that it counts.`);
   }
+}
+
+/** The count may be a little off. But where all that is stored fits it better, the list has rather left out some. */
+function fitsCount(left: number, stored: number, total: number): boolean {
+  const gap = Math.abs(left - total);
+  return gap <= Math.min(3, total * 0.1) || (gap <= total * 0.02 && gap <= Math.abs(stored - total));
 }
