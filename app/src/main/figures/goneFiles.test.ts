@@ -8,10 +8,11 @@ import { createReadModels } from './thread/models.ts';
 
 const db = openTestDatabase();
 const models = createReadModels(db);
-const files = ['lake', 'boat'].map((name, index) => (
-  { id: index + 1, originalName: `${name}.jpg`, title: name, creationDate: '2025-01-02', keywords: ['water'] }));
+/** As many as the goals need for their estimates. */
+const files = Array.from({ length: 21 }, (_, index) => (
+  { id: index + 1, originalName: `lake ${index + 1}.jpg`, title: 'Lake', creationDate: '2025-01-02', keywords: ['water'] }));
 const collection = {
-  assetKeys: ['lake.jpg', 'boat.jpg'], coverAssetKey: null, effort: {},
+  assetKeys: ['lake 1.jpg', 'lake 2.jpg'], coverAssetKey: null, effort: {},
 } as unknown as Parameters<typeof models.collections.getCollection>[0];
 
 /** What is for sale now, and what has happened. */
@@ -32,6 +33,7 @@ function countFiles() {
       uploads: models.uploadStats.getUploadStats({ performanceAgency: 'adobe' }).performance.rows[0]!.uploaded,
       keywords: models.keywords.getKeywordAnalysis({ agency: 'adobe', minimumAssets: 1, salesPeriod: 'all' }).rows[0]!.soldAssets,
       trends: models.portfolioTrends.getPortfolioHealth({}).history[0]!.asset.count,
+      yield: summary.yieldPerFile?.earnings,
       notifications: models.notifications.getFigures().totals.files,
       collection: assets.length,
       kept: models.collections.keepListed(collection.assetKeys).length,
@@ -47,10 +49,10 @@ test('a file that has left its agency is for sale no longer, and keeps what it h
       { transactionId: id, id, originalName, saleDate: '2025-03-05', commissionAmount: 10, currencyCode: 'USD' })),
   });
   const before = countFiles();
-  assert.deepEqual([new Set(Object.values(before.now)), before.past.collectionEarnings], [new Set([2]), 20]);
+  assert.deepEqual([new Set(Object.values(before.now)), before.past.collectionEarnings], [new Set([21]), 20]);
   markAssetsGone('adobe', ['2']);
   const after = countFiles();
-  assert.deepEqual([new Set(Object.values(after.now)), after.past], [new Set([1]), before.past]);
+  assert.deepEqual([new Set(Object.values(after.now)), after.past], [new Set([20]), before.past]);
   await storeRecords('adobe', { items: files });
   assert.deepEqual(countFiles(), before);
 });

@@ -33,6 +33,8 @@ export function readSummary(data: SalesData, decay: readonly DecayGroup[], today
   const files = getGoalFiles(data);
   const portfolioCategories = countUniqueFilesByCategory(files);
   const uniqueFiles = portfolioCategories.total;
+  // Those that are for sale no longer have earned, too.
+  const knownFiles = files.category.filter(category => category !== NONE).length;
   const resultsOf = getMonthResults(data);
   const recent = [1, 2, 3].map(ago => resultsOf(month - ago));
   const ages = countAges(files, month);
@@ -56,8 +58,8 @@ export function readSummary(data: SalesData, decay: readonly DecayGroup[], today
       downloads: recent.reduce((total, { downloads }) => total + downloads, 0) / 3,
     },
     yieldPerFile: uniqueFiles < LEAST_FILES ? null : {
-      earnings: Math.max(0, attributable.earnings) / YEAR / uniqueFiles,
-      downloads: attributable.downloads / YEAR / uniqueFiles,
+      earnings: Math.max(0, attributable.earnings) / YEAR / knownFiles,
+      downloads: attributable.downloads / YEAR / knownFiles,
     },
     yieldPerFileByCategory: mapCategories(category => ({
       earnings: average(category, 'earnings'), downloads: average(category, 'downloads'),
@@ -149,12 +151,12 @@ function countFilesUntil({ uploadsByMonth }: GoalFiles, month: number): Record<U
   return counts;
 }
 
-/** By category and age in months; what is older than 60 months counts as that. */
-function countAges({ uploadsByMonth }: GoalFiles, month: number): number[][] {
+/** What is for sale now, by category and age in months; what is older than 60 months counts as that. */
+function countAges({ count, category, isForSale, firstUpload }: GoalFiles, month: number): number[][] {
   const ages = uploadCategories.map(() => Array<number>(LAST_AGE + 1).fill(0));
-  for (const [uploadMonth, uploads] of uploadsByMonth) {
-    const age = Math.min(Math.max(month - uploadMonth, 0), LAST_AGE);
-    uploadCategories.forEach((category, place) => { ages[place]![age]! += uploads[category]; });
+  for (let file = 0; file < count; file += 1) {
+    if (isForSale[file] !== 1 || firstUpload[file] === NONE) continue;
+    ages[category[file]!]![Math.min(Math.max(month - toMonth(firstUpload[file]!), 0), LAST_AGE)]! += 1;
   }
   return ages;
 }
