@@ -15,6 +15,7 @@ export const UPLOADS_PATH = '/index.php?page=my_uploads';
 
 const TABLES = ['details_table', 'tech_table', 'sales_table'] as const;
 const LIST_TIMEOUT_MS = 10_000;
+const ALL_TYPES = '-1';
 
 export interface UploadsPage {
   assets: RawAssetRecord[];
@@ -68,7 +69,7 @@ export async function* readUploads(
 
 /** Sets the filter, which stays for the account until it is set again. */
 export async function openUploads(window: ScrapeWindow, status: string, clock: Clock): Promise<UploadsPage> {
-  const filter: UploadsFilter = { media_type: '-1', max_per_page: '800', status };
+  const filter: UploadsFilter = { media_type: ALL_TYPES, max_per_page: '800', status };
   const request = { ...createListRequest(window, status, clock), attempts: 1 };
   return repeatAttempt(site, { step: request.step, clock }, async () => {
     const shown = await openPage(window, site, {
@@ -107,7 +108,8 @@ function createListRequest(window: ScrapeWindow, status: string, clock: Clock) {
     find: async () => {
       const texts = await lookInPage(window, readTables, readFilter, TABLES);
       // Somebody can have set another filter meanwhile.
-      return texts?.tables && texts.filter.status === status ? buildUploadsPage(texts) : null;
+      const isWanted = texts?.filter.status === status && texts.filter.media_type === ALL_TYPES;
+      return isWanted && texts.tables ? buildUploadsPage(texts) : null;
     },
     timeoutMs: LIST_TIMEOUT_MS,
     failure: 'Pond5 uploads page did not show the list that was asked for.',
