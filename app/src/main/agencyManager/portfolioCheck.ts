@@ -43,6 +43,9 @@ export async function checkPortfolio(run: RefreshRun, clock = systemClock): Prom
   const metIds = new Set(check.metIds);
   try {
     if (await readLists()) finish();
+  } catch (error) {
+    keepProgress();
+    throw error;
   } finally {
     await normalizePendingAssetsInSlices(db, { agencyId: agency.id });
   }
@@ -58,7 +61,7 @@ export async function checkPortfolio(run: RefreshRun, clock = systemClock): Prom
         const isDone = await takeRows(list, rows, isTimeUp);
         if (isDone) for (const { id } of rows) metIds.add(id!);
         // The user can end the application at any time.
-        setRunState(db, agency.id, KEY_UNFINISHED, JSON.stringify({ ...check, metIds: [...metIds] }));
+        keepProgress();
         report('finishing', metIds.size, total);
         if (!isDone || isTimeUp()) return false;
       }
@@ -85,6 +88,10 @@ export async function checkPortfolio(run: RefreshRun, clock = systemClock): Prom
       await saveItems(run, await list.readItems(unread.slice(start, start + list.groupSize)), saveInSlices);
     }
     return true;
+  }
+
+  function keepProgress(): void {
+    setRunState(db, agency.id, KEY_UNFINISHED, JSON.stringify({ ...check, metIds: [...metIds] }));
   }
 
   function finish(): void {

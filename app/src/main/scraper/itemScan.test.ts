@@ -97,6 +97,20 @@ test('a reading goes on from a page on which it meets an item again, as others h
   assert.deepEqual(requests, [1, 2, 3, 4, 4, 3, 4]);
 });
 
+test('a reading that has met a repeated page begins anew', async () => {
+  const { list } = createList(countDown(150, 50));
+  const lengths: number[] = [];
+  const metIds = new Set<string>();
+  const read = async (readPage: typeof list.readPage) => {
+    for await (const { rows } of readPages({ ...list, readPage }, { lengths, metIds })) {
+      for (const { id } of rows) metIds.add(id);
+    }
+  };
+  await assert.rejects(read(page => list.readPage(page === 2 ? 4 : page, 0)), /same page/);
+  await read(list.readPage);
+  assert.deepEqual([...metIds].sort().reverse(), countDown(150, 50));
+});
+
 test('a site that repeats a page, or shows fewer items than it counts, does not pass for a portfolio', async () => {
   const { list } = createList(countDown(150, 50));
   const repeating = { ...list, readPage: () => list.readPage(1, 0) };

@@ -177,6 +177,8 @@ export async function* readPages<Row extends ItemRow>(
     // Items that came online meanwhile can have moved the list on by a whole page.
     const hasGrown = (total ?? 0) > (lastTotal ?? 0);
     if (rows[0] && firstIds.has(rows[0].id) && !hasGrown) {
+      // One of the pages before can have been the wrong one.
+      lengths.length = 0;
       throw new Error(describeRepeat?.(number) ?? `${name}: same page returned twice`);
     }
     const goneCount = (lastTotal ?? 0) - (total ?? Infinity);
