@@ -4,15 +4,16 @@ import { test } from 'node:test';
 import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
 import { ERROR_KIND, type ErrorKind, GettyScrapeError } from '../scraper/scrapeError.ts';
 import { createConnectionError } from '../scraper/siteError.ts';
+import type { GettyRun } from './gettySteps.ts';
 
 // The saved state is read from the data folder as soon as the module loads.
 const db = openTestDatabase();
 const {
-  getEarningsSyncState, markInitialEarningsImportComplete, saveEarnings,
+  getEarningsSyncState, markAssetsGone, markInitialEarningsImportComplete, saveAssets, saveEarnings,
 } = await import('../database/assetDatabase.ts');
 const { setUnreadSales } = await import('../database/assetDb/unreadSales.ts');
 const { describeFailure, scrapeGettyUnlocked } = await import('./gettyRun.ts');
-const { planStatements } = await import('./gettySteps.ts');
+const { completeSoldItems, planStatements } = await import('./gettySteps.ts');
 
 function createError(kind: ErrorKind): GettyScrapeError {
   return new GettyScrapeError({ step: 'list-batches', message: kind, kind });
@@ -60,4 +61,14 @@ test('a first import reads statements on any day, later runs on those of new one
   assert.deepEqual(isDue(), [true, true, true]);
   setUnreadSales(db, 'getty', [{ period: '2026-01', tries: 4 }]);
   assert.deepEqual(isDue(), [false, false, false]);
+});
+
+test('a statement gives an item that is gone its name, and does not put it up for sale again', async () => {
+  saveAssets('getty', [{ id: '7', title: 'Sea' }]);
+  markAssetsGone('getty', ['7']);
+  saveEarnings('getty', [{ transactionId: '7', sourceAssetId: '7', saleDate: '2026-02-20', earnings: 3, alternateAssetNumber: 'sea.jpg' }]);
+  await completeSoldItems({ report: () => {} } as unknown as GettyRun);
+  const [name, isGone] = db.prepare<[], [string, number]>(`
+    SELECT raw_json ->> 'originalFilename', gone_since IS NOT NULL FROM assets WHERE source_id = '7'`).raw().get()!;
+  assert.deepEqual([name, isGone], ['sea.jpg', 1]);
 });

@@ -228,7 +228,7 @@ export async function completeSoldItems({ scrapeWindow, clock, report }: GettyRu
   await normalizePendingAssetsInSlices(db, { agencyId: 'getty' });
   await reconcileMissingSoldAssets(scrapeWindow, db, {
     onBatch: async assets => {
-      saveAssets('getty', assets);
+      saveAssets('getty', assets, { areListed: false });
       await letOthersWork(db);
     },
     onProgress: (current, total) => report('reconcile', current, total),

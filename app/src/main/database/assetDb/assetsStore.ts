@@ -17,7 +17,7 @@ const SAVE_ASSET = `
     normalization_version = CASE
       WHEN raw_json = excluded.raw_json AND gone_since IS NULL THEN normalization_version
     END,
-    gone_since = NULL,
+    gone_since = CASE WHEN ? THEN NULL ELSE gone_since END,
     raw_json = excluded.raw_json,
     last_seen_at = excluded.last_seen_at`;
 
@@ -82,14 +82,15 @@ export function getListedTimes(agencyId: string): ListedTimes[] {
   return getDatabase().prepare<[string], ListedTimes>(SELECT_LISTED_TIMES).all(agencyId);
 }
 
-export function saveAssets(agencyId: string, assets: readonly RawAssetRecord[]): void {
+/** `areListed`: false for what others than the agency's lists tell of items, which can be gone. */
+export function saveAssets(agencyId: string, assets: readonly RawAssetRecord[], { areListed = true } = {}): void {
   if (!Array.isArray(assets) || assets.length === 0) return;
   const db = getDatabase();
   const save = db.prepare(SAVE_ASSET);
   const now = new Date().toISOString();
   inTransaction(db, () => {
     for (const asset of assets) {
-      save.run(agencyId, requireSourceId(agencyId, asset), JSON.stringify(asset), now, now);
+      save.run(agencyId, requireSourceId(agencyId, asset), JSON.stringify(asset), now, now, Number(areListed));
     }
   });
   info(`[database] Saved ${assets.length} raw ${agencyId} assets.`);
