@@ -63,7 +63,8 @@ function describeUploadPlan({ actual, mainTarget, additionalMonthlyEarnings }: D
 
 function describeOutcome({ metric, actual, mainTarget, averageMonthlyMetric }: DashboardGoalCard): GoalTexts {
   const average = averageMonthlyMetric ?? 0;
-  const lastMonth = t('goals.lastMonth');
+  // The trend beside it shows Getty's sales a month earlier.
+  const lastMonth = `${t('goals.lastMonth')}. ${t('goals.thisMonthHelp')}`;
   if (metric === 'downloads') {
     return {
       ringTitle: t('goals.cardDownloadsShare', { actual: plain(actual), target: plain(mainTarget) }),
