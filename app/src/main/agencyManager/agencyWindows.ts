@@ -46,14 +46,14 @@ export function toStandardUserAgent(userAgent: string): string {
   return userAgent.replace(/\s+pallorin\/[\d.]+/gi, '').trim();
 }
 
-export function createSessionCheckWindow(agency: AgencyConfig): Promise<AppWindow> {
-  return createAgencyWindow(agency, { background: true });
+export async function createSessionCheckWindow(agency: AgencyConfig): Promise<ScrapeWindow> {
+  const window = await createAgencyWindow(agency, { background: true });
+  return limitScripts(explainLoads(window, agency.name), agency.name);
 }
 
 /** The window in which a run reads the agency. The caller closes it. */
 export async function createScrapeWindow(agency: AgencyConfig): Promise<ScrapeWindow> {
-  const window = await createAgencyWindow(agency, { background: true });
-  return guardScripts(limitScripts(explainLoads(window, agency.name), agency.name), agency.id);
+  return guardScripts(await createSessionCheckWindow(agency), agency.id);
 }
 
 /** What was read counts, even when the window cannot be closed. */

@@ -7,6 +7,7 @@ import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
 import type { PageFetchResult } from '../scraper/requestKit.ts';
 import type { ScrapeWindow } from '../scraper/scrapeWindow.ts';
 import { createConnectionError } from '../scraper/siteError.ts';
+import { createTestClock } from '../scraper/testClock.ts';
 import type { AutoLoginResult } from './autoLogin/runner.ts';
 
 // The saved state is read from the data folder as soon as the module loads.
@@ -40,7 +41,7 @@ async function signIn(looks: Look[], saved: AutoLoginResult['status'] = 'noCrede
     getUrl: () => (shown === 'sign-in page' ? new URL('/sign-in', ESP_BATCHES_URL).href : ESP_BATCHES_URL),
     runScript: async () => (shown instanceof Error ? SIGNED_OUT : shown) as never,
   };
-  const error = await ensureEspLogin({ scrapeWindow: window as ScrapeWindow, isUnattended }, {
+  const error = await ensureEspLogin({ scrapeWindow: window as ScrapeWindow, clock: createTestClock(), isUnattended }, {
     autoLoginWithStored: async () => {
       steps.push('saved');
       return { status: saved } as AutoLoginResult;
@@ -61,7 +62,8 @@ for (const [title, looks, saved, byHand, steps, error] of [
   ['a closed window ends it', [SIGNED_OUT], 'noCredentials', false, 'look saved window', 'signed-out'],
   ['as at a challenge', [SIGNED_OUT, SIGNED_OUT], 'ok', false, 'look saved look window', 'captcha'],
   ['a site that does not answer tells nothing', [NO_ANSWER], undefined, true, 'look', 'SiteError'],
-  ['nor does one that is busy', [{ status: 503 }], undefined, true, 'look', 'http'],
+  ['one that is busy is asked again', [{ status: 503 }, { status: 500 }, SIGNED_IN], undefined, true, 'look look look', null],
+  ['and tells nothing either', [{ status: 503 }, { status: 503 }, { status: 503 }], undefined, true, 'look look look', 'SiteError'],
 ] as const) {
   test(`signing in: ${title}`, async () => {
     assert.deepEqual(await signIn([...looks], saved, byHand), [steps, error]);

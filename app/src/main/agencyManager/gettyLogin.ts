@@ -1,10 +1,12 @@
 import { isLeftPage, LoadError } from '../../platform/errors.ts';
 import type { AgencyConfig } from '../../shared/agencies.ts';
 import { getAgency } from '../agencies/agencies.ts';
+import type { Clock } from '../common/clock.ts';
 import { contributorSite } from '../scraper/getty/sites.ts';
-import { isRetryableStatus, requestJson } from '../scraper/requestKit.ts';
+import { requestJson } from '../scraper/requestKit.ts';
 import { ERROR_KIND, type ErrorKind, GettyScrapeError } from '../scraper/scrapeError.ts';
 import type { ScrapeWindow } from '../scraper/scrapeWindow.ts';
+import { repeatAttempt, requireNoTrouble } from '../scraper/site.ts';
 import { createConnectionError } from '../scraper/siteError.ts';
 import { autoLoginWithStored } from './autoLogin/index.ts';
 import { deleteCredentials } from './credentialStore.ts';
@@ -16,8 +18,11 @@ export const ESP_BATCHES_URL = `${contributorSite.origin}/contribute/batches`;
 /** Asked only for the status of its answer. */
 export const SESSION_PROBE_PATH = '/api/account/v1/users/current';
 
+const SESSION_CHECK = 'session check';
+
 interface LoginOptions {
   scrapeWindow: ScrapeWindow;
+  clock?: Clock;
   /** Nobody would see a login window. */
   isUnattended?: boolean;
   log?: (text: string) => void;
@@ -31,11 +36,11 @@ const waysIn = { autoLoginWithStored, loginAgency };
  * else by the user in a window.
  */
 export async function ensureEspLogin(
-  { scrapeWindow, isUnattended = false, log = () => {} }: LoginOptions, outside = waysIn,
+  { scrapeWindow, clock, isUnattended = false, log = () => {} }: LoginOptions, outside = waysIn,
 ): Promise<void> {
   const session = beginSessionWork('getty');
   const isSignedIn = async (): Promise<boolean> => {
-    const isValid = await openEspAndCheck(scrapeWindow, getAgency('getty'));
+    const isValid = await openEspAndCheck(scrapeWindow, getAgency('getty'), clock);
     session.update({ status: isValid ? 'loggedIn' : 'loggedOut' });
     return isValid;
   };
@@ -82,20 +87,19 @@ export async function probeEspSession(scrapeWindow: ScrapeWindow): Promise<boole
   const { status, code } = answer;
   // A site in trouble tells nothing about the session, and a sign-in would fail there too.
   if (code) throw createConnectionError(contributorSite.name, code);
-  if (isRetryableStatus(status)) {
-    const message = `The session could not be checked (HTTP ${status}).`;
-    throw new GettyScrapeError({ step: 'login', kind: ERROR_KIND.HTTP, message, status, url: SESSION_PROBE_PATH });
-  }
+  requireNoTrouble(contributorSite, SESSION_CHECK, status);
   return status === 200;
 }
 
-async function openEspAndCheck(scrapeWindow: ScrapeWindow, agency: AgencyConfig): Promise<boolean> {
-  requireOpenWindow(scrapeWindow);
-  await scrapeWindow.load(ESP_BATCHES_URL).catch((error: unknown) => {
-    // The site can lead on to its sign-in page before this one has loaded.
-    if (!(error instanceof LoadError)) throw error;
+function openEspAndCheck(scrapeWindow: ScrapeWindow, agency: AgencyConfig, clock?: Clock): Promise<boolean> {
+  return repeatAttempt(contributorSite, { step: SESSION_CHECK, clock }, async () => {
+    requireOpenWindow(scrapeWindow);
+    await scrapeWindow.load(ESP_BATCHES_URL).catch((error: unknown) => {
+      // The site can lead on to its sign-in page before this one has loaded.
+      if (!(error instanceof LoadError)) throw error;
+    });
+    return isSignedInEspUrl(scrapeWindow.getUrl(), agency) && probeEspSession(scrapeWindow);
   });
-  return isSignedInEspUrl(scrapeWindow.getUrl(), agency) && probeEspSession(scrapeWindow);
 }
 
 /** Who signs out meanwhile closes it, and is not to be asked to sign in again. */

@@ -1,8 +1,11 @@
-import type { AppWindow } from '../../platform/types.ts';
-import type { AgencyId, SessionResult } from '../../shared/agencies.ts';
+import type { AgencyConfig, AgencyId, SessionResult } from '../../shared/agencies.ts';
 import { getAgency } from '../agencies/agencies.ts';
+import type { Clock } from '../common/clock.ts';
 import { debug, error as logError, info, redactUrl } from '../common/logger.ts';
 import { t } from '../common/translations.ts';
+import { getPageStatus } from '../scraper/openPage.ts';
+import type { ScrapeWindow } from '../scraper/scrapeWindow.ts';
+import { repeatAttempt, requireNoTrouble } from '../scraper/site.ts';
 import { getSiteAdvice } from '../scraper/siteAdvice.ts';
 import { createSessionCheckWindow, isAuthenticatedPage } from './agencyWindows.ts';
 import { autoLoginWithStored } from './autoLogin/index.ts';
@@ -13,20 +16,21 @@ interface SessionCheckOptions {
   /** Nobody would see a login window: without it only the saved details can sign in. */
   isUnattended?: boolean;
   onLoginWindow?: () => void;
+  clock?: Clock;
 }
 
 /** Looks whether the stored session is still signed in, and signs in again when it is not. */
 export async function checkAgencySession(
-  agencyId: AgencyId, { isUnattended = false, onLoginWindow }: SessionCheckOptions = {},
+  agencyId: AgencyId, { isUnattended = false, onLoginWindow, clock }: SessionCheckOptions = {},
 ): Promise<SessionResult> {
   const agency = getAgency(agencyId);
   const session = beginSessionWork(agencyId);
-  let window: AppWindow | undefined;
+  let window: ScrapeWindow | undefined;
   try {
     session.update({ status: 'checking' });
     window = await createSessionCheckWindow(agency);
     debug(`[${agencyId}] Session check user agent:`, await window.getUserAgent());
-    await window.load(agency.checkUrl);
+    await openCheckPage(window, agency, clock);
     const address = window.getUrl();
     debug(`[${agencyId}] Session check ended on:`, redactUrl(address));
     if (session.isSignedOut()) throw new Error(`${agency.name} was signed out meanwhile.`);
@@ -60,4 +64,13 @@ export async function checkAgencySession(
   } finally {
     await window?.close();
   }
+}
+
+/** An error page has the address of the page that it stands for, and tells nothing about the session. */
+function openCheckPage(window: ScrapeWindow, agency: AgencyConfig, clock?: Clock): Promise<void> {
+  const step = 'session check';
+  return repeatAttempt(agency, { step, clock }, async () => {
+    await window.load(agency.checkUrl);
+    requireNoTrouble(agency, step, await getPageStatus(window));
+  });
 }

@@ -11,6 +11,7 @@ import { endAllBrowsers } from '../../platform/browserProcess.ts';
 import { getWindows } from '../../platform/index.ts';
 import { setUserDataFolder } from '../../platform/userData.ts';
 import type { AgencyId, SessionResult } from '../../shared/agencies.ts';
+import { createTestClock } from '../scraper/testClock.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'brindlemark-sign-in-'));
 const sites = await startSites();
@@ -146,12 +147,14 @@ describe('signing in', { concurrency: 2 }, () => {
       );
       for (const isUnattended of [false, true]) {
         sites.pond5.expireSessions();
-        const { success, state } = await checkAgencySession('pond5', { isUnattended });
+        // The first answer tells nothing.
+        sites.pond5.trouble = { kind: 'status', status: 503, times: 1 };
+        const { success, state } = await checkAgencySession('pond5', { isUnattended, clock: createTestClock() });
         assert.deepEqual([success, state.enabled, state.status], [true, true, 'loggedIn']);
       }
 
       sites.pond5.trouble = { kind: 'drop' };
-      const unknown = await checkAgencySession('pond5');
+      const unknown = await checkAgencySession('pond5', { clock: createTestClock() });
       sites.pond5.trouble = null;
       assert.deepEqual([unknown.success, unknown.state.status], [false, 'error']);
       assert.match(unknown.error!, /ERR_EMPTY_RESPONSE/);

@@ -104,6 +104,11 @@ export async function showsBotCheck(window: ScrapePage, { botCheck }: AgencySite
   return view && (view.isBotCheck || view.status === 403);
 }
 
+/** The HTTP status of the page in the window; 0 when it is not known. */
+export async function getPageStatus(window: ScrapePage): Promise<number> {
+  return (await lookInPage(window, viewPage))?.status ?? 0;
+}
+
 /** Runs in the page. */
 function viewPage(_page: PageTools, proof?: string, botCheck?: RegExp): SiteView & { isProven: boolean } {
   const [navigation] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];

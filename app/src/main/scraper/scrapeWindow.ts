@@ -9,7 +9,7 @@ export type ScrapePage = Pick<
 
 /** The hidden window in which one run reads an agency. A reader may show it when the site asks for the user. */
 export type ScrapeWindow = ScrapePage & Pick<
-  AppWindow, 'isDestroyed' | 'setTitle' | 'show' | 'focus' | 'hide' | 'close' | 'on'
+  AppWindow, 'isDestroyed' | 'getUserAgent' | 'setTitle' | 'show' | 'focus' | 'hide' | 'close' | 'on'
 >;
 
 // Longer than any reader lets a script wait for its page.

@@ -16,6 +16,8 @@ export interface AgencySite {
   signedOutPath?: string;
 }
 
+type NamedSite = Pick<AgencySite, 'id' | 'name'>;
+
 /** What the site has answered with. */
 export interface SiteView {
   /** After all redirects. */
@@ -48,10 +50,17 @@ export function requireSitePage(site: AgencySite, step: string, wanted: URL, vie
     throw new SessionError(name, step);
   }
   if (view.isBotCheck || (botCheck && view.status === 403)) throw new ChallengeError(name, step);
-  if (view.status < 400) return;
-  const outlook = isRetryableStatus(view.status) ? 'passing' : 'unclear';
-  const { status } = view;
-  throw new SiteError(`${name} ${step}: the site answered with status ${status}.`, { outlook, status });
+  if (view.status >= 400) throw createStatusError(site, step, view.status);
+}
+
+/** For a step that goes on after other answers, such as that nobody is signed in. */
+export function requireNoTrouble(site: NamedSite, step: string, status: number): void {
+  if (isRetryableStatus(status)) throw createStatusError(site, step, status);
+}
+
+function createStatusError({ name }: NamedSite, step: string, status: number): SiteError {
+  const outlook = isRetryableStatus(status) ? 'passing' : 'unclear';
+  return new SiteError(`${name} ${step}: the site answered with status ${status}.`, { outlook, status });
 }
 
 /** An address that a page names, if it is the site's own. No other is opened in the signed-in session. */
@@ -66,7 +75,7 @@ export function createStructureError({ name }: AgencySite, step: string): SiteEr
 
 /** Tries again where that can help, at a visitor's pace. */
 export async function repeatAttempt<Result>(
-  site: AgencySite, request: SiteRequest, attempt: () => Promise<Result>,
+  site: NamedSite, request: SiteRequest, attempt: () => Promise<Result>,
 ): Promise<Result> {
   const { step, attempts = 3, retryDelayMs = 3000, repeatsAlways = false, clock = systemClock } = request;
   for (let count = 1; ; count += 1) {
