@@ -81,6 +81,23 @@ test('only the shown page follows the language, and reads when a new day begins'
   assert.deepEqual(await page.takeSeen(), ['draw tomorrow', 'read all']);
 });
 
+test('a new user who waits on a page sees the first figures come', async () => {
+  const page = await openTestPage();
+  const completeUpdate = () => page.page.evaluate(() => {
+    const detail = { agencyId: 'adobe', phase: 'completed', state: {} };
+    window.dispatchEvent(new CustomEvent('app:agency-state-changed', { detail }));
+  });
+  await page.show();
+  await page.answer('nothing');
+  await page.page.evaluate(() => { document.getElementById('test-area')!.innerHTML = '<span class="next-step"></span>'; });
+  await completeUpdate();
+  await page.answer('figures');
+  assert.deepEqual(await page.takeSeen(), ['bind', 'read all', 'draw nothing', 'read all', 'draw figures']);
+  await page.page.evaluate(() => document.getElementById('test-area')!.replaceChildren());
+  await completeUpdate();
+  assert.deepEqual(await page.takeSeen(), []);
+});
+
 test('an answer that a newer choice or an agency update has overtaken is read anew', async () => {
   const page = await openTestPage();
   await page.show();

@@ -1,3 +1,4 @@
+import { findElement } from '../elements.ts';
 import { appPageLoadTimer } from '../shell/appPageLoadTimer.ts';
 import type { PageName } from '../shell/fragments.ts';
 import { type Reading, type ReadingDefinition, createReading } from './reading.ts';
@@ -44,7 +45,8 @@ export function definePage<Data, Query = undefined>(definition: PageDefinition<D
   let isBound = false;
   let isShownAgain = false;
 
-  const reading = createReading({ ...definition, area: definition.area ?? `page-${name}` }, {
+  const area = definition.area ?? `page-${name}`;
+  const reading = createReading({ ...definition, area }, {
     dataKey,
     // Shown after an agency's refresh, the page must not stay with an answer from before it.
     isOutdated: () => isShownAgain && isDue(),
@@ -63,6 +65,10 @@ export function definePage<Data, Query = undefined>(definition: PageDefinition<D
   window.addEventListener('app:day-changed', () => {
     if (isShown(name)) void reading.refresh();
   });
+  // A new user who waits here sees the first figures come. It looks before the words about them are taken away.
+  window.addEventListener('app:agency-state-changed', ({ detail: { phase } }) => {
+    if (phase === 'completed' && isShown(name) && findElement(area).querySelector('.next-step')) void reading.refresh();
+  }, { capture: true });
   return reading;
 }
 

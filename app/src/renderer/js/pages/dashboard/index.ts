@@ -47,6 +47,9 @@ function handleAgencyStateChanged({ detail: { agencyId, phase, state } }: Window
   const agency = dashboardState.data?.agencies.find(({ id }) => id === agencyId);
   if (agency) Object.assign(agency, state);
   renderAgencies();
-  if (phase === 'updated') resetTrend();
+  if (phase === 'updated') {
+    renderHero();
+    resetTrend();
+  }
   if (phase === 'finished') void page.refresh();
 }
