@@ -5,6 +5,7 @@ import {
   drawArea, drawDots, drawGrid, drawLabels, drawLevel, drawLine, drawText,
 } from '../../charts/drawing.ts';
 import { placeColumns, scaleTo } from '../../charts/layout.ts';
+import type { Point } from '../../charts/smoothing.ts';
 import { placeInCorner } from '../../charts/tooltip.ts';
 import { createEmptyState } from '../../controls/emptyState.ts';
 import { findElement } from '../../elements.ts';
@@ -14,6 +15,8 @@ import { money, tr } from './texts.ts';
 const PLOT = { left: 58, right: 802, top: 22, bottom: 243 };
 const LABELS_Y = 271;
 const MOST_LABELS = 8;
+/** About as much as the words at the level of the investment take. */
+const NAME_WIDTH = 260;
 /** Below it, whole dollars would say too little. */
 const SMALL_AXIS = 20;
 /** From here on, amounts need more room beside the axis. */
@@ -53,8 +56,7 @@ export function renderChart({ monthly, costs: { totalInvestment: investment } }:
     drawLine(PLOT, points, 'tone-0'),
     ...(investment > 0 ? [
       drawLevel(PLOT, level),
-      drawText({ x: PLOT.left + 8, y: level + (level < PLOT.top + 20 ? 12 : -11) },
-        `${tr('breakEven')} · ${money(investment)}`, 'start', 'chart-value'),
+      drawLevelName(points, level, `${tr('breakEven')} · ${money(investment)}`),
     ] : []),
     drawDots(points, 'tone-0', 4),
     drawLabels(columns, LABELS_Y, chooseLabels(monthly.length, MOST_LABELS), index => formatDate(monthly[index]!.month, 'month')),
@@ -73,6 +75,15 @@ export function renderChart({ monthly, costs: { totalInvestment: investment } }:
     },
     mark: index => [drawDots([points[index]!], 'tone-0', 5)],
   });
+}
+
+/** At the start of the line, or at its end where the first months run through the words. */
+function drawLevelName(points: readonly Point[], level: number, text: string): SVGElement {
+  const y = level + (level < PLOT.top + 20 ? 12 : -11);
+  const isCrossed = points.some(point => point.x < PLOT.left + NAME_WIDTH && Math.abs(point.y - y) < 14);
+  return isCrossed
+    ? drawText({ x: PLOT.right - 8, y }, text, 'end', 'chart-value')
+    : drawText({ x: PLOT.left + 8, y }, text, 'start', 'chart-value');
 }
 
 /** The round values between which an axis holds both, and the step of its grid lines, one of which is zero. */

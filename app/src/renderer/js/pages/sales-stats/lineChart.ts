@@ -74,7 +74,10 @@ function drawLatest(places: readonly Point[], text: string): SVGElement {
   const nearby = places.filter(({ x }, index) => x > latest.x - 65 || index === places.length - 2);
   const isBelow = nearby.some(({ y }) => y < latest.y - 3);
   const anchor = places.length === 1 ? 'middle' : 'end';
-  return drawText({ x: latest.x, y: latest.y + (isBelow ? 18 : -15) }, text, anchor, 'chart-value');
+  const value = drawText(latest, text, anchor, 'chart-value');
+  // Letters keep their size in a small chart, and so must their distance.
+  value.setAttribute('dy', isBelow ? '1.2em' : '-1.1em');
+  return value;
 }
 
 function showMissing(field: TrendField, reason: string | null): void {
