@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -41,7 +42,7 @@ const folder = mkdtempSync(join(tmpdir(), 'brindlemark-startup-'));
 const display = process.env.DISPLAY ? await connectToDisplay(process.env.DISPLAY) : null;
 if (display) await compare(await openScreen(display));
 else console.log('Start-up is measured on Linux displays only.');
-rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
+await rm(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
 process.exit();
 
 async function compare(screen: Screen): Promise<void> {

@@ -1,19 +1,18 @@
 import assert from 'node:assert/strict';
-import { closeSync, mkdirSync, mkdtempSync, openSync, readlinkSync, rmSync, writeFileSync, writeSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { closeSync, mkdirSync, openSync, readlinkSync, writeFileSync, writeSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { after, test } from 'node:test';
+import { test } from 'node:test';
 import BetterSqlite from 'better-sqlite3';
 import { type Page, chromium } from 'playwright-core';
 
 import { applySchema } from '../app/src/main/database/assetDatabase.ts';
+import { createTestFolder } from '../app/src/main/database/assetDb/testDatabase.ts';
 import { createRankTrackingTables } from '../app/src/main/rankTracking/schema.ts';
 import { launchApplication } from './support/launch.ts';
 
 const MINIMUM_WELCOME_MS = 5000;
 
-const dataFolder = mkdtempSync(join(tmpdir(), 'brindlemark-application-'));
-after(() => rmSync(dataFolder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 }));
+const dataFolder = createTestFolder();
 
 /** Makes a database that opens, but of which one table cannot be read. */
 function damageTable(path: string, table: string): void {

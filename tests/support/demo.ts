@@ -1,4 +1,5 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Database } from 'better-sqlite3';
@@ -60,7 +61,7 @@ export async function launchDemo({ port, userDataFolder, env }: DemoOptions = {}
   async function end(): Promise<void> {
     await application.end();
     await sites.stop();
-    if (!userDataFolder) rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
+    if (!userDataFolder) await rm(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
   }
 
   return { ...application, sites, end: () => (ending ??= end()) };

@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
@@ -98,7 +99,7 @@ export async function launchApplication(options: LaunchOptions = {}): Promise<La
     const isEnded = await Promise.race([ended.then(() => true), sleep(END_TIMEOUT_MS, false, { ref: false })]);
     if (!isEnded) child.kill('SIGKILL');
     await ended;
-    if (!options.userDataFolder) rmSync(userDataFolder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
+    if (!options.userDataFolder) await rm(userDataFolder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
   }
 
   return { userDataFolder, process: child, port, ended, getOutput: () => output, listWindows, waitFor, getPage, end };

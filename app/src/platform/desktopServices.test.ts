@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, readFileSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, describe, test } from 'node:test';
@@ -82,7 +83,7 @@ describe('services of the desktop', { skip: !canShowWindows && 'needs Xvfb and o
   after(async () => {
     await endAllBrowsers();
     display.stop();
-    rmSync(home, { recursive: true, force: true, maxRetries: 10 });
+    await rm(home, { recursive: true, force: true, maxRetries: 10 });
   });
 
   /** Opens a dialog and answers it as soon as it has the keyboard: keys pressed earlier would go to the window. */

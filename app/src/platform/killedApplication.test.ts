@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, readdirSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, readdirSync, readlinkSync, writeFileSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
@@ -10,7 +11,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 const folder = mkdtempSync(join(tmpdir(), 'brindlemark-killed-'));
 const page = join(folder, 'index.html');
 writeFileSync(page, 'Own page');
-after(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
+after(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }));
 
 const APPLICATION = `
   import { application, createWindow } from '${import.meta.resolve('./index.ts')}';

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, readdirSync, writeFileSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { type IncomingMessage, type ServerResponse, createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -45,7 +46,7 @@ after(async () => {
   await endAllBrowsers();
   site.closeAllConnections();
   site.close();
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  await rm(folder, { recursive: true, force: true, maxRetries: 5 });
 });
 
 function answer(request: IncomingMessage, response: ServerResponse): void {
@@ -237,14 +238,21 @@ test('the title names the site that a window shows, when it is another one than 
 
     await window.load(siteUrl);
     await window.runScript(`void (window.popup = open('about:blank'))`, true);
-    await sleep(500);
-    assert.equal(await window.runScript('popup.document.title'), 'Sign in to Site');
+    await waitForPopup(window, 'Sign in to Site');
     await window.load(trap);
     await window.runScript(`void (window.popup = open(${JSON.stringify(trap)}))`, true);
-    await sleep(500);
-    assert.equal(await window.runScript('popup.document.title'), `${trap} – Sign in to Site`);
+    await waitForPopup(window, `${trap} – Sign in to Site`);
   });
 });
+
+async function waitForPopup(window: AppWindow, title: string): Promise<void> {
+  let shown = '';
+  for (let looks = 0; looks < 100 && shown !== title; looks += 1) {
+    await sleep(100);
+    shown = await window.runScript('popup.document.title');
+  }
+  assert.equal(shown, title);
+}
 
 test('windows that a page may open close with it', async () => {
   const openPopup = `(window.popup = window.open(${JSON.stringify(siteUrl)}, '', 'width=300,height=300')) !== null`;

@@ -1,4 +1,5 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after } from 'node:test';
@@ -9,8 +10,9 @@ import { getDatabase } from './connection.ts';
 /** A folder that is removed when the calling test file has ended. */
 export function createTestFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), 'brindlemark-test-'));
-  // A browser that has just ended may still be writing there. A hook that fails keeps the ones after it from running.
-  after(() => rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 }));
+  // A browser that has just ended may still be writing there, and only `rm` tries again with what has come meanwhile. A hook
+  // that fails keeps the ones after it from running.
+  after(() => rm(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 }));
   return folder;
 }
 
