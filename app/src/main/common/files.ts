@@ -2,8 +2,6 @@ import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 
-let lastNumber = 0;
-
 /**
  * Writes beside the file, waits until the disk has it all and moves the result over the file. So there is always a whole
  * one, the old or the new, whenever the program ends or the power fails.
@@ -35,7 +33,7 @@ export async function replaceLargeFile(path: string, content: Buffer): Promise<v
   }
 }
 
+/** Always the same: what a killed program leaves, the next write replaces. */
 function getTemporaryPath(path: string): string {
-  lastNumber += 1;
-  return `${path}.tmp-${process.pid}-${lastNumber}`;
+  return `${path}.tmp`;
 }
