@@ -71,7 +71,7 @@ export function openNativeWindow(browser: BrowserProcess, options: WindowOptions
 async function open(browser: BrowserProcess, options: WindowOptions): Promise<OpeningWindow> {
   const x11 = await (desktop ??= openDesktop());
   const first = await takeFirstTarget(browser);
-  endOfCatchingFirst = Date.now() + CATCH_TIMEOUT_MS;
+  endOfCatchingFirst = performance.now() + CATCH_TIMEOUT_MS;
   if (first) return { target: first, native: takeControl(browser, first, x11, catchingFirst, options) };
   const url = `${browser.placeholder}?${++lastNumber}`;
   const opening = openTarget(browser, url, () => openPage(browser, url, options.background === true && !x11));
@@ -100,16 +100,16 @@ async function takeControl(
 
 async function catchFirstWindow(pid: number): Promise<number | null> {
   const x11 = await (desktop ??= openDesktop());
-  return x11 && catchNewWindow(x11.display, { pid }, caughtWindows, () => Date.now() > endOfCatchingFirst).catch(() => null);
+  return x11 && catchNewWindow(x11.display, { pid }, caughtWindows, () => performance.now() > endOfCatchingFirst).catch(() => null);
 }
 
 function catchWindow({ display }: Desktop, placeholder: string, opening: Promise<unknown>): Promise<number | null> {
   // The browser's own name for a window until its page has a title.
   const title = placeholder.replace('file://', '_');
   let end = Infinity;
-  const setEnd = (): void => { end = Date.now() + CATCH_TIMEOUT_MS; };
+  const setEnd = (): void => { end = performance.now() + CATCH_TIMEOUT_MS; };
   opening.then(setEnd, setEnd);
-  return catchNewWindow(display, { title }, caughtWindows, () => Date.now() > end).catch(() => null);
+  return catchNewWindow(display, { title }, caughtWindows, () => performance.now() > end).catch(() => null);
 }
 
 /** Null where windows are not shown through an X server: macOS, Windows, Wayland alone. */
@@ -245,8 +245,8 @@ function controlThroughBrowser(browser: BrowserProcess, target: Target, windowId
       await setState('normal');
       isHidden = false;
       if (nextBounds) {
-        const end = Date.now() + RESTORE_TIMEOUT_MS;
-        while ((await readState()).isMinimized && Date.now() < end) await sleep(20);
+        const end = performance.now() + RESTORE_TIMEOUT_MS;
+        while ((await readState()).isMinimized && performance.now() < end) await sleep(20);
         await setBounds(nextBounds);
         nextBounds = null;
       }

@@ -115,9 +115,9 @@ function getProfilesFolder(browserProgram: string): string {
 async function endLeftoverBrowser(folder: string): Promise<void> {
   const lock = readLock(join(folder, 'SingletonLock'));
   if (!lock) return;
-  const end = Date.now() + LEFTOVER_END_MS;
+  const end = performance.now() + LEFTOVER_END_MS;
   while (lock.host === hostname() && isBrowserOf(lock.pid, folder)) {
-    if (Date.now() > end) process.kill(lock.pid, 'SIGKILL');
+    if (performance.now() > end) process.kill(lock.pid, 'SIGKILL');
     await sleep(50);
   }
   for (const name of LOCK_FILES) rmSync(join(folder, name), { force: true });

@@ -59,8 +59,8 @@ export async function catchNewWindow(
 
 /** Not for long: a window manager that is just meeting the window may leave its request to appear unanswered. */
 async function waitUntilMapped(display: X11Connection, window: number): Promise<void> {
-  const end = Date.now() + LONGEST_REQUEST_MS;
-  while (await isMapped(display, window) === false && Date.now() < end) await sleep(SEARCH_PAUSE_MS);
+  const end = performance.now() + LONGEST_REQUEST_MS;
+  while (await isMapped(display, window) === false && performance.now() < end) await sleep(SEARCH_PAUSE_MS);
 }
 
 /** Also takes the light background away that would flash up, in a dark theme too, until the browser has drawn the page again. */

@@ -241,9 +241,9 @@ export function createWindow(options: WindowOptions): AppWindow {
       isChanging = true;
       try {
         await run(native);
-        const end = Date.now() + SETTLE_TIMEOUT_MS;
+        const end = performance.now() + SETTLE_TIMEOUT_MS;
         let next = await native.readState();
-        while (!isDone(next) && Date.now() < end) {
+        while (!isDone(next) && performance.now() < end) {
           await sleep(20);
           next = await native.readState();
         }

@@ -92,8 +92,8 @@ export function controlWindows(connection: X11Connection): X11 {
 
     async askForFrame(window) {
       await sendMessage(window, '_NET_REQUEST_FRAME_EXTENTS', []);
-      const end = Date.now() + FRAME_ANSWER_MS;
-      while ((await getNumbers(window, FRAME)).length === 0 && Date.now() < end) await sleep(5);
+      const end = performance.now() + FRAME_ANSWER_MS;
+      while ((await getNumbers(window, FRAME)).length === 0 && performance.now() < end) await sleep(5);
     },
 
     readFrame: window => getNumbers(window, FRAME),

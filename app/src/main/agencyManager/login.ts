@@ -130,9 +130,9 @@ async function watchForLogin(
     } else if (!isAuthenticatedPage(agency, address)) {
       signedInSince = null;
     } else if (signedInSince === null) {
-      signedInSince = Date.now();
+      signedInSince = performance.now();
       info(`[${agency.id}] Authenticated page detected. Waiting for stability:`, redactUrl(address));
-    } else if (Date.now() - signedInSince >= stableMs) {
+    } else if (performance.now() - signedInSince >= stableMs) {
       info(`[${agency.id}] Login successful:`, redactUrl(address));
       return;
     }

@@ -13,4 +13,6 @@ test('polling ends with the first find or with the time, and looks once more aft
   const busyClock = { now: () => time, sleep: async () => { time += 60_000; } };
   const findLate = async () => (time > 60_000 ? 'found' : null);
   assert.equal(await pollPage(findLate, { timeoutMs: 1000, clock: busyClock }), 'found');
+  const putBackClock = { now: () => time, sleep: async () => { time -= 3_600_000; } };
+  assert.equal(await pollPage(async () => null, { timeoutMs: 1000, clock: putBackClock }), null);
 });

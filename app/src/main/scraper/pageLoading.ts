@@ -10,10 +10,10 @@ export interface PollOptions {
 export async function pollPage<Found>(
   look: () => Promise<Found | false | null>, { timeoutMs, intervalMs = 250, clock = systemClock }: PollOptions,
 ): Promise<Found | null> {
-  const deadline = clock.now() + timeoutMs;
+  const startedAt = clock.now();
   for (;;) {
-    // A busy computer can sleep through the deadline: what came meanwhile is still found.
-    const isLastLook = clock.now() >= deadline;
+    // A busy computer can sleep through the end: what came meanwhile is still found. And the clock may be put back.
+    const isLastLook = Math.abs(clock.now() - startedAt) >= timeoutMs;
     const found = await look();
     if (found !== null && found !== false) return found;
     if (isLastLook) return null;
