@@ -1,5 +1,6 @@
 import type { ChildProcess } from 'node:child_process';
 import type { Readable, Writable } from 'node:stream';
+import { waitAtMost } from './patience.ts';
 
 // Longer than any command needs that doesn't wait for a site or a script.
 const COMMAND_TIMEOUT_MS = 60_000;
@@ -30,7 +31,7 @@ export interface DevtoolsConnection extends DevtoolsSession {
 interface PendingCommand {
   method: string;
   sessionId: string;
-  timer: NodeJS.Timeout | null;
+  endWait(): void;
   resolve(result: ProtocolData): void;
   reject(error: Error): void;
 }
@@ -93,8 +94,8 @@ export function connectToBrowser(browser: ChildProcess): DevtoolsConnection {
   function sendCommand<T>(method: string, params: Params, sessionId: string, timeoutMs: number): Promise<T> {
     const id = ++lastId;
     return new Promise<T>((resolve, reject) => {
-      const timer = timeoutMs > 0 ? setTimeout(() => fail(id, 'no answer'), timeoutMs) : null;
-      pending.set(id, { method, sessionId, timer, resolve, reject });
+      const endWait = timeoutMs > 0 ? waitAtMost(timeoutMs, () => fail(id, 'no answer')) : () => {};
+      pending.set(id, { method, sessionId, endWait, resolve, reject });
       input.write(`${JSON.stringify({ id, method, params, ...(sessionId && { sessionId }) })}\0`);
     });
   }
@@ -115,7 +116,7 @@ export function connectToBrowser(browser: ChildProcess): DevtoolsConnection {
 
   function take(id: number): PendingCommand | undefined {
     const command = pending.get(id);
-    if (command?.timer) clearTimeout(command.timer);
+    command?.endWait();
     pending.delete(id);
     return command;
   }

@@ -1,6 +1,7 @@
 import type { DevtoolsSession } from './devtools.ts';
 import { LoadError } from './errors.ts';
 import { runScript } from './pageScripts.ts';
+import { waitAtMost } from './patience.ts';
 import type { Target } from './targets.ts';
 import type { LoadFailure } from './types.ts';
 
@@ -89,17 +90,17 @@ export function followLoading({ id: mainFrameId, url: firstUrl, page }: Target, 
   function load(url: string, timeoutMs: number): Promise<void> {
     attempt?.end(new LoadError('ERR_ABORTED', attempt.url));
     return new Promise<void>((resolve, reject) => {
-      const timer = setTimeout(() => {
+      const endWait = waitAtMost(timeoutMs, () => {
         own.end(new LoadError('ERR_TIMED_OUT', url));
         stopLoading(page).catch(() => {});
-      }, timeoutMs);
+      });
       const own: LoadAttempt = {
         url,
         isAccepted: false,
         end: error => {
           if (attempt !== own) return;
           attempt = null;
-          clearTimeout(timer);
+          endWait();
           if (error instanceof LoadError) tellFailure(error, true);
           else if (!error) listener.finished();
           if (error) reject(error);
