@@ -133,6 +133,11 @@ test('a question for humans, another site and a lost connection fail the search'
   await assert.rejects(hurried, /Pond5 did not answer/);
 });
 
+test('a page that shows no results in their usual place fails the search', async () => {
+  answerWith(() => page('Results', '<a href="/new-place/10001">A</a> <a href="/artist/AdaExample">by</a>'));
+  await assert.rejects(search(createTracker(), 'pond5'), /Pond5 showed no results for this phrase/);
+});
+
 test('a search for pictures of such questions is none', async () => {
   const searchPhrase = 'captcha';
   const robot = '<li><a href="/stock-photo/item/10001-a">A</a> solves a captcha <a href="/artist/adaexample">by</a></li>';

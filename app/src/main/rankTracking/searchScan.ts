@@ -35,6 +35,8 @@ type Place = SearchResultItem & Record<'rank' | 'page' | 'pagePosition', number>
 
 type Seen = Omit<RankObservation, 'agencyId' | 'observedAt'>;
 
+type PageReader = (address: string, isFirst: boolean) => Promise<SearchResultItem[]>;
+
 export type SearchScan = ReturnType<typeof createSearchScan>;
 
 const SCROLL_TO_END = 'window.scrollTo(0, document.body.scrollHeight)';
@@ -73,7 +75,7 @@ export function createSearchScan({ agencyIdentity, findOwnItems }: Reading['ownR
   }
 
   async function readResults(
-    tracker: RankTracker, agencyId: SearchedAgencyId, readPage: (address: string) => Promise<SearchResultItem[]>,
+    tracker: RankTracker, agencyId: SearchedAgencyId, readPage: PageReader,
   ): Promise<RankScanResult> {
     const observedAt = new Date(clock.now()).toISOString();
     const mediaType = chooseMediaType(tracker, agencyId);
@@ -84,7 +86,7 @@ export function createSearchScan({ agencyIdentity, findOwnItems }: Reading['ownR
     let page = 0;
     while (page < lastPage && !targetPlace) {
       page += 1;
-      const items = await readPage(searchUrl(agencyId, tracker.searchPhrase, mediaType, page));
+      const items = await readPage(searchUrl(agencyId, tracker.searchPhrase, mediaType, page), page === 1);
       const offset = places.length;
       for (const [index, item] of items.entries()) {
         places.push({ ...item, rank: offset + index + 1, page, pagePosition: index + 1 });
@@ -108,9 +110,8 @@ export function createSearchScan({ agencyIdentity, findOwnItems }: Reading['ownR
 function createPageReader(
   window: ScrapeWindow, agency: AgencyConfig, agencyId: SearchedAgencyId,
   { script, clock, firstPageMs }: { script: string; clock: Clock; firstPageMs?: number },
-): (address: string) => Promise<SearchResultItem[]> {
+): PageReader {
   let hasSeenEnd = false;
-  let timeoutMs = firstPageMs;
 
   async function look(): Promise<SearchPageResult> {
     requireSearchSite(window.getUrl(), agencyId);
@@ -123,9 +124,8 @@ function createPageReader(
     return MISSING_PAGE.includes(result.status) ? { ...result, items: [] } : result;
   }
 
-  return async address => {
-    await window.load(address, { timeoutMs });
-    timeoutMs = undefined;
+  return async (address, isFirst) => {
+    await window.load(address, { timeoutMs: isFirst ? firstPageMs : undefined });
     await clock.sleep(900);
     requireSearchSite(window.getUrl(), agencyId);
     // Only what the scrolling brings would be missing.
@@ -140,6 +140,8 @@ function createPageReader(
     };
     const lateItems = await pollPage(findItems, { timeoutMs: LATE_RESULTS_MS, clock });
     hasSeenEnd = lateItems === null;
+    // A changed page must not pass for one on which nobody finds the contributor's items.
+    if (hasSeenEnd && isFirst) throw new Error(t('rankTracking.noResults', { agency: agency.name }));
     return lateItems ?? [];
   };
 }
