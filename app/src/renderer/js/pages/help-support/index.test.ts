@@ -111,6 +111,13 @@ test('the answer to an earlier message leaves alone what is written meanwhile', 
   assert.equal(await page.locator('dialog[open]').count(), 1);
   assert.deepEqual([await page.inputValue('#support-subject'), await page.inputValue('#support-message')], ['', 'A new wish']);
 
+  await page.click('#support-send-message');
+  await page.keyboard.press('Escape');
+  answer({ success: false, error: 'reportUnavailable' });
+  await page.getByText('The message could not be sent. Please try again later.').waitFor();
+  await page.click('[data-support-type="feature"]');
+  assert.equal(await page.inputValue('#support-message'), 'A new wish');
+
   // Another page can come up by itself, and must not be blocked by a dialog that nobody sees.
   await page.evaluate(() => window.appRouter.showPage('sales'));
   assert.equal(await page.locator('dialog[open]').count(), 0);

@@ -43,15 +43,15 @@ export function bindSupportDialog(): void {
     showStatus('');
     const reply = await requestSending(report);
     showSending(sendButton, false);
+    // The dialog can have been closed meanwhile, and opened again for another message.
+    const isShown = dialog.open && reportId === report.reportId;
     if (!reply.success) {
-      showStatus(t(`auth.errors.${reply.error || 'reportUnavailable'}`));
+      const text = t(`auth.errors.${reply.error || 'reportUnavailable'}`);
+      if (isShown) showStatus(text);
+      else showMessage(text, 'error');
       return;
     }
-    // The dialog can have been opened again meanwhile, for another message.
-    if (reportId === report.reportId) {
-      reportId = createReportId();
-      dialog.close();
-    }
+    if (isShown) dialog.close();
     if (subject.value === report.subject) subject.value = '';
     if (message.value === report.message) message.value = '';
     showMessage(label('sent'), 'success');

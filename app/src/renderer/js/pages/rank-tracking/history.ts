@@ -23,11 +23,12 @@ export function listCountedRuns(details: RankTrackerDetails): RankTrackingRun[] 
     .sort((a, b) => Date.parse(a.startedAt) - Date.parse(b.startedAt));
 }
 
-/** The last run of each day: a second one brings its point up to date. */
+/** The last run of each day: a second one brings its point up to date, unless an agency has refused it. */
 export function chartRunsByDay(details: RankTrackerDetails): RankTrackingRun[] {
   const byDay = new Map<string, RankTrackingRun>();
   for (const run of listCountedRuns(details)) {
     const day = new Date(run.startedAt).toDateString();
+    if (run.status === 'partial' && byDay.get(day)?.status === 'complete') continue;
     // Later runs come behind the others, also where they take a place.
     byDay.delete(day);
     byDay.set(day, run);

@@ -5,6 +5,7 @@ import { openShell, type PageOptions } from '../../../../../../tests/support/pag
 import type {
   AgencyTaskQueue, RankTracker, RankTrackerDetails, RankTrackingObservation, RankTrackingRun, SearchedAgencyId,
 } from '../../../../shared/rankTracking.ts';
+import { chartRunsByDay } from './history.ts';
 
 const HERONS: RankTracker = {
   id: 'herons', type: 'keyword', name: '<i>herons</i>', assetQuery: null, searchPhrase: 'grey heron', mediaType: 'all',
@@ -107,6 +108,15 @@ test('a search shows what its latest run has found, what is missing, and which a
   await page.locator('.rank-card').first().click();
   assert.deepEqual(await readTexts('#rank-asset-summary > div'),
     ['Current best rank 12', 'Best recorded 12', 'Scan coverage 3 / 3']);
+});
+
+test('a run that an agency has refused does not take the place of the same day\'s whole one', () => {
+  const runs = [
+    createRun('whole', '2026-03-03T08:00'), createRun('half', '2026-03-03T12:00', 'partial'),
+    createRun('alone', '2026-03-04T08:00', 'partial'),
+  ];
+  const shown = chartRunsByDay({ tracker: HERONS, runs, observations: [] });
+  assert.deepEqual(shown.map(({ id }) => id), ['whole', 'alone']);
 });
 
 test('an item has its place at each agency, or the reason why there is none', async () => {
