@@ -2,9 +2,10 @@ import { isDamage } from './damage.ts';
 import { error as logError } from './logger.ts';
 import { t } from './translations.ts';
 
+const DISK_FULL = /^(SQLITE_FULL|ENOSPC|EDQUOT)$/;
 /** What the computer itself can fail at, by the codes of SQLite, of the system and of our own platform layer. */
 const TEXTS: [codes: RegExp, text: string][] = [
-  [/^(SQLITE_FULL|ENOSPC|EDQUOT)$/, 'message.diskFull'],
+  [DISK_FULL, 'message.diskFull'],
   [/^SQLITE_(BUSY|LOCKED)/, 'message.dataInUse'],
   [/^FILE_NOT_SAVED$/, 'message.fileNotSaved'],
 ];
@@ -22,6 +23,10 @@ export function explainTrouble(error: unknown): string | null {
   const { code } = error as NodeJS.ErrnoException;
   const text = TEXTS.find(([codes]) => codes.test(code ?? ''))?.[1];
   return text ? t(text) : explainTrouble(error.cause);
+}
+
+export function isDiskFull(error: unknown): boolean {
+  return DISK_FULL.test((error as NodeJS.ErrnoException).code ?? '');
 }
 
 /** For work that no request waits for. */

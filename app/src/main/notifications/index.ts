@@ -11,6 +11,7 @@ import { t } from '../common/translations.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';
 import type { Reading } from '../figures/thread/models.ts';
 import { evaluateBestSeller } from './bestSellerRule.ts';
+import { formatNumber } from './formatNumber.ts';
 import { evaluateSearch } from './keywordRule.ts';
 import { findRestarted, getTargetKey, startTargets } from './milestones.ts';
 import { evaluateRefresh } from './refreshRules.ts';
@@ -34,8 +35,12 @@ export interface UpdateProblem {
   needsLogin?: boolean;
 }
 
+/** More of them at once would cover the screen for minutes, as after a holiday: one message stands for all. */
+const MOST_ON_DESKTOP = 5;
 /** An agency is told of when so many unattended updates in a row have failed. */
 const FAILURES_TOLD = 2;
+
+type DesktopMessage = Pick<NewNotification, 'title' | 'body' | 'route'>;
 
 type Created = false | { created: true; nativeAttempted: boolean };
 
@@ -152,12 +157,12 @@ export function createNotificationService(
   /** Returns whether the desktop is to show them as well. */
   function announce(created: readonly NewNotification[]): boolean {
     const nativeAttempted = store.getSettings().nativeEnabled && desktop.isSupported();
-    if (nativeAttempted) created.forEach(showOnDesktop);
+    if (nativeAttempted) (created.length > MOST_ON_DESKTOP ? [countTogether(created)] : created).forEach(showOnDesktop);
     tellPage();
     return nativeAttempted;
   }
 
-  function showOnDesktop({ title, body, route }: NewNotification): void {
+  function showOnDesktop({ title, body, route }: DesktopMessage): void {
     desktop.show({ title, body, onClick: () => openPage(route) }).then(
       isShown => (isShown
         ? info('[notifications] Native notification displayed.')
@@ -211,6 +216,13 @@ export function createNotificationService(
     evaluateAfterScrape, evaluateAfterRankTrackingRun,
     /** For the last agency of an update when it has failed. */
     evaluateBestSeller: () => inTurn(() => evaluateBestSeller(tools)),
+  };
+}
+
+function countTogether(created: readonly NewNotification[]): DesktopMessage {
+  return {
+    title: t('notificationMessages.severalTitle', { count: formatNumber(created.length) }),
+    body: t('notificationMessages.severalBody'),
   };
 }
 

@@ -83,6 +83,21 @@ test('files, totals and agencies tell when they have passed something, and only 
   assert.deepEqual(await refresh('getty'), ['Lifetime earnings have passed US$74.90.']);
 });
 
+test('many at once are one message on the desktop', async () => {
+  const shown: string[] = [];
+  const onDesktop = createNotifications(db, now, { desktop: {
+    isSupported: () => true,
+    show: async ({ title }) => shown.push(title) > 0,
+  } });
+  onDesktop.saveSettings({ nativeEnabled: true, assetMilestones: { enabled: true, earnings: [1], downloads: [9] } });
+  const names = ['a', 'b', 'c', 'd', 'e', 'f'];
+  await list('getty', ...names);
+  await onDesktop.evaluateAfterScrape('getty');
+  for (const name of names) await sell('getty', name, 1);
+  await onDesktop.evaluateAfterScrape('getty');
+  assert.deepEqual([shown, service.list().unread], [['6 new notifications'], 6]);
+});
+
 test('what an agency\'s first import brings is no news, in whose refresh ever', async () => {
   await list('adobe', 'beach');
   service.saveSettings({

@@ -1,3 +1,4 @@
+import { isDiskFull } from '../common/trouble.ts';
 import { UpdateError } from './updateError.ts';
 
 const LOOPBACK_HOSTS = ['127.0.0.1', 'localhost', '[::1]'];
@@ -34,7 +35,8 @@ export function toUpdateError(error: unknown, { failed }: RequestTexts): UpdateE
   if (error instanceof UpdateError) return error;
   const { message, cause } = error as Error;
   // The client's own message says only that it failed.
-  return new UpdateError('network', `${failed}: ${cause instanceof Error ? cause.message || message : message}`);
+  const reason = cause instanceof Error ? cause.message || message : message;
+  return new UpdateError(isDiskFull(error) ? 'disk-full' : 'network', `${failed}: ${reason}`);
 }
 
 function findFault(response: Response, texts: RequestTexts, allowLocalhost: boolean): UpdateError | null {

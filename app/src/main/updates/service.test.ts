@@ -156,6 +156,21 @@ test('a download ends when it is cancelled or nothing more arrives, and never de
   assert.equal((await downloading).error, 'cancelled');
 });
 
+test('a full disk does not pass for a lost connection', { skip: process.platform !== 'linux' }, async t => {
+  const server = await startUpdateServer(t);
+  const installer = createInstaller(1);
+  server.publish({}, installer);
+  const directory = realpathSync(createFolder(t));
+  const fullFile = join(directory, 'Brindlemark-1.1.0-linux-x64.AppImage.part');
+  symlinkSync('/dev/full', fullFile);
+  await assert.rejects(downloadArtifact({
+    artifact: { kind: 'appimage', url: `${server.address}/installer`, ...installer }, version: '1.1.0', platformKey: 'linux-x64',
+    directory, allowLocalhost: true, signal: new AbortController().signal, onProgress: () => {},
+    // Else it would be deleted first.
+    runningFile: fullFile,
+  }), { code: 'disk-full' });
+});
+
 test('an installer is run as it was announced or not at all', { skip: process.platform === 'win32' }, async t => {
   const { server, service, directory, getQuits } = await setUp(t, { platform: 'win32' });
   const witness = join(directory, 'witness');

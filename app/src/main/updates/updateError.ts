@@ -1,6 +1,6 @@
 type UpdateErrorCode =
   | 'not-configured' | 'insecure-url' | 'network' | 'invalid-manifest' | 'bad-signature' | 'invalid-version'
-  | 'bad-download' | 'cancelled';
+  | 'bad-download' | 'disk-full' | 'cancelled';
 
 /** The code chooses what the user reads; the message is for the log. */
 export class UpdateError extends Error {

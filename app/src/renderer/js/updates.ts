@@ -20,6 +20,7 @@ const INSTALL_MESSAGES: Record<string, string> = {
 
 const ERROR_MESSAGES: Record<string, string> = {
   'bad-download': 'errorBadDownload',
+  'disk-full': 'errorDiskFull',
   'insecure-url': 'errorInsecure',
   'install-failed': 'errorInstall',
   'unsupported-platform': 'errorUnsupported',
