@@ -5,7 +5,7 @@ import {
   type DashboardGoalCard, type GoalsSummary, type StoredGoal, uploadCategories, type UploadCategory,
 } from '../../../shared/goals.ts';
 import type { SalesData } from '../../database/salesData/index.ts';
-import { countStartPortfolio, countUniqueFilesByCategory, getGoalFiles, type GoalFiles } from './files.ts';
+import { countGoalUploads, countStartPortfolio, countUniqueFilesByCategory, getGoalFiles, type GoalFiles } from './files.ts';
 import { monthlyHistory } from './history.ts';
 import { getMonthResults } from './months.ts';
 
@@ -17,9 +17,8 @@ export function createDashboardCard(data: SalesData, goal: StoredGoal, summary: 
   const planned = uploadCategories.filter(category => goal.uploadsByType[category] > 0);
   const categories = planned.length > 0 ? planned : uploadCategories;
 
-  const uploaded = countUniqueFilesByCategory(files, toDayNumber(goal.startDate) ?? 0);
   const actual = isPlan
-    ? uploadTotal(uploaded, categories)
+    ? uploadTotal(countGoalUploads(files, goal), categories)
     : getMonthResults(data)(getMonthNumber(summary.asOf) - 1)[metric];
   const mainTarget = Math.max(0, isPlan ? goal.months * paceTarget : goal.target ?? 0);
   // The pace counts from the beginning of the month, or from the goal's if that came later.

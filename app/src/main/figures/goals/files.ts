@@ -1,7 +1,7 @@
-import { toMonth } from '../../../shared/calendar.ts';
+import { getFirstDay, getMonthNumber, toDayNumber, toMonth } from '../../../shared/calendar.ts';
 import { mapCategories } from '../../../shared/goalProjection.ts';
 import {
-  type ByCategory, uploadCategories, type UploadCategoryCounts, type UploadMix,
+  type ByCategory, type StoredGoal, uploadCategories, type UploadCategoryCounts, type UploadMix,
 } from '../../../shared/goals.ts';
 import { getFiles, type Items, NONE, type SalesData } from '../../database/salesData/index.ts';
 import { isExcluded } from '../portfolio/portfolioFiles.ts';
@@ -77,6 +77,13 @@ function countByMonth(category: Int8Array, firstUpload: Int32Array): Map<number,
 export function countUniqueFilesByCategory(files: GoalFiles, since: number | null = null): UploadCategoryCounts {
   const { isForSale, firstUpload } = files;
   return countFiles(files, file => (since === null ? isForSale[file] === 1 : firstUpload[file]! >= since));
+}
+
+/** What was first uploaded between a goal's first day and the end of its last month. */
+export function countGoalUploads(files: GoalFiles, { startDate, months }: StoredGoal): UploadCategoryCounts {
+  const start = toDayNumber(startDate) ?? 0;
+  const end = getFirstDay(getMonthNumber(startDate) + months);
+  return countFiles(files, file => files.firstUpload[file]! >= start && files.firstUpload[file]! < end);
 }
 
 /** What is for sale now and was there before a goal began. */

@@ -90,6 +90,8 @@ test('an upload plan counts the files that it is about', () => {
     ['reference', 0, null], ['partial', 0, null], ['complete', 2, true], ['complete', 2, true], ['current', 0, null],
   ]);
   assert.equal(history!.months[6]!.uploadEarnings, 14);
+  const ended = { ...plan, months: 2 };
+  assert.deepEqual([present(ended).actual, progress.getDashboardCard(ended).actual], [2, 2], 'without what came after its end');
   assert.equal(agencyCoverage.plannedToDate, 8);
 
   // The sunset was online elsewhere before.

@@ -3,7 +3,7 @@ import { NO_UPLOADS, seasonalProjection, uploadTotal } from '../../../shared/goa
 import type { GoalProjection, GoalsSummary, GoalView, StoredGoal, UploadMix } from '../../../shared/goals.ts';
 import type { SalesData } from '../../database/salesData/index.ts';
 import { agencyCoverageSince } from './coverage.ts';
-import { countStartPortfolio, countUniqueFilesByCategory, getGoalFiles } from './files.ts';
+import { countGoalUploads, countStartPortfolio, getGoalFiles } from './files.ts';
 import { listTracked, monthlyHistory } from './history.ts';
 import { addUpDays } from './months.ts';
 
@@ -15,7 +15,7 @@ const [LOW, HIGH] = [0.65, 1.35];
 export function present(data: SalesData, goal: StoredGoal, summary: GoalsSummary): GoalView {
   const startDay = toDayNumber(goal.startDate) ?? 0;
   const files = getGoalFiles(data);
-  const uploadsByCategory = countUniqueFilesByCategory(files, startDay);
+  const uploadsByCategory = countGoalUploads(files, goal);
   const startPortfolioByType = countStartPortfolio(files, startDay);
   const planUploads = goal.months * goal.uploadsPerMonth;
   const isPlan = goal.mode === 'uploads';
