@@ -74,7 +74,7 @@ test('without costs there is no return, and what cannot be stored is refused', a
   const refusals: [input: object, message: string][] = [
     [{ name: ' ', assetKeys: [] }, 'Collection name is required.'],
     [{ assetKeys: [] }, 'Select at least one asset.'],
-    [{ assetKeys: ['gone.jpg', '1.jpg', 'nothing'] }, 'The selected assets are no longer available.'],
+    [{ assetKeys: ['gone.jpg', 'nothing'] }, 'The selected assets are no longer available.'],
   ];
   for (const [change, message] of refusals) {
     await assert.rejects(collections.createCollection({ ...input, ...change }), { message });
@@ -138,6 +138,28 @@ test('what an agency has paid for a file stays there when it no longer has the f
   const pier = await collections.createCollection({ name: 'Pier', assetKeys: ['pier.jpg'] });
   assert.deepEqual([pier.earnings, pier.agencies], [40, ['getty']]);
   assert.deepEqual(pier.agencyEarnings.map(({ id, earnings }) => [id, earnings]), [['adobe', 40], ['getty', 0]]);
+});
+
+test('a file stays in its collection when another one comes under its name', async () => {
+  const sale = (id: number, commissionAmount: number) => (
+    { transactionId: `name ${id}`, id, saleDate: '2025-05-01', commissionAmount, currencyCode: 'USD' });
+  await storeRecords('adobe', {
+    items: [{ id: 71, originalName: 'IMG_0007.jpg', creationDate: '2023-05-01' }], sales: [sale(71, 30)],
+  });
+  await storeRecords('getty', {
+    items: [{ sourceId: 'G71', originalFilename: 'img_0007.jpg', uploadDate: '2023-06-01' }],
+    sales: [sellAtGetty('G71', '2025-02-01', 12)],
+  });
+  const { id, earnings } = await collections.createCollection({ name: 'Lake', assetKeys: ['img_0007.jpg'] });
+  // The camera's counter has begun anew.
+  await storeRecords('adobe', {
+    items: [{ id: 72, originalName: 'IMG_0007.jpg', creationDate: '2025-08-01' }], sales: [sale(72, 500)],
+  });
+  await storeRecords('pond5', { items: [{ sourceId: '73', originalName: 'IMG_0007.jpg', uploadDate: '2025-08-02' }] });
+  const lake = (await collections.getCollection(id))!;
+  assert.deepEqual([earnings, lake.earnings, lake.agencies], [42, 42, ['adobe', 'getty']]);
+  const assetKeys = lake.assets.map(({ key }) => key);
+  assert.equal((await collections.updateCollection(id, { name: 'Lake', assetKeys })).earnings, 42);
 });
 
 test('a collection that is edited keeps the files that an unfinished import may still bring', async () => {

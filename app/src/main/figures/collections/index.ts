@@ -7,6 +7,7 @@ import { describeFiles } from './describe.ts';
 import { calculate, findSaleDays, type StoredCollection } from './figures.ts';
 import { getCollectedFiles } from './files.ts';
 import { searchFiles } from './search.ts';
+import { getSplitFiles } from './splitFiles.ts';
 
 /** Holds collections against the stored items and sales. The collections themselves come with the question. */
 export function createCollectionFiguresRepository(db: Database) {
@@ -43,23 +44,22 @@ export function createCollectionFiguresRepository(db: Database) {
 
   /** The keys of those files that are not in the portfolio at the moment. */
   function findMissing(keys: readonly string[]): string[] {
-    const findFile = createSearch(getSalesData(db));
-    return keys.filter(key => findFile(key) === NONE);
+    const search = createSearch(getSalesData(db));
+    return keys.filter(key => search(key).length === 0);
   }
 
   function findFiles(data: SalesData, keys: readonly string[]): number[] {
     // Two keys can have become one file.
-    return [...new Set(keys.map(createSearch(data)))].filter(file => file !== NONE);
+    return [...new Set(keys.flatMap(createSearch(data)))];
   }
 
-  /** Finds the file of a key, or `NONE` when no agency has it. */
-  function createSearch(data: SalesData): (key: string) => number {
+  /** Finds what a key stands for: a file, what it has been split into, or nothing when no agency has it. */
+  function createSearch(data: SalesData): (key: string) => number[] {
     const { agencies } = getCollectedFiles(db, data);
     const { findStoredFile } = createFileKeys(db, data);
-    return key => {
-      const file = findStoredFile(key);
-      return file !== NONE && agencies[file] !== 0 ? file : NONE;
-    };
+    const splitFiles = getSplitFiles(db, data);
+    return key => (splitFiles.get(key) ?? [findStoredFile(key)])
+      .filter(file => file !== NONE && agencies[file] !== 0);
   }
 
   return { getCollections, getCollection, searchAssets, keepListed, findMissing };
