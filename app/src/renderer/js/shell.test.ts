@@ -73,6 +73,10 @@ test('the router follows sidebar, history and unknown names, and announces each 
   // By keyboard one goes on from the page's heading, by mouse one stays.
   const readFocus = () => page.evaluate(() => document.activeElement!.textContent!.trim());
   assert.equal(await readFocus(), 'Goals');
+  await page.evaluate(() => document.querySelector<HTMLDialogElement>('#page-sales dialog')!.showModal());
+  await page.goForward();
+  await page.waitForSelector('#page-goals.active');
+  assert.equal(await readFocus(), 'Goals');
   await page.press('.sidebar-item[data-page="keywords"]', 'Enter');
   assert.equal(await readFocus(), 'Keyword Analysis');
   assert.deepEqual((await announced()).at(-1), 'keywords');

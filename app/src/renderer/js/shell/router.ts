@@ -30,6 +30,7 @@ function showPage(page: string, { updateHash = true } = {}): void {
   const sections = [...document.querySelectorAll<HTMLElement>('.page[data-page]')];
   const target = sections.some(section => section.dataset.page === page) ? page : DEFAULT_PAGE;
   const isNew = target !== lastDispatchedPage;
+  const leftPage = document.activeElement?.closest<HTMLElement>('.page');
   // Both ask for the layout: once the page is shown, that would be of a half drawn one.
   if (isNew) document.querySelector('.main-content')?.scrollTo(0, 0);
   if (updateHash && location.hash !== `#${target}`) history.pushState(null, '', `#${target}`);
@@ -50,8 +51,8 @@ function showPage(page: string, { updateHash = true } = {}): void {
   // Out of sight with its page, an open dialog would still block the window.
   for (const dialog of document.querySelectorAll<HTMLDialogElement>('.page:not(.active) dialog[open]')) dialog.close();
   announce('app:page-changed', { page: target });
-  // The keyboard must not stay behind on a page that has gone.
-  if (document.activeElement?.closest('.page:not(.active)')) focusHeading();
+  // The keyboard must not stay behind on a page that has gone, nor in its dialog.
+  if (leftPage && leftPage.dataset.page !== target) focusHeading();
 }
 
 function focusHeading(): void {
