@@ -64,7 +64,7 @@ const READS: Read[] = [
   { name: 'dashboard', first: ({ dashboard }) => dashboard.getFigures() },
   {
     name: 'sales graph',
-    first: ({ sales }) => sales.getSalesAnalytics({ period: 'month' }),
+    first: ({ sales }) => sales.getSalesAnalytics({ period: 'all' }),
     next: ({ sales }) => sales.getSalesAnalytics({ period: 'all', secondaryMetric: 'downloads' }),
   },
   {
