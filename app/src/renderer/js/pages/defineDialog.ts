@@ -1,9 +1,9 @@
 import { findElement } from '../elements.ts';
 import type { PageName } from '../shell/fragments.ts';
 import { t } from '../shell/translations.ts';
-import { type PartDefinition, definePart } from './definePage.ts';
+import { definePart } from './definePage.ts';
 
-interface DialogDefinition<Details, Query> extends Pick<PartDefinition<Details, Query>, 'redrawOn'> {
+interface DialogDefinition<Details, Query> {
   page: PageName;
   /** The ids of the dialog, of the line that stands in place of its content, and of the content. */
   dialog: string;
@@ -33,7 +33,6 @@ export function defineDialog<Details, Query>(
 
   const part = definePart<{ query: Query; details: Details }, Query>({
     name: definition.page,
-    redrawOn: definition.redrawOn,
     area: definition.dialog,
     readQuery: () => opened,
     async load(query) {

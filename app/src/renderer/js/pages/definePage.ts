@@ -5,7 +5,7 @@ import { type Reading, type ReadingDefinition, createReading } from './reading.t
 
 interface FollowedPage {
   name: PageName;
-  /** What else changes the drawing: by default the interface language and the theme. */
+  /** What else changes the drawing: by default the interface language. Colours come from the style sheets. */
   redrawOn?: ('lang' | 'color-theme')[];
 }
 
@@ -86,19 +86,19 @@ export function definePart<Data, Query = undefined>(definition: PartDefinition<D
  * Calls `show` when the page is shown or is to read its first data ahead. Out of sight nothing is drawn anew: what has
  * changed meanwhile is drawn when the page is shown.
  */
-function followPage({ name, redrawOn = ['lang', 'color-theme'] }: FollowedPage, redraw: () => void, show: () => void): void {
-  let isOutdated = false;
+function followPage({ name, redrawOn = ['lang'] }: FollowedPage, redraw: () => void, show: () => void): void {
+  let needsRedraw = false;
   const showWhenLoaded = (announced: string) => {
     if (announced !== name || !findPage(name)?.firstElementChild) return;
-    if (isOutdated) redraw();
-    isOutdated = false;
+    if (needsRedraw) redraw();
+    needsRedraw = false;
     show();
   };
   window.addEventListener('app:ready', ({ detail }) => showWhenLoaded(detail.activePage));
   window.addEventListener('app:page-changed', ({ detail }) => showWhenLoaded(detail.page));
   new MutationObserver(() => {
     if (isShown(name)) redraw();
-    else isOutdated = true;
+    else needsRedraw = true;
   }).observe(document.documentElement, { attributes: true, attributeFilter: redrawOn });
 }
 

@@ -4,6 +4,7 @@ import { createEmptyState } from '../../controls/emptyState.ts';
 import { moveFocus } from '../../controls/rovingKeys.ts';
 import { bindStrip, showChosenCard } from '../../controls/strip.ts';
 import { createElement, findElement } from '../../elements.ts';
+import { drawNews } from '../drawNews.ts';
 import { createPreview, money, number, percent, signOf, tr } from './texts.ts';
 
 /** Calls back with the collection whose card is pressed, also when it is the chosen one. */
@@ -23,9 +24,9 @@ export function bindCards(onChoose: (id: number) => void): void {
 export function drawCards(collections: readonly CollectionProject[], chosenId: number | null): void {
   const strip = findElement('collections-strip');
   const hadFocus = strip.contains(document.activeElement);
-  strip.replaceChildren(...(collections.length > 0
+  drawNews(strip.id, collections, () => strip.replaceChildren(...(collections.length > 0
     ? collections.map(createCard)
-    : [createEmptyState(tr('noCollections'), tr('noCollectionsHelp'))]));
+    : [createEmptyState(tr('noCollections'), tr('noCollectionsHelp'))])));
   showChosen(chosenId);
   showChosenCard(strip);
   nameToggle();

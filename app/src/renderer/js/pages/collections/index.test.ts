@@ -105,6 +105,21 @@ test('a collection shows what it has brought, and what is missing to say more', 
     'Time to break-even No investment entered Add direct or time costs to calculate.'));
 });
 
+test('what a new read leaves as it was is not drawn anew', async () => {
+  const { page, calls } = await openCollections();
+  await page.locator('#collection-title', { hasText: '<i>Coast</i>' }).waitFor();
+  const parts = await page.evaluateHandle(() => [...document.querySelectorAll('.strip-card, #collection-files tr')]);
+  calls.length = 0;
+  await page.evaluate(() => {
+    window.appPageLoadTimer.invalidateData();
+    window.appRouter.showPage('dashboard');
+    window.appRouter.showPage('collections');
+  });
+  while (!calls.some(({ member }) => member === 'getCollectionProject')) await page.waitForTimeout(10);
+  await page.waitForSelector('#collection-detail:not([aria-busy])');
+  assert.ok(await parts.evaluate(elements => elements.length > 4 && elements.every(element => element.isConnected)));
+});
+
 test('refunds of more than has come in stay within the drawing', async () => {
   const monthly = [{ month: '2026-03', earnings: -50, cumulative: -50 }, { month: '2026-04', earnings: 9, cumulative: -41 }];
   const { page } = await openCollections({}, [{ ...FREE, monthly }]);

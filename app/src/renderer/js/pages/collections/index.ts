@@ -5,6 +5,7 @@ import { createElement, findElement } from '../../elements.ts';
 import { showMessage } from '../../shell/toasts.ts';
 import { describeFailure } from '../../shell/trouble.ts';
 import { definePage, definePart } from '../definePage.ts';
+import { drawNews } from '../drawNews.ts';
 import { bindCards, drawCards, showChosen } from './cards.ts';
 import { drawDetail } from './detail.ts';
 import { bindModal, openModal } from './modal.ts';
@@ -62,7 +63,7 @@ const detail = definePart<{ id: number; collection: CollectionDetail | null }, {
       return;
     }
     showNotice(null);
-    drawDetail(collection);
+    drawNews('collection-detail', collection, drawDetail);
   },
   showLoading: createWaiting(() => {
     // The figures of the same collection stay while they are read anew.

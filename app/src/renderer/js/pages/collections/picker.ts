@@ -22,7 +22,6 @@ let lastClickedIndex: number | null = null;
 
 const picker = definePart<CollectionAssetPage, CollectionAssetQuery>({
   name: 'collections',
-  redrawOn: ['lang'],
   area: 'collection-picker',
   readQuery: () => asked,
   async load(query) {

@@ -23,7 +23,6 @@ export const goalCard = definePart({
   area: 'dashboard-goal',
   load: () => window.api.getDashboardGoals(),
   draw: ([goal]) => renderGoal(goal),
-  redrawOn: ['lang'],
 });
 
 function renderGoal(goal: DashboardGoalCard | undefined): void {

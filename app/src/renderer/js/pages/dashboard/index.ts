@@ -38,8 +38,6 @@ const page = definePage({
     renderAgencies();
   },
   showFailure: error => showMessage(describeFailure(error), 'error'),
-  // Colours come from the style sheets.
-  redrawOn: ['lang'],
 });
 
 /** Shows at once what the shell knows of an agency; what a refresh has brought in is read after it. */

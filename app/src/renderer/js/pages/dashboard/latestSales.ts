@@ -3,6 +3,7 @@ import { createElement, createIcon, findElement } from '../../elements.ts';
 import { t } from '../../shell/translations.ts';
 import { getAgencyName } from '../../texts/agencyNames.ts';
 import { NO_VALUE } from '../../texts/formats.ts';
+import { drawNews } from '../drawNews.ts';
 import { currency, dateTime } from './formatting.ts';
 import { dashboardState } from './state.ts';
 
@@ -13,7 +14,7 @@ const MEDIA_ICONS = { image: 'image', video: 'video', payment: 'agencies' };
 export function renderSales(): void {
   const sales = dashboardState.data?.latestSales.slice(0, SHOWN_SALES) ?? [];
   findElement('dashboard-no-sales').hidden = sales.length > 0;
-  findElement('dashboard-sales').replaceChildren(...sales.map(createSaleItem));
+  drawNews('dashboard-sales', sales, () => findElement('dashboard-sales').replaceChildren(...sales.map(createSaleItem)));
 }
 
 function createSaleItem(sale: DashboardSale): HTMLElement {

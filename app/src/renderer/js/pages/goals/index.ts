@@ -11,6 +11,7 @@ import { announce } from '../../shell/events.ts';
 import { showMessage } from '../../shell/toasts.ts';
 import { formatDate, formatPercent } from '../../texts/formats.ts';
 import { definePage, type Page } from '../definePage.ts';
+import { drawNews } from '../drawNews.ts';
 import { exportGoalChart } from './exportChart.ts';
 import { bindForm, openForm } from './form.ts';
 import { bindJourney, drawJourney, scrollToToday } from './journey.ts';
@@ -103,7 +104,7 @@ function draw({ summary, goals }: GoalsOverview): void {
   const detail = findElement('goals-detail');
   const hadFocus = detail.contains(document.activeElement);
   detail.hidden = !goal;
-  if (goal) drawGoal(goal, summary);
+  if (goal) drawNews(detail.id, { goal, summary }, drawGoal);
   if (page.hasFailed()) return;
   showNotice(goal ? null : createInvitation());
   // The button that has deleted the last goal is gone.
@@ -141,7 +142,7 @@ function drawTabs(goals: readonly GoalView[], selected: GoalView | null): void {
   add.lastElementChild!.textContent = tr(goals.length === 0 ? 'setGoal' : 'setAnotherGoal');
 }
 
-function drawGoal(goal: GoalView, summary: GoalsSummary): void {
+function drawGoal({ goal, summary }: { goal: GoalView; summary: GoalsSummary }): void {
   const { mode, name, startDate, months, dashboardVisible, history } = goal;
   findElement('goals-kind').textContent = tr(mode === 'uploads' ? 'setPace' : 'outcomeGoal');
   findElement('goals-name').textContent = name;

@@ -6,16 +6,14 @@ import { moveFocus } from '../../controls/rovingKeys.ts';
 import { findElement, readValue } from '../../elements.ts';
 import { t } from '../../shell/translations.ts';
 import { definePage } from '../definePage.ts';
+import { drawNews } from '../drawNews.ts';
 import { drawMonths } from './months.ts';
 
 /** What is asked for. The page shows the view of the last answer until the next one is there. */
 let view: HotSalesView = 'first';
-/** The same answer in the same language needs no new months, whose pictures would come anew. */
-let drawn: { overview: HotSalesOverview; language: string } | null = null;
 
 const page = definePage<HotSalesOverview, HotSalesQuery>({
   name: 'hot-sales',
-  redrawOn: ['lang'],
   bind({ refresh }) {
     bindViews(refresh);
     bindFilters(findElement('hot-filters'), refresh);
@@ -54,11 +52,8 @@ function bindViews(refresh: () => void): void {
 function draw(overview: HotSalesOverview): void {
   showView(overview.view);
   showNotice(overview.months.length === 0 ? 'hotSales.noData' : null);
-  const language = document.documentElement.lang;
-  if (drawn?.overview === overview && drawn.language === language) return;
-  drawn = { overview, language };
   findElement('page-hot-sales').dataset.limit = String(overview.limit);
-  drawMonths(findElement('hot-months'), overview);
+  drawNews('hot-months', overview, drawMonths);
 }
 
 function showView(shown: HotSalesView): void {

@@ -1,7 +1,7 @@
 import {
   FILES_AT_ONCE, type FirstSaleItem, type HotSalesMonth, type HotSalesOverview,
 } from '../../../../shared/hotSales.ts';
-import { createElement } from '../../elements.ts';
+import { createElement, findElement } from '../../elements.ts';
 import { t } from '../../shell/translations.ts';
 import { formatDate, formatNumber } from '../../texts/formats.ts';
 import { createFirstSaleCard, createTopPerformerCard } from './cards.ts';
@@ -10,7 +10,8 @@ import { fillRooms, type Room } from './rooms.ts';
 let leaveRooms = (): void => {};
 
 /** A card for each month. Its files come when it comes near: those of ten years at once would take seconds. */
-export function drawMonths(list: HTMLElement, overview: HotSalesOverview): void {
+export function drawMonths(overview: HotSalesOverview): void {
+  const list = findElement('hot-months');
   leaveRooms();
   const rooms: Room[] = [];
   const cards = overview.months.map(({ count }, month) => {

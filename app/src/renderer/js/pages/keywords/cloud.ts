@@ -7,11 +7,9 @@ import { explain } from '../../controls/tips.ts';
 import { createElement, findElement } from '../../elements.ts';
 import { readThemeColour } from '../../exports/colours.ts';
 import { formatMoney, formatNumber } from '../../texts/formats.ts';
+import { drawNews } from '../drawNews.ts';
 import { tr } from './texts.ts';
 import { chooseColour, chooseLooks, packCloud, type Rgb } from './wordLayout.ts';
-
-/** The words that stand in the cloud. The same words keep their places, whatever else of the page changes. */
-let drawn = '';
 
 export function bindCloud(onChoose: (keyword: string) => void): void {
   const area = findElement('keyword-cloud');
@@ -27,26 +25,21 @@ export function bindCloud(onChoose: (keyword: string) => void): void {
   watchSize(area, placeWords);
 }
 
+/** The same words keep their places, whatever else of the page changes. */
 export function renderCloud(cloud: readonly KeywordCloudItem[]): void {
-  const area = findElement('keyword-cloud');
-  if (cloud.length === 0) {
-    drawn = '';
-    area.replaceChildren(createEmptyState(tr('noCloudData'), '', ...createFirstStep()));
-    return;
-  }
   const looks = chooseLooks(cloud.map(({ weight }) => weight));
-  const words = JSON.stringify(cloud);
-  if (words !== drawn) {
-    drawn = words;
-    area.replaceChildren(...cloud.map((item, index) => {
+  drawNews('keyword-cloud', cloud, () => {
+    const words = cloud.map((item, index) => {
       const { size, isUpright } = looks[index]!;
       const word = createElement('button', { type: 'button', className: isUpright ? 'is-upright' : '' }, item.keyword);
       word.style.fontSize = `${size}px`;
       explain(word, () => describe(item));
       return word;
-    }));
+    });
+    findElement('keyword-cloud').replaceChildren(
+      ...(words.length > 0 ? words : [createEmptyState(tr('noCloudData'), '', ...createFirstStep())]));
     placeWords();
-  }
+  });
   const ground = readGround();
   findWords().forEach((word, index) => { word.style.color = chooseColour(index, looks[index]!.ratio, ground); });
 }

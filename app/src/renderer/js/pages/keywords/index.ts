@@ -26,6 +26,8 @@ let sorting: Sorting = { column: 'earnings', direction: 'desc' };
 
 const page = definePage<KeywordAnalysisResult, KeywordQuery>({
   name: 'keywords',
+  // The cloud's words keep their distance from the background.
+  redrawOn: ['lang', 'color-theme'],
   bind({ refresh, redraw }) {
     bindCloud(async keyword => {
       setSearch(findElement('keyword-search'), keyword);

@@ -5,6 +5,7 @@ import { type Column, drawTable, type Sorting } from '../../controls/table.ts';
 import { createElement, findElement } from '../../elements.ts';
 import { formatMoney, formatNumber, formatPercent } from '../../texts/formats.ts';
 import { keyFor } from '../../texts/plurals.ts';
+import { drawNews } from '../drawNews.ts';
 import { tr } from './texts.ts';
 
 type Row = Omit<KeywordFigures, 'earningsPerAssetDay'> & { keyword: string; agencies: number };
@@ -16,7 +17,7 @@ interface TableActions {
 }
 
 export function renderTable({ rows, pagination }: KeywordAnalysisResult, actions: TableActions): void {
-  drawTable<KeywordMetric>(findElement('keyword-table'), {
+  drawNews('keyword-table', { rows, sorting: actions.sorting }, () => drawTable<KeywordMetric>(findElement('keyword-table'), {
     ...actions,
     rows,
     empty: tr('noData'),
@@ -24,7 +25,7 @@ export function renderTable({ rows, pagination }: KeywordAnalysisResult, actions
       name: 'earningsPerAssetDay', heading: tr('epadShort'), isNumber: true,
       createContent: row => formatMoney(row.earningsPerAssetDay, { decimals: 6 }),
     }),
-  });
+  }));
   const { page, pageCount, total } = pagination;
   findElement('keyword-result-count').textContent = `${formatNumber(total)} ${tr(keyFor('keywordsLower', total))}`;
   const label = tr('pageOf', { page: formatNumber(page), total: formatNumber(pageCount) });

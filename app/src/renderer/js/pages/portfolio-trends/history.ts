@@ -34,7 +34,7 @@ export function bindHistory(redraw: () => void): void {
 }
 
 /** The chosen score half-year by half-year: the latest in the chart, all of them in the grid that lies over it. */
-export function renderHistory({ current, history }: PortfolioTrendsReport): void {
+export function renderHistory({ current, history }: Pick<PortfolioTrendsReport, 'current' | 'history'>): void {
   const metric = getChoice<Metric>(findElement('portfolio-health-metrics'));
   const title = tr('historyMetricTitle', { metric: getMetricLabel(metric) });
   findElement('portfolio-health-history-title').textContent = title;

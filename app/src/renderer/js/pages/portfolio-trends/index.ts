@@ -8,6 +8,7 @@ import { showPageMessage } from '../../controls/pageMessage.ts';
 import { explain } from '../../controls/tips.ts';
 import { findElement, readValue } from '../../elements.ts';
 import { definePage } from '../definePage.ts';
+import { drawNews } from '../drawNews.ts';
 import { renderCards } from './cards.ts';
 import { bindDecay, renderDecay } from './decay.ts';
 import { exportPortfolioHealthChart } from './exportChart.ts';
@@ -54,14 +55,13 @@ const page = definePage<PortfolioTrendsReport, PortfolioTrendsQuery>({
   showFailure: () => showState(),
 });
 
-function render(report: PortfolioTrendsReport): void {
-  const { agencies, current, vintage, decay } = report;
+function render({ agencies, current, history, vintage, decay }: PortfolioTrendsReport): void {
   offerAgencies(findElement('portfolio-health-agency'), agencies);
   renderOverview(current);
-  renderHistory(report);
-  renderVintage(vintage);
-  renderCards(current);
-  renderDecay(decay);
+  drawNews('portfolio-health-history', { current, history }, renderHistory);
+  drawNews('portfolio-health-vintage', vintage, renderVintage);
+  drawNews('portfolio-health-cards', current, renderCards);
+  drawNews('portfolio-health-decay', decay, renderDecay);
   findElement('portfolio-health-decay-help').replaceChildren(
     createHelpButton(() => tr('decayTitle'), 'decayCardHelp', 'decay'));
   showState(!(current.totalEarnings > 0));

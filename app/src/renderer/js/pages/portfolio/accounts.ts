@@ -8,6 +8,7 @@ import { createElement, createIcon, createSwatch, findElement } from '../../elem
 import { appActions } from '../../shell/agencyActions.ts';
 import { translateStatus } from '../../shell/translations.ts';
 import { formatDate, formatMoney, NO_VALUE } from '../../texts/formats.ts';
+import { drawNews } from '../drawNews.ts';
 import { number, setStatus, tr } from './texts.ts';
 
 const COPIED_MS = 1200;
@@ -15,14 +16,17 @@ const COPIED_MS = 1200;
 /** A line for each connected agency. */
 export function renderAgencies(agencies: readonly PortfolioAgencySummary[]): void {
   const shown = agencies.filter(({ id }) => appActions.getAgencyState(id).enabled);
-  const largest = Math.max(...shown.map(({ counts }) => counts.total ?? 0));
   findElement('portfolio-export-all').hidden = shown.length === 0;
-  const list = findElement('portfolio-agencies');
-  list.replaceChildren(...shown.length > 0
-    ? shown.map(agency => createAccount(agency, largest))
-    : [createEmptyState(tr('noLoggedInAgencies'), '', createAgenciesButton())]);
-  // The accounts share their columns.
-  list.style.setProperty('--figures', String(list.querySelector('dl')?.childElementCount ?? 1));
+  const states = shown.map(({ id }) => appActions.getAgencyState(id).status);
+  drawNews('portfolio-agencies', { shown, states }, () => {
+    const largest = Math.max(...shown.map(({ counts }) => counts.total ?? 0));
+    const list = findElement('portfolio-agencies');
+    list.replaceChildren(...shown.length > 0
+      ? shown.map(agency => createAccount(agency, largest))
+      : [createEmptyState(tr('noLoggedInAgencies'), '', createAgenciesButton())]);
+    // The accounts share their columns.
+    list.style.setProperty('--figures', String(list.querySelector('dl')?.childElementCount ?? 1));
+  });
 }
 
 export function bindUniqueExport(): void {

@@ -8,7 +8,6 @@ import { fileSize, number, openExternal, tr, writeLabel } from './texts.ts';
 
 const dialog = defineDialog<PortfolioAssetDetails, { key: string }>({
   page: 'portfolio',
-  redrawOn: ['lang'],
   dialog: 'portfolio-detail-modal',
   status: 'portfolio-detail-loading',
   body: 'portfolio-detail-body',

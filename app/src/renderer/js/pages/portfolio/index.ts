@@ -2,6 +2,7 @@ import type { PortfolioDistributions, PortfolioOverview } from '../../../../shar
 import { findElement, readValue, setDisabled } from '../../elements.ts';
 import { formatDate } from '../../texts/formats.ts';
 import { definePage, definePart } from '../definePage.ts';
+import { drawNews } from '../drawNews.ts';
 import { bindUniqueExport, renderAgencies } from './accounts.ts';
 import { renderDistributions } from './composition.ts';
 import { renderOverlap } from './overlap.ts';
@@ -14,17 +15,15 @@ let updatedAt: number | null = null;
 
 const composition = definePart<PortfolioDistributions, Agency>({
   name: 'portfolio',
-  redrawOn: ['lang'],
   area: 'portfolio-composition',
   readQuery: readAgency,
   load: agency => window.api.getPortfolioDistributions(agency),
-  draw: renderDistributions,
+  draw: answer => drawNews('portfolio-cards', answer, renderDistributions),
   showFailure: showLoadFailure,
 });
 
 definePage<PortfolioOverview>({
   name: 'portfolio',
-  redrawOn: ['lang'],
   bind(page) {
     findElement('portfolio-refresh').addEventListener('click', () => void page.refresh());
     findElement('portfolio-agency').addEventListener('change', () => void composition.refresh());
@@ -44,7 +43,7 @@ definePage<PortfolioOverview>({
   },
   draw({ agencies, overlap }) {
     renderAgencies(agencies);
-    renderOverlap(overlap);
+    drawNews('portfolio-sharing', overlap, renderOverlap);
     findElement('portfolio-updated').textContent = `${tr('updated')} ${formatDate(updatedAt, 'dateTime')}`;
   },
   showLoading(loading) {

@@ -20,7 +20,6 @@ let asked: PortfolioSearchQuery | null = null;
 
 const results = definePart<PortfolioSearchPage, PortfolioSearchQuery>({
   name: 'portfolio',
-  redrawOn: ['lang'],
   area: 'portfolio-results',
   readQuery: () => asked,
   async load(query) {

@@ -2,6 +2,7 @@ import type { SalesBreakdownItem } from '../../../../shared/salesStats.ts';
 import { createBar } from '../../charts/lengths.ts';
 import { showLines } from '../../controls/lines.ts';
 import { createElement, findElement } from '../../elements.ts';
+import { drawNews } from '../drawNews.ts';
 import { bestRpdIndex, describeItem, LEAST_SCALE, type Measure, metricText, metricValue } from './measures.ts';
 import { createMissing, tr, writeLabel } from './texts.ts';
 
@@ -22,11 +23,12 @@ export function renderBars(
   { missing, scale = getScale(items, measure), best = items[bestRpdIndex(items)] ?? null, getName }: BarsOptions,
 ): void {
   const list = findElement(id);
-  if (items.length === 0) {
-    list.replaceChildren(createElement('li', { className: 'not-available' }, ...createMissing(missing)));
-    return;
-  }
-  showLines(list, items.map(item => {
+  drawNews(id, { items, measure, missing, scale, best }, () => {
+    if (items.length > 0) showLines(list, items.map(createLine));
+    else list.replaceChildren(createElement('li', { className: 'not-available' }, ...createMissing(missing)));
+  });
+
+  function createLine(item: SalesBreakdownItem): HTMLElement {
     const value = metricValue(item, measure);
     const label = writeLabel(item.label);
     const isBest = item === best;
@@ -42,7 +44,7 @@ export function renderBars(
         return { title, lines: [...lines, ...(isBest ? [tr('highestRpd')] : [])] };
       },
     });
-  }));
+  }
 }
 
 export function getScale(items: readonly SalesBreakdownItem[], measure: Measure): number {

@@ -9,6 +9,7 @@ import { t } from '../../shell/translations.ts';
 import { getAgencyName } from '../../texts/agencyNames.ts';
 import { formatDate, formatMoney, formatNumber, formatPercent } from '../../texts/formats.ts';
 import { definePage } from '../definePage.ts';
+import { drawNews } from '../drawNews.ts';
 import { renderBars } from './bars.ts';
 import { renderGeography } from './geography.ts';
 import { bindLineCharts, renderLine } from './lineChart.ts';
@@ -75,13 +76,14 @@ function render(stats: SalesStats): void {
   findElement('sales-stats-kpi-earnings').textContent = formatMoney(stats.kpis.earnings);
   findElement('sales-stats-kpi-rpd').textContent = formatMoney(stats.kpis.rpd);
 
-  renderLine('rpd', isEmpty ? [] : stats.trends);
-  renderLine('rpi', isEmpty ? [] : stats.trends);
+  for (const field of ['rpd', 'rpi'] as const) {
+    drawNews(`sales-stats-${field}`, isEmpty ? [] : stats.trends, points => renderLine(field, points));
+  }
   renderProducts(stats, measure);
   renderLicenses(stats, measure);
   renderUnattributed(stats);
   renderGeography(stats.countries, measure);
-  renderMedia(stats.media, measure);
+  drawNews('sales-stats-media', { items: stats.media, measure }, renderMedia);
   renderDimensions(stats, measure);
   renderBars('sales-stats-values', stats.saleValues, measure, { missing: tr('missingDownloads') });
   renderBars('sales-stats-fps', stats.fps, measure, { missing: tr('missingFps') });

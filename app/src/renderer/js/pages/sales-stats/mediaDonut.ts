@@ -12,7 +12,7 @@ const RADIUS = 46;
 const GAP = 0.6;
 
 /** What kinds of files sell, as parts of a ring with their legend. */
-export function renderMedia(items: readonly SalesBreakdownItem[], measure: Measure): void {
+export function renderMedia({ items, measure }: { items: readonly SalesBreakdownItem[]; measure: Measure }): void {
   const area = findElement('sales-stats-media');
   if (items.length === 0) {
     const notice = createElement('p', { className: 'not-available' }, ...createMissing(tr('missingDownloads')));

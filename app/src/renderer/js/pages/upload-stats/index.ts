@@ -9,6 +9,7 @@ import { showPageMessage } from '../../controls/pageMessage.ts';
 import { findElement, readValue } from '../../elements.ts';
 import { formatDate } from '../../texts/formats.ts';
 import { definePage } from '../definePage.ts';
+import { drawNews } from '../drawNews.ts';
 import { renderCalendar } from './calendar.ts';
 import { bindContentChart, renderContentChart } from './contentChart.ts';
 import { exportUploadChart } from './exportChart.ts';
@@ -59,11 +60,11 @@ const page = definePage<UploadStatsReport, UploadStatsQuery>({
 
 function render({ agencies, generatedAt, main, calendar, content, performance }: UploadStatsReport): void {
   for (const panel of PANELS) offerAgencies(findElement(`upload-${panel}-agency`), agencies);
-  renderMainChart(main);
-  renderKpis(main);
-  renderCalendar(calendar);
-  renderContentChart(content);
-  renderPerformance(performance);
+  drawNews('upload-main-chart', main, renderMainChart);
+  drawNews('upload-main-kpis', main, renderKpis);
+  drawNews('upload-calendar', calendar, renderCalendar);
+  drawNews('upload-content-chart', content, renderContentChart);
+  drawNews('upload-performance', performance, renderPerformance);
   findElement('upload-updated').textContent = `${tr('updated')} ${formatDate(generatedAt, 'dateTime')}`;
   showState(main.summary.uploaded === 0 && performance.rows.length === 0);
 }

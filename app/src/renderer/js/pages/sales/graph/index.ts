@@ -69,12 +69,12 @@ function bindControls(): void {
   watchSize(findElement('sales-chart'), drawContent);
 }
 
-/** After any choice of the user. One that changes nothing about the question is drawn without a read. */
+/** After any choice of the user. One that changes the question is drawn with its answer. */
 function update(): void {
   syncControls();
   persistState();
   if (page.hasNewQuery()) void page.refresh();
-  drawContent();
+  else drawContent();
 }
 
 function readQuery(): GraphQuery | null {

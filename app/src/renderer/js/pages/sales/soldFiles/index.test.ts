@@ -124,7 +124,7 @@ test('a list that could not be read shows no figures, and the newest choice is r
   await settle();
   assert.deepEqual(await readTexts('#sales2-empty'), ['Could not load sold assets.']);
   assert.deepEqual(await readTexts('#sales2-panel .figures dd'), ['—', '—', '—']);
-  assert.equal(await page.locator('.sold-card').count(), 0);
+  assert.equal(await page.locator('.sold-card:visible').count(), 0);
 });
 
 test('only the days of an own period outlive the program', async () => {

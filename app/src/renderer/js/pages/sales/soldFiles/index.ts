@@ -13,7 +13,6 @@ const page = definePage<SoldFilesPage, SoldFilesQuery>({
   name: 'sales',
   area: 'sales2-panel',
   dataKey: 'sales:assets',
-  redrawOn: ['lang'],
   bind() {
     restore();
     bindControls();

@@ -4,10 +4,8 @@ import { showPager } from '../../../controls/pager.ts';
 import { findElement } from '../../../elements.ts';
 import { t } from '../../../shell/translations.ts';
 import { formatMoney, formatNumber, NO_VALUE } from '../../../texts/formats.ts';
+import { drawNews } from '../../drawNews.ts';
 import { card } from './cards.ts';
-
-/** What the cards show: the same answer in the same language needs no new ones, whose pictures would come anew. */
-let drawn: { answer: SoldFilesPage; language: string } | null = null;
 
 export function render(answer: SoldFilesPage, onOpen: (item: SoldFileItem) => void): void {
   const { items, summary, page } = answer;
@@ -15,21 +13,18 @@ export function render(answer: SoldFilesPage, onOpen: (item: SoldFileItem) => vo
   if (items.length === 0) showMessage(t('sales.noSoldAssets'), createFirstStep());
   else showMessage('');
   showPages(page, countPages(answer));
-  const language = document.documentElement.lang;
-  if (drawn?.answer === answer && drawn.language === language) return;
-  drawn = { answer, language };
-  const grid = findElement('sales2-grid');
-  grid.classList.toggle('sold-grid--latest', items.some(({ saleId }) => saleId !== undefined));
-  grid.replaceChildren(...items.map(item => card(item, onOpen)));
+  drawNews('sales2-grid', items, () => {
+    const grid = findElement('sales2-grid');
+    grid.classList.toggle('sold-grid--latest', items.some(({ saleId }) => saleId !== undefined));
+    grid.replaceChildren(...items.map(item => card(item, onOpen)));
+  });
 }
 
 /** A list that could not be read has no figures: zeros would pass for real ones. */
 export function renderFailure(): void {
-  drawn = null;
   showSummary(NO_VALUE, NO_VALUE, NO_VALUE);
   showMessage(t('sales.soldAssetsLoadError'));
   showPages(1, 1);
-  findElement('sales2-grid').replaceChildren();
 }
 
 export function countPages({ total, pageSize }: SoldFilesPage): number {

@@ -22,7 +22,6 @@ let isBound = false;
 
 const dialog = defineDialog<SoldFileDetails, SoldFileDetailsQuery>({
   page: 'sales',
-  redrawOn: ['lang'],
   dialog: 'asset-dialog',
   status: 'asset-status',
   body: 'asset-body',
