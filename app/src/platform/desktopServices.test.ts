@@ -109,13 +109,14 @@ describe('services of the desktop', { skip: !canShowWindows && 'needs Xvfb and o
   test('a file is saved where the user wants it, whole or not at all', async () => {
     const downloads = join(home, 'Downloads');
     const save = (...chords: Chord[]) => {
-      const file = { name: 'sales "2026".csv', content: '\ufeff"ü"' };
+      // Half an emoji, as texts have it that were cut.
+      const file = { name: 'sales "2026"\ud83d.csv', content: '\ufeff"ü"' };
       return answerDialog(() => saveFile(window, file, async () => assert.fail('nothing to replace')), ...chords);
     };
     assert.deepEqual(await save(['escape']), { canceled: true });
     assert.deepEqual(await save(['alt', 's']), { canceled: false });
     const [name, ...others] = readdirSync(downloads);
-    assert.match(name!, /^sales .2026.\.csv$/);
+    assert.match(name!, /^sales .2026._\.csv$/);
     assert.deepEqual(others, []);
     assert.equal(readFileSync(join(downloads, name!), 'utf8'), '\ufeff"ü"');
 

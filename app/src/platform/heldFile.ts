@@ -58,6 +58,17 @@ export async function holdFile(
 ): Promise<HeldFile> {
   const { processInfo } = await connection.send('SystemInfo.getProcessInfo');
   const { id: browserPid } = processInfo.find(({ type }: { type: string }) => type === 'browser');
+  const bytes = Buffer.from(content);
+  // A text that was cut can hold half a character, which a header can't.
+  const wholeName = name.replace(/\p{Surrogate}/gu, '_');
+  // Ready before the page asks: an answer without them would take its place.
+  const headers = {
+    'Content-Disposition': `attachment; filename*=UTF-8''${encodeURIComponent(wholeName)}`,
+    'Content-Length': bytes.length,
+    'Content-Type': 'application/octet-stream',
+    // Else the browser first waits for some of the content.
+    'X-Content-Type-Options': 'nosniff',
+  };
   // No other program of this computer can guess it.
   const path = `/${randomUUID()}`;
   let isRefused = false;
@@ -76,14 +87,7 @@ export async function holdFile(
   });
 
   async function answer(response: ServerResponse): Promise<void> {
-    const bytes = Buffer.from(content);
-    response.writeHead(200, {
-      'Content-Disposition': `attachment; filename*=UTF-8''${encodeURIComponent(name)}`,
-      'Content-Length': bytes.length,
-      'Content-Type': 'application/octet-stream',
-      // Else the browser first waits for some of the content.
-      'X-Content-Type-Options': 'nosniff',
-    }).flushHeaders();
+    response.writeHead(200, headers).flushHeaders();
     let chosen: string | null = null;
     while (!chosen && !response.destroyed) {
       await sleep(CHOICE_CHECK_MS);

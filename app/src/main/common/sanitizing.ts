@@ -21,3 +21,9 @@ export function sanitizeAgencies(value: unknown): AgencyId[] {
 export function sanitizeMedia(value: unknown): MediaFilter {
   return pick(ALLOWED_MEDIA, value);
 }
+
+/** Ends before a character that would have to be cut. */
+export function cutText(text: string, mostUnits: number): string {
+  const cut = new Intl.Segmenter().segment(text).containing(mostUnits);
+  return cut ? text.slice(0, cut.index) : text;
+}

@@ -2,6 +2,7 @@ import { printToPdf } from '../../platform/index.ts';
 import type { AppWindow, FileToSave } from '../../platform/types.ts';
 import type { SalesExportPayload } from '../../shared/sales.ts';
 import { createCsv } from '../common/csv.ts';
+import { cutText } from '../common/sanitizing.ts';
 import { readPrintedLogo } from './printedPage.ts';
 import { createSalesTablePage } from './salesTablePage.ts';
 import { saveExport } from './saveExport.ts';
@@ -32,5 +33,5 @@ function isSalesTable(payload: unknown): payload is SalesExportPayload {
 }
 
 function toFileName(title: string): string {
-  return title.replace(/[<>:"/\\|?*\0-\x1f]/g, '_').slice(0, LONGEST_TITLE);
+  return cutText(title.replace(/[<>:"/\\|?*\0-\x1f]/g, '_'), LONGEST_TITLE);
 }

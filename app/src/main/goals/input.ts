@@ -2,6 +2,7 @@ import { uploadTotal } from '../../shared/goalProjection.ts';
 import {
   type GoalInput, HIGHEST_TARGET, MOST_GOAL_MONTHS, MOST_UPLOADS, uploadCategories, type UploadMix,
 } from '../../shared/goals.ts';
+import { cutText } from '../common/sanitizing.ts';
 
 interface GoalSettings extends Omit<GoalInput, 'target'> {
   target: number | null;
@@ -44,10 +45,4 @@ function cleanMix({ uploadsByType, uploadsPerMonth }: Record<string, unknown>): 
 
 function refuseUnless(isRight: boolean, message: string): void {
   if (!isRight) throw new Error(message);
-}
-
-/** Ends before a character that would have to be cut. */
-function cutText(text: string, mostUnits: number): string {
-  const cut = new Intl.Segmenter().segment(text).containing(mostUnits);
-  return cut ? text.slice(0, cut.index) : text;
 }
