@@ -187,6 +187,16 @@ test('a search goes through its pages, and an empty one ends it', async () => {
   assert.equal(asked('searchPortfolioAssets').length, 5);
 });
 
+test('found files are described in the language of the page', async () => {
+  const { search, readTexts } = await openPortfolio({ answers: {
+    getAppState: () => ({
+      productName: '', language: 'nl', translations: readLocaleFile('nl'), agencies: getAgencies(), runtimeState: {},
+    }),
+  } });
+  await search('sea');
+  assert.deepEqual((await readTexts('.found small, .found-metadata span')).slice(0, 2), ['Foto', 'Ontbreekt: titel, trefwoorden']);
+});
+
 test('a search goes on saying that it runs when the page has been read meanwhile', async () => {
   let isHeld: Promise<void> | undefined;
   let release = () => {};

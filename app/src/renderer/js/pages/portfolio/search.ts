@@ -10,7 +10,7 @@ import { formatDate, NO_VALUE } from '../../texts/formats.ts';
 import { writeCount } from '../../texts/plurals.ts';
 import { definePart } from '../definePage.ts';
 import { openAssetDetail } from './detail.ts';
-import { endWaiting, number, openExternal, setStatus, startWaiting, tr } from './texts.ts';
+import { endWaiting, number, openExternal, setStatus, startWaiting, tr, writeLabel } from './texts.ts';
 
 /** As many letters of a file name as a number and the kind of file take. */
 const ENDING = 9;
@@ -107,7 +107,8 @@ function createColumns(): Column<PortfolioSearchItem>[] {
 function createAsset({ title, mediaType, thumbnailUrl }: PortfolioSearchItem): HTMLElement {
   const sign = mediaType.toLowerCase().includes('video') ? '▶' : '◆';
   return createElement('div', { className: 'found-asset' },
-    createPicture(thumbnailUrl, sign), createElement('strong', { title }, title), createElement('small', {}, mediaType));
+    createPicture(thumbnailUrl, sign),
+    createElement('strong', { title }, title), createElement('small', {}, writeLabel(mediaType)));
 }
 
 /** Where there is little room it loses its middle: most names end with the number that tells them apart. */
@@ -130,7 +131,7 @@ function createAgencies({ agencies }: PortfolioSearchItem): HTMLElement {
 
 function describeMetadata({ missingMetadata: missing }: PortfolioSearchItem): HTMLElement {
   return missing.length > 0
-    ? createElement('span', { className: 'is-missing' }, tr('missingFields', { fields: missing.join(', ') }))
+    ? createElement('span', { className: 'is-missing' }, tr('missingFields', { fields: missing.map(writeLabel).join(', ') }))
     : createElement('span', {}, tr('complete'));
 }
 
