@@ -3,6 +3,7 @@ import { beforeEach, mock, test } from 'node:test';
 
 import { getAgency } from '../../agencies/agencies.ts';
 import type { EarningsSyncState } from '../../database/records.ts';
+import { createConnectionError } from '../siteError.ts';
 import { createTestClock } from '../testClock.ts';
 import { findStart, getEarnings } from './earnings.ts';
 import { createTestPage } from './testPage.ts';
@@ -34,13 +35,13 @@ for (const [situation, state, createTime, startDate, isKnown] of [
 }
 
 test('a read that is going on answers whoever asks again, and a lost connection is called by its name', async () => {
-  const navigator = { onLine: true };
-  const page = createTestPage(() => undefined, navigator);
+  const page = createTestPage(() => undefined);
+  page.fetch = async url => ({ url, status: 200, headers: {}, body: Buffer.from('') });
   const read = () => getEarnings(page, getAgency('shutterstock'), {}, { clock: createTestClock() });
   const first = read();
   assert.equal(read(), first);
   await assert.rejects(first, /Last error: Shutterstock earnings page did not finish loading/);
-  navigator.onLine = false;
+  page.fetch = async () => { throw createConnectionError('Shutterstock', 'ERR_CONNECTION_CLOSED'); };
   const next = read();
   assert.notEqual(next, first);
   await assert.rejects(next, /^SiteError: Shutterstock could not be reached/);

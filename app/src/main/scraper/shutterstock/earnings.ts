@@ -7,12 +7,11 @@ import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
 import type {
   DateRange, EarningsSyncState, RawEarningsTransaction, ReadSales, UnreadPeriod,
 } from '../../database/records.ts';
-import { lookInPage } from '../pageScript.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import type { EarningsReadResult } from '../records.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
-import { requireSitePage } from '../site.ts';
-import { createConnectionError } from '../siteError.ts';
+import { repeatAttempt, requireSitePage } from '../site.ts';
+import { SiteError } from '../siteError.ts';
 import { findUnreadMonths } from '../stretches.ts';
 import { addUnreadMonths, getTurn } from '../unreadSales.ts';
 import { scrapeAdjustments } from './adjustments.ts';
@@ -68,7 +67,7 @@ export function getEarnings(
   }
   const scrape = getEarningsInternal(scrapeWindow, agency, syncState, options)
     .catch(async (error: unknown) => {
-      await requireReachable(scrapeWindow, error);
+      await requireReachable(scrapeWindow, error, options.clock ?? systemClock);
       throw error;
     })
     .finally(() => earningsScrapePromises.delete(scrapeWindow));
@@ -92,7 +91,7 @@ async function getEarningsInternal(
 
   const patience = createPatience();
   const dialog = createDayDialog(scrapeWindow, clock, patience);
-  const tolerate = createTolerance(scrapeWindow);
+  const tolerate = createTolerance(scrapeWindow, clock);
   const sales = createSales();
   let unprovenMonths = 0;
   for (const [index, range] of months.entries()) {
@@ -148,7 +147,7 @@ async function readMonth(
     const rows = await selectMonth(scrapeWindow, month, clock, patience);
     if (rows) return rows;
   } catch (error) {
-    await requireReachable(scrapeWindow, error);
+    await requireReachable(scrapeWindow, error, clock);
     warn(`[shutterstock] ${month}: first attempt failed: ${(error as Error).message}`);
   }
   await loadEarningsPage(scrapeWindow, agency, clock);
@@ -159,7 +158,7 @@ async function readMonth(
  * Lets a single month or day fail, which the site may never be able to show: null. After two in a row, the site is out of
  * order, and the read ends.
  */
-function createTolerance(scrapeWindow: ScrapePage): Tolerate {
+function createTolerance(scrapeWindow: ScrapePage, clock: Clock): Tolerate {
   let hasFailed = false;
   return async read => {
     try {
@@ -167,7 +166,7 @@ function createTolerance(scrapeWindow: ScrapePage): Tolerate {
       hasFailed = false;
       return found;
     } catch (error) {
-      await requireReachable(scrapeWindow, error);
+      await requireReachable(scrapeWindow, error, clock);
       if (hasFailed) throw error;
       warn(`[shutterstock] ${(error as Error).message}`);
       hasFailed = true;
@@ -176,12 +175,14 @@ function createTolerance(scrapeWindow: ScrapePage): Tolerate {
   };
 }
 
-/** The page stays when its connection or its session ends, and only lacks what it was to show next. */
-async function requireReachable(scrapeWindow: ScrapePage, error: unknown): Promise<void> {
-  const isOffline = await lookInPage(scrapeWindow, () => !navigator.onLine).catch(() => false);
-  if (isOffline) throw createConnectionError(site.name, 'ERR_INTERNET_DISCONNECTED', error);
-  const address = scrapeWindow.getUrl();
-  if (address) requireSitePage(site, 'earnings', new URL(site.origin), { address, status: 0, isBotCheck: false });
+/** The page stays when its connection or its session ends, and only lacks what it was to show next. So the site is asked. */
+async function requireReachable(scrapeWindow: ScrapePage, error: unknown, clock: Clock): Promise<void> {
+  if (error instanceof SiteError && error.outlook !== 'unclear') throw error;
+  const step = 'earnings';
+  await repeatAttempt(site, { step, clock }, async () => {
+    const { url: address, status } = await scrapeWindow.fetch(`${site.origin}/earnings`);
+    requireSitePage(site, step, new URL(site.origin), { address, status, isBotCheck: false });
+  });
 }
 
 /** The first day to read, and whether anything tells that nothing came before it. */

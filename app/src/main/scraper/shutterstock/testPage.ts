@@ -2,9 +2,9 @@ import { type TestPage, createTestPage as createPage } from '../testPage.ts';
 import type { PageState } from './page.ts';
 
 /** A page of the site with the state that the address gives. */
-export function createTestPage(getState: (url: URL) => PageState | undefined, navigator = { onLine: true }): TestPage {
+export function createTestPage(getState: (url: URL) => PageState | undefined): TestPage {
   return createPage(url => {
     const textContent = JSON.stringify({ props: { pageProps: getState(url) } });
-    return { document: { getElementById: () => ({ textContent }), querySelector: () => null }, navigator };
+    return { document: { getElementById: () => ({ textContent }), querySelector: () => null } };
   });
 }
