@@ -1,6 +1,6 @@
 import type { AgencyId } from '../../shared/agencies.ts';
 import { type Clock, systemClock } from '../common/clock.ts';
-import { redactUrl, warn } from '../common/logger.ts';
+import { info, redactUrl, warn } from '../common/logger.ts';
 import { isRetryableStatus } from './requestKit.ts';
 import { ChallengeError, SessionError, SiteError } from './siteError.ts';
 
@@ -39,6 +39,11 @@ export interface SiteRequest {
   repeatsAlways?: boolean;
   clock?: Clock;
 }
+
+/** No attempt takes so long by itself. What a sleep has cut off tells nothing about the site. */
+const LONGEST_ATTEMPT_MS = 10 * 60 * 1000;
+/** The computer's own connection comes back a moment later. */
+const WAKING_MS = 10_000;
 
 const SIGN_IN_PATH = /^(\/[a-z]{2})?\/(log|sign)-?in\b/i;
 
@@ -79,9 +84,16 @@ export async function repeatAttempt<Result>(
 ): Promise<Result> {
   const { step, attempts = 3, retryDelayMs = 3000, repeatsAlways = false, clock = systemClock } = request;
   for (let count = 1; ; count += 1) {
+    const startedAt = clock.now();
     try {
       return await attempt();
     } catch (error) {
+      if (clock.now() - startedAt > LONGEST_ATTEMPT_MS) {
+        info(`[${site.id}] ${step}: begins anew, as the computer has slept.`);
+        await clock.sleep(WAKING_MS);
+        count = 0;
+        continue;
+      }
       const outlook = error instanceof SiteError ? error.outlook : 'unclear';
       const canHelp = outlook === 'passing' || (outlook === 'unclear' && repeatsAlways);
       if (!canHelp) throw error;
