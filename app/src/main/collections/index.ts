@@ -2,6 +2,7 @@ import type { Database } from 'better-sqlite3';
 import {
   type CollectionAssetPage, type CollectionAssetQuery, type CollectionDetail, type CollectionProject, EFFORT_FIELDS,
 } from '../../shared/collections.ts';
+import { t } from '../common/translations.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';
 import type { StoredCollection } from '../figures/collections/figures.ts';
 import type { Reading } from '../figures/thread/models.ts';
@@ -126,11 +127,11 @@ export function createCollectionProjectsRepository(db: Database, figures: Readin
   async function readInput(input: Record<string, unknown>, project?: ProjectRow) {
     const name = readText(input.name);
     const wanted = readKeys(input.assetKeys);
-    if (!name) throw new Error('Collection name is required.');
+    if (!name) throw new Error(t('collectionProjects.refusedName'));
     const expected = project ? await findExpected(project.id) : [];
     if (wanted.length + expected.length === 0) throw new Error('Select at least one asset.');
     const keys = [...new Set([...await figures.keepListed(wanted), ...expected])];
-    if (keys.length === 0) throw new Error('The selected assets are no longer available.');
+    if (keys.length === 0) throw new Error(t('collectionProjects.refusedAssets'));
     const presentCover = project?.cover_asset_key ?? null;
     // A page can only choose among the files that it shows.
     const covers = [expected.find(key => key === presentCover), readText(input.coverAssetKey), presentCover];

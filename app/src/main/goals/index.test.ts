@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setLanguage } from '../common/translations.ts';
 import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
 import { createGoalProgressRepository } from '../figures/goals/index.ts';
 import { createGoalsRepository } from './index.ts';
@@ -45,6 +46,9 @@ test('settings are cleaned or refused', async () => {
   ];
   for (const [changes, message] of refusals) assert.throws(() => goals.save({ ...outcome, ...changes }), { message });
   assert.equal((await listGoals()).length, 1);
+  setLanguage('de');
+  assert.throws(() => goals.save({ ...plan, uploadsByType: {} }), { message: 'Gib mindestens einen Upload im Monat ein.' });
+  setLanguage('en');
 
   const id = goals.save({ ...plan, name: ` ${'x'.repeat(98)}👩‍👧 `, target: 500, metric: 'downloads' });
   const { name, target, metric, uploadsPerMonth, uploadsByType, startDate } = await findGoal(id);

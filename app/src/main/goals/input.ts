@@ -3,6 +3,7 @@ import {
   type GoalInput, HIGHEST_TARGET, MOST_GOAL_MONTHS, MOST_UPLOADS, uploadCategories, type UploadMix,
 } from '../../shared/goals.ts';
 import { cutText } from '../common/sanitizing.ts';
+import { t } from '../common/translations.ts';
 
 interface GoalSettings extends Omit<GoalInput, 'target'> {
   target: number | null;
@@ -18,17 +19,16 @@ export function cleanInput(input: Record<string, unknown>): GoalSettings {
   const uploadsPerMonth = uploadTotal(uploadsByType);
 
   const name = cutText(String(input.name ?? '').trim(), MOST_NAME_CHARACTERS);
-  refuseUnless(name !== '', 'Give the goal a name.');
+  refuseUnless(name !== '', 'refusedName');
   const target = mode === 'outcome' ? Number(input.target ?? NaN) : null;
   if (target !== null) {
-    refuseUnless(target > 0 && target <= HIGHEST_TARGET, 'Enter a valid target.');
-    refuseUnless(metric === 'earnings' || Number.isInteger(target), 'Download targets must be whole numbers.');
+    refuseUnless(target > 0 && target <= HIGHEST_TARGET, 'refusedTarget');
+    refuseUnless(metric === 'earnings' || Number.isInteger(target), 'refusedDownloads');
   }
   const months = Number(input.months ?? NaN);
-  refuseUnless(
-    Number.isInteger(months) && months >= 1 && months <= MOST_GOAL_MONTHS, 'Choose a plan between 1 and 120 months.');
-  refuseUnless(uploadsPerMonth <= MOST_UPLOADS, 'Enter a valid monthly upload plan.');
-  refuseUnless(mode === 'outcome' || uploadsPerMonth > 0, 'Enter at least one upload per month.');
+  refuseUnless(Number.isInteger(months) && months >= 1 && months <= MOST_GOAL_MONTHS, 'refusedMonths');
+  refuseUnless(uploadsPerMonth <= MOST_UPLOADS, 'refusedPlan');
+  refuseUnless(mode === 'outcome' || uploadsPerMonth > 0, 'refusedNoUploads');
   return { name, mode, metric, period: 'monthly', target, months, uploadsPerMonth, uploadsByType };
 }
 
@@ -36,13 +36,11 @@ function cleanMix({ uploadsByType, uploadsPerMonth }: Record<string, unknown>): 
   const given = (uploadsByType ?? {}) as Record<string, unknown>;
   return Object.fromEntries(uploadCategories.map(category => {
     const count = Number(given[category] ?? (category === 'photos' ? uploadsPerMonth : null) ?? 0);
-    refuseUnless(
-      Number.isInteger(count) && count >= 0, 'Upload counts by media type must be whole numbers of zero or more.',
-    );
+    refuseUnless(Number.isInteger(count) && count >= 0, 'refusedUploads');
     return [category, count];
   })) as UploadMix;
 }
 
-function refuseUnless(isRight: boolean, message: string): void {
-  if (!isRight) throw new Error(message);
+function refuseUnless(isRight: boolean, text: string): void {
+  if (!isRight) throw new Error(t(`goals.${text}`));
 }

@@ -3,6 +3,7 @@ import type {
 } from '../../shared/rankTracking.ts';
 import { isAgencyId } from '../agencies/agencies.ts';
 import { handleRead, handleRequest } from '../common/channel.ts';
+import { t } from '../common/translations.ts';
 import { isFrequency, isTimeOfDay } from '../rankTracking/schedule.ts';
 import type { Services } from '../services/index.ts';
 import { requireMainWindowSender } from '../windows/senderRules.ts';
@@ -92,11 +93,11 @@ export function requireTrackerSettings(value: unknown): TrackerSettings {
   const settings = requirePlainObject(value, 'Tracker settings');
   const { type, searchPhrase, agencies, assetQuery, pageDepth } = settings;
   if (type !== 'asset' && type !== 'keyword') throw new Error('Tracker type must be asset or keyword.');
-  requireText(searchPhrase, 300, 'Search phrase');
+  requireText(searchPhrase, 300, t('rankTracking.refusedPhrase'));
   if (!Array.isArray(agencies) || agencies.length === 0 || !agencies.every(isAgencyId)) {
-    throw new Error('Select one or more supported agencies.');
+    throw new Error(t('rankTracking.refusedAgencies'));
   }
-  if (type === 'asset') requireText(assetQuery, 500, 'Asset query');
+  if (type === 'asset') requireText(assetQuery, 500, 'Asset query must contain 1 to 500 characters.');
   if (pageDepth !== undefined) requirePageDepth(pageDepth, 50);
   return settings as unknown as TrackerSettings;
 }
@@ -111,9 +112,9 @@ export function requireSchedule(value: unknown): ScheduleSettings {
   return { frequency, time };
 }
 
-function requireText(value: unknown, mostCharacters: number, name: string): void {
+function requireText(value: unknown, mostCharacters: number, message: string): void {
   const isRight = typeof value === 'string' && value.trim() !== '' && value.length <= mostCharacters;
-  if (!isRight) throw new Error(`${name} must contain 1 to ${mostCharacters} characters.`);
+  if (!isRight) throw new Error(message);
 }
 
 function requirePageDepth(value: unknown, most: number): void {
