@@ -97,7 +97,7 @@ function select(id: number): void {
 
 function draw({ summary, goals }: GoalsOverview): void {
   const goal = getSelected();
-  findElement('goals-updated').textContent = `${tr('updated')} ${summary.asOf}`;
+  findElement('goals-updated').textContent = `${tr('updated')} ${formatDate(summary.asOf)}`;
   drawTabs(goals, goal);
   // The name of a monthly goal is the page's heading.
   findElement('page-goals').classList.toggle('is-outcome-ledger', goal?.period === 'monthly');
