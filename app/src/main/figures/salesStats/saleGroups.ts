@@ -1,4 +1,5 @@
 import type { Database } from 'better-sqlite3';
+import { createSpelling } from '../../../shared/saleTerms.ts';
 import type { SalesStatsMedia } from '../../../shared/salesStats.ts';
 import { getSaleTerms, groupRows, type SalesData } from '../../database/salesData/index.ts';
 import { SALE_VALUE_ORDER, saleValueBand } from './bands.ts';
@@ -56,15 +57,4 @@ function groupSales(db: Database, data: SalesData): SaleGroups {
       saleValue: SALE_VALUE_ORDER[saleValueBand(amount[sale]!)]!,
     };
   });
-}
-
-/** Agencies write the same as on_demand and On Demand, Subscription and Subscriptions: the first spelling stands for all. */
-function createSpelling(): (text: string | null) => string {
-  const spellings = new Map<string, string>();
-  return text => {
-    const name = text?.trim() || 'Unknown';
-    const word = name.toLowerCase().replaceAll('_', ' ').replace(/s$/, '');
-    if (!spellings.has(word)) spellings.set(word, name);
-    return spellings.get(word)!;
-  };
 }

@@ -18,7 +18,7 @@ const transactions = [
   sell(1, 'adobe', '2026-01-10T09:00:00Z', 3.5, { productType: 'Unknown', licenseType: 'Unknown' }),
   // The code is that of the account, the territory that of the buyer.
   sell(2, 'getty', '2026-01-20', 2, { countryCode: 'US', salesTerritory: 'Germany', rightsUsage: 'Print, <b>unlimited</b>' }),
-  sell(3, 'getty', '2026-03-02', 0.5, { countryCode: 'US', salesTerritory: 'Worldwide' }),
+  sell(3, 'getty', '2026-03-02', 0.5, { productType: 'Subscriptions', countryCode: 'US', salesTerritory: 'Worldwide' }),
   sell(4, 'adobe', '2026-03-05T10:00:00Z', 6, { productType: 'on_demand' }),
 ];
 
@@ -121,7 +121,7 @@ test('the sales of a period are listed and exported', async () => {
   await page.click('#asset-tabs [value="history"]');
   assert.deepEqual(await readTexts('#asset-history-table tbody tr'), [
     '5 Mar 2026 Adobe Stock US$6.00 On demand Standard Unknown',
-    '2 Mar 2026 Getty / iStock US$0.50 Subscription Standard United States',
+    '2 Mar 2026 Getty / iStock US$0.50 Subscriptions Standard United States',
     '20 Jan 2026 Getty / iStock US$2.00 Subscription Standard Germany',
     '10 Jan 2026 Adobe Stock US$3.50 Unknown Unknown Unknown',
   ]);
@@ -165,7 +165,7 @@ test('the breakdown groups the sales, and each ring has its own measure', async 
   await page.click('#asset-tabs [value="metadata"]');
   assert.deepEqual(await readTexts('.asset-metadata > *'), [
     'Asset', 'Beach.jpg', 'Title', 'A beach (Adobe Stock)', 'Beach at noon (Getty / iStock)', 'Upload date', '24 Dec 2025',
-    'Type', 'image', 'Dimensions', '6000 × 4000', 'Duration / FPS', '1,234.5 / —', 'File size', '18 MB', 'Keywords', 'beach, Sunset, sea',
+    'Type', 'Image', 'Dimensions', '6000 × 4000', 'Duration / FPS', '1,234.5 / —', 'File size', '18 MB', 'Keywords', 'beach, Sunset, sea',
   ]);
 });
 

@@ -11,7 +11,7 @@ const MEGABYTE = 1024 * 1024;
 const FIELDS: Record<string, (record: SoldFileMetadata) => string | null> = {
   title: ({ title }) => title,
   uploadDate: ({ uploadDate }) => (uploadDate ? shortDate(uploadDate) : null),
-  type: ({ assetType }) => assetType,
+  type: ({ assetType }) => (assetType === 'image' || assetType === 'video' ? t(`salesStatsPage.${assetType}`) : assetType),
   dimensions: ({ width, height }) => (width && height ? `${width} × ${height}` : null),
   duration: ({ duration, fps }) => (
     duration === null && fps === null ? null : [duration, fps].map(value => formatNumber(value, [0, 3])).join(' / ')),

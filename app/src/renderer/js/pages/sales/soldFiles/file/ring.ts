@@ -1,3 +1,4 @@
+import { createSpelling } from '../../../../../../shared/saleTerms.ts';
 import type { SoldFileTransaction } from '../../../../../../shared/soldFiles.ts';
 import { drawRing } from '../../../../charts/drawing.ts';
 import { explain } from '../../../../controls/tips.ts';
@@ -30,7 +31,8 @@ export function createRing(
   key: string, title: string, transactions: readonly SoldFileTransaction[],
   getField: (sale: SoldFileTransaction) => string,
 ): HTMLElement {
-  const groups = groupSales(transactions, sale => writeTerm(getField(sale)));
+  const spell = createSpelling();
+  const groups = groupSales(transactions, sale => writeTerm(spell(getField(sale))));
   const button = createElement('button', { type: 'button', className: 'button button--small button--ghost' });
   const content = createElement('div', { className: 'asset-ring' });
   const getMetric = () => pieMetrics.get(key) ?? 'downloads';
