@@ -217,4 +217,6 @@ test('an export tells how it went', async () => {
     await page.locator('#sales-stats-export [value]:enabled').first().waitFor({ state: 'attached' });
     assert.deepEqual(await readTexts('#sales-stats-export-status'), expected);
   }
+  await page.evaluate(() => { document.documentElement.lang = 'de'; });
+  await page.locator('#sales-stats-export-status').waitFor({ state: 'hidden' });
 });

@@ -18,6 +18,8 @@ export function bindPayoutExports(getQuery: () => SalesStatsQuery): void {
 
 /** Payments of the account: their sum, and what they are for. */
 export function renderUnattributed(stats: SalesStats): void {
+  // What it said was about an earlier drawing, maybe in another language.
+  showStatus(null);
   const { unattributed } = stats;
   const total = unattributed.reduce((sum, { earnings }) => sum + earnings, 0);
   const facts = unattributed.map(({ label, sales, earnings }) => ({
