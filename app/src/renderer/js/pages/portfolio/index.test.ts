@@ -87,6 +87,8 @@ test('the page shows the accounts that are signed in, what they share and what i
   ]);
   assert.deepEqual(await page.locator('.coverage-track > i').evaluateAll(bars => (
     bars.map(bar => (bar as HTMLElement).style.height))), ['100%', '50%', '4%', '4%']);
+  assert.equal(
+    await page.locator('#portfolio-coverage li').last().getAttribute('data-tip'), '0 unique assets are present at 4 or more agencies.');
   assert.deepEqual(await readTexts('.sharing > [data-agency="getty"]'), [
     'Getty / iStock ⚠ 3 assets metadata could not be retrieved. Exclusive 2 Shared 3 Shared with Adobe Stock · 3 Shared with Pond5 · 1',
   ]);

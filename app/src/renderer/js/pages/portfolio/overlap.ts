@@ -29,7 +29,7 @@ function createCoverage(coverage: PortfolioOverlap['coverage']): HTMLElement[] {
     return addHelp(
       createElement('li', {}, createElement('span', { className: 'coverage-track' }, bar),
         createElement('strong', {}, number(files)), ' ', createElement('span', {}, tr(key))),
-      writeCount('portfolio.coverageHelp', files, { agencies: tr(key) }));
+      writeCount('portfolio.coverageHelp', files, { agencies: tr(place === 'four' ? 'fourOrMoreAgencies' : key) }));
   });
 }
 
