@@ -75,6 +75,8 @@ test('updating all agencies takes the built ones and says what came of it', asyn
     assert.equal(await schedule.readLastRun(), NOW);
     assert.equal(await schedule.page.evaluate(() => window.appActions.isAgencyBatchUpdating()), false);
   }
+  // The dashboard has a button for it, but no status line.
+  assert.ok(await schedule.page.locator('.app-toast', { hasText: 'No connected agencies to update.' }).isVisible());
   const updates = schedule.calls.filter(({ member }) => member === 'scrapeAgency').map(({ args }) => args[1].hasNext);
   assert.deepEqual(updates, [true, false, false]);
   await schedule.page.evaluate(() => window.appActions.scrapeAgency('pond5'));

@@ -2,6 +2,7 @@ import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { hasAgencyDatabase } from '../../../shared/agencyDatabase.ts';
 import { setDisabled } from '../elements.ts';
 import { appActions, type RefreshOptions } from './agencyActions.ts';
+import { showMessage } from './toasts.ts';
 import { t } from './translations.ts';
 
 type RefreshSource = 'manual' | 'startup' | 'scheduled';
@@ -105,11 +106,11 @@ function updateUnattended(source: RefreshSource): Promise<Outcome | 'failed'> {
 async function runUpdate(source: RefreshSource): Promise<Outcome> {
   if (running) return 'refused';
   if (navigator.onLine === false) {
-    showStatus('error', ['settings.refreshOffline']);
+    refuse(source, 'settings.refreshOffline');
     return 'refused';
   }
   if (!appActions.beginAgencyBatchUpdate()) {
-    if (source !== 'scheduled') showStatus('error', ['settings.updateAlreadyRunning']);
+    if (source !== 'scheduled') refuse(source, 'settings.updateAlreadyRunning');
     return 'refused';
   }
   running = true;
@@ -135,7 +136,7 @@ async function updateConnectedAgencies(source: RefreshSource): Promise<Outcome> 
   const built = connected.filter(({ id }) => hasAgencyDatabase(runtimeState[id]));
   if (built.length === 0) {
     saveLastRun();
-    showStatus('error', [connected.length > 0 ? 'settings.updateAllNothingBuilt' : 'settings.noConnectedAgencies']);
+    refuse(source, connected.length > 0 ? 'settings.updateAllNothingBuilt' : 'settings.noConnectedAgencies');
     return 'incomplete';
   }
 
@@ -219,6 +220,12 @@ function forgetFailure(): void {
   if (!running && status.tone === 'error') showStatus('neutral');
 }
 
+/** Says why no agency is updated, also to those who have asked for it on a page without a status line. */
+function refuse(source: RefreshSource, reason: string): void {
+  showStatus('error', [reason]);
+  if (source === 'manual' && !findStatusLines().some(line => line.checkVisibility())) showMessage(t(reason), 'error');
+}
+
 function showStatus(tone: Status['tone'], ...texts: StatusText[]): void {
   status = { tone, texts };
   drawStatus();
@@ -226,10 +233,14 @@ function showStatus(tone: Status['tone'], ...texts: StatusText[]): void {
 
 function drawStatus(): void {
   const text = status.texts.map(([key, variables]) => t(key, variables)).join(' ');
-  for (const line of document.querySelectorAll<HTMLElement>('[data-agency-refresh-status]')) {
+  for (const line of findStatusLines()) {
     line.textContent = text;
     line.dataset.tone = status.tone;
   }
+}
+
+function findStatusLines(): HTMLElement[] {
+  return [...document.querySelectorAll<HTMLElement>('[data-agency-refresh-status]')];
 }
 
 function findFrequencySelects(): NodeListOf<HTMLSelectElement> {

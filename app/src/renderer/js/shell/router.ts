@@ -56,7 +56,8 @@ function showPage(page: string, { updateHash = true } = {}): void {
 }
 
 function focusHeading(): void {
-  const heading = document.querySelector<HTMLElement>('.page.active h1');
+  // A page with goals is headed by one of them.
+  const heading = [...document.querySelectorAll<HTMLElement>('.page.active h1')].find(each => each.checkVisibility());
   if (!heading) return;
   heading.tabIndex = -1;
   heading.focus({ preventScroll: true });

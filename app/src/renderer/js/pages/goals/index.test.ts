@@ -66,6 +66,9 @@ test('a first goal takes a name, a target and a suggested pace', async () => {
   await page.getByRole('alert').getByText('Enter a valid target.').waitFor();
   await page.keyboard.press('Escape');
   assert.equal(await page.locator('#goals-modal').isVisible(), false);
+
+  await page.press('.sidebar-item[data-page="goals"]', 'Enter');
+  assert.equal(await page.evaluate(() => document.activeElement!.textContent), NAME, 'the keyboard goes on from the goal');
 });
 
 test('goals are chosen, shown on the dashboard and deleted', async () => {
