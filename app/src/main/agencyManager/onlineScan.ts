@@ -28,7 +28,7 @@ export async function scanOnlineItems(run: RefreshRun): Promise<OnlineScan> {
 
   report('assets');
   // A first import keeps what it has read when it fails: the next one walks every list to its end again. Later scans
-  // stop at the first known item, so a half-saved one would hide for ever what it had not reached.
+  // stop at the first page without a new item, so a half-saved one would hide what it had not reached.
   const heldBack: RawAssetRecord[] = [];
   const holdBack = (batch: RawAssetRecord[]): void => { heldBack.push(...batch); };
   // A first import reads the whole portfolio, so its size is known even where the reader cannot tell.

@@ -117,6 +117,13 @@ test('a check goes on in the next update, without what came online or left meanw
   assert.deepEqual(readGone(), ['3', '58']);
 });
 
+test('a check comes to its end also on a site that takes minutes for a page', async () => {
+  const items = createItems(40);
+  store(items);
+  for (let updates = 0; updates < 4; updates += 1) await check(items.slice(0, -1), 39, 4);
+  assert.deepEqual(readGone(), ['1']);
+});
+
 test('a check is due after a month, or after a week when the agency counts fewer', () => {
   const isDue = (days: number, total: number | null) =>
     isPortfolioCheckDue(db, 'pond5', total, new Date(Date.parse(OLD) + days * 24 * 60 * 60 * 1000));

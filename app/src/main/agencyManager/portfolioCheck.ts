@@ -53,6 +53,7 @@ export async function checkPortfolio(run: RefreshRun, clock = systemClock): Prom
   /** False when the time is up. */
   async function readLists(): Promise<boolean> {
     const end = clock.now() + LONGEST_MS;
+    let pageCount = 0;
     const isTimeUp = (): boolean => clock.now() > end;
     for (const list of await reader.openItemLists(scrapeWindow, agency, clock)) {
       const { type = '' } = list;
@@ -63,7 +64,9 @@ export async function checkPortfolio(run: RefreshRun, clock = systemClock): Prom
         // The user can end the application at any time.
         keepProgress();
         report('finishing', metIds.size, total);
-        if (!isDone || isTimeUp()) return false;
+        // The first page is one that was read before: however slow the site is, every update gets further.
+        pageCount += 1;
+        if (!isDone || (pageCount > 1 && isTimeUp())) return false;
       }
       check.finishedLists.push(type);
     }
@@ -84,7 +87,7 @@ export async function checkPortfolio(run: RefreshRun, clock = systemClock): Prom
     }
     await saveItems(run, changed, saveInSlices);
     for (let start = 0; start < unread.length; start += list.groupSize) {
-      if (isTimeUp()) return false;
+      if (start > 0 && isTimeUp()) return false;
       await saveItems(run, await list.readItems(unread.slice(start, start + list.groupSize)), saveInSlices);
     }
     return true;
