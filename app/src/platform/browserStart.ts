@@ -67,10 +67,13 @@ interface StartOptions {
   firstWindow?: FirstWindow;
   /** In a development run the browser listens on the port that was asked for, or on one of those after it. Default: none. */
   portIndex?: number;
+  isRepeated?: boolean;
 }
 
 /** Resolves as soon as the process runs. This module must keep nothing: the program has it twice, see `beginLaunch`. */
-export async function startBrowser(session: string, { firstWindow, portIndex = -1 }: StartOptions): Promise<StartedBrowser> {
+export async function startBrowser(
+  session: string, { firstWindow, portIndex = -1, isRepeated = false }: StartOptions,
+): Promise<StartedBrowser> {
   const program = findBrowser();
   const profileFolder = getProfileFolder(program, session);
   await prepareProfile(profileFolder, session);
@@ -117,6 +120,8 @@ export async function startBrowser(session: string, { firstWindow, portIndex = -
       };
     } catch {
       await end();
+      // It has given its command line to the browser of a killed application that was itself still starting.
+      if (child.exitCode === 0 && !isRepeated) return (await startBrowser(session, { portIndex, isRepeated: true })).ready;
       throw new Error(await findDisplayFault() ?? `The browser could not be started (${program}). ${readComplaint()}`.trim());
     }
   }

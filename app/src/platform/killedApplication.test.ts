@@ -7,6 +7,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { findBrowser } from './browserPath.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'brindlemark-killed-'));
 const page = join(folder, 'index.html');
@@ -83,5 +84,15 @@ test('without the browser of its windows the application ends, and says so', { s
   const [, browser] = /-(\d+)$/.exec(readlinkSync(join(folder, 'browser', 'application', 'SingletonLock')))!;
   process.kill(Number(browser), 'SIGKILL');
   assert.deepEqual(await once(application, 'exit'), [1, null]);
+  await waitForEnd();
+});
+
+test('a browser that leaves its windows to that of a killed application is started again', { skip: process.platform !== 'linux' }, async t => {
+  const browser = join(folder, 'leaves-first');
+  const script = `#!/bin/sh\nif [ ! -e "$0.left" ]; then touch "$0.left"; exit 0; fi\nexec "${findBrowser()}" "$@"`;
+  writeFileSync(browser, script, { mode: 0o755 });
+  process.env.BRINDLEMARK_BROWSER = browser;
+  t.after(() => delete process.env.BRINDLEMARK_BROWSER);
+  (await launch('running')).kill('SIGINT');
   await waitForEnd();
 });
