@@ -2,8 +2,11 @@ import { createWindow } from '../../platform/index.ts';
 import type { AppWindow, WindowOptions } from '../../platform/types.ts';
 import type { AgencyConfig, AgencyId } from '../../shared/agencies.ts';
 import { getAgencyDomains } from '../agencies/agencyDomains.ts';
+import type { Clock } from '../common/clock.ts';
 import { debug, error as logError, info } from '../common/logger.ts';
+import { getPageStatus } from '../scraper/openPage.ts';
 import { explainLoads, limitScripts, type ScrapeWindow } from '../scraper/scrapeWindow.ts';
+import { repeatAttempt, requireNoTrouble } from '../scraper/site.ts';
 import { guardScripts } from './guardedScripts.ts';
 
 /** Whether the address is one that only a signed-in session reaches. */
@@ -49,6 +52,18 @@ export function toStandardUserAgent(userAgent: string): string {
 export async function createSessionCheckWindow(agency: AgencyConfig): Promise<ScrapeWindow> {
   const window = await createAgencyWindow(agency, { background: true });
   return limitScripts(explainLoads(window, agency.name), agency.name);
+}
+
+/**
+ * Loads a page that tells whether somebody is signed in, or lets them. An error page has the address of the one that it stands
+ * for, and would pass for it.
+ */
+export function loadSessionPage(window: ScrapeWindow, agency: AgencyConfig, address: string, clock?: Clock): Promise<void> {
+  const step = 'session check';
+  return repeatAttempt(agency, { step, clock }, async () => {
+    await window.load(address);
+    requireNoTrouble(agency, step, await getPageStatus(window));
+  });
 }
 
 /** The window in which a run reads the agency. The caller closes it. */

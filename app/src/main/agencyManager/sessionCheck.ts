@@ -1,13 +1,11 @@
-import type { AgencyConfig, AgencyId, SessionResult } from '../../shared/agencies.ts';
+import type { AgencyId, SessionResult } from '../../shared/agencies.ts';
 import { getAgency } from '../agencies/agencies.ts';
 import type { Clock } from '../common/clock.ts';
 import { debug, error as logError, info, redactUrl } from '../common/logger.ts';
 import { t } from '../common/translations.ts';
-import { getPageStatus } from '../scraper/openPage.ts';
 import type { ScrapeWindow } from '../scraper/scrapeWindow.ts';
-import { repeatAttempt, requireNoTrouble } from '../scraper/site.ts';
 import { getSiteAdvice } from '../scraper/siteAdvice.ts';
-import { createSessionCheckWindow, isAuthenticatedPage } from './agencyWindows.ts';
+import { createSessionCheckWindow, isAuthenticatedPage, loadSessionPage } from './agencyWindows.ts';
 import { autoLoginWithStored } from './autoLogin/index.ts';
 import { loginAgency } from './login.ts';
 import { beginSessionWork } from './sessionState.ts';
@@ -30,7 +28,7 @@ export async function checkAgencySession(
     session.update({ status: 'checking' });
     window = await createSessionCheckWindow(agency);
     debug(`[${agencyId}] Session check user agent:`, await window.getUserAgent());
-    await openCheckPage(window, agency, clock);
+    await loadSessionPage(window, agency, agency.checkUrl, clock);
     const address = window.getUrl();
     debug(`[${agencyId}] Session check ended on:`, redactUrl(address));
     if (session.isSignedOut()) throw new Error(`${agency.name} was signed out meanwhile.`);
@@ -64,13 +62,4 @@ export async function checkAgencySession(
   } finally {
     await window?.close();
   }
-}
-
-/** An error page has the address of the page that it stands for, and tells nothing about the session. */
-function openCheckPage(window: ScrapeWindow, agency: AgencyConfig, clock?: Clock): Promise<void> {
-  const step = 'session check';
-  return repeatAttempt(agency, { step, clock }, async () => {
-    await window.load(agency.checkUrl);
-    requireNoTrouble(agency, step, await getPageStatus(window));
-  });
 }

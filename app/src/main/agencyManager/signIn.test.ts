@@ -147,8 +147,13 @@ describe('signing in', { concurrency: 2 }, () => {
       );
       for (const isUnattended of [false, true]) {
         sites.pond5.expireSessions();
-        // The first answer tells nothing.
-        sites.pond5.trouble = { kind: 'status', status: 503, times: 1 };
+        // The first answer of each page tells nothing.
+        const asked = new Set<string>();
+        sites.pond5.trouble = ({ method, path }) => {
+          const isFirst = method === 'GET' && !asked.has(path);
+          asked.add(path);
+          return isFirst ? { kind: 'status', status: 503 } : null;
+        };
         const { success, state } = await checkAgencySession('pond5', { isUnattended, clock: createTestClock() });
         assert.deepEqual([success, state.enabled, state.status], [true, true, 'loggedIn']);
       }

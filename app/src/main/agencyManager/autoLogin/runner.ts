@@ -1,14 +1,13 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 
 import { isLeftPage } from '../../../platform/errors.ts';
-import type { AppWindow } from '../../../platform/types.ts';
 import type { AgencyConfig, AgencyId } from '../../../shared/agencies.ts';
 import { getAgency } from '../../agencies/agencies.ts';
 import { getAgencyDomains, isAgencyHost } from '../../agencies/agencyDomains.ts';
 import { debug } from '../../common/logger.ts';
 import { limitScripts, type ScrapeWindow } from '../../scraper/scrapeWindow.ts';
 import { getSiteAdvice } from '../../scraper/siteAdvice.ts';
-import { createAgencyWindow, isAuthenticatedPage } from '../agencyWindows.ts';
+import { createSessionCheckWindow, isAuthenticatedPage, loadSessionPage } from '../agencyWindows.ts';
 import type { Credentials } from '../credentialStore.ts';
 
 /** What a form script found in the page, and what it did there. */
@@ -53,11 +52,11 @@ const TIMING = { stepTimeoutMs: STEP_TIMEOUT_MS, pollMs: POLL_MS, stableMs: STAB
 export async function attemptAutoLogin(
   agencyId: AgencyId, credentials: Credentials, driver: Driver, timing = TIMING,
 ): Promise<AutoLoginResult> {
-  let window: AppWindow | undefined;
+  let window: ScrapeWindow | undefined;
   try {
     const agency = getAgency(agencyId);
-    window = await createAgencyWindow(agency, { background: true });
-    await window.load(agency.loginUrl);
+    window = await createSessionCheckWindow(agency);
+    await loadSessionPage(window, agency, agency.loginUrl);
     return await signIn(limitScripts(window, agency.name, timing.stepTimeoutMs), agency, credentials, driver, timing);
   } catch (error) {
     const { message } = error as Error;

@@ -11,7 +11,9 @@ import { accountSite, contributorSite } from './sites.ts';
 type AccountPageRequest<Found> = PageRequest<Found> & { clock: Clock };
 
 const ENTRY_PATH = '/Account';
-const HAND_OVER_TIMEOUT_MS = 15_000;
+const LINK_TIMEOUT_MS = 15_000;
+/** As long as any page may take. */
+const ARRIVAL_TIMEOUT_MS = 90_000;
 const LOOK_INTERVAL_MS = 200;
 
 /**
@@ -34,7 +36,7 @@ export function openAccountPage<Found>(scrapeWindow: ScrapePage, request: Accoun
 /** Follows the contributor site's own link, by which the other site gets to know who comes. */
 async function handOver(scrapeWindow: ScrapePage, step: string, clock: Clock): Promise<void> {
   info('[getty] Opening Account Management through the contributor site.');
-  const waiting = { timeoutMs: HAND_OVER_TIMEOUT_MS, intervalMs: LOOK_INTERVAL_MS, clock };
+  const waiting = { timeoutMs: LINK_TIMEOUT_MS, intervalMs: LOOK_INTERVAL_MS, clock };
   const { host } = new URL(accountSite.origin);
   const isFollowed = await pollPage(async () => {
     const view = { address: scrapeWindow.getUrl(), status: 0, isBotCheck: false };
@@ -42,7 +44,9 @@ async function handOver(scrapeWindow: ScrapePage, step: string, clock: Clock): P
     return lookInPage(scrapeWindow, followAccountLink, host);
   }, waiting);
   const hasArrived = isFollowed
-    && await pollPage(async () => isAccountPage(scrapeWindow) && !scrapeWindow.isLoading(), waiting);
+    && await pollPage(async () => isAccountPage(scrapeWindow) && !scrapeWindow.isLoading(), {
+      ...waiting, timeoutMs: ARRIVAL_TIMEOUT_MS,
+    });
   if (!hasArrived) throw new Error('The contributor site did not lead to Account Management.');
 }
 
