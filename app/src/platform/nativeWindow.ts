@@ -1,5 +1,5 @@
-import { setTimeout as sleep } from 'node:timers/promises';
 import type { BrowserProcess } from './browserProcess.ts';
+import { waitUntil } from './patience.ts';
 import { type Target, openTarget, takeFirstTarget } from './targets.ts';
 import type { Bounds, Size, WindowOptions } from './types.ts';
 import { catchNewWindow, introduceWindow } from './unseenWindows.ts';
@@ -245,8 +245,7 @@ function controlThroughBrowser(browser: BrowserProcess, target: Target, windowId
       await setState('normal');
       isHidden = false;
       if (nextBounds) {
-        const end = performance.now() + RESTORE_TIMEOUT_MS;
-        while ((await readState()).isMinimized && performance.now() < end) await sleep(20);
+        await waitUntil(async () => !(await readState()).isMinimized, RESTORE_TIMEOUT_MS);
         await setBounds(nextBounds);
         nextBounds = null;
       }

@@ -1,3 +1,5 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+
 /** A timer is that late only when the computer has slept, or when this process was too busy to hear any answer. */
 const LATE_MS = 1000;
 
@@ -13,4 +15,10 @@ export function waitAtMost(timeoutMs: number, giveUp: () => void): () => void {
   };
   start();
   return () => clearTimeout(timer);
+}
+
+/** Looks again and again until it is so, or the time is up. */
+export async function waitUntil(isSo: () => Promise<boolean>, timeoutMs: number, pauseMs = 20): Promise<void> {
+  const end = performance.now() + timeoutMs;
+  while (!await isSo() && performance.now() < end) await sleep(pauseMs);
 }

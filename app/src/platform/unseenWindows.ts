@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { waitUntil } from './patience.ts';
 import { type X11Connection, numbers } from './x11Connection.ts';
 import { getProperty, internAtom, isMapped, readNumbers } from './x11Properties.ts';
 
@@ -58,9 +59,8 @@ export async function catchNewWindow(
 }
 
 /** Not for long: a window manager that is just meeting the window may leave its request to appear unanswered. */
-async function waitUntilMapped(display: X11Connection, window: number): Promise<void> {
-  const end = performance.now() + LONGEST_REQUEST_MS;
-  while (await isMapped(display, window) === false && performance.now() < end) await sleep(SEARCH_PAUSE_MS);
+function waitUntilMapped(display: X11Connection, window: number): Promise<void> {
+  return waitUntil(async () => await isMapped(display, window) !== false, LONGEST_REQUEST_MS, SEARCH_PAUSE_MS);
 }
 
 /** Also takes the light background away that would flash up, in a dark theme too, until the browser has drawn the page again. */

@@ -9,6 +9,7 @@ import { type NativeWindow, type WindowState, openNativeWindow } from './nativeW
 import { guardOwnPage, isOwnPageAddress } from './ownPages.ts';
 import { type PageLoading, followLoading } from './pageLoading.ts';
 import { lendFile, runScript } from './pageScripts.ts';
+import { waitUntil } from './patience.ts';
 import { fetchInSession } from './sessionFetch.ts';
 import { type Target, allowPopups, closeTarget } from './targets.ts';
 import type { AppWindow, Bounds, Size, WindowEvents, WindowOptions } from './types.ts';
@@ -241,12 +242,8 @@ export function createWindow(options: WindowOptions): AppWindow {
       isChanging = true;
       try {
         await run(native);
-        const end = performance.now() + SETTLE_TIMEOUT_MS;
-        let next = await native.readState();
-        while (!isDone(next) && performance.now() < end) {
-          await sleep(20);
-          next = await native.readState();
-        }
+        let next!: WindowState;
+        await waitUntil(async () => isDone(next = await native.readState()), SETTLE_TIMEOUT_MS);
         updateState(next);
       } finally {
         isChanging = false;

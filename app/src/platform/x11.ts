@@ -1,4 +1,4 @@
-import { setTimeout as sleep } from 'node:timers/promises';
+import { waitUntil } from './patience.ts';
 import type { Size } from './types.ts';
 import { type X11Connection, numbers } from './x11Connection.ts';
 import { getProperty, internAtom, isMapped, readNumbers } from './x11Properties.ts';
@@ -92,8 +92,7 @@ export function controlWindows(connection: X11Connection): X11 {
 
     async askForFrame(window) {
       await sendMessage(window, '_NET_REQUEST_FRAME_EXTENTS', []);
-      const end = performance.now() + FRAME_ANSWER_MS;
-      while ((await getNumbers(window, FRAME)).length === 0 && performance.now() < end) await sleep(5);
+      await waitUntil(async () => (await getNumbers(window, FRAME)).length > 0, FRAME_ANSWER_MS, 5);
     },
 
     readFrame: window => getNumbers(window, FRAME),
