@@ -7,7 +7,8 @@ import { dirname } from 'node:path';
  * one, the old or the new, whenever the program ends or the power fails.
  */
 export function replaceFile(path: string, content: string, mode?: number): void {
-  const temporaryPath = getTemporaryPath(path);
+  // Always the same: what a killed program leaves, the next write replaces.
+  const temporaryPath = `${path}.tmp`;
   try {
     mkdirSync(dirname(path), { recursive: true });
     // The mode counts only for a file that is new.
@@ -20,20 +21,15 @@ export function replaceFile(path: string, content: string, mode?: number): void 
   }
 }
 
-/** As `replaceFile`, while this process goes on: for pictures. */
+/** As `replaceFile`, while this process goes on: for pictures. Two of them can be written for one path at a time. */
 export async function replaceLargeFile(path: string, content: Buffer): Promise<void> {
-  const temporaryPath = getTemporaryPath(path);
+  const temporaryPath = `${path}.${process.pid}.${Date.now()}.tmp`;
   try {
     await mkdir(dirname(path), { recursive: true });
-    await writeFile(temporaryPath, content, { flush: true });
+    await writeFile(temporaryPath, content, { flag: 'wx', flush: true });
     await rename(temporaryPath, path);
   } catch (error) {
     await rm(temporaryPath, { force: true });
     throw error;
   }
-}
-
-/** Always the same: what a killed program leaves, the next write replaces. */
-function getTemporaryPath(path: string): string {
-  return `${path}.tmp`;
 }
