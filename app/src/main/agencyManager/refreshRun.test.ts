@@ -372,6 +372,17 @@ test('a refresh that cannot start says why, opens no window and ends the bar', a
   assert.equal(openedWindows, 0);
 });
 
+test('an update that a logout has ended asks for a login', async () => {
+  connect('adobe');
+  const result = await refresh('adobe', createReader({
+    getAccountSummary: async () => {
+      updateAgencyState('adobe', { enabled: false });
+      throw new Error('Runtime.evaluate: window closed');
+    },
+  })) as ScrapeFailure;
+  assert.equal(result.message, 'Please log in to Adobe Stock before updating.');
+});
+
 test('Getty Images is handed to its own run', async () => {
   connect('getty');
   const own = { success: false as const, message: 'own run', state: getAgencyState('getty') };

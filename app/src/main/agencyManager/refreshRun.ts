@@ -38,7 +38,9 @@ export async function scrapeAgencyUnlocked(
   agencyId: AgencyId, outside = surroundings, isUnattended = false,
 ): Promise<ScrapeResult> {
   try {
-    return await scrapeAgencyRun(agencyId, outside, isUnattended);
+    const result = await scrapeAgencyRun(agencyId, outside, isUnattended);
+    // Who has logged out meanwhile has closed the window that was read.
+    return result.success || getAgencyState(agencyId).enabled ? result : { ...result, message: askForLogin(agencyId) };
   } finally {
     clearAgencyProgress(agencyId, outside.sendProgress);
   }
@@ -50,7 +52,7 @@ export async function scrapeAgencyRun(
   const startedAt = new Date().toISOString();
   const agency = getAgency(agencyId);
   const state = getAgencyState(agencyId);
-  if (!state.enabled) return { success: false, message: t('scraper.loginRequired', { agency: agency.name }), state };
+  if (!state.enabled) return { success: false, message: askForLogin(agencyId), state };
   if (agencyId === 'getty') return outside.scrapeGettyUnlocked({ now: new Date(), isUnattended });
 
   const assetState = getAssetSyncState(agencyId);
@@ -161,6 +163,10 @@ async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
       problems.push({ ...describeError(error), stage });
     }
   }
+}
+
+function askForLogin(agencyId: AgencyId): string {
+  return t('scraper.loginRequired', { agency: getAgency(agencyId).name });
 }
 
 function describeFailure(agencyId: AgencyId, error: unknown): ScrapeFailure {
