@@ -1,6 +1,5 @@
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import { mkdtempSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -9,6 +8,7 @@ import { welcomeWindow } from '../app/src/main/windows/welcomeWindow.ts';
 import { findBrowser } from '../app/src/platform/browserPath.ts';
 import { FULL_SPEED_WHILE_HIDDEN_FLAGS, getSessionFlags } from '../app/src/platform/browserStart.ts';
 import { connectToDisplay, numbers, type X11Connection } from '../app/src/platform/x11Connection.ts';
+import { removeFolder } from '../tests/support/removeFolder.ts';
 import { checkRatio, findQuantile, median } from './measuring.ts';
 
 const TARGET = 1.5;
@@ -42,7 +42,7 @@ const folder = mkdtempSync(join(tmpdir(), 'brindlemark-startup-'));
 const display = process.env.DISPLAY ? await connectToDisplay(process.env.DISPLAY) : null;
 if (display) await compare(await openScreen(display));
 else console.log('Start-up is measured on Linux displays only.');
-await rm(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
+await removeFolder(folder);
 process.exit();
 
 async function compare(screen: Screen): Promise<void> {

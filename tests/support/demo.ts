@@ -1,5 +1,4 @@
 import { mkdtempSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Database } from 'better-sqlite3';
@@ -15,6 +14,7 @@ import { saveCollections } from './collections.ts';
 import { saveHistory } from './history.ts';
 import { type LaunchOptions, type LaunchedApplication, launchApplication } from './launch.ts';
 import { saveTrackers } from './rankTracking.ts';
+import { removeFolder } from './removeFolder.ts';
 
 interface DemoOptions extends LaunchOptions {
   /** Where the stand-in sites listen; a free port when absent. */
@@ -61,7 +61,7 @@ export async function launchDemo({ port, userDataFolder, env }: DemoOptions = {}
   async function end(): Promise<void> {
     await application.end();
     await sites.stop();
-    if (!userDataFolder) await rm(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
+    if (!userDataFolder) await removeFolder(folder);
   }
 
   return { ...application, sites, end: () => (ending ??= end()) };

@@ -1,11 +1,12 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { mkdtempSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { type Browser, chromium, type Page } from 'playwright-core';
+
+import { removeFolder } from './removeFolder.ts';
 
 const START_TIMEOUT_MS = 30_000;
 /** A busy computer can take seconds; no answer at all means that there are no windows. */
@@ -99,7 +100,7 @@ export async function launchApplication(options: LaunchOptions = {}): Promise<La
     const isEnded = await Promise.race([ended.then(() => true), sleep(END_TIMEOUT_MS, false, { ref: false })]);
     if (!isEnded) child.kill('SIGKILL');
     await ended;
-    if (!options.userDataFolder) await rm(userDataFolder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
+    if (!options.userDataFolder) await removeFolder(userDataFolder);
   }
 
   return { userDataFolder, process: child, port, ended, getOutput: () => output, listWindows, waitFor, getPage, end };

@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, readFileSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { startVirtualDisplay } from '../../../scripts/system.ts';
+import { removeFolder } from '../../../tests/support/removeFolder.ts';
 import { endAllBrowsers } from './browserProcess.ts';
 import { findDisplayMatching, placeInCenter } from './displays.ts';
 import {
@@ -83,7 +83,7 @@ describe('services of the desktop', { skip: !canShowWindows && 'needs Xvfb and o
   after(async () => {
     await endAllBrowsers();
     display.stop();
-    await rm(home, { recursive: true, force: true, maxRetries: 10 });
+    await removeFolder(home);
   });
 
   /** Opens a dialog and answers it as soon as it has the keyboard: keys pressed earlier would go to the window. */

@@ -2,17 +2,17 @@ import assert from 'node:assert/strict';
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, readdirSync, readlinkSync, writeFileSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { removeFolder } from '../../../tests/support/removeFolder.ts';
 import { findBrowser } from './browserPath.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'brindlemark-killed-'));
 const page = join(folder, 'index.html');
 writeFileSync(page, 'Own page');
-after(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }));
+after(() => removeFolder(folder));
 
 const APPLICATION = `
   import { application, createWindow } from '${import.meta.resolve('./index.ts')}';

@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict';
 import { mkdirSync, mkdtempSync, readFileSync, readdirSync, writeFileSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
 import { type IncomingMessage, type ServerResponse, createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -8,6 +7,7 @@ import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
+import { removeFolder } from '../../../tests/support/removeFolder.ts';
 import { application } from './application.ts';
 import { findBrowser } from './browserPath.ts';
 import { endAllBrowsers } from './browserProcess.ts';
@@ -46,7 +46,7 @@ after(async () => {
   await endAllBrowsers();
   site.closeAllConnections();
   site.close();
-  await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+  await removeFolder(folder);
 });
 
 function answer(request: IncomingMessage, response: ServerResponse): void {

@@ -1,18 +1,17 @@
 import { mkdtempSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after } from 'node:test';
 import type { Database } from 'better-sqlite3';
+import { removeFolder } from '../../../../../tests/support/removeFolder.ts';
 import { setUserDataFolder } from '../../../platform/userData.ts';
 import { getDatabase } from './connection.ts';
 
 /** A folder that is removed when the calling test file has ended. */
 export function createTestFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), 'brindlemark-test-'));
-  // A browser that has just ended may still be writing there, and only `rm` tries again with what has come meanwhile. A hook
-  // that fails keeps the ones after it from running.
-  after(() => rm(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 }));
+  // A hook that fails keeps the ones after it from running.
+  after(() => removeFolder(folder));
   return folder;
 }
 
