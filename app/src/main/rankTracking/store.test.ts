@@ -56,13 +56,16 @@ test('a file name or any agency\'s number finds the item at all wanted agencies'
 
 test('a tracker finds its file at all agencies, however they and its user write the name', async () => {
   await storeRecords('adobe', { items: [
-    { id: 71, originalName: 'Café.jpg'.normalize('NFC') }, { id: 72, originalName: 'a/1.jpg' }, { id: 73, originalName: 'b/1.jpg' },
+    { id: 71, originalName: 'Café.jpg'.normalize('NFC'), isIllustrative: true },
+    { id: 72, originalName: 'a/1.jpg' }, { id: 73, originalName: 'b/1.jpg' },
   ] });
   await storeRecords('getty', { items: [{ sourceId: 81, originalFilename: 'shoots/7Z_CAFÉ.jpg'.normalize('NFD') }] });
   const everywhere = [['getty', '81', 'Getty / iStock'], ['adobe', '71', 'Adobe Stock']];
   for (const query of ['café.jpg', 'Café.jpg'.normalize('NFD'), 'x/CAFÉ.JPG', '71', '81']) {
     assert.deepEqual(listAgencies(query), everywhere, query);
   }
+  const types = ranks.resolveAsset('81')!.agencies.map(({ mediaType }) => mediaType);
+  assert.deepEqual(types, ['illustration', 'illustration'], 'a search for photos would not find a drawing');
   assert.deepEqual(listAgencies('72'), [['adobe', '72', 'Adobe Stock']], 'a name that the agency has twice tells nothing');
 });
 

@@ -28,8 +28,9 @@ export function getItemMediaWords(
   agencyId: string, raw: RawRecord, assetType: unknown, durationSeconds: unknown,
 ): string | null {
   const isVideo = Number(durationSeconds) > 0 && assetType !== 'audio';
+  const isDrawn = !isVideo && assetType !== 'video' && toNullableBoolean(raw.isIllustrative);
   const values = ITEM_KEYS.map(key => readFirst(raw, [key]));
-  return findMediaWords(agencyId, raw, [assetType, isVideo && 'video', ...values]);
+  return findMediaWords(agencyId, raw, [assetType, isVideo && 'video', isDrawn && 'illustration', ...values]);
 }
 
 function findMediaWords(agencyId: string, raw: RawRecord, values: unknown[]): string | null {

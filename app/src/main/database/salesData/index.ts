@@ -2,6 +2,7 @@ import type { Database } from 'better-sqlite3';
 import { getStoredAgencyIds } from '../agencyIds.ts';
 import { getFiguresVersion, haveSameItems } from '../figuresVersion.ts';
 import type { PortfolioData, SalesData } from './data.ts';
+import { shareDrawings } from './drawings.ts';
 import { readItems } from './items.ts';
 import { addLostItems } from './lostItems.ts';
 import { readSales } from './sales.ts';
@@ -55,7 +56,9 @@ function getKept(db: Database): Kept {
 
 function readPortfolioData(db: Database): PortfolioData {
   const agencies = getStoredAgencyIds(db);
-  return { agencies, items: readItems(db, agencies), keep: createKeeper() };
+  const data = { agencies, items: readItems(db, agencies), keep: createKeeper() };
+  shareDrawings(data);
+  return data;
 }
 
 function readSalesData(db: Database, { agencies, items: storedItems }: PortfolioData): SalesData {

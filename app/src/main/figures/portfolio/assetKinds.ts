@@ -7,6 +7,7 @@ interface KindRecord {
   agency_id: string;
   original_filename: string | null;
   asset_type: string | null;
+  media_words: string | null;
   is_gen_tech: number | null;
 }
 
@@ -14,13 +15,14 @@ const VECTOR_EXTENSIONS = ['eps', 'svg'];
 /** Of file names that say what the file is; one of each decides for all. */
 const TELLING_NAMES = [null, 'file.mov', 'file.eps'];
 
-/** The portfolio's word for what a record is. */
+/** The portfolio's word for what a record is. The type of all that is drawn is "image". */
 export function assetKind(record: KindRecord): AssetKind {
   const extension = getExtension(record.original_filename ?? '');
-  const type = (record.asset_type ?? '').toLowerCase();
-  if (type.includes('video') || VIDEO_EXTENSIONS.includes(extension)) return isGenerated(record) ? 'AI video' : 'Video';
-  if (type.includes('vector') || VECTOR_EXTENSIONS.includes(extension)) return 'Vector';
-  if (type.includes('illustr')) return 'Illustration';
+  const words = record.media_words ?? '';
+  const isFilm = record.asset_type === 'video' || VIDEO_EXTENSIONS.includes(extension);
+  if (isFilm) return isGenerated(record) ? 'AI video' : 'Video';
+  if (words.includes('vector') || VECTOR_EXTENSIONS.includes(extension)) return 'Vector';
+  if (words.includes('illustration')) return 'Illustration';
   return isGenerated(record) ? 'AI photo' : 'Photo';
 }
 

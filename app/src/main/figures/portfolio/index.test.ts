@@ -160,3 +160,20 @@ test('a search in the middle of a refresh finds the same file again after it', a
   await storeRecords('adobe', {});
   assert.deepEqual([search('nameless').items[0]!.key, search('zebra').total], ['adobe:4', 1]);
 });
+
+test('a drawing is one at every agency, though most call it an image', async () => {
+  const name = 'owl drawing.jpg';
+  await storeRecords('shutterstock', { items: [{ sourceId: 's9', originalFilename: name, mediaType: 'photo' }] });
+  await storeRecords('adobe', { items: [
+    { id: 31, originalName: name, title: 'Owl', contentType: 1, isIllustrative: true },
+    { id: 32, originalName: 'owl.jpg', title: 'Owl', contentType: 1, isIllustrative: false },
+  ] });
+  const [photo, drawing] = search('owl').items;
+  assert.deepEqual([photo!.mediaType, drawing!.mediaType], ['Photo', 'Illustration']);
+  assert.deepEqual(
+    portfolio.getAssetDetails(drawing!)!.agencies.map(({ assetType }) => assetType), ['Illustration', 'Illustration'],
+  );
+  for (const agency of ['all', 'shutterstock']) assert.equal(getCard('content', agency).rows.Illustration, 1);
+  const { rows } = readFile(portfolio.createAgencyFile('shutterstock'));
+  assert.equal(rows.find(row => row['Original filename'] === name)!['Media type'], 'Illustration');
+});

@@ -46,11 +46,12 @@ export function mergeFiles(
   const own = place === NONE ? items : filterRows(items, item => portfolio.agency[item] === place);
   const { count, rowOf } = numberFiles(own, portfolio);
 
+  const { kind, kinds } = data.items;
   const types: string[] = [];
-  const typeOfKind = data.items.kinds.map(({ asset_type: type }) => (type ? getPlace(types, type) : UNKNOWN));
-  const generated = data.items.kinds.map(({ is_gen_tech: flag }) => flag ?? UNKNOWN);
-  const typeOfItem = spread(data.items.kind, typeOfKind);
-  const generatedOfItem = spread(data.items.kind, generated);
+  const typeOfKind = kinds.map(({ asset_type: type }) => (type ? getPlace(types, type) : UNKNOWN));
+  const generated = kinds.map(({ is_gen_tech: flag }) => flag ?? UNKNOWN);
+  const typeOfItem = spread(kind, typeOfKind);
+  const generatedOfItem = spread(kind, generated);
   const { exclusive, ...told } = readValues(db, data);
   const order = place === NONE
     ? joinRows(sortByCompleteness(portfolio, [...Object.values(told), typeOfItem, generatedOfItem]))
@@ -86,16 +87,15 @@ export function mergeFiles(
     const keys = Int32Array.from(type, (_, file) => {
       const isAi = flag[file] === 1 ? 1 : 0;
       const typeKey = Number.isNaN(type[file]) ? 0 : type[file]! + 1;
-      const place = portfolio.agency[leader[file]!]!;
-      return ((typeKey * 2 + isAi) * AGENCY_ORDER.length + place) * 3 + getNameKind(leader[file]!);
+      return ((typeKey * 2 + isAi) * kinds.length + kind[leader[file]!]!) * 3 + getNameKind(leader[file]!);
     });
-    const { place: kindOf, kinds } = groupRows(keys, file => assetKind({
-      agency_id: AGENCY_ORDER[portfolio.agency[leader[file]!]!]!,
+    const { place: kindOf, kinds: names } = groupRows(keys, file => assetKind({
+      ...kinds[kind[leader[file]!]!]!,
       original_filename: getNameOfKind(getNameKind(leader[file]!)),
       asset_type: types[type[file]!] ?? null,
       is_gen_tech: flag[file]!,
     }));
-    return Array.from(kindOf, kind => kinds[kind]!);
+    return Array.from(kindOf, place => names[place]!);
   }
 
   /** The item of each file that comes first in the order. */

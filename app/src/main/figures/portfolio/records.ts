@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3';
 import { AGENCY_ORDER, type AgencyId } from '../../../shared/agencies.ts';
-import type { PortfolioData } from '../../database/salesData/index.ts';
+import { getItemIndex, type PortfolioData } from '../../database/salesData/index.ts';
 
 /** An agency's record of an item, as it is stored. */
 export interface AssetRecord {
@@ -10,6 +10,8 @@ export interface AssetRecord {
   asset_id: string | null;
   original_filename: string | null;
   asset_type: string | null;
+  /** With what other agencies say of the file. */
+  media_words: string | null;
   title: string | null;
   keywords: string | null;
   thumbnail_url: string | null;
@@ -46,7 +48,11 @@ const SELECT_RECORDS = `
 
 /** The records of these items, which come in the order in which they were stored. */
 export function readAssets(db: Database, data: PortfolioData, items: readonly number[]): AssetRecord[] {
-  return db.prepare<[string], AssetRecord>(SELECT_RECORDS).all(JSON.stringify(items.map(item => data.items.id[item])));
+  const { id, kind, kinds } = data.items;
+  const indexOf = getItemIndex(data);
+  const records = db.prepare<[string], AssetRecord>(SELECT_RECORDS).all(JSON.stringify(items.map(item => id[item])));
+  for (const record of records) record.media_words = kinds[kind[indexOf(record.id)]!]!.media_words;
+  return records;
 }
 
 export function compareAgencies(one: AssetRecord, other: AssetRecord): number {

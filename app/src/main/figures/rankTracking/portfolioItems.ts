@@ -6,6 +6,7 @@ import {
 } from '../../../shared/rankTracking.ts';
 import { toText } from '../../database/assetDb/helpers.ts';
 import { normalizedFilename } from '../../database/normalization/assets/originalFilename.ts';
+import { assetKind } from '../portfolio/assetKinds.ts';
 import { toMediaType } from './searchAddress.ts';
 
 /** An item of the contributor, by which results of a search are recognised. */
@@ -32,13 +33,14 @@ interface ItemRow {
   asset_id: string | null;
   original_filename: string | null;
   asset_type: string | null;
+  media_words: string | null;
   title: string | null;
   thumbnail_url: string | null;
   public_url: string | null;
 }
 
 const ITEM_COLUMNS = `
-  agency_id, source_id, asset_id, original_filename, asset_type, title, thumbnail_url, public_url`;
+  agency_id, source_id, asset_id, original_filename, asset_type, media_words, title, thumbnail_url, public_url`;
 
 // The unary plus keeps SQLite from reading the whole table in the order of its ids.
 const FIND_BY_ID_OR_NAME = `
@@ -92,12 +94,15 @@ export function createPortfolioItems(db: Database) {
       if (isWanted && !kept.has(row.agency_id)) kept.set(row.agency_id, row);
     }
     const [primary = rows[0]!] = kept.values();
+    // Most agencies call a drawing an image.
+    const isDrawn = rows.some(row => ['Illustration', 'Vector'].includes(assetKind({ ...row, is_gen_tech: null })));
+    const getMediaType = (row: ItemRow) => (isDrawn ? 'illustration' : trackingMediaType(row.asset_type));
     return {
       title: toText(primary.title) || toText(primary.original_filename) || toText(primary.asset_id) || query,
       originalFilename: primary.original_filename,
       thumbnailUrl: primary.thumbnail_url,
-      mediaType: trackingMediaType(primary.asset_type),
-      agencies: Array.from(kept.values(), toEntry),
+      mediaType: getMediaType(primary),
+      agencies: Array.from(kept.values(), row => ({ ...toEntry(row), mediaType: getMediaType(row) })),
     };
   }
 
@@ -132,13 +137,12 @@ export function trackingMediaType(value: unknown): SearchMediaType {
   return toMediaType(value, /ai|generative/);
 }
 
-function toEntry(row: ItemRow): RankTrackingAssetEntry {
+function toEntry(row: ItemRow): Omit<RankTrackingAssetEntry, 'mediaType'> {
   return {
     id: row.agency_id,
     ...(isSearchedAgency(row.agency_id) ? { name: AGENCY_NAMES[row.agency_id] } : {}),
     ...readIds(row),
     publicUrl: row.public_url,
-    mediaType: trackingMediaType(row.asset_type),
   };
 }
 

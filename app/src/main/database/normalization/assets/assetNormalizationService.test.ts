@@ -36,8 +36,8 @@ for (const [way, normalizePending] of Object.entries(WAYS)) {
     addAsset(db, 'adobe', 'a', '{"title":1,"isGenTech":true}');
     addAsset(db, 'adobe', 'broken', '{');
     addAsset(db, 'adobe', 'refused', '{"title":"refused"}');
-    addAsset(db, 'adobe', 'old', '{"title":"old","isGenTech":0}', 0);
-    addAsset(db, 'adobe', 'done', '{"title":"done"}', 1);
+    addAsset(db, 'adobe', 'old', '{"title":"old","isGenTech":0}', 1);
+    addAsset(db, 'adobe', 'done', '{"title":"done"}', 2);
     addAsset(db, 'pond5', 'other', '{"title":"other"}');
     db.exec(`
       CREATE TRIGGER refuse BEFORE UPDATE ON assets WHEN new.title = 'refused'
@@ -46,15 +46,15 @@ for (const [way, normalizePending] of Object.entries(WAYS)) {
     const logger = createLog();
     const { failures, ...counts } = await normalizePending(db, { agencyId: 'adobe', logger });
 
-    assert.deepEqual(counts, { requestedAgency: 'adobe', version: 1, found: 4, normalized: 2, failed: 2 });
+    assert.deepEqual(counts, { requestedAgency: 'adobe', version: 2, found: 4, normalized: 2, failed: 2 });
     assert.deepEqual(failures.map(failure => failure.source_id), ['broken', 'refused']);
     assert.match(failures[0]!.message, /^Could not parse asset raw_json: /);
     assert.deepEqual(readColumns(db), [
-      ['a', '1', 1, 1],
+      ['a', '1', 1, 2],
       ['broken', null, null, null],
       ['refused', null, null, null],
-      ['old', 'old', 0, 1],
-      ['done', null, null, 1],
+      ['old', 'old', 0, 2],
+      ['done', null, null, 2],
       ['other', null, null, null],
     ]);
     assert.equal(logger.lines[1], 'error: [database] Asset normalization failed for adobe:refused: refused');
@@ -104,7 +104,7 @@ test('a run in slices ends with the error when the file is locked, and the items
 
 test('the schema step adds only what is missing', () => {
   const db = createStore();
-  assert.deepEqual(migrateAssetNormalization(db), { version: 1, addedColumns: [] });
+  assert.deepEqual(migrateAssetNormalization(db), { version: 2, addedColumns: [] });
   db.exec('ALTER TABLE assets DROP COLUMN price_text; ALTER TABLE assets DROP COLUMN views');
   assert.deepEqual(migrateAssetNormalization(db).addedColumns, ['views', 'price_text']);
 });

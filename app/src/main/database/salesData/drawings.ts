@@ -1,0 +1,31 @@
+import type { PortfolioData } from './data.ts';
+import { getFiles } from './files.ts';
+
+/**
+ * Some agencies call all that is drawn an image. What another one says of the same file then holds for them, too: their
+ * items get a kind with that word.
+ */
+export function shareDrawings(data: PortfolioData): void {
+  const { agency, kind, kinds } = data.items;
+  const { ofItem, count } = getFiles(data);
+  for (const word of ['vector', 'illustration']) {
+    const says = kinds.map(({ media_words: words }) => words?.includes(word) ?? false);
+    const isDrawn = new Uint8Array(count);
+    const tells = new Uint8Array(data.agencies.length);
+    for (let item = 0; item < kind.length; item += 1) {
+      if (says[kind[item]!]) isDrawn[ofItem[item]!] = tells[agency[item]!] = 1;
+    }
+    const drawnKinds = new Map<number, number>();
+    for (let item = 0; item < kind.length; item += 1) {
+      if (!isDrawn[ofItem[item]!] || tells[agency[item]!]) continue;
+      const own = kind[item]!;
+      if (!drawnKinds.has(own)) drawnKinds.set(own, addWord(own, word));
+      kind[item] = drawnKinds.get(own)!;
+    }
+  }
+
+  function addWord(own: number, word: string): number {
+    const { media_words: words, ...rest } = kinds[own]!;
+    return kinds.push({ ...rest, media_words: [words, word].join(' ').trim() }) - 1;
+  }
+}
