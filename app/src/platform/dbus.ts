@@ -1,7 +1,8 @@
 import { type Socket, connect } from 'node:net';
+import { createAnswers } from './answers.ts';
 import { readValues, writeValues } from './dbusValues.ts';
 
-const ANSWER_TIMEOUT_MS = 5000;
+const SIGN_IN_TIMEOUT_MS = 5000;
 const HEADER = 'yyyyuua(yv)';
 const LITTLE_ENDIAN = 'l'.charCodeAt(0);
 const TYPES = { call: 1, answer: 2, error: 3, signal: 4 };
@@ -20,12 +21,6 @@ export interface SessionBus {
   call(object: BusObject, member: string, signature?: string, values?: unknown[]): Promise<any[]>;
   /** Hears the object's signals from now on. */
   listen(object: BusObject, listener: (member: string, values: any[]) => void): Promise<void>;
-}
-
-interface PendingCall {
-  timer: NodeJS.Timeout;
-  resolve(values: any[]): void;
-  reject(error: Error): void;
 }
 
 const BUS: BusObject = {
@@ -62,7 +57,7 @@ function signIn(socket: Socket): Promise<void> {
       socket.destroy();
       reject(error);
     };
-    const timer = setTimeout(() => finish(new Error('The session bus does not answer')), ANSWER_TIMEOUT_MS);
+    const timer = setTimeout(() => finish(new Error('The session bus does not answer')), SIGN_IN_TIMEOUT_MS);
     socket.on('error', finish);
     socket.on('close', () => finish(new Error('The session bus has closed the connection')));
     socket.once('data', answer => {
@@ -75,7 +70,7 @@ function signIn(socket: Socket): Promise<void> {
 }
 
 function exchangeMessages(socket: Socket): SessionBus {
-  const pending = new Map<number, PendingCall>();
+  const { ask, settle } = createAnswers<any[]>(socket);
   const listeners: { path: string; interface: string; listener: (member: string, values: any[]) => void }[] = [];
   let lastSerial = 0;
   let received = Buffer.alloc(0);
@@ -86,9 +81,6 @@ function exchangeMessages(socket: Socket): SessionBus {
       receive(received.subarray(0, length));
       received = received.subarray(length);
     }
-  });
-  socket.on('close', () => {
-    for (const serial of [...pending.keys()]) settle(serial, new Error('The session bus has closed the connection'));
   });
 
   function receive(message: Buffer): void {
@@ -104,29 +96,18 @@ function exchangeMessages(socket: Socket): SessionBus {
     const readField = (field: number): any => fields.find(([code]: [number]) => code === field)?.[1];
     const readBody = (): any[] => readValues(readField(FIELDS.signature) ?? '', message, Math.ceil(end / 8) * 8).values;
     if (type === TYPES.answer) settle(readField(FIELDS.answeredSerial), readBody());
-    if (type === TYPES.error) settle(readField(FIELDS.answeredSerial), new Error(`D-Bus: ${readBody()[0]}`));
+    if (type === TYPES.error) settle(readField(FIELDS.answeredSerial), new Error(readBody()[0]));
     if (type !== TYPES.signal) return;
     const heard = listeners.filter(entry => entry.path === readField(FIELDS.path) && entry.interface === readField(FIELDS.interface));
     // The answer before it in the same bytes may be what tells the listener of whom the signal speaks.
     for (const { listener } of heard) setImmediate(listener, readField(FIELDS.member), readBody());
   }
 
-  function settle(serial: number, answer: any[] | Error): void {
-    const call = pending.get(serial);
-    if (!call) return;
-    pending.delete(serial);
-    clearTimeout(call.timer);
-    if (answer instanceof Error) call.reject(answer);
-    else call.resolve(answer);
-  }
-
   function call(object: BusObject, member: string, signature = '', values: unknown[] = []): Promise<any[]> {
-    return new Promise((resolve, reject) => {
-      if (socket.destroyed) return reject(new Error('The session bus has closed the connection'));
-      const serial = ++lastSerial;
-      const timer = setTimeout(() => settle(serial, new Error(`D-Bus: ${member} got no answer`)), ANSWER_TIMEOUT_MS);
-      pending.set(serial, { timer, resolve, reject });
-      socket.write(writeCall(serial, object, member, signature, values));
+    return ask(`D-Bus ${member}`, () => {
+      lastSerial += 1;
+      socket.write(writeCall(lastSerial, object, member, signature, values));
+      return lastSerial;
     });
   }
 

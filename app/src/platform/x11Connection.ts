@@ -2,8 +2,9 @@ import { readFileSync } from 'node:fs';
 import { type Socket, connect } from 'node:net';
 import { homedir, hostname } from 'node:os';
 import { join } from 'node:path';
+import { createAnswers } from './answers.ts';
 
-const ANSWER_TIMEOUT_MS = 5000;
+const GREETING_TIMEOUT_MS = 5000;
 const COOKIE_PROTOCOL = 'MIT-MAGIC-COOKIE-1';
 
 /** The wire of the X11 protocol: numbered requests, their replies, nothing about windows. */
@@ -20,12 +21,6 @@ interface AuthorityEntry {
   displayNumber: string;
   protocol: string;
   cookie: Buffer;
-}
-
-interface PendingAnswer {
-  timer: NodeJS.Timeout;
-  resolve(reply: Buffer): void;
-  reject(error: Error): void;
 }
 
 /** Null when the display cannot be reached or refuses this user. */
@@ -64,7 +59,7 @@ function greet(socket: Socket, cookie: Buffer): Promise<number | null> {
       socket.on('error', () => {});
       resolve(root);
     };
-    const timer = setTimeout(finish, ANSWER_TIMEOUT_MS, null);
+    const timer = setTimeout(finish, GREETING_TIMEOUT_MS, null);
     socket.on('error', () => finish(null));
     socket.on('close', () => finish(null));
     socket.on('data', chunk => {
@@ -83,7 +78,7 @@ function readRootWindow(setup: Buffer): number {
 }
 
 function exchangeRequests(socket: Socket, root: number): X11Connection {
-  const pending = new Map<number, PendingAnswer>();
+  const { ask, settle } = createAnswers<Buffer>(socket);
   let sequence = 0;
   let received = Buffer.alloc(0);
 
@@ -96,11 +91,8 @@ function exchangeRequests(socket: Socket, root: number): X11Connection {
       const message = received.subarray(0, length);
       received = received.subarray(length);
       const isError = message[0] === 0;
-      if (isReply || isError) settle(message.readUInt16LE(2), isReply ? message : new Error(`X11 error ${message[1]}`));
+      if (isReply || isError) settle(message.readUInt16LE(2), isReply ? message : new Error(`error ${message[1]}`));
     }
-  });
-  socket.on('close', () => {
-    for (const number of [...pending.keys()]) settle(number, new Error('X11: display closed'));
   });
 
   function send(opcode: number, detail: number, body: Buffer): number {
@@ -114,23 +106,9 @@ function exchangeRequests(socket: Socket, root: number): X11Connection {
     return sequence;
   }
 
-  function settle(number: number, answer: Buffer | Error): void {
-    const waiting = pending.get(number);
-    if (!waiting) return;
-    pending.delete(number);
-    clearTimeout(waiting.timer);
-    if (answer instanceof Error) waiting.reject(answer);
-    else waiting.resolve(answer);
-  }
-
   return {
     root,
-    ask: (opcode, detail, body) => new Promise((resolve, reject) => {
-      if (socket.destroyed) return reject(new Error('X11: display closed'));
-      const number = send(opcode, detail, body);
-      const timer = setTimeout(() => settle(number, new Error('X11: no answer')), ANSWER_TIMEOUT_MS);
-      pending.set(number, { timer, resolve, reject });
-    }),
+    ask: (opcode, detail, body) => ask(`X11 request ${opcode}`, () => send(opcode, detail, body)),
     tell: (opcode, detail, body) => {
       if (!socket.destroyed) send(opcode, detail, body);
     },
