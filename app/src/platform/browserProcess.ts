@@ -23,7 +23,7 @@ export function setDebuggingOrder(sessions: string[]): void {
   sessionsWithPorts = ['', ...sessions];
 }
 
-/** The session's browser, started when needed, if it hasn't been already. Every use ends with `releaseBrowser`. */
+/** The session's browser, started when needed, if it hasn't been already. Every use ends with `releaseBrowser`: see `withBrowser`. */
 export async function acquireBrowser(session: string, started?: Promise<StartedBrowser>): Promise<BrowserProcess> {
   const use = getUse(session);
   use.users += 1;
@@ -40,6 +40,16 @@ export function releaseBrowser(session: string): void {
   const use = getUse(session);
   use.users -= 1;
   if (use.users === 0) use.idleTimer = setTimeout(() => void endBrowser(session), IDLE_END_MS).unref();
+}
+
+/** Lends the session's browser for one piece of work. */
+export async function withBrowser<Result>(session: string, work: (browser: BrowserProcess) => Promise<Result>): Promise<Result> {
+  const browser = await acquireBrowser(session);
+  try {
+    return await work(browser);
+  } finally {
+    releaseBrowser(session);
+  }
 }
 
 /** Runs the action while nothing uses the session's profile folder. False: windows are open, nothing was done. */

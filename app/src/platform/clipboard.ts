@@ -1,28 +1,18 @@
-import { acquireBrowser, releaseBrowser } from './browserProcess.ts';
+import { withBrowser } from './browserProcess.ts';
 import { runScript } from './pageScripts.ts';
-import { closeTarget, openHiddenTarget } from './targets.ts';
-
-const PAGE = 'data:text/html,clipboard';
+import { withHiddenPage } from './targets.ts';
 
 /**
  * Puts the text on the clipboard, through a page of its own: the browser refuses a window that lost the keyboard between
  * the user's click and this call.
  */
 export async function copyText(text: string): Promise<void> {
-  const browser = await acquireBrowser('');
-  try {
-    const { id, page, start } = await openHiddenTarget(browser, PAGE);
-    try {
-      await start();
-      await page.send('Emulation.setFocusEmulationEnabled', { enabled: true });
-      const isCopied = await runScript<boolean>(page, `(${COPY_SCRIPT})(${JSON.stringify(text)})`, true);
-      if (!isCopied) throw new Error('The text could not be copied.');
-    } finally {
-      closeTarget(browser, id);
-    }
-  } finally {
-    releaseBrowser('');
-  }
+  await withBrowser('', browser => withHiddenPage(browser, async ({ page, start }) => {
+    await start();
+    await page.send('Emulation.setFocusEmulationEnabled', { enabled: true });
+    const isCopied = await runScript<boolean>(page, `(${COPY_SCRIPT})(${JSON.stringify(text)})`, true);
+    if (!isCopied) throw new Error('The text could not be copied.');
+  }));
 }
 
 const COPY_SCRIPT = `text => {

@@ -1,6 +1,6 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { acquireBrowser, releaseBrowser } from './browserProcess.ts';
+import { withBrowser } from './browserProcess.ts';
 import type { DevtoolsConnection } from './devtools.ts';
 import { FileNotSavedError } from './errors.ts';
 import { asksBeforeReplacing, holdFile, type MayReplace } from './heldFile.ts';
@@ -18,16 +18,12 @@ let lastSaving: Promise<unknown> = Promise.resolve();
  * new one is complete. The dialog is the one that the browser shows for downloads, and it offers the file type that the ending
  * of the name stands for. Where it doesn't ask before it replaces a file, `mayReplace` does, and after a "no" it opens again.
  */
-export async function saveFile(window: AppWindow, file: FileToSave, mayReplace: MayReplace): Promise<{ canceled: boolean }> {
-  const browser = await acquireBrowser(window.session);
-  try {
-    const { connection } = browser;
+export function saveFile(window: AppWindow, file: FileToSave, mayReplace: MayReplace): Promise<{ canceled: boolean }> {
+  return withBrowser(window.session, async ({ connection }) => {
     await connection.send('Browser.setDownloadBehavior', { behavior: 'default', eventsEnabled: true });
     const save = await asksBeforeReplacing() ? saveAtOnce : saveOnceAllowed;
     return { canceled: !await save(window, connection, file, mayReplace) };
-  } finally {
-    releaseBrowser(window.session);
-  }
+  });
 }
 
 function saveAtOnce(window: AppWindow, connection: DevtoolsConnection, { name, content }: FileToSave): Promise<boolean> {

@@ -1,4 +1,4 @@
-import { type BrowserProcess, acquireBrowser, releaseBrowser } from './browserProcess.ts';
+import { type BrowserProcess, withBrowser } from './browserProcess.ts';
 import type { Bounds, Display, Size } from './types.ts';
 
 const FREE_SPACE = 32;
@@ -15,22 +15,13 @@ interface ScreenInfo {
   isPrimary: boolean;
 }
 
-export async function getDisplays(): Promise<Display[]> {
-  const browser = await acquireBrowser('');
-  try {
-    return await readDisplays(browser);
-  } finally {
-    releaseBrowser('');
-  }
-}
-
 export async function readDisplays({ connection }: BrowserProcess): Promise<Display[]> {
   const { screenInfos } = await connection.send<{ screenInfos: ScreenInfo[] }>('Emulation.getScreenInfos');
   return screenInfos.map(toDisplay);
 }
 
 export async function getPrimaryDisplay(): Promise<Display> {
-  return findPrimaryDisplay(await getDisplays());
+  return findPrimaryDisplay(await withBrowser('', readDisplays));
 }
 
 export function findPrimaryDisplay(displays: Display[]): Display {
@@ -39,7 +30,7 @@ export function findPrimaryDisplay(displays: Display[]): Display {
 
 /** The display that shows most of the bounds; for bounds beside all displays the nearest one. */
 export async function getDisplayMatching(bounds: Bounds): Promise<Display> {
-  return findDisplayMatching(await getDisplays(), bounds);
+  return findDisplayMatching(await withBrowser('', readDisplays), bounds);
 }
 
 export function findDisplayMatching(displays: Display[], bounds: Bounds): Display {

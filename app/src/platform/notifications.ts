@@ -1,4 +1,4 @@
-import { acquireBrowser, releaseBrowser } from './browserProcess.ts';
+import { withBrowser } from './browserProcess.ts';
 import { showOverBus } from './busNotifications.ts';
 import type { AppWindow, NotificationOptions } from './types.ts';
 import { getWindows } from './windows.ts';
@@ -33,15 +33,9 @@ function findOwnWindow(): AppWindow | undefined {
   return getWindows().find(window => window.session === '' && !window.isDestroyed());
 }
 
-async function allowNotifications(): Promise<void> {
-  const browser = await acquireBrowser('');
-  try {
-    await browser.connection.send('Browser.setPermission', {
-      origin: 'file:///', permission: { name: 'notifications' }, setting: 'granted',
-    });
-  } finally {
-    releaseBrowser('');
-  }
+function allowNotifications(): Promise<void> {
+  const permission = { origin: 'file:///', permission: { name: 'notifications' }, setting: 'granted' };
+  return withBrowser('', ({ connection }) => connection.send('Browser.setPermission', permission));
 }
 
 const SHOW_SCRIPT = `({ name, title, body }) => new Promise(resolve => {

@@ -1,7 +1,6 @@
-import { randomUUID } from 'node:crypto';
 import type { BrowserProcess } from './browserProcess.ts';
 import { LoadError } from './errors.ts';
-import { type Target, closeTarget, openHiddenTarget } from './targets.ts';
+import { type Target, withHiddenPage } from './targets.ts';
 import type { SessionResponse } from './types.ts';
 
 interface FetchOptions {
@@ -23,19 +22,14 @@ const TIMEOUT_MS = 90_000;
  * A hidden page begins to load the address, and its document is taken away before it arrives there. To the site this is
  * an ordinary visit with all its cookies, and redirects, status and headers are known.
  */
-export async function fetchInSession(browser: BrowserProcess, url: string, options: FetchOptions = {}): Promise<SessionResponse> {
-  const pageUrl = `data:text/html,fetch-${randomUUID()}`;
-  const target = await openHiddenTarget(browser, pageUrl);
-  let timer: NodeJS.Timeout | undefined;
-  try {
+export function fetchInSession(browser: BrowserProcess, url: string, options: FetchOptions = {}): Promise<SessionResponse> {
+  return withHiddenPage(browser, target => {
+    let timer: NodeJS.Timeout | undefined;
     const timeout = new Promise<never>((_, reject) => {
       timer = setTimeout(() => reject(new LoadError('ERR_TIMED_OUT', url)), options.timeoutMs ?? TIMEOUT_MS);
     });
-    return await Promise.race([takeResponse(target, url, options), timeout]);
-  } finally {
-    clearTimeout(timer);
-    closeTarget(browser, target.id);
-  }
+    return Promise.race([takeResponse(target, url, options), timeout]).finally(() => clearTimeout(timer));
+  });
 }
 
 async function takeResponse({ page, start }: Target, url: string, { headers, userAgent }: FetchOptions): Promise<SessionResponse> {

@@ -1,29 +1,16 @@
 import { rm } from 'node:fs/promises';
-import { type BrowserProcess, acquireBrowser, releaseBrowser, runWithoutBrowser } from './browserProcess.ts';
-import { closeTarget, openHiddenTarget } from './targets.ts';
+import { runWithoutBrowser, withBrowser } from './browserProcess.ts';
+import { withHiddenPage } from './targets.ts';
 
 /** Removes all cookies, storage and cache of a session. */
 export async function clearSession(name: string): Promise<void> {
   const isRemoved = await runWithoutBrowser(name, folder => rm(folder, { recursive: true, force: true, maxRetries: 10 }));
   if (isRemoved) return;
-  const browser = await acquireBrowser(name);
-  try {
-    await clearRunningBrowser(browser);
-  } finally {
-    releaseBrowser(name);
-  }
-}
-
-/** Windows are open on the session, and stay so. */
-async function clearRunningBrowser(browser: BrowserProcess): Promise<void> {
-  const url = 'data:text/html,clear-session';
-  const target = await openHiddenTarget(browser, url);
-  try {
-    await target.start();
-    await target.page.send('Network.clearBrowserCache');
-    await target.page.send('Network.clearBrowserCookies');
-    await target.page.send('Storage.clearDataForOrigin', { origin: '*', storageTypes: 'all' });
-  } finally {
-    closeTarget(browser, target.id);
-  }
+  // Windows are open on the session, and stay so.
+  await withBrowser(name, browser => withHiddenPage(browser, async ({ page, start }) => {
+    await start();
+    await page.send('Network.clearBrowserCache');
+    await page.send('Network.clearBrowserCookies');
+    await page.send('Storage.clearDataForOrigin', { origin: '*', storageTypes: 'all' });
+  }));
 }

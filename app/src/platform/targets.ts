@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import type { BrowserProcess } from './browserProcess.ts';
 import type { DevtoolsSession } from './devtools.ts';
 
@@ -49,12 +50,21 @@ export async function takeFirstTarget(browser: BrowserProcess): Promise<Target |
   return first;
 }
 
-/** A page without a window, for a moment's work. The browser attaches it only when asked to. */
-export function openHiddenTarget(browser: BrowserProcess, url: string): Promise<Target> {
-  return openTarget(browser, url, async () => {
+/** Lends an empty page without a window for one piece of work. */
+export async function withHiddenPage<Result>(
+  browser: BrowserProcess, work: (target: Target) => Promise<Result>,
+): Promise<Result> {
+  const url = `data:text/html,${randomUUID()}`;
+  const target = await openTarget(browser, url, async () => {
     const { targetId } = await browser.connection.send('Target.createTarget', { url, hidden: true });
+    // The browser attaches it only when asked to.
     await browser.connection.send('Target.attachToTarget', { targetId, flatten: true });
   });
+  try {
+    return await work(target);
+  } finally {
+    closeTarget(browser, target.id);
+  }
 }
 
 /** Lets the page open windows of its own, each prepared before its first script. They close with it. */
