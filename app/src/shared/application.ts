@@ -13,9 +13,12 @@ export interface Dictionary {
 export type ThemeName = 'light' | 'dark' | 'dracula' | 'monokai' | 'neon' | 'coffee';
 
 /** The pages whose first data the start-up gate waits for, as the welcome window lists them. */
-export type StartupPage =
-  | 'dashboard' | 'sales:analytics' | 'sales:assets' | 'portfolio' | 'collections' | 'goals'
-  | 'portfolio-trends' | 'sales-stats' | 'upload-stats' | 'keywords' | 'hot-sales' | 'rank-tracking';
+export const STARTUP_PAGES = [
+  'dashboard', 'sales:analytics', 'sales:assets', 'portfolio', 'collections', 'goals', 'portfolio-trends', 'sales-stats',
+  'upload-stats', 'keywords', 'hot-sales', 'rank-tracking',
+] as const;
+
+export type StartupPage = (typeof STARTUP_PAGES)[number];
 
 export interface InitialAppState {
   productName: string;

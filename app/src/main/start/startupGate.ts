@@ -1,13 +1,10 @@
-import type { StartupPage } from '../../shared/application.ts';
+import { STARTUP_PAGES, type StartupPage } from '../../shared/application.ts';
 
 const QUIET_MS = 500;
 const MINIMUM_DISPLAY_MS = 5000;
 const FALLBACK_MS = 30_000;
 
-const startupProgressPages: ReadonlySet<unknown> = new Set<StartupPage>([
-  'dashboard', 'sales:analytics', 'sales:assets', 'portfolio', 'collections', 'goals',
-  'portfolio-trends', 'sales-stats', 'upload-stats', 'keywords', 'hot-sales', 'rank-tracking',
-]);
+const startupProgressPages: ReadonlySet<unknown> = new Set(STARTUP_PAGES);
 
 /**
  * Decides when the main window may show: when its pages have asked for their first data and none of these reads has

@@ -1,4 +1,5 @@
 import type { AgencyRefreshFailure, Language, SupportReply } from '../../shared/application.ts';
+import { isSupportedLanguage } from '../common/translations.ts';
 
 const TYPES = {
   bug: { route: 'bug-report', idField: 'report_id' },
@@ -6,7 +7,6 @@ const TYPES = {
 } as const;
 
 const PLATFORMS = ['darwin', 'win32', 'linux'];
-const LANGUAGES = ['en', 'es', 'nl', 'de'];
 const REPORT_ID = /^[0-9a-f]{32}$/;
 const VERSION = /^\d{1,3}\.\d{1,3}\.\d{1,3}(?:[-+][A-Za-z\d.-]{1,20})?$/;
 
@@ -72,7 +72,7 @@ export function buildReport(input: unknown, context: ReportContext): Report {
       app_version: VERSION.test(context.appVersion) ? context.appVersion : '0.0.0',
       platform: PLATFORMS.includes(context.platform) ? context.platform : 'linux',
       os_version: String(context.osVersion ?? '').slice(0, 40),
-      language: LANGUAGES.includes(context.language) ? context.language : 'en',
+      language: isSupportedLanguage(context.language) ? context.language : 'en',
       ...(subjectText && { subject: subjectText }),
       ...(logs && logs.length <= LOGS_MAX && { logs }),
     },

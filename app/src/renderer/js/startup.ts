@@ -1,6 +1,4 @@
-import type { Dictionary, Language, StartupPage } from '../../shared/application.ts';
-
-const LANGUAGES: readonly string[] = ['en', 'es', 'nl', 'de'] satisfies Language[];
+import { type Dictionary, LOCALES, type StartupPage } from '../../shared/application.ts';
 
 const status = document.getElementById('startup-status')!;
 let texts: Dictionary | null = null;
@@ -27,7 +25,7 @@ function connect(): void {
 function readLanguage(): string {
   try {
     const saved = localStorage.getItem('pallorin.language') ?? '';
-    return LANGUAGES.includes(saved) ? saved : 'en';
+    return Object.hasOwn(LOCALES, saved) ? saved : 'en';
   } catch {
     return 'en';
   }

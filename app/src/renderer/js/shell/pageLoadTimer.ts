@@ -1,4 +1,4 @@
-import type { StartupPage } from '../../../shared/application.ts';
+import { STARTUP_PAGES, type StartupPage } from '../../../shared/application.ts';
 import type { PageName } from './fragments.ts';
 import { activePage } from './router.ts';
 import { appState } from './state.ts';
@@ -155,7 +155,7 @@ function concerns(invalidatedPage: string, key: string): boolean {
 }
 
 function isStartupPage(key: string): key is StartupPage {
-  return key === 'dashboard' || key.startsWith('sales:') || STARTUP_DATA_PAGES.some(page => page === key);
+  return STARTUP_PAGES.some(page => page === key);
 }
 
 function reportStartupPage(page: StartupPage): void {
