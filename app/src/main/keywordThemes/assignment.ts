@@ -1,3 +1,4 @@
+import { groupBy } from '../common/groupBy.ts';
 import type { Creative, Vocabulary } from './creatives.ts';
 import type { Embedder } from './embedder.ts';
 import { blend, multiply, type Vector } from './vectors.ts';
@@ -30,9 +31,8 @@ export async function createSubjects(
   for (const batch of divide(communities)) {
     vectors.push(...await embed(batch.map(members => join(members.slice(0, DESCRIPTOR_KEYWORDS), words))));
   }
-  const merged = new Map<number, number[]>();
-  findClose(vectors).forEach((root, community) => merged.set(root, [...merged.get(root) ?? [], community]));
-  return [...merged.values()].map(places => ({
+  const roots = findClose(vectors);
+  return [...groupBy(roots.keys(), place => roots[place]!).values()].map(places => ({
     keywords: new Set(places.flatMap(place => communities[place]!)),
     centroid: blend(places.map(place => vectors[place]!)),
   }));

@@ -1,3 +1,4 @@
+import { groupBy } from '../common/groupBy.ts';
 import type { Creative, Vocabulary } from './creatives.ts';
 
 interface Edge {
@@ -30,13 +31,7 @@ export function findCommunities(creatives: readonly Creative[], vocabulary: Voca
     frequency[other]! - frequency[one]! || compare(words[one]!, words[other]!)));
   const labels = spreadLabels(nodes, edges, words);
 
-  const communities = new Map<number, number[]>();
-  for (const node of nodes) {
-    const members = communities.get(labels[node]!);
-    if (members) members.push(node);
-    else communities.set(labels[node]!, [node]);
-  }
-  return [...communities.values()].filter(({ length }) => length > 1);
+  return [...groupBy(nodes, node => labels[node]!).values()].filter(({ length }) => length > 1);
 }
 
 /** The neighbours of each keyword that has some. */

@@ -1,9 +1,10 @@
 import { type KeywordTheme, THEME_ALGORITHM_VERSION, type ThemeDiversificationResult } from '../../shared/keywordThemes.ts';
+import { groupBy } from '../common/groupBy.ts';
 import { round } from '../common/numbers.ts';
 import type { ThemeAsset } from '../figures/keywordThemes/assets.ts';
 import { shuffle } from '../figures/keywordThemes/shuffle.ts';
 import {
-  type Assignment, assign, COOCCURRENCE_WEIGHT, createSubjects, KEYWORD_WEIGHT, SEMANTIC_WEIGHT, type Subject, TITLE_WEIGHT,
+  type Assignment, assign, COOCCURRENCE_WEIGHT, createSubjects, KEYWORD_WEIGHT, SEMANTIC_WEIGHT, TITLE_WEIGHT,
 } from './assignment.ts';
 import { findCommunities } from './communities.ts';
 import { type Creative, keepTelling, readCreatives, type Vocabulary } from './creatives.ts';
@@ -67,15 +68,9 @@ async function findGroups(
   try {
     const subjects = await createSubjects(communities, vocabulary, embedder);
     const assignments = await assign(telling, subjects, vocabulary, weights, embedder);
-    const groups = new Map<Subject, Member[]>();
-    assignments.forEach((assignment, place) => {
-      if (!assignment) return;
-      const member = { ...assignment, creative: telling[place]! };
-      const group = groups.get(assignment.subject);
-      if (group) group.push(member);
-      else groups.set(assignment.subject, [member]);
-    });
-    return [...groups.values()];
+    const members = assignments.flatMap((assignment, place): Member[] => (
+      assignment ? [{ ...assignment, creative: telling[place]! }] : []));
+    return [...groupBy(members, ({ subject }) => subject).values()];
   } finally {
     await embedder.dispose();
   }

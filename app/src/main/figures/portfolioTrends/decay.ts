@@ -1,7 +1,7 @@
 import type { DecayGroup, DecayPoint, MediaGroup, UploadEarningsDecay } from '../../../shared/portfolioTrends.ts';
+import { groupBy } from '../../common/groupBy.ts';
 import { median } from '../../common/numbers.ts';
 import type { EarningsGroup, TrendsData } from './data.ts';
-import { groupBy } from './groupBy.ts';
 import { toHalf } from './halfYears.ts';
 import { rounded } from './scoring.ts';
 import type { UploadBatch } from './uploads.ts';

@@ -1,6 +1,6 @@
 import { toMonth } from '../../../shared/calendar.ts';
 import type { MediaGroup } from '../../../shared/portfolioTrends.ts';
-import { groupBy } from './groupBy.ts';
+import { groupBy } from '../../common/groupBy.ts';
 import { toHalf } from './halfYears.ts';
 import type { ItemFacts } from './items.ts';
 
