@@ -15,6 +15,11 @@ export function readValue<Value extends string>(id: string): Value {
   return findElement<HTMLInputElement | HTMLSelectElement>(id).value as Value;
 }
 
+/** What a list shows as its choice. */
+export function readChoice(id: string): string {
+  return findElement<HTMLSelectElement>(id).selectedOptions[0]?.text ?? '';
+}
+
 /** An element with its properties and content. Texts stay texts, whatever they hold. */
 export function createElement<Tag extends keyof HTMLElementTagNameMap>(
   tag: Tag, properties: Partial<HTMLElementTagNameMap[Tag]> = {}, ...content: (Node | string)[]
@@ -32,6 +37,13 @@ export function createSvgElement<Tag extends keyof SVGElementTagNameMap>(
   for (const [name, value] of Object.entries(attributes)) element.setAttribute(name, String(value));
   element.append(...content);
   return element;
+}
+
+/** `look` is what sets it apart from other buttons, such as `button--primary`. */
+export function createButton(look: string, onClick: () => void, ...content: (Node | string)[]): HTMLButtonElement {
+  const button = createElement('button', { type: 'button', className: `button ${look}` }, ...content);
+  button.addEventListener('click', onClick);
+  return button;
 }
 
 /** One of the masks of icons.css, in the colour of the text beside it. */

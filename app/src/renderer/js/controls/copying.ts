@@ -1,5 +1,5 @@
 import { setDisabled } from '../elements.ts';
-import { t } from '../shell/translations.ts';
+import { showText } from '../shell/translations.ts';
 
 const FEEDBACK_MS = 1600;
 
@@ -10,16 +10,10 @@ export async function copyFromButton(button: HTMLButtonElement, labelKey: string
   } catch {
     return;
   }
-  showLabel(button, 'settings.copied');
+  showText(button, 'settings.copied');
   setDisabled(button, true);
   setTimeout(() => {
-    showLabel(button, labelKey);
+    showText(button, labelKey);
     setDisabled(button, false);
   }, FEEDBACK_MS);
-}
-
-/** The key stays on the button, so that the next translation of the interface keeps the label. */
-export function showLabel(button: HTMLButtonElement, key: string): void {
-  button.dataset.i18n = key;
-  button.textContent = t(key);
 }

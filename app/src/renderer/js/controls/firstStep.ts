@@ -1,6 +1,6 @@
 import { AGENCY_NAMES, type AgencyId } from '../../../shared/agencies.ts';
 import { hasAgencyDatabase } from '../../../shared/agencyDatabase.ts';
-import { createElement, createIcon } from '../elements.ts';
+import { createButton, createElement, createIcon } from '../elements.ts';
 import { appActions } from '../shell/agencyActions.ts';
 import { appRouter } from '../shell/router.ts';
 import { t } from '../shell/translations.ts';
@@ -20,10 +20,7 @@ window.addEventListener('app:agency-state-changed', () => {
 });
 
 export function createAgenciesButton(): HTMLButtonElement {
-  const button = createElement('button', { type: 'button', className: 'button button--small' },
-    createIcon('agencies'), t('nav.agencies'));
-  button.addEventListener('click', () => appRouter.showPage('agencies'));
-  return button;
+  return createButton('button--small', () => appRouter.showPage('agencies'), createIcon('agencies'), t('nav.agencies'));
 }
 
 function chooseText(ids: AgencyId[]): string {

@@ -1,6 +1,6 @@
 import type { NotificationItem, NotificationList } from '../../../shared/notifications.ts';
 import { createEmptyState } from '../controls/emptyState.ts';
-import { createElement, findElement, setDisabled } from '../elements.ts';
+import { createButton, createElement, findElement, setDisabled } from '../elements.ts';
 import { openSection } from '../pages/openSection.ts';
 import { appRouter } from '../shell/router.ts';
 import { t } from '../shell/translations.ts';
@@ -53,12 +53,10 @@ function render({ unread, items }: NotificationList): void {
 
 /** At first every rule is off, so nothing would ever come. */
 function createSettingsButton(): HTMLElement {
-  const button = createElement('button', { type: 'button', className: 'button button--small' }, t('notifications.choose'));
-  button.addEventListener('click', () => {
+  return createButton('button--small', () => {
     showDrawer(false);
     openSection('settings', 'settings-notifications', 'start');
-  });
-  return button;
+  }, t('notifications.choose'));
 }
 
 function createEntry(item: NotificationItem): HTMLElement {

@@ -22,6 +22,8 @@ export interface Reading<Data> {
   settle(): Promise<void>;
   /** Draws the held data again without a read. */
   redraw(): void;
+  /** The same for one part of the page, when a choice changes nothing else. */
+  redrawPart(draw: (data: Data) => void): () => void;
   getData(): Data | null;
   isRunning(): boolean;
   /** Whether the controls ask for something else than the last read did. */
@@ -104,10 +106,13 @@ export function createReading<Data, Query>(
     return query !== null && JSON.stringify(query) !== sent;
   }
 
+  const redrawPart: Reading<Data>['redrawPart'] = draw => () => { if (held) draw(held.data); };
+
   return {
     refresh,
     settle: () => run,
-    redraw: () => { if (held) definition.draw(held.data); },
+    redraw: redrawPart(data => definition.draw(data)),
+    redrawPart,
     getData: () => held?.data ?? null,
     isRunning: () => isRunning,
     hasNewQuery,

@@ -3,7 +3,7 @@ import { hasAgencyDatabase } from '../../../shared/agencyDatabase.ts';
 import { setDisabled } from '../elements.ts';
 import { appActions, type RefreshOptions } from './agencyActions.ts';
 import { showMessage } from './toasts.ts';
-import { t } from './translations.ts';
+import { onTranslation, t } from './translations.ts';
 
 type RefreshSource = 'manual' | 'startup' | 'scheduled';
 
@@ -54,10 +54,10 @@ function start(): void {
   window.addEventListener('online', forgetOfflineStatus);
   window.addEventListener('app:agency-state-changed', forgetFailure);
   syncControls();
-  new MutationObserver(() => {
+  onTranslation(() => {
     syncControls();
     drawStatus();
-  }).observe(document.documentElement, { attributes: true, attributeFilter: ['lang'] });
+  });
 
   if (getFrequency() === 'startup') setTimeout(() => void updateUnattended('startup'), STARTUP_DELAY_MS);
   else scheduleNext();

@@ -27,9 +27,15 @@ export function getTranslationValue(key: string): string | Dictionary | undefine
   );
 }
 
+/** Writes a text that the next translation of the interface keeps, in its new language. */
+export function showText(element: HTMLElement, key: string): void {
+  element.dataset.i18n = key;
+  element.textContent = t(key);
+}
+
 /**
- * Fills the static texts of the document from their keys. It sets the document's language every time, and pages that
- * draw texts from code take that as the signal to draw again.
+ * Fills the static texts of the document from their keys. It sets the document's language every time, which is the signal
+ * to draw again what code has written.
  */
 export function translateInterface(): void {
   document.documentElement.lang = appState.currentLanguage;
@@ -46,6 +52,10 @@ export function translateInterface(): void {
   });
   const selector = getElement<HTMLSelectElement>('language-select');
   if (selector) selector.value = appState.currentLanguage;
+}
+
+export function onTranslation(redraw: () => void): void {
+  new MutationObserver(redraw).observe(document.documentElement, { attributes: true, attributeFilter: ['lang'] });
 }
 
 export function translateStatus(state: { enabled?: boolean; status?: string }): string {

@@ -1,7 +1,7 @@
 import type { CollectionDetail, CollectionProject } from '../../../../shared/collections.ts';
 import { askToConfirm } from '../../controls/dialogs.ts';
 import { createEmptyState } from '../../controls/emptyState.ts';
-import { createElement, findElement } from '../../elements.ts';
+import { createButton, findElement } from '../../elements.ts';
 import { showMessage } from '../../shell/toasts.ts';
 import { describeFailure } from '../../shell/trouble.ts';
 import { definePage, definePart } from '../definePage.ts';
@@ -106,8 +106,7 @@ async function deleteShown(): Promise<void> {
 }
 
 function createInvitation(): HTMLElement {
-  const button = createElement('button', { type: 'button', className: 'button button--primary' }, tr('addCollection'));
-  button.addEventListener('click', () => openModal());
+  const button = createButton('button--primary', () => openModal(), tr('addCollection'));
   return createEmptyState(tr('selectOrCreate'), tr('selectOrCreateHelp'), button);
 }
 

@@ -4,6 +4,7 @@ import {
 } from '../../../../shared/collections.ts';
 import { saveDialog } from '../../controls/dialogs.ts';
 import { findElement } from '../../elements.ts';
+import { onTranslation } from '../../shell/translations.ts';
 import { bindPicker, getSelectedAssets, openPicker, updateSelectionSummary } from './picker.ts';
 import { createFigure, money, number, tr } from './texts.ts';
 
@@ -20,12 +21,12 @@ export function bindModal(onSaved: (collection: CollectionProject) => void): voi
     event.preventDefault();
     void save(onSaved);
   });
-  new MutationObserver(() => {
+  onTranslation(() => {
     if (!findElement<HTMLDialogElement>('collection-modal').open) return;
     nameStep();
     updateSelectionSummary();
     if (!form.hidden) summarize();
-  }).observe(document.documentElement, { attributes: true, attributeFilter: ['lang'] });
+  });
 }
 
 /** For a new collection, or to change one. */

@@ -1,6 +1,6 @@
 import { getLastUpdate } from '../../../../shared/agencyDatabase.ts';
 import { findElement } from '../../elements.ts';
-import { t } from '../../shell/translations.ts';
+import { showText, t } from '../../shell/translations.ts';
 import { formatDate, getPageLocale, NO_VALUE } from '../../texts/formats.ts';
 import { getConnectedAgencies } from './state.ts';
 
@@ -52,10 +52,7 @@ export function chooseSloganScale(width: number, widestSlogan: number): number {
 function renderHeroSlogan(): void {
   const slogan = findSlogan();
   HERO_SLOGANS[sloganIndex]!.forEach((key, index) => {
-    const part = slogan.children[index] as HTMLElement;
-    // The shell's next translation then finds this slogan, not the first one.
-    part.dataset.i18n = key;
-    part.textContent = t(key);
+    showText(slogan.children[index] as HTMLElement, key);
   });
   slogan.classList.remove('is-changing');
   fitHeroSlogan();

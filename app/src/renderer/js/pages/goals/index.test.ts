@@ -98,28 +98,27 @@ test('goals are chosen, shown on the dashboard and deleted', async () => {
 });
 
 test('a goal that is saved while the page reads is shown when it is there', async () => {
-  let answer = () => {};
+  const answers: (() => void)[] = [];
   const { page } = await openGoals({
     getGoalsOverview: async () => {
       const overview = progress.getOverview(store.list());
-      await new Promise<void>(resolve => { answer = resolve; });
+      await new Promise<void>(resolve => { answers.push(resolve); });
       return overview;
     },
   });
-  const finishRead = async (): Promise<void> => {
-    const finish = answer;
-    finish();
-    while (answer === finish) await page.waitForTimeout(20);
+  const waitForRead = async (count: number): Promise<() => void> => {
+    while (answers.length < count) await page.waitForTimeout(20);
+    return answers[count - 1]!;
   };
-  await page.waitForTimeout(100);
+  const finishRead = await waitForRead(1);
   await page.locator('#goals-add').evaluate((button: HTMLButtonElement) => button.click());
   await page.getByLabel('Goal name').fill('Later');
   await page.getByRole('button', { name: 'Set a pace' }).click();
   await page.getByLabel('Photos', { exact: true }).fill('3');
   await page.getByRole('button', { name: 'Save goal' }).click();
   await page.locator('#goals-modal').waitFor({ state: 'hidden' });
-  await finishRead();
-  answer();
+  finishRead();
+  (await waitForRead(2))();
   await page.getByRole('heading', { name: 'Later' }).waitFor();
 });
 

@@ -6,7 +6,7 @@ import { askToConfirm } from '../../controls/dialogs.ts';
 import { createEmptyState } from '../../controls/emptyState.ts';
 import { bindExports } from '../../controls/exportMenus.ts';
 import { showFacts } from '../../controls/facts.ts';
-import { createElement, createIcon, findElement, setDisabled } from '../../elements.ts';
+import { createButton, createElement, createIcon, findElement, setDisabled } from '../../elements.ts';
 import { announce } from '../../shell/events.ts';
 import { showMessage } from '../../shell/toasts.ts';
 import { formatDate, formatPercent } from '../../texts/formats.ts';
@@ -112,8 +112,7 @@ function draw({ summary, goals }: GoalsOverview): void {
 }
 
 function createInvitation(): HTMLElement {
-  const button = createElement('button', { type: 'button', className: 'button button--primary' }, tr('setGoal'));
-  button.addEventListener('click', () => openForm());
+  const button = createButton('button--primary', () => openForm(), tr('setGoal'));
   const state = createEmptyState(tr('noGoals'), tr('noGoalsHelp'), button);
   state.prepend(createIcon('goals'));
   return state;

@@ -1,8 +1,8 @@
 import type { AgencyRefreshFailure, SupportReply, SupportReport } from '../../../../shared/application.ts';
-import { copyFromButton, showLabel } from '../../controls/copying.ts';
+import { copyFromButton } from '../../controls/copying.ts';
 import { findElement, setDisabled } from '../../elements.ts';
 import { showMessage } from '../../shell/toasts.ts';
-import { t } from '../../shell/translations.ts';
+import { showText, t } from '../../shell/translations.ts';
 import { NO_VALUE } from '../../texts/formats.ts';
 import { describeApplication, describeRefreshFailure, label } from '../settings/diagnostics.ts';
 
@@ -75,7 +75,7 @@ export function bindSupportDialog(): void {
 function showSending(button: HTMLButtonElement, sending: boolean): void {
   setDisabled(button, sending);
   button.ariaBusy = String(sending);
-  showLabel(button, sending ? 'settings.sending' : 'settings.sendMessage');
+  showText(button, sending ? 'settings.sending' : 'settings.sendMessage');
 }
 
 function showStatus(text: string): void {

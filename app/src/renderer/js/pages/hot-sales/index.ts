@@ -4,7 +4,7 @@ import { bindFilters } from '../../controls/filters.ts';
 import { createFirstStep } from '../../controls/firstStep.ts';
 import { moveFocus } from '../../controls/rovingKeys.ts';
 import { findElement, readValue } from '../../elements.ts';
-import { t } from '../../shell/translations.ts';
+import { showText } from '../../shell/translations.ts';
 import { definePage } from '../definePage.ts';
 import { drawNews } from '../drawNews.ts';
 import { drawMonths } from './months.ts';
@@ -66,8 +66,6 @@ function showNotice(key: string | null): void {
   findElement('hot-months').hidden = key !== null;
   findElement('hot-notice').hidden = key === null;
   if (key === null) return;
-  const text = findElement('hot-notice-text');
-  text.dataset.i18n = key;
-  text.textContent = t(key);
+  showText(findElement('hot-notice-text'), key);
   findElement('hot-first-step').replaceChildren(...(key === 'hotSales.noData' ? createFirstStep() : []));
 }

@@ -1,4 +1,4 @@
-import { createElement } from '../../elements.ts';
+import { createButton, createElement } from '../../elements.ts';
 import { t } from '../../shell/translations.ts';
 
 /** How near to the window's edge a room is filled, in pixels. */
@@ -63,11 +63,10 @@ export function fillRooms(rooms: readonly Room[], scrolled: Element | null): () 
   /** In the room itself. It is tried again when it comes near another time, too. */
   function showFailure(room: Room): void {
     if (room.element.hasChildNodes()) return;
-    const button = createElement('button', { type: 'button', className: 'button button--small' }, t('hotSales.tryAgain'));
-    button.addEventListener('click', () => {
+    const button = createButton('button--small', () => {
       unread.add(room);
       void readAll();
-    });
+    }, t('hotSales.tryAgain'));
     room.element.append(createElement('p', { role: 'status' }, t('hotSales.filesError'), button));
   }
 

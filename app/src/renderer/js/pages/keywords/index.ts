@@ -7,7 +7,7 @@ import { bindPager } from '../../controls/pager.ts';
 import { bindSearch, getSearch, setSearch } from '../../controls/searchField.ts';
 import type { Sorting } from '../../controls/table.ts';
 import { explain } from '../../controls/tips.ts';
-import { createElement, findElement } from '../../elements.ts';
+import { createElement, findElement, readValue } from '../../elements.ts';
 import { formatDate, formatNumber } from '../../texts/formats.ts';
 import { definePage } from '../definePage.ts';
 import { bindCloud, renderCloud } from './cloud.ts';
@@ -61,16 +61,16 @@ function query(): KeywordQuery {
     agency: 'all',
     media: 'all',
     cloudWeight: 'sales',
-    salesPeriod: readValue('period') as KeywordQuery['salesPeriod'],
+    salesPeriod: readValue('keyword-period'),
     from: readDay(findElement('keyword-from')),
     to: readDay(findElement('keyword-to')),
-    uploadPeriod: readValue('upload-period') as KeywordQuery['uploadPeriod'],
-    status: readValue('status') as KeywordQuery['status'],
+    uploadPeriod: readValue('keyword-upload-period'),
+    status: readValue('keyword-status'),
     minimumAssets: readMinimum(),
     search: getSearch(findElement('keyword-search')),
     page: tablePage,
-    pageSize: Number(readValue('rows')),
-    leaderYear: readValue('leader-year'),
+    pageSize: Number(readValue('keyword-rows')),
+    leaderYear: readValue('keyword-leader-year'),
     sort: sorting.column as KeywordSort,
     direction: sorting.direction,
   };
@@ -126,9 +126,5 @@ function renderSummary({ assets, keywords, eligibleKeywords }: KeywordAnalysisRe
 }
 
 function readMinimum(): number {
-  return Number(readValue('minimum')) || DEFAULT_MINIMUM;
-}
-
-function readValue(name: string): string {
-  return findElement<HTMLInputElement | HTMLSelectElement>(`keyword-${name}`).value;
+  return Number(readValue('keyword-minimum')) || DEFAULT_MINIMUM;
 }

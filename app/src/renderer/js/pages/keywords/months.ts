@@ -1,5 +1,6 @@
 import type { KeywordMonths } from '../../../../shared/keywords.ts';
 import { drawTable } from '../../controls/table.ts';
+import { offerYears } from '../../controls/yearLists.ts';
 import { createElement, findElement } from '../../elements.ts';
 import { formatMoney, formatMonthName, formatNumber } from '../../texts/formats.ts';
 import { keyFor } from '../../texts/plurals.ts';
@@ -30,7 +31,7 @@ export function bindMonths({ onYear, redraw }: MonthActions): void {
 }
 
 export function renderMonthly({ years, selectedYear, leaders }: KeywordMonths, onOpen: (row: { keyword: string }) => void): void {
-  offerYears(years, String(selectedYear));
+  offerYears(findElement('keyword-leader-year'), years, String(selectedYear));
   const most = Math.max(...leaders.map(({ downloads }) => downloads), 1);
   const strip = findElement('keyword-month-strip');
   if (strip.childElementCount === 0) {
@@ -63,13 +64,4 @@ export function renderMonthly({ years, selectedYear, leaders }: KeywordMonths, o
 /** How strongly a value is tinted beside the greatest one: 0 for nothing, else from 1. */
 export function getLevel(value: number, most: number, levels: number): number {
   return value > 0 ? Math.max(Math.ceil((value / most) * levels), 1) : 0;
-}
-
-function offerYears(years: readonly number[], selected: string): void {
-  const list = findElement<HTMLSelectElement>('keyword-leader-year');
-  // An open list closes when its choices are replaced.
-  if (years.join() !== [...list.options].slice(1).map(({ value }) => value).join()) {
-    list.replaceChildren(list.options[0]!, ...years.map(year => createElement('option', { value: String(year) }, String(year))));
-  }
-  list.value = selected;
 }

@@ -6,7 +6,7 @@ import { showFacts } from '../../controls/facts.ts';
 import { bindFilters } from '../../controls/filters.ts';
 import { getSearch, setSearch } from '../../controls/searchField.ts';
 import { explain } from '../../controls/tips.ts';
-import { createElement, findElement } from '../../elements.ts';
+import { createElement, findElement, readValue } from '../../elements.ts';
 import { formatDate, formatMoney, formatMonthName, formatNumber } from '../../texts/formats.ts';
 import { definePart } from '../definePage.ts';
 import { getLevel } from './months.ts';
@@ -23,8 +23,8 @@ const season = definePart<KeywordSeasonality, KeywordSeasonalityQuery>({
     const keyword = getSearch(findField());
     return keyword === '' ? null : {
       keyword,
-      agency: readList('agency') as KeywordSeasonalityQuery['agency'],
-      media: readList('media') as KeywordSeasonalityQuery['media'],
+      agency: readValue('keyword-season-agency'),
+      media: readValue('keyword-season-media'),
       metric: getChoice<KeywordSeasonMetric>(findElement('keyword-season-metric')),
     };
   },
@@ -123,8 +123,4 @@ function showResult(isShown: boolean): void {
 
 function findField(): HTMLInputElement {
   return findElement<HTMLInputElement>('keyword-season-keyword');
-}
-
-function readList(name: string): string {
-  return findElement<HTMLSelectElement>(`keyword-season-${name}`).value;
 }

@@ -2,6 +2,7 @@ import type { KeywordTheme, KeywordThemeState, ThemeDiversificationResult } from
 import { createBar } from '../../charts/lengths.ts';
 import { createFact } from '../../controls/facts.ts';
 import { createElement, createSvgElement, createSwatch, findElement, setDisabled } from '../../elements.ts';
+import { showText } from '../../shell/translations.ts';
 import { formatDate, formatMoney, formatNumber, formatPercent } from '../../texts/formats.ts';
 import { definePart } from '../definePage.ts';
 import { tr } from './texts.ts';
@@ -32,8 +33,8 @@ const themes = definePart<KeywordThemeState>({
     if (!isCalculating) return;
     hasFailed = true;
     const [title, help] = findElement('keyword-theme-empty').querySelectorAll<HTMLElement>('[data-i18n]');
-    setText(title!, 'themeAnalysisFailed');
-    setText(help!, 'themeTryAgain');
+    showText(title!, 'keywords.themeAnalysisFailed');
+    showText(help!, 'keywords.themeTryAgain');
     renderThemes();
   },
 });
@@ -69,7 +70,7 @@ async function calculateThemes(): Promise<void> {
 function renderButton(): void {
   const button = findElement<HTMLButtonElement>('keyword-theme-calculate');
   setDisabled(button, isCalculating);
-  setText(button, isCalculating ? 'calculating' : getResult() ? 'recalculate' : 'calculate');
+  showText(button, `keywords.${isCalculating ? 'calculating' : getResult() ? 'recalculate' : 'calculate'}`);
 }
 
 /** The result to show: after a failure none, although the last one is still stored. */
@@ -188,10 +189,4 @@ function createEmptyText(): HTMLElement {
 
 function getColour(place: number): string {
   return `rank-${place % COLOURS}`;
-}
-
-/** A text that follows the interface language by itself. */
-function setText(element: HTMLElement, key: string): void {
-  element.dataset.i18n = `keywords.${key}`;
-  element.textContent = tr(key);
 }

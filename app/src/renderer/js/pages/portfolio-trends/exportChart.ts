@@ -1,7 +1,7 @@
 import type { EarningsVintage, PortfolioTrendsReport, UploadEarningsDecay } from '../../../../shared/portfolioTrends.ts';
 import type { Plot } from '../../charts/layout.ts';
 import { type Point, chartSmoothing } from '../../charts/smoothing.ts';
-import { createSvgElement, findElement } from '../../elements.ts';
+import { createSvgElement, readChoice } from '../../elements.ts';
 import { paint, readSeriesColour, readThemeColour } from '../../exports/colours.ts';
 import { drawHeading, readBrandMark } from '../../exports/heading.ts';
 import { drawLegendEntry, layOutLegend } from '../../exports/legend.ts';
@@ -38,8 +38,7 @@ export async function exportPortfolioHealthChart(
 function drawVintagePicture(vintage: EarningsVintage, mark: string | null): Picture {
   const { months, labels } = vintage;
   const mode = getValueMode();
-  const choices = ['sales-period', 'agency', 'cohort-group'].map(name => (
-    findElement<HTMLSelectElement>(`portfolio-health-${name}`).selectedOptions[0]?.text ?? ''));
+  const choices = ['sales-period', 'agency', 'cohort-group'].map(name => readChoice(`portfolio-health-${name}`));
   const subtitle = [tr('vintageSubtitle'), ...choices, mode === 'share' ? '%' : 'US$'].join(' · ');
 
   const background = readThemeColour('--bg-main');

@@ -21,15 +21,10 @@ import { renderVintage } from './vintage.ts';
 
 const page = definePage<PortfolioTrendsReport, PortfolioTrendsQuery>({
   name: 'portfolio-trends',
-  bind({ refresh, getData }) {
+  bind({ refresh, redrawPart, getData }) {
     bindFilters(findElement('portfolio-health-filters'), refresh);
-    // A change of the view draws its own part only.
-    const redrawFrom = (render: (report: PortfolioTrendsReport) => void) => () => {
-      const report = getData();
-      if (report) render(report);
-    };
-    bindHistory(redrawFrom(renderHistory));
-    bindChoice(findElement('portfolio-health-value'), redrawFrom(({ vintage }) => renderVintage(vintage)));
+    bindHistory(redrawPart(renderHistory));
+    bindChoice(findElement('portfolio-health-value'), redrawPart(({ vintage }) => renderVintage(vintage)));
     bindDecay(() => getData()?.decay);
 
     const badge = findElement('portfolio-health-momentum');

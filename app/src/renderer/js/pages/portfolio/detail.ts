@@ -1,6 +1,6 @@
 import type { PortfolioAgencyListing, PortfolioAssetDetails, PortfolioSearchItem } from '../../../../shared/portfolio.ts';
 import { createPicture } from '../../controls/picture.ts';
-import { createElement, createSwatch, findElement } from '../../elements.ts';
+import { createButton, createElement, createSwatch, findElement } from '../../elements.ts';
 import { formatDate, NO_VALUE } from '../../texts/formats.ts';
 import { defineDialog } from '../defineDialog.ts';
 import { mergedBoolean, mergedValues, mergeKeywords } from './merging.ts';
@@ -52,11 +52,7 @@ function createListing({ agencyId, agencyName, assetId, status, publicUrl }: Por
     createElement('strong', {}, agencyName),
     createElement('small', {}, [`${tr('assetId')}: ${assetId || NO_VALUE}`, writeLabel(status ?? '')].filter(Boolean).join(' · ')));
   line.dataset.agency = agencyId;
-  if (!publicUrl) return line;
-  const className = 'button button--ghost button--small';
-  const button = createElement('button', { type: 'button', className }, tr('openAsset'));
-  button.addEventListener('click', () => void openExternal(publicUrl));
-  line.append(button);
+  if (publicUrl) line.append(createButton('button--ghost button--small', () => void openExternal(publicUrl), tr('openAsset')));
   return line;
 }
 

@@ -4,7 +4,8 @@ import { bindFilters } from '../../controls/filters.ts';
 import { bindPager, showPager } from '../../controls/pager.ts';
 import { createPicture } from '../../controls/picture.ts';
 import { type Column, drawTable } from '../../controls/table.ts';
-import { createElement, createSwatch, findElement, readValue, scrollToElement } from '../../elements.ts';
+import { createButton, createElement, createSwatch, findElement, readValue, scrollToElement } from '../../elements.ts';
+import { showText } from '../../shell/translations.ts';
 import { getAgencyName } from '../../texts/agencyNames.ts';
 import { formatDate, NO_VALUE } from '../../texts/formats.ts';
 import { writeCount } from '../../texts/plurals.ts';
@@ -83,9 +84,7 @@ function showPrompt(key: string | null): void {
   const prompt = findElement('portfolio-prompt');
   prompt.hidden = key === null;
   findElement('portfolio-results').hidden = key !== null;
-  if (key === null) return;
-  prompt.dataset.i18n = `portfolio.${key}`;
-  prompt.textContent = tr(key);
+  if (key !== null) showText(prompt, `portfolio.${key}`);
 }
 
 function createColumns(): Column<PortfolioSearchItem>[] {
@@ -137,9 +136,8 @@ function describeMetadata({ missingMetadata: missing }: PortfolioSearchItem): HT
 
 function createOpener({ agencies }: PortfolioSearchItem): HTMLElement {
   const address = agencies.find(({ publicUrl }) => publicUrl)?.publicUrl;
-  const className = 'button button--ghost button--small';
-  const button = createElement('button', { type: 'button', className, disabled: !address },
-    address ? tr('openAsset') : NO_VALUE);
-  if (address) button.addEventListener('click', () => void openExternal(address));
+  const label = address ? tr('openAsset') : NO_VALUE;
+  const button = createButton('button--ghost button--small', () => void openExternal(address!), label);
+  button.disabled = !address;
   return button;
 }

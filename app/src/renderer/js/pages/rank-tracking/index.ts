@@ -3,7 +3,7 @@ import type {
 } from '../../../../shared/rankTracking.ts';
 import { askToConfirm } from '../../controls/dialogs.ts';
 import { createEmptyState } from '../../controls/emptyState.ts';
-import { createElement, findElement, setDisabled } from '../../elements.ts';
+import { createButton, findElement, setDisabled } from '../../elements.ts';
 import { showMessage } from '../../shell/toasts.ts';
 import { getAgencyName } from '../../texts/agencyNames.ts';
 import { formatNumber } from '../../texts/formats.ts';
@@ -82,9 +82,8 @@ function renderOverview({ trackers, summary }: RankTrackingOverview): void {
   drawCards(trackers, findWanted());
   showActivity();
   if (trackers.length > 0) return showInstead(null);
-  const button = createElement('button', { type: 'button', className: 'button button--primary' }, tr('addTracker'));
+  const button = createButton('button--primary', openCreate, tr('addTracker'));
   button.id = 'rank-empty-add';
-  button.addEventListener('click', openCreate);
   showInstead(createEmptyState(tr('noTrackers'), tr('noTrackersHelp'), button));
 }
 

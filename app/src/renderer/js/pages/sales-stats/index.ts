@@ -5,7 +5,7 @@ import { bindChoice, getChoice, setChoice } from '../../controls/choice.ts';
 import { bindFilters, readDay } from '../../controls/filters.ts';
 import { createFirstStep } from '../../controls/firstStep.ts';
 import { findElement, readValue, setDisabled } from '../../elements.ts';
-import { t } from '../../shell/translations.ts';
+import { showText } from '../../shell/translations.ts';
 import { getAgencyName } from '../../texts/agencyNames.ts';
 import { formatDate, formatMoney, formatNumber, formatPercent } from '../../texts/formats.ts';
 import { definePage } from '../definePage.ts';
@@ -134,8 +134,6 @@ function showNotice(key: string | null): void {
   notice.hidden = key === null;
   notice.classList.toggle('notice--error', page.hasFailed());
   if (key === null) return;
-  const text = findElement('sales-stats-notice-text');
-  text.dataset.i18n = key;
-  text.textContent = t(key);
+  showText(findElement('sales-stats-notice-text'), key);
   findElement('sales-stats-first-step').replaceChildren(...(key === 'salesStatsPage.noData' ? createFirstStep() : []));
 }

@@ -1,5 +1,6 @@
 import type { UploadCalendar } from '../../../../shared/uploadStats.ts';
 import { explain } from '../../controls/tips.ts';
+import { offerYears } from '../../controls/yearLists.ts';
 import { createElement, findElement } from '../../elements.ts';
 import { formatMonthName, formatNumber, formatWeekday } from '../../texts/formats.ts';
 import { tr } from './texts.ts';
@@ -24,13 +25,7 @@ export function renderCalendar({ mode, year, years, cells }: UploadCalendar): vo
   }));
 
   findElement('upload-calendar-year-field').hidden = mode !== 'year';
-  const list = findElement<HTMLSelectElement>('upload-calendar-year');
-  const offered = (years.length > 0 ? years : [year]).map(String);
-  // An open list closes when its choices are replaced.
-  if (offered.join() !== [...list.options].map(({ value }) => value).join()) {
-    list.replaceChildren(...offered.map(value => createElement('option', { value }, value)));
-  }
-  list.value = String(year);
+  offerYears(findElement('upload-calendar-year'), years.length > 0 ? years : [year], String(year));
 }
 
 function calendarLabel(mode: UploadCalendar['mode'], key: number): string {

@@ -1,5 +1,5 @@
 import type { UploadStatsReport } from '../../../../shared/uploadStats.ts';
-import { findElement } from '../../elements.ts';
+import { findElement, readChoice } from '../../elements.ts';
 import { readSeriesColour, readThemeColour } from '../../exports/colours.ts';
 import { copyMainChart } from '../../exports/copyDrawing.ts';
 import { drawHeading, readBrandMark } from '../../exports/heading.ts';
@@ -76,8 +76,4 @@ function captionContent({ content }: UploadStatsReport): Caption {
     ],
     legend: [...types, { label: metricLabel(metric), colour: readThemeColour('--text-secondary'), mark: 'line' }],
   };
-}
-
-function readChoice(list: string): string {
-  return findElement<HTMLSelectElement>(list).selectedOptions[0]?.text ?? '';
 }

@@ -21,14 +21,10 @@ const PANELS = ['main', 'calendar', 'content', 'performance'] as const;
 
 const page = definePage<UploadStatsReport, UploadStatsQuery>({
   name: 'upload-stats',
-  bind({ refresh, getData }) {
-    const redrawFrom = (render: (report: UploadStatsReport) => void) => () => {
-      const report = getData();
-      if (report) render(report);
-    };
+  bind({ refresh, redrawPart, getData }) {
     findElement('upload-content-period').addEventListener('change', fillOwnPeriod);
-    bindMainChart(redrawFrom(({ main }) => renderMainChart(main)));
-    bindContentChart(redrawFrom(({ content }) => renderContentChart(content)));
+    bindMainChart(redrawPart(({ main }) => renderMainChart(main)));
+    bindContentChart(redrawPart(({ content }) => renderContentChart(content)));
     for (const panel of PANELS) bindFilters(findElement(`upload-${panel}-filters`), refresh);
     bindChoice(findElement('upload-content-metric'), refresh);
     for (const chart of ['main', 'content'] as const) {
