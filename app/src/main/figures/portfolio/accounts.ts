@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3';
 import { AGENCY_NAMES, AGENCY_ORDER, type AgencyId } from '../../../shared/agencies.ts';
-import type { PortfolioAgencySummary, PortfolioCount } from '../../../shared/portfolio.ts';
+import type { AssetKind, PortfolioAgencySummary, PortfolioCount } from '../../../shared/portfolio.ts';
 import { addresses } from '../../addresses.ts';
 import { decodeName, parseJson, readFirst, toRecord } from '../../database/assetDb/helpers.ts';
 import { getNewestSnapshots } from '../../database/newestSnapshots.ts';
@@ -78,10 +78,15 @@ export function summarizeAccounts(
   const summaries = getNewestSnapshots<SummaryRow>(db, 'account_summary_snapshots');
   const portfolios = getNewestSnapshots<PortfolioRow>(db, 'portfolio_snapshots');
   const lifetimes = addUpSales(sales);
-  return AGENCY_ORDER.map(id => {
+  const illustrations = countKind(data, portfolio, 'Illustration');
+  const vectors = countKind(data, portfolio, 'Vector');
+  return AGENCY_ORDER.map((id, place) => {
     const summary = summaries.find(row => row.agency_id === id);
     const row = portfolios.find(({ agency_id: agency }) => agency === id);
     const counts = portfolioCounts(row);
+    // Most agencies count what is drawn among the photos: it is there, and they don't say how much.
+    if (illustrations[place]! > 0) counts.illustrations ||= null;
+    if (vectors[place]! > 0) counts.vectors ||= null;
     const aiCounts = marksGenerated(id) ? getAiCounts(id, data, portfolio) : { aiPhotos: null, aiVideos: null };
     const links = AGENCY_LINKS[id];
     return {
@@ -126,6 +131,12 @@ function portfolioCounts(
     videos: readCount('videos'),
     scrapedAt: firstValue(row?.scraped_at, readFirst(raw, ['scrapedAt']) as string | null),
   };
+}
+
+/** By agency, in their order. */
+function countKind(data: PortfolioData, portfolio: PortfolioFiles, wanted: AssetKind): number[] {
+  const { place, kinds } = getItemKinds(data);
+  return countItems(portfolio, item => kinds[place[item]!] === wanted);
 }
 
 /** The agency counts generated files among the others. Whatever is no video is a photo here. */

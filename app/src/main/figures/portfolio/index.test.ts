@@ -174,6 +174,8 @@ test('a drawing is one at every agency, though most call it an image', async () 
     portfolio.getAssetDetails(drawing!)!.agencies.map(({ assetType }) => assetType), ['Illustration', 'Illustration'],
   );
   for (const agency of ['all', 'shutterstock']) assert.equal(getCard('content', agency).rows.Illustration, 1);
+  const { illustrations, vectors } = getAgency('shutterstock').counts;
+  assert.deepEqual([illustrations, vectors], [null, 0], 'the agency counts its drawings among the photos');
   const { rows } = readFile(portfolio.createAgencyFile('shutterstock'));
   assert.equal(rows.find(row => row['Original filename'] === name)!['Media type'], 'Illustration');
 });
