@@ -113,9 +113,13 @@ test('the line follows the media that are shown, and needs ten uploads for a per
   assert.deepEqual(await readTexts('#upload-content-legend > *'), ['Lifetime downloads']);
   assert.deepEqual(takeReads(), []);
 
+  // New year's morning in Auckland, where this year's charts are still those of the old one.
+  const devTools = await page.context().newCDPSession(page);
+  await devTools.send('Emulation.setTimezoneOverride', { timezoneId: 'Pacific/Auckland' });
+  await page.clock.setSystemTime('2026-12-31T20:00:00Z');
   await choose('content-period', 'custom');
   const [{ contentFrom, contentTo }] = takeReads() as [UploadStatsQuery];
-  assert.deepEqual([contentFrom, contentTo], ['2026-01-01', '2026-03-18']);
+  assert.deepEqual([contentFrom, contentTo], ['2026-01-01', '2026-12-31']);
 });
 
 test('a failed read leaves what is there, and an empty portfolio says so', async () => {

@@ -73,10 +73,11 @@ function showState(isEmpty = false): void {
   for (const id of ['upload-main-chart', 'upload-main-legend']) findElement(id).classList.toggle('is-empty', isEmpty);
 }
 
-/** An own period begins as this year; days that were chosen before stay. */
+/** An own period begins as this year, which is that of UTC as in all charts; days that were chosen before stay. */
 function fillOwnPeriod(): void {
   const from = findElement<HTMLInputElement>('upload-content-from');
   if (readValue('upload-content-period') !== 'custom' || from.value !== '') return;
-  from.value = `${new Date().getFullYear()}-01-01`;
-  findElement<HTMLInputElement>('upload-content-to').value = formatUtcDate(new Date());
+  const today = formatUtcDate(new Date());
+  from.value = `${today.slice(0, 4)}-01-01`;
+  findElement<HTMLInputElement>('upload-content-to').value = today;
 }
