@@ -88,10 +88,13 @@ test('one export runs at a time, and a failed one leaves the menu usable', async
   assert.deepEqual(await takeSeen(), ['csv', 'disk full', 'csv']);
 });
 
-test('a dialog closes by a press beside it, not by a text marked up to there', async () => {
-  const { page } = await openControls(`<dialog class="dialog" id="dialog"><input autofocus><button data-close>Cancel</button></dialog>`, '');
+test('a dialog closes by a press beside it, not by a text marked up to there or a double click that opens it', async () => {
+  const { page } = await openControls(`
+    <button id="open">Open</button>
+    <dialog class="dialog" id="dialog"><input autofocus><button data-close>Cancel</button></dialog>`,
+  `$('open').addEventListener('click', () => $('dialog').showModal());`);
   const dialog = page.locator('#dialog');
-  const open = () => dialog.evaluate((element: HTMLDialogElement) => element.showModal());
+  const open = () => page.locator('#open').dblclick();
   await open();
   assert.ok(await dialog.getByRole('textbox').evaluate(field => field === document.activeElement));
   await dialog.getByRole('textbox').hover();

@@ -7,6 +7,17 @@ import { t } from '../shell/translations.ts';
  */
 export function installDialogs(): void {
   let isPressedBeside = false;
+  let firstPlace: Node | null = null;
+  const ignoreStray = (event: MouseEvent): void => {
+    const place = isBesideDialog(event) ? document : (event.target as Element).closest('dialog, .drawer-scrim');
+    if (event.detail < 2) firstPlace = place;
+    if (place === firstPlace) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  // The second press of a double click must not meet what the first has opened or left behind.
+  document.addEventListener('mousedown', ignoreStray, { capture: true });
+  document.addEventListener('click', ignoreStray, { capture: true });
   // A text that is marked with the mouse up to the window's edge must not close what is being written.
   document.addEventListener('pointerdown', event => { isPressedBeside = isBesideDialog(event); });
   document.addEventListener('click', event => {

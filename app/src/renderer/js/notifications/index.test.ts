@@ -32,7 +32,7 @@ test('the bell counts what is unread, and its panel leads to the pages', async (
     await badge.getByText(shown, { exact: true }).waitFor();
   }
 
-  await bell.click();
+  await bell.dblclick();
   await drawer.waitFor();
   const entries = await drawer.locator('.notification').allInnerTexts();
   assert.deepEqual(entries.map(text => text.replace(/\s(?=AM)/, ' ')), [
