@@ -3,6 +3,7 @@ import { test } from 'node:test';
 
 import { createCollections } from '../../../../tests/support/collections.ts';
 import type { CollectionAssetQuery } from '../../shared/collections.ts';
+import { markAssetsGone } from '../database/assetDatabase.ts';
 import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
 import { deleteRecords, storeRecords } from '../database/testStore.ts';
 
@@ -114,6 +115,9 @@ test('files are found by what any agency knows of them', async () => {
     [{ from: '2025-01-09', to: '2025-01-31' }, ['waves.mov']],
   ];
   for (const [query, keys] of queries) assert.deepEqual(await find(query), keys, JSON.stringify(query));
+  // The day that a file shows stays when the agency that had it first no longer lists it.
+  markAssetsGone('getty', ['G1']);
+  assert.deepEqual(await find({ from: '2025-01-08', to: '2025-01-08' }), ['beach.jpg']);
 });
 
 test('a page that is not there becomes the last one', async () => {

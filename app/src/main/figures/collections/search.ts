@@ -8,7 +8,7 @@ import { getPortfolioFiles } from '../portfolio/portfolioFiles.ts';
 import { findAnywhere } from '../portfolio/search.ts';
 import { createTextTest } from '../soldFiles/search.ts';
 import { describeFiles } from './describe.ts';
-import { getListedFiles } from './files.ts';
+import { getCollectedFiles, getListedFiles } from './files.ts';
 import { getFileSales } from './fileSales.ts';
 
 type Sort = NonNullable<CollectionAssetQuery['sort']>;
@@ -37,7 +37,8 @@ export function searchFiles(db: Database, data: SalesData, query: CollectionAsse
 }
 
 function createFilter(db: Database, data: SalesData, query: CollectionAssetQuery): (file: number) => boolean {
-  const { agencies, isVideo, uploadDay } = getListedFiles(db, data);
+  const { agencies } = getListedFiles(db, data);
+  const { isVideo, uploadDay } = getCollectedFiles(db, data);
   const wanted = readAgencies(query.agencies);
   const video = query.media === 'video' ? 1 : query.media === 'image' ? 0 : null;
   const from = toDayNumber(query.from);
@@ -78,7 +79,8 @@ function findText(db: Database, data: SalesData, text: string): Uint8Array {
 
 /** Files without a day come last; those of one day keep their order. */
 function sortByDay(db: Database, data: SalesData, direction: 1 | -1): Int32Array {
-  const { files, uploadDay } = getListedFiles(db, data);
+  const { files } = getListedFiles(db, data);
+  const { uploadDay } = getCollectedFiles(db, data);
   const getRank = (file: number) => (uploadDay[file] === NONE ? Number.MAX_SAFE_INTEGER : direction * uploadDay[file]!);
   return files.toSorted((one, other) => getRank(one) - getRank(other));
 }
