@@ -22,6 +22,11 @@ export function createFact({ label, help, value, note, look = '' }: Fact): HTMLE
     ...(note ? [createElement('dd', { className: `facts-note ${look}`.trimEnd() }, ...note)] : []));
 }
 
+/** One that is nothing but texts. */
+export function createTextFact(label: string, value: string, note = '', look = ''): HTMLElement {
+  return createFact({ label, value: [value], note: note ? [note] : undefined, look });
+}
+
 function createHelp(text: string): HTMLElement {
   const mark = createElement('span', { className: 'help', tabIndex: 0, role: 'img', ariaLabel: text }, '?');
   mark.dataset.tip = text;

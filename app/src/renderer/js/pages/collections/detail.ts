@@ -1,11 +1,11 @@
 import type { CollectionDetail, CollectionMember } from '../../../../shared/collections.ts';
-import { createFact } from '../../controls/facts.ts';
+import { createFact, createTextFact } from '../../controls/facts.ts';
 import { type Column, drawTable } from '../../controls/table.ts';
 import { createElement, createSwatch, findElement } from '../../elements.ts';
 import { formatDate } from '../../texts/formats.ts';
 import { renderChart } from './chart.ts';
 import {
-  count, createAgencyMarks, createFigure, createPreview, money, number, percent, signOf, tr, typeLabel,
+  count, createAgencyMarks, createPreview, money, number, percent, signOf, tr, typeLabel,
 } from './texts.ts';
 
 /** Everything about one collection. */
@@ -36,39 +36,38 @@ function drawFacts(collection: CollectionDetail): void {
     assetCount, agencyListingCount, earnings, downloads, costs, profit, roi, breakEvenProgress, earningsPerAsset,
   } = collection;
   findElement('collection-facts').replaceChildren(
-    createFigure(tr('uniqueAssets'), number(assetCount), count('agencyListings', agencyListingCount)),
+    createTextFact(tr('uniqueAssets'), number(assetCount), count('agencyListings', agencyListingCount)),
     createFact({
       label: tr('lifetimeEarnings'), help: tr('lifetimeEarningsHelp'), value: [money(earnings)],
       note: [count('downloads', downloads)],
     }),
-    createFigure(tr('totalInvestment'), money(costs.totalInvestment), count('recordedHours', costs.hours)),
-    createFigure(tr('profit'), money(profit),
-      tr(costs.totalInvestment === 0 ? 'noCostsEntered' : 'earningsMinusInvestment'), { look: signOf(profit) }),
+    createTextFact(tr('totalInvestment'), money(costs.totalInvestment), count('recordedHours', costs.hours)),
+    createTextFact(tr('profit'), money(profit),
+      tr(costs.totalInvestment === 0 ? 'noCostsEntered' : 'earningsMinusInvestment'), signOf(profit)),
     roi === null
-      ? createFigure('ROI', percent(roi), tr('addCostsToCalculate'))
-      : createFigure('ROI', percent(roi),
-        tr('breakEvenProgress', { value: percent(breakEvenProgress) }), { look: signOf(roi) }),
-    createFigure(tr('earningsPerAsset'), money(earningsPerAsset), count('assetsSold', countSold(collection))));
+      ? createTextFact('ROI', percent(roi), tr('addCostsToCalculate'))
+      : createTextFact('ROI', percent(roi), tr('breakEvenProgress', { value: percent(breakEvenProgress) }), signOf(roi)),
+    createTextFact(tr('earningsPerAsset'), money(earningsPerAsset), count('assetsSold', countSold(collection))));
 }
 
 function drawBreakdown(collection: CollectionDetail): void {
   const { media, assetCount, firstSale, lastSale, profitPerHour, agencyEarnings, targetMarket } = collection;
   const sold = countSold(collection);
   findElement('collection-breakdown').replaceChildren(
-    createPair(tr('media'), `${count('images', media.image)} · ${count('videos', media.video)}`),
-    createPair(tr('sellThrough'), percent(assetCount > 0 ? (sold / assetCount) * 100 : 0),
+    createTextFact(tr('media'), `${count('images', media.image)} · ${count('videos', media.video)}`),
+    createTextFact(tr('sellThrough'), percent(assetCount > 0 ? (sold / assetCount) * 100 : 0),
       tr(sold === 1 ? 'soldUniqueAsset' : 'soldUniqueAssets', { sold: number(sold), total: number(assetCount) })),
-    createPair(tr('firstAttributableSale'), formatDate(firstSale)),
-    createPair(tr('latestAttributableSale'), formatDate(lastSale)),
-    createPair(tr('timeToBreakEven'), ...describeBreakEven(collection)),
-    createPair(tr('profitPerHour'), money(profitPerHour)),
+    createTextFact(tr('firstAttributableSale'), formatDate(firstSale)),
+    createTextFact(tr('latestAttributableSale'), formatDate(lastSale)),
+    createTextFact(tr('timeToBreakEven'), ...describeBreakEven(collection)),
+    createTextFact(tr('profitPerHour'), money(profitPerHour)),
     ...agencyEarnings.map(({ id, name, earnings }) => {
-      const label = createElement('span', {}, createSwatch(), name);
-      const pair = createPair(label, money(earnings));
-      pair.dataset.agency = id;
-      return pair;
+      const fact = createTextFact(name, money(earnings));
+      fact.dataset.agency = id;
+      fact.firstElementChild!.prepend(createSwatch());
+      return fact;
     }),
-    ...(targetMarket ? [createPair(tr('targetMarket'), targetMarket)] : []));
+    ...(targetMarket ? [createTextFact(tr('targetMarket'), targetMarket)] : []));
 }
 
 function describeBreakEven(collection: CollectionDetail): [value: string, note: string] {
@@ -84,9 +83,9 @@ function describeBreakEven(collection: CollectionDetail): [value: string, note: 
 function drawInvestment({ costs }: CollectionDetail): void {
   findElement('collection-investment').replaceChildren(
     ...(['shooting', 'editing', 'metadata'] as const)
-      .map(work => createPair(tr(work), `${number(costs[`${work}Hours`])} h`)),
+      .map(work => createTextFact(tr(work), `${number(costs[`${work}Hours`])} h`)),
     ...(['hourlyRate', 'timeCost', 'fieldCosts', 'modelCosts', 'otherCosts', 'totalInvestment'] as const)
-      .map(cost => createPair(tr(cost), money(costs[cost]))));
+      .map(cost => createTextFact(tr(cost), money(costs[cost]))));
 }
 
 function createColumns(): Column<CollectionMember>[] {
@@ -114,10 +113,6 @@ function createFileCell({ title, thumbnailUrl, mediaType, isAi }: CollectionMemb
   const kind = `${tr(`${mediaType}Type`)}${isAi ? ` · ${tr('generated')}` : ''}`;
   return createElement('span', { className: 'file-cell' },
     createPreview(thumbnailUrl, title), createElement('span', { title }, title, createElement('small', {}, kind)));
-}
-
-function createPair(label: Node | string, value: string, note = ''): HTMLElement {
-  return createFigure(label, value, note, { noteClass: 'pairs-note' });
 }
 
 function countSold({ assets }: CollectionDetail): number {

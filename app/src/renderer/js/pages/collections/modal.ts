@@ -3,10 +3,11 @@ import {
   PROJECT_TYPES,
 } from '../../../../shared/collections.ts';
 import { saveDialog } from '../../controls/dialogs.ts';
+import { createTextFact } from '../../controls/facts.ts';
 import { findElement } from '../../elements.ts';
 import { onTranslation } from '../../shell/translations.ts';
 import { bindPicker, getSelectedAssets, openPicker, updateSelectionSummary } from './picker.ts';
-import { createFigure, money, number, tr } from './texts.ts';
+import { money, number, tr } from './texts.ts';
 
 let editing: CollectionDetail | null = null;
 
@@ -67,9 +68,9 @@ function summarize(): void {
   const assets = getSelectedAssets();
   const listings = assets.flatMap(({ agencies }) => agencies.map(({ id }) => id));
   findElement('collection-tiles').replaceChildren(
-    createFigure(tr('uniqueAssets'), number(assets.length)),
-    createFigure(tr('agencyListings'), number(listings.length)),
-    createFigure(tr('agenciesRepresented'), number(new Set(listings).size)));
+    createTextFact(tr('uniqueAssets'), number(assets.length)),
+    createTextFact(tr('agencyListings'), number(listings.length)),
+    createTextFact(tr('agenciesRepresented'), number(new Set(listings).size)));
   updateInvestment();
 }
 

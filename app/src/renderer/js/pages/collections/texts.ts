@@ -54,14 +54,6 @@ export function createAgencyMarks({ agencies }: CollectionAsset): HTMLElement {
   }));
 }
 
-/** An entry of a list of figures: label, value, and what explains it. */
-export function createFigure(
-  label: Node | string, value: string, note = '', { look = '', noteClass = 'facts-note' } = {},
-): HTMLElement {
-  return createElement('div', {}, createElement('dt', {}, label), createElement('dd', { className: look }, value),
-    ...(note ? [createElement('dd', { className: noteClass }, note)] : []));
-}
-
 /** What stands in the place of what is being read. */
 export function createLoadingText(key: string): HTMLElement {
   const spinner = createElement('span', { className: 'spinner', ariaHidden: 'true' });

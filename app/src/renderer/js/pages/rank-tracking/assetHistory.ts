@@ -1,10 +1,11 @@
 import type { RankTrackerDetails } from '../../../../shared/rankTracking.ts';
+import { createTextFact } from '../../controls/facts.ts';
 import { findElement } from '../../elements.ts';
 import { getAgencyName } from '../../texts/agencyNames.ts';
 import { formatNumber } from '../../texts/formats.ts';
 import { drawAgencyLegend, drawPositions } from './charts.ts';
 import { findBest, type FoundObservation, listCountedRuns, listFound } from './history.ts';
-import { createFact, createPreview, tr } from './texts.ts';
+import { createPreview, tr } from './texts.ts';
 
 /** Shows how one of the found items has stood over all runs, at every agency that has it. */
 export function openAssetHistory(details: RankTrackerDetails, item: FoundObservation): void {
@@ -21,9 +22,9 @@ export function openAssetHistory(details: RankTrackerDetails, item: FoundObserva
   findElement('rank-asset-title').textContent = title;
   findElement('rank-asset-file').textContent = file;
   findElement('rank-asset-summary').replaceChildren(
-    createFact(tr('currentBestRank'), current === null ? tr('notFound') : formatNumber(current)),
-    createFact(tr('bestRecorded'), formatNumber(findBest(found))),
-    createFact(tr('scanCoverage'),
+    createTextFact(tr('currentBestRank'), current === null ? tr('notFound') : formatNumber(current)),
+    createTextFact(tr('bestRecorded'), formatNumber(findBest(found))),
+    createTextFact(tr('scanCoverage'),
       `${formatNumber(new Set(found.map(({ runId }) => runId)).size)} / ${formatNumber(runs.length)}`));
   drawAgencyLegend('rank-asset-legend', agencies);
   findElement('rank-asset-chart').ariaLabel = tr('assetChartTitle');

@@ -1,9 +1,10 @@
 import type { RankTrackerDetails } from '../../../../shared/rankTracking.ts';
+import { createTextFact } from '../../controls/facts.ts';
 import { findElement } from '../../elements.ts';
 import { formatNumber } from '../../texts/formats.ts';
 import { keyFor } from '../../texts/plurals.ts';
 import { type Change, findBest, findDirection, latestRuns, listComparable, listFound } from './history.ts';
-import { createFact, tr } from './texts.ts';
+import { tr } from './texts.ts';
 
 /** What the latest run says, and whether that is better than before. */
 export function renderInsights(details: RankTrackerDetails): void {
@@ -11,7 +12,7 @@ export function renderInsights(details: RankTrackerDetails): void {
   const coverage = latest && `${formatNumber(latest.pagesSucceeded)} / ${formatNumber(latest.pagesRequested)}`;
   findElement('rank-insights').replaceChildren(
     ...(details.tracker.type === 'asset' ? describeAsset(details) : describeKeyword(details)),
-    createFact(tr('scanCoverage'), coverage ?? '—'));
+    createTextFact(tr('scanCoverage'), coverage ?? '—'));
 }
 
 /** Up and down as the user sees it: a smaller rank is up. */
@@ -30,10 +31,10 @@ function describeAsset(details: RankTrackerDetails): HTMLElement[] {
   const direction = findDirection(details);
   const word = direction === null ? 'notAvailable' : direction > 0 ? 'improving' : direction < 0 ? 'declining' : 'steady';
   return [
-    createFact(tr('currentBestRank'), current === null ? tr('notFound') : formatNumber(current),
+    createTextFact(tr('currentBestRank'), current === null ? tr('notFound') : formatNumber(current),
       change ? `${change.text} ${tr(keyFor('positions', Math.abs(places!)))}` : '', change?.look),
-    createFact(tr('bestRecorded'), formatNumber(findBest(listFound(details)))),
-    createFact(tr('direction'), tr(word), '', lookOf(direction ?? 0)),
+    createTextFact(tr('bestRecorded'), formatNumber(findBest(listFound(details)))),
+    createTextFact(tr('direction'), tr(word), '', lookOf(direction ?? 0)),
   ];
 }
 
@@ -43,9 +44,9 @@ function describeKeyword(details: RankTrackerDetails): HTMLElement[] {
   const change = latest && previous ? found.length - listComparable(details, previous, latest).length : null;
   const note = change === null ? '' : `${change >= 0 ? '+' : ''}${formatNumber(change)} ${tr('sincePrevious')}`;
   return [
-    createFact(tr('ownedAssetsVisible'), formatNumber(found.length), note, lookOf(change ?? 0)),
-    createFact(tr('pageOne'), formatNumber(found.filter(({ page }) => page === 1).length)),
-    createFact(tr('bestPosition'), formatNumber(findBest(found))),
+    createTextFact(tr('ownedAssetsVisible'), formatNumber(found.length), note, lookOf(change ?? 0)),
+    createTextFact(tr('pageOne'), formatNumber(found.filter(({ page }) => page === 1).length)),
+    createTextFact(tr('bestPosition'), formatNumber(findBest(found))),
   ];
 }
 

@@ -1,7 +1,6 @@
 import type {
   AgencyTaskQueue, RankTracker, RankTrackingAsset, ScheduleFrequency,
 } from '../../../../shared/rankTracking.ts';
-import { createFact as createEntry } from '../../controls/facts.ts';
 import { createPicture } from '../../controls/picture.ts';
 import { t } from '../../shell/translations.ts';
 import { getAgencyName } from '../../texts/agencyNames.ts';
@@ -37,8 +36,4 @@ export function describeAsset(asset: RankTrackingAsset | null): string {
 
 export function createPreview(address: string | null, name: string, missing = tr('noThumbnail')): HTMLElement {
   return createPicture(address, missing, name);
-}
-
-export function createFact(label: string, value: string, note = '', look = ''): HTMLElement {
-  return createEntry({ label, value: [value], note: note ? [note] : undefined, look });
 }

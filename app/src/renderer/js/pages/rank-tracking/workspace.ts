@@ -1,11 +1,12 @@
 import type { RankTracker, RankTrackerDetails } from '../../../../shared/rankTracking.ts';
+import { createTextFact } from '../../controls/facts.ts';
 import { createElement, findElement } from '../../elements.ts';
 import { getAgencyName } from '../../texts/agencyNames.ts';
 import { formatNumber } from '../../texts/formats.ts';
 import { renderChart } from './charts.ts';
 import { renderInsights } from './insights.ts';
 import { renderResults } from './results.ts';
-import { createFact, createPreview, dateTime, describeAsset, frequencyLabel, statusLabel, tr } from './texts.ts';
+import { createPreview, dateTime, describeAsset, frequencyLabel, statusLabel, tr } from './texts.ts';
 
 const PAGE_DEPTHS = [1, 3, 5, 10, 20, 50, 100];
 
@@ -19,11 +20,11 @@ export function renderDetails(details: RankTrackerDetails): void {
   showWorkspace(true);
   drawToolbar(tracker);
   findElement('rank-meta').replaceChildren(
-    createFact(tr('searchPhrase'), tracker.searchPhrase),
-    createFact(tr('agencies'), tracker.agencies.map(getAgencyName).join(', ')),
-    createFact(tr('mediaType'), tr(`media.${tracker.mediaType}`)),
-    createFact(tr('pageDepth'), formatNumber(tracker.pageDepth)),
-    createFact(tr('sort'), tr('relevance')));
+    createTextFact(tr('searchPhrase'), tracker.searchPhrase),
+    createTextFact(tr('agencies'), tracker.agencies.map(getAgencyName).join(', ')),
+    createTextFact(tr('mediaType'), tr(`media.${tracker.mediaType}`)),
+    createTextFact(tr('pageDepth'), formatNumber(tracker.pageDepth)),
+    createTextFact(tr('sort'), tr('relevance')));
   renderChart(details);
   renderInsights(details);
   renderResults(details);
