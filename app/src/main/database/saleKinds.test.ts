@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { applySchema } from './assetDb/connection.ts';
 import { openTestDatabase } from './assetDb/testDatabase.ts';
 import { normalizePendingAssets } from './normalization/assets/index.ts';
 import { normalizePendingEarnings } from './normalization/earnings/index.ts';
@@ -15,6 +16,8 @@ const TRANSACTIONS: [agency: string, transaction: object, kind: SaleKind | null]
   ['getty', { sourceAssetId: '__getty_connect_video__', transactionType: 'sale', earnings: 2 }, 'gettyConnectVideo'],
   ['pond5', { receipt_type: 'Oneoff', item_id: null, your_payout: '$40' }, 'pond5Oneoff'],
   ['pond5', { receipt_type: 'Payday', your_payout: '$40' }, 'noSale'],
+  ['pond5', { receipt_type: 'referral', your_payout: '$9' }, 'otherPayment'],
+  ['depositphotos', { description: 'Contest', method: 'Bonus', netEarned: 5, currencyCode: 'USD' }, 'otherPayment'],
   ['dreamstime', { sourceAssetId: '7', licenseType: 'Credits', earned: 1, currencyCode: 'USD' }, 'download'],
   ['dreamstime', { sourceAssetId: '7', licenseType: 'Credits', earned: -1, currencyCode: 'USD' }, 'download'],
   ['dreamstime', { earned: 'a sum without a currency 1' }, null],
@@ -48,6 +51,13 @@ test('what a transaction counts as is stored once; rows of older versions get it
     UPDATE assets SET media_words = NULL;
     DELETE FROM app_data_migrations WHERE id LIKE 'fill%'`);
   completeFigures(db.name);
+  assert.deepEqual(read(), stored);
+
+  // They took a bonus for a download.
+  db.exec(`
+    UPDATE earnings SET sale_kind = 'download' WHERE sale_kind = 'otherPayment' AND asset_id IS NULL;
+    DELETE FROM app_data_migrations WHERE id LIKE 'nameless%'`);
+  applySchema(db);
   assert.deepEqual(read(), stored);
 
   const count = (rule: string) => db.prepare(`SELECT COUNT(*) FROM earnings WHERE ${rule}`).pluck().get();

@@ -25,7 +25,7 @@ export function getSaleKind(transaction: SyntheticSaleRow & { transaction_type?:
   if (NON_SALE_TRANSACTION_TYPES.has(type)) return 'noSale';
   const presentation = getSyntheticSalePresentation(transaction);
   if (presentation) return PAYMENT_OF_KEY.get(presentation.key)!;
-  return isAccountItemId(transaction.asset_id) ? 'otherPayment' : 'download';
+  return isOfItem(transaction) ? 'download' : 'otherPayment';
 }
 
 /** How a payment of the account is shown; null for downloads and for payments that only their agency names. */
@@ -33,9 +33,10 @@ export function getPaymentPresentation(kind: SaleKind): SyntheticSalePresentatio
   return kind in PRESENTATIONS ? PRESENTATIONS[kind as PaymentName] : null;
 }
 
-/** Readers book payments of the account, such as referrals and prizes, on made-up items. These are no portfolio items. */
-function isAccountItemId(itemId: unknown): boolean {
-  return String(itemId ?? '').trim().startsWith('__');
+/** Payments of the account, such as referrals and prizes, name a made-up item, or neither an item nor a file. */
+function isOfItem({ asset_id, original_filename }: SyntheticSaleRow): boolean {
+  const itemId = String(asset_id ?? '').trim();
+  return itemId === '' ? Boolean(original_filename) : !itemId.startsWith('__');
 }
 
 const PAYMENT_OF_KEY = new Map(

@@ -26,7 +26,7 @@ test('a sale belongs to an item even when the store has none, and files join the
     ],
     sales: [
       sale('a', '1', null), sale('b', '3', null), sale('c', '9', 'beach.JPG'), sale('d', '9', 'beach.JPG'),
-      sale('e', null, 'Gone.jpg'), sale('f', null, 'Gone.jpg'), sale('g', null, null), sale('h', null, null),
+      sale('e', null, 'Gone.jpg'), sale('f', null, 'Gone.jpg'),
       sale('i', '__adobe_other_payment__', 'Referral'), sale('j', '8', '1.jpg', 'unknown day'),
       { ...sale('k', '1', null), license: 'free_collection' },
     ],
@@ -36,7 +36,7 @@ test('a sale belongs to an item even when the store has none, and files join the
   const data = getSalesData(db);
   assert.equal(getSalesData(db), data, 'kept while nothing changes');
   const { sales, items } = data;
-  assert.deepEqual([items.storedCount, items.count], [5, 10]);
+  assert.deepEqual([items.storedCount, items.count], [5, 8]);
   const { source_transaction_id: keys } = loadColumns(db, data, 'earnings', ['source_transaction_id']);
   const files = getFiles(data);
   const sold = new Map(Array.from(sales.id, (_, row) => {
@@ -55,7 +55,7 @@ test('a sale belongs to an item even when the store has none, and files join the
   assert.equal(get('c').item, get('d').item);
   assert.equal(files.atAgency[get('c').item], get('a').item);
   assert.notEqual(get('b').file, get('j').file, 'a name that the agency has twice joins nothing');
-  assert.deepEqual([get('e').file, get('g').file === get('h').file], [get('f').file, false]);
+  assert.equal(get('e').file, get('f').file);
   assert.deepEqual([get('i').item, get('k').item, get('j').day, get('a').day], [NONE, NONE, null, '2026-03-05']);
   assert.deepEqual(loadRepeatedNames(db), new Set(['1.jpg']));
 
@@ -66,7 +66,6 @@ test('a sale belongs to an item even when the store has none, and files join the
     assert.equal(getKey(get(transaction).file), key);
     assert.equal(findFile(key), get(transaction).file, key);
   }
-  for (const transaction of ['g', 'h']) assert.equal(findFile(getKey(get(transaction).file)), get(transaction).file, transaction);
   const nameless = files.ofItem[3]!;
   assert.deepEqual([getKey(nameless), findFile('adobe:4')], ['adobe:4', nameless]);
   assert.deepEqual(['1.jpg', 'never.jpg', '', 'item:adobe:99'].map(findFile), [NONE, NONE, NONE, NONE]);

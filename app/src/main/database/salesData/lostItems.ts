@@ -58,15 +58,12 @@ export function addLostItems(db: Database, agencies: readonly string[], items: I
     kind: append(items.kind, lost.map(placeKind)),
     kinds: kinds.map(kind => JSON.parse(kind)),
     isListed: append(items.isListed, lost.map(() => 0)),
-    // What has neither a name nor an id is known by its sale.
-    lostIds: lost.map(item => item.asset_id ?? (item.original_filename ? null : `sale-${item.id}`)),
+    lostIds: lost.map(item => item.asset_id),
   };
 }
 
-/** A sale that names neither an item nor a file is an item of its own. */
-function identify({ id, agency_id, asset_id, original_filename }: SoldItem): string {
-  if (asset_id) return `${agency_id}:id:${asset_id}`;
-  return original_filename ? `${agency_id}:name:${original_filename}` : `${agency_id}:sale:${id}`;
+function identify({ agency_id, asset_id, original_filename }: SoldItem): string {
+  return asset_id ? `${agency_id}:id:${asset_id}` : `${agency_id}:name:${original_filename}`;
 }
 
 function append<Column extends Int32Array | Uint16Array | Uint8Array>(column: Column, values: number[]): Column {

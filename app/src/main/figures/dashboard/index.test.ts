@@ -139,7 +139,7 @@ test('a sale is shown with what its item, its record or its payout tells', async
   });
   await store('getty', [
     { sourceAssetId: '8', saleDate: '2026-05-04', transactionType: 'sale', earnings: 1, currencyCode: 'USD' },
-    { transactionId: 'x', saleDate: '2026-05-03', transactionType: 'sale', earnings: 1, currencyCode: 'USD' },
+    { transactionId: 'x', description: 'Contest', saleDate: '2026-05-03', transactionType: 'sale', earnings: 1, currencyCode: 'USD' },
     {
       sourceAssetId: '9', saleDate: '2026-05-02', transactionType: 'sale', earnings: 1, currencyCode: 'USD', assetType: 'illustration',
       sourceRow: { title: 'Forest', thumbnailUrl: 'https://pictures.example/9.jpg', originalFilename: 'forest.eps' },
@@ -158,7 +158,7 @@ test('a sale is shown with what its item, its record or its payout tells', async
       originalFilename: 'harbour.mov', mediaType: 'video', isSyntheticPayout: false,
     },
     { ...gettySale, title: '8', soldAt: '2026-05-04', originalFilename: '8' },
-    { ...gettySale, title: 'Untitled asset', soldAt: '2026-05-03', originalFilename: null },
+    { ...gettySale, title: 'Contest', soldAt: '2026-05-03', originalFilename: null, isSyntheticPayout: true },
     {
       ...gettySale, title: 'Forest', soldAt: '2026-05-02', thumbnail: 'https://pictures.example/9.jpg',
       originalFilename: 'forest.eps', mediaType: 'illustration',
@@ -175,7 +175,7 @@ test('a sale is shown with what its item, its record or its payout tells', async
   ]);
   const downloads = createDashboardRepository(db, () => new Date(2026, 4, 5).getTime()).getAgencyValues();
   assert.deepEqual([...downloads].map(([agency, { month, monthDownloads }]) => [agency, month, monthDownloads]), [
-    ['adobe', 5, 0], ['getty', 3, 3], ['pond5', 10, 1],
+    ['adobe', 5, 0], ['getty', 3, 2], ['pond5', 10, 1],
   ]);
 });
 
@@ -184,22 +184,22 @@ test('balances are the newest ones, in dollars; one without a rate is left out',
   const warnings = t.mock.method(console, 'warn', () => {});
   db.exec(`
     INSERT INTO fx_rates VALUES
-      ('2026-01-01', 'EUR', 2, NULL, ''), ('2026-03-01', 'EUR', 1.5, NULL, ''), ('2026-04-01', 'GBP', 9, NULL, '')`);
+      ('2026-01-01', 'EUR', 2, NULL, ''), ('2026-03-01', 'EUR', 1.54, NULL, ''), ('2026-04-01', 'GBP', 9, NULL, '')`);
   saveBalanceSnapshot('adobe', { amount: 99, currencyCode: 'USD' });
-  saveBalanceSnapshot('adobe', { amount: 10, currencyCode: 'EUR' });
+  saveBalanceSnapshot('adobe', { amount: 10.01, currencyCode: 'EUR' });
   saveBalanceSnapshot('getty', { amount: 1000, currencyCode: 'JPY' });
   saveBalanceSnapshot('shutterstock', '$3,350.35');
   saveAccountSummarySnapshot('pond5', { availableEarnings: '$7.50' } as never);
   saveBalanceSnapshot('dreamstime', 0);
   saveAccountSummarySnapshot('dreamstime', { availableEarnings: '$80.00' } as never);
-  saveAccountSummarySnapshot('depositphotos', { availableEarnings: '1.000 €' } as never);
+  saveAccountSummarySnapshot('depositphotos', { availableEarnings: '1.000,01 €' } as never);
 
   const repository = createDashboardRepository(db);
-  assert.equal(repository.getTotals().balance, 1500 + 15 + 3350.35 + 7.5);
+  assert.equal(repository.getTotals().balance, 1540.02 + 7.5 + 15.42 + 3350.35, 'the sum of the agencies, to the cent');
   assert.match(String(warnings.mock.calls[0]?.arguments), /getty.*JPY/);
   const balances = [...repository.getAgencyValues()].map(([agency, { balance }]: [string, AgencyValues]) => [agency, balance]);
   assert.deepEqual(balances, [
-    ['adobe', 15], ['depositphotos', 1500], ['dreamstime', 0], ['getty', 0], ['pond5', 7.5], ['shutterstock', 3350.35],
+    ['adobe', 15.42], ['depositphotos', 1540.02], ['dreamstime', 0], ['getty', 0], ['pond5', 7.5], ['shutterstock', 3350.35],
   ]);
 });
 

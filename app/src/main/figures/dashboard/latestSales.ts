@@ -59,7 +59,7 @@ function buildDashboardSale(row: SaleRow): DashboardSale {
   const isPayment = row.sale_kind !== 'download';
   const payment = getPaymentPresentation(row.sale_kind);
   const title = firstText(row.item_title, raw.title, source.title, row.item_filename);
-  const paymentTitle = payment?.title ?? title ?? firstText(row.original_filename, row.product_type);
+  const paymentTitle = payment?.title ?? title ?? firstText(row.original_filename, raw.description, row.product_type);
   return {
     id: row.id,
     title: (isPayment ? paymentTitle : title) ?? firstText(row.asset_id) ?? 'Untitled asset',

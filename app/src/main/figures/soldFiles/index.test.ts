@@ -148,6 +148,17 @@ test('a refund that only takes money back is no download of its file', async () 
   assert.deepEqual([downloads, rpd, agencies[0]!.downloads], [3, 2, 3]);
 });
 
+test('a bonus is revenue, but no sale of a file', async () => {
+  const bonus = (transactionId: string, description: string) => (
+    { transactionId, saleDate: '2026-03-17', description, method: 'Bonus', netEarned: 5, currencyCode: 'USD' });
+  await storeRecords('depositphotos', { sales: [bonus('1', 'Contest'), bonus('2', 'Referral'), bonus('3', 'Contest')] });
+  const { items, summary } = getSalesAssets({ tab: 'best', agency: 'depositphotos' });
+  assert.deepEqual(summary, { earnings: 15, downloads: 0, rpd: 0 });
+  assert.deepEqual(items.map(({ title, earnings, isSyntheticPayout, milestone: reached }) => (
+    [title, earnings, isSyntheticPayout, reached])), [['Contest', 10, true, null], ['Referral', 5, true, null]]);
+  assert.equal(getAssetDetails(items[0])!.transactions.length, 2);
+});
+
 test('pages go on until the last sale', () => {
   const all = getSalesAssets({ period: 'all', search: 'trend', pageSize: 100 });
   const pages = [1, 2, 3, 9].map(page => getSalesAssets({ period: 'all', search: 'trend', pageSize: 60, page }));

@@ -71,7 +71,8 @@ function buildSoldSale(data: SalesData, sale: number, row: Row): SoldSale {
     agencyId: row.agency_id!,
     assetId: row.asset_id,
     date: firstText(raw.saleDate, raw.created, row.sale_date)!,
-    title: firstText(payment?.title, row.item_title) ?? fromRaw('title') ?? originalFilename,
+    title: firstText(payment?.title, row.item_title) ?? fromRaw('title')
+      ?? firstText(originalFilename, raw.description, row.product_type) ?? '',
     originalFilename,
     thumbnailUrl: firstText(payment?.thumbnailUrl, row.item_thumbnail_url) ?? fromRaw('thumbnailUrl'),
     publicUrl: firstText(row.item_public_url) ?? fromRaw('publicUrl'),

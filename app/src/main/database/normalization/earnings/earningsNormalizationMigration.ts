@@ -66,6 +66,14 @@ export function roundConvertedSales(db: Database): void {
     WHERE id IN (SELECT id FROM earnings WHERE earnings_usd <> ROUND(earnings_usd, 2)) AND currency_original <> 'USD'`));
 }
 
+/** Older versions took a bonus, which names neither an item nor a file, for a download. */
+export function bookNamelessSalesAsPayments(db: Database): void {
+  rewriteOnce(db, 'nameless_sales_are_payments_v1', () => db.exec(`
+    UPDATE earnings SET sale_kind = 'otherPayment'
+    WHERE id IN (SELECT id FROM earnings WHERE asset_id IS NULL)
+      AND original_filename IS NULL AND sale_kind = 'download'`));
+}
+
 /** Adds what the typed columns need and is not there yet. */
 export function migrateEarningsNormalization(db: Database): { version: number; addedColumns: string[] } {
   return inTransaction(db, () => {

@@ -95,7 +95,7 @@ test('a sale that was read before its item belongs to it as soon as it is there'
 test('what an older version took for downloads of nothing counts nowhere, until an update can read it', async () => {
   const db = openDatabase();
   const logger = createLog();
-  const [sale, payout] = [{ commissionAmount: 2, currencyCode: 'USD' }, { receipt_type: 'payday', your_payout: '' }];
+  const [sale, payout] = [{ id: 1, commissionAmount: 2, currencyCode: 'USD' }, { receipt_type: 'payday', your_payout: '' }];
   addSale(db, 'adobe', 'k1', sale);
   addSale(db, 'adobe', 'k2', sale);
   addSale(db, 'pond5', 'k3', payout);
