@@ -1,6 +1,6 @@
 import { readBalanceCurrency } from '../../common/amounts.ts';
 import { warn } from '../../common/logger.ts';
-import { numberValue } from '../../common/numbers.ts';
+import { numberValue, round } from '../../common/numbers.ts';
 import { getNewestSnapshots } from '../../database/newestSnapshots.ts';
 import { getNearestPreviousFxRate } from '../../database/normalization/earnings/fxRateRepository.ts';
 import { normalizeCurrencyCode } from '../../database/normalization/earnings/normalizer/money.ts';
@@ -53,7 +53,8 @@ export function getDollarBalancesByAgency(context: DashboardContext): Map<string
   for (const [agencyId, { amount, currency }] of getLatestBalancesByAgency(context)) {
     const rate = getNewestRateToUsd(context, currency);
     if (rate === null) warn(`[dashboard] Balance of ${agencyId} left out: no rate for ${currency ?? 'its currency'}.`);
-    else dollars.set(agencyId, amount * rate);
+    // In whole cents, the agencies' balances make the sum that stands above them.
+    else dollars.set(agencyId, round(amount * rate));
   }
   return dollars;
 }
