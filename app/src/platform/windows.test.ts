@@ -127,9 +127,10 @@ test('in a window that is shown, the user answers the questions of a site', asyn
   });
 });
 
-test('a hidden worker draws frames, and no dialog halts it', async () => {
+test('a hidden worker draws frames, no dialog halts it, and the pointer over its place does not touch it', async () => {
   await withWindow({ session: 'persist:site', background: true }, async window => {
     await window.load(siteUrl);
+    assert.equal(await window.runScript('document.querySelector(":hover")'), null);
     const choice = await window.runScript(`new Promise(resolve => {
       const field = Object.assign(document.createElement('input'), { type: 'file', oncancel: () => resolve('none') });
       field.click();

@@ -202,6 +202,16 @@ export function createWindow(options: WindowOptions): AppWindow {
     });
   }
 
+  /** The page of a hidden window works as if it were seen, but must not ask the user for files out of nowhere. */
+  async function behaveUnseen(page: DevtoolsSession, isUnseen: boolean): Promise<void> {
+    await Promise.all([
+      page.send('Emulation.setFocusEmulationEnabled', { enabled: isUnseen }),
+      page.send('Page.setInterceptFileChooserDialog', { enabled: isUnseen, cancel: true }),
+      // Else the tip of what lies under the user's pointer shows there.
+      !isOwn && page.send('Input.setIgnoreInputEvents', { ignore: isUnseen }),
+    ]);
+  }
+
   async function show(takesFocus: boolean): Promise<void> {
     isVisible = true;
     await command('show', async ({ native, page }) => {
@@ -321,12 +331,4 @@ async function answerDialogs(page: DevtoolsSession, window: AppWindow): Promise<
     if (window.isVisible() && hasBrowserHandler) return;
     page.send('Page.handleJavaScriptDialog', { accept: type === 'alert' || type === 'beforeunload' }).catch(() => {});
   });
-}
-
-/** The page of a hidden window works as if it were seen, but must not ask the user for files out of nowhere. */
-async function behaveUnseen(page: DevtoolsSession, isUnseen: boolean): Promise<void> {
-  await Promise.all([
-    page.send('Emulation.setFocusEmulationEnabled', { enabled: isUnseen }),
-    page.send('Page.setInterceptFileChooserDialog', { enabled: isUnseen, cancel: true }),
-  ]);
 }
