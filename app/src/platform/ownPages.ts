@@ -37,18 +37,26 @@ export function isOwnPage({ frame }: MessageSender): boolean {
   return frame.isMain && isOwnPageAddress(frame.url);
 }
 
+/** Pages show pictures and films by addresses that sites have given. No file of this computer or its network is one of them. */
+const FILE_PATTERNS = ['Image', 'Media'].map(resourceType => ({ urlPattern: 'file:*', resourceType }));
+
 /** Keeps a window on the page that the application loads in it, and answers the schemes of `handleScheme`. */
 export async function guardOwnPage(page: DevtoolsSession, getWantedUrl: () => string): Promise<void> {
-  page.on('Fetch.requestPaused', ({ requestId, request }) => {
+  page.on('Fetch.requestPaused', ({ requestId, request: { url }, resourceType }) => {
+    const isAllowed = resourceType === 'Document'
+      ? lentAddresses.has(url) || stripQuery(url) === stripQuery(getWantedUrl())
+      : isOwnPageAddress(url);
     // The page may have gone before its answer.
-    answerRequest(page, requestId, request.url, getWantedUrl()).catch(() => {});
+    answerRequest(page, requestId, url, isAllowed).catch(() => {});
   });
-  await page.send('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }, ...getSchemePatterns()] });
+  await page.send('Fetch.enable', {
+    patterns: [{ urlPattern: '*', resourceType: 'Document' }, ...FILE_PATTERNS, ...getSchemePatterns()],
+  });
 }
 
-async function answerRequest(page: DevtoolsSession, requestId: string, url: string, wantedUrl: string): Promise<void> {
+async function answerRequest(page: DevtoolsSession, requestId: string, url: string, isAllowed: boolean): Promise<void> {
   if (await answerScheme(page, requestId, url)) return;
-  if (lentAddresses.has(url) || stripQuery(url) === stripQuery(wantedUrl)) await page.send('Fetch.continueRequest', { requestId });
+  if (isAllowed) await page.send('Fetch.continueRequest', { requestId });
   else await page.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
 }
 

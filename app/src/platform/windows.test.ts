@@ -30,6 +30,7 @@ const page = join(pagesFolder, 'index.html');
 mkdirSync(pagesFolder);
 writeFileSync(page, `<title>The page's own title</title><img src="test-picture://any"><a href="other.html" target="_blank">Other</a>`);
 writeFileSync(join(pagesFolder, 'other.html'), 'Other');
+for (const file of [join(pagesFolder, 'own.svg'), join(folder, 'private.svg')]) writeFileSync(file, PICTURE);
 setUserDataFolder(join(folder, 'data'));
 
 const site = createServer(answer).listen(0, '127.0.0.1');
@@ -98,6 +99,10 @@ test('an own window stays on its page, and nothing but this page reaches the app
       frame.srcdoc = '<script>parent.postMessage([typeof api, typeof brindlemarkPort], "*")</script>';
     })`);
     assert.deepEqual(inFrame, ['undefined', 'undefined']);
+    const loadPicture = (address: string): Promise<string> => window.runScript(`new Promise(resolve => {
+      Object.assign(new Image(), { src: ${JSON.stringify(address)}, onload: () => resolve('shown'), onerror: () => resolve('refused') });
+    })`);
+    assert.deepEqual([await loadPicture('own.svg'), await loadPicture('../private.svg')], ['shown', 'refused']);
     assert.equal(window.getUrl(), pathToFileURL(page).href);
     await assert.rejects(window.load(siteUrl), /only its own pages/);
 
