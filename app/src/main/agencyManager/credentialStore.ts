@@ -39,7 +39,9 @@ export async function getCredentials(agencyId: AgencyId): Promise<Credentials | 
   const { username, password } = readEntries()[agencyId] ?? {};
   if (!username || !password) return null;
   try {
-    return { username, password: await secretStorage.decrypt(Buffer.from(password, 'base64')) };
+    const decrypted = await secretStorage.decrypt(Buffer.from(password, 'base64'));
+    // Deleted while the system was asking the user to unlock the key ring, they must not be used any more.
+    return readEntries()[agencyId]?.password === password ? { username, password: decrypted } : null;
   } catch {
     return null;
   }

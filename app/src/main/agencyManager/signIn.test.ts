@@ -180,6 +180,11 @@ describe('signing in', { concurrency: 2 }, () => {
       await window.load(getAgency('pond5').checkUrl);
       assert.equal(sites.pond5.requests[0]!.headers.cookie, undefined);
       await window.close();
+
+      await saveCredentials('pond5', account.username, account.password);
+      const late = autoLoginWithStored('pond5');
+      await logoutAgency('pond5');
+      assert.deepEqual(await late, { status: 'noCredentials' });
     });
   });
 
