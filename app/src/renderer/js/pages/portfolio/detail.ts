@@ -66,8 +66,8 @@ function listFields(listings: readonly PortfolioAgencyListing[]): HTMLElement[] 
     detailField('dimensions', values(({ width, height }) => (
       width && height ? `${number(width)} × ${number(height)}` : null))),
     detailField('fileSize', values(listing => fileSize(listing.fileSize))),
-    detailField('duration', values(({ duration }) => (duration === null ? null : `${duration} s`))),
-    detailField('videoFps', values(({ fps }) => fps)),
+    detailField('duration', values(({ duration }) => (duration === null ? null : `${number(duration)} s`))),
+    detailField('videoFps', values(({ fps }) => number(fps))),
     detailField('exclusiveFile', flags(({ isExclusive }) => isExclusive)),
     detailField('editorial', flags(({ isEditorial }) => isEditorial)),
     detailField('modelRelease', flags(({ hasModelRelease }) => hasModelRelease)),

@@ -40,8 +40,8 @@ const details = (key: string): PortfolioAssetDetails => ({
   key, title: `Details of ${key}`, originalFilename: key, mediaType: 'Photo', thumbnailUrl: null,
   agencies: [createListing({}), createListing({
     agencyId: 'shutterstock', agencyName: 'Shutterstock', originalFilename: 'SEA.JPG', uploadDate: '2024-03-02', height: 0,
-    fileSize: 2 ** 30, keywords: [{ name: 'beach' }, 'sunset'], isExclusive: 0, hasModelRelease: null, contentTiers: [1, 2],
-    priceAmount: 49, priceCurrency: 'USD', publicUrl: 'https://www.shutterstock.com/1',
+    duration: 12.345, fps: 29.97, fileSize: 2 ** 30, keywords: [{ name: 'beach' }, 'sunset'], isExclusive: 0,
+    hasModelRelease: null, contentTiers: [1, 2], priceAmount: 49, priceCurrency: 'USD', publicUrl: 'https://www.shutterstock.com/1',
   })],
 });
 
@@ -190,13 +190,16 @@ test('a search goes through its pages, and an empty one ends it', async () => {
 });
 
 test('found files are described in the language of the page', async () => {
-  const { search, readTexts } = await openPortfolio({ answers: {
+  const { page, search, readTexts } = await openPortfolio({ answers: {
     getAppState: () => ({
       productName: '', language: 'nl', translations: readLocaleFile('nl'), agencies: getAgencies(), runtimeState: {},
     }),
   } });
   await search('sea');
   assert.deepEqual((await readTexts('.found small, .found-metadata span')).slice(0, 2), ['Foto', 'Ontbreekt: titel, trefwoorden']);
+  await page.locator('.found tbody tr').first().click();
+  await page.waitForSelector('.file-fields');
+  assert.deepEqual((await readTexts('.file-fields dd')).slice(4, 7), ['1,00 GB', '0 s · 12,345 s', '29,97']);
 });
 
 test('a search goes on saying that it runs when the page has been read meanwhile', async () => {
@@ -235,8 +238,8 @@ test('a file shows what its agencies say of it, and a late answer to an earlier 
   await page.waitForSelector('.file-fields');
   assert.deepEqual(await readTexts('#portfolio-detail-title'), ['Details of second.jpg']);
   assert.deepEqual(await readTexts('.file-fields dd'), [
-    'Sea.jpg', 'Photo', '1 Mar 2024 · 2 Mar 2024', '1,920 × 1,080', '1.00 GB', '0 s', '—', 'Mixed', '—', 'Yes', '—', 'No', '—', '—',
-    '1, 2', 'USD 49',
+    'Sea.jpg', 'Photo', '1 Mar 2024 · 2 Mar 2024', '1,920 × 1,080', '1.00 GB', '0 s · 12.345 s', '29.97', 'Mixed', '—', 'Yes', '—',
+    'No', '—', '—', '1, 2', 'USD 49',
   ]);
   assert.deepEqual(await readTexts('.file .chips > *'), ['Sea', 'Beach', 'sunset']);
   assert.deepEqual(await readTexts('.file-listings > li'), [
