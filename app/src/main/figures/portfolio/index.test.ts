@@ -179,3 +179,12 @@ test('a drawing is one at every agency, though most call it an image', async () 
   const { rows } = readFile(portfolio.createAgencyFile('shutterstock'));
   assert.equal(rows.find(row => row['Original filename'] === name)!['Media type'], 'Illustration');
 });
+
+test('a found file lacks only what no agency tells, and was uploaded when the first one got it', async () => {
+  await storeRecords('pond5', { items: [{ sourceId: 'p1', originalName: 'reef.jpg', dateUploaded: '2024-05-02' }] });
+  await storeRecords('adobe', { items: [
+    { id: 41, originalName: 'reef.jpg', title: 'Reef', creationDate: '2024-05-01', width: 3000, height: 2000 },
+  ] });
+  const { title, uploadDate, missingMetadata } = search('reef').items[0]!;
+  assert.deepEqual([title, uploadDate, missingMetadata], ['Reef', '2024-05-01', ['keywords']]);
+});

@@ -102,13 +102,14 @@ function describeFile(key: string, records: readonly AssetRecord[]): PortfolioSe
     originalFilename: first.original_filename,
     mediaType: assetKind(first),
     thumbnailUrl: firstValue(...records.map(record => record.thumbnail_url)),
-    uploadDate: firstValue(...records.map(record => record.upload_date)),
+    // The day on which the first agency got it.
+    uploadDate: records.map(record => record.upload_date).filter(day => day !== null).sort()[0] ?? null,
     agencies: [...records].sort(compareAgencies).map(record => ({
       id: record.agency_id,
       assetId: getAssetId(record),
       publicUrl: record.public_url,
     })),
-    missingMetadata: listGaps(first),
+    missingMetadata: listGaps(records),
   };
 }
 
@@ -120,12 +121,13 @@ export function getAssetId({ asset_id: id, source_id: sourceId }: AssetRecord): 
   return firstValue(id) ?? sourceId;
 }
 
-function listGaps(record: AssetRecord): PortfolioSearchItem['missingMetadata'] {
+/** What no agency tells of the file. */
+function listGaps(records: readonly AssetRecord[]): PortfolioSearchItem['missingMetadata'] {
   const gaps = {
-    title: !record.title,
-    filename: !record.original_filename,
-    keywords: !record.keywords,
-    dimensions: !(record.width_px! > 0 && record.height_px! > 0),
+    title: records.every(({ title }) => !title),
+    filename: records.every(({ original_filename: filename }) => !filename),
+    keywords: records.every(({ keywords }) => !keywords),
+    dimensions: !records.some(({ width_px: width, height_px: height }) => width! > 0 && height! > 0),
   };
   return (Object.keys(gaps) as (keyof typeof gaps)[]).filter(name => gaps[name]);
 }
