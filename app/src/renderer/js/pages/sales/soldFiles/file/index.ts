@@ -66,7 +66,8 @@ function renderTab(details: SoldFileDetails): void {
 
 function showHead(file: Pick<SoldFileDetails, 'title' | 'originalFilename' | 'mediaType' | 'agencies'>): void {
   const name = getFileName(file);
-  findElement('asset-title').textContent = file.title || name || t('sales.asset');
+  const heading = findElement('asset-title');
+  heading.textContent = heading.title = file.title || name || t('sales.asset');
   findElement('asset-filename').textContent = name === file.title ? '' : name;
   findElement('asset-icon').className = `icon icon-${mediaIcon(file.mediaType)}`;
   findElement('asset-links').replaceChildren(...file.agencies.flatMap(({ agencyId, assetId, publicUrl }) => (
