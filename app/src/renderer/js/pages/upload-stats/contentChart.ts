@@ -52,7 +52,7 @@ export function renderContentChart(content: UploadContentChart): void {
   const points = periods.map(month => combinedContentPoint(month, types, content));
   const labels = periods.map(({ key }) => formatBucket(key, 'month'));
   const leftMaximum = niceAxisMaximum(Math.max(...points.map(({ uploaded }) => uploaded)), undefined, true);
-  const rightMaximum = niceAxisMaximum(Math.max(...points.map(({ value }) => value ?? 0)), undefined, metric !== 'soldPercent');
+  const rightMaximum = niceAxisMaximum(Math.max(...points.map(({ value }) => value ?? 0)), undefined, true);
 
   const frame = chartFrame(findElement('upload-content-chart'), periods.length, HEIGHT, MARGINS);
   const { plot, columns } = frame;

@@ -70,7 +70,10 @@ function showState(isEmpty = false): void {
   const text = hasFailed ? tr('loadError') : isEmpty ? tr('noUploadDates') : '';
   showPageMessage(
     findElement('upload-page-empty'), text, hasFailed ? 'error' : 'info', ...(isEmpty ? createFirstStep() : []));
-  for (const id of ['upload-main-chart', 'upload-main-legend']) findElement(id).classList.toggle('is-empty', isEmpty);
+  findElement('upload-content-empty').hidden = !isEmpty;
+  for (const chart of ['main', 'content']) {
+    for (const part of ['chart', 'legend']) findElement(`upload-${chart}-${part}`).classList.toggle('is-empty', isEmpty);
+  }
 }
 
 /** An own period begins as this year, which is that of UTC as in all charts; days that were chosen before stay. */
