@@ -86,6 +86,11 @@ export function formatDate(value: Time, form: DateForm = 'date', locale = getPag
   return formatTime(value, DATE_FORMS[form], locale);
 }
 
+/** What a column of a chart is called: a year, a month or a day. */
+export function formatPeriod(key: string): string {
+  return key.length === 4 ? key : formatDate(key, key.length === 7 ? 'month' : 'day');
+}
+
 /** The name of a month, counted from 0 for January. */
 export function formatMonthName(month: number, length: 'short' | 'long' = 'short'): string {
   return formatTime(`2024-${String(month + 1).padStart(2, '0')}`, { month: length }, getPageLocale());

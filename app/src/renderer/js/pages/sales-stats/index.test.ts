@@ -185,10 +185,10 @@ test('charts and lists are read by keyboard', async () => {
   await page.getByRole('slider', { name: 'RPD over time' }).focus();
   await page.keyboard.press('ArrowLeft');
   assert.deepEqual(await readTexts('.sales-stats-line .tooltip > *'), [
-    '2026-01 · RPD US$1.00', 'Earnings: US$600.00', 'Sales: 600', 'Portfolio assets: 1,200',
+    'Jan 2026 · RPD US$1.00', 'Earnings: US$600.00', 'Sales: 600', 'Portfolio assets: 1,200',
   ]);
   assert.deepEqual(await page.locator('#sales-stats-rpi :is(.chart-axis, .chart-labels, .chart-value)').evaluateAll(
-    texts => texts.map(text => text.textContent)), ['US$0.9876US$0.4938US$0.0000', '2026-012026-022026-03', 'US$0.9876']);
+    texts => texts.map(text => text.textContent)), ['US$0.9876US$0.4938US$0.0000', 'Jan 2026Feb 2026Mar 2026', 'US$0.9876']);
 
   await page.locator('#sales-stats-products > li').first().focus();
   await page.keyboard.press('ArrowUp');

@@ -6,7 +6,7 @@ import { type Plot, placeColumns, scaleTo } from '../../charts/layout.ts';
 import type { Point } from '../../charts/smoothing.ts';
 import type { Tip } from '../../charts/tooltip.ts';
 import { findElement } from '../../elements.ts';
-import { formatMoney, formatNumber } from '../../texts/formats.ts';
+import { formatMoney, formatNumber, formatPeriod } from '../../texts/formats.ts';
 import { createMissing, tr } from './texts.ts';
 
 type TrendField = 'rpd' | 'rpi';
@@ -48,7 +48,7 @@ export function renderLine(field: TrendField, points: readonly SalesTrendPoint[]
     drawGrid(PLOT, [top, top / 2, 0].map(value => ({ y: yOf(value), text: write(value) })), 12),
     drawLine(PLOT, places, COLOUR),
     drawDots(places, COLOUR, 4),
-    drawLabels(columns, LABELS_AT, chooseLabels(points.length, MOST_LABELS), index => points[index]!.key),
+    drawLabels(columns, LABELS_AT, chooseLabels(points.length, MOST_LABELS), index => formatPeriod(points[index]!.key)),
     drawLatest(places, write(values.at(-1)!)),
   ], {
     places,
@@ -59,7 +59,7 @@ export function renderLine(field: TrendField, points: readonly SalesTrendPoint[]
 
 function describePoint(point: SalesTrendPoint, field: TrendField, write: (value: number) => string): Tip {
   return {
-    title: `${point.key} · ${field.toUpperCase()} ${write(point[field]!)}`,
+    title: `${formatPeriod(point.key)} · ${field.toUpperCase()} ${write(point[field]!)}`,
     lines: [
       { label: `${tr('earnings')}:`, value: formatMoney(point.earnings) },
       { label: `${tr('sales')}:`, value: formatNumber(point.downloads) },

@@ -7,7 +7,7 @@ import {
 import type { Tip } from '../../../../charts/tooltip.ts';
 import { t } from '../../../../shell/translations.ts';
 import { getAgencyName } from '../../../../texts/agencyNames.ts';
-import { formatDate, formatMoney, formatNumber } from '../../../../texts/formats.ts';
+import { formatMoney, formatNumber, formatPeriod } from '../../../../texts/formats.ts';
 import { type History, type HistoryMetric, type HistoryPoint, getValue, outlierCap } from './chartModel.ts';
 
 export interface HistoryLook {
@@ -57,7 +57,7 @@ export function drawHistory(
     : drawLineSeries(series, columns, yOf, isStacked);
   chart.draw([
     drawGrid(PLOT, spreadValues(maximum).map(value => ({ y: yOf(value), text: writeValue(value) })), AXIS_GAP),
-    drawLabels(columns, LABELS_Y, chooseLabels(keys.length, MOST_LABELS), index => writePeriod(keys[index]!)),
+    drawLabels(columns, LABELS_Y, chooseLabels(keys.length, MOST_LABELS), index => formatPeriod(keys[index]!)),
     ...shapes,
   ], {
     places,
@@ -112,14 +112,10 @@ function reachOver({ x, width }: Box): Box {
   return { x, width, y: PLOT.top, height: PLOT.bottom - PLOT.top };
 }
 
-function writePeriod(key: string): string {
-  return key.length === 4 ? key : formatDate(key, key.length === 7 ? 'month' : 'day');
-}
-
 function describePoint(key: string, { name, points }: Series, index: number): Tip {
   const point = points[index]!;
   return {
-    title: `${writePeriod(key)} · ${name}`,
+    title: `${formatPeriod(key)} · ${name}`,
     lines: [
       { label: t('salesDetail.earnings'), value: formatMoney(point.earnings) },
       { label: t('salesDetail.downloads'), value: formatNumber(point.downloads) },
