@@ -20,7 +20,11 @@ export function bindKpis(): void {
 }
 
 export function renderKpis({ totals }: DashboardData): void {
-  for (const metric of METRICS) {
-    document.querySelector(`#dashboard-kpis [value="${metric}"] > .kpi-value`)!.textContent = currency(totals[metric]);
-  }
+  const cards = findElement('dashboard-kpis');
+  const amounts = METRICS.map(metric => currency(totals[metric]));
+  METRICS.forEach((metric, index) => {
+    cards.querySelector(`[value="${metric}"] > .kpi-value`)!.textContent = amounts[index]!;
+  });
+  // All in one size, in which the longest fits.
+  cards.style.setProperty('--letters', String(Math.max(...amounts.map(({ length }) => length))));
 }
