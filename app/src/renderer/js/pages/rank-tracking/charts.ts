@@ -1,5 +1,5 @@
 import type { RankTrackerDetails, RankTrackingRun, SearchedAgencyId } from '../../../../shared/rankTracking.ts';
-import { chooseLabels, spreadValues } from '../../charts/axis.ts';
+import { chooseLabels, niceAxisMaximum, spreadValues } from '../../charts/axis.ts';
 import { type Chart, createChart } from '../../charts/chart.ts';
 import { drawBars, drawCrosshair, drawDots, drawGrid, drawLabels, drawLine } from '../../charts/drawing.ts';
 import { layOutBars, type Place, placeColumns, placeMark, rangeValues, scaleTo } from '../../charts/layout.ts';
@@ -97,7 +97,7 @@ function renderKeywordChart(details: RankTrackerDetails, runs: RankTrackingRun[]
     if (run !== undefined) pages[Math.max(page ?? 1, 1) - 1]![run]! += 1;
   }
   const totals = runs.map((_, run) => pages.reduce((sum, counts) => sum + counts[run]!, 0));
-  const maximum = Math.ceil(Math.max(4, ...totals) / 4) * 4;
+  const maximum = niceAxisMaximum(Math.max(...totals), undefined, true);
   const yOf = scaleTo(PLOT, maximum);
   const columns = placeColumns(runs.length, PLOT, 'bars');
   const width = Math.min(WIDEST_BAR, ((PLOT.right - PLOT.left) / Math.max(2, runs.length)) * 0.62);
