@@ -110,13 +110,13 @@ describe('services of the desktop', { skip: !canShowWindows && 'needs Xvfb and o
     const downloads = join(home, 'Downloads');
     const save = (...chords: Chord[]) => {
       // Half an emoji, as texts have it that were cut.
-      const file = { name: 'sales "2026"\ud83d.csv', content: '\ufeff"ü"' };
+      const file = { name: 'Ada\'s "2026"\ud83d.csv', content: '\ufeff"ü"' };
       return answerDialog(() => saveFile(window, file, async () => assert.fail('nothing to replace')), ...chords);
     };
     assert.deepEqual(await save(['escape']), { canceled: true });
     assert.deepEqual(await save(['alt', 's']), { canceled: false });
     const [name, ...others] = readdirSync(downloads);
-    assert.match(name!, /^sales .2026._\.csv$/);
+    assert.match(name!, /^Ada's .2026._\.csv$/);
     assert.deepEqual(others, []);
     assert.equal(readFileSync(join(downloads, name!), 'utf8'), '\ufeff"ü"');
 
@@ -131,6 +131,8 @@ describe('services of the desktop', { skip: !canShowWindows && 'needs Xvfb and o
     rmSync(downloads, { recursive: true, force: true });
     mkdirSync(downloads);
     const path = join(downloads, 'goal.svg');
+    // A program that was killed has left it.
+    writeFileSync(`${path}.crdownload`, '');
     const answers = [false, true];
     const saving = answerDialog(() => saveFile(window, { name: 'goal.svg', content: 'new' }, async name => {
       assert.deepEqual([name, readFileSync(path, 'utf8')], ['goal.svg', 'old']);

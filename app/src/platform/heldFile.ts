@@ -20,8 +20,8 @@ interface HeldFile {
 }
 
 const CHOICE_CHECK_MS = 100;
-/** What the browser adds to the chosen name until the file is complete. */
-const UNFINISHED = '.crdownload';
+/** What the browser adds to the chosen name until the file is complete; with a number when a killed program left such a file. */
+const UNFINISHED = /( \(\d+\))?\.crdownload$/;
 
 /** The browser uses no older ones. */
 const PORTAL_VERSION = 3;
@@ -63,7 +63,8 @@ export async function holdFile(
   const wholeName = name.replace(/\p{Surrogate}/gu, '_');
   // Ready before the page asks: an answer without them would take its place.
   const headers = {
-    'Content-Disposition': `attachment; filename*=UTF-8''${encodeURIComponent(wholeName)}`,
+    // An apostrophe of the name would end it.
+    'Content-Disposition': `attachment; filename*=UTF-8''${encodeURIComponent(wholeName).replaceAll("'", '%27')}`,
     'Content-Length': bytes.length,
     'Content-Type': 'application/octet-stream',
     // Else the browser first waits for some of the content.
@@ -116,7 +117,7 @@ function findUnfinishedFile(browserPid: number): string | null {
   for (const name of readdirSync(folder)) {
     try {
       const path = readlinkSync(`${folder}/${name}`);
-      if (path.endsWith(UNFINISHED)) return path.slice(0, -UNFINISHED.length);
+      if (UNFINISHED.test(path)) return path.replace(UNFINISHED, '');
     } catch {
       // Closed since the folder was read.
     }
