@@ -1,6 +1,9 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { printToPdf } from '../../platform/index.ts';
 import { pagesFolder } from '../common/paths.ts';
+
+const ROWS_AT_ONCE = 1500;
 
 interface PrintedPage {
   paper: 'A3' | 'A4';
@@ -29,6 +32,13 @@ ${styles}
 </style>
 <header><div><h1>${escapeHtml(title)}</h1><p>${escapeHtml(subtitle)}</p></div>${logo ? createBrand(logo) : ''}</header>
 ${body}`;
+}
+
+/** Prints a table with any number of rows: a long one in parts, each a document with its own heading. */
+export function printTable<Row>(rows: readonly Row[], createPart: (rows: Row[]) => string): Promise<Buffer> {
+  const parts = Array.from({ length: Math.ceil(rows.length / ROWS_AT_ONCE) || 1 }, (_, part) => (
+    createPart(rows.slice(part * ROWS_AT_ONCE, (part + 1) * ROWS_AT_ONCE))));
+  return printToPdf(parts, { landscape: true, printBackground: true });
 }
 
 export function readPrintedLogo(): Buffer {

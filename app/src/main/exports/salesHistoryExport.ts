@@ -1,9 +1,8 @@
-import { printToPdf } from '../../platform/index.ts';
 import type { AppWindow, FileToSave } from '../../platform/types.ts';
 import type { SalesExportPayload } from '../../shared/sales.ts';
 import { createCsv } from '../common/csv.ts';
 import { cutText } from '../common/sanitizing.ts';
-import { readPrintedLogo } from './printedPage.ts';
+import { printTable, readPrintedLogo } from './printedPage.ts';
 import { createSalesTablePage } from './salesTablePage.ts';
 import { saveExport } from './saveExport.ts';
 
@@ -21,8 +20,9 @@ export async function createSalesFile(payload: unknown): Promise<FileToSave> {
   const title = String(payload.title ?? '');
   const name = `${toFileName(title || 'asset')}-sales.${format}`;
   if (format === 'csv') return { name, content: createCsv([headers, ...rows]) };
-  const page = createSalesTablePage({ ...payload, title, period: String(payload.period ?? '') }, tablePdf ? readPrintedLogo() : null);
-  return { name, content: await printToPdf(page, { landscape: true, printBackground: true }) };
+  const table = { ...payload, title, period: String(payload.period ?? '') };
+  const logo = tablePdf ? readPrintedLogo() : null;
+  return { name, content: await printTable(rows, part => createSalesTablePage({ ...table, rows: part }, logo)) };
 }
 
 function isSalesTable(payload: unknown): payload is SalesExportPayload {

@@ -1,4 +1,3 @@
-import { printToPdf } from '../../platform/index.ts';
 import type { AppWindow, FileToSave } from '../../platform/types.ts';
 import { LOCALES } from '../../shared/application.ts';
 import { formatUtcDate } from '../../shared/calendar.ts';
@@ -10,7 +9,7 @@ import {
 import { createCsv } from '../common/csv.ts';
 import { getLanguage, t } from '../common/translations.ts';
 import { formatNumber } from '../notifications/formatNumber.ts';
-import { createPrintedPage, escapeHtml, readPrintedLogo } from './printedPage.ts';
+import { createPrintedPage, escapeHtml, printTable, readPrintedLogo } from './printedPage.ts';
 import { saveExport } from './saveExport.ts';
 
 const COLUMNS: FileColumn<UnattributedPayoutDetail>[] = [
@@ -26,9 +25,6 @@ const COLUMNS: FileColumn<UnattributedPayoutDetail>[] = [
   { heading: 'Original filename', getCell: ({ originalFilename }) => originalFilename },
   { heading: 'Asset type', getCell: ({ assetType }) => assetType },
 ];
-
-/** So many are printed in one go. */
-const ROWS_AT_ONCE = 1500;
 
 const STYLES = `
 body { color: #292724; font-size: 10px; }
@@ -64,15 +60,15 @@ export async function createPayoutsFile(
     period: t(`salesStatsPage.payoutsPeriods.${word}`), count: formatNumber(rows.length),
   });
   const headings = headers.map(heading => t(`salesStatsPage.payoutsColumns.${heading}`));
-  const parts = Array.from({ length: Math.ceil(rows.length / ROWS_AT_ONCE) || 1 }, (_, part) => createPrintedPage({
+  const content = await printTable(rows, part => createPrintedPage({
     paper: 'A4',
     title: t('salesStatsPage.payoutsTitle'),
     subtitle,
     logo,
     styles: STYLES,
-    body: createTable(headings, rows.slice(part * ROWS_AT_ONCE, (part + 1) * ROWS_AT_ONCE)),
+    body: createTable(headings, part),
   }));
-  return { name, content: await printToPdf(parts, { landscape: true, printBackground: true }) };
+  return { name, content };
 }
 
 /** By day, then by agency and category; equal ones stay as they came. */
