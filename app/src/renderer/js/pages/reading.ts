@@ -20,6 +20,8 @@ export interface Reading<Data> {
   refresh(): Promise<void>;
   /** Ends when no read runs any more: for what needs the answer to the controls as they are. */
   settle(): Promise<void>;
+  /** That answer. Fails when the last read did: what the page then shows is older. */
+  getAnswer(): Promise<Data>;
   /** Draws the held data again without a read. */
   redraw(): void;
   /** The same for one part of the page, when a choice changes nothing else. */
@@ -101,6 +103,12 @@ export function createReading<Data, Query>(
     }
   }
 
+  async function getAnswer(): Promise<Data> {
+    await run;
+    if (!held || hasFailed) throw new Error('What the controls ask for could not be read.');
+    return held.data;
+  }
+
   function hasNewQuery(): boolean {
     const query = definition.readQuery?.();
     return query !== null && JSON.stringify(query) !== sent;
@@ -111,6 +119,7 @@ export function createReading<Data, Query>(
   return {
     refresh,
     settle: () => run,
+    getAnswer,
     redraw: redrawPart(data => definition.draw(data)),
     redrawPart,
     getData: () => held?.data ?? null,

@@ -59,9 +59,12 @@ test('the page shows which words sell, and what is behind each of them', async (
 });
 
 test('an own period is read when it has both days', async () => {
-  const { page, settle, takeReads } = await openKeywords();
-  takeReads();
+  const { page, calls, settle, takeReads } = await openKeywords({ exportKeywordAnalysis: () => ({ canceled: true }) });
+  const [shown] = takeReads();
   await page.locator('#keyword-period').selectOption('custom');
+  await page.locator('.menu-anchor:has(#keyword-export) > button').click();
+  await page.locator('#keyword-export [value=csv]').click();
+  assert.deepEqual(calls.find(({ member }) => member === 'exportKeywordAnalysis')?.args, [shown], 'the file has what the table shows');
   await page.locator('#keyword-from').fill('2025-12-01');
   assert.deepEqual(takeReads(), []);
   await page.locator('#keyword-status').selectOption('sold');

@@ -21,6 +21,8 @@ import { bindThemes } from './themes.ts';
 const DEFAULT_MINIMUM = 5;
 const MOST_ASSETS = 1000;
 
+/** What the table shows: an own period that lacks a day is not asked for yet. */
+let asked: KeywordQuery = {};
 let tablePage = 1;
 let sorting: Sorting = { column: 'earnings', direction: 'desc' };
 
@@ -28,7 +30,7 @@ const page = definePage<KeywordAnalysisResult, KeywordQuery>({
   name: 'keywords',
   // The cloud's words keep their distance from the background.
   redrawOn: ['lang', 'color-theme'],
-  bind({ refresh, redraw }) {
+  bind({ refresh, settle, redraw }) {
     bindCloud(async keyword => {
       setSearch(findElement('keyword-search'), keyword);
       await refreshTable();
@@ -44,14 +46,20 @@ const page = definePage<KeywordAnalysisResult, KeywordQuery>({
       if (!isPeriod || salesPeriod !== 'custom' || (from && to)) void refreshTable();
     });
     bindSearch(findElement('keyword-search'), refreshTable, { typingPauseMs: 250 });
-    bindExports(findElement('keyword-export'), () => window.api.exportKeywordAnalysis(query()));
+    bindExports(findElement('keyword-export'), async () => {
+      await settle();
+      return window.api.exportKeywordAnalysis(asked);
+    });
     bindPager(findElement('keyword-pager'), wanted => {
       tablePage = wanted;
       void refresh();
     });
   },
   readQuery: query,
-  load: asked => window.api.getKeywordAnalysis(asked),
+  load(wanted) {
+    asked = wanted;
+    return window.api.getKeywordAnalysis(wanted);
+  },
   draw: render,
   showFailure: showState,
 });

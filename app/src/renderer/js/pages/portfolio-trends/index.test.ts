@@ -129,6 +129,15 @@ test('a chart is saved as a picture with the choices of the moment', async () =>
   assert.match(svg, /^<svg [^>]*width="1440" height="616"/);
   assert.match(svg, /Last 12 months · All agencies · Annual · %</);
 
+  // Before what it asks for has arrived.
+  await page.evaluate(() => {
+    const list = document.querySelector<HTMLSelectElement>('#portfolio-health-sales-period')!;
+    list.value = 'all';
+    list.dispatchEvent(new Event('change', { bubbles: true }));
+    document.querySelector<HTMLButtonElement>('#portfolio-health-vintage-export [value=svg]')!.click();
+  });
+  assert.match((await takeSavedFile(calls)).content.toString(), /All time · All agencies.*>Oct 2021</s);
+
   await save('decay', 'pdf');
   await page.waitForFunction(() => !document.querySelector('#portfolio-health-decay-export :disabled'));
   const { title, width, height } = calls.find(({ member }) => member === 'exportPortfolioHealthPdf')!.args[0];

@@ -21,7 +21,7 @@ import { renderVintage } from './vintage.ts';
 
 const page = definePage<PortfolioTrendsReport, PortfolioTrendsQuery>({
   name: 'portfolio-trends',
-  bind({ refresh, redrawPart, getData }) {
+  bind({ refresh, redrawPart, getData, getAnswer }) {
     bindFilters(findElement('portfolio-health-filters'), refresh);
     bindHistory(redrawPart(renderHistory));
     bindChoice(findElement('portfolio-health-value'), redrawPart(({ vintage }) => renderVintage(vintage)));
@@ -31,10 +31,8 @@ const page = definePage<PortfolioTrendsReport, PortfolioTrendsQuery>({
     explain(badge, () => describeMomentum(getData()!.current));
     badge.addEventListener('click', () => openAnalysisHelp('portfolio-health'));
     for (const chart of ['vintage', 'decay'] as const) {
-      bindExports(findElement(`portfolio-health-${chart}-export`), async format => {
-        const report = getData();
-        if (report) await exportPortfolioHealthChart(report, chart, format);
-      });
+      bindExports(findElement(`portfolio-health-${chart}-export`), async format => (
+        exportPortfolioHealthChart(await getAnswer(), chart, format)));
     }
   },
   readQuery: () => ({

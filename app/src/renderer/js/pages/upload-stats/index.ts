@@ -21,17 +21,14 @@ const PANELS = ['main', 'calendar', 'content', 'performance'] as const;
 
 const page = definePage<UploadStatsReport, UploadStatsQuery>({
   name: 'upload-stats',
-  bind({ refresh, redrawPart, getData }) {
+  bind({ refresh, redrawPart, getAnswer }) {
     findElement('upload-content-period').addEventListener('change', fillOwnPeriod);
     bindMainChart(redrawPart(({ main }) => renderMainChart(main)));
     bindContentChart(redrawPart(({ content }) => renderContentChart(content)));
     for (const panel of PANELS) bindFilters(findElement(`upload-${panel}-filters`), refresh);
     bindChoice(findElement('upload-content-metric'), refresh);
     for (const chart of ['main', 'content'] as const) {
-      bindExports(findElement(`upload-${chart}-export`), async format => {
-        const report = getData();
-        if (report) await exportUploadChart(report, chart, format);
-      });
+      bindExports(findElement(`upload-${chart}-export`), async format => exportUploadChart(await getAnswer(), chart, format));
     }
   },
   readQuery: () => ({
