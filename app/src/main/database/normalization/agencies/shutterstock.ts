@@ -38,7 +38,7 @@ export const shutterstock: AgencyRecords = {
     source_transaction_id: ['transactionId', 'receipt_id'],
     original_filename: null,
     asset_type: readMediaWord(['assetType'], { image: ['image', 'photo'], video: ['video'] }),
-    earnings_amount_original: ['earnings'],
+    earnings_amount_original: getShare,
     currency_original: ['currencyCode'],
     transaction_type: ['transactionType'],
     product_type: ['productType'],
@@ -51,6 +51,17 @@ export const shutterstock: AgencyRecords = {
   generatedMarks: [],
   payments: [],
 };
+
+/**
+ * The site tells only what an item's downloads of one day brought together. Divided into whole cents, they make that sum
+ * again in every list of sales.
+ */
+function getShare({ earnings, aggregateEarnings, aggregateDownloads, occurrenceIndex }: RawRecord): unknown {
+  const [cents, downloads, place] = [Number(aggregateEarnings) * 100, Number(aggregateDownloads), Number(occurrenceIndex)];
+  if (!(downloads > 1)) return earnings;
+  const addUp = (count: number) => Math.round((cents * count) / downloads);
+  return (addUp(place) - addUp(place - 1)) / 100;
+}
 
 /** Every readable `fileSize` at any depth below a value. */
 export function collectFileSizes(value: unknown): number[] {

@@ -66,6 +66,13 @@ export function roundConvertedSales(db: Database): void {
     WHERE id IN (SELECT id FROM earnings WHERE earnings_usd <> ROUND(earnings_usd, 2)) AND currency_original <> 'USD'`));
 }
 
+/** Older versions divided what several downloads had brought into fractions of cents. The next update does it again. */
+export function retryFractionsOfCents(db: Database): void {
+  rewriteOnce(db, 'retry_fractions_of_cents_v1', () => db.exec(`
+    UPDATE earnings SET normalization_version = NULL
+    WHERE id IN (SELECT id FROM earnings WHERE earnings_usd <> ROUND(earnings_usd, 2)) AND agency_id = 'shutterstock'`));
+}
+
 /** Older versions took a bonus, which names neither an item nor a file, for a download. */
 export function bookNamelessSalesAsPayments(db: Database): void {
   rewriteOnce(db, 'nameless_sales_are_payments_v1', () => db.exec(`

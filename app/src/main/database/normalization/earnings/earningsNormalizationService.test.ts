@@ -123,6 +123,24 @@ test('an amount in another currency becomes whole cents, also one that an older 
   assert.deepEqual(readSales(db, 'earnings_usd'), [[2.17], [0.1 / 3]]);
 });
 
+test('what several downloads brought together is divided into whole cents, also by the next update', async () => {
+  const db = openDatabase();
+  for (const occurrenceIndex of [1, 2, 3]) {
+    const together = { aggregateEarnings: 0.35, aggregateDownloads: 3, occurrenceIndex };
+    addSale(db, 'shutterstock', `k${occurrenceIndex}`, { earnings: 0.35 / 3, currencyCode: 'USD', ...together });
+  }
+  const normalize = async () => {
+    await normalizePendingEarnings(db, { logger: createLog() });
+    assert.deepEqual(readSales(db, 'earnings_usd'), [[0.12], [0.11], [0.12]]);
+  };
+  await normalize();
+  db.exec(`
+    UPDATE earnings SET earnings_usd = 0.35 / 3;
+    DELETE FROM app_data_migrations WHERE id = 'retry_fractions_of_cents_v1'`);
+  applySchema(db);
+  await normalize();
+});
+
 test('without pending sales nothing happens', async () => {
   const db = openDatabase();
   const logger = createLog();
