@@ -32,6 +32,11 @@ export function showDetails(keyword: string): void {
   void details.refresh();
 }
 
+/** Whatever has changed the table's figures: the open panel must not contradict them. */
+export function updateDetails(): void {
+  void details.refresh();
+}
+
 /** The panel calls `onSelect` for a keyword that goes with the shown one. */
 export function bindDetails(readQuery: () => KeywordQuery, onSelect: (keyword: string) => void): void {
   readFilters = readQuery;

@@ -95,6 +95,13 @@ test('figures that arrive for other filters than the chosen ones are asked for a
   assert.deepEqual((await readTexts('#keyword-details .facts dd')).slice(0, 2), ['5', '0']);
   const asked = calls.filter(({ member }) => member === 'getKeywordDetails').map(({ args: [{ keyword, status }] }) => [keyword, status]);
   assert.deepEqual(asked, [['sea', 'all'], ['sea', 'unsold']]);
+
+  // What is open follows the filters, as the table does.
+  await page.locator('#keyword-status').selectOption('sold');
+  while (answers.length < 3) await page.waitForTimeout(10);
+  answers[2]!();
+  await settle();
+  assert.deepEqual((await readTexts('#keyword-details .facts dd')).slice(0, 2), ['25', '25']);
 });
 
 test('a new user is led to the agencies, where the words will stand', async () => {

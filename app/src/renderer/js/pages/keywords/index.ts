@@ -11,7 +11,7 @@ import { createElement, findElement, readValue } from '../../elements.ts';
 import { formatDate, formatNumber } from '../../texts/formats.ts';
 import { definePage } from '../definePage.ts';
 import { bindCloud, renderCloud } from './cloud.ts';
-import { bindDetails, showDetails } from './details.ts';
+import { bindDetails, showDetails, updateDetails } from './details.ts';
 import { bindMonths, renderMonthly } from './months.ts';
 import { bindSeasonality, loadSeasonality } from './seasonality.ts';
 import { renderTable } from './table.ts';
@@ -56,9 +56,11 @@ const page = definePage<KeywordAnalysisResult, KeywordQuery>({
     });
   },
   readQuery: query,
-  load(wanted) {
+  async load(wanted) {
     asked = wanted;
-    return window.api.getKeywordAnalysis(wanted);
+    const result = await window.api.getKeywordAnalysis(wanted);
+    updateDetails();
+    return result;
   },
   draw: render,
   showFailure: showState,
