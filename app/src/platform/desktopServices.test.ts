@@ -134,6 +134,8 @@ describe('services of the desktop', { skip: !canShowWindows && 'needs Xvfb and o
     // A program that was killed has left it.
     writeFileSync(`${path}.crdownload`, '');
     const answers = [false, true];
+    // The last test's dialog may have it still.
+    await waitForFocus(true);
     const saving = answerDialog(() => saveFile(window, { name: 'goal.svg', content: 'new' }, async name => {
       assert.deepEqual([name, readFileSync(path, 'utf8')], ['goal.svg', 'old']);
       rmSync(path);
@@ -167,11 +169,14 @@ describe('services of the desktop', { skip: !canShowWindows && 'needs Xvfb and o
   test('a notification is shown, and a click on it is heard once', async () => {
     let clicks = 0;
     const show = async (click: () => unknown) => {
+      const before = clicks;
       assert.equal(await showNotification({ title: 'New sales', body: '3 <files>', onClick: () => { clicks += 1; } }), true);
-      for (let tries = 0; tries < 3; tries += 1) {
+      const clickAndWait = async () => {
         await click();
         await sleep(200);
-      }
+      };
+      for (let tries = 0; tries < 50 && clicks === before; tries += 1) await clickAndWait();
+      await clickAndWait();
     };
     const environment = process.env;
     process.env = { ...environment, DBUS_SESSION_BUS_ADDRESS: '', XDG_RUNTIME_DIR: '' };
