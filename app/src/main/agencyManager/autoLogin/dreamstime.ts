@@ -1,10 +1,8 @@
 import type { Driver, FormAnswer } from './runner.ts';
-import { type SignInTools, toFormScript, toInvalidScript } from './signInTools.ts';
+import { type SignInTools, createFormScript, toInvalidScript } from './signInTools.ts';
 
 export const dreamstime: Driver = {
-  buildFormScript: (username, password, ownDomains) => {
-    return toFormScript(takeStep, { shownBy: 'layoutBox', ownDomains }, username, password);
-  },
+  buildFormScript: createFormScript(takeStep, { shownBy: 'layoutBox' }),
   invalidScript: toInvalidScript(
     /incorrect|invalid|wrong|doesn.t match|not recognized|no account|does not match/i, '#loginfrm #pass',
   ),

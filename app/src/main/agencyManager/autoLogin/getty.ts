@@ -1,10 +1,8 @@
 import type { Driver, FormAnswer } from './runner.ts';
-import { type SignInTools, toFormScript, toInvalidScript } from './signInTools.ts';
+import { type SignInTools, createFormScript, toInvalidScript } from './signInTools.ts';
 
 export const getty: Driver = {
-  buildFormScript: (username, password, ownDomains) => {
-    return toFormScript(takeStep, { shownBy: 'offsetParent', codeTexts: ['verify it'], ownDomains }, username, password);
-  },
+  buildFormScript: createFormScript(takeStep, { shownBy: 'offsetParent', codeTexts: ['verify it'] }),
   invalidScript: toInvalidScript(
     /incorrect|invalid|wrong|doesn.t match|not recognized|unable to sign in|try again/i,
     'input[type=password], input[type=email]',

@@ -1,10 +1,8 @@
 import type { Driver, FormAnswer } from './runner.ts';
-import { type SignInTools, toFormScript, toInvalidScript } from './signInTools.ts';
+import { type SignInTools, createFormScript, toInvalidScript } from './signInTools.ts';
 
 export const pond5: Driver = {
-  buildFormScript: (username, password, ownDomains) => {
-    return toFormScript(takeStep, { shownBy: 'layoutBox', codeTexts: ['verify it'], ownDomains }, username, password);
-  },
+  buildFormScript: createFormScript(takeStep, { shownBy: 'layoutBox', codeTexts: ['verify it'] }),
   invalidScript: toInvalidScript(
     /incorrect|invalid|wrong|doesn.t match|not recognized|unable to log in|no account|try again|does not match/i,
     'input[type=password]',

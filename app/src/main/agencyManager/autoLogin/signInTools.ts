@@ -1,12 +1,15 @@
 import { toPageScript } from '../../scraper/pageScript.ts';
 import type { PageTools } from '../../scraper/pageTools.ts';
-import type { FormAnswer } from './runner.ts';
+import type { Driver, FormAnswer } from './runner.ts';
 
-interface SignInOptions {
+interface SiteHabits {
   /** How the site hides what is not in use: out of the layout, or only out of the offset tree. */
   shownBy: 'layoutBox' | 'offsetParent';
   /** Texts of the site's own, besides the usual ones, with which it asks for a second sign-in step. */
   codeTexts?: string[];
+}
+
+interface SignInOptions extends SiteHabits {
   /** The agency's base domains: a password goes nowhere else. */
   ownDomains: string[];
 }
@@ -16,9 +19,10 @@ export type SignInTools = ReturnType<typeof createSignInTools>;
 /** A step of the sign-in, carried out in the page. */
 type FormScript = (page: SignInTools, username: string, password: string) => FormAnswer;
 
-/** The text that runs the step in the page. */
-export function toFormScript(step: FormScript, options: SignInOptions, username: string, password: string): string {
-  return toPageScript(runStep, createSignInTools, options, step, username, password);
+/** Gives the text that runs the step in the page. */
+export function createFormScript(step: FormScript, habits: SiteHabits): Driver['buildFormScript'] {
+  return (username, password, ownDomains) => (
+    toPageScript(runStep, createSignInTools, { ...habits, ownDomains }, step, username, password));
 }
 
 /** The text that tells whether the page says that the details are wrong while their form is still there. */
