@@ -8,7 +8,7 @@ import { getAgencies } from '../../app/src/main/agencies/agencies.ts';
 import { getStartupStrings, readLocaleFile } from '../../app/src/main/common/translations.ts';
 import { DEFAULT_SETTINGS } from '../../app/src/main/notifications/settings.ts';
 import { findBrowser } from '../../app/src/platform/browserPath.ts';
-import { AGENCY_NAMES, type AgencyId, type AgencyState } from '../../app/src/shared/agencies.ts';
+import { type AgencyState, NAMED_AGENCIES } from '../../app/src/shared/agencies.ts';
 import type { Api } from '../../app/src/shared/api.ts';
 import type { Language } from '../../app/src/shared/application.ts';
 import type { PortfolioOverview } from '../../app/src/shared/portfolio.ts';
@@ -180,12 +180,11 @@ const freshInstall: Answers = {
 
 /** A portfolio without items. */
 export function createPortfolioOverview(): PortfolioOverview {
-  const agencies = Object.entries(AGENCY_NAMES).map(([id, name]) => ({ id: id as AgencyId, name }));
   const counts = {
     total: 0, photos: 0, illustrations: 0, vectors: 0, videos: 0, aiPhotos: null, aiVideos: null, scrapedAt: null,
   };
   return {
-    agencies: agencies.map(agency => ({
+    agencies: NAMED_AGENCIES.map(agency => ({
       ...agency, artistName: null, contributorId: null, lifetimeEarnings: null, lifetimeDownloads: null, counts, lastSync: null,
       links: { profile: '', earnings: '', downloads: '', portfolio: '' },
     })),
@@ -193,7 +192,7 @@ export function createPortfolioOverview(): PortfolioOverview {
       matchableUniqueAssets: 0,
       unmatchedAssetRecords: 0,
       coverage: { one: 0, two: 0, three: 0, four: 0 },
-      agencies: agencies.map(agency => ({
+      agencies: NAMED_AGENCIES.map(agency => ({
         ...agency, stored: 0, matchable: 0, unmatched: 0, exclusive: 0, shared: 0, partners: {}, reported: 0,
         missingFromDatabase: 0,
       })),
@@ -206,7 +205,7 @@ export function createSalesStats(stats: Partial<SalesStats> = {}): SalesStats {
   const unknown = { known: 0, total: 0, percent: 0 };
   return {
     generatedAt: '2026-01-02T03:04:05.678Z',
-    agencies: Object.entries(AGENCY_NAMES).map(([id, name]) => ({ id: id as AgencyId, name })),
+    agencies: NAMED_AGENCIES,
     filters: { period: 'all', agency: 'all', assetType: 'all' },
     kpis: { sales: 0, earnings: 0, averageSale: 0, medianSale: 0, rpd: 0 },
     productTypes: [],

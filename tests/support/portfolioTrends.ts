@@ -4,7 +4,7 @@ import { completedHalfYears, toHalf } from '../../app/src/main/figures/portfolio
 import { applyEarningsMomentum } from '../../app/src/main/figures/portfolioTrends/momentum.ts';
 import { history } from '../../app/src/main/figures/portfolioTrends/periods.ts';
 import { addUpQuarters, vintage } from '../../app/src/main/figures/portfolioTrends/vintage.ts';
-import { AGENCY_NAMES, type AgencyId } from '../../app/src/shared/agencies.ts';
+import { NAMED_AGENCIES } from '../../app/src/shared/agencies.ts';
 import type { PortfolioTrendsQuery, PortfolioTrendsReport } from '../../app/src/shared/portfolioTrends.ts';
 
 /** The report of these sales, as of March 2026; without any, that of a fresh install. */
@@ -24,7 +24,7 @@ export function createTrendsReport(
   const periods = applyEarningsMomentum(history(data, latest), data, decayed.halfLifeMonths);
   return {
     generatedAt: new Date(now).toISOString(),
-    agencies: Object.entries(AGENCY_NAMES).map(([id, name]) => ({ id: id as AgencyId, name })),
+    agencies: NAMED_AGENCIES,
     current: periods.at(-1)!,
     history: periods,
     vintage: vintage(addUpQuarters(data), query, now),

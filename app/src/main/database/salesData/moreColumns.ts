@@ -13,7 +13,7 @@ type DataWith<Table> = Table extends 'earnings' ? SalesData : PortfolioData;
 type Value = string | number | null;
 
 /** Texts that many rows share: `texts[place[row]]`, or `NONE` where the store has none. */
-export interface TextColumn {
+interface TextColumn {
   place: Int32Array;
   texts: string[];
 }

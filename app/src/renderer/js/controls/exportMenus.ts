@@ -1,13 +1,13 @@
 import { createElement, setDisabled } from '../elements.ts';
 import { showMessage } from '../shell/toasts.ts';
-import { t } from '../shell/translations.ts';
+import { showText } from '../shell/translations.ts';
 import { describeFailure } from '../shell/trouble.ts';
 
 /** Gives every menu-anchor marked data-formats its button and a menu of these formats. */
 export function fillExportMenus(): void {
   for (const anchor of document.querySelectorAll<HTMLElement>('[data-formats]')) {
-    const label = createElement('span', {}, t('sales.export'));
-    label.dataset.i18n = 'sales.export';
+    const label = createElement('span');
+    showText(label, 'sales.export');
     const formats = anchor.dataset.formats!.split(' ');
     anchor.append(
       createElement('button', { type: 'button', className: 'button' },

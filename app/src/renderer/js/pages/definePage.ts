@@ -9,7 +9,7 @@ interface FollowedPage {
   redrawOn?: ('lang' | 'color-theme')[];
 }
 
-export interface PartDefinition<Data, Query> extends FollowedPage, ReadingDefinition<Data, Query> {}
+interface PartDefinition<Data, Query> extends FollowedPage, ReadingDefinition<Data, Query> {}
 
 interface PageDefinition<Data, Query> extends Omit<PartDefinition<Data, Query>, 'area'> {
   /** By default the whole page: a page that reads its parts separately names each part's own element. */

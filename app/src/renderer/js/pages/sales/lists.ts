@@ -1,5 +1,5 @@
 import { createElement } from '../../elements.ts';
-import { t } from '../../shell/translations.ts';
+import { showText } from '../../shell/translations.ts';
 import { MEDIA_LABEL_KEYS, METRIC_LABEL_KEYS } from './labels.ts';
 
 /** Offers media and metrics in the lists marked data-media and data-metrics, after the choices that stand in them. */
@@ -11,9 +11,8 @@ export function fillLists(root: HTMLElement): void {
   }
 }
 
-/** With the mark by which the shell translates it. */
 function createOption(value: string, key: string): HTMLOptionElement {
-  const option = createElement('option', { value }, t(key));
-  option.dataset.i18n = key;
+  const option = createElement('option', { value });
+  showText(option, key);
   return option;
 }
