@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3';
-import { parseJson, toRecord } from './assetDb/helpers.ts';
+import { parseRecord } from './assetDb/helpers.ts';
 import { toNumber } from './normalization/assets/normalizer/generalHelpers.ts';
 
 type SnapshotTable = 'balance_snapshots' | 'account_summary_snapshots' | 'portfolio_snapshots';
@@ -27,6 +27,6 @@ export function getPortfolioTotal(db: Database, agencyId: string): number | null
 
 /** How many items the agency counts; Getty Images tells it under a name of its own. Null when it cannot be read. */
 export function readPortfolioTotal({ total, raw_json }: PortfolioRow): number | null {
-  const raw = toRecord(parseJson(raw_json));
+  const raw = parseRecord(raw_json);
   return toNumber(total ?? raw.total ?? raw.portfolioSize);
 }

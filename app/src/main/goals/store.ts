@@ -2,7 +2,7 @@ import type { Database } from 'better-sqlite3';
 import { formatLocalDate } from '../../shared/calendar.ts';
 import { mapCategories, uploadTotal } from '../../shared/goalProjection.ts';
 import { MOST_GOALS, type StoredGoal, type UploadMix } from '../../shared/goals.ts';
-import { parseJson, toRecord } from '../database/assetDb/helpers.ts';
+import { parseRecord } from '../database/assetDb/helpers.ts';
 import { getColumnNames } from '../database/assetDb/rawSchema.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';
 import { cleanInput } from './input.ts';
@@ -128,7 +128,7 @@ function toGoal(row: GoalRow): StoredGoal {
 
 /** Older goals have no mix, but only a number of uploads: these were photos. */
 function savedUploadMix({ upload_mix: text, uploads_per_month: uploads }: GoalRow): UploadMix {
-  const stored = toRecord(parseJson(text));
+  const stored = parseRecord(text);
   const mix = mapCategories(category => (typeof stored[category] === 'number' ? stored[category] : 0));
   return uploadTotal(mix) === 0 && uploads > 0 ? { ...mix, photos: uploads } : mix;
 }

@@ -5,7 +5,7 @@ import type {
   NotificationItem, NotificationList, NotificationSettings, NotificationType,
 } from '../../shared/notifications.ts';
 import { numberValue } from '../common/numbers.ts';
-import { parseJson, toRecord } from '../database/assetDb/helpers.ts';
+import { parseJson, parseRecord } from '../database/assetDb/helpers.ts';
 import { letOthersWork } from '../database/assetDb/slices.ts';
 import { mergeSettings } from './settings.ts';
 
@@ -140,7 +140,7 @@ function toItem(row: NotificationRow): NotificationItem {
     title: row.title,
     body: row.body,
     route: row.route,
-    data: toRecord(parseJson(row.data_json)),
+    data: parseRecord(row.data_json),
     createdAt: row.created_at,
     read: row.read_at !== null,
   };

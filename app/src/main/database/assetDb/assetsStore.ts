@@ -4,7 +4,7 @@ import { info } from '../../common/logger.ts';
 import { raiseFiguresVersion } from '../figuresVersion.ts';
 import type { AssetSyncState, RawAssetRecord } from '../records.ts';
 import { getDatabase } from './connection.ts';
-import { getRawAssetSourceDate, parseJson, readFirst, toRecord, toText, valueToTimestamp } from './helpers.ts';
+import { getRawAssetSourceDate, parseJson, parseRecord, readFirst, toText, valueToTimestamp } from './helpers.ts';
 import { inTransaction } from './transaction.ts';
 
 // A changed record is pending again for the normaliser, and so is an item that was gone and is met again. SQLite takes
@@ -74,7 +74,7 @@ export function getStoredIds(agencyId: string): Set<string> {
 /** Those of the items that the agency lists, as far as is known, by their ids. */
 export function getListedAssets(agencyId: string, sourceIds: readonly string[]): Map<string, RawAssetRecord> {
   const rows = getDatabase().prepare<[string, string], [string, string]>(SELECT_LISTED).raw();
-  return new Map(rows.all(agencyId, JSON.stringify(sourceIds)).map(([id, rawJson]) => [id, toRecord(parseJson(rawJson))]));
+  return new Map(rows.all(agencyId, JSON.stringify(sourceIds)).map(([id, rawJson]) => [id, parseRecord(rawJson)]));
 }
 
 /** When each item that the agency lists, as far as is known, was saved first and last. */

@@ -73,6 +73,11 @@ export function parseJson(text: unknown): unknown {
   }
 }
 
+/** The record that it holds; an empty one when it holds none. */
+export function parseRecord(text: unknown): RawRecord {
+  return toRecord(parseJson(text));
+}
+
 /**
  * The first value that is neither null nor absent; `a.b` is the key b of the record under a.
  * A blank text is present and ends the search.

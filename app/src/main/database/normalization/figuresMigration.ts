@@ -1,5 +1,5 @@
 import BetterSqlite, { type Database } from 'better-sqlite3';
-import { parseJson, type RawRecord, toRecord } from '../assetDb/helpers.ts';
+import { parseRecord, type RawRecord } from '../assetDb/helpers.ts';
 import { JOURNAL_BYTES } from '../assetDb/slices.ts';
 import { KEYWORD_COUNT } from '../keywords.ts';
 import { getSaleKind } from '../saleKinds.ts';
@@ -116,7 +116,7 @@ function defineFunctions(db: Database): void {
   let last = { text: undefined as unknown, record: {} };
   /** A sale's record is asked for twice. */
   function parse(text: unknown): RawRecord {
-    if (text !== last.text) last = { text, record: toRecord(parseJson(text)) };
+    if (text !== last.text) last = { text, record: parseRecord(text) };
     return last.record;
   }
   db.function('sale_kind_of', (agency_id, asset_id, original_filename, transaction_type, product_type, license_type, raw) => (

@@ -1,11 +1,10 @@
-import { readBalanceCurrency } from '../../common/amounts.ts';
+import { readAmount, readBalanceCurrency } from '../../common/amounts.ts';
 import { warn } from '../../common/logger.ts';
 import { numberValue, round } from '../../common/numbers.ts';
 import { getNewestSnapshots } from '../../database/newestSnapshots.ts';
 import { getNearestPreviousFxRate } from '../../database/normalization/earnings/fxRateRepository.ts';
 import { normalizeCurrencyCode } from '../../database/normalization/earnings/normalizer/money.ts';
 import type { DashboardContext } from './context.ts';
-import { parseMoneyValue } from './values.ts';
 
 export interface LatestBalance {
   /** In the balance's own currency. */
@@ -64,4 +63,11 @@ function getNewestRateToUsd({ db }: DashboardContext, currency: string | null): 
   if (code === 'USD') return 1;
   if (code === null) return null;
   return getNearestPreviousFxRate(db, END_OF_TIME, code, Infinity)?.rate_to_usd ?? null;
+}
+
+/** Reads "$3,350.35" and "3.350,35 €" as 3350.35, and a text without an amount as 0. */
+function parseMoneyValue(value: unknown): number {
+  // A bare number was stored as one: only a text for people separates thousands.
+  const amount = Number(value);
+  return Number.isFinite(amount) ? amount : readAmount(String(value), 'unknown') ?? 0;
 }

@@ -1,9 +1,8 @@
 import type { DashboardSale } from '../../../shared/dashboard.ts';
 import { numberValue } from '../../common/numbers.ts';
-import { firstText, toRecord } from '../../database/assetDb/helpers.ts';
+import { firstText, parseRecord, toRecord } from '../../database/assetDb/helpers.ts';
 import { getPaymentPresentation, IS_SALE, type SaleKind } from '../../database/saleKinds.ts';
 import type { DashboardContext } from './context.ts';
-import { parseRawJson } from './values.ts';
 
 interface SaleRow {
   id: number;
@@ -54,7 +53,7 @@ export function getLatestSales({ db }: DashboardContext, limit: number | string 
 
 /** What the sale itself does not tell comes from its item, and then from the agency's own record of the sale. */
 function buildDashboardSale(row: SaleRow): DashboardSale {
-  const raw = parseRawJson(row.raw_json);
+  const raw = parseRecord(row.raw_json);
   const source = toRecord(raw.sourceRow);
   const isPayment = row.sale_kind !== 'download';
   const payment = getPaymentPresentation(row.sale_kind);

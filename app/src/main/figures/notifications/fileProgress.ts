@@ -2,7 +2,7 @@ import type { Database } from 'better-sqlite3';
 
 import type { NotificationSettings } from '../../../shared/notifications.ts';
 import { numberValue } from '../../common/numbers.ts';
-import { parseJson, toRecord } from '../../database/assetDb/helpers.ts';
+import { parseRecord, toRecord } from '../../database/assetDb/helpers.ts';
 import type { FileFigures } from './fileFigures.ts';
 import { crossed, rounded } from './values.ts';
 
@@ -53,7 +53,7 @@ export function compareFiles(
 
   // Where a text is the same as before, no file has passed anything.
   const known = new Map<string, Record<keyof Milestones, number>>();
-  for (const [key, value] of [...stored.values()].flatMap(text => Object.entries(toRecord(parseJson(text))))) {
+  for (const [key, value] of [...stored.values()].flatMap(text => Object.entries(parseRecord(text)))) {
     const { earnings: earned, downloads: sold } = toRecord(value);
     // Two remembered files can have become one.
     const file = renewKey(key);

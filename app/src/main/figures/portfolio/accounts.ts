@@ -2,7 +2,7 @@ import type { Database } from 'better-sqlite3';
 import { AGENCY_NAMES, AGENCY_ORDER, type AgencyId } from '../../../shared/agencies.ts';
 import type { AssetKind, PortfolioAgencySummary, PortfolioCount } from '../../../shared/portfolio.ts';
 import { addresses } from '../../addresses.ts';
-import { decodeName, parseJson, readFirst, toRecord } from '../../database/assetDb/helpers.ts';
+import { decodeName, parseRecord, readFirst } from '../../database/assetDb/helpers.ts';
 import { getNewestSnapshots } from '../../database/newestSnapshots.ts';
 import { marksGenerated } from '../../database/normalization/agencies/index.ts';
 import { toNumber } from '../../database/normalization/assets/normalizer/generalHelpers.ts';
@@ -115,7 +115,7 @@ function readName({ agency_id: agency, contributor_name: name }: Partial<Summary
 function portfolioCounts(
   row: PortfolioRow | undefined,
 ): Record<PortfolioCount, number | null> & { scrapedAt: string | null } {
-  const raw = toRecord(parseJson(row?.raw_json));
+  const raw = parseRecord(row?.raw_json);
   const readCount = (count: PortfolioCount) => {
     const told = firstValue(row?.[count], ...COUNT_KEYS[count].map(key => raw[key]));
     return told === null ? 0 : toNumber(told);

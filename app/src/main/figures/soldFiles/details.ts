@@ -3,7 +3,7 @@ import { toDayNumber, toDayText } from '../../../shared/calendar.ts';
 import type {
   SoldFileAgency, SoldFileDetails, SoldFileDetailsQuery, SoldFileMetadata, SoldFileTransaction,
 } from '../../../shared/soldFiles.ts';
-import { parseJson, readFirst, toRecord, toText } from '../../database/assetDb/helpers.ts';
+import { parseRecord, readFirst, toText } from '../../database/assetDb/helpers.ts';
 import { parseKeywords } from '../../database/keywords.ts';
 import { normalizedFilename } from '../../database/normalization/assets/originalFilename.ts';
 import { getFiles, NONE, type SalesData } from '../../database/salesData/index.ts';
@@ -134,7 +134,7 @@ function listAgencies(
 
 /** The first address that a page may load. */
 function findVideoPreview(items: readonly ItemRow[]): string | null {
-  const addresses = items.map(({ rawJson }) => readFirst(toRecord(parseJson(rawJson)), PREVIEW_KEYS));
+  const addresses = items.map(({ rawJson }) => readFirst(parseRecord(rawJson), PREVIEW_KEYS));
   return addresses.map(toText).find(isSafeAddress) ?? null;
 }
 

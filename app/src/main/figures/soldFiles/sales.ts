@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3';
-import { firstText, parseJson, readFirst, toRecord } from '../../database/assetDb/helpers.ts';
+import { firstText, parseRecord, readFirst } from '../../database/assetDb/helpers.ts';
 import { getPaymentPresentation } from '../../database/saleKinds.ts';
 import { getSaleIndex, NONE, type SalesData } from '../../database/salesData/index.ts';
 import { getMediaClass } from '../sales/filtering.ts';
@@ -58,7 +58,7 @@ export function readSoldSales(db: Database, data: SalesData, sales: Iterable<num
 }
 
 function buildSoldSale(data: SalesData, sale: number, row: Row): SoldSale {
-  const raw = toRecord(parseJson(row.raw_json));
+  const raw = parseRecord(row.raw_json);
   const payment = getPaymentPresentation(data.sales.kinds[data.sales.kind[sale]!]!);
   const isPayment = data.sales.item[sale] === NONE;
   const originalFilename = firstText(
