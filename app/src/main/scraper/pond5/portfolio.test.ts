@@ -16,7 +16,7 @@ beforeEach(() => {
 
 const KEYWORDS = { body: '{"keywords":"sea, , sky "}' };
 
-/** The uploads page with these item ids on its pages. `nextLink` can lead elsewhere. */
+/** The uploads page with these item ids on its pages. `getNextLink` can lead elsewhere. */
 function createUploads(pages: number[][], getNextLink = (page: number) => `${site.origin}/index.php?at_page=${page}`) {
   const filter = { media_type: '-1', max_per_page: '800', status: '30' };
   const page = createTestPage({
