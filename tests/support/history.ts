@@ -11,7 +11,7 @@ import { saveSubmissions } from '../../app/src/main/database/assetDb/submissions
 import { normalizePendingAssetsInSlices } from '../../app/src/main/database/normalization/assets/index.ts';
 import { normalizePendingEarnings } from '../../app/src/main/database/normalization/earnings/index.ts';
 import { AGENCY_ORDER, type AgencyId } from '../../app/src/shared/agencies.ts';
-import type { Contributor } from '../sites/contributor.ts';
+import { type Contributor, getStage } from '../sites/contributor.ts';
 import { getEuroRate } from '../sites/rates.ts';
 import { type AgencyRecords, createRecords } from '../sites/records.ts';
 import type { SiteFacts } from '../sites/records/values.ts';
@@ -29,6 +29,29 @@ export async function saveHistory(contributor: Contributor, getOrigin = getExamp
     await saveAll(contributor, getOrigin);
   } finally {
     console.log = log;
+  }
+}
+
+/** Compares what is stored of the agency with its own books: what is for sale, and every cent. */
+export function assertBooked(agencyId: AgencyId, { getAccount, now }: Contributor): void {
+  const read = (sql: string): unknown => getDatabase().prepare(sql).pluck().get(agencyId);
+  const { items, sales, payments, payouts, balance } = getAccount(agencyId);
+  // Getty's statement of a month comes out in the middle of the next one.
+  const [thisMonth] = new Date(now).toISOString().split(/-\d\dT/);
+  const booked = [...sales, ...payments]
+    .filter(({ time }) => agencyId !== 'getty' || !new Date(time).toISOString().startsWith(thisMonth!));
+  const cents = booked.reduce((sum, { amount }) => sum + Math.round(amount * 100), 0);
+
+  const countItems = "SELECT COUNT(*) FROM assets WHERE agency_id = ? AND source_id NOT LIKE '\\_\\_%' ESCAPE '\\'";
+  assert.equal(read(countItems), items.filter(item => getStage(item, now) === 'online').length, agencyId);
+  const rows = booked.length + (agencyId === 'pond5' ? payouts.length : 0);
+  assert.equal(read('SELECT COUNT(*) FROM earnings WHERE agency_id = ?'), rows, agencyId);
+  assert.equal(read('SELECT ROUND(SUM(earnings_amount_original) * 100) FROM earnings WHERE agency_id = ?'), cents, agencyId);
+  const isBalanceTold = agencyId !== 'getty' && agencyId !== 'pond5';
+  const storedBalance = read('SELECT amount FROM balance_snapshots WHERE agency_id = ? ORDER BY id DESC LIMIT 1');
+  assert.equal(storedBalance, isBalanceTold ? balance : undefined, agencyId);
+  for (const table of ['assets', 'earnings']) {
+    assert.equal(read(`SELECT COUNT(*) FROM ${table} WHERE agency_id = ? AND normalization_version IS NULL`), 0, agencyId);
   }
 }
 

@@ -1,13 +1,12 @@
 import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
 
-import { getStage } from '../../../../../tests/sites/contributor.ts';
 import { redirect } from '../../../../../tests/sites/site.ts';
 import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
 
 const { site, signIn, refresh, passDays, read } = await startRefreshes('adobe');
 const { deleteRecords } = await import('../../database/testStore.ts');
-const { assertStoredAsRecorded } = await import('../../../../../tests/support/history.ts');
+const { assertBooked, assertStoredAsRecorded } = await import('../../../../../tests/support/history.ts');
 
 const TEAM_PURCHASE = Date.parse('2026-02-20');
 
@@ -25,15 +24,8 @@ function sellToTeam(): void {
   sales.splice(index, 0, { ...sales[index]! }, { ...sales[index]! });
 }
 
-/** What the site shows now, against what the store holds. */
 function assertAllStored(): void {
-  const { now, getAccount } = site.contributor;
-  const { items, sales, payments, balance } = getAccount('adobe');
-  assert.equal(read('SELECT COUNT(*) FROM assets'), items.filter(item => getStage(item, now) === 'online').length);
-  const cents = [...sales, ...payments].reduce((sum, { amount }) => sum + Math.round(amount * 100), 0);
-  assert.equal(read('SELECT COUNT(*) FROM earnings'), sales.length + payments.length);
-  assert.equal(read('SELECT SUM(CAST(ROUND(earnings_usd * 100) AS INTEGER)) FROM earnings'), cents);
-  assert.equal(read('SELECT amount FROM balance_snapshots ORDER BY id DESC LIMIT 1'), balance);
+  assertBooked('adobe', site.contributor);
   assertStoredAsRecorded('adobe', site);
 }
 

@@ -6,11 +6,11 @@ import { getStage } from '../../../../../tests/sites/contributor.ts';
 import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
 import type { AppWindow } from '../../../platform/types.ts';
 
-const { site, signIn, refresh, passDays, read } = await startRefreshes('dreamstime', {
+const { site, signIn, refresh, passDays } = await startRefreshes('dreamstime', {
   since: '2025-10-15', salesPerFile: 300,
 });
 const { getWindows } = await import('../../../platform/index.ts');
-const { assertStoredAsRecorded } = await import('../../../../../tests/support/history.ts');
+const { assertBooked, assertStoredAsRecorded } = await import('../../../../../tests/support/history.ts');
 
 for (const method of ['log', 'warn', 'error'] as const) mock.method(console, method, () => {});
 
@@ -24,18 +24,6 @@ async function waitForQuestion(running: Promise<unknown>): Promise<AppWindow> {
     await wait(50);
   }
   throw new Error('The refresh has ended without a question.');
-}
-
-/** What the site shows now, against what the store holds. */
-function assertAllStored(): void {
-  const { now, getAccount } = site.contributor;
-  const { items, sales, balance } = getAccount('dreamstime');
-  assert.equal(read('SELECT COUNT(*) FROM assets'), items.filter(item => getStage(item, now) === 'online').length);
-  assert.ok(sales.some(({ amount }) => amount < 0));
-  const cents = sales.reduce((sum, { amount }) => sum + Math.round(amount * 100), 0);
-  assert.equal(read('SELECT COUNT(*) FROM earnings'), sales.length);
-  assert.equal(read('SELECT SUM(CAST(ROUND(earnings_usd * 100) AS INTEGER)) FROM earnings'), cents);
-  assert.equal(read('SELECT amount FROM balance_snapshots ORDER BY id DESC LIMIT 1'), balance);
 }
 
 test('a first refresh waits for the user who answers the bot check, and stores everything', async () => {
@@ -52,8 +40,9 @@ test('a first refresh waits for the user who answers the bot check, and stores e
   assert.equal(await question.runScript('document.title'), 'Dreamstime -- Confirm that you are human');
   await question.runScript('void document.querySelector("button").dispatchEvent(new PointerEvent("pointerdown"))');
   assert.equal((await running).success, true);
+  assert.ok(site.contributor.getAccount('dreamstime').sales.some(({ amount }) => amount < 0), 'money is taken back');
   assertStoredAsRecorded('dreamstime', site);
-  assertAllStored();
+  assertBooked('dreamstime', site.contributor);
 });
 
 test('an item that is approved after newer ones is found, however deep it stands', async () => {
@@ -64,7 +53,7 @@ test('an item that is approved after newer ones is found, however deep it stands
   assert.equal(site.trouble, null);
   passDays(1);
   assert.equal((await refresh()).success, true);
-  assertAllStored();
+  assertBooked('dreamstime', site.contributor);
 });
 
 test('a refresh ends and says so when the user closes the window with the bot check', async () => {

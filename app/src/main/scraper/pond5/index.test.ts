@@ -1,13 +1,12 @@
 import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
 
-import { getStage } from '../../../../../tests/sites/contributor.ts';
 import { getUploadsFilter } from '../../../../../tests/sites/pond5Uploads.ts';
 import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
 
 const contributor = { since: '2024-11-01', now: Date.parse('2026-11-20T10:00Z'), filesPerWeek: 5 };
 const { site, signIn, refresh, passDays, openWindow, read } = await startRefreshes('pond5', contributor);
-const { assertStoredAsRecorded } = await import('../../../../../tests/support/history.ts');
+const { assertBooked, assertStoredAsRecorded } = await import('../../../../../tests/support/history.ts');
 const { createPond5Reader } = await import('./submissions.ts');
 
 const PURCHASE = Date.parse('2026-10-01');
@@ -28,14 +27,8 @@ function sellTogether(): void {
   sales.splice(index, 0, { ...sales[index]!, item: items.at(-1)! });
 }
 
-/** What the site shows now, against what the store holds. */
 function assertAllStored(): void {
-  const { now, getAccount } = site.contributor;
-  const { items, sales, payments, payouts } = getAccount('pond5');
-  assert.equal(read('SELECT COUNT(*) FROM assets'), items.filter(item => getStage(item, now) === 'online').length);
-  const cents = [...sales, ...payments].reduce((sum, { amount }) => sum + Math.round(amount * 100), 0);
-  assert.equal(read('SELECT COUNT(*) FROM earnings'), sales.length + payments.length + payouts.length);
-  assert.equal(read('SELECT SUM(CAST(ROUND(earnings_amount_original * 100) AS INTEGER)) FROM earnings'), cents);
+  assertBooked('pond5', site.contributor);
   assert.deepEqual(getUploadsFilter(site), { media_type: '-1', max_per_page: '800', status: '30' });
 }
 
