@@ -1,4 +1,5 @@
 import type { AgencyId } from '../../shared/agencies.ts';
+import { getAgency } from '../agencies/agencies.ts';
 import { getAgencyState, updateAgencyState } from '../agencies/agencyState.ts';
 import { t } from '../common/translations.ts';
 import { getDatabase } from '../database/assetDatabase.ts';
@@ -11,7 +12,7 @@ export class OtherAccountError extends Error {
   readonly advice: string;
 
   constructor(advice: string) {
-    super('Another account is signed in than that of the stored sales.');
+    super('The signed-in account is not known to be that of the stored sales.');
     this.name = 'OtherAccountError';
     this.advice = advice;
   }
@@ -25,8 +26,9 @@ export function requireStoredAccount(agencyId: AgencyId, { contributorId, contri
   const db = getDatabase();
   const account = { id: toText(contributorId), name: toText(contributorName) };
   const stored = findStoredAccount(db, agencyId);
+  const { isAccountKnown, otherAccount } = getAgencyState(agencyId);
   // Some pages don't always tell whose they are. That leaves open what was known before.
-  const isOther = account.id === '' ? Boolean(getAgencyState(agencyId).otherAccount) : stored && stored.id !== account.id;
+  const isOther = account.id === '' ? !isAccountKnown : stored && stored.id !== account.id;
   if (!stored || !isOther) {
     updateAgencyState(agencyId, { isAccountKnown: true, otherAccount: null });
     return false;
@@ -37,12 +39,11 @@ export function requireStoredAccount(agencyId: AgencyId, { contributorId, contri
     updateAgencyState(agencyId, { isAccountKnown: true, otherAccount: null });
     return true;
   }
-  const { otherAccount } = updateAgencyState(agencyId, {
-    otherAccount: {
-      name: account.id === '' ? getAgencyState(agencyId).otherAccount!.name : describeAccount(account), files, sales,
-    },
-  });
-  throw new OtherAccountError(t('scraper.otherAccount', { new: otherAccount!.name, old: describeAccount(stored) }));
+  const old = describeAccount(stored);
+  const name = account.id === '' ? otherAccount?.name : describeAccount(account);
+  if (!name) throw new OtherAccountError(t('scraper.accountNotShown', { agency: getAgency(agencyId).name, old }));
+  updateAgencyState(agencyId, { isAccountKnown: false, otherAccount: { name, files, sales } });
+  throw new OtherAccountError(t('scraper.otherAccount', { new: name, old }));
 }
 
 function describeAccount({ id, name }: Account): string {

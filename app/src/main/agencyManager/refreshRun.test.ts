@@ -331,6 +331,8 @@ test('an update of another account saves nothing and says whose sales are stored
   }
   assert.deepEqual(readStored(), stored);
   assert.equal((await readAs('1')).state.otherAccount, null);
+  updateAgencyState('adobe', { isAccountKnown: false });
+  assert.match((await readAs(null)).message!, /does not show whose account this is.* those of 1, nothing was updated/);
 
   db.exec('DELETE FROM assets; DELETE FROM earnings');
   const begun = (await readAs('2')) as ScrapeSuccess;
