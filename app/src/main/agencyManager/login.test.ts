@@ -9,14 +9,18 @@ const pond5 = getAgency('pond5');
 const SIGNED_IN = 'https://www.pond5.com/es/my-recent-sales';
 const SIGN_IN_PAGE = 'https://www.pond5.com/';
 const STRAY = 'https://www.pond5.com/null';
+/** The site's error page, which takes the place of the page that was asked for. */
+const BROKEN = `${SIGNED_IN}#503`;
 const TIMING = { intervalMs: 1, stableMs: 0, timeoutMs: 60_000 };
 
 /** A window that stands on the next of the addresses at every look, and stays on the last. */
 function visit(addresses: string[]) {
   const loads: string[] = [];
+  let address = '';
   const window: Partial<AppWindow> = {
     isDestroyed: () => false,
-    getUrl: () => (addresses.length > 1 ? addresses.shift()! : addresses[0]!),
+    getUrl: () => (address = addresses.length > 1 ? addresses.shift()! : addresses[0]!),
+    runScript: async <T>() => ({ status: Number(new URL(address).hash.slice(1)) }) as T,
     load: async url => void loads.push(url),
     on: () => () => {},
   };
@@ -25,7 +29,9 @@ function visit(addresses: string[]) {
 
 test('only a signed-in page that stays counts, and a sign-in that strays is led back once', async () => {
   mock.method(console, 'log', () => {});
-  const { window, loads, left } = visit([STRAY, STRAY, SIGNED_IN, SIGN_IN_PAGE, SIGNED_IN, SIGNED_IN, 'not looked at']);
+  const { window, loads, left } = visit([
+    STRAY, STRAY, SIGNED_IN, SIGN_IN_PAGE, SIGNED_IN, BROKEN, BROKEN, SIGNED_IN, SIGNED_IN, 'not looked at',
+  ]);
   await waitForSuccessfulLogin(window, pond5, TIMING);
   assert.deepEqual(loads, [pond5.checkUrl]);
   assert.deepEqual(left, ['not looked at']);

@@ -9,6 +9,7 @@ import { debug, error as logError, info, redactUrl } from '../common/logger.ts';
 import { t } from '../common/translations.ts';
 import { getDatabase } from '../database/assetDatabase.ts';
 import { forgetReadStretches } from '../database/assetDb/salesStretches.ts';
+import { getPageStatus } from '../scraper/openPage.ts';
 import { getSiteAdvice } from '../scraper/siteAdvice.ts';
 import { createAgencyWindow, isAuthenticatedPage } from './agencyWindows.ts';
 import { autoLoginWithStored } from './autoLogin/index.ts';
@@ -127,7 +128,8 @@ async function watchForLogin(
     if (await redirectIfNeeded(window, agency, address, hasRecovered)) {
       hasRecovered = true;
       signedInSince = null;
-    } else if (!isAuthenticatedPage(agency, address)) {
+    // An error page or a bot check stands at the address of the page that it keeps back.
+    } else if (!isAuthenticatedPage(agency, address) || await getPageStatus(window) >= 400) {
       signedInSince = null;
     } else if (signedInSince === null) {
       signedInSince = performance.now();
