@@ -49,9 +49,9 @@ export function toStandardUserAgent(userAgent: string): string {
   return userAgent.replace(/\s+pallorin\/[\d.]+/gi, '').trim();
 }
 
-export async function createSessionCheckWindow(agency: AgencyConfig): Promise<ScrapeWindow> {
+export async function createSessionCheckWindow(agency: AgencyConfig, scriptTimeoutMs?: number): Promise<ScrapeWindow> {
   const window = await createAgencyWindow(agency, { background: true });
-  return limitScripts(explainLoads(window, agency.name), agency.name);
+  return limitScripts(explainLoads(window, agency.name), agency.name, scriptTimeoutMs);
 }
 
 /**

@@ -137,6 +137,20 @@ describe('signing in', { concurrency: 2 }, () => {
   describe('pond5', IN_ORDER, () => {
     testDriver('pond5');
 
+    test('a slow site whose pages always read like a refusal has refused nothing', async () => {
+      const { pond5 } = sites;
+      const routes = pond5.hosts.main!;
+      const showStart = routes['/']!;
+      routes['/'] = async request => {
+        const answer = await showStart(request);
+        return { ...answer, body: `${answer.body}<p>Cookies keep invalid traffic out.</p>` };
+      };
+      pond5.trouble = { kind: 'late', path: '/login', ms: 3000 };
+      assert.deepEqual(await attempt('pond5', undefined, { settleMs: 500 }), { status: 'needsUser' });
+      pond5.trouble = null;
+      routes['/'] = showStart;
+    });
+
     test('saved details renew an expired session; signing out forgets both', async () => {
       const { account } = sites.pond5;
       await logoutAgency('pond5');

@@ -5,7 +5,7 @@ import type { AgencyConfig, AgencyId } from '../../../shared/agencies.ts';
 import { getAgency } from '../../agencies/agencies.ts';
 import { getAgencyDomains, isAgencyHost } from '../../agencies/agencyDomains.ts';
 import { debug } from '../../common/logger.ts';
-import { limitScripts, type ScrapeWindow } from '../../scraper/scrapeWindow.ts';
+import type { ScrapeWindow } from '../../scraper/scrapeWindow.ts';
 import { getSiteAdvice } from '../../scraper/siteAdvice.ts';
 import { createSessionCheckWindow, isAuthenticatedPage, loadSessionPage } from '../agencyWindows.ts';
 import type { Credentials } from '../credentialStore.ts';
@@ -26,7 +26,7 @@ export type FormAnswer =
 export interface Driver {
   /** The page script of every poll: it takes the next step that the page offers and returns a `FormAnswer`. */
   buildFormScript(username: string, password: string, ownDomains: string[]): string;
-  /** The page script that tells whether the page rejects the details. */
+  /** The page script that counts the texts with which the page rejects the details. */
   invalidScript: string;
   /** How many forms must have been sent before a page that still shows one is judged. Default 2. */
   submitsBeforeCheck?: number;
@@ -55,9 +55,9 @@ export async function attemptAutoLogin(
   let window: ScrapeWindow | undefined;
   try {
     const agency = getAgency(agencyId);
-    window = await createSessionCheckWindow(agency);
+    window = await createSessionCheckWindow(agency, timing.stepTimeoutMs);
     await loadSessionPage(window, agency, agency.loginUrl);
-    return await signIn(limitScripts(window, agency.name, timing.stepTimeoutMs), agency, credentials, driver, timing);
+    return await signIn(window, agency, credentials, driver, timing);
   } catch (error) {
     const { message } = error as Error;
     debug(`[${agencyId}] Auto login failed:`, message);
@@ -80,8 +80,8 @@ async function signIn(
   let lastSubmitAt = 0;
   let hasFollowedLanding = false;
   let signedInSince: number | null = null;
-  let complainedBefore = false;
-  const complains = (): Promise<boolean> => window.runScript<boolean>(driver.invalidScript).catch(() => false);
+  let complaintsBefore = 0;
+  const countComplaints = (): Promise<number> => window.runScript<number>(driver.invalidScript).catch(() => 0);
 
   for (; Date.now() - startedAt < 3 * timing.stepTimeoutMs; await sleep(timing.pollMs)) {
     if (window.isDestroyed()) return { status: 'error', message: 'Login window closed.' };
@@ -100,11 +100,11 @@ async function signIn(
     }
 
     // Some pages always have a text that reads like a refusal.
-    if (submits < submitsBeforeCheck) complainedBefore = await complains();
+    if (submits < submitsBeforeCheck) complaintsBefore = await countComplaints();
     // A form that comes back may not have been ready the first time, unless the page now refuses the details. Sending them ever
     // again locks the account.
     const isEnough = submits > submitsBeforeCheck
-      || (submits === submitsBeforeCheck && !complainedBefore && driver.invalidScript);
+      || (submits === submitsBeforeCheck && `${driver.invalidScript} > ${complaintsBefore}`);
     const nextStep = `((${isEnough}) && ${MARK_FORMS_AS_SENT}, ${formScript})`;
     const answer = await window.runScript<FormAnswer>(onlyOnOwnPage(agency.id, address, nextStep)).catch(ignoreLeftPage);
     traceStep(`step=${answer}`, address);
@@ -113,7 +113,7 @@ async function signIn(
       submits += 1;
       lastSubmitAt = Date.now();
     } else if (submits >= submitsBeforeCheck && Date.now() - lastSubmitAt > settleMs) {
-      return { status: await complains() ? 'invalid' : 'needsUser' };
+      return { status: await countComplaints() > complaintsBefore ? 'invalid' : 'needsUser' };
     }
   }
   return { status: 'needsUser' };

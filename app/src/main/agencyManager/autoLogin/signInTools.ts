@@ -25,9 +25,10 @@ export function createFormScript(step: FormScript, habits: SiteHabits): Driver['
     toPageScript(runStep, createSignInTools, { ...habits, ownDomains }, step, username, password));
 }
 
-/** The text that tells whether the page says that the details are wrong while their form is still there. */
+/** The text that counts how often the page says that the details are wrong while their form is still there. */
 export function toInvalidScript(texts: RegExp, formField: string): string {
-  return `${texts}.test(document.body?.innerText ?? '') && document.querySelector(${JSON.stringify(formField)}) !== null`;
+  const count = `(document.body?.innerText ?? '').match(${new RegExp(texts, 'gi')})?.length ?? 0`;
+  return `(document.querySelector(${JSON.stringify(formField)}) ? ${count} : 0)`;
 }
 
 /** Runs in the page. */
