@@ -38,9 +38,7 @@ export const application = {
     setNotificationIcon(options.iconFile ?? '');
     onAllWindowsClosed(() => void tellAllClosed());
     onQuitAsked(() => void application.quit());
-    watchLaunches(getUserDataFolder(), () => {
-      if (!quitting) events.emit('second-launch');
-    });
+    watchLaunches(getUserDataFolder(), () => !quitting && events.emit('second-launch'));
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void application.quit());
     options.browser?.then(({ firstWindowPid }) => firstWindowPid && expectFirstWindow(firstWindowPid), () => {});
     ownBrowser = await acquireBrowser('', options.browser);

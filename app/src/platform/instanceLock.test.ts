@@ -10,12 +10,17 @@ import { test } from 'node:test';
 const LAUNCH = `
   import { takeInstanceLock, watchLaunches } from ${JSON.stringify(new URL('instanceLock.ts', import.meta.url).href)};
   const isFirst = takeInstanceLock(process.argv[1]);
-  if (isFirst) watchLaunches(process.argv[1], () => console.log('called'));
+  let isEnding = false;
+  if (isFirst) watchLaunches(process.argv[1], () => !isEnding && !console.log('called'));
+  process.on('SIGTERM', () => {
+    isEnding = true;
+    setTimeout(() => process.exit(), 4000);
+  });
   console.log(isFirst ? 'first' : 'second');
   if (isFirst) setInterval(() => {}, 1000);
 `;
 
-test('of several launches one holds the data folder, hears of later ones, and frees it even when it is killed', { timeout: 30_000 }, async t => {
+test('of several launches one holds the data folder, hears of later ones, and frees it when it ends, even when it is killed', { timeout: 30_000 }, async t => {
   const folder = mkdtempSync(join(tmpdir(), 'brindlemark-lock-'));
   const launches: ChildProcess[] = [];
   t.after(() => {
@@ -42,5 +47,8 @@ test('of several launches one holds the data folder, hears of later ones, and fr
 
   holder.launch.kill('SIGKILL');
   await once(holder.launch, 'exit');
-  assert.equal((await start()).answer, 'first');
+  const next = await start();
+  assert.equal(next.answer, 'first');
+  next.launch.kill('SIGTERM');
+  assert.equal((await start()).answer, 'first', 'a launch waits for the end of the one before');
 });

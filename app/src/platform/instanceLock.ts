@@ -1,12 +1,13 @@
-import { mkdirSync, watchFile, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, watchFile, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 
 const CALL_CHECK_MS = 250;
 // Two starts at the same moment can disturb each other for an instant on Windows.
 const LOCK_TIMEOUT_MS = 100;
-// An instance that is ending itself takes about as long, and must not swallow the launch that follows it.
-const LONGEST_END_MS = 2000;
+const ANSWER_MS = 2000;
+// With the browsers of all agencies, on a busy computer.
+const LONGEST_END_MS = 30_000;
 
 // Referenced for as long as the process lives: a forgotten database is closed, and its lock with it.
 const heldLocks: Database.Database[] = [];
@@ -20,13 +21,17 @@ export function takeInstanceLock(folder: string): boolean {
   const lockFile = join(folder, 'instance.lock');
   const isFree = lock(lockFile, LOCK_TIMEOUT_MS);
   writeFileSync(getCallFile(folder), String(process.pid));
-  return isFree || lock(lockFile, LONGEST_END_MS);
+  if (isFree || lock(lockFile, ANSWER_MS)) return true;
+  return !existsSync(getCallFile(folder)) && lock(lockFile, LONGEST_END_MS);
 }
 
-/** Calls the listener when another instance has been launched on the folder that this one holds. */
-export function watchLaunches(folder: string, onLaunch: () => void): void {
+/**
+ * Calls the listener when another instance has been launched on the folder that this one holds. Its false means that this one
+ * is ending: the other then waits for that, or the launch would be lost.
+ */
+export function watchLaunches(folder: string, onLaunch: () => boolean): void {
   watchFile(getCallFile(folder), { persistent: false, interval: CALL_CHECK_MS }, (current, previous) => {
-    if (current.mtimeMs > previous.mtimeMs) onLaunch();
+    if (current.mtimeMs > previous.mtimeMs && !onLaunch()) rmSync(getCallFile(folder), { force: true });
   });
 }
 
