@@ -57,6 +57,9 @@ export const application = {
     return quitting ??= endAllBrowsers().then(() => process.exit(exitCode));
   },
 
+  /** Then whatever is still at work loses its windows, which tells nothing about the sites. */
+  isQuitting: (): boolean => quitting !== null,
+
   getVersions(): { runtime: string; engine: string } {
     return { runtime: process.versions.node, engine: ownBrowser?.version ?? '' };
   },

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, mock, test } from 'node:test';
 
+import { application } from '../../platform/index.ts';
 import { setUserDataFolder } from '../../platform/userData.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'agency-state-'));
@@ -32,6 +33,13 @@ test('a change reaches every holder and the file, which holds all agencies', () 
   assert.deepEqual(held, { ...createDefaultAgencyState(), enabled: true, lastError: null });
   assert.deepEqual(JSON.parse(readFileSync(stateFile, 'utf8')), getRuntimeState());
   assert.deepEqual(readdirSync(folder), ['agency-state.json']);
+});
+
+test('what goes wrong while the application is ending is not kept', t => {
+  const before = readFileSync(stateFile, 'utf8');
+  t.mock.method(application, 'isQuitting', () => true);
+  updateAgencyState('adobe', { status: 'error' });
+  assert.equal(readFileSync(stateFile, 'utf8'), before);
 });
 
 test('a saved state fills in over the defaults; agencies without a row vanish', () => {

@@ -1,6 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 
+import { application } from '../../platform/index.ts';
 import { getUserDataFolder } from '../../platform/userData.ts';
 import type { AgencyId, AgencyState, RuntimeState } from '../../shared/agencies.ts';
 import { replaceFile } from '../common/files.ts';
@@ -60,6 +61,7 @@ export function loadSavedState(): Record<string, unknown> {
 }
 
 export function saveState(state: RuntimeState): void {
+  if (application.isQuitting()) return;
   try {
     replaceFile(getStateFilePath(), JSON.stringify(state, null, 2));
   } catch (error) {

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
 
+import { application } from '../../platform/index.ts';
 import type { ScrapeResult } from '../../shared/agencies.ts';
 import type { Services } from './index.ts';
 import { refreshAgency } from './refreshFollowUp.ts';
@@ -46,7 +47,7 @@ for (const [outcome, result, expected] of [
   });
 }
 
-test('what fails while nobody is there is noted, unless the user has logged out meanwhile', async () => {
+test('what fails while nobody is there is noted, unless the user has logged out meanwhile or is ending the application', async t => {
   const refresh = async (state: object) => {
     await refreshAgency('adobe', createServices(), { isUnattended: true, hasNext: true }, async () => ({ ...failure, state }) as ScrapeResult);
     return calls.splice(0).slice(2);
@@ -55,6 +56,8 @@ test('what fails while nobody is there is noted, unless the user has logged out 
   assert.deepEqual(await refresh({ enabled: true, status: 'loggedOut' }), [['notifications.noteUpdate', 'adobe', { message, needsLogin: true }]]);
   assert.deepEqual(await refresh({ enabled: true, status: 'error' }), [['notifications.noteUpdate', 'adobe', { message, needsLogin: false }]]);
   assert.deepEqual(await refresh({ enabled: false, status: 'loggedOut' }), []);
+  t.mock.method(application, 'isQuitting', () => true);
+  assert.deepEqual(await refresh({ enabled: true, status: 'error' }), []);
 });
 
 test('an error of the refresh is recorded and goes on', async () => {

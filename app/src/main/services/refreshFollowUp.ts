@@ -1,3 +1,4 @@
+import { application } from '../../platform/index.ts';
 import { type AgencyId, needsLogin, type ScrapeResult, type ScrapeSuccess } from '../../shared/agencies.ts';
 import { scrapeAgency } from '../agencyManager/index.ts';
 import { isDamage } from '../common/damage.ts';
@@ -57,7 +58,7 @@ async function followSuccess(
 async function followFailure(
   agencyId: AgencyId, { notifications }: Services, { isUnattended, hasNext }: RefreshOptions, problem?: UpdateProblem,
 ): Promise<void> {
-  if (isUnattended && problem) await attempt(agencyId, () => notifications.noteUpdate(agencyId, problem));
+  if (isUnattended && problem && !application.isQuitting()) await attempt(agencyId, () => notifications.noteUpdate(agencyId, problem));
   // The agencies before it have left that to the last one.
   if (!hasNext) await attempt(agencyId, () => notifications.evaluateBestSeller());
 }
