@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { closeSync, mkdirSync, openSync, readlinkSync, writeFileSync, writeSync } from 'node:fs';
+import { closeSync, mkdirSync, openSync, readlinkSync, statSync, writeFileSync, writeSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import BetterSqlite from 'better-sqlite3';
@@ -88,6 +88,8 @@ test('closing the main window ends the application', async t => {
   await waitForFullScreen(main);
   await main.close();
   assert.equal(await application.ended, 0);
+  const journal = statSync(join(application.userDataFolder, 'data', 'pallorin.sqlite-wal'));
+  assert.equal(journal.size, 0, 'the database is whole without its journal');
 });
 
 test('a main page that crashes is loaded again', async t => {

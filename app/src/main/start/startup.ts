@@ -35,6 +35,7 @@ export async function startApplication(browserReady: Promise<void>): Promise<voi
   process.on('unhandledRejection', reason => logError('[application] Unhandled failure:', reason));
   loadLanguage(getLanguageStore().read());
   services = createServices(getDatabase());
+  process.once('exit', emptyJournal);
   onDamage(error => run(() => giveUp(({ reportDamagedDatabase }) => reportDamagedDatabase(error))));
   application.on('browser-lost', () => run(() => giveUp(({ reportLostBrowser }) => reportLostBrowser())));
   services.thumbnailCache.installThumbnailProtocol();
@@ -59,6 +60,19 @@ export async function startApplication(browserReady: Promise<void>): Promise<voi
   services.rankTracking.startRankTrackingScheduler();
   resumeStartingAnew(services);
   phase = 'open';
+}
+
+/**
+ * The journal can hold weeks. Whoever then copied the database's file alone would lack them, and one that is put in its place
+ * would be ruined by them.
+ */
+function emptyJournal(): void {
+  if (phase === 'failed') return;
+  try {
+    services.db.exec('PRAGMA busy_timeout = 0; PRAGMA wal_checkpoint(TRUNCATE);');
+  } catch (error) {
+    logError('[database] The journal could not be emptied:', error);
+  }
 }
 
 /** The main window has a lot to load: beside it the welcome window would show noticeably later, and in pieces. */
