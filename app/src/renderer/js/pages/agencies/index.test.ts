@@ -77,7 +77,7 @@ test('Login sends what was typed, else uses the saved login or the agency\'s own
 });
 
 test('a rejected login keeps the user name and the place, a good one leads to the first update', async () => {
-  const results = [{ success: false, status: 'invalid' }, { success: true, status: 'verified', state: CONNECTED }];
+  const results = [{ success: false, status: 'invalid', message: 'for the log' }, { success: true, status: 'verified', state: CONNECTED }];
   const { page, row } = await openAgenciesPage({ saveAgencyCredentials: () => results.shift() });
   await row('pond5').locator('[name="username"]').fill('mara');
   await row('pond5').locator('[name="password"]').fill('wrong');

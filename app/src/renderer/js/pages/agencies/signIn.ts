@@ -63,8 +63,12 @@ export async function loginWithInputs(agencyId: AgencyId): Promise<ActionResult>
   state.password = '';
   // The message asks to leave both fields empty.
   if (result.status === 'noEncryption') state.username = '';
-  if (result.success) state.savedLogin = { hasCredentials: true, username };
-  else showAgencyMessage(agencyId, result.advice ?? t(`credentials.result.${result.status}`), 'error');
+  if (!result.success) {
+    showAgencyMessage(agencyId, result.advice ?? t(`credentials.result.${result.status}`), 'error');
+    // Its message is for the developer log.
+    return {};
+  }
+  state.savedLogin = { hasCredentials: true, username };
   return result;
 }
 
