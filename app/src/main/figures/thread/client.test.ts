@@ -53,5 +53,6 @@ test('the process ends although the thread is busy', { timeout: 30_000 }, async 
   const program = fileURLToPath(new URL('endlessRead.mjs', support));
   const child = spawn(process.execPath, [program, db.name], { stdio: 'inherit' });
   t.after(() => child.kill('SIGKILL'));
-  await once(child, 'exit');
+  // By its own hand: it would have to wait for good.
+  assert.deepEqual(await once(child, 'exit'), [null, 'SIGKILL']);
 });
