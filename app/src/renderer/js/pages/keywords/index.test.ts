@@ -193,4 +193,12 @@ test('a failed read leaves what is there and says so; a season needs a keyword',
   await page.locator('#keyword-season-metric [value=rate]').click();
   assert.deepEqual(await readTexts('#keyword-season-empty'), ['Enter a keyword to analyse its sales season.']);
   assert.equal(calls.some(({ member }) => member === 'getKeywordSeasonality'), false);
+
+  const firstSale = (day: string) => page.locator('#keyword-season-insights', { hasText: day }).waitFor();
+  await page.locator('#keyword-season-keyword').fill('sea');
+  await page.keyboard.press('Enter');
+  await firstSale('5 Dec 2025');
+  await storeRecords('adobe', { sales: [{ ...sales[0]!, transactionId: 'late', saleDate: '2025-11-04' }] });
+  await page.evaluate(() => window.dispatchEvent(new CustomEvent('app:data-invalidated')));
+  await firstSale('4 Nov 2025');
 });

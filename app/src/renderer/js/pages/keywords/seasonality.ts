@@ -45,6 +45,10 @@ export function bindSeasonality(): void {
     isHistoryShown = !isHistoryShown;
     season.redraw();
   });
+  // The months beside it have the new sales as well.
+  window.addEventListener('app:data-invalidated', () => {
+    if (season.getData() && !season.hasNewQuery()) void season.refresh();
+  });
 }
 
 export function loadSeasonality(keyword: string): void {
