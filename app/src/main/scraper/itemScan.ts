@@ -1,3 +1,4 @@
+import type { AgencyConfig } from '../../shared/agencies.ts';
 import { DAY_MS } from '../../shared/calendar.ts';
 import type { Clock } from '../common/clock.ts';
 import { warn } from '../common/logger.ts';
@@ -110,6 +111,16 @@ export async function readNewItems<Row extends ItemRow>(
     heldItems = [];
     await onBatch(batch);
   }
+}
+
+/** Makes the `getAssetDetails` of an agency whose lists are all that it takes. */
+export function createItemReader<Window, Row extends ItemRow>(
+  openItemLists: (scrapeWindow: Window, agency: AgencyConfig, clock?: Clock) => Promise<ItemList<Row>[]>,
+) {
+  return async (
+    scrapeWindow: Window, agency: AgencyConfig, syncState: Partial<AssetSyncState> = {}, options: AssetScanOptions = {},
+  ): Promise<RawAssetRecord[]> => (
+    readNewItems(await openItemLists(scrapeWindow, agency, options.clock), syncState, options));
 }
 
 /**

@@ -1,9 +1,8 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { systemClock } from '../../common/clock.ts';
-import type { AssetSyncState, RawAssetRecord } from '../../database/records.ts';
-import { createWholeRows, type ItemList, readNewItems, wholeItems, type WholeRow } from '../itemScan.ts';
+import type { RawAssetRecord } from '../../database/records.ts';
+import { createItemReader, createWholeRows, type ItemList, wholeItems, type WholeRow } from '../itemScan.ts';
 import { openPage } from '../openPage.ts';
-import type { AssetScanOptions } from '../readers.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { findInState, LIST_RETRIES, site } from './page.ts';
 
@@ -15,11 +14,7 @@ interface PortfolioPage {
   total: number;
 }
 
-export async function getAssetDetails(
-  scrapeWindow: ScrapePage, agency: AgencyConfig, syncState: Partial<AssetSyncState> = {}, options: AssetScanOptions = {},
-): Promise<RawAssetRecord[]> {
-  return readNewItems(await openItemLists(scrapeWindow, agency, options.clock), syncState, options);
-}
+export const getAssetDetails = createItemReader(openItemLists);
 
 /** One list of all online items, by upload day. */
 export async function openItemLists(

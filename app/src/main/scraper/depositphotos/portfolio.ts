@@ -1,12 +1,11 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { readAmount } from '../../common/amounts.ts';
 import { type Clock, systemClock } from '../../common/clock.ts';
-import type { AssetSyncState, RawAssetRecord } from '../../database/records.ts';
-import { type ItemList, readNewItems, readTogether } from '../itemScan.ts';
+import type { RawAssetRecord } from '../../database/records.ts';
+import { createItemReader, type ItemList, readTogether } from '../itemScan.ts';
 import { openPage } from '../openPage.ts';
 import { inPage } from '../pageScript.ts';
 import type { PageTools } from '../pageTools.ts';
-import type { AssetScanOptions } from '../readers.ts';
 import { requestDocument } from '../requestDocument.ts';
 import { getPauseMs } from '../requestKit.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
@@ -26,11 +25,7 @@ interface ListRow {
 }
 
 /** The items that the store lacks, newest first in each type. */
-export async function getAssetDetails(
-  scrapeWindow: ScrapePage, agency: AgencyConfig, syncState: Partial<AssetSyncState> = {}, options: AssetScanOptions = {},
-): Promise<RawAssetRecord[]> {
-  return readNewItems(await openItemLists(scrapeWindow, agency, options.clock), syncState, options);
-}
+export const getAssetDetails = createItemReader(openItemLists);
 
 /** A list for each type that has files. */
 export async function openItemLists(

@@ -1,8 +1,7 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { systemClock } from '../../common/clock.ts';
-import type { AssetSyncState, RawAssetRecord } from '../../database/records.ts';
-import { type ItemList, type ItemRow, readNewItems } from '../itemScan.ts';
-import type { AssetScanOptions } from '../readers.ts';
+import type { RawAssetRecord } from '../../database/records.ts';
+import { createItemReader, type ItemList, type ItemRow } from '../itemScan.ts';
 import type { ScrapeWindow } from '../scrapeWindow.ts';
 import { enrichAssetsWithRemoteMetadata, isCut } from './keywords.ts';
 import { site } from './page.ts';
@@ -16,11 +15,7 @@ interface UploadRow extends ItemRow {
   asset: RawAssetRecord;
 }
 
-export async function getAssetDetails(
-  scrapeWindow: ScrapeWindow, agency: AgencyConfig, syncState: Partial<AssetSyncState> = {}, options: AssetScanOptions = {},
-): Promise<RawAssetRecord[]> {
-  return readNewItems(await openItemLists(scrapeWindow, agency, options.clock), syncState, options);
-}
+export const getAssetDetails = createItemReader(openItemLists);
 
 export async function openItemLists(
   scrapeWindow: ScrapeWindow, _agency: AgencyConfig, clock = systemClock,
