@@ -17,6 +17,7 @@ test('a table becomes a file that is named for it', async () => {
   });
   assert.equal((await createSalesFile({ ...HISTORY, title: '' })).name, 'asset-sales.csv');
   assert.equal((await createSalesFile({ ...HISTORY, title: 'x'.repeat(200), rows: [] })).name, `${'x'.repeat(150)}-sales.csv`);
+  assert.equal((await createSalesFile({ ...HISTORY, title: '東'.repeat(150) })).name, `${'東'.repeat(73)}-sales.csv`);
   setUserDataFolder(createTestFolder());
   const { name, content } = await createSalesFile({ ...HISTORY, format: 'pdf' });
   assert.equal(name, 'a_b_c-sales.pdf');
