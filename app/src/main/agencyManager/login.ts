@@ -8,6 +8,7 @@ import { getAgency } from '../agencies/agencies.ts';
 import { debug, error as logError, info, redactUrl } from '../common/logger.ts';
 import { t } from '../common/translations.ts';
 import { getDatabase } from '../database/assetDatabase.ts';
+import { findStoredAccount } from '../database/assetDb/agencyRecords.ts';
 import { forgetReadStretches } from '../database/assetDb/salesStretches.ts';
 import { getPageStatus } from '../scraper/openPage.ts';
 import { getSiteAdvice } from '../scraper/siteAdvice.ts';
@@ -70,8 +71,9 @@ export async function logoutAgency(agencyId: AgencyId): Promise<SessionResult> {
     await Promise.all(getWindows().filter(({ session }) => session === partition).map(window => window.close()));
     await clearSession(partition);
   }
-  // Another account may sign in next: nothing of its sales has been read.
-  forgetReadStretches(getDatabase(), agencyId);
+  // Another account may sign in next, of whose sales nothing has been read. A first import goes on only where that shows.
+  const db = getDatabase();
+  if (!findStoredAccount(db, agencyId)) forgetReadStretches(db, agencyId);
   return { success: true, message: t('logout.completedMessage', { agency: name }), state };
 }
 

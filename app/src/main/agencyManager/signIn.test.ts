@@ -20,7 +20,7 @@ setUserDataFolder(folder);
 process.env.BRINDLEMARK_ADDRESSES = sites.addressesFile;
 const { getAgency } = await import('../agencies/agencies.ts');
 const { getAgencyState } = await import('../agencies/agencyState.ts');
-const { getDatabase } = await import('../database/assetDatabase.ts');
+const { getDatabase, saveAccountSummarySnapshot } = await import('../database/assetDatabase.ts');
 const { addReadStretch, getReadStretches } = await import('../database/assetDb/salesStretches.ts');
 const { createScrapeWindow } = await import('./agencyWindows.ts');
 const { DRIVERS, autoLoginWithStored, verifyAndStoreCredentials } = await import('./autoLogin/index.ts');
@@ -197,7 +197,10 @@ describe('signing in', { concurrency: 2 }, () => {
 
       await saveCredentials('pond5', account.username, account.password);
       const late = autoLoginWithStored('pond5');
+      saveAccountSummarySnapshot('pond5', { contributorId: '1' });
+      addReadStretch(getDatabase(), 'pond5', { startDate: '2025-01-01', endDate: '2025-12-31', readAt: '' });
       await logoutAgency('pond5');
+      assert.equal(getReadStretches(getDatabase(), 'pond5').length, 1, 'another account would be noticed');
       assert.deepEqual(await late, { status: 'noCredentials' });
     });
   });
