@@ -14,6 +14,7 @@ for (const [error, advice] of [
   [createConnectionError('Pond5', 'ERR_TIMED_OUT'), /^Pond5 did not answer/],
   [createScrapeError(ERROR_KIND.NETWORK), /^Pond5 could not be reached/],
   [new SiteError('busy', { status: 503 }), /has a problem at the moment \(error 503\)/],
+  [new SiteError('bot check', { status: 403 }), /has a problem at the moment \(error 403\)/],
   [createScrapeError(ERROR_KIND.HTTP, 429), /has a problem at the moment \(error 429\)/],
   [new SessionError('Pond5', 'sales'), /asks for a new login/],
   [createScrapeError(ERROR_KIND.AUTH, 401), /asks for a new login/],

@@ -28,7 +28,8 @@ function findAdvice(error: unknown): string | null {
     if (error.code === UNSOLVED_CHALLENGE) return 'botCheckUnsolved';
     return adviseOnCode(error.code);
   }
-  return isRetryableStatus(error.status ?? 0) ? 'siteTrouble' : null;
+  // A site that refuses its visitors for a while has not changed.
+  return error.status === 403 || isRetryableStatus(error.status ?? 0) ? 'siteTrouble' : null;
 }
 
 function adviseOnCode(code: string): string {
