@@ -5,8 +5,7 @@ import { info } from '../../common/logger.ts';
 import { migrateAgencyFilenamePrefixes } from '../normalization/assets/filenamePrefixMigration.ts';
 import { migrateAssetNormalization } from '../normalization/assets/index.ts';
 import {
-  bookNamelessSalesAsPayments, migrateEarningsNormalization, retryFractionsOfCents, retrySalesWithoutAmount,
-  roundConvertedSales,
+  bookNamelessSalesAsPayments, migrateEarningsNormalization, retrySalesWithoutAmount, roundConvertedSales,
 } from '../normalization/earnings/index.ts';
 import { migrateFigures } from '../normalization/figuresMigration.ts';
 import { DatabaseOpenError, getDatabasePath } from './damage.ts';
@@ -35,7 +34,6 @@ export function applySchema(db: Database): void {
   migrateAgencyFilenamePrefixes(db);
   retrySalesWithoutAmount(db);
   roundConvertedSales(db);
-  retryFractionsOfCents(db);
   bookNamelessSalesAsPayments(db);
   migrateFigures(db);
   createSubmissionTables(db);

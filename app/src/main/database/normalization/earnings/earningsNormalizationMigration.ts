@@ -1,6 +1,7 @@
 import type { Database } from 'better-sqlite3';
+import { saveInSlices } from '../../assetDb/slices.ts';
 import { inTransaction } from '../../assetDb/transaction.ts';
-import { rewriteOnce } from '../rewriteOnce.ts';
+import { hasRewritten, noteRewrite, rewriteOnce } from '../rewriteOnce.ts';
 import { addMissingColumns, type TypedColumns } from '../typedColumns.ts';
 import type { NormalizedEarnings } from './earningsNormalizer.ts';
 
@@ -49,6 +50,10 @@ const CREATE_INDEXES = `
   CREATE INDEX IF NOT EXISTS idx_earnings_sale_timestamp ON earnings (sale_timestamp);
   CREATE INDEX IF NOT EXISTS idx_earnings_agency_sale_timestamp ON earnings (agency_id, sale_timestamp);`;
 
+const RETRY_FRACTIONS = 'retry_fractions_of_cents_v1';
+const SELECT_FRACTIONS = "SELECT id FROM earnings WHERE earnings_usd <> ROUND(earnings_usd, 2) AND agency_id = 'shutterstock'";
+const RETRY = 'UPDATE earnings SET normalization_version = NULL WHERE id IN (SELECT value FROM json_each(?))';
+
 /**
  * Older versions took what they couldn't read for downloads of nothing. Those count nowhere again, and the next update of
  * their agency tries them.
@@ -66,11 +71,15 @@ export function roundConvertedSales(db: Database): void {
     WHERE id IN (SELECT id FROM earnings WHERE earnings_usd <> ROUND(earnings_usd, 2)) AND currency_original <> 'USD'`));
 }
 
-/** Older versions divided what several downloads had brought into fractions of cents. The next update does it again. */
-export function retryFractionsOfCents(db: Database): void {
-  rewriteOnce(db, 'retry_fractions_of_cents_v1', () => db.exec(`
-    UPDATE earnings SET normalization_version = NULL
-    WHERE id IN (SELECT id FROM earnings WHERE earnings_usd <> ROUND(earnings_usd, 2)) AND agency_id = 'shutterstock'`));
+/**
+ * Older versions divided what several downloads had brought into fractions of cents. These are normalised again: they can be
+ * too many for the start to wait.
+ */
+export async function retryFractionsOfCents(db: Database): Promise<void> {
+  if (hasRewritten(db, RETRY_FRACTIONS)) return;
+  const retry = db.prepare<[string]>(RETRY);
+  await saveInSlices(db, db.prepare<[], number>(SELECT_FRACTIONS).pluck().all(), ids => retry.run(JSON.stringify(ids)));
+  noteRewrite(db, RETRY_FRACTIONS);
 }
 
 /** Older versions took a bonus, which names neither an item nor a file, for a download. */

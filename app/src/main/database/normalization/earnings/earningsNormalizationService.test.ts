@@ -130,14 +130,13 @@ test('what several downloads brought together is divided into whole cents, also 
     addSale(db, 'shutterstock', `k${occurrenceIndex}`, { earnings: 0.35 / 3, currencyCode: 'USD', ...together });
   }
   const normalize = async () => {
-    await normalizePendingEarnings(db, { logger: createLog() });
+    await normalizePendingEarnings(db, { agencyId: 'shutterstock', logger: createLog() });
     assert.deepEqual(readSales(db, 'earnings_usd'), [[0.12], [0.11], [0.12]]);
   };
   await normalize();
   db.exec(`
     UPDATE earnings SET earnings_usd = 0.35 / 3;
     DELETE FROM app_data_migrations WHERE id = 'retry_fractions_of_cents_v1'`);
-  applySchema(db);
   await normalize();
 });
 

@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3';
 import { raiseFiguresVersion } from '../../figuresVersion.ts';
 import { pendingSlices, storeSlice } from '../slices.ts';
-import { EARNINGS_NORMALIZATION_VERSION } from './earningsNormalizationMigration.ts';
+import { EARNINGS_NORMALIZATION_VERSION, retryFractionsOfCents } from './earningsNormalizationMigration.ts';
 import {
   getAssetForEarnings,
   getEarningsById,
@@ -64,6 +64,8 @@ export async function normalizePendingEarnings(
   };
   const conversion = { provider: limitFxRequests(fxProvider ?? undefined), maxCachedAgeDays: maxCachedFxAgeDays };
 
+  // Another agency's update has nothing of it to normalise.
+  if (agencyId === 'shutterstock') await retryFractionsOfCents(db);
   try {
     for await (const ids of pendingSlices(db, 'earnings', EARNINGS_NORMALIZATION_VERSION)) {
       const rows = getEarningsById(db, ids, result.requestedAgency);
