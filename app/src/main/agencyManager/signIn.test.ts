@@ -113,6 +113,15 @@ describe('signing in', { concurrency: 2 }, () => {
   describe('getty', IN_ORDER, () => {
     testDriver('getty');
 
+    test('an unknown user name is refused before a password is asked for', async () => {
+      const contributor = sites.getty.hosts.contributor!;
+      const takeUsername = contributor['POST /username']!;
+      contributor['POST /username'] = () => page('Sign in', `<p>This email was not recognized.</p>
+        <form method="post" action="/username"><input type="email" name="username"><button type="submit">Next</button></form>`);
+      assert.deepEqual(await attempt('getty'), { status: 'invalid' });
+      contributor['POST /username'] = takeUsername;
+    });
+
     test('details go to no other site, and a sign-in that breaks off is an error', async () => {
       const { getty, adobe } = sites;
       const contributor = getty.hosts.contributor!;

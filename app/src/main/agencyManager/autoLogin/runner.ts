@@ -80,6 +80,7 @@ async function signIn(
   let lastSubmitAt = 0;
   let hasFollowedLanding = false;
   let signedInSince: number | null = null;
+  let isPasswordSent = false;
   let complaintsBefore = 0;
   const countComplaints = (): Promise<number> => window.runScript<number>(driver.invalidScript).catch(() => 0);
 
@@ -99,8 +100,7 @@ async function signIn(
       continue;
     }
 
-    // Some pages always have a text that reads like a refusal.
-    if (submits < submitsBeforeCheck) complaintsBefore = await countComplaints();
+    const complaints = isPasswordSent ? 0 : await countComplaints();
     // A form that comes back may not have been ready the first time, unless the page now refuses the details. Sending them ever
     // again locks the account.
     const isEnough = submits > submitsBeforeCheck
@@ -108,6 +108,9 @@ async function signIn(
     const nextStep = `((${isEnough}) && ${MARK_FORMS_AS_SENT}, ${formScript})`;
     const answer = await window.runScript<FormAnswer>(onlyOnOwnPage(agency.id, address, nextStep)).catch(ignoreLeftPage);
     traceStep(`step=${answer}`, address);
+    // Some pages always have a text that reads like a refusal. The next one after a user name can also be the refusal.
+    if (submits === 0 || (answer === 'password' && !isPasswordSent)) complaintsBefore = complaints;
+    isPasswordSent ||= answer === 'password';
     if (answer === 'challenge') return { status: 'needsUser' };
     if (answer === 'username' || answer === 'password') {
       submits += 1;
