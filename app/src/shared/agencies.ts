@@ -56,8 +56,8 @@ export interface AgencyState {
   lastSync: string;
   /** The report of the last failed Getty Images run. */
   lastError?: unknown;
-  /** An update has read whose account it is since the last login. */
-  isAccountKnown?: boolean;
+  /** An update has read whose account it is since the last login. Null: it could not, and the next that the user starts confirms it. */
+  isAccountKnown?: boolean | null;
   /** Signed in instead of the account whose sales are stored: until the user decides, nothing is updated. */
   otherAccount?: OtherAccount | null;
 }

@@ -22,13 +22,18 @@ export class OtherAccountError extends Error {
  * To be called before a run saves anything: two accounts' sales must never stand together. Resolves to whether the account
  * is a new one of an agency without items and sales, whose import then begins anew.
  */
-export function requireStoredAccount(agencyId: AgencyId, { contributorId, contributorName }: AccountSummary): boolean {
+export function requireStoredAccount(
+  agencyId: AgencyId, { contributorId, contributorName, publicProfileUrl }: AccountSummary, isUnattended = false,
+): boolean {
   const db = getDatabase();
-  const account = { id: toText(contributorId), name: toText(contributorName) };
+  const account = { id: toText(contributorId), name: toText(contributorName), profile: toText(publicProfileUrl) };
   const stored = findStoredAccount(db, agencyId);
   const { isAccountKnown, otherAccount } = getAgencyState(agencyId);
   // Some pages don't always tell whose they are. That leaves open what was known before.
-  const isOther = account.id === '' ? !isAccountKnown : stored && stored.id !== account.id;
+  const isOpen = isAccountKnown === false || (isAccountKnown === null && isUnattended);
+  const isOther = account.id === ''
+    ? isOpen && (account.profile === '' || account.profile !== stored?.profile)
+    : stored && stored.id !== account.id;
   if (!stored || !isOther) {
     updateAgencyState(agencyId, { isAccountKnown: true, otherAccount: null });
     return false;
@@ -41,7 +46,10 @@ export function requireStoredAccount(agencyId: AgencyId, { contributorId, contri
   }
   const old = describeAccount(stored);
   const name = account.id === '' ? otherAccount?.name : describeAccount(account);
-  if (!name) throw new OtherAccountError(t('scraper.accountNotShown', { agency: getAgency(agencyId).name, old }));
+  if (!name) {
+    if (!isUnattended) updateAgencyState(agencyId, { isAccountKnown: null });
+    throw new OtherAccountError(t('scraper.accountNotShown', { agency: getAgency(agencyId).name, old }));
+  }
   updateAgencyState(agencyId, { isAccountKnown: false, otherAccount: { name, files, sales } });
   throw new OtherAccountError(t('scraper.otherAccount', { new: name, old }));
 }

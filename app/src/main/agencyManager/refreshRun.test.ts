@@ -14,6 +14,7 @@ const db = openTestDatabase();
 // The saved state is read from the data folder as soon as the module loads.
 const { scrapeAgencyUnlocked } = await import('./refreshRun.ts');
 const { createDefaultAgencyState, getAgencyState, updateAgencyState } = await import('../agencies/agencyState.ts');
+const { noteSignIn } = await import('./sessionState.ts');
 
 type Surroundings = NonNullable<Parameters<typeof scrapeAgencyUnlocked>[1]>;
 
@@ -60,7 +61,7 @@ function createSalesReader(getEarnings: AgencyReader['getEarnings']) {
   return createReader({ getEarnings });
 }
 
-async function refresh(agencyId: AgencyId, reader: object, changes: Partial<Surroundings> = {}) {
+async function refresh(agencyId: AgencyId, reader: object, changes: Partial<Surroundings> = {}, isUnattended = false) {
   return scrapeAgencyUnlocked(agencyId, {
     checkAgencySession: async () => ({ success: true, state: getAgencyState(agencyId) }),
     createScrapeWindow: async () => {
@@ -73,7 +74,7 @@ async function refresh(agencyId: AgencyId, reader: object, changes: Partial<Surr
     scrapeGettyUnlocked: async () => assert.fail('not Getty Images'),
     sendProgress: (_agencyId, step) => progress.push(step),
     ...changes,
-  });
+  }, isUnattended);
 }
 
 function connect(agencyId: AgencyId, lastUpdate: string | null = null): void {
@@ -311,8 +312,8 @@ test('what the site has not shown is said and asked for again by three updates, 
 });
 
 test('an update of another account saves nothing and says whose sales are stored', async () => {
-  const readAs = (contributorId: string | null, contributorName: string | null = null) =>
-    refresh('adobe', createReader({ getAccountSummary: async () => ({ contributorId, contributorName }) }));
+  const readAs = (contributorId: string | null, contributorName: string | null = null, isUnattended = false, publicProfileUrl = '') =>
+    refresh('adobe', createReader({ getAccountSummary: async () => ({ contributorId, contributorName, publicProfileUrl }) }), {}, isUnattended);
   const readStored = () => ['assets', 'earnings', 'account_summary_snapshots']
     .map(table => db.prepare(`SELECT COUNT(*) FROM ${table}`).pluck().get());
   db.exec('DELETE FROM account_summary_snapshots');
@@ -331,8 +332,15 @@ test('an update of another account saves nothing and says whose sales are stored
   }
   assert.deepEqual(readStored(), stored);
   assert.equal((await readAs('1')).state.otherAccount, null);
-  updateAgencyState('adobe', { isAccountKnown: false });
-  assert.match((await readAs(null)).message!, /does not show whose account this is.* those of 1, nothing was updated/);
+  noteSignIn('adobe');
+  for (const isUnattended of [true, false, true]) {
+    const { message } = await readAs(null, null, isUnattended);
+    assert.match(message!, /does not show whose account .* are those of 1\. Nothing was updated\./);
+  }
+  assert.equal((await readAs(null)).success, true, 'the user says that it is the stored one');
+  await readAs('1', null, false, 'https://stock.example/ada');
+  noteSignIn('adobe');
+  assert.equal((await readAs(null, null, true, 'https://stock.example/ada')).success, true);
 
   db.exec('DELETE FROM assets; DELETE FROM earnings');
   const begun = (await readAs('2')) as ScrapeSuccess;

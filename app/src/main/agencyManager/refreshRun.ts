@@ -79,7 +79,7 @@ export async function scrapeAgencyRun(
   try {
     const reader = await outside.getScraper(agencyId);
     const isFirstBuild = !hasAgencyDatabase(state);
-    return await readAgency({ startedAt, agency, reader, scrapeWindow, assetState, isFirstBuild, isScanDue, report });
+    return await readAgency({ startedAt, agency, reader, scrapeWindow, assetState, isFirstBuild, isScanDue, isUnattended, report });
   } catch (error) {
     if (isDamage(error)) throw error;
     logError(`[${agencyId}] Scrape failed:`, error);
@@ -96,7 +96,7 @@ async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
 
   report('summary');
   const accountSummary = await reader.getAccountSummary(scrapeWindow, agency);
-  if (requireStoredAccount(agencyId, accountSummary)) {
+  if (requireStoredAccount(agencyId, accountSummary, run.isUnattended)) {
     Object.assign(run, { assetState: getAssetSyncState(agencyId), isFirstBuild: true, isScanDue: true });
   }
   const { assetState } = run;

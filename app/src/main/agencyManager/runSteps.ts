@@ -14,5 +14,6 @@ export interface RefreshRun {
   assetState: AssetSyncState;
   isFirstBuild: boolean;
   isScanDue: boolean;
+  isUnattended: boolean;
   report: ProgressReporter;
 }

@@ -10,6 +10,8 @@ export interface Account {
   id: string;
   /** Empty when the agency doesn't tell it. */
   name: string;
+  /** The address of its public page; empty when the agency doesn't tell it. */
+  profile: string;
 }
 
 /** What an import has reached, apart from the records themselves. */
@@ -23,7 +25,7 @@ const FILENAMES: Partial<Record<string, string>> = {
 
 // Names change, ids don't.
 const SELECT_ACCOUNT = `
-  SELECT contributor_id AS id, contributor_name AS name FROM account_summary_snapshots
+  SELECT contributor_id AS id, contributor_name AS name, public_profile_url AS profile FROM account_summary_snapshots
   WHERE agency_id = ? AND TRIM(contributor_id) <> '' ORDER BY rowid DESC LIMIT 1`;
 
 // Made-up items, on which payments of the account are booked, are no files.
@@ -34,8 +36,8 @@ const COUNT_RECORDS = `
 
 /** Whose records are stored; null before the agency has told it. */
 export function findStoredAccount(db: Database, agencyId: string): Account | null {
-  const account = db.prepare<[string], { id: string; name: string | null }>(SELECT_ACCOUNT).get(agencyId);
-  return account ? { id: toText(account.id), name: toText(account.name) } : null;
+  const account = db.prepare<[string], Record<keyof Account, string | null>>(SELECT_ACCOUNT).get(agencyId);
+  return account ? { id: toText(account.id), name: toText(account.name), profile: toText(account.profile) } : null;
 }
 
 export function countRecords(db: Database, agencyId: string): { files: number; sales: number } {
