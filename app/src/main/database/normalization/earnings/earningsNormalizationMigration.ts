@@ -51,7 +51,8 @@ const CREATE_INDEXES = `
   CREATE INDEX IF NOT EXISTS idx_earnings_agency_sale_timestamp ON earnings (agency_id, sale_timestamp);`;
 
 const RETRY_FRACTIONS = 'retry_fractions_of_cents_v1';
-const SELECT_FRACTIONS = "SELECT id FROM earnings WHERE earnings_usd <> ROUND(earnings_usd, 2) AND agency_id = 'shutterstock'";
+// The unary plus keeps SQLite to the index that holds the amounts.
+const SELECT_FRACTIONS = "SELECT id FROM earnings WHERE earnings_usd <> ROUND(earnings_usd, 2) AND +agency_id = 'shutterstock'";
 const RETRY = 'UPDATE earnings SET normalization_version = NULL WHERE id IN (SELECT value FROM json_each(?))';
 
 /**
