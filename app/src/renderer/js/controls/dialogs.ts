@@ -9,7 +9,7 @@ export function installDialogs(): void {
   let isPressedBeside = false;
   let firstPlace: Node | null = null;
   const ignoreStray = (event: MouseEvent): void => {
-    const place = isBesideDialog(event) ? document : (event.target as Element).closest('dialog, .drawer-scrim');
+    const place = isBesideDialog(event) ? document : (event.target as Element).closest('dialog, .drawer, .drawer-scrim');
     if (event.detail < 2) firstPlace = place;
     if (place === firstPlace) return;
     event.preventDefault();

@@ -58,6 +58,10 @@ test('the bell counts what is unread, and its panel leads to the pages', async (
   await drawer.getByText('Clear history').click();
   await drawer.getByText('No notifications yet.').waitFor();
   await page.locator('#notification-scrim').click({ position: { x: 5, y: 5 } });
+  await bell.click();
+  await page.locator('.app-shell').evaluate(shell => shell.addEventListener('click', () => { document.title = 'pressed'; }));
+  await drawer.getByText('Choose notifications').dblclick();
+  assert.notEqual(await page.title(), 'pressed', 'a double click does not reach the page behind the panel');
   await push('onNotificationNavigate', 'sales');
   assert.equal(await page.locator('.page.active').getAttribute('data-page'), 'sales');
 });
