@@ -199,6 +199,9 @@ test('a failed read leaves what is there and says so; a season needs a keyword',
   await page.keyboard.press('Enter');
   await firstSale('5 Dec 2025');
   await storeRecords('adobe', { sales: [{ ...sales[0]!, transactionId: 'late', saleDate: '2025-11-04' }] });
-  await page.evaluate(() => window.dispatchEvent(new CustomEvent('app:data-invalidated')));
+  await page.evaluate(() => {
+    window.dispatchEvent(new CustomEvent('app:data-invalidated'));
+    for (const name of ['dashboard', 'keywords']) window.appRouter.showPage(name);
+  });
   await firstSale('4 Nov 2025');
 });

@@ -13,7 +13,7 @@ import { definePage } from '../definePage.ts';
 import { bindCloud, renderCloud } from './cloud.ts';
 import { bindDetails, showDetails, updateDetails } from './details.ts';
 import { bindMonths, renderMonthly } from './months.ts';
-import { bindSeasonality, loadSeasonality } from './seasonality.ts';
+import { bindSeasonality, loadSeasonality, updateSeasonality } from './seasonality.ts';
 import { renderTable } from './table.ts';
 import { tr } from './texts.ts';
 import { bindThemes } from './themes.ts';
@@ -60,6 +60,7 @@ const page = definePage<KeywordAnalysisResult, KeywordQuery>({
     asked = wanted;
     const result = await window.api.getKeywordAnalysis(wanted);
     updateDetails();
+    updateSeasonality();
     return result;
   },
   draw: render,

@@ -45,10 +45,11 @@ export function bindSeasonality(): void {
     isHistoryShown = !isHistoryShown;
     season.redraw();
   });
-  // The months beside it have the new sales as well.
-  window.addEventListener('app:data-invalidated', () => {
-    if (season.getData() && !season.hasNewQuery()) void season.refresh();
-  });
+}
+
+/** The page's other figures are new: an update can have brought sales. */
+export function updateSeasonality(): void {
+  if (season.getData() && !season.hasNewQuery()) void season.refresh();
 }
 
 export function loadSeasonality(keyword: string): void {
