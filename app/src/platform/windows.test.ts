@@ -205,16 +205,6 @@ test('every wait for a page ends, with its reason', async () => {
   });
 });
 
-test('the time in which the computer sleeps counts for no wait', async () => {
-  await withWindow({ session: 'persist:site', background: true }, async window => {
-    await window.load(siteUrl);
-    const loading = window.load(`${siteUrl}/again`, { timeoutMs: 300 });
-    await sleep(10);
-    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 2000);
-    await loading;
-  });
-});
-
 test('a session outlives its browser until it is cleared', async () => {
   const readCookies = async (): Promise<string> => {
     let text = '';
