@@ -38,7 +38,11 @@ export const application = {
     setNotificationIcon(options.iconFile ?? '');
     onAllWindowsClosed(() => void tellAllClosed());
     onQuitAsked(() => void application.quit());
-    watchLaunches(getUserDataFolder(), () => !quitting && events.emit('second-launch'));
+    watchLaunches(getUserDataFolder(), () => {
+      if (quitting) return false;
+      events.emit('second-launch');
+      return true;
+    });
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void application.quit());
     options.browser?.then(({ firstWindowPid }) => firstWindowPid && expectFirstWindow(firstWindowPid), () => {});
     ownBrowser = await acquireBrowser('', options.browser);
