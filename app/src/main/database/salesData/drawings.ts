@@ -7,9 +7,10 @@ import { getFiles } from './files.ts';
  */
 export function shareDrawings(data: PortfolioData): void {
   const { agency, kind, kinds } = data.items;
-  const { ofItem, count } = getFiles(data);
   for (const word of ['vector', 'illustration']) {
     const says = kinds.map(({ media_words: words }) => words?.includes(word) ?? false);
+    if (!says.includes(true)) continue;
+    const { ofItem, count } = getFiles(data);
     const isDrawn = new Uint8Array(count);
     const tells = new Uint8Array(data.agencies.length);
     for (let item = 0; item < kind.length; item += 1) {
