@@ -41,6 +41,8 @@ export interface OpenedPage {
   push(member: keyof Members, ...payload: unknown[]): Promise<void>;
   /** The events of the shell so far, with their details. */
   readEvents(): Promise<[name: string, detail: any][]>;
+  /** What can be seen of these elements, each as one line. */
+  readTexts(selector: string): Promise<string[]>;
 }
 
 const renderer = new URL('../../dist/renderer/', import.meta.url);
@@ -83,6 +85,7 @@ export async function openPage(options: PageOptions = {}): Promise<OpenedPage> {
       [member, payload] as const,
     ),
     readEvents: () => page.evaluate(() => (window as any).events),
+    readTexts: selector => page.evaluate(readVisibleTexts, selector),
   };
 }
 
@@ -224,6 +227,13 @@ export function createSalesStats(stats: Partial<SalesStats> = {}): SalesStats {
     trendGranularity: 'month',
     ...stats,
   };
+}
+
+/** Runs in the page, at one go: what is found first and read later may have been drawn anew in between. */
+function readVisibleTexts(selector: string): string[] {
+  return [...document.querySelectorAll<HTMLElement>(selector)]
+    .filter(element => element.checkVisibility({ visibilityProperty: true }) && element.getClientRects().length > 0)
+    .map(element => element.innerText.replace(/\s+/g, ' ').trim());
 }
 
 /** Runs in the page. */

@@ -61,8 +61,6 @@ async function openCollections(answers: Parameters<typeof openShell>[0] = {}, co
   await page.evaluate(() => window.appRouter.showPage('collections'));
   return {
     ...opened,
-    readTexts: async (selector: string) => (await page.locator(selector).filter({ visible: true }).allInnerTexts())
-      .map(text => text.replace(/\s+/g, ' ').trim()),
     waitForFiles: (first: string) => page.locator('.picker-card', { hasText: first }).first().waitFor(),
     readInput: (member: string) => calls.findLast(call => call.member === member)?.args.at(-1),
   };

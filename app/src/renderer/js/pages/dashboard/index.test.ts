@@ -61,7 +61,6 @@ async function openDashboard(answers: PageOptions['answers'] = {}, language: Lan
   return {
     ...opened,
     reads: () => calls.filter(({ member }) => member === 'getDashboardData').length,
-    readTexts: async (selector: string) => (await page.locator('#page-dashboard').locator(selector).allInnerTexts()).map(text => text.replace(/\s+/g, ' ').trim()),
   };
 }
 
@@ -225,9 +224,9 @@ test('the chosen goal shows its progress, target and pace', async () => {
 });
 
 test('until a first read has succeeded no amount is shown', async () => {
-  const { page } = await openShell({ answers: { getDashboardData: () => { throw new Error('database is locked'); } } });
+  const { page, readTexts } = await openShell({ answers: { getDashboardData: () => { throw new Error('database is locked'); } } });
   await page.getByRole('alert').getByText('The operation failed unexpectedly.').waitFor();
   await page.click('.kpi[value="today"]');
-  assert.deepEqual(await page.locator('#page-dashboard .kpi-value').allInnerTexts(), ['–', '–', '–', '–']);
+  assert.deepEqual(await readTexts('.kpi-value'), ['–', '–', '–', '–']);
   assert.match(await page.locator('#dashboard-connected').innerText(), /^–/);
 });

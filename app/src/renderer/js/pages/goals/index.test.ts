@@ -35,9 +35,7 @@ async function openGoals(answers: PageOptions['answers'] = {}) {
   });
   const { page } = opened;
   await page.locator('.sidebar-item[data-page=goals]').click();
-  const readTexts = async (selector: string) => (
-    (await page.locator(`#page-goals ${selector}`).allInnerTexts()).map(text => text.replace(/\s+/g, ' ').trim()));
-  return { ...opened, readTexts };
+  return opened;
 }
 
 test('a first goal takes a name, a target and a suggested pace', async () => {

@@ -35,7 +35,7 @@ function answer({ view = 'first', ...query }: HotSalesQuery): HotSalesOverview {
 async function openHighlights(getOverview = answer, answers = {}) {
   const waiting: (() => void)[] = [];
   let isHeld = false;
-  const { page, calls } = await openShell({
+  const { page, calls, readTexts } = await openShell({
     answers: {
       ...answers,
       getHotSalesOverview: async (query: HotSalesQuery) => {
@@ -51,6 +51,7 @@ async function openHighlights(getOverview = answer, answers = {}) {
   calls.length = 0;
   return {
     page,
+    readTexts,
     settle,
     reads: () => calls.filter(({ member }) => member === 'getHotSalesOverview').map(({ args: [query] }) => query),
     /** Answers the read that waits, as soon as there is one. */
@@ -58,8 +59,6 @@ async function openHighlights(getOverview = answer, answers = {}) {
       while (waiting.length === 0) await page.waitForTimeout(5);
       waiting.shift()!();
     },
-    readTexts: async (selector: string) => (
-      await page.locator(selector).filter({ visible: true }).allInnerTexts()).map(text => text.replace(/\s+/g, ' ').trim()),
   };
 }
 

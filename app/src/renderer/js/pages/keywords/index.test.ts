@@ -29,8 +29,6 @@ async function openKeywords(answers: PageOptions['answers'] = {}) {
     settle,
     takeReads: () => calls.splice(0).filter(({ member }) => member === 'getKeywordAnalysis')
       .map(({ args: [query] }) => query as KeywordQuery),
-    readTexts: async (selector: string) => (await page.locator(selector).filter({ visible: true }).allInnerTexts())
-      .map(text => text.replace(/\s+/g, ' ').trim()),
   };
 }
 

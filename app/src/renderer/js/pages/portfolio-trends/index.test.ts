@@ -35,8 +35,6 @@ async function openTrends(getPortfolioHealth: (query: PortfolioTrendsQuery) => u
   return {
     ...opened,
     reads: () => opened.calls.filter(({ member }) => member === 'getPortfolioHealth').map(({ args: [query] }) => query),
-    readTexts: async (selector: string) => (await page.locator(selector).filter({ visible: true }).allInnerTexts())
-      .map(text => text.replace(/\s+/g, ' ').trim()),
   };
 }
 

@@ -74,8 +74,6 @@ async function openPortfolio({ answers, ...options }: PageOptions = {}) {
       await page.waitForSelector('#portfolio-results:not([aria-busy])', { state: 'attached' });
     },
     asked: (member: string) => calls.filter(call => call.member === member).map(({ args }) => args[0]),
-    readTexts: async (selector: string) => (await page.locator(selector).filter({ visible: true }).allInnerTexts())
-      .map(text => text.replace(/\s+/g, ' ').trim()),
   };
 }
 

@@ -79,8 +79,6 @@ async function openTrackers(trackers = [HERONS, OWL], answers: object = {}, opti
   await page.evaluate(() => window.appRouter.showPage('rank-tracking'));
   return {
     ...opened,
-    readTexts: async (selector: string) => (await page.locator(selector).filter({ visible: true }).allInnerTexts())
-      .map(text => text.replace(/\s+/g, ' ').trim()),
     waitForTitle: (text: string) => page.locator('#rank-title', { hasText: text }).waitFor(),
   };
 }

@@ -42,7 +42,7 @@ interface Later extends Omit<NonNullable<PageOptions['answers']>, 'getSalesStats
 /** The page with its first answer; what the answers of the test give instead is asked for from then on. */
 async function openStats({ getSalesStats = answer, ...answers }: Later = {}) {
   let isOpen = false;
-  const { page, calls, log } = await openShell({
+  const { page, calls, log, readTexts } = await openShell({
     answers: {
       getAppState: () => ({
         productName: '', language: 'en', translations: readLocaleFile('en'), agencies: getAgencies(),
@@ -60,11 +60,10 @@ async function openStats({ getSalesStats = answer, ...answers }: Later = {}) {
   return {
     page,
     log,
+    readTexts,
     settle,
     countCalls: (member: string) => calls.filter(call => call.member === member).length,
     takeReads: () => calls.splice(0).filter(({ member }) => member === 'getSalesStats').map(({ args: [query] }) => query),
-    readTexts: async (selector: string) => (
-      await page.locator(selector).filter({ visible: true }).allInnerTexts()).map(text => text.replace(/\s+/g, ' ').trim()),
   };
 }
 

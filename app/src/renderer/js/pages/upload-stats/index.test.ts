@@ -32,8 +32,6 @@ async function openUploads(getUploadStats: (query: UploadStatsQuery) => unknown 
       await page.locator(`#upload-${list}`).selectOption(value);
       await page.waitForSelector('#page-upload-stats:not([aria-busy])');
     },
-    readTexts: async (selector: string) => (await page.locator(selector).filter({ visible: true }).allInnerTexts())
-      .map(text => text.replace(/\s+/g, ' ').trim()),
   };
 }
 

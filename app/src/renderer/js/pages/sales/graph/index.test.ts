@@ -66,8 +66,6 @@ async function openSales({ answers, ...options }: PageOptions = {}) {
     settle,
     /** The filters of the reads since the last call. */
     takeReads: () => calls.splice(0).filter(({ member }) => member === 'getSalesAnalytics').map(({ args }) => args[0]),
-    readTexts: async (selector: string) => (
-      await page.locator(selector).filter({ visible: true }).allInnerTexts()).map(text => text.replace(/\s+/g, ' ').trim()),
   };
 }
 

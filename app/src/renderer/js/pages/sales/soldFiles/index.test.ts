@@ -48,8 +48,6 @@ async function openSold({ answers, ...options }: PageOptions = {}) {
     /** The questions since the last call. */
     takeReads: (): SoldFilesQuery[] => (
       calls.splice(0).filter(({ member }) => member === 'getSales2Assets').map(({ args }) => args[0])),
-    readTexts: async (selector: string) => (
-      await page.locator(selector).filter({ visible: true }).allInnerTexts()).map(text => text.replace(/\s+/g, ' ').trim()),
   };
 }
 

@@ -65,8 +65,6 @@ async function openFile({ answers, ...options }: PageOptions = {}) {
   await page.click('.sold-card >> nth=0');
   return {
     ...opened,
-    readTexts: async (selector: string) => (
-      await page.locator(selector).filter({ visible: true }).allInnerTexts()).map(text => text.replace(/\s+/g, ' ').trim()),
     take: (member: string) => calls.splice(0).filter(call => call.member === member).map(({ args }) => args[0]),
   };
 }
@@ -150,7 +148,7 @@ test('the breakdown groups the sales, and each ring has its own measure', async 
   assert.deepEqual(await readTexts('.asset-part h3'), ['Product type', 'Licence type · Adobe Stock', 'Licence type · Getty / iStock']);
   assert.deepEqual(await legends(), ['Subscription 50% Unknown 25% On demand 25%', 'Unknown 50% Standard 50%', 'Standard 100%']);
   await page.locator('.chart-slice').first().focus();
-  assert.deepEqual(await readTexts('.asset-ring p >> nth=0'), ['Subscription · 50% · US$2.50 · 2 Downloads']);
+  assert.deepEqual((await readTexts('.asset-ring p')).slice(0, 1), ['Subscription · 50% · US$2.50 · 2 Downloads']);
   await page.getByRole('button', { name: 'Downloads ↔' }).first().click();
   assert.deepEqual((await legends()).slice(0, 2), ['On demand 50% Unknown 29.2% Subscription 20.8%', 'Unknown 50% Standard 50%']);
   assert.deepEqual(await readTexts('#asset-breakdown tbody tr'), [
