@@ -22,7 +22,7 @@ import {
 } from './earningsPage.ts';
 import { MONTHLY_COLUMNS, type MonthlyEarningsRow, createSyntheticAssets, parseShutterstockDate } from './earningsRecords.ts';
 import { site } from './page.ts';
-import { createPatience, type Patience } from './tables.ts';
+import { createPatience } from './tables.ts';
 
 /** How long a visitor looks at a day and at a month. A first import has too many of them for that. */
 const PAUSE_MS = 700;
@@ -83,7 +83,8 @@ async function getEarningsInternal(
   const availableEarnings = await getAvailableEarnings(scrapeWindow) ?? accountSummary?.availableEarnings ?? null;
   const today = formatUtcDate(new Date(clock.now()));
   const { startDate, isKnown } = findStart(syncState, await getAccountCreationDate(scrapeWindow), today);
-  const firstYear = startDate < today.slice(0, 4) ? await getFirstYear(scrapeWindow, clock) : 0;
+  const firstYear = startDate < today.slice(0, 4)
+    ? await lookTwice(scrapeWindow, agency, clock, () => getFirstYear(scrapeWindow, clock)) : 0;
   const span = { startDate: firstYear > Number(startDate.slice(0, 4)) ? `${firstYear}-01-01` : startDate, endDate: today };
   const months = addUnreadMonths(findUnreadMonths(span, syncState.readStretches ?? []), syncState.unreadSales);
   const isFirstImport = !syncState.initialImportComplete;
@@ -99,7 +100,9 @@ async function getEarningsInternal(
     info(`[shutterstock] Retrieving ${month} (${index + 1} of ${months.length})...`);
     const report = (share: number): void => onProgress?.(index + share, months.length, month);
     report(0);
-    const rows = await tolerate(() => readMonth(scrapeWindow, agency, month, clock, patience));
+    // Null: it has neither rows nor a sign that there are none.
+    const rows = await tolerate(() => lookTwice(scrapeWindow, agency, clock, isRepetition => (
+      selectMonth(scrapeWindow, month, clock, patience, isRepetition))));
     if (rows) {
       const ofMonth = await scrapeDays(addBareDays(readMonthlyRows(rows), range), {
         dialog, tolerate, clock, report, today, syncState, getStoredSales,
@@ -139,19 +142,19 @@ async function getEarningsInternal(
   };
 }
 
-/** The month's rows, after a second look when it shows nothing; null when it still has neither rows nor a sign of none. */
-async function readMonth(
-  scrapeWindow: ScrapePage, agency: AgencyConfig, month: string, clock: Clock, patience: Patience,
-): Promise<string[][] | null> {
+/** Looks at the page once more, loaded anew, when the first look fails or finds nothing. */
+async function lookTwice<Found>(
+  scrapeWindow: ScrapePage, agency: AgencyConfig, clock: Clock, look: (isRepetition: boolean) => Promise<Found>,
+): Promise<Found> {
   try {
-    const rows = await selectMonth(scrapeWindow, month, clock, patience);
-    if (rows) return rows;
+    const found = await look(false);
+    if (found !== null) return found;
   } catch (error) {
     await requireReachable(scrapeWindow, error, clock);
-    warn(`[shutterstock] ${month}: first attempt failed: ${(error as Error).message}`);
+    warn(`[shutterstock] First attempt failed: ${(error as Error).message}`);
   }
   await loadEarningsPage(scrapeWindow, agency, clock);
-  return selectMonth(scrapeWindow, month, clock, patience, true);
+  return look(true);
 }
 
 /**

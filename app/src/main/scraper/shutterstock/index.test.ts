@@ -107,10 +107,13 @@ test('a slow and faltering site gives an old account the right sales, and the mi
   getDatabase().exec('DELETE FROM earnings; UPDATE earnings_sync_state SET initial_import_complete = 0');
   const routes = site.hosts.contributor!;
   const showEarnings = routes['/earnings']!;
-  // The account is older than the years that the page offers.
+  // The account is older than the years that the page offers, and their menu is empty at first.
+  let years = '';
   routes['/earnings'] = async request => {
     const { headers, body } = await showEarnings(request);
-    return { headers, body: String(body).replace(/"years":\[2026[^\]]*/, '"years":[2026') };
+    const page = String(body).replace(/"years":\[2026[^\]]*/, `"years":[${years}`);
+    years = '2026';
+    return { headers, body: page };
   };
   const account = site.contributor.getAccount('shutterstock');
   for (const entries of [account.sales, account.payments]) {
