@@ -1,6 +1,7 @@
+import { randomUUID } from 'node:crypto';
 import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { dirname, join } from 'node:path';
 
 /**
  * Writes beside the file, waits until the disk has it all and moves the result over the file. So there is always a whole
@@ -23,7 +24,8 @@ export function replaceFile(path: string, content: string, mode?: number): void 
 
 /** As `replaceFile`, while this process goes on: for pictures. Two of them can be written for one path at a time. */
 export async function replaceLargeFile(path: string, content: Buffer): Promise<void> {
-  const temporaryPath = `${path}.${process.pid}.${Date.now()}.tmp`;
+  // Behind the file's own name there may be no room for more.
+  const temporaryPath = join(dirname(path), `${randomUUID()}.tmp`);
   try {
     await mkdir(dirname(path), { recursive: true });
     await writeFile(temporaryPath, content, { flag: 'wx', flush: true });

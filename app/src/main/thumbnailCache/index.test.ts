@@ -77,6 +77,14 @@ test('a picture is downloaded once, kept, and served to the pages', async () => 
   });
 });
 
+test('a picture comes in a type that is kept, also for the longest name that a file can have', async () => {
+  answer = response => response.end(requests.at(-1)!.headers.accept!.includes('avif') ? 'an AVIF' : jpeg);
+  const cache = createCache();
+  const name = `${'a'.repeat(251)}.jpg`;
+  assert.ok(await cache.resolveThumbnail(name, host));
+  assert.deepEqual(readdirSync(cache.folder), [name]);
+});
+
 test('pages get nothing but pictures of the cache', async () => {
   const cache = createCache();
   mkdirSync(cache.folder);
