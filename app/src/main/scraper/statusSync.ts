@@ -37,8 +37,8 @@ export interface StatusSource {
   siteName: string;
   /** The statuses of lists that are read to their end: an item that is not met there any more has left them. */
   openStatuses: readonly string[];
-  /** Reads every list; nothing is saved before it has returned. */
-  readLists(): Promise<StatusLists>;
+  /** Reads every list. What takes long to read it can `save` at once; all else is saved when it has returned. */
+  readLists(save: (submissions: NormalizedSubmission[]) => void): Promise<StatusLists>;
   /** The status with which a list names an item that has come online. */
   acceptedStatus?: string;
   /** Looks elsewhere on the site, first among the online items, for what left the lists and is not in the portfolio. */
@@ -65,19 +65,22 @@ export async function syncStatusLists(
   const now = new Date(clock.now()).toISOString();
   const unseen = { statuses: openStatuses, seenBefore: now };
 
-  const { submissions, isComplete, warnings } = await source.readLists();
+  const saved: SubmissionSaveCounts = { inserted: 0, updated: 0, statusChanged: 0, unchanged: 0 };
+  const save = (items: NormalizedSubmission[]): void => addCounts(saved, saveSubmissions(db, agencyId, items, now));
+
+  const { submissions, isComplete, warnings } = await source.readLists(save);
   // An accepted item stays open in the store until it was looked for: nobody would do that later.
   const accepted = new Map(submissions
     .filter(({ sourceId, status }) => status === acceptedStatus && !knownAssetIds.has(sourceId))
     .map(submission => [submission.sourceId, submission]));
-  const saved = saveSubmissions(db, agencyId, submissions.filter(({ sourceId }) => !accepted.has(sourceId)), now);
+  save(submissions.filter(({ sourceId }) => !accepted.has(sourceId)));
 
   let found: FoundItems = { submissions: [] };
   const missingIds = getSubmissionIds(db, agencyId, unseen)
     .filter(id => !knownAssetIds.has(id) && (isComplete || accepted.has(id)));
   if (missingIds.length > 0) found = await source.findMissing(missingIds);
   inTransaction(db, () => {
-    addCounts(saved, saveSubmissions(db, agencyId, [...accepted.values(), ...found.submissions], now));
+    save([...accepted.values(), ...found.submissions]);
     // An item that is online in one of the two tables only would never be looked for again.
     saveAssets(agencyId, found.assets ?? []);
   });

@@ -32,6 +32,7 @@ async function sync(lists: Lists, states: Record<string, string | null> = {}, co
     readItem: async (id: string): Promise<SiteItem | null> => {
       asked.push(id);
       const status = states[id] === undefined ? 'new' : states[id];
+      if (status === 'the line is down') throw new Error('The line is down.');
       return status === null ? null : { deposit_item_id: id, filename_orig: `Depositphotos_${id}_file.jpg`, status };
     },
   };
@@ -66,6 +67,13 @@ test('items that stay on their list are not asked for again', async () => {
   const { saved, asked } = await sync({ rejected: ['1', '2', '3'] });
   assert.deepEqual([saved, asked], [{ inserted: 1, updated: 2, statusChanged: 0, unchanged: 2 }, ['3']]);
   assert.equal(db.prepare("SELECT file_name FROM agency_submissions WHERE source_id = '1'").pluck().get(), 'file.jpg');
+});
+
+test('an interrupted sync has saved the items that it has read, and the next one asks for the others', async () => {
+  const lists = { pending: ['1'], rejected: ['2', '3', '4'] };
+  await assert.rejects(sync(lists, { 4: 'the line is down' }), { message: 'The line is down.' });
+  assert.deepEqual(readStatuses(), { 1: ['pending', null], 2: ['rejected', null], 3: ['rejected', null] });
+  assert.deepEqual((await sync(lists)).asked, ['4']);
 });
 
 for (const [what, lists, states, counts, warning] of [

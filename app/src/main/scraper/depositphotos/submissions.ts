@@ -4,7 +4,9 @@ import type { AgencyId } from '../../../shared/agencies.ts';
 import { formatLocalDate } from '../../../shared/calendar.ts';
 import { systemClock } from '../../common/clock.ts';
 import { parseJson } from '../../database/assetDb/helpers.ts';
-import { getSubmissionIds, getSubmissionsByStatus } from '../../database/assetDb/submissionsStore.ts';
+import {
+  type NormalizedSubmission, getSubmissionIds, getSubmissionsByStatus,
+} from '../../database/assetDb/submissionsStore.ts';
 import { openPage } from '../openPage.ts';
 import { inPage } from '../pageScript.ts';
 import type { PageTools } from '../pageTools.ts';
@@ -99,7 +101,7 @@ export async function syncSubmissions(
 ): Promise<StatusSyncResult> {
   const { db, agencyId, log, clock = systemClock } = context;
 
-  async function readLists(): Promise<StatusLists> {
+  async function readLists(save: (submissions: NormalizedSubmission[]) => void): Promise<StatusLists> {
     const lists: StatusLists = { submissions: [], isComplete: true, warnings: [] };
     const counts = await reader.readCounts();
     for (const list of STATUS_LISTS.filter(({ key }) => counts[key] > 0)) {
@@ -117,9 +119,13 @@ export async function syncSubmissions(
       }
       const storedItems = readStoredItems(db, agencyId, list);
       for (const id of ids) {
-        const item = storedItems.get(id) ?? await reader.readItem(id);
+        const storedItem = storedItems.get(id);
+        const item = storedItem ?? await reader.readItem(id);
         if (item) {
-          lists.submissions.push(normalizeItem({ ...item, deposit_item_id: id }, status));
+          const submission = normalizeItem({ ...item, deposit_item_id: id }, status);
+          // Thousands of rejected items take hours: an interrupted sync goes on there.
+          if (storedItem) lists.submissions.push(submission);
+          else save([submission]);
         } else {
           lists.isComplete = false;
           lists.warnings.push(`Depositphotos: item details missing for an item in the ${key} list.`);
