@@ -30,7 +30,7 @@ const createItems = (count: number): RawAssetRecord[] =>
 
 /** What was stored long ago. */
 function store(items: RawAssetRecord[]): void {
-  saveAssets('adobe', items.map(item => ({ ...item, keywords: ['old'] })));
+  saveAssets('adobe', items.map(item => ({ keywords: ['old'], ...item })));
   db.prepare('UPDATE assets SET first_seen_at = ?, last_seen_at = ?').run(OLD, OLD);
 }
 
@@ -66,9 +66,11 @@ function readRecord(id: string): unknown {
   return JSON.parse(db.prepare<[string], string>('SELECT raw_json FROM assets WHERE source_id = ?').pluck().get(id)!);
 }
 
-test('a check finds what is gone, what no scan has met and what has changed, and asks only for details of the latter two', async () => {
+test('a check finds what is gone, what no scan has met and what has changed, and asks only for details that can be new', async () => {
   const items = createItems(60);
   store(items.filter(({ id }) => id !== '33'));
+  // The site did not tell its keywords.
+  store([{ ...items[8], keywords: [] }]);
   store([{ id: '__payment__', title: 'Payment' }]);
   markAssetsGone('adobe', ['34']);
   const shown = items
@@ -76,7 +78,8 @@ test('a check finds what is gone, what no scan has met and what has changed, and
     .map(item => ({ ...item, views: 5, ...(item.id === '50' && { title: 'Other' }) }));
   await check(shown);
   assert.deepEqual(readGone(), ['7']);
-  assert.deepEqual(detailsRead, ['50', '34', '33']);
+  assert.deepEqual(detailsRead, ['52', '50', '34', '33']);
+  assert.deepEqual(readRecord('52'), { id: '52', title: 'Title 52', views: 5, keywords: ['new'] });
   assert.deepEqual(readRecord('50'), { id: '50', title: 'Other', views: 5, keywords: ['new'] });
   assert.deepEqual(readRecord('51'), { id: '51', title: 'Title 51', views: 5, keywords: ['old'] });
   assert.equal(db.prepare('SELECT COUNT(*) FROM assets WHERE normalization_version IS NULL').pluck().get(), 0);
