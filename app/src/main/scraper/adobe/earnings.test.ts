@@ -53,7 +53,8 @@ test('sales that come in while the pages are read move the others on, and each c
 
 test('a range is read again when more than a page was sold meanwhile, or a sale was taken off the list', async () => {
   const sales = [7, 6, 5, 4, 3, 2, 1].map(day => createSale(day, `2026-03-0${day}`));
-  for (const later of [sales, sales.slice(4)]) {
+  // At last one comes in for the one that goes.
+  for (const later of [sales, sales.slice(4), sales.slice(2).toSpliced(3, 1)]) {
     let requests = 0;
     const page = createTestPage(({ searchParams }) => {
       const number = Number(searchParams.get('page') ?? 1);

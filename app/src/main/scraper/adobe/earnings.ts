@@ -128,6 +128,15 @@ async function loadEarningsRange(
     return `Adobe earnings range ${startDate} → ${endDate} expected ${expected} transactions `
       + `but retrieved ${transactions.length}.`;
   }
+  // One that is gone and a new one leave the number as it was. New ones alone move the first sales on by as many places.
+  if (totalPages > 1) {
+    const { transactions: newest, total: lastTotal } = await loadEarningsPage(scrapeWindow, agency, range, 1, clock);
+    const newCount = (lastTotal ?? expected) - expected;
+    const before = firstPage.transactions.slice(0, newest.length - newCount);
+    if (createPageSignature(newest.slice(newCount)) !== createPageSignature(before)) {
+      return `Adobe earnings range ${startDate} → ${endDate} changed while it was read.`;
+    }
+  }
   return { transactions: numberEqualSales(transactions), availableEarnings: firstPage.availableEarnings };
 }
 
