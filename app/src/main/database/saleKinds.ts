@@ -1,3 +1,4 @@
+import { firstText } from './assetDb/helpers.ts';
 import { type PaymentName, PRESENTATIONS, type SyntheticSalePresentation } from './paymentPresentations.ts';
 import { getSyntheticSalePresentation, type SyntheticSaleRow } from './syntheticSales.ts';
 
@@ -31,6 +32,13 @@ export function getSaleKind(transaction: SyntheticSaleRow & { transaction_type?:
 /** How a payment of the account is shown; null for downloads and for payments that only their agency names. */
 export function getPaymentPresentation(kind: SaleKind): SyntheticSalePresentation | null {
   return kind in PRESENTATIONS ? PRESENTATIONS[kind as PaymentName] : null;
+}
+
+/** What a payment without a title is called: by its file, as its agency describes it, or by its kind. */
+export function getPaymentName(
+  payment: { original_filename: string | null; description?: unknown; product_type: string | null },
+): string | null {
+  return firstText(payment.original_filename, payment.description, payment.product_type);
 }
 
 /** Payments of the account, such as referrals and prizes, name a made-up item, or neither an item nor a file. */

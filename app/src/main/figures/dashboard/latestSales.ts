@@ -1,7 +1,7 @@
 import type { DashboardSale } from '../../../shared/dashboard.ts';
 import { numberValue } from '../../common/numbers.ts';
 import { firstText, parseRecord, toRecord } from '../../database/assetDb/helpers.ts';
-import { getPaymentPresentation, IS_SALE, type SaleKind } from '../../database/saleKinds.ts';
+import { getPaymentName, getPaymentPresentation, IS_SALE, type SaleKind } from '../../database/saleKinds.ts';
 import type { DashboardContext } from './context.ts';
 
 interface SaleRow {
@@ -58,7 +58,7 @@ function buildDashboardSale(row: SaleRow): DashboardSale {
   const isPayment = row.sale_kind !== 'download';
   const payment = getPaymentPresentation(row.sale_kind);
   const title = firstText(row.item_title, raw.title, source.title, row.item_filename);
-  const paymentTitle = payment?.title ?? title ?? firstText(row.original_filename, raw.description, row.product_type);
+  const paymentTitle = payment?.title ?? title ?? getPaymentName({ ...raw, ...row });
   return {
     id: row.id,
     title: (isPayment ? paymentTitle : title) ?? firstText(row.asset_id) ?? 'Untitled asset',

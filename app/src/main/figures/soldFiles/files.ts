@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3';
 import { createMatchKey } from '../../database/matchKey.ts';
-import { getPaymentPresentation, type SaleKind } from '../../database/saleKinds.ts';
+import { getPaymentName, getPaymentPresentation, type SaleKind } from '../../database/saleKinds.ts';
 import {
   createFileKeys, filterRows, getFiles, getSaleIndex, getSaleOrder, NONE, type SalesData,
 } from '../../database/salesData/index.ts';
@@ -21,20 +21,22 @@ export interface SoldFiles {
 interface PaymentRow {
   agency_id: string;
   sale_kind: SaleKind;
+  /** A made-up item. */
+  asset_id: string | null;
   original_filename: string | null;
-  /** A made-up item, or what the agency writes. */
-  paid_for: string | null;
+  description: string | null;
+  product_type: string | null;
   /** As a JSON list. */
   ids: string;
 }
 
 const SELECT_PAYMENTS = `
   SELECT
-    agency_id, sale_kind, original_filename, COALESCE(asset_id, raw_json ->> 'description', product_type) AS paid_for,
+    agency_id, sale_kind, asset_id, original_filename, raw_json ->> 'description' AS description, product_type,
     json_group_array(id) AS ids
   FROM earnings
   WHERE id IN (SELECT value FROM json_each(?))
-  GROUP BY agency_id, sale_kind, original_filename, paid_for`;
+  GROUP BY agency_id, sale_kind, asset_id, original_filename, description, product_type`;
 
 export function getSoldFiles(db: Database, data: SalesData): SoldFiles {
   return data.keep(getSoldFiles, () => findSoldFiles(db, data));
@@ -91,7 +93,7 @@ function findPayments(db: Database, data: SalesData, sales: readonly number[]): 
   const saleOf = getSaleIndex(data);
   const payments = new Map<string, number[]>();
   for (const { ids: ownIds, ...row } of db.prepare<[string], PaymentRow>(SELECT_PAYMENTS).iterate(ids)) {
-    const ownKey = getPaymentPresentation(row.sale_kind)?.key ?? `${row.agency_id}-${row.paid_for}`;
+    const ownKey = getPaymentPresentation(row.sale_kind)?.key ?? `${row.agency_id}-${row.asset_id ?? getPaymentName(row)}`;
     const key = getMatchKey({ ...row, original_filename: row.original_filename || ownKey })!;
     const ownSales = (JSON.parse(ownIds) as number[]).map(saleOf);
     payments.set(key, [...payments.get(key) ?? [], ...ownSales]);

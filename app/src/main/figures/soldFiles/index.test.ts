@@ -149,14 +149,22 @@ test('a refund that only takes money back is no download of its file', async () 
 });
 
 test('a bonus is revenue, but no sale of a file', async () => {
-  const bonus = (transactionId: string, description: string) => (
-    { transactionId, saleDate: '2026-03-17', description, method: 'Bonus', netEarned: 5, currencyCode: 'USD' });
-  await storeRecords('depositphotos', { sales: [bonus('1', 'Contest'), bonus('2', 'Referral'), bonus('3', 'Contest')] });
+  const bonus = (transactionId: string, description: string, method = 'Bonus') => (
+    { transactionId, saleDate: '2026-03-17', description, method, netEarned: 5, currencyCode: 'USD' });
+  await storeRecords('depositphotos', {
+    sales: [bonus('1', 'Contest'), bonus('2', ''), bonus('3', 'Contest'), bonus('4', '', 'Referral')],
+  });
   const { items, summary } = getSalesAssets({ tab: 'best', agency: 'depositphotos' });
-  assert.deepEqual(summary, { earnings: 15, downloads: 0, rpd: 0 });
+  assert.deepEqual(summary, { earnings: 20, downloads: 0, rpd: 0 });
   assert.deepEqual(items.map(({ title, earnings, isSyntheticPayout, milestone: reached }) => (
-    [title, earnings, isSyntheticPayout, reached])), [['Contest', 10, true, null], ['Referral', 5, true, null]]);
+    [title, earnings, isSyntheticPayout, reached])), [
+    ['Contest', 10, true, null], ['Bonus', 5, true, null], ['Referral', 5, true, null],
+  ]);
   assert.equal(getAssetDetails(items[0])!.transactions.length, 2);
+
+  const prize = { sourceAssetId: '__shutterstock_prize__', productType: 'Prize', earnings: 9, currencyCode: 'USD' };
+  await storeRecords('shutterstock', { sales: [{ transactionId: '1', saleDate: '2026-03-17', ...prize }] });
+  assert.deepEqual(pick({ agency: 'shutterstock' }, 'title'), [['Prize']], 'also before its made-up item is stored');
 });
 
 test('pages go on until the last sale', () => {

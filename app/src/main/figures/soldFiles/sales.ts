@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3';
 import { firstText, parseRecord, readFirst } from '../../database/assetDb/helpers.ts';
-import { getPaymentPresentation } from '../../database/saleKinds.ts';
+import { getPaymentName, getPaymentPresentation } from '../../database/saleKinds.ts';
 import { getSaleIndex, NONE, type SalesData } from '../../database/salesData/index.ts';
 import { getMediaClass } from '../sales/filtering.ts';
 
@@ -72,7 +72,7 @@ function buildSoldSale(data: SalesData, sale: number, row: Row): SoldSale {
     assetId: row.asset_id,
     date: firstText(raw.saleDate, raw.created, row.sale_date)!,
     title: firstText(payment?.title, row.item_title) ?? fromRaw('title')
-      ?? firstText(originalFilename, raw.description, row.product_type) ?? '',
+      ?? (isPayment ? getPaymentName({ ...raw, ...row }) : originalFilename) ?? '',
     originalFilename,
     thumbnailUrl: firstText(payment?.thumbnailUrl, row.item_thumbnail_url) ?? fromRaw('thumbnailUrl'),
     publicUrl: firstText(row.item_public_url) ?? fromRaw('publicUrl'),
