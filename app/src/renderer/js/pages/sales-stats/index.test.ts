@@ -103,13 +103,14 @@ test('filters are read once they are complete, and no agency has the figures of 
   await page.selectOption('#sales-stats-period', 'custom');
   await page.fill('#sales-stats-from', '2025-03-01');
   assert.deepEqual(takeReads(), []);
+  await page.selectOption('#sales-stats-agency', 'getty');
   await page.fill('#sales-stats-to', '2025-03-31');
   await page.selectOption('#sales-stats-agency', 'pond5');
   await goOn();
   await goOn();
   await settle();
-  assert.deepEqual(takeReads().map(({ agency, from, to }) => [agency, from, to]), [
-    ['all', '2025-03-01', '2025-03-31'], ['pond5', '2025-03-01', '2025-03-31'],
+  assert.deepEqual(takeReads().map(({ period, agency, from, to }) => [period, agency, from, to]), [
+    ['all', 'getty', null, null], ['custom', 'pond5', '2025-03-01', '2025-03-31'],
   ]);
   await page.getByRole('group', { name: 'License type' }).getByText('Videos').click();
   assert.deepEqual(await readTexts('#sales-stats-licenses'), ['Business 4']);

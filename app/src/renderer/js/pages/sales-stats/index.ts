@@ -29,9 +29,11 @@ const ownMedia: Record<'license' | 'dimension', Media> = { license: 'image', dim
 
 const page = definePage<SalesStats, SalesStatsQuery>({
   name: 'sales-stats',
-  bind({ refresh, redraw }) {
+  bind({ refresh, redraw, hasNewQuery }) {
     bindLineCharts();
-    bindFilters(findElement('sales-stats-filters'), refresh);
+    bindFilters(findElement('sales-stats-filters'), () => {
+      if (hasNewQuery()) void refresh();
+    });
     bindChoice(findElement('sales-stats-measures'), redraw);
     for (const card of ['license', 'dimension'] as const) {
       bindChoice<Media>(findElement(`sales-stats-${card}-media`), media => {
@@ -43,7 +45,7 @@ const page = definePage<SalesStats, SalesStatsQuery>({
       licenseAgency = (event.target as HTMLSelectElement).value as AgencyId;
       redraw();
     });
-    bindPayoutExports(() => readQuery() ?? asked);
+    bindPayoutExports(readQuery);
   },
   readQuery,
   load(query) {
@@ -54,8 +56,8 @@ const page = definePage<SalesStats, SalesStatsQuery>({
   showFailure: () => showNotice('salesStatsPage.loadError'),
 });
 
-/** Null while an own period lacks a day. */
-function readQuery(): SalesStatsQuery | null {
+/** While an own period lacks a day, the last one stays, so that the other filters never have the figures of others. */
+function readQuery(): SalesStatsQuery {
   const query: SalesStatsQuery = {
     period: readValue('sales-stats-period'),
     agency: readValue('sales-stats-agency'),
@@ -63,7 +65,8 @@ function readQuery(): SalesStatsQuery | null {
     from: readDay(findElement('sales-stats-from')),
     to: readDay(findElement('sales-stats-to')),
   };
-  return query.period === 'custom' && !(query.from && query.to) ? null : query;
+  const isComplete = query.period !== 'custom' || (query.from && query.to);
+  return isComplete ? query : { ...query, period: asked.period, from: asked.from, to: asked.to };
 }
 
 function render(stats: SalesStats): void {
