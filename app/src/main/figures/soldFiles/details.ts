@@ -6,7 +6,7 @@ import type {
 import { parseRecord, readFirst, toText } from '../../database/assetDb/helpers.ts';
 import { parseKeywords } from '../../database/keywords.ts';
 import { normalizedFilename } from '../../database/normalization/assets/originalFilename.ts';
-import { getFiles, NONE, type SalesData } from '../../database/salesData/index.ts';
+import { getFiles, type SalesData } from '../../database/salesData/index.ts';
 import { pickSales, type SoldFiles } from './files.ts';
 import { readSoldSales, type SoldSale } from './sales.ts';
 
@@ -38,8 +38,7 @@ const PREVIEW_KEYS = [
 export function readDetails(
   db: Database, data: SalesData, files: SoldFiles, query: SoldFileDetailsQuery,
 ): SoldFileDetails | null {
-  const key = normalizedFilename(query.filenameKey || query.originalFilename);
-  const file = key ? files.findFile(key) : NONE;
+  const file = files.findFile(query.filenameKey || normalizedFilename(query.originalFilename));
   const sales = pickSales(files, files.sales, [file]).get(file) ?? [];
   if (sales.length === 0) return null;
 

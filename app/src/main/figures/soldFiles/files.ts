@@ -93,8 +93,8 @@ function findPayments(db: Database, data: SalesData, sales: readonly number[]): 
   const saleOf = getSaleIndex(data);
   const payments = new Map<string, number[]>();
   for (const { ids: ownIds, ...row } of db.prepare<[string], PaymentRow>(SELECT_PAYMENTS).iterate(ids)) {
-    const ownKey = getPaymentPresentation(row.sale_kind)?.key ?? `${row.agency_id}-${row.asset_id ?? getPaymentName(row)}`;
-    const key = getMatchKey({ ...row, original_filename: row.original_filename || ownKey })!;
+    const key = getMatchKey(row) ?? getPaymentPresentation(row.sale_kind)?.key
+      ?? `${row.agency_id}-${row.asset_id ?? getPaymentName(row)}`;
     const ownSales = (JSON.parse(ownIds) as number[]).map(saleOf);
     payments.set(key, [...payments.get(key) ?? [], ...ownSales]);
   }
