@@ -31,6 +31,8 @@ export async function checkAgencySession(
     await loadSessionPage(window, agency, agency.checkUrl, clock);
     const address = window.getUrl();
     debug(`[${agencyId}] Session check ended on:`, redactUrl(address));
+    // Before the question, as a logout can come while it closes: nobody is to be asked to log in again.
+    await window.close();
     if (session.isSignedOut()) throw new Error(`${agency.name} was signed out meanwhile.`);
 
     if (isAuthenticatedPage(agency, address)) {
@@ -39,7 +41,6 @@ export async function checkAgencySession(
     }
     session.update({ status: 'loggedOut' });
     info(`[${agencyId}] Stored session expired.`);
-    await window.close();
     if (!isUnattended) return await loginAgency(agencyId, { onWindow: onLoginWindow });
     const saved = await autoLoginWithStored(agencyId);
     if (saved.status === 'error') throw new Error(saved.message);

@@ -19,7 +19,7 @@ const sites = await startSites();
 setUserDataFolder(folder);
 process.env.BRINDLEMARK_ADDRESSES = sites.addressesFile;
 const { getAgency } = await import('../agencies/agencies.ts');
-const { getAgencyState } = await import('../agencies/agencyState.ts');
+const { getAgencyState, updateAgencyState } = await import('../agencies/agencyState.ts');
 const { getDatabase, saveAccountSummarySnapshot } = await import('../database/assetDatabase.ts');
 const { addReadStretch, getReadStretches } = await import('../database/assetDb/salesStretches.ts');
 const { createScrapeWindow } = await import('./agencyWindows.ts');
@@ -108,7 +108,19 @@ describe('signing in', { concurrency: 2 }, () => {
       assert.ok(!sites.pond5.requests.some(({ form }) => form.get('password') === site.account.password));
     });
   });
-  describe('dreamstime', IN_ORDER, () => testDriver('dreamstime'));
+  describe('dreamstime', IN_ORDER, () => {
+    testDriver('dreamstime');
+
+    test('an error page at the address of the signed-in one is no login', async () => {
+      const { dreamstime } = sites;
+      for (const [trouble, status] of [[{ status: 503, times: 1 }, 'ok'], [{ status: 403 }, 'needsUser']] as const) {
+        dreamstime.expireSessions();
+        dreamstime.trouble = { kind: 'status', path: '/account', ...trouble };
+        assert.deepEqual(await attempt('dreamstime'), { status });
+      }
+      dreamstime.trouble = null;
+    });
+  });
 
   describe('getty', IN_ORDER, () => {
     testDriver('getty');
@@ -285,6 +297,17 @@ describe('signing in', { concurrency: 2 }, () => {
       assert.deepEqual(unattended, {
         success: false, sessionValid: false, message: 'Please log in to Adobe Stock before updating.', state,
       });
+    });
+
+    test('who logs out at the end of a session check is not asked to log in again', async () => {
+      updateAgencyState('adobe', { enabled: true });
+      const askUser = mock.fn();
+      const checking = checkAgencySession('adobe', { onLoginWindow: askUser });
+      const window = await findLoginWindow('adobe');
+      window.on('closed', () => void logoutAgency('adobe'));
+      assert.equal((await checking).success, false);
+      assert.equal(askUser.mock.callCount(), 0);
+      assert.equal(getAgencyState('adobe').enabled, false);
     });
 
     test('a script that fails in the page says where', async () => {

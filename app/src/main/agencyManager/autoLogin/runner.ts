@@ -5,6 +5,7 @@ import type { AgencyConfig, AgencyId } from '../../../shared/agencies.ts';
 import { getAgency } from '../../agencies/agencies.ts';
 import { getAgencyDomains, isAgencyHost } from '../../agencies/agencyDomains.ts';
 import { debug } from '../../common/logger.ts';
+import { getPageStatus } from '../../scraper/openPage.ts';
 import type { ScrapeWindow } from '../../scraper/scrapeWindow.ts';
 import { getSiteAdvice } from '../../scraper/siteAdvice.ts';
 import { createSessionCheckWindow, isAuthenticatedPage, loadSessionPage } from '../agencyWindows.ts';
@@ -91,7 +92,12 @@ async function signIn(
     if (address === '') throw new Error(`${agency.name}: the page after the sign-in form could not be loaded`);
     if (isAuthenticatedPage(agency, address)) {
       signedInSince ??= Date.now();
-      if (Date.now() - signedInSince >= timing.stableMs) return { status: 'ok' };
+      if (Date.now() - signedInSince < timing.stableMs) continue;
+      if (await getPageStatus(window) < 400) return { status: 'ok' };
+      // An error page or a bot check stands at the address of the page that it keeps back.
+      await loadSessionPage(window, agency, agency.checkUrl);
+      if (await getPageStatus(window) >= 400) return { status: 'needsUser' };
+      signedInSince = null;
       continue;
     }
     signedInSince = null;
