@@ -19,20 +19,20 @@ function readEarnings(agencyId: string) {
     .all(agencyId);
 }
 
-test('a transaction that is read again lands on its row and is pending when record or date differ', () => {
+test('a transaction that is read again lands on its row, keeps its day, and is pending when record or date differ', () => {
   const sales = [1, 2, 3].map(saleId => ({ saleId, saleDate: '2024-05-01', amount: 1 }));
   saveEarnings('adobe', sales);
   db.exec(`
     UPDATE earnings SET normalization_version = 2 WHERE agency_id = 'adobe';
     UPDATE earnings SET sale_date = '2024-05-01' WHERE agency_id = 'adobe' AND transaction_key = 'source:2'`);
   saveEarnings('adobe', [sales[0]!, sales[1]!, { ...sales[2], amount: 3 }]);
-  const row = (saleId: number, amount: number, version: number | null) => ({
+  const row = (saleId: number, amount: number, version: number | null, saleDate = '2024-05-01T00:00:00.000Z') => ({
     transaction_key: `source:${saleId}`,
-    sale_date: '2024-05-01T00:00:00.000Z',
+    sale_date: saleDate,
     raw_json: JSON.stringify({ saleId, saleDate: '2024-05-01', amount }),
     normalization_version: version,
   });
-  assert.deepEqual(readEarnings('adobe'), [row(1, 1, 2), row(2, 1, null), row(3, 3, null)]);
+  assert.deepEqual(readEarnings('adobe'), [row(1, 1, 2), row(2, 1, null, '2024-05-01'), row(3, 3, null)]);
 });
 
 test('a transaction without a date stays normalised when it is saved again', () => {

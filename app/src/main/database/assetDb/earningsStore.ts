@@ -14,7 +14,8 @@ import { forgetReadStretches, getReadStretches } from './salesStretches.ts';
 import { inTransaction } from './transaction.ts';
 import { getUnreadSales } from './unreadSales.ts';
 
-// A changed record is pending again for the normaliser. SQLite takes every right-hand side from the row as it was.
+// A changed record is pending again for the normaliser. Until then a sale keeps its day: by the store's own time, one from the
+// last hours of a month can stand in the next. SQLite takes every right-hand side from the row as it was.
 const SAVE_TRANSACTION = `
   INSERT INTO earnings (agency_id, transaction_key, sale_date, raw_json, first_seen_at, last_seen_at)
   VALUES (@agencyId, @transactionKey, @saleDate, @rawJson, @now, @now)
@@ -22,7 +23,7 @@ const SAVE_TRANSACTION = `
     normalization_version = CASE
       WHEN raw_json = excluded.raw_json AND sale_date IS excluded.sale_date THEN normalization_version
     END,
-    sale_date = excluded.sale_date,
+    sale_date = CASE WHEN raw_json = excluded.raw_json THEN sale_date ELSE excluded.sale_date END,
     raw_json = excluded.raw_json,
     last_seen_at = excluded.last_seen_at`;
 
