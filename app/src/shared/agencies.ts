@@ -58,12 +58,12 @@ export interface AgencyState {
   lastError?: unknown;
   /** An update has read whose account it is since the last login. Null: it could not, and the next that the user starts confirms it. */
   isAccountKnown?: boolean | null;
-  /** Signed in instead of the account whose sales are stored: until the user decides, nothing is updated. */
+  /** Signed in, perhaps, instead of the account whose sales are stored: until the user decides, nothing is updated. */
   otherAccount?: OtherAccount | null;
 }
 
 export interface OtherAccount {
-  /** Name and id. */
+  /** Name and id; empty when the agency doesn't tell them. */
   name: string;
   /** What is stored of the account before it. */
   files: number;

@@ -31,10 +31,9 @@ export function requireStoredAccount(
   const { isAccountKnown, otherAccount } = getAgencyState(agencyId);
   // Some pages don't always tell whose they are. That leaves open what was known before.
   const isOpen = isAccountKnown === false || (isAccountKnown === null && isUnattended);
-  const isOther = account.id === ''
-    ? isOpen && (account.profile === '' || account.profile !== stored?.profile)
-    : stored && stored.id !== account.id;
-  if (!stored || !isOther) {
+  const isSameProfile = account.profile !== '' && account.profile === stored?.profile;
+  const isOther = account.id !== (stored?.id ?? '') && ((stored && account.id !== '') || (isOpen && !isSameProfile));
+  if (!isOther) {
     updateAgencyState(agencyId, { isAccountKnown: true, otherAccount: null });
     return false;
   }
@@ -44,14 +43,15 @@ export function requireStoredAccount(
     updateAgencyState(agencyId, { isAccountKnown: true, otherAccount: null });
     return true;
   }
-  const old = describeAccount(stored);
-  const name = account.id === '' ? otherAccount?.name : describeAccount(account);
-  if (!name) {
-    if (!isUnattended) updateAgencyState(agencyId, { isAccountKnown: null });
-    throw new OtherAccountError(t('scraper.accountNotShown', { agency: getAgency(agencyId).name, old }));
-  }
-  updateAgencyState(agencyId, { isAccountKnown: false, otherAccount: { name, files, sales } });
-  throw new OtherAccountError(t('scraper.otherAccount', { new: name, old }));
+  const name = account.id === '' ? otherAccount?.name ?? '' : describeAccount(account);
+  const isCertain = stored !== null && name !== '';
+  updateAgencyState(agencyId, {
+    otherAccount: { name, files, sales },
+    ...(isCertain ? { isAccountKnown: false } : !isUnattended && { isAccountKnown: null }),
+  });
+  const names = { agency: getAgency(agencyId).name, new: name, old: stored ? describeAccount(stored) : '' };
+  const key = isCertain ? 'otherAccount' : stored ? 'accountNotShown' : 'accountNotStored';
+  throw new OtherAccountError(t(`scraper.${key}`, names));
 }
 
 function describeAccount({ id, name }: Account): string {

@@ -334,16 +334,25 @@ test('an update of another account saves nothing and says whose sales are stored
   assert.equal((await readAs('1')).state.otherAccount, null);
   noteSignIn('adobe');
   for (const isUnattended of [true, false, true]) {
-    const { message } = await readAs(null, null, isUnattended);
+    const { message, state } = await readAs(null, null, isUnattended);
     assert.match(message!, /does not show whose account .* are those of 1\. Nothing was updated\./);
+    assert.deepEqual(state.otherAccount, { name: '', files: 2, sales: 1 });
   }
   assert.equal((await readAs(null)).success, true, 'the user says that it is the stored one');
   await readAs('1', null, false, 'https://stock.example/ada');
   noteSignIn('adobe');
   assert.equal((await readAs(null, null, true, 'https://stock.example/ada')).success, true);
 
+  // The stored account has never had a name.
+  db.exec('DELETE FROM account_summary_snapshots');
+  noteSignIn('adobe');
+  assert.equal((await readAs(null)).success, true);
+  noteSignIn('adobe');
+  assert.match((await readAs('2', 'Ben')).message!, /^You are logged in as Ben \(2\), and Adobe Stock has never shown whose/);
+  assert.equal((await readAs('2', 'Ben')).success, true, 'the user says that it is the same');
+
   db.exec('DELETE FROM assets; DELETE FROM earnings');
-  const begun = (await readAs('2')) as ScrapeSuccess;
+  const begun = (await readAs('3')) as ScrapeSuccess;
   assert.deepEqual([begun.success, begun.notificationBaselineOnly, begun.data!.portfolioSkipped], [true, true, false]);
 });
 

@@ -155,7 +155,9 @@ test('signing out forgets the login, also when the request fails', async () => {
 test('who has logged in with another account can start anew, after a question that names what is deleted', async () => {
   const otherAccount = { name: 'Ben (2)', files: 1240, sales: 31 };
   const { page, row, sent } = await openAgenciesPage(
-    { startAgencyAnew: () => CONNECTED }, { adobe: agencyState({ otherAccount }), pond5: agencyState() });
+    { startAgencyAnew: () => CONNECTED },
+    { adobe: agencyState({ otherAccount }), pond5: agencyState({ otherAccount: { ...otherAccount, name: '' } }) });
+  await row('pond5').getByRole('button', { name: 'Start anew with this account' }).waitFor();
   const offer = row('adobe').getByRole('button', { name: 'Start anew with Ben (2)' });
   const question = page.getByRole('alertdialog');
   await offer.click();
@@ -168,7 +170,7 @@ test('who has logged in with another account can start anew, after a question th
   await question.getByRole('button', { name: 'Delete and start anew' }).click();
   await row('adobe').getByText('Build database').waitFor();
   assert.deepEqual(sent('startAgencyAnew'), [['startAgencyAnew', 'adobe']]);
-  assert.equal(await page.getByRole('button', { name: /^Start anew/ }).count(), 0);
+  assert.equal(await row('adobe').getByRole('button', { name: /^Start anew/ }).count(), 0);
 });
 
 test('a first build shows how far it is and, when it fails, that it is still to do', async () => {

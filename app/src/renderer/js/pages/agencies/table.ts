@@ -117,8 +117,9 @@ function createUpdateButton(agencyId: AgencyId, busy: boolean, state: Partial<Ag
 
 /** For who has logged in with another account than that of the stored sales. */
 function createStartAnewButton(
-  { id, name: agency }: AgencyConfig, busy: boolean, { name: account, files, sales }: OtherAccount,
+  { id, name: agency }: AgencyConfig, busy: boolean, { name, files, sales }: OtherAccount,
 ): HTMLButtonElement {
+  const account = name || t('agencies.startAnewThis');
   const button = createActionButton(t('agencies.startAnew', { account }), busy, async () => {
     const counts = { files: formatNumber(files), sales: formatNumber(sales) };
     const question = t('agencies.startAnewQuestion', { agency, account, ...counts });
