@@ -85,16 +85,22 @@ test('a thread that ends before its answer fails the calculation and leaves the 
   assert.deepEqual(await reading.getKeywordThemes(), before);
 });
 
-test('the process can be left in the middle of a calculation', () => {
-  const program = `
-    const assets = Array.from({ length: 20000 }, (_, file) => ({
+test('the process can be left while the model works', () => {
+  const program = `(async () => {
+    const { createMarks } = await import('${new URL('../common/undisturbed.ts', import.meta.url)}');
+    const { runThemeWorker } = await import('${new URL('index.ts', import.meta.url)}');
+    const assets = Array.from({ length: 1000 }, (_, file) => ({
       title: 'Waves', keywords: ['sea', 'wave', 'surfing'].map(word => word + file % 10), agencies: [], example: null, earnings: 0,
     }));
-    const script = new URL('${new URL('keywordThemeWorker.mjs', support)}');
-    import('${new URL('index.ts', import.meta.url)}')
-      .then(({ runThemeWorker }) => runThemeWorker(new TextEncoder().encode(JSON.stringify(assets)), script))
-      .then(() => process.exit(2));
-    setTimeout(() => process.exit(0), 4000);`;
+    const marks = createMarks();
+    runThemeWorker(new TextEncoder().encode(JSON.stringify(assets)), new URL('${new URL('keywordThemeWorker.mjs', support)}'), marks)
+      .finally(() => process.exit(2));
+    // The first piece of work loads the model, the next ones use it.
+    for (const isWorking of [1, 0, 1]) {
+      while (Atomics.load(marks, 0) !== isWorking) await new Promise(resolve => setTimeout(resolve, 1));
+    }
+    process.exit(0);
+  })()`;
   const { status, signal, stderr } = spawnSync(process.execPath, ['--import', 'tsx', '-e', program]);
   assert.deepEqual([status, signal], [0, null], String(stderr));
 });

@@ -48,9 +48,8 @@ export function createKeywordThemesService(
 }
 
 export async function runThemeWorker(
-  assets: Uint8Array<ArrayBuffer>, script: string | URL,
+  assets: Uint8Array<ArrayBuffer>, script: string | URL, marks = createMarks(),
 ): Promise<ThemeDiversificationResult> {
-  const marks = createMarks();
   const worker = new Worker(script, { workerData: { marks } satisfies ThemeWorkerData });
   const leave = (): void => endWork(marks, LONGEST_WORK_MS);
   process.on('exit', leave);
