@@ -134,11 +134,14 @@ test('themes are calculated when the user asks, and shown with their files', asy
   const answers: (() => unknown)[] = [
     () => ({ status: 'ready', stale: false, calculatedAt: '2026-03-18T09:00:00Z', result }),
     () => { throw new Error('no memory'); },
+    () => second,
   ];
+  let finishSecond = (_state: unknown): void => {};
+  const second = new Promise(resolve => { finishSecond = resolve; });
   let answerLate = (_examples: unknown): void => {};
   const late = new Promise(resolve => { answerLate = resolve; });
   const picture = (title: string) => [{ title, thumbnailUrl: 'data:image/svg+xml,<svg xmlns="http://www.w3.org/2000/svg"/>' }];
-  const { page, settle, readTexts } = await openKeywords({
+  const { page, calls, settle, readTexts } = await openKeywords({
     getKeywordThemes: () => ({ status: 'empty', stale: false, result: null }),
     calculateKeywordThemes: () => answers.shift()!(),
     getKeywordThemeExamples: (id: number) => (id === 1 ? late : picture(`File of ${id}`)),
@@ -162,6 +165,13 @@ test('themes are calculated when the user asks, and shown with their files', asy
   assert.deepEqual(await readTexts('#keyword-theme-empty strong, #keyword-theme-result, #keyword-theme-calculate'), [
     'Calculate', 'Theme analysis could not be completed.',
   ]);
+
+  // It takes minutes: meanwhile the user looks at other pages.
+  await button.click();
+  await page.evaluate(() => { for (const name of ['dashboard', 'keywords']) window.appRouter.showPage(name); });
+  finishSecond({ status: 'ready', stale: false, calculatedAt: '2026-03-18T10:00:00Z', result });
+  await settle();
+  assert.equal(calls.filter(({ member }) => member === 'calculateKeywordThemes').length, 3);
 });
 
 test('a failed read leaves what is there and says so; a season needs a keyword', async () => {

@@ -20,23 +20,9 @@ let detectedThemesExpanded = false;
 const themes = definePart<KeywordThemeState>({
   name: 'keywords',
   area: 'keyword-theme-calculate',
-  async load() {
-    if (!isCalculating) return window.api.getKeywordThemes();
-    const state = await window.api.calculateKeywordThemes();
-    hasFailed = false;
-    selectedTheme = 0;
-    detectedThemesExpanded = true;
-    return state;
-  },
+  load: () => (isCalculating ? calculate() : window.api.getKeywordThemes()),
   draw: renderThemes,
-  showFailure() {
-    if (!isCalculating) return;
-    hasFailed = true;
-    const [title, help] = findElement('keyword-theme-empty').querySelectorAll<HTMLElement>('[data-i18n]');
-    showText(title!, 'keywords.themeAnalysisFailed');
-    showText(help!, 'keywords.themeTryAgain');
-    renderThemes();
-  },
+  showFailure: renderThemes,
 });
 
 /** Shows the last result. Another one is calculated only when the user asks for it. */
@@ -59,12 +45,29 @@ export function bindThemes(): void {
   });
 }
 
-async function calculateThemes(): Promise<void> {
+function calculateThemes(): void {
   isCalculating = true;
   renderButton();
-  await themes.refresh();
-  isCalculating = false;
-  renderButton();
+  void themes.refresh();
+}
+
+/** Once for each press: what is read after it only looks at the result. */
+async function calculate(): Promise<KeywordThemeState> {
+  try {
+    const state = await window.api.calculateKeywordThemes();
+    hasFailed = false;
+    selectedTheme = 0;
+    detectedThemesExpanded = true;
+    return state;
+  } catch (error) {
+    hasFailed = true;
+    const [title, help] = findElement('keyword-theme-empty').querySelectorAll<HTMLElement>('[data-i18n]');
+    showText(title!, 'keywords.themeAnalysisFailed');
+    showText(help!, 'keywords.themeTryAgain');
+    throw error;
+  } finally {
+    isCalculating = false;
+  }
 }
 
 function renderButton(): void {
