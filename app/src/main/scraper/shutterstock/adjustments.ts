@@ -1,6 +1,6 @@
 import type { Clock } from '../../common/clock.ts';
 import { info, warn } from '../../common/logger.ts';
-import type { RawEarningsTransaction } from '../../database/records.ts';
+import type { RawEarningsTransaction, ReadSales } from '../../database/records.ts';
 import { createSettledLook, pollPage } from '../pageLoading.ts';
 import { inPage, lookInPage } from '../pageScript.ts';
 import type { PageTools } from '../pageTools.ts';
@@ -21,6 +21,8 @@ interface AdjustmentTable extends TablePage {
 
 interface Adjustments {
   transactions: RawEarningsTransaction[];
+  /** Their days: what else is stored of them has been corrected since. */
+  readSales: ReadSales[];
   /** How many rows could not be read. */
   unreadable: number;
 }
@@ -48,7 +50,12 @@ export async function scrapeAdjustments(scrapeWindow: ScrapePage, clock: Clock):
   const transactions = rows.map(createAdjustmentTransaction).filter(transaction => transaction !== null);
   info(`[shutterstock] Adjustments: ${transactions.length}`);
   const unreadable = rows.filter(row => /\d/.test(row.adjustment)).length - transactions.length;
-  return { transactions: numberEqualAdjustments(transactions), unreadable };
+  const days = unreadable > 0 ? [] : new Set(transactions.map(({ saleDate }) => String(saleDate)));
+  return {
+    transactions: numberEqualAdjustments(transactions),
+    readSales: Array.from(days, saleDate => ({ saleDate, licenses: ['adjustment'] })),
+    unreadable,
+  };
 }
 
 async function openAdjustmentsTab(scrapeWindow: ScrapePage): Promise<boolean> {

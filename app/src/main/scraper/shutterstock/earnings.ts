@@ -131,7 +131,7 @@ async function getEarningsInternal(
   return {
     transactions: [...sales.transactions, ...adjustments?.transactions ?? []]
       .sort((a, b) => String(a.saleDate).localeCompare(String(b.saleDate))),
-    readSales: sales.readSales,
+    readSales: [...sales.readSales, ...adjustments?.readSales ?? []],
     unreadPeriods: sales.unreadPeriods,
     availableEarnings,
     availableEarningsCurrency: 'USD',

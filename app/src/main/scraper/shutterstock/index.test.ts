@@ -83,6 +83,9 @@ test('a later refresh opens only the days that the site shows otherwise than bef
   const rush = sales.findIndex(({ time }) => time === RUSH);
   sales.push({ ...sales[rush]!, offer: sales.find(({ offer }) => offer.product !== sales[rush]!.offer.product)!.offer });
   sales[rush] = { ...sales[rush]!, item: items[0]! };
+  // One of two equal adjustments has become another.
+  const refund = sales.findIndex(({ amount }) => amount < 0);
+  sales[refund] = { ...sales[refund]!, amount: -0.12 };
   assert.equal((await refresh()).success, true);
   assert.deepEqual(readDays(), ['2026-02-17']);
   assertStoredAsRecorded('shutterstock', site);
