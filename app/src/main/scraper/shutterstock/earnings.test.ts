@@ -5,7 +5,7 @@ import { getAgency } from '../../agencies/agencies.ts';
 import type { EarningsSyncState } from '../../database/records.ts';
 import { createConnectionError } from '../siteError.ts';
 import { createTestClock } from '../testClock.ts';
-import { findStart, getEarnings } from './earnings.ts';
+import { findStart, getEarnings, limitToYears } from './earnings.ts';
 import { createTestPage } from './testPage.ts';
 
 beforeEach(() => {
@@ -31,6 +31,15 @@ for (const [situation, state, createTime, startDate, isKnown] of [
 ] as [string, Partial<EarningsSyncState>, unknown, string, boolean][]) {
   test(`the sales to read begin ${situation}`, () => {
     assert.deepEqual(findStart(state, createTime, '2026-03-05'), { startDate, isKnown });
+  });
+}
+
+for (const [startDate, years, span] of [
+  ['2019-05-02', [2026, 2025, 2024], ['2024-01-01', '2026-01-01']],
+  ['2025-11-30', [2025, 2024], ['2025-11-30', '2025-12-31']],
+] as const) {
+  test(`on New Year's Day ${years.length} years are offered: the sales are read from ${span.join(' to ')}`, () => {
+    assert.deepEqual(Object.values(limitToYears({ startDate, endDate: '2026-01-01' }, years)), span);
   });
 }
 

@@ -18,7 +18,7 @@ import { scrapeAdjustments } from './adjustments.ts';
 import { type DayDialog, createDayDialog } from './dayDialog.ts';
 import { isStored, scrapeDailyEarnings } from './dayEarnings.ts';
 import {
-  getAccountCreationDate, getAvailableEarnings, getFirstYear, loadEarningsPage, readMonthlyRows, selectMonth,
+  getAccountCreationDate, getAvailableEarnings, getOfferedYears, loadEarningsPage, readMonthlyRows, selectMonth,
 } from './earningsPage.ts';
 import { MONTHLY_COLUMNS, type MonthlyEarningsRow, createSyntheticAssets, parseShutterstockDate } from './earningsRecords.ts';
 import { site } from './page.ts';
@@ -83,9 +83,9 @@ async function getEarningsInternal(
   const availableEarnings = await getAvailableEarnings(scrapeWindow) ?? accountSummary?.availableEarnings ?? null;
   const today = formatUtcDate(new Date(clock.now()));
   const { startDate, isKnown } = findStart(syncState, await getAccountCreationDate(scrapeWindow), today);
-  const firstYear = startDate < today.slice(0, 4)
-    ? await lookTwice(scrapeWindow, agency, clock, () => getFirstYear(scrapeWindow, clock)) : 0;
-  const span = { startDate: firstYear > Number(startDate.slice(0, 4)) ? `${firstYear}-01-01` : startDate, endDate: today };
+  const years = startDate < today.slice(0, 4)
+    ? await lookTwice(scrapeWindow, agency, clock, () => getOfferedYears(scrapeWindow, clock)) : [Number(today.slice(0, 4))];
+  const span = limitToYears({ startDate, endDate: today }, years);
   const months = addUnreadMonths(findUnreadMonths(span, syncState.readStretches ?? []), syncState.unreadSales);
   const isFirstImport = !syncState.initialImportComplete;
   info(`[shutterstock] ${isFirstImport ? 'Initial' : 'Incremental'} earnings import: ${span.startDate} → ${today}`);
@@ -200,6 +200,15 @@ export function findStart(
   const lastReadDay = toUtcDay(lastEarningsSync) ?? today;
   const startDate = [reference ?? fallback, lastReadDay].sort()[0]!;
   return { startDate: initialImportComplete ? addDays(startDate, -LATE_DAYS) : startDate, isKnown: reference !== null };
+}
+
+/**
+ * Older accounts can't see what came before the years that the page offers. And a new year can begin there some hours later
+ * than in UTC.
+ */
+export function limitToYears({ startDate, endDate }: DateRange, years: readonly number[]): DateRange {
+  const [first, last] = [`${Math.min(...years)}-01-01`, `${Math.max(...years)}-12-31`];
+  return { startDate: startDate > first ? startDate : first, endDate: endDate < last ? endDate : last };
 }
 
 /** Opens the days that are not stored as the month's table has them. */

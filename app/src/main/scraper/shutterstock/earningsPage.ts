@@ -76,14 +76,13 @@ export function getAccountCreationDate(scrapeWindow: ScrapePage): Promise<unknow
   });
 }
 
-/** The first year that the page offers: older accounts can't see what came before it. */
-export async function getFirstYear(scrapeWindow: ScrapePage, clock: Clock): Promise<number> {
+export async function getOfferedYears(scrapeWindow: ScrapePage, clock: Clock): Promise<number[]> {
   await inPage(scrapeWindow, openMenu, findTrigger, ELEMENTS.year);
   const years = await waitInPage(scrapeWindow, {
     timeoutMs: MENU_TIMEOUT_MS, intervalMs: 50, clock, failure: 'The Shutterstock earnings page offers no years.',
   }, readYears, findTrigger, ELEMENTS.year);
   await inPage(scrapeWindow, closeMenus);
-  return Math.min(...years);
+  return years;
 }
 
 /** Chooses a month (YYYY-MM) and gives the cells of its days; null when it has neither days nor the sign that there are none. */
