@@ -145,6 +145,6 @@ function saveSettings(settings: DesktopWidgetSettings): void {
     replaceFile(getSettingsFile(), JSON.stringify(settings));
   } catch (error) {
     logError('[desktop-widget] Could not save preference:', error);
-    throw new Error('Could not save desktop widget preference.');
+    throw new Error('Could not save desktop widget preference.', { cause: error });
   }
 }
