@@ -37,16 +37,16 @@ export function drawText({ x, y }: Point, text: string, anchor: Anchor, look = '
 }
 
 /** Series of one chart are curved alike when all get the strength of the longest. */
-export function drawLine({ bottom }: Plot, points: Point[], colour: string, strength?: number): SVGElement {
+export function drawLine(plot: Plot, points: Point[], colour: string, strength?: number): SVGElement {
   return createSvgElement('path', {
-    class: `chart-line ${colour}`, d: chartSmoothing.smoothLinePath(points, strength, 'M', bottom),
+    class: `chart-line ${colour}`, d: chartSmoothing.smoothLinePath(points, strength, 'M', plot),
   });
 }
 
 /** Along the upper edge, and back along the lower one. */
-export function drawArea({ bottom }: Plot, upper: Point[], lower: Point[], colour: string, strength?: number): SVGElement {
-  const there = chartSmoothing.smoothLinePath(upper, strength, 'M', bottom);
-  const back = chartSmoothing.smoothLinePath(lower.toReversed(), strength, 'L', bottom);
+export function drawArea(plot: Plot, upper: Point[], lower: Point[], colour: string, strength?: number): SVGElement {
+  const there = chartSmoothing.smoothLinePath(upper, strength, 'M', plot);
+  const back = chartSmoothing.smoothLinePath(lower.toReversed(), strength, 'L', plot);
   return createSvgElement('path', { class: `chart-area ${colour}`, d: `${there} ${back} Z` });
 }
 

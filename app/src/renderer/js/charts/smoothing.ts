@@ -14,11 +14,12 @@ function lineSmoothingStrength(pointCount: number): number {
 }
 
 /**
- * A path through all points; the start command "L" continues a path that is already open. It swings below a base only where
- * a point is below it.
+ * A path through all points; the start command "L" continues a path that is already open. It swings out of the plot only
+ * where a point is outside.
  */
 function smoothLinePath(
-  points: Point[], strength = lineSmoothingStrength(points.length), startCommand = 'M', base = Infinity,
+  points: Point[], strength = lineSmoothingStrength(points.length), startCommand = 'M',
+  { top, bottom } = { top: -Infinity, bottom: Infinity },
 ): string {
   if (points.length === 0) return '';
   if (points.length === 1 || strength <= 0) return `${startCommand} ${points.map(write).join(' L ')}`;
@@ -29,9 +30,9 @@ function smoothLinePath(
     const start = points[index]!;
     const previous = points[index - 1] ?? start;
     const next = points[index + 2] ?? end;
-    const lowest = Math.max(base, start.y, end.y);
-    const first = { x: start.x + (end.x - previous.x) * scale, y: Math.min(start.y + (end.y - previous.y) * scale, lowest) };
-    const second = { x: end.x - (next.x - start.x) * scale, y: Math.min(end.y - (next.y - start.y) * scale, lowest) };
+    const hold = (y: number) => Math.min(Math.max(y, Math.min(top, start.y, end.y)), Math.max(bottom, start.y, end.y));
+    const first = { x: start.x + (end.x - previous.x) * scale, y: hold(start.y + (end.y - previous.y) * scale) };
+    const second = { x: end.x - (next.x - start.x) * scale, y: hold(end.y - (next.y - start.y) * scale) };
     return ` C ${write(first)}, ${write(second)}, ${write(end)}`;
   });
   return `${startCommand} ${write(points[0]!)}${segments.join('')}`;

@@ -104,7 +104,7 @@ function drawCurves(groups: UploadEarningsDecay['groups']): SVGElement[] {
   if (shown.length === 0) {
     return [write({ x: WIDTH / 2, y: 390 }, tr('noEligibleDecay'), '--text-muted', { size: 18, anchor: 'middle' })];
   }
-  const { left, right, bottom } = DECAY_PLOT;
+  const { left, right } = DECAY_PLOT;
   const { lines, grid, labels, levelY } = layOutCurves(groups, shown, DECAY_PLOT);
   return [
     ...grid.flatMap(({ y, value }) => [
@@ -116,7 +116,7 @@ function drawCurves(groups: UploadEarningsDecay['groups']): SVGElement[] {
     }),
     ...labels.map(({ x, month }) => write({ x, y: 627 }, `${month}m`, '--text-muted', { anchor: 'middle' })),
     ...lines.map(({ series, points }) => createSvgElement('path', {
-      d: chartSmoothing.smoothLinePath(points, undefined, 'M', bottom),
+      d: chartSmoothing.smoothLinePath(points, undefined, 'M', DECAY_PLOT),
       fill: 'none', ...paint('stroke', readSeriesColour(getTone(series))),
       'stroke-width': 3, 'stroke-linecap': 'round', 'stroke-linejoin': 'round',
     })),
