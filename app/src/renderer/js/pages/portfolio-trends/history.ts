@@ -8,6 +8,7 @@ import { bindChoice, getChoice } from '../../controls/choice.ts';
 import { showLines } from '../../controls/lines.ts';
 import { explain } from '../../controls/tips.ts';
 import { createElement, createSvgElement, findElement } from '../../elements.ts';
+import { showText } from '../../shell/translations.ts';
 import { formatChange, formatMoney, formatPercent } from '../../texts/formats.ts';
 import { tint } from './scores.ts';
 import { CRITERIA, getMetricLabel, type Metric, tr } from './texts.ts';
@@ -40,6 +41,8 @@ export function renderHistory({ current, history }: Pick<PortfolioTrendsReport, 
   findElement('portfolio-health-history-title').textContent = title;
   findElement('portfolio-health-history').ariaLabel = title;
   findElement('portfolio-health-period').textContent = `${tr('latestCompleted')} · ${current.key}`;
+  const isLatestMissing = history.length > 1 && current.totalEarnings === 0;
+  showText(findElement('portfolio-health-hint'), `portfolioHealth.${isLatestMissing ? 'noData' : 'historyHint'}`);
   showExpanded();
   renderHistoryChart(history.slice(-MOST_IN_CHART), metric);
   showLines(findElement('portfolio-health-grid'), history.map(period => {

@@ -112,6 +112,15 @@ test('without earnings the page says so, and a failed read leaves what was there
   assert.ok(log.some(line => line.includes('The database is locked.')));
 });
 
+test('a half-year without earnings leaves those before it in the chart', async () => {
+  const groups = createGroups().filter(({ month }) => month < JANUARY - 6);
+  const { page, readTexts } = await openTrends(query => createTrendsReport({ groups, query }));
+  assert.deepEqual(await readTexts('#portfolio-health-hint, #portfolio-health-empty'), [
+    'No attributable earnings are available for the latest completed half-year.',
+  ]);
+  assert.equal(await page.locator('#portfolio-health-history:not(.is-empty) .history-dot').count(), 8);
+});
+
 test('a chart is saved as a picture with the choices of the moment', async () => {
   const { page, calls } = await openTrends();
   await page.locator('#portfolio-health-value [value=share]').click();

@@ -57,7 +57,7 @@ function render({ agencies, current, history, vintage, decay }: PortfolioTrendsR
   drawNews('portfolio-health-decay', decay, renderDecay);
   findElement('portfolio-health-decay-help').replaceChildren(
     createHelpButton(() => tr('decayTitle'), 'decayCardHelp', 'decay'));
-  showState(!(current.totalEarnings > 0));
+  showState(!history.some(({ totalEarnings }) => totalEarnings > 0));
 }
 
 function showState(isEmpty = false): void {
