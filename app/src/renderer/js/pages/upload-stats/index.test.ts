@@ -136,6 +136,15 @@ test('a failed read leaves what is there, and an empty portfolio says so', async
   ]);
 });
 
+test('where filters leave nothing, the page has other charts to show', async () => {
+  const { readTexts, choose } = await openUploads(query => createUploadReport([{ day: '2025-05-01' }], query));
+  await choose('main-period', '30d');
+  await choose('performance-media', 'video');
+  assert.deepEqual(await readTexts('#upload-page-empty, #upload-content-empty, #upload-performance tbody'), [
+    'No upload-period data is available.',
+  ]);
+});
+
 test('a saved chart says by which choices it was drawn, and keeps hidden series in its legend', async () => {
   const { page, calls, choose } = await openUploads();
   await page.setViewportSize({ width: 1000, height: 800 });

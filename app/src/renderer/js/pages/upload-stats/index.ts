@@ -59,7 +59,8 @@ function render({ agencies, generatedAt, main, calendar, content, performance }:
   drawNews('upload-content-chart', content, renderContentChart);
   drawNews('upload-performance', performance, renderPerformance);
   findElement('upload-updated').textContent = `${tr('updated')} ${formatDate(generatedAt, 'dateTime')}`;
-  showState(main.summary.uploaded === 0 && performance.rows.length === 0);
+  // Each part has filters of its own, and the years count whatever these leave.
+  showState(calendar.years.length === 0);
 }
 
 function showState(isEmpty = false): void {
