@@ -101,14 +101,14 @@ test('without earnings the page says so, and a failed read leaves what was there
   });
   assert.deepEqual(await readTexts('#portfolio-health-empty, .vintage'), [
     'No attributable earnings are available for the latest completed half-year. Log in to an agency to show earnings. Agencies',
-    'No attributable sales yet',
+    'No earnings data available for this period.',
   ]);
   assert.deepEqual([...new Set(await readTexts('#portfolio-health-score, .criteria b, .score'))], ['—']);
   fails = true;
   await page.locator('#portfolio-health-cohort-group').selectOption('quarter');
   await page.locator('#portfolio-health-empty.is-error').waitFor();
   assert.deepEqual(await readTexts('#portfolio-health-empty'), ['Portfolio health could not be loaded.']);
-  assert.deepEqual(await readTexts('.vintage'), ['No attributable sales yet']);
+  assert.deepEqual(await readTexts('.vintage'), ['No earnings data available for this period.']);
   assert.ok(log.some(line => line.includes('The database is locked.')));
 });
 

@@ -52,7 +52,7 @@ export function renderVintage(vintage: EarningsVintage): void {
   list.classList.toggle('is-long', vintage.months.length > MOST_WITHOUT_SCROLLING);
   const isEmpty = vintage.months.every(({ total }) => total === 0);
   showLines(list, isEmpty ? [] : vintage.months.map((month, index) => createMonth(month, bars[index]!, mode)));
-  if (isEmpty) list.append(createElement('li', { className: 'empty-state' }, t('collectionProjects.noSales')));
+  if (isEmpty) list.append(createElement('li', { className: 'empty-state' }, t('dashboard.trend.noDataPeriod')));
   // The latest months are what one wants to see first.
   const period = `${vintage.months[0]!.key} ${vintage.months.length}`;
   list.scrollTop = period === shownPeriod ? scrollTop : list.scrollHeight;
