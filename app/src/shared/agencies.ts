@@ -56,6 +56,8 @@ export interface AgencyState {
   lastSync: string;
   /** The report of the last failed Getty Images run. */
   lastError?: unknown;
+  /** Why the latest update has failed, as the user was told. */
+  updateProblem?: string | null;
   /** An update has read whose account it is since the last login. Null: it could not, and the next that the user starts confirms it. */
   isAccountKnown?: boolean | null;
   /** Signed in, perhaps, instead of the account whose sales are stored: until the user decides, nothing is updated. */

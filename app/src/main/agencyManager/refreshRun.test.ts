@@ -126,6 +126,7 @@ test('a failed status check costs a later refresh its completeness and a first b
     state: getAgencyState('adobe'),
   });
   assert.equal(getAgencyState('adobe').lastUpdate, null);
+  assert.equal(getAgencyState('adobe').updateProblem, firstBuild.message, 'the message goes, its reason stays');
   assert.equal(openWindows, 0);
 
   connect('adobe', OLD_SCAN);
@@ -134,6 +135,7 @@ test('a failed status check costs a later refresh its completeness and a first b
   assert.deepEqual(later.error, { name: 'TypeError', message: 'Adobe Stock lists: changed', stage: 'status-sync' });
   assert.match(later.message!, /Adobe Stock/);
   assert.notEqual(later.state.lastUpdate, OLD_SCAN);
+  assert.equal(later.state.updateProblem, null);
   assert.equal(countNormalized('earnings'), 1);
 
   for (const code of ['ERR_TIMED_OUT', 'ERR_INTERNET_DISCONNECTED']) {

@@ -40,7 +40,9 @@ export async function scrapeAgencyUnlocked(
   try {
     const result = await scrapeAgencyRun(agencyId, outside, isUnattended);
     // Who has logged out meanwhile has closed the window that was read.
-    return result.success || getAgencyState(agencyId).enabled ? result : { ...result, message: askForLogin(agencyId) };
+    if (!result.success && !getAgencyState(agencyId).enabled) return { ...result, message: askForLogin(agencyId) };
+    updateAgencyState(agencyId, { updateProblem: result.success ? null : result.message });
+    return result;
   } finally {
     clearAgencyProgress(agencyId, outside.sendProgress);
   }

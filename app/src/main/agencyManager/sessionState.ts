@@ -23,10 +23,10 @@ export function beginSessionWork(agencyId: AgencyId): SessionWork {
 
 /** Whoever has signed in can be another than before. */
 export function noteSignIn(agencyId: AgencyId): void {
-  updateAgencyState(agencyId, { isAccountKnown: false, otherAccount: null });
+  updateAgencyState(agencyId, { isAccountKnown: false, otherAccount: null, updateProblem: null });
 }
 
 export function noteSignOut(agencyId: AgencyId): AgencyState {
   signOuts.set(agencyId, (signOuts.get(agencyId) ?? 0) + 1);
-  return updateAgencyState(agencyId, { enabled: false, status: 'loggedOut', otherAccount: null });
+  return updateAgencyState(agencyId, { enabled: false, status: 'loggedOut', otherAccount: null, updateProblem: null });
 }

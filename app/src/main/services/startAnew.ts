@@ -21,7 +21,7 @@ export async function finishStartingAnew(
 ): Promise<void> {
   if (!hasDisownedRecords(db, agencyId)) return;
   const { lastUpdate, lastSync } = createDefaultAgencyState();
-  updateAgencyState(agencyId, { lastUpdate, lastSync, lastError: null, otherAccount: null });
+  updateAgencyState(agencyId, { lastUpdate, lastSync, lastError: null, otherAccount: null, updateProblem: null });
   readingThread.forgetAnswers();
   desktopWidget.notifyDataChanged();
   await deleteDisownedRecords(db, agencyId, thumbnailCache.forgetThumbnails);

@@ -135,6 +135,19 @@ test('agencies that are logged out because their file could not be read say so u
   await reason.waitFor({ state: 'hidden' });
 });
 
+test('an agency whose update has failed says why until the next one begins', async () => {
+  const { row } = await openAgenciesPage({ scrapeAgency: () => new Promise(() => {}) }, {
+    adobe: agencyState({ status: 'error', updateProblem: 'Adobe Stock could not be reached.' }),
+    pond5: { ...CONNECTED, updateProblem: 'The site of Pond5 has a problem.' },
+  });
+  const problem = row('adobe').getByText('Adobe Stock could not be reached.');
+  await problem.waitFor();
+  assert.match(await row('adobe').innerText(), /Last update/);
+  assert.match(await row('pond5').innerText(), /Build database\s+The site of Pond5 has a problem\./);
+  await row('adobe').getByRole('button', { name: 'Update' }).click();
+  await problem.waitFor({ state: 'detached' });
+});
+
 test('signing out forgets the login, also when the request fails', async () => {
   let savedLogin = { hasCredentials: true, username: 'mara', supported: true };
   const { page, row } = await openAgenciesPage({

@@ -133,25 +133,27 @@ function createStartAnewButton(
 
 function createUpdateCell(agency: AgencyConfig, busy: boolean, state: Partial<AgencyState>): HTMLElement {
   const { id: agencyId } = agency;
+  const { updateProblem } = state;
   const lastUpdate = getLastUpdate(state);
   const cell = createElement('div', { className: 'agency-update' });
   if (busyActions.get(agencyId) === 'scrape') {
     cell.append(createProgressView(agencyId, lastUpdate !== null));
-  } else if (state.otherAccount) {
+    return cell;
+  }
+  if (state.otherAccount) {
     cell.append(createStartAnewButton(agency, busy, state.otherAccount));
-  } else if (lastUpdate === null) {
-    // Without a sign-in there is nothing to build yet.
-    if (!state.enabled) return cell;
-    const hint = t('agencies.buildDatabaseHint');
-    cell.append(
-      createElement('strong', { title: hint }, t('agencies.buildDatabase')),
-      createElement('span', { className: 'field-help' }, hint),
-    );
-  } else {
+    return cell;
+  }
+  if (lastUpdate !== null) {
     cell.append(
       createElement('span', { className: 'field-help' }, t('dashboard.lastUpdate')),
       createElement('span', {}, formatDateTime(lastUpdate)),
     );
+  } else if (state.enabled) {
+    const hint = t('agencies.buildDatabaseHint');
+    cell.append(createElement('strong', { title: hint }, t('agencies.buildDatabase')));
+    if (!updateProblem) cell.append(createElement('span', { className: 'field-help' }, hint));
   }
+  if (updateProblem) cell.append(createElement('span', { className: 'field-error', title: updateProblem }, updateProblem));
   return cell;
 }
