@@ -7,9 +7,9 @@ import {
 import { appActions } from '../../shell/agencyActions.ts';
 import { agencyRefresh } from '../../shell/agencyRefresh.ts';
 import { appRouter } from '../../shell/router.ts';
-import { getStatusClass, t, translateStatus } from '../../shell/translations.ts';
+import { formatDateTime, getStatusClass, t, translateStatus } from '../../shell/translations.ts';
 import { findAgencyRow } from '../agencies/rows.ts';
-import { currency, dateTime, relativeCompact } from './formatting.ts';
+import { currency, relativeCompact } from './formatting.ts';
 import { dashboardState, getConnectedAgencies } from './state.ts';
 
 const HIGHLIGHT_MS = 2600;
@@ -38,7 +38,7 @@ function createAgencyCard(agency: DashboardAgency): HTMLElement {
   const isSignedOut = needsLogin(agency);
   const status = isSignedOut || agency.status === 'error' ? translateStatus(agency) : t('dashboard.agencies.online');
   const updatedLabel = lastUpdate
-    ? `${t('dashboard.agencies.lastUpdate')}: ${dateTime(lastUpdate)}`
+    ? `${t('dashboard.agencies.lastUpdate')}: ${formatDateTime(lastUpdate)}`
     : t('dashboard.agencies.neverUpdated');
   return createElement('li', { className: 'dashboard-agency' },
     createElement('span', {

@@ -83,6 +83,34 @@ test('the page shows totals, connected agencies, the trend and the latest sales'
   assert.equal(reads(), 1);
 });
 
+test('a card tells the last update by the clock of this computer', async () => {
+  const lastUpdate = '2026-01-02T03:04:05+09:30';
+  const { page } = await openDashboard({ getDashboardData: () => ({ ...DATA, agencies: [agency('adobe', { lastUpdate })] }) });
+  const time = new Date(lastUpdate).toLocaleString('en-GB', { dateStyle: 'medium', timeStyle: 'short' });
+  assert.equal(await page.locator('.dashboard-agency-age').getAttribute('title'), `Last update: ${time}`);
+});
+
+test('an agency that logs in again brings its stored earnings back into the trend', async () => {
+  const disconnected = { ...DATA, agencies: [agency('adobe', { enabled: false }), agency('pond5')], earningsTrend: [DATA.earningsTrend[1]] };
+  const answers: unknown[] = [disconnected, DATA];
+  const { page, readTexts } = await openDashboard({
+    getDashboardData: () => answers.shift(),
+    getAgencyCredentialStatus: () => ({ hasCredentials: false, username: '', supported: true }),
+    getAppState: () => ({
+      productName: '', language: 'en', translations: readLocaleFile('en'), agencies: getAgencies(),
+      runtimeState: { adobe: agencyState({ enabled: false, status: 'loggedOut' }), pond5: agencyState() },
+    }),
+    loginAgency: () => ({ success: true, state: agencyState() }),
+  });
+  await page.click('.sidebar-item[data-page="agencies"]');
+  await page.locator('.agency-row[data-agency="adobe"]').getByRole('button', { name: 'Login' }).click();
+  await page.locator('.agency-row[data-agency="adobe"]').getByRole('button', { name: 'Logout' }).waitFor();
+  await page.click('.sidebar-item[data-page="dashboard"]');
+  await page.locator('#page-dashboard:not([aria-busy])').waitFor();
+  await page.locator('#page-dashboard [data-place="11"]').hover();
+  assert.match((await readTexts('#dashboard-trend-tooltip'))[0]!, /Adobe Stock \$120\.00 Pond5 \$30\.00/);
+});
+
 test('without an agency the page leads to the first one', async () => {
   const { page, readTexts } = await openDashboard({
     getDashboardData: () => ({ ...DATA, agencies: [], earningsTrend: [], latestSales: [] }),

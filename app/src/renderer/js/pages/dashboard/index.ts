@@ -40,14 +40,10 @@ const page = definePage({
   showFailure: error => showMessage(describeFailure(error), 'error'),
 });
 
-/** Shows at once what the shell knows of an agency; what a refresh has brought in is read after it. */
+/** Shows at once what the shell knows of an agency; what a refresh or a login has brought into sight is read after it. */
 function handleAgencyStateChanged({ detail: { agencyId, phase, state } }: WindowEventMap['app:agency-state-changed']): void {
   const agency = dashboardState.data?.agencies.find(({ id }) => id === agencyId);
   if (agency) Object.assign(agency, state);
   renderAgencies();
-  if (phase === 'updated') {
-    renderHero();
-    resetTrend();
-  }
-  if (phase === 'finished') void page.refresh();
+  if (phase === 'finished' || phase === 'updated') void page.refresh();
 }
