@@ -189,6 +189,7 @@ test('a search is created, run and deleted', async () => {
   }]);
   assert.deepEqual(await readTexts('#rank-no-history, #rank-run-status'),
     ['Not run yet', 'Run this tracker to start its history.']);
+  assert.deepEqual(await readTexts('#rank-insights dd'), ['—', '—', '—', '—'], 'nobody has looked yet');
 
   await page.locator('#rank-run-all').click();
   await page.getByText('This computer is offline').waitFor();

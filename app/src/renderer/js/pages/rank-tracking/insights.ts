@@ -40,13 +40,14 @@ function describeAsset(details: RankTrackerDetails): HTMLElement[] {
 
 function describeKeyword(details: RankTrackerDetails): HTMLElement[] {
   const { latest, earlier: [previous] } = latestRuns(details);
-  const found = latest ? listFound(details, latest) : [];
-  const change = latest && previous ? found.length - listComparable(details, previous, latest).length : null;
+  // Without a run nobody knows whether there are any.
+  const found = latest && listFound(details, latest);
+  const change = found && previous ? found.length - listComparable(details, previous, latest).length : null;
   const note = change === null ? '' : `${change >= 0 ? '+' : ''}${formatNumber(change)} ${tr('sincePrevious')}`;
   return [
-    createTextFact(tr('ownedAssetsVisible'), formatNumber(found.length), note, lookOf(change ?? 0)),
-    createTextFact(tr('pageOne'), formatNumber(found.filter(({ page }) => page === 1).length)),
-    createTextFact(tr('bestPosition'), formatNumber(findBest(found))),
+    createTextFact(tr('ownedAssetsVisible'), formatNumber(found?.length), note, lookOf(change ?? 0)),
+    createTextFact(tr('pageOne'), formatNumber(found?.filter(({ page }) => page === 1).length)),
+    createTextFact(tr('bestPosition'), formatNumber(findBest(found ?? []))),
   ];
 }
 
