@@ -85,6 +85,8 @@ async function scrapeAgencyShared(
   busyActions.set(agencyId, 'scrape');
   removeAgencyMessage(agencyId);
   delete appState.agencyProgress[agencyId];
+  // An old error beside the progress would pass for a new one.
+  if (appActions.getAgencyState(agencyId).status === 'error') mergeAgencyState(agencyId, { status: 'checking' });
   broadcastAgencyState(agencyId, 'started');
   try {
     const result = await window.api.scrapeAgency(agencyId, request);

@@ -146,6 +146,7 @@ test('an agency whose update has failed says why until the next one begins', asy
   assert.match(await row('pond5').innerText(), /Build database\s+The site of Pond5 has a problem\./);
   await row('adobe').getByRole('button', { name: 'Update' }).click();
   await problem.waitFor({ state: 'detached' });
+  assert.equal(await row('adobe').locator('.status').innerText(), 'Checking...');
 });
 
 test('signing out forgets the login, also when the request fails', async () => {
