@@ -13,6 +13,12 @@ export function getLastUpdate(record?: RefreshTimes | null): string | null {
   return ISO_DATE.test(time) && !Number.isNaN(Date.parse(time)) ? time : null;
 }
 
+/** When the latest of these agencies' refreshes finished, in milliseconds since 1970; null before the first one. */
+export function getLatestUpdate(records: RefreshTimes[]): number | null {
+  const times = records.flatMap(record => getLastUpdate(record) ?? []).map(time => Date.parse(time));
+  return times.length > 0 ? Math.max(...times) : null;
+}
+
 /** Whether one refresh has read everything. Until then the next one is the agency's first build. */
 export function hasAgencyDatabase(record?: RefreshTimes | null): boolean {
   return getLastUpdate(record) !== null;

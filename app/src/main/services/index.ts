@@ -22,7 +22,8 @@ import { createDashboardService } from './dashboard.ts';
 
 const widgetTextKeys = [
   'todayEarnings', 'weekEarnings', 'monthEarnings', 'today', 'week', 'month', 'downloadsCount', 'downloadsOne',
-  'agency', 'earnings', 'downloads', 'updatedJustNow', 'allAgencies', 'previousPeriod', 'nextPeriod', 'summaryLabel',
+  'agency', 'earnings', 'downloads', 'updatedJustNow', 'updatedAgo', 'allAgencies', 'previousPeriod', 'nextPeriod',
+  'summaryLabel',
 ];
 
 export type Services = ReturnType<typeof createServices>;

@@ -2,7 +2,7 @@ import type { DesktopWidgetSettings, WidgetTexts } from '../../shared/applicatio
 import type { DashboardData } from '../../shared/dashboard.ts';
 import { createElement, findElement } from './elements.ts';
 import { DEFAULT_THEME, isThemeName, showTheme } from './shell/appearance.ts';
-import { type AgencyRow, PERIODS, describeFigures } from './widget/card.ts';
+import { type AgencyRow, PERIODS, describeAge, describeFigures } from './widget/card.ts';
 import { moveWindowWith } from './widget/moveWindow.ts';
 
 const ROTATION_DELAY = 2 * 60_000;
@@ -95,7 +95,6 @@ function draw(): void {
   write('agency', strings.agency);
   write('earnings', strings.earnings);
   write('agency-downloads', strings.downloads);
-  write('updated', strings.updatedJustNow);
   write('scope', strings.allAgencies);
   label('previous', strings.previousPeriod);
   label('next', strings.nextPeriod);
@@ -105,6 +104,7 @@ function draw(): void {
   const { total, downloads, rows } = describeFigures(data, texts, period);
   write('total', total);
   write('downloads', downloads);
+  write('updated', describeAge(data, texts));
   getElement('rows').replaceChildren(...rows.map(createRow));
   findElement('widget').classList.remove('is-empty');
 }

@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { formatChange, formatDate, formatMoney, formatMonthName, formatNumber, formatPercent, getPageLocale } from './formats.ts';
+import {
+  formatChange, formatDate, formatMoney, formatMonthName, formatNumber, formatPercent, getPageLocale, measureElapsed,
+} from './formats.ts';
 
 process.env.TZ = 'America/Los_Angeles';
 const documentElement = { lang: 'en' };
@@ -43,4 +45,14 @@ test('a calendar day stays itself in every time zone, an instant is shown in thi
   assert.equal(write('2026-07-01T06:30:00Z', 'shortDate'), '30 Jun 26');
   assert.deepEqual(['', 'soon'].map(value => write(value, 'date')), ['—', 'soon']);
   assert.deepEqual([formatMonthName(0), formatMonthName(11, 'long')], ['Jan', 'December']);
+});
+
+test('elapsed time is told in the largest unit that it fills', () => {
+  for (const [seconds, expected] of [
+    [-50, null], [59, null], [60, '1 minute'], [3599, '59 minute'], [3600, '1 hour'],
+    [86_399, '23 hour'], [86_400, '1 day'], [864_000, '10 day'],
+  ] as const) {
+    const elapsed = measureElapsed(seconds * 1000);
+    assert.equal(elapsed && `${elapsed.count} ${elapsed.unit}`, expected);
+  }
 });

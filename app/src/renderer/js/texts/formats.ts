@@ -23,6 +23,10 @@ const DATE_FORMS = {
 
 type DateForm = keyof typeof DATE_FORMS;
 
+type ElapsedUnit = 'minute' | 'hour' | 'day';
+
+const ELAPSED_UNITS: [seconds: number, unit: ElapsedUnit][] = [[86_400, 'day'], [3600, 'hour'], [60, 'minute']];
+
 /** So many decimals, or from the least that is always shown to the most. */
 type Decimals = number | readonly [least: number, most: number];
 
@@ -99,6 +103,13 @@ export function formatMonthName(month: number, length: 'short' | 'long' = 'short
 /** The name of a day of the week, counted from 0 for Monday. */
 export function formatWeekday(day: number): string {
   return formatTime(`2024-01-0${day + 1}`, { weekday: 'long' }, getPageLocale());
+}
+
+/** In the largest unit that it fills; null for less than a minute. */
+export function measureElapsed(milliseconds: number): { count: number; unit: ElapsedUnit } | null {
+  const seconds = Math.round(milliseconds / 1000);
+  const [length, unit] = ELAPSED_UNITS.find(([unitLength]) => seconds >= unitLength) ?? [];
+  return length && unit ? { count: Math.floor(seconds / length), unit } : null;
 }
 
 function format(value: Quantity, locale: string, decimals: Decimals, currency?: string, isNarrow = false): string {

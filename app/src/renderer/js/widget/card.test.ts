@@ -1,8 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
+import { readLocaleFile } from '../../../main/common/translations.ts';
+import type { Language } from '../../../shared/application.ts';
 import type { AgencyValues, DashboardAgency, DashboardData } from '../../../shared/dashboard.ts';
-import { PERIODS, describeFigures, formatMoney } from './card.ts';
+import { PERIODS, describeAge, describeFigures, formatMoney } from './card.ts';
 
 const [today, week] = PERIODS;
 const texts = {
@@ -54,4 +56,15 @@ test('the colour follows the id, and the name only where there is none', () => {
   const agencies = [agency('', {}, { name: 'Adobe Stock' }), agency('Pond-5', {}), agency('', {}, { name: '' })];
   const { rows } = describeFigures({ currency: 'USD', totals: {}, agencies } as unknown as DashboardData, texts, today);
   assert.deepEqual(rows.map(({ colorKey }) => colorKey), ['adobestock', 'pond5', 'unknown']);
+});
+
+test('the card says how old its figures are', () => {
+  const now = Date.parse('2026-03-05T12:00:00Z');
+  const describe = (language: Language, ...updates: string[]) => describeAge(
+    { agencies: updates.map(lastUpdate => agency('adobe', {}, { lastUpdate })) } as DashboardData,
+    { language, strings: readLocaleFile(language).widget as Record<string, string> }, now);
+  assert.equal(describe('en', '2026-03-05T11:59:10Z', '2026-03-01T08:00:00Z'), 'Updated just now');
+  assert.equal(describe('en', 'never', '2026-03-05T08:59:00Z'), 'Updated 3 hr ago');
+  assert.equal(describe('de', '2026-03-01T08:00:00Z'), 'Aktualisiert vor 4 Tagen');
+  assert.equal(describe('en', 'never'), '');
 });

@@ -1,6 +1,7 @@
+import { getLatestUpdate } from '../../../shared/agencyDatabase.ts';
 import type { WidgetTexts } from '../../../shared/application.ts';
 import type { AgencyValues, DashboardAgency, DashboardData } from '../../../shared/dashboard.ts';
-import { getMoneyLocale } from '../texts/formats.ts';
+import { getMoneyLocale, getPageLocale, measureElapsed } from '../texts/formats.ts';
 
 /** In the order in which the widget shows them. */
 export const PERIODS = [
@@ -43,6 +44,16 @@ export function describeFigures(data: DashboardData, { language, strings }: Widg
       downloads: formatCount(readNumber(agency.values, period.downloads), language),
     })),
   };
+}
+
+/** How old the figures are: they come with the agencies' updates. Empty before the first one. */
+export function describeAge({ agencies }: DashboardData, { language, strings }: WidgetTexts, now = Date.now()): string {
+  const latest = getLatestUpdate(agencies.filter(({ enabled }) => enabled !== false));
+  if (latest === null) return '';
+  const elapsed = measureElapsed(now - latest);
+  if (!elapsed) return strings.updatedJustNow ?? '';
+  const time = new Intl.RelativeTimeFormat(getPageLocale(language), { style: 'short' }).format(-elapsed.count, elapsed.unit);
+  return (strings.updatedAgo ?? '').replace('{time}', time);
 }
 
 /** Large amounts are shortened: the widget is small. */

@@ -1,11 +1,7 @@
 import { agencyTimestamp } from '../../shell/agencyTimestamp.ts';
 import { t } from '../../shell/translations.ts';
-import { formatMoney, getMoneyLocale, getPageLocale, NO_VALUE } from '../../texts/formats.ts';
+import { formatMoney, getMoneyLocale, getPageLocale, measureElapsed, NO_VALUE } from '../../texts/formats.ts';
 import { dashboardState } from './state.ts';
-
-type ElapsedUnit = 'minuteShort' | 'hourShort' | 'dayShort';
-
-const ELAPSED_UNITS: [seconds: number, unit: ElapsedUnit][] = [[86_400, 'dayShort'], [3600, 'hourShort'], [60, 'minuteShort']];
 
 /** Money as the page shows it: in the user's language and the data's currency. */
 export function currency(value: number): string {
@@ -25,13 +21,6 @@ export function relativeCompact(value: string | null): string {
   if (Number.isNaN(time)) return NO_VALUE;
   const elapsed = measureElapsed(Date.now() - time);
   return elapsed
-    ? `${elapsed.count}${t(`dashboard.agencies.${elapsed.unit}`)}`
+    ? `${elapsed.count}${t(`dashboard.agencies.${elapsed.unit}Short`)}`
     : t('dashboard.agencies.nowShort');
-}
-
-/** In the largest unit that it fills; null for less than a minute. */
-export function measureElapsed(milliseconds: number): { count: number; unit: ElapsedUnit } | null {
-  const seconds = Math.round(milliseconds / 1000);
-  const [length, unit] = ELAPSED_UNITS.find(([unitLength]) => seconds >= unitLength) ?? [];
-  return length && unit ? { count: Math.floor(seconds / length), unit } : null;
 }

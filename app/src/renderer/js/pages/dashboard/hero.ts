@@ -1,4 +1,4 @@
-import { getLastUpdate } from '../../../../shared/agencyDatabase.ts';
+import { getLatestUpdate } from '../../../../shared/agencyDatabase.ts';
 import { findElement } from '../../elements.ts';
 import { showText, t } from '../../shell/translations.ts';
 import { formatDate, getPageLocale, NO_VALUE } from '../../texts/formats.ts';
@@ -77,10 +77,9 @@ function renderConnected(): void {
 }
 
 function renderLastUpdate(): void {
-  const times = getConnectedAgencies().map(agency => Date.parse(getLastUpdate(agency) ?? ''));
-  const latest = Math.max(...times.filter(time => !Number.isNaN(time)));
+  const latest = getLatestUpdate(getConnectedAgencies());
   const element = findElement<HTMLTimeElement>('dashboard-last-updated');
-  if (Number.isFinite(latest)) {
+  if (latest !== null) {
     element.dateTime = new Date(latest).toISOString();
     element.textContent = describeUpdate(new Date(latest));
   } else {
