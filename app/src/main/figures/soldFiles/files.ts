@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3';
 import { createMatchKey } from '../../database/matchKey.ts';
-import { getPaymentName, getPaymentPresentation, type SaleKind } from '../../database/saleKinds.ts';
+import { getPaymentName, getPaymentPresentation, isOfItem, type SaleKind } from '../../database/saleKinds.ts';
 import {
   createFileKeys, filterRows, getFiles, getSaleIndex, getSaleOrder, NONE, type SalesData,
 } from '../../database/salesData/index.ts';
@@ -93,7 +93,8 @@ function findPayments(db: Database, data: SalesData, sales: readonly number[]): 
   const saleOf = getSaleIndex(data);
   const payments = new Map<string, number[]>();
   for (const { ids: ownIds, ...row } of db.prepare<[string], PaymentRow>(SELECT_PAYMENTS).iterate(ids)) {
-    const key = getMatchKey(row) ?? getPaymentPresentation(row.sale_kind)?.key
+    // Some name the file that they were paid for. It has sales of its own.
+    const key = (isOfItem(row) ? null : getMatchKey(row)) ?? getPaymentPresentation(row.sale_kind)?.key
       ?? `${row.agency_id}-${row.asset_id ?? getPaymentName(row)}`;
     const ownSales = (JSON.parse(ownIds) as number[]).map(saleOf);
     payments.set(key, [...payments.get(key) ?? [], ...ownSales]);

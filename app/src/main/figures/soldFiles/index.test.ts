@@ -171,14 +171,19 @@ test('a card leads to its file, whatever that is called', async () => {
   await storeRecords('getty', { sales: [sellAtGetty('GD12a', '2024-02-20')] });
   await storeRecords('adobe', {
     items: [{ id: 600, originalName: '50／50.jpg', title: 'Half' }, { id: 601, originalName: 'a/ b.jpg', title: 'B' }],
-    sales: [sellAtAdobe(600, '2024-02-20T10:00:00Z'), sellAtAdobe(601, '2024-02-20T10:00:00Z')],
+    sales: [
+      sellAtAdobe(600, '2024-02-20T10:00:00Z'), sellAtAdobe(601, '2024-02-20T10:00:00Z'),
+      sellAtAdobe(601, '2024-02-20T10:00:00Z', 1, { license: 'data licensing' }),
+    ],
   });
   const bonus = (transactionId: string, description: string) => (
     { transactionId, saleDate: '2024-02-20', description, method: 'Bonus', netEarned: 5, currencyCode: 'USD' });
   await storeRecords('depositphotos', { sales: [bonus('5', 'Q1/2026'), bonus('6', 'Q2/2026')] });
   const day = { from: '2024-02-20', to: '2024-02-20' };
   const { items } = getSalesAssets({ tab: 'best', period: 'custom', customPeriod: day });
-  assert.deepEqual(items.map(({ title }) => title).sort(), ['B', 'Half', 'Q1/2026', 'Q2/2026', 'getty-GD12a']);
+  assert.deepEqual(items.map(({ title }) => title).sort(), [
+    'AI training payout', 'B', 'Half', 'Q1/2026', 'Q2/2026', 'getty-GD12a',
+  ]);
   assert.deepEqual(items.map(item => getAssetDetails(item)?.title), items.map(({ title }) => title));
 });
 
