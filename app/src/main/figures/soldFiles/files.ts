@@ -1,5 +1,4 @@
 import type { Database } from 'better-sqlite3';
-import { createMatchKey } from '../../database/matchKey.ts';
 import { getPaymentName, getPaymentPresentation, isOfItem, type SaleKind } from '../../database/saleKinds.ts';
 import {
   createFileKeys, filterRows, getFiles, getSaleIndex, getSaleOrder, NONE, type SalesData,
@@ -21,7 +20,6 @@ export interface SoldFiles {
 interface PaymentRow {
   agency_id: string;
   sale_kind: SaleKind;
-  /** A made-up item. */
   asset_id: string | null;
   original_filename: string | null;
   description: string | null;
@@ -89,15 +87,19 @@ function findSoldFiles(db: Database, data: SalesData): SoldFiles {
 /** The sales of each kind of payment, by its key. Agencies that pay for the same thing share one. */
 function findPayments(db: Database, data: SalesData, sales: readonly number[]): Map<string, number[]> {
   const ids = JSON.stringify(sales.map(sale => data.sales.id[sale]));
-  const getMatchKey = createMatchKey(getFiles(data).repeated);
   const saleOf = getSaleIndex(data);
   const payments = new Map<string, number[]>();
   for (const { ids: ownIds, ...row } of db.prepare<[string], PaymentRow>(SELECT_PAYMENTS).iterate(ids)) {
-    // Some name the file that they were paid for. It has sales of its own.
-    const key = (isOfItem(row) ? null : getMatchKey(row)) ?? getPaymentPresentation(row.sale_kind)?.key
-      ?? `${row.agency_id}-${row.asset_id ?? getPaymentName(row)}`;
+    const key = getPaymentKey(row);
     const ownSales = (JSON.parse(ownIds) as number[]).map(saleOf);
     payments.set(key, [...payments.get(key) ?? [], ...ownSales]);
   }
   return payments;
+}
+
+/** No file has such a key, not even one that a payment names: the file has sales of its own. */
+function getPaymentKey(payment: Omit<PaymentRow, 'ids'>): string {
+  const presentation = getPaymentPresentation(payment.sale_kind);
+  if (!presentation) return `${payment.agency_id}-${getPaymentName(payment)}`;
+  return isOfItem(payment) ? presentation.key : `${presentation.key}${payment.original_filename ?? ''}`;
 }

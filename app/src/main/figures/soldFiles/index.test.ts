@@ -76,7 +76,7 @@ test('sales and files have their cards, and the same figures as the sales graph'
     // A name that one agency has twice joins nothing. The first sale decides between equals.
     ['item:adobe:3', 'Another one', 7, 1, ['adobe'], 'photos'],
     ['item:adobe:2', 'One', 7, 1, ['adobe'], 'photos'],
-    ['prize', 'Prize', 4, 1, ['adobe'], 'synthetic-other'],
+    ['adobe-Prize', 'Prize', 4, 1, ['adobe'], 'synthetic-other'],
     ['getty:99', 'Deleted long ago', 0.75, 1, ['getty'], 'unknown'],
     ['adobe:5', 'Nameless', 0.5, 1, ['adobe'], 'unknown'],
     ['item:getty:9', 'Any', 0.25, 1, ['getty'], 'photos'],
