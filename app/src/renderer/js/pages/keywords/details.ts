@@ -1,6 +1,7 @@
 import type { KeywordBreakdownRow, KeywordDetails, KeywordDetailsQuery, KeywordQuery } from '../../../../shared/keywords.ts';
 import { createFact } from '../../controls/facts.ts';
 import { createElement, createIcon, createSwatch, findElement, scrollToElement } from '../../elements.ts';
+import { showMessage } from '../../shell/toasts.ts';
 import { t } from '../../shell/translations.ts';
 import { formatMoney, formatNumber, formatPercent } from '../../texts/formats.ts';
 import { definePart } from '../definePage.ts';
@@ -22,6 +23,7 @@ const details = definePart<KeywordDetails | null, KeywordDetailsQuery>({
   readQuery: () => (selected === null ? null : { ...readFilters(), keyword: selected }),
   load: query => window.api.getKeywordDetails(query),
   draw: renderDetails,
+  showFailure: () => showMessage(tr('loadError'), 'error'),
 });
 
 /** Shows a keyword's figures among the items that the filters choose. */

@@ -5,7 +5,7 @@ import { openShell, type PageOptions } from '../../../../../../tests/support/pag
 import { openTestDatabase } from '../../../../main/database/assetDb/testDatabase.ts';
 import { storeRecords } from '../../../../main/database/testStore.ts';
 import { createKeywordAnalysisRepository } from '../../../../main/figures/keywords/index.ts';
-import type { KeywordDetailsQuery, KeywordQuery } from '../../../../shared/keywords.ts';
+import type { KeywordDetailsQuery, KeywordQuery, KeywordSeasonalityQuery } from '../../../../shared/keywords.ts';
 import type { KeywordTheme } from '../../../../shared/keywordThemes.ts';
 
 const repository = createKeywordAnalysisRepository(openTestDatabase(), () => Date.UTC(2026, 2, 18, 9));
@@ -181,6 +181,10 @@ test('a failed read leaves what is there and says so; a season needs a keyword',
       if (isBroken) throw new Error('locked');
       return repository.getKeywordAnalysis(query);
     },
+    getKeywordSeasonality(query: KeywordSeasonalityQuery) {
+      if (query.keyword === 'sky') throw new Error('locked');
+      return repository.getKeywordSeasonality(query);
+    },
     exportKeywordAnalysis: () => ({ canceled: true }),
   });
   isBroken = true;
@@ -212,4 +216,9 @@ test('a failed read leaves what is there and says so; a season needs a keyword',
     for (const name of ['dashboard', 'keywords']) window.appRouter.showPage(name);
   });
   await firstSale('4 Nov 2025');
+
+  await page.locator('#keyword-season-keyword').fill('sky');
+  await page.keyboard.press('Enter');
+  await page.locator('.app-toast', { hasText: 'Keyword analysis could not be loaded.' }).waitFor();
+  assert.deepEqual(await readTexts('#keyword-season-insights'), [], 'no other keyword\'s season');
 });

@@ -7,6 +7,7 @@ import { bindFilters } from '../../controls/filters.ts';
 import { getSearch, setSearch } from '../../controls/searchField.ts';
 import { explain } from '../../controls/tips.ts';
 import { createElement, findElement, readValue } from '../../elements.ts';
+import { showMessage } from '../../shell/toasts.ts';
 import { formatDate, formatMoney, formatMonthName, formatNumber } from '../../texts/formats.ts';
 import { definePart } from '../definePage.ts';
 import { getLevel } from './months.ts';
@@ -30,6 +31,11 @@ const season = definePart<KeywordSeasonality, KeywordSeasonalityQuery>({
   },
   load: query => window.api.getKeywordSeasonality(query),
   draw: renderSeasonality,
+  showFailure() {
+    showMessage(tr('loadError'), 'error');
+    // Another keyword's season would pass for that of the one in the field.
+    if (season.getData()?.keyword !== getSearch(findField())) showResult(false);
+  },
 });
 
 export function bindSeasonality(): void {
@@ -58,9 +64,9 @@ export function loadSeasonality(keyword: string): void {
   else void season.refresh();
 }
 
-function renderSeasonality({ metric, months, history, ...insights }: KeywordSeasonality): void {
-  // The field may have been emptied since.
-  if (getSearch(findField()) === '') return;
+function renderSeasonality({ keyword, metric, months, history, ...insights }: KeywordSeasonality): void {
+  // The field may have been emptied since, or hold a keyword that could not be read.
+  if (getSearch(findField()) !== keyword) return;
   showResult(true);
   const most = Math.max(...months.map(month => month[metric]), 1);
   findElement('keyword-season-months').replaceChildren(...months.map(month => (
