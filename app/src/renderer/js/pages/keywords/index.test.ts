@@ -210,12 +210,16 @@ test('a failed read leaves what is there and says so; a season needs a keyword',
   await page.locator('#keyword-season-keyword').fill('sea');
   await page.keyboard.press('Enter');
   await firstSale('5 Dec 2025');
-  await storeRecords('adobe', { sales: [{ ...sales[0]!, transactionId: 'late', saleDate: '2025-11-04' }] });
+  await storeRecords('adobe', { sales: [{ ...sales[0]!, transactionId: 'late', saleDate: '2025-11-04', commissionAmount: 1234.56 }] });
   await page.evaluate(() => {
     window.dispatchEvent(new CustomEvent('app:data-invalidated'));
     for (const name of ['dashboard', 'keywords']) window.appRouter.showPage(name);
   });
   await firstSale('4 Nov 2025');
+  await page.locator('#keyword-season-metric [value=earnings]').click();
+  await settle();
+  // Whole amounts have no room there.
+  assert.deepEqual((await readTexts('#keyword-season-months strong')).slice(9), ['$0.00', '$1,235', '$15.00']);
 
   await page.locator('#keyword-season-keyword').fill('sky');
   await page.keyboard.press('Enter');

@@ -111,7 +111,9 @@ function createCell(
 }
 
 function seasonValue(month: SeasonalityMonth, metric: KeywordSeasonMetric): string {
-  return metric === 'earnings' ? formatMoney(month.earnings) : formatNumber(month[metric], metric === 'rate' ? 2 : 0);
+  if (metric !== 'earnings') return formatNumber(month[metric], metric === 'rate' ? 2 : 0);
+  // A cell has no room for the cents of hundreds of dollars: the tip tells them.
+  return formatMoney(month.earnings, { isNarrow: true, decimals: month.earnings < 100 ? 2 : 0 });
 }
 
 function seasonTip(month: SeasonalityMonth) {
