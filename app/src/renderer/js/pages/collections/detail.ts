@@ -22,7 +22,7 @@ function drawHead(collection: CollectionDetail): void {
   const { name, projectType, description, createdAt, shootDate, coverThumbnailUrl } = collection;
   findElement('collection-cover').replaceChildren(createPreview(coverThumbnailUrl, name));
   findElement('collection-type').textContent = typeLabel(projectType);
-  findElement('collection-title').textContent = name;
+  findElement('collection-title').textContent = findElement('collection-title').title = name;
   const about = findElement('collection-about');
   about.textContent = about.title = [
     description || tr('noDescription'),

@@ -35,7 +35,7 @@ function drawToolbar(tracker: RankTracker): void {
   const isAsset = type === 'asset';
   findElement('rank-thumbnail').replaceChildren(createPreview(
     isAsset ? asset?.thumbnailUrl ?? null : null, name, isAsset ? tr('noThumbnail') : 'KW'));
-  findElement('rank-title').textContent = name;
+  findElement('rank-title').textContent = findElement('rank-title').title = name;
   findElement('rank-subtitle').textContent = isAsset ? describeAsset(asset) : tr('ownedPortfolioAssets');
 
   const look = lastStatus === 'complete' ? 'is-up' : lastStatus === 'failed' ? 'is-down' : '';
