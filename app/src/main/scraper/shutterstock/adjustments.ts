@@ -1,6 +1,6 @@
 import type { Clock } from '../../common/clock.ts';
 import { info, warn } from '../../common/logger.ts';
-import type { RawEarningsTransaction, ReadSales } from '../../database/records.ts';
+import type { RawEarningsTransaction } from '../../database/records.ts';
 import { createSettledLook, pollPage } from '../pageLoading.ts';
 import { inPage, lookInPage } from '../pageScript.ts';
 import type { PageTools } from '../pageTools.ts';
@@ -19,10 +19,8 @@ interface AdjustmentTable extends TablePage {
   isShown: boolean;
 }
 
-interface Adjustments {
+export interface Adjustments {
   transactions: RawEarningsTransaction[];
-  /** Their days: what else is stored of them has been corrected since. */
-  readSales: ReadSales[];
   /** How many rows could not be read. */
   unreadable: number;
 }
@@ -50,12 +48,7 @@ export async function scrapeAdjustments(scrapeWindow: ScrapePage, clock: Clock):
   const transactions = rows.map(createAdjustmentTransaction).filter(transaction => transaction !== null);
   info(`[shutterstock] Adjustments: ${transactions.length}`);
   const unreadable = rows.filter(row => /\d/.test(row.adjustment)).length - transactions.length;
-  const days = unreadable > 0 ? [] : new Set(transactions.map(({ saleDate }) => String(saleDate)));
-  return {
-    transactions: numberEqualAdjustments(transactions),
-    readSales: Array.from(days, saleDate => ({ saleDate, licenses: ['adjustment'] })),
-    unreadable,
-  };
+  return { transactions: numberEqualAdjustments(transactions), unreadable };
 }
 
 async function openAdjustmentsTab(scrapeWindow: ScrapePage): Promise<boolean> {

@@ -14,7 +14,7 @@ import { repeatAttempt, requireSitePage } from '../site.ts';
 import { SiteError } from '../siteError.ts';
 import { findUnreadMonths } from '../stretches.ts';
 import { addUnreadMonths, getTurn } from '../unreadSales.ts';
-import { scrapeAdjustments } from './adjustments.ts';
+import { type Adjustments, scrapeAdjustments } from './adjustments.ts';
 import { type DayDialog, createDayDialog } from './dayDialog.ts';
 import { isStored, scrapeDailyEarnings } from './dayEarnings.ts';
 import {
@@ -131,7 +131,7 @@ async function getEarningsInternal(
   return {
     transactions: [...sales.transactions, ...adjustments?.transactions ?? []]
       .sort((a, b) => String(a.saleDate).localeCompare(String(b.saleDate))),
-    readSales: [...sales.readSales, ...adjustments?.readSales ?? []],
+    readSales: [...sales.readSales, ...adjustments && !isFirstImport ? listCorrectedDays(adjustments, startDate) : []],
     unreadPeriods: sales.unreadPeriods,
     availableEarnings,
     availableEarningsCurrency: 'USD',
@@ -209,6 +209,13 @@ export function findStart(
 export function limitToYears({ startDate, endDate }: DateRange, years: readonly number[]): DateRange {
   const [first, last] = [`${Math.min(...years)}-01-01`, `${Math.max(...years)}-12-31`];
   return { startDate: startDate > first ? startDate : first, endDate: endDate < last ? endDate : last };
+}
+
+/** The latest days with adjustments: what else is stored of these has been corrected since. */
+function listCorrectedDays({ transactions, unreadable }: Adjustments, startDate: string): ReadSales[] {
+  if (unreadable > 0) return [];
+  const days = new Set(transactions.map(({ saleDate }) => String(saleDate)));
+  return [...days].filter(day => day >= startDate).map(saleDate => ({ saleDate, licenses: ['adjustment'] }));
 }
 
 /** Opens the days that are not stored as the month's table has them. */
