@@ -14,6 +14,7 @@ import type { AutoLoginResult } from './autoLogin/runner.ts';
 openTestDatabase();
 const { getAgencyState, updateAgencyState } = await import('../agencies/agencyState.ts');
 const { ESP_BATCHES_URL, ensureEspLogin } = await import('./gettyLogin.ts');
+const { noteSignOut } = await import('./sessionState.ts');
 
 type Look = Partial<PageFetchResult> | 'sign-in page' | Error;
 
@@ -28,7 +29,9 @@ beforeEach(() => {
 });
 
 /** Signs in with a site that shows these things, one at each look. Resolves to what was asked of whom. */
-async function signIn(looks: Look[], saved: AutoLoginResult['status'] = 'noCredentials', byHand = true, isUnattended = false) {
+async function signIn(
+  looks: Look[], saved: AutoLoginResult['status'] = 'noCredentials', byHand = true, isUnattended = false, onSaved = () => {},
+) {
   const steps: string[] = [];
   let shown: Look;
   const window: Partial<ScrapeWindow> = {
@@ -44,6 +47,7 @@ async function signIn(looks: Look[], saved: AutoLoginResult['status'] = 'noCrede
   const error = await ensureEspLogin({ scrapeWindow: window as ScrapeWindow, clock: createTestClock(), isUnattended }, {
     autoLoginWithStored: async () => {
       steps.push('saved');
+      onSaved();
       return { status: saved } as AutoLoginResult;
     },
     loginAgency: async () => {
@@ -70,6 +74,11 @@ for (const [title, looks, saved, byHand, steps, error] of [
     assert.equal(getAgencyState('getty').enabled, true);
   });
 }
+
+test('who logs out meanwhile is not asked to log in again', async () => {
+  const logOut = () => void noteSignOut('getty');
+  assert.deepEqual(await signIn([SIGNED_OUT], undefined, true, false, logOut), ['look saved', 'signed-out']);
+});
 
 test('refused details end it, and the agency waits for others', async () => {
   assert.deepEqual(await signIn([SIGNED_OUT], 'invalid'), ['look saved', 'login']);

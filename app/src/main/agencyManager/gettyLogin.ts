@@ -59,6 +59,8 @@ export async function ensureEspLogin(
     deleteCredentials('getty');
     throw createLoginError(ERROR_KIND.LOGIN, 'Getty rejected the saved username or password.');
   }
+  // The reading window may still be closing.
+  if (session.isSignedOut()) throw createLoginError(ERROR_KIND.SIGNED_OUT, 'The user has signed out meanwhile.');
   requireOpenWindow(scrapeWindow);
 
   if (!isUnattended) log('[getty] Opening the visible login window.');
