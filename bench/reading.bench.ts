@@ -8,7 +8,7 @@ import { runInNewContext } from 'node:vm';
 import {
   getDatabase, getEarningsSyncState, markEarningsSyncComplete, markInitialEarningsImportComplete, savePortfolioSnapshot,
 } from '../app/src/main/database/assetDatabase.ts';
-import { normalizePendingAssetsInSlices } from '../app/src/main/database/normalization/assets/index.ts';
+import { normalizePendingAssets } from '../app/src/main/database/normalization/assets/index.ts';
 import { normalizePendingEarnings } from '../app/src/main/database/normalization/earnings/index.ts';
 import { createReadingThread } from '../app/src/main/figures/thread/client.ts';
 import { createReadModels, type Reading, type ReadModels } from '../app/src/main/figures/thread/models.ts';
@@ -182,7 +182,7 @@ async function fillStore(scale: number): Promise<void> {
     markEarningsSyncComplete(batch.agencyId);
     if (batch.table === 'assets') savePortfolioSnapshot(batch.agencyId, { total: batch.records.length });
   }
-  await normalizePendingAssetsInSlices(db, { logger });
+  await normalizePendingAssets(db, { logger });
   await normalizePendingEarnings(db, {
     logger,
     fxProvider: async ({ date }) => ({ rateDate: date, rateToUsd: 1.1, source: 'bench' }),

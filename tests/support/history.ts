@@ -8,7 +8,7 @@ import {
 import { createEarningsTransactionKey } from '../../app/src/main/database/assetDb/helpers.ts';
 import { saveBatchFingerprints } from '../../app/src/main/database/assetDb/submissionBatches.ts';
 import { saveSubmissions } from '../../app/src/main/database/assetDb/submissionsStore.ts';
-import { normalizePendingAssetsInSlices } from '../../app/src/main/database/normalization/assets/index.ts';
+import { normalizePendingAssets } from '../../app/src/main/database/normalization/assets/index.ts';
 import { normalizePendingEarnings } from '../../app/src/main/database/normalization/earnings/index.ts';
 import { AGENCY_ORDER, type AgencyId } from '../../app/src/shared/agencies.ts';
 import { type Contributor, getStage } from '../sites/contributor.ts';
@@ -93,7 +93,7 @@ async function saveAll(contributor: Contributor, getOrigin: GetOrigin): Promise<
   for (const agencyId of AGENCY_ORDER) {
     await saveRecords(agencyId, createRecords(agencyId, { contributor, getOrigin: host => getOrigin(agencyId, host) }));
   }
-  await normalizePendingAssetsInSlices(db);
+  await normalizePendingAssets(db);
   await normalizePendingEarnings(db, {
     fxProvider: async ({ date }) => ({ rateDate: date, rateToUsd: getEuroRate(date), source: 'frankfurter' }),
   });

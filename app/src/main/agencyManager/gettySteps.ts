@@ -12,7 +12,7 @@ import { getSubmissionIds } from '../database/assetDb/submissionsStore.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';
 import { getUnreadSales } from '../database/assetDb/unreadSales.ts';
 import { getPortfolioTotal } from '../database/newestSnapshots.ts';
-import { normalizePendingAssetsInSlices } from '../database/normalization/assets/index.ts';
+import { normalizePendingAssets } from '../database/normalization/assets/index.ts';
 import type { AccountSummary, AssetSyncState, PortfolioSnapshot, RawAssetRecord } from '../database/records.ts';
 import { type ContributorSyncSummary, syncContributorBatches } from '../scraper/getty/contributor/contributorSync.ts';
 import { type CrossCheckResult, evaluateCrossCheck } from '../scraper/getty/contributor/crossCheck.ts';
@@ -225,7 +225,7 @@ export async function completeSoldItems({ scrapeWindow, clock, report }: GettyRu
   const db = getDatabase();
   report('reconcile');
   // The normalised columns tell which items have a file name.
-  await normalizePendingAssetsInSlices(db, { agencyId: 'getty' });
+  await normalizePendingAssets(db, { agencyId: 'getty' });
   await reconcileMissingSoldAssets(scrapeWindow, db, {
     onBatch: async assets => {
       saveAssets('getty', assets, { areListed: false });

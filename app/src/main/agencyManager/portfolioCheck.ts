@@ -8,7 +8,7 @@ import { getRunState, setRunState } from '../database/assetDb/runState.ts';
 import { saveInSlices } from '../database/assetDb/slices.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';
 import { getPortfolioTotal } from '../database/newestSnapshots.ts';
-import { normalizePendingAssetsInSlices } from '../database/normalization/assets/index.ts';
+import { normalizePendingAssets } from '../database/normalization/assets/index.ts';
 import type { RawAssetRecord } from '../database/records.ts';
 import { type ItemList, type ItemRow, readPages } from '../scraper/itemScan.ts';
 import { saveItems } from './onlineScan.ts';
@@ -47,7 +47,7 @@ export async function checkPortfolio(run: RefreshRun, clock = systemClock): Prom
     keepProgress();
     throw error;
   } finally {
-    await normalizePendingAssetsInSlices(db, { agencyId: agency.id });
+    await normalizePendingAssets(db, { agencyId: agency.id });
   }
 
   /** False when the time is up. */

@@ -12,7 +12,7 @@ import { addReadStretch } from '../database/assetDb/salesStretches.ts';
 import { saveAtOnce, saveInSlices } from '../database/assetDb/slices.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';
 import { setUnreadSales } from '../database/assetDb/unreadSales.ts';
-import { normalizePendingAssetsInSlices } from '../database/normalization/assets/index.ts';
+import { normalizePendingAssets } from '../database/normalization/assets/index.ts';
 import { normalizePendingEarnings } from '../database/normalization/earnings/index.ts';
 import type { AccountSummary, DateRange, UnreadSales } from '../database/records.ts';
 import type { AgencyReader } from '../scraper/readers.ts';
@@ -87,7 +87,7 @@ export async function bookSales(
   { id: agencyId, name: agency }: AgencyConfig, sales: SalesRead | null,
 ): Promise<RefreshError | null> {
   const db = getDatabase();
-  await normalizePendingAssetsInSlices(db, { agencyId });
+  await normalizePendingAssets(db, { agencyId });
   const { failed, withoutRate, failures } = await normalizePendingEarnings(db, { agencyId });
   const unreadable = failed - withoutRate;
   const problems = [

@@ -3,14 +3,14 @@ import { test } from 'node:test';
 
 import { openTestDatabase } from './assetDb/testDatabase.ts';
 import { getFiguresVersion, haveSameItems } from './figuresVersion.ts';
-import { normalizePendingAssetsInSlices } from './normalization/assets/index.ts';
+import { normalizePendingAssets } from './normalization/assets/index.ts';
 import { normalizePendingEarnings } from './normalization/earnings/index.ts';
 
 const db = openTestDatabase();
 const silent = { log() {}, error() {} };
 
 for (const [table, column, normalizePending] of [
-  ['assets', 'source_id', normalizePendingAssetsInSlices],
+  ['assets', 'source_id', normalizePendingAssets],
   ['earnings', 'transaction_key', normalizePendingEarnings],
 ] as const) {
   test(`what was stored of ${table} before the disk was full is in the figures`, async () => {

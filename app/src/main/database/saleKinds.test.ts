@@ -33,7 +33,7 @@ test('what a transaction counts as is stored once; rows of older versions get it
     INSERT INTO assets (agency_id, source_id, raw_json, first_seen_at, last_seen_at)
     VALUES ('adobe', '5', '{"originalName":"5.jpg","assetType":"Vectors","isGenTech":"yes"}', '', '')`);
   const logger = { log() {}, error() {} };
-  normalizePendingAssets(db, { logger });
+  await normalizePendingAssets(db, { logger });
   await normalizePendingEarnings(db, { logger });
 
   const kinds = TRANSACTIONS.map(([, , kind]) => kind);

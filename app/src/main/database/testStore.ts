@@ -15,7 +15,7 @@ export async function storeRecords(
   saveEarnings(agencyId, sales);
   const fxProvider = async ({ date }: { date: string }) => ({ rateDate: date, rateToUsd: 1.25, source: 'test' });
   const normalized = [
-    normalizePendingAssets(getDatabase(), { logger: silent }),
+    await normalizePendingAssets(getDatabase(), { logger: silent }),
     await normalizePendingEarnings(getDatabase(), { logger: silent, fxProvider }),
   ];
   assert.deepEqual(normalized.map(({ failed }) => failed), [0, 0]);

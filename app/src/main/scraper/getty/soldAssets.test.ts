@@ -58,7 +58,7 @@ function createWindow(pages: Record<string, string>) {
 }
 
 async function reconcile(pages: Record<string, string>) {
-  normalizePendingAssets(db);
+  await normalizePendingAssets(db);
   const { window, requests } = createWindow(pages);
   const batches: RawAssetRecord[][] = [];
   const onBatch = (assets: RawAssetRecord[]): void => { batches.push(assets); };

@@ -6,12 +6,6 @@ import type { AssetRow, NormalizedAsset } from './assetNormalizer.ts';
 
 export type StoredAssetRow = AssetRow & { id: number; source_id: string };
 
-const SELECT_PENDING = `
-  SELECT * FROM assets
-  WHERE (normalization_version IS NULL OR normalization_version < @version)
-    AND (@agencyId IS NULL OR agency_id = @agencyId)
-  ORDER BY id`;
-
 const SELECT_BY_ID = `
   SELECT id, agency_id, source_id, raw_json FROM assets
   WHERE id = @id AND (@agencyId IS NULL OR agency_id = @agencyId)`;
@@ -21,14 +15,6 @@ export const updateNormalizedAsset = createRowUpdate('assets', ASSET_COLUMNS);
 const LINK_SALES = `
   UPDATE earnings SET asset_row_id = @rowId
   WHERE agency_id = @agencyId AND asset_id = @assetId AND asset_row_id IS NOT @rowId`;
-
-export function getAssetsNeedingNormalization(
-  db: Database,
-  normalizationVersion: number,
-  agencyId: string | null = null,
-): StoredAssetRow[] {
-  return db.prepare(SELECT_PENDING).all({ version: normalizationVersion, agencyId }) as StoredAssetRow[];
-}
 
 /** Those of the rows that belong to the agency, or all of them without one. */
 export function getAssetsById(db: Database, ids: number[], agencyId: string | null): StoredAssetRow[] {

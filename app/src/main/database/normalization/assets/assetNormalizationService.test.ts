@@ -5,9 +5,7 @@ import BetterSqlite, { type Database } from 'better-sqlite3';
 import { applySchema } from '../../assetDb/connection.ts';
 import { createTestFolder } from '../../assetDb/testDatabase.ts';
 import { migrateAgencyFilenamePrefixes } from './filenamePrefixMigration.ts';
-import { migrateAssetNormalization, normalizePendingAssets, normalizePendingAssetsInSlices } from './index.ts';
-
-const WAYS = { 'at once': normalizePendingAssets, 'in slices': normalizePendingAssetsInSlices };
+import { migrateAssetNormalization, normalizePendingAssets } from './index.ts';
 
 function createStore(path = ':memory:'): Database {
   const db = new BetterSqlite(path, { timeout: 50 });
@@ -30,47 +28,45 @@ function createLog() {
   return { lines, log: (text: string) => lines.push(text), error: (text: string) => lines.push(`error: ${text}`) };
 }
 
-for (const [way, normalizePending] of Object.entries(WAYS)) {
-  test(`pending items are normalised ${way}, and a broken one holds up no other`, async () => {
-    const db = createStore();
-    addAsset(db, 'adobe', 'a', '{"title":1,"isGenTech":true}');
-    addAsset(db, 'adobe', 'broken', '{');
-    addAsset(db, 'adobe', 'refused', '{"title":"refused"}');
-    addAsset(db, 'adobe', 'old', '{"title":"old","isGenTech":0}', 1);
-    addAsset(db, 'adobe', 'done', '{"title":"done"}', 2);
-    addAsset(db, 'pond5', 'other', '{"title":"other"}');
-    db.exec(`
-      CREATE TRIGGER refuse BEFORE UPDATE ON assets WHEN new.title = 'refused'
-      BEGIN SELECT RAISE(ABORT, 'refused'); END`);
+test('pending items are normalised, and a broken one holds up no other', async () => {
+  const db = createStore();
+  addAsset(db, 'adobe', 'a', '{"title":1,"isGenTech":true}');
+  addAsset(db, 'adobe', 'broken', '{');
+  addAsset(db, 'adobe', 'refused', '{"title":"refused"}');
+  addAsset(db, 'adobe', 'old', '{"title":"old","isGenTech":0}', 1);
+  addAsset(db, 'adobe', 'done', '{"title":"done"}', 2);
+  addAsset(db, 'pond5', 'other', '{"title":"other"}');
+  db.exec(`
+    CREATE TRIGGER refuse BEFORE UPDATE ON assets WHEN new.title = 'refused'
+    BEGIN SELECT RAISE(ABORT, 'refused'); END`);
 
-    const logger = createLog();
-    const { failures, ...counts } = await normalizePending(db, { agencyId: 'adobe', logger });
+  const logger = createLog();
+  const { failures, ...counts } = await normalizePendingAssets(db, { agencyId: 'adobe', logger });
 
-    assert.deepEqual(counts, { requestedAgency: 'adobe', version: 2, found: 4, normalized: 2, failed: 2 });
-    assert.deepEqual(failures.map(failure => failure.source_id), ['broken', 'refused']);
-    assert.match(failures[0]!.message, /^Could not parse asset raw_json: /);
-    assert.deepEqual(readColumns(db), [
-      ['a', '1', 1, 2],
-      ['broken', null, null, null],
-      ['refused', null, null, null],
-      ['old', 'old', 0, 2],
-      ['done', null, null, 2],
-      ['other', null, null, null],
-    ]);
-    assert.equal(logger.lines[1], 'error: [database] Asset normalization failed for adobe:refused: refused');
-    assert.deepEqual(logger.lines.slice(2), [
-      '[database] Asset normalization complete for adobe: 2 normalized, 2 failed.',
-    ]);
+  assert.deepEqual(counts, { requestedAgency: 'adobe', version: 2, found: 4, normalized: 2, failed: 2 });
+  assert.deepEqual(failures.map(failure => failure.source_id), ['broken', 'refused']);
+  assert.match(failures[0]!.message, /^Could not parse asset raw_json: /);
+  assert.deepEqual(readColumns(db), [
+    ['a', '1', 1, 2],
+    ['broken', null, null, null],
+    ['refused', null, null, null],
+    ['old', 'old', 0, 2],
+    ['done', null, null, 2],
+    ['other', null, null, null],
+  ]);
+  assert.equal(logger.lines[1], 'error: [database] Asset normalization failed for adobe:refused: refused');
+  assert.deepEqual(logger.lines.slice(2), [
+    '[database] Asset normalization complete for adobe: 2 normalized, 2 failed.',
+  ]);
 
-    assert.equal((await normalizePending(db, { logger })).found, 3, 'failed rows and the other agency are pending');
-  });
+  assert.equal((await normalizePendingAssets(db, { logger })).found, 3, 'failed rows and the other agency are pending');
+});
 
-  test(`nothing pending is said once (${way})`, async () => {
-    const logger = createLog();
-    assert.equal((await normalizePending(createStore(), { logger })).found, 0);
-    assert.deepEqual(logger.lines, ['[database] Asset normalization: no pending assets.']);
-  });
-}
+test('nothing pending is said once', async () => {
+  const logger = createLog();
+  assert.equal((await normalizePendingAssets(createStore(), { logger })).found, 0);
+  assert.deepEqual(logger.lines, ['[database] Asset normalization: no pending assets.']);
+});
 
 test('other work gets its turn between the slices of a long run', async () => {
   const db = createStore();
@@ -81,7 +77,7 @@ test('other work gets its turn between the slices of a long run', async () => {
   })();
   let turns = 0;
   const timer = setInterval(() => turns++, 0);
-  const result = await normalizePendingAssetsInSlices(db, { agencyId: 'adobe', logger: createLog() });
+  const result = await normalizePendingAssets(db, { agencyId: 'adobe', logger: createLog() });
   clearInterval(timer);
   assert.deepEqual([result.found, result.normalized, result.failed], [2000, 1999, 1]);
   assert.ok(turns >= 3, `${turns} turns`);
@@ -97,9 +93,9 @@ test('a run in slices ends with the error when the file is locked, and the items
   });
   for (let item = 0; item < 300; item++) addAsset(db, 'adobe', `${item}`, '{}');
   otherProgram.exec('BEGIN IMMEDIATE');
-  await assert.rejects(normalizePendingAssetsInSlices(db, { logger: createLog() }), { code: 'SQLITE_BUSY' });
+  await assert.rejects(normalizePendingAssets(db, { logger: createLog() }), { code: 'SQLITE_BUSY' });
   otherProgram.exec('ROLLBACK');
-  assert.equal((await normalizePendingAssetsInSlices(db, { logger: createLog() })).normalized, 300);
+  assert.equal((await normalizePendingAssets(db, { logger: createLog() })).normalized, 300);
 });
 
 test('the schema step adds only what is missing', () => {

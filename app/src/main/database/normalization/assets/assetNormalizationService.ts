@@ -1,10 +1,8 @@
 import type { Database } from 'better-sqlite3';
-import { inTransaction } from '../../assetDb/transaction.ts';
 import { raiseFiguresVersion } from '../../figuresVersion.ts';
 import { pendingSlices, storeSlice } from '../slices.ts';
 import {
   getAssetsById,
-  getAssetsNeedingNormalization,
   linkSalesOfAsset,
   updateNormalizedAsset,
   type StoredAssetRow,
@@ -31,32 +29,14 @@ interface AssetNormalizationResult {
   failures: Array<{ id: number; agency_id: string; source_id: string; message: string }>;
 }
 
-/** Normalises every pending row, each in a transaction of its own, before it returns. */
-export function normalizePendingAssets(
-  db: Database,
-  { agencyId = null, logger = console }: AssetNormalizationOptions = {},
-): AssetNormalizationResult {
-  const result = createResult(agencyId);
-  for (const row of getAssetsNeedingNormalization(db, ASSET_NORMALIZATION_VERSION, agencyId)) {
-    result.found += 1;
-    try {
-      inTransaction(db, () => storeNormalized(db, row));
-      result.normalized += 1;
-    } catch (error) {
-      recordFailure(result, logger, row, error);
-    }
-  }
-  if (result.normalized > 0) raiseFiguresVersion(db, 'items');
-  logger.log(summarize(result));
-  return result;
-}
-
-/** The same for the running application, which stays usable while thousands of new items are normalised. */
-export async function normalizePendingAssetsInSlices(
+/** Turns the pending items into typed columns, slice by slice: the application stays usable while there are thousands. */
+export async function normalizePendingAssets(
   db: Database,
   { agencyId = null, logger = console }: AssetNormalizationOptions = {},
 ): Promise<AssetNormalizationResult> {
-  const result = createResult(agencyId);
+  const result: AssetNormalizationResult = {
+    requestedAgency: agencyId, version: ASSET_NORMALIZATION_VERSION, found: 0, normalized: 0, failed: 0, failures: [],
+  };
   try {
     for await (const ids of pendingSlices(db, 'assets', ASSET_NORMALIZATION_VERSION)) {
       const rows = getAssetsById(db, ids, agencyId);
@@ -77,10 +57,6 @@ function storeNormalized(db: Database, row: StoredAssetRow): void {
   const asset = normalizeAsset(row);
   updateNormalizedAsset(db, row.id, asset);
   linkSalesOfAsset(db, row, asset);
-}
-
-function createResult(requestedAgency: string | null): AssetNormalizationResult {
-  return { requestedAgency, version: ASSET_NORMALIZATION_VERSION, found: 0, normalized: 0, failed: 0, failures: [] };
 }
 
 function recordFailure(

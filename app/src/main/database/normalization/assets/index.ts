@@ -1,4 +1,4 @@
 export { migrateAssetNormalization } from './assetNormalizationMigration.ts';
 export { ASSET_NORMALIZATION_VERSION } from './assetNormalizer.ts';
-export { normalizePendingAssets, normalizePendingAssetsInSlices } from './assetNormalizationService.ts';
+export { normalizePendingAssets } from './assetNormalizationService.ts';
 export { normalizeAsset } from './assetNormalizer.ts';

@@ -6,12 +6,6 @@ import type { EarningsRow, NormalizedEarnings, SoldAsset } from './earningsNorma
 
 export type StoredEarningsRow = EarningsRow & { id: number; transaction_key: string };
 
-const SELECT_PENDING = `
-  SELECT * FROM earnings
-  WHERE (normalization_version IS NULL OR normalization_version < @version)
-    AND (@agencyId IS NULL OR agency_id = @agencyId)
-  ORDER BY id`;
-
 const SELECT_BY_ID = `
   SELECT id, agency_id, transaction_key, sale_date, raw_json FROM earnings
   WHERE id = @id AND (@agencyId IS NULL OR agency_id = @agencyId)`;
@@ -21,14 +15,6 @@ const SELECT_ASSET_BY_ASSET_ID = `${SELECT_ASSET} WHERE agency_id = ? AND asset_
 const SELECT_ASSET_BY_SOURCE_ID = `${SELECT_ASSET} WHERE agency_id = ? AND source_id = ? LIMIT 1`;
 
 const updateRow = createRowUpdate('earnings', EARNINGS_COLUMNS);
-
-export function getEarningsNeedingNormalization(
-  db: Database,
-  normalizationVersion: number,
-  agencyId: string | null = null,
-): StoredEarningsRow[] {
-  return db.prepare(SELECT_PENDING).all({ version: normalizationVersion, agencyId }) as StoredEarningsRow[];
-}
 
 /** Those of the rows that belong to the agency, or all of them without one. */
 export function getEarningsById(db: Database, ids: number[], agencyId: string | null): StoredEarningsRow[] {

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import BetterSqlite, { type Database } from 'better-sqlite3';
 import { applySchema } from '../../assetDb/connection.ts';
 import { normalizePendingAssets } from '../assets/index.ts';
-import { getAssetForEarnings, getEarningsNeedingNormalization } from './earningsNormalizationRepository.ts';
+import { getAssetForEarnings } from './earningsNormalizationRepository.ts';
 import { FxRateRefusedError, type FxProvider } from './frankfurterFxProvider.ts';
 import { migrateEarningsNormalization, normalizePendingEarnings } from './index.ts';
 
@@ -75,7 +75,6 @@ test('pending sales are linked to their items and valued in dollars; a bad one h
     [3, null, null, null, null, null],
     [null, null, null, null, null, null],
   ]);
-  assert.equal(getEarningsNeedingNormalization(db, 2).length, 3);
   assert.equal(getAssetForEarnings(db, 'adobe', 5), null);
 });
 
@@ -88,7 +87,7 @@ test('a sale that was read before its item belongs to it as soon as it is there'
   db.exec(`
     INSERT INTO assets (agency_id, source_id, raw_json, first_seen_at, last_seen_at)
     VALUES ('adobe', '5', '{}', '', ''), ('getty', '5', '{}', '', '')`);
-  normalizePendingAssets(db, { logger });
+  await normalizePendingAssets(db, { logger });
   assert.deepEqual(readSales(db, 'asset_row_id'), [[2]]);
 });
 
@@ -204,7 +203,7 @@ test('a full disk ends the run and leaves the whole slice pending', async () => 
     BEGIN SELECT RAISE(ROLLBACK, 'disk full'); END`);
   const fxProvider: FxProvider = async ({ date }) => ({ rateDate: date, rateToUsd: 1, source: 'test' });
   await assert.rejects(normalizePendingEarnings(db, { fxProvider, logger: createLog() }), /disk full/);
-  assert.equal(getEarningsNeedingNormalization(db, 2).length, 2);
+  assert.deepEqual(readSales(db, 'normalization_version'), [[null], [null]]);
 });
 
 test('other work gets its turn during a long run', async () => {
