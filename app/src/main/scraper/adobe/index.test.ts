@@ -63,6 +63,8 @@ test('a changed page and a session that ends half-way name their step, and the n
 
   site.trouble = { kind: 'nonsense', path: '/insights/sales-earnings' };
   assert.equal(await readFailure(), 'Adobe earnings page failed: page state missing');
+  site.trouble = { kind: 'nonsense', path: '/insights/other-payments' };
+  assert.equal(await readFailure(), 'Adobe Stock other payments: the table did not load to its end.');
   site.trouble = null;
 
   const routes = site.hosts.contributor!;

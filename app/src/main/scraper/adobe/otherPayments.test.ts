@@ -48,5 +48,5 @@ test('rows count when they have stopped changing, and no rows only after five se
   };
   assert.deepEqual(await readTable(elapsedMs => (elapsedMs < 3000 ? 0 : elapsedMs < 3500 ? 1 : 2)), [2, 4000]);
   assert.deepEqual(await readTable(() => 0), [0, 5000]);
-  await assert.rejects(readTable(elapsedMs => elapsedMs / 250), /other payments: the table did not stop changing/);
+  await assert.rejects(readTable(elapsedMs => elapsedMs / 250), /other payments: the table did not load to its end/);
 });

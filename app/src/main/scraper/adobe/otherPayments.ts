@@ -53,7 +53,7 @@ export async function loadOtherPaymentsRange(
       clock,
     ),
     timeoutMs: TABLE_TIMEOUT_MS,
-    failure: 'Adobe Stock other payments: the table did not stop changing.',
+    failure: 'Adobe Stock other payments: the table did not load to its end.',
     clock,
   });
   const result = buildOtherPayments(table);
@@ -61,8 +61,9 @@ export async function loadOtherPaymentsRange(
   return result;
 }
 
-/** Runs in the page. */
-function readTable(page: PageTools): PaymentTable {
+/** Runs in the page. Null while that is none of the site's own: an error page must not pass for a time without payments. */
+function readTable(page: PageTools): PaymentTable | null {
+  if (!('__react_context__' in globalThis) && !document.querySelector('[data-t]')) return null;
   const read = (row: Element, name: string): string => {
     return page.text(`[data-t="insights-other-payments-${name}"]`, row) ?? '';
   };
