@@ -20,12 +20,13 @@ export async function getEarnings(
   scrapeWindow: ScrapePage, _agency: AgencyConfig, syncState: Partial<EarningsSyncState> = {},
   options: EarningsReadOptions = {},
 ): Promise<EarningsReadResult> {
-  const { clock = systemClock } = options;
+  const { accountSummary, clock = systemClock } = options;
   const readPage = async (page: number) => {
     return { sales: buildTransactions(await readSaleRows(scrapeWindow, page, clock)), pages: null };
   };
   const transactions = await readNewSales({ site, readPage }, syncState, options);
-  return { transactions, availableEarnings: await getBalance(scrapeWindow, clock), initialImportComplete: true };
+  const availableEarnings = await getBalance(scrapeWindow, clock) ?? accountSummary?.availableEarnings ?? null;
+  return { transactions, availableEarnings, initialImportComplete: true };
 }
 
 export function buildTransactions(rows: string[][]): ListedSale[] {

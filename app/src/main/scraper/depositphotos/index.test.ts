@@ -44,7 +44,13 @@ test('a first import that breaks off goes on, and asks for no file twice', async
 test('a later refresh asks for what is new, while the site goes on selling', async () => {
   passDays(12);
   site.trouble = { kind: 'status', status: 503, path: '/sales.html', times: 1 };
+  site.onRequest = ({ path }) => {
+    // The balance was already read with the account.
+    if (path === '/sales/page2.html') site.trouble = { kind: 'nonsense', path: '/request-earnings.html' };
+  };
   assert.equal((await refresh()).success, true);
+  site.onRequest = () => {};
+  site.trouble = null;
   assertBooked('depositphotos', site.contributor);
   assert.deepEqual(readSalesPages(), ['/sales.html', '/sales.html', '/sales/page2.html', '/sales.html']);
 
