@@ -50,7 +50,7 @@ async function check(shown: RawAssetRecord[], total = shown.length, minutesPerPa
       detailsRead.push(...rows.map(({ id }) => id!));
       return rows.map(({ item }) => ({ ...item, keywords: ['new'] }));
     },
-    update: (stored, { item }) => ({ ...stored, ...item }),
+    update: (stored, { item }) => (stored.keywords ? { ...stored, ...item } : null),
   };
   await checkPortfolio({
     startedAt: new Date().toISOString(), agency: getAgency('adobe'), scrapeWindow: {}, report: () => {},
@@ -70,7 +70,7 @@ test('a check finds what is gone, what no scan has met and what has changed, and
   const items = createItems(60);
   store(items.filter(({ id }) => id !== '33'));
   // The site did not tell its keywords.
-  store([{ ...items[8], keywords: [] }]);
+  store([{ ...items[8], keywords: null }]);
   store([{ id: '__payment__', title: 'Payment' }]);
   markAssetsGone('adobe', ['34']);
   const shown = items

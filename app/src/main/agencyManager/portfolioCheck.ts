@@ -81,9 +81,8 @@ export async function checkPortfolio(run: RefreshRun, clock = systemClock): Prom
     for (const row of rows) {
       const known = stored.get(row.id!);
       const updated = known && list.update(known, row);
-      // With another title, its details can be others, too. And the site can have failed to tell the keywords.
-      const hasKeywords = (known?.keywords as unknown[] | undefined)?.length;
-      if (!updated || updated.title !== known.title || !hasKeywords) unread.push(row);
+      // With another title, its details can be others, too.
+      if (!updated || updated.title !== known.title) unread.push(row);
       else if (JSON.stringify(updated) !== JSON.stringify(known)) changed.push(updated);
     }
     await saveItems(run, changed, saveInSlices);

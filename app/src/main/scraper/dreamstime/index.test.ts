@@ -6,7 +6,7 @@ import { getStage } from '../../../../../tests/sites/contributor.ts';
 import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
 import type { AppWindow } from '../../../platform/types.ts';
 
-const { site, signIn, refresh, passDays } = await startRefreshes('dreamstime', {
+const { site, signIn, refresh, passDays, read } = await startRefreshes('dreamstime', {
   since: '2025-10-15', salesPerFile: 300,
 });
 const { getWindows } = await import('../../../platform/index.ts');
@@ -54,6 +54,17 @@ test('an item that is approved after newer ones is found, however deep it stands
   passDays(1);
   assert.equal((await refresh()).success, true);
   assertBooked('dreamstime', site.contributor);
+});
+
+test('a file whose name the site did not tell gets it when all files are compared', async () => {
+  const countNameless = () => read('SELECT COUNT(*) FROM assets WHERE original_filename IS NULL');
+  passDays(5);
+  site.trouble = { kind: 'status', status: 200, path: '/account/earnings-stats', times: 1 };
+  assert.equal((await refresh()).success, true);
+  assert.equal(countNameless(), 1);
+  passDays(31);
+  assert.equal((await refresh()).success, true);
+  assert.equal(countNameless(), 0);
 });
 
 test('a refresh ends and says so when the user closes the window with the bot check', async () => {

@@ -77,7 +77,10 @@ export async function openItemLists(
     },
     groupSize: ITEM_CONCURRENCY,
     readItems: rows => readItems(scrapeWindow, rows, clock),
-    update: (stored, row) => ({ ...stored, ...readRow(row) }),
+    update: (stored, row) => {
+      const isWhole = stored.filename_orig && (stored.keywords as string[]).length > 0;
+      return isWhole ? { ...stored, ...readRow(row) } : null;
+    },
   }];
 }
 

@@ -36,6 +36,7 @@ export async function openItemLists(
     groupSize: GROUP_SIZE,
     readItems: rows => enrichAssetsWithRemoteMetadata(scrapeWindow, rows.map(({ asset }) => asset), clock),
     update: (stored, { asset }) => {
+      if (!stored.keywords) return null;
       return { ...stored, ...asset, ...(isCut(asset.description) && { description: stored.description }) };
     },
   }];
