@@ -71,6 +71,8 @@ test('the card sends what the rules\' fields say, and shows what was stored', as
   assert.equal(await field('agencyEarnings', 'customAmount').isDisabled(), true);
 
   await field('collectionBreakEven', 'enabled').check();
+  const saveButton = await page.locator('#notification-save-settings').boundingBox();
+  assert.ok(saveButton!.y + saveButton!.height < 900, 'what a switch still needs is in view');
   await field('collectionBreakEven', 'approachingPercent').fill('150');
   await field('portfolioHealth', 'thresholds').fill('20, 10, 10, x');
   await field('assetMilestones', 'enabled').check();
