@@ -24,7 +24,7 @@ export function openAssetHistory(details: RankTrackerDetails, item: FoundObserva
   findElement('rank-asset-summary').replaceChildren(
     createTextFact(tr('currentBestRank'), current === null ? tr('notFound') : formatNumber(current)),
     createTextFact(tr('bestRecorded'), formatNumber(findBest(found))),
-    createTextFact(tr('scanCoverage'),
+    createTextFact(tr('seenInSearches'),
       `${formatNumber(new Set(found.map(({ runId }) => runId)).size)} / ${formatNumber(runs.length)}`));
   drawAgencyLegend('rank-asset-legend', agencies);
   findElement('rank-asset-chart').ariaLabel = tr('assetChartTitle');

@@ -3,7 +3,7 @@ import { getChoice, setChoice } from '../../controls/choice.ts';
 import { bindStrip, drawStrip } from '../../controls/strip.ts';
 import { createElement, findElement, setDisabled } from '../../elements.ts';
 import { getAgencyName } from '../../texts/agencyNames.ts';
-import { formatNumber } from '../../texts/formats.ts';
+import { writeCount } from '../../texts/plurals.ts';
 import { createPreview, dateTime, frequencyLabel, tr } from './texts.ts';
 
 /** Calls back with the tracker whose card is pressed. */
@@ -14,7 +14,7 @@ export function bindCards(onChoose: (id: string) => void): void {
 
 export function drawCards(trackers: readonly RankTrackerPreview[], chosenId: string | null): void {
   const strip = findElement('rank-saved-grid');
-  findElement('rank-tracker-total').textContent = tr('trackerCount', { count: formatNumber(trackers.length) });
+  findElement('rank-tracker-total').textContent = writeCount('rankTracking.trackerCount', trackers.length);
   setDisabled(findElement<HTMLButtonElement>('rank-saved-toggle'), trackers.length === 0);
   strip.hidden = trackers.length === 0;
   drawStrip(strip, String(chosenId), () => strip.replaceChildren(...trackers.map(createCard)));

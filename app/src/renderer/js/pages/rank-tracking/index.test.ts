@@ -187,8 +187,8 @@ test('a search is created, run and deleted', async () => {
   assert.deepEqual(calls.findLast(({ member }) => member === 'createRankTracker')!.args, [{
     type: 'keyword', assetQuery: null, searchPhrase: 'olives', agencies: ['pond5'], mediaType: 'all', pageDepth: 5,
   }]);
-  assert.deepEqual(await readTexts('#rank-no-history, #rank-run-status'),
-    ['Not run yet', 'Run this tracker to start its history.']);
+  assert.deepEqual(await readTexts('#rank-no-history, #rank-run-status, #rank-tracker-total'),
+    ['1 saved search', 'Not run yet', 'Run this tracker to start its history.']);
   assert.deepEqual(await readTexts('#rank-insights dd'), ['—', '—', '—', '—'], 'nobody has looked yet');
 
   await page.locator('#rank-run-all').click();
