@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
-import { pollPage } from './pageLoading.ts';
+import { createSettledLook, pollPage } from './pageLoading.ts';
 
 test('polling ends with the first find or with the time, and looks once more after a long sleep', async () => {
   let time = 0;
@@ -15,4 +15,15 @@ test('polling ends with the first find or with the time, and looks once more aft
   assert.equal(await pollPage(findLate, { timeoutMs: 1000, clock: busyClock }), 'found');
   const putBackClock = { now: () => time, sleep: async () => { time -= 3_600_000; } };
   assert.equal(await pollPage(async () => null, { timeoutMs: 1000, clock: putBackClock }), null);
+});
+
+test('a page has not settled while the computer slept', async () => {
+  let time = 0;
+  const look = createSettledLook(async () => 'no sales yet', () => 3000, { now: () => time });
+  const seen: (string | null)[] = [];
+  for (const passedMs of [0, 8 * 3_600_000, 500, 500]) {
+    time += passedMs;
+    seen.push(await look());
+  }
+  assert.deepEqual(seen, [null, null, null, 'no sales yet']);
 });

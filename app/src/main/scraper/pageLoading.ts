@@ -1,5 +1,8 @@
 import { type Clock, systemClock } from '../common/clock.ts';
 
+/** So much at most counts between two looks at a page: while the computer sleeps, the page waits for its content, too. */
+const LONGEST_PAUSE_MS = 2000;
+
 export interface PollOptions {
   timeoutMs: number;
   intervalMs?: number;
@@ -29,13 +32,16 @@ export function createSettledLook<View>(
   look: () => Promise<View | null>, getSettledMs: (view: View) => number | null, clock: Pick<Clock, 'now'>,
 ): () => Promise<View | null> {
   let lastText = '';
-  let unchangedSince = 0;
+  let lastLookAt = 0;
+  let unchangedMs = 0;
   return async () => {
     const view = await look();
     const text = JSON.stringify(view);
-    if (text !== lastText) unchangedSince = clock.now();
+    const now = clock.now();
+    unchangedMs = text === lastText ? unchangedMs + Math.min(Math.abs(now - lastLookAt), LONGEST_PAUSE_MS) : 0;
     lastText = text;
+    lastLookAt = now;
     const settledMs = view && getSettledMs(view);
-    return settledMs !== null && clock.now() - unchangedSince >= settledMs ? view : null;
+    return settledMs !== null && unchangedMs >= settledMs ? view : null;
   };
 }

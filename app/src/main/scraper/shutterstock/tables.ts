@@ -15,6 +15,8 @@ export const LOADING_SIGNS = [
 export const NEXT_PAGE = 'button[aria-label="next page"]';
 
 const LEAST_PATIENCE_MS = 300;
+/** No answer takes longer: the computer has slept meanwhile. */
+const LONGEST_ANSWER_MS = 60_000;
 
 export type Patience = ReturnType<typeof createPatience>;
 
@@ -25,7 +27,7 @@ export type Patience = ReturnType<typeof createPatience>;
 export function createPatience() {
   let slowestMs = 0;
   return {
-    note: (answerMs: number): void => { slowestMs = Math.max(slowestMs, answerMs); },
+    note: (answerMs: number): void => { if (answerMs <= LONGEST_ANSWER_MS) slowestMs = Math.max(slowestMs, answerMs); },
     getMs: (): number => Math.max(LEAST_PATIENCE_MS, 3 * slowestMs),
   };
 }
