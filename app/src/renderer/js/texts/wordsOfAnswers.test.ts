@@ -20,6 +20,7 @@ for (const [text, write] of [
   ['2025 Q3', () => writeUploadPeriod('2025 Q3')],
   ['Nicht zuordenbare Einnahmen', () => writeUploadPeriod('Unattributed earnings')],
   ['10 $–49,99 $', () => writeStatsLabel('$10–$49.99')],
+  ['50+ $', () => writeStatsLabel('$50+')],
   ['6,0k $', () => compactMetric('earnings', 6000)],
 ] as const) {
   test(`a German page writes the answers' English word as ${text}`, () => assert.equal(write().replaceAll('\u00a0', ' '), text));

@@ -13,8 +13,9 @@ export function tr(key: string, values?: Record<string, string>): string {
 /** What a bar stands for. Bands of amounts come as "$0.50–$1.99". */
 export function writeLabel(label: string): string {
   if (Object.hasOwn(OWN_LABELS, label)) return tr(OWN_LABELS[label]!);
-  return writeFrameRate(writeSaleTerm(label)).replace(/\$(\d+)(\.\d+)?/g, (amount, _, cents) => (
-    formatMoney(Number(amount.slice(1)), { decimals: cents ? 2 : 0, isNarrow: true })));
+  return writeFrameRate(writeSaleTerm(label)).replace(/\$(\d+)(\.\d+)?(\+?)/g, (_, dollars, cents = '', plus) => (
+    // Most languages write the sign behind the number, and the plus belongs to that: "50+ $".
+    formatMoney(Number(dollars + cents), { decimals: cents ? 2 : 0, isNarrow: true }).replace(/\d(?!.*\d)/, `$&${plus}`)));
 }
 
 /** In the place of what a card can't show: that, and what would have to be known for it. */
