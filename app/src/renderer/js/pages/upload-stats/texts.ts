@@ -24,10 +24,10 @@ export function metricLabel(metric: UploadMetric): string {
   return tr(METRIC_TEXTS[metric]);
 }
 
-/** An axis has whole dollars. */
+/** An axis has whole dollars, and little room for them. */
 export function metricValue(value: number, metric: UploadMetric, compact = false): string {
   if (metric === 'soldPercent') return formatPercent(value, 1);
-  if (metric === 'earnings') return formatMoney(value, { decimals: compact ? 0 : 2 });
+  if (metric === 'earnings') return formatMoney(value, { decimals: compact ? 0 : 2, isNarrow: compact });
   return formatNumber(value, value < 10 ? 1 : 0);
 }
 
