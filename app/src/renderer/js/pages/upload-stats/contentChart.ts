@@ -9,7 +9,7 @@ import { watchSize } from '../../charts/size.ts';
 import type { Tip } from '../../charts/tooltip.ts';
 import { createElement, findElement, readValue } from '../../elements.ts';
 import { formatNumber } from '../../texts/formats.ts';
-import { chartFrame, labelColumns, listGridLines, stackBars } from './frame.ts';
+import { chartFrame, GRID_GAP, labelColumns, listGridLines, stackBars } from './frame.ts';
 import { countUploads, formatBucket, mediaLabel, metricLabel, metricValue, tr } from './texts.ts';
 
 /** The uploads of a month that the chart shows, and what the line says of them. */
@@ -63,7 +63,7 @@ export function renderContentChart(content: UploadContentChart): void {
   const yOf = scaleTo(plot, rightMaximum);
   const dots = points.flatMap(({ value }, index) => (value === null ? [] : [{ x: columns[index]!.x, y: yOf(value) }]));
   chart.draw([
-    drawGrid(plot, grid),
+    drawGrid(plot, grid, GRID_GAP),
     drawText({ x: plot.left, y: TITLES_Y }, tr('uploaded'), 'start', 'axis-title'),
     drawText({ x: plot.right, y: TITLES_Y }, metricLabel(metric), 'end', 'axis-title'),
     labelColumns(frame, index => labels[index]!),

@@ -11,6 +11,9 @@ interface ChartFrame {
 /** How far the plot is from the edges of the drawing. */
 type Margins = Plot;
 
+/** Between the plot and what stands beside its grid lines: up to 600,000 uploads, the rest of the margin is wide enough. */
+export const GRID_GAP = 6;
+
 const LEAST_WIDTH = 680;
 const LABELS_BELOW_PLOT = 22;
 

@@ -64,13 +64,15 @@ test('the page tells how much was uploaded when, and whether it paid off', async
 });
 
 test('a small screen shows every amount whole', async () => {
-  const { page } = await openUploads(query => createUploadReport([...UPLOADS, { day: '2026-03-18', sales: [138_000] }], query));
+  const uploads = [...UPLOADS, { day: '2026-03-18', sales: [138_000] }, ...repeat(500_000, { day: '2026-03-17' })];
+  const { page } = await openUploads(query => createUploadReport(uploads, query));
   await page.getByRole('button', { name: 'Lifetime earnings' }).click();
   await page.waitForSelector('#page-upload-stats:not([aria-busy])');
   // A saved picture ends where the chart does.
-  assert.deepEqual(await page.locator('#upload-content-chart text').evaluateAll(texts => (
-    texts.filter(text => text.getBoundingClientRect().right > text.closest('svg')!.getBoundingClientRect().right)
-      .map(text => text.textContent))), []);
+  assert.deepEqual(await page.locator('.upload-chart > svg text').evaluateAll(texts => texts.filter(text => {
+    const [own, chart] = [text, text.closest('svg')!].map(element => element.getBoundingClientRect());
+    return own!.left < chart!.left || own!.right > chart!.right;
+  }).map(text => text.textContent)), []);
   for (const width of [1280, 1100]) {
     await page.setViewportSize({ width, height: 720 });
     assert.deepEqual(await page.locator('#upload-main-kpis .kpi-value').evaluateAll(values => (

@@ -9,7 +9,7 @@ import type { Tip } from '../../charts/tooltip.ts';
 import { bindChoice, getChoice } from '../../controls/choice.ts';
 import { createElement, findElement } from '../../elements.ts';
 import { formatMoney, formatNumber, formatPercent } from '../../texts/formats.ts';
-import { chartFrame, labelColumns, listGridLines, stackBars } from './frame.ts';
+import { chartFrame, GRID_GAP, labelColumns, listGridLines, stackBars } from './frame.ts';
 import { countUploads, formatBucket, tr } from './texts.ts';
 
 const HEIGHT = 320;
@@ -40,7 +40,7 @@ export function renderMainChart(main: UploadMainChart): void {
   const maximum = niceAxisMaximum(findLargest(ranges), undefined, true);
   const frame = chartFrame(findElement('upload-main-chart'), labels.length, HEIGHT, MARGINS);
   chart.draw([
-    drawGrid(frame.plot, listGridLines(frame.plot, maximum, value => formatNumber(value))),
+    drawGrid(frame.plot, listGridLines(frame.plot, maximum, value => formatNumber(value)), GRID_GAP),
     labelColumns(frame, index => labels[index]!),
     ...stackBars(frame, ranges, maximum, 0.68, 3).map((bars, series) => drawBars(bars, `agency-${shown[series]!.id}`, 2)),
   ], {
