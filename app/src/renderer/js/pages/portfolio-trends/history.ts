@@ -31,6 +31,9 @@ export function bindHistory(redraw: () => void): void {
     isExpanded = !isExpanded;
     showExpanded();
     redraw();
+    // Of many years, the latest are what one wants to see first.
+    const grid = findElement('portfolio-health-grid');
+    grid.scrollTop = grid.scrollHeight;
   });
 }
 

@@ -112,6 +112,14 @@ test('without earnings the page says so, and a failed read leaves what was there
   assert.ok(log.some(line => line.includes('The database is locked.')));
 });
 
+test('of twenty years of scores the latest are in view', async () => {
+  const groups = Array.from({ length: 240 }, (_, index) => createGroup(JANUARY - 1 - index, null, 10));
+  const { page } = await openTrends(query => createTrendsReport({ groups, query }));
+  await page.locator('#portfolio-health-expand').click();
+  assert.ok(await page.locator('.half-years > li').last().evaluate(cell => (
+    cell.getBoundingClientRect().bottom <= cell.parentElement!.getBoundingClientRect().bottom)));
+});
+
 test('a half-year without earnings leaves those before it in the chart', async () => {
   const groups = createGroups().filter(({ month }) => month < JANUARY - 6);
   const { page, readTexts } = await openTrends(query => createTrendsReport({ groups, query }));
