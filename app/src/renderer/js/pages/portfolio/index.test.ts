@@ -111,6 +111,14 @@ test('the page shows the accounts that are signed in, what they share and what i
   assert.equal(asked('getPortfolioOverview').length, 1);
 });
 
+test('in half a screen the portfolio keeps its names', async () => {
+  const cards = Array.from({ length: 4 }, () => ({ ...card, rows: [{ label: 'Illustration', count: 1510, percent: 14.4 }] }));
+  const { page } = await openPortfolio({ answers: { getPortfolioDistributions: () => ({ agency: 'all', assetCount: 9999, cards }) } });
+  await page.setViewportSize({ width: 853, height: 900 });
+  assert.deepEqual(await page.locator('.bars-label > span, .partners span').evaluateAll(names => (
+    names.filter(name => name.scrollWidth > name.clientWidth).map(name => name.textContent))), []);
+});
+
 test('an agency that has been signed in meanwhile has its account, without a read', async () => {
   const { page, readTexts, asked } = await openPortfolio({
     answers: { loginAgency: () => ({ success: true, state: agencyState() }) },
