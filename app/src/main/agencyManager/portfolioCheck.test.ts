@@ -133,4 +133,5 @@ test('a check is due after a month, or after a week when the agency counts fewer
   assert.equal(isDue(0, 5), true);
   notePortfolioCheck(db, 'pond5', 100, new Date(OLD));
   assert.deepEqual([isDue(6, 90), isDue(7, 90), isDue(29, 100), isDue(29, null), isDue(30, 100)], [false, true, false, false, true]);
+  assert.equal(isDue(-400, 100), true, 'the clock was wrong');
 });

@@ -24,7 +24,8 @@ export function shouldRefreshPortfolioAssets(
 export function isPortfolioCheckDue(db: Database, agencyId: string, total: number | null, now = new Date()): boolean {
   const last = parseJson(getRunState(db, agencyId, KEY_PORTFOLIO_CHECK)) as PortfolioCheckNote | null;
   if (!last) return true;
-  const days = (now.getTime() - Date.parse(last.at)) / DAY_MS;
+  // A clock that was years ahead at the last one must not put off the next until then.
+  const days = Math.abs(now.getTime() - Date.parse(last.at)) / DAY_MS;
   return days >= 30 || (days >= 7 && total !== null && last.total !== null && total < last.total);
 }
 
