@@ -13,7 +13,7 @@ export interface Credentials {
 
 interface StoredEntry extends Partial<Credentials> {
   /** The agency has refused these details. Sent again and again, they would lock the account. */
-  refused?: true;
+  refused?: boolean;
 }
 
 type StoredEntries = Record<string, StoredEntry | null | undefined>;
@@ -52,12 +52,13 @@ export function getCredentialSummary(agencyId: AgencyId): Omit<CredentialStatus,
   return { hasCredentials: Boolean(username && password), username: username ?? '' };
 }
 
-/** Until other details are saved. */
-export function markCredentialsRefused(agencyId: AgencyId): void {
+/** Until other details are saved, or the user has logged in by hand. */
+export function markCredentialsRefused(agencyId: AgencyId, areRefused = true): void {
+  if (areCredentialsRefused(agencyId) === areRefused) return;
   const entries = readEntriesToChange();
   const entry = entries[agencyId];
   if (!entry) return;
-  entry.refused = true;
+  entry.refused = areRefused;
   writeEntries(entries);
 }
 

@@ -236,7 +236,7 @@ describe('signing in', { concurrency: 2 }, () => {
       assert.equal(countSentForms('depositphotos'), 0);
     });
 
-    test('a password that the site has refused is sent no more', async () => {
+    test('a password that the site has refused is sent no more before the user has logged in', async () => {
       const { depositphotos } = sites;
       const { username, password } = depositphotos.account;
       await saveCredentials('depositphotos', username, password);
@@ -245,7 +245,12 @@ describe('signing in', { concurrency: 2 }, () => {
       assert.ok(countSentForms('depositphotos') > 0);
       await logInUnseen();
       assert.equal(countSentForms('depositphotos'), 0);
+
       depositphotos.account.password = password;
+      assert.deepEqual(await attempt('depositphotos'), { status: 'ok' });
+      assert.equal((await loginAgency('depositphotos', { skipStored: true })).success, true);
+      depositphotos.expireSessions();
+      assert.deepEqual(await autoLoginWithStored('depositphotos'), { status: 'ok' });
       await logoutAgency('depositphotos');
 
       async function logInUnseen(): Promise<void> {
@@ -303,7 +308,7 @@ describe('signing in', { concurrency: 2 }, () => {
       updateAgencyState('adobe', { enabled: true });
       const askUser = mock.fn();
       const checking = checkAgencySession('adobe', { onLoginWindow: askUser });
-      const window = await findLoginWindow('adobe');
+      const window = getWindows().find(({ session }) => session === 'persist:adobe')!;
       window.on('closed', () => void logoutAgency('adobe'));
       assert.equal((await checking).success, false);
       assert.equal(askUser.mock.callCount(), 0);
