@@ -1,3 +1,5 @@
+import { isGone } from '../../platform/errors.ts';
+
 /** What another attempt at the same page would bring. */
 type Outlook =
   /** Success, very likely: the connection or the site had a moment of weakness. */
@@ -80,7 +82,10 @@ export async function nullIfMissing<Found>(reading: Promise<Found>): Promise<Fou
   });
 }
 
-/** Whether reading on makes no sense now: the run ends, also where it goes on after other failures. */
+/**
+ * Whether reading on makes no sense now, as when a logout has closed the window: the run ends, also where it goes on after
+ * other failures.
+ */
 export function isOutOfReach(error: unknown): boolean {
-  return error instanceof SiteError && OUT_OF_REACH.has(error.code ?? '');
+  return isGone(error) || (error instanceof SiteError && OUT_OF_REACH.has(error.code ?? ''));
 }

@@ -50,6 +50,7 @@ function createWindow(pages: Record<string, string>) {
     const path = url.replace(publicSite.origin, '');
     requests.push(path);
     if (pages[path] === 'offline') throw createConnectionError('Getty Images', 'ERR_INTERNET_DISCONNECTED');
+    if (pages[path] === 'closed') throw new Error('fetch: window closed');
     return { status: pages[path] ? 200 : 404, url, headers: {}, body: Buffer.from(pages[path] ?? '') };
   };
   const load = async (url: string) => { await fetch(url); };
@@ -97,16 +98,18 @@ test('a file name from a statement needs no page; other items are looked for, th
   });
 });
 
-test('what was found is handed over in batches, also when the site is suddenly out of reach', async () => {
-  const ids = Array.from({ length: 26 }, (_, index) => `1${index}`);
-  saveAssets('getty', ids.map(id => ({ id })));
-  saveEarnings('getty', [...ids, '9', '8'].map(id => ({
-    transactionId: id, saleDate: '2026-01-10', sourceAssetId: id, alternateAssetNumber: `${id}.jpg`,
-  })));
-  const { batches, requests } = await reconcile({ '/search/2/image?phrase=9': 'offline' });
-  assert.deepEqual(batches.map(batch => batch.length), [25, 1]);
-  assert.deepEqual(requests, ['/search/2/image?phrase=9']);
-});
+for (const [title, trouble] of [['the site is suddenly out of reach', 'offline'], ['a logout closes the window', 'closed']]) {
+  test(`what was found is handed over in batches, also when ${title}`, async () => {
+    const ids = Array.from({ length: 26 }, (_, index) => `1${index}`);
+    saveAssets('getty', ids.map(id => ({ id })));
+    saveEarnings('getty', [...ids, '9', '8'].map(id => ({
+      transactionId: id, saleDate: '2026-01-10', sourceAssetId: id, alternateAssetNumber: `${id}.jpg`,
+    })));
+    const { batches, requests } = await reconcile({ '/search/2/image?phrase=9': trouble! });
+    assert.deepEqual(batches.map(batch => batch.length), [25, 1]);
+    assert.deepEqual(requests, ['/search/2/image?phrase=9']);
+  });
+}
 
 test('a resolved item has the fields of a scanned one, over what was stored', () => {
   const asset = {
