@@ -1,14 +1,14 @@
 import { randomUUID } from 'node:crypto';
 
 import {
-  type Channel, PRIVATE_TEXTS, createGettyRecords, createStatement, getLatestStatementMonth,
+  type Channel, CONTRACTS, PRIVATE_TEXTS, createGettyRecords, createStatement, getLatestStatementMonth,
 } from './records/getty.ts';
 import { page, redirect, type Route, type Site, type SiteAnswer, type SiteRequest } from './site.ts';
 
 const SESSION_MS = 8 * 60 * 60 * 1000;
 const CHANNELS: Record<string, Channel> = { tsv: 'standard', ctsv: 'connect' };
 const STATEMENT_FIELDS = {
-  __RequestVerificationToken: PRIVATE_TEXTS.token, reportTypes: 'monthly', contractId: '889120', exportIStockHistory: 'false',
+  __RequestVerificationToken: PRIVATE_TEXTS.token, reportTypes: 'monthly', exportIStockHistory: 'false',
 };
 
 /**
@@ -84,14 +84,16 @@ function profile(site: Site): SiteAnswer {
     </script>`);
 }
 
-/** The lists of the form are filled when the page has already loaded. */
+/** The lists of the form are filled when the page has already loaded. Before the first royalty, there is nothing to choose. */
 function exportPage(site: Site): SiteAnswer {
   const [year, month] = getLatestStatementMonth(site).split('-').map(Number) as [number, number];
   const firstYear = new Date(site.contributor.getAccount('getty').items.at(-1)!.uploadedAt).getUTCFullYear();
   const years = Array.from({ length: year - firstYear + 1 }, (_, index) => year - index);
   const months = Array.from({ length: month }, (_, index) => index + 1);
+  const hasRoyalties = createGettyRecords(site).transactions.length > 0;
   const lists = {
-    reportTypes: ['monthly', 'yearly'], statementYear: years, statementMonth: months, contractId: ['', 889120],
+    reportTypes: ['monthly', 'yearly'],
+    ...(hasRoyalties && { statementYear: years, statementMonth: months, contractId: ['', ...Object.values(CONTRACTS)] }),
   };
   return page('Export', `
     <form id="royaltiesExportForm" method="post" action="/Reports/Royalties">
@@ -114,7 +116,7 @@ function statement(site: Site, { form }: SiteRequest): SiteAnswer {
   const isComplete = Object.entries(STATEMENT_FIELDS).every(([name, value]) => form.get(name) === value);
   const channel = CHANNELS[form.get('exportFormat')!];
   if (!isComplete || !channel) return { ...page('Bad request'), status: 400 };
-  const rows = createStatement(site, `${form.get('Years')}-${form.get('Months')}`, channel);
+  const rows = createStatement(site, `${form.get('Years')}-${form.get('Months')}`, channel, form.get('contractId')!);
   if (!rows) return channel === 'connect' ? { ...page('Not found'), status: 404 } : page('No royalties in this month');
   const lines = rows.map(({ 'Contact ID': contact, 'Contract ID': contract, ...row }) => ({
     Name: PRIVATE_TEXTS.legalName, 'Contact ID': contact!, 'Contract ID': contract!,

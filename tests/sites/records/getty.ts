@@ -50,6 +50,8 @@ const PUBLIC_AFTER_MS = 4 * DAY_MS;
 /** A month's statements come out in the middle of the next month. */
 const STATEMENT_DAY = 15;
 const ROYALTY_RATE = 15;
+/** Each has statements of its own. */
+export const CONTRACTS = { photo: '889120', video: '889121' };
 const CONNECT_TITLES: Record<string, string> = { photo: 'Getty Connect — Photo', video: 'Getty Connect — Video' };
 
 export function createGettyRecords(site: SiteFacts): AgencyRecords {
@@ -180,9 +182,12 @@ export function createContribution({ contributor: { now } }: SiteFacts, item: It
 }
 
 /** The rows of one month's statement, oldest first; null while it is not out, and for a month without one. */
-export function createStatement(site: SiteFacts, month: string, channel: Channel): Record<string, string>[] | null {
+export function createStatement(
+  site: SiteFacts, month: string, channel: Channel, contractId: string,
+): Record<string, string>[] | null {
   const entries = listPublished(site, channel).filter(({ time }) => toDay(time).startsWith(month));
-  return entries.length > 0 ? entries.map(createStatementRow) : null;
+  const rows = entries.map(createStatementRow).filter(row => row['Contract ID'] === contractId);
+  return rows.length > 0 ? rows : null;
 }
 
 /** The last month whose statements are out, YYYY-MM. */
@@ -210,7 +215,7 @@ function createStatementRow(entry: Sale | Payment): Record<string, string> {
   const isVideo = isSale ? entry.item.file.kind === 'video' : entry.label === 'VIDEO';
   return {
     'Contact ID': '6120044',
-    'Contract ID': '889120',
+    'Contract ID': isVideo ? CONTRACTS.video : CONTRACTS.photo,
     // What is bought at once stands on one invoice.
     'Invoice Number': `${entry.time / 1000}`,
     'Royalty Month': `${month}-${day.getUTCFullYear()}`,
@@ -232,7 +237,9 @@ function createStatementRow(entry: Sale | Payment): Record<string, string> {
 
 /** Every row of a statement is a sale of its own, also where several share an invoice and even an item. */
 function createTransactions(site: SiteFacts, channel: Channel): RawEarningsTransaction[] {
-  const rows = listPublished(site, channel).map(createStatementRow);
+  // Rows of an invoice without an item are told apart by their order, one contract after the other.
+  const rows = listPublished(site, channel).map(createStatementRow)
+    .sort((a, b) => Number(a['Contract ID']) - Number(b['Contract ID']));
   const firstItems = new Map<string, number>();
   for (const row of rows) {
     const item = Number(row['Asset Number']);

@@ -10,7 +10,7 @@ import type { ScrapePage } from '../scrapeWindow.ts';
 import { addUnreadMonths } from '../unreadSales.ts';
 import { buildEarningsPeriods, findLatestStatement } from './earningsPeriods.ts';
 import { type Channel, downloadStatement, openExportPage } from './exportPage.ts';
-import { connectSyntheticAssets, readStatement } from './statementRecords.ts';
+import { connectSyntheticAssets, readStatements } from './statementRecords.ts';
 
 /** Sales of the contributor's items, and royalties that name none of them. */
 const CHANNELS: Channel[] = ['standard', 'connect'];
@@ -20,7 +20,10 @@ export async function getEarnings(
   scrapeWindow: ScrapePage, agency: AgencyConfig, syncState: Partial<EarningsSyncState> = {},
   { clock = systemClock, onProgress, onStretch, findStored = () => null }: EarningsReadOptions = {},
 ): Promise<EarningsReadResult> {
-  const form = await openExportPage(scrapeWindow, agency.earningsUrl ?? '/Reports/Export', clock);
+  const mayHaveNone = !syncState.latestSaleDate && !syncState.readStretches?.length;
+  const form = await openExportPage(scrapeWindow, agency.earningsUrl ?? '/Reports/Export', { mayHaveNone, clock });
+  // The import stays open: the first statement can be out tomorrow, and a page that has lost its lists looks the same.
+  if (!form) return { transactions: [], availableEarnings: null, initialImportComplete: false };
   const months = addUnreadMonths(buildEarningsPeriods(form, syncState), syncState.unreadSales);
   info(`[getty] Earnings periods to retrieve: ${months.length}`);
 
@@ -35,10 +38,13 @@ export async function getEarnings(
     let lost = 0;
     let isShown = true;
     for (const channel of CHANNELS) {
-      const { text, isMissing } = await downloadStatement(scrapeWindow, month, channel, form.contractId, clock);
-      isShown &&= text !== null || isMissing;
-      if (text === null) continue;
-      const statement = readStatement(text, channel, findKnown);
+      const texts: string[] = [];
+      for (const contractId of form.contractIds) {
+        const { text, isMissing } = await downloadStatement(scrapeWindow, month, channel, contractId, clock);
+        isShown &&= text !== null || isMissing;
+        if (text !== null) texts.push(text);
+      }
+      const statement = readStatements(texts, channel, findKnown);
       info(`[getty] ${month}: ${statement.transactions.length} ${channel} transaction(s)`);
       if (statement.unreadable > 0) warn(`[getty] ${month}: ${statement.unreadable} ${channel} row(s) can't be read.`);
       for (const transaction of statement.transactions) sales.push(transaction);

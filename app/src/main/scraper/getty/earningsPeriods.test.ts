@@ -1,7 +1,11 @@
 import assert from 'node:assert/strict';
-import { test } from 'node:test';
+import { mock, test } from 'node:test';
 
+import { getAgency } from '../../agencies/agencies.ts';
 import type { EarningsSyncState } from '../../database/records.ts';
+import { createTestClock } from '../testClock.ts';
+import { createTestPage } from '../testPage.ts';
+import { getEarnings } from './earnings.ts';
 import { buildEarningsPeriods } from './earningsPeriods.ts';
 import { type ExportForm, readExportState, readAnswer } from './exportPage.ts';
 import { accountSite } from './sites.ts';
@@ -28,19 +32,41 @@ for (const [title, state, expected] of [
   });
 }
 
-test('the form counts when its lists are filled; the choice of all contracts stands for the first', () => {
+test('the form counts when its lists are filled, and every contract is one to ask for', () => {
   const lists: ExportForm = {
     reportTypes: ['', 'monthly'], years: ['', '2026'], months: ['', '1', '13'], contractIds: ['', '88', '89'],
-    selectedYear: '2026', selectedMonth: '1', selectedContractId: '',
+    selectedYear: '2026', selectedMonth: '1',
   };
-  assert.deepEqual(readExportState(lists), { years: [2026], months: [1], selectedYear: 2026, contractId: '88' });
+  assert.deepEqual(readExportState(lists), { years: [2026], months: [1], selectedYear: 2026, contractIds: ['88', '89'] });
+  assert.deepEqual(readExportState({ ...lists, contractIds: [''] })!.contractIds, ['']);
   for (const empty of [{ reportTypes: [''] }, { months: [''] }, { selectedYear: '' }]) {
     assert.equal(readExportState({ ...lists, ...empty }), null);
   }
 });
 
+for (const [title, syncState, isFine] of [
+  ['whoever has sold nothing yet, and keeps the first import open', {}, true],
+  ['nobody who has sales', { latestSaleDate: '2026-02-14' }, false],
+] as [string, Partial<EarningsSyncState>, boolean][]) {
+  test(`a page of statements without a year is right for ${title}`, async () => {
+    for (const method of ['log', 'warn'] as const) mock.method(console, method, () => {});
+    const lists: ExportForm = {
+      reportTypes: ['monthly'], years: [], months: [], contractIds: [''], selectedYear: '', selectedMonth: '',
+    };
+    const window = createTestPage(() => ({}), {
+      viewPage: () => ({ address: window.getUrl(), status: 200, isBotCheck: false, isProven: true }),
+      readForm: () => lists,
+    });
+    const reading = getEarnings(window, getAgency('getty'), syncState, { clock: createTestClock() });
+    if (!isFine) return assert.rejects(reading, /configuration could not be read/);
+    const { transactions, initialImportComplete } = await reading;
+    assert.deepEqual([transactions, initialImportComplete], [[], false]);
+  });
+}
+
 for (const [path, status, text, outcome] of [
-  ['/Reports/Royalties', 200, '\uFEFFName\tContact ID\tContract ID\r\n', 'a statement'],
+  ['/Reports/Royalties', 200, '\uFEFFName\tContact ID\tContract ID\tGross Royalty in USD\r\n', 'a statement'],
+  ['/Reports/Royalties', 200, 'Name\tContact ID\tContract ID\tRoyalty\r\n', /expected page structure not found/],
   ['/Reports/Royalties', 200, '<!doctype html><p>No royalties', 'a month without one'],
   ['/Reports/Royalties', 404, '<!doctype html>', 'a month without one'],
   ['/Error', 200, '<!doctype html><p>Sorry', 'no proof of either'],

@@ -1,5 +1,6 @@
 import type { Clock } from '../../common/clock.ts';
 import { info } from '../../common/logger.ts';
+import { createSettledLook } from '../pageLoading.ts';
 import { inPage, lookInPage } from '../pageScript.ts';
 import type { PageTools } from '../pageTools.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
@@ -18,7 +19,8 @@ export interface ExportState {
   /** Of the selected year. */
   months: number[];
   selectedYear: number;
-  contractId: string;
+  /** A contributor can have several, each with statements of its own. */
+  contractIds: string[];
 }
 
 /** The statement of a month as a table in text. */
@@ -37,7 +39,6 @@ export interface ExportForm {
   contractIds: string[];
   selectedYear: string;
   selectedMonth: string;
-  selectedContractId: string;
 }
 
 interface StatementAnswer {
@@ -51,28 +52,36 @@ interface StatementAnswer {
 }
 
 const FORM_ID = 'royaltiesExportForm';
-const FORM_TIMEOUT_MS = 15_000;
+const FORM_TIMEOUT_MS = 20_000;
+/** The page fills its lists when it has already loaded. */
+const LISTS_SETTLED_MS = 1000;
+const NO_YEARS_SETTLED_MS = 10_000;
 const STATEMENT_TIMEOUT_MS = 120_000;
 const REPETITION_PAUSE_MS = 5000;
 const EXPORT_FORMATS: Record<Channel, string> = { standard: 'tsv', connect: 'ctsv' };
 /** How every statement begins. */
-const STATEMENT_HEADER = /^\uFEFF?Name\tContact ID\tContract ID/;
+const STATEMENT_HEADER = /^\uFEFF?Name\tContact ID\tContract ID\t.*Gross Royalty in USD/;
 
-export function openExportPage(scrapeWindow: ScrapePage, address: string, clock: Clock): Promise<ExportState> {
-  return openAccountPage(scrapeWindow, {
+/** Only who `mayHaveNone` gets null: the site has no statement of theirs. */
+export async function openExportPage(
+  scrapeWindow: ScrapePage, address: string, { mayHaveNone, clock }: { mayHaveNone: boolean; clock: Clock },
+): Promise<ExportState | null> {
+  const getSettledMs = (form: ExportForm): number | null => {
+    if (readExportState(form)) return LISTS_SETTLED_MS;
+    return mayHaveNone && form.reportTypes.some(Boolean) && !form.years.some(Boolean) ? NO_YEARS_SETTLED_MS : null;
+  };
+  const form = await openAccountPage(scrapeWindow, {
     step: 'royalty export',
     address,
-    find: async () => {
-      const form = await lookInPage(scrapeWindow, readForm, FORM_ID);
-      return form && readExportState(form);
-    },
+    find: createSettledLook(() => lookInPage(scrapeWindow, readForm, FORM_ID), getSettledMs, clock),
     timeoutMs: FORM_TIMEOUT_MS,
     failure: 'Getty royalty export configuration could not be read.',
     clock,
   });
+  return readExportState(form);
 }
 
-/** Null while the page is still filling its lists. */
+/** Null when a list is empty. */
 export function readExportState(form: ExportForm): ExportState | null {
   const toNumbers = (values: string[]): number[] => values.filter(value => /^\d+$/.test(value)).map(Number);
   const years = toNumbers(form.years);
@@ -80,9 +89,9 @@ export function readExportState(form: ExportForm): ExportState | null {
   const [selectedYear] = toNumbers([form.selectedYear]);
   const isFilled = form.reportTypes.some(Boolean) && years.length > 0 && months.length > 0
     && selectedYear !== undefined && toNumbers([form.selectedMonth]).length > 0;
-  // The choice of all contracts has no value.
-  const contractId = form.selectedContractId || form.contractIds.find(Boolean) || '';
-  return isFilled ? { years, months, selectedYear, contractId } : null;
+  // The choice of all contracts has no value. Without a contract, it is the only one.
+  const contractIds = form.contractIds.filter(Boolean);
+  return isFilled ? { years, months, selectedYear, contractIds: contractIds.length > 0 ? contractIds : [''] } : null;
 }
 
 /** Asks once more when the site shows neither the statement of the month (YYYY-MM) nor that it has none. */
@@ -141,7 +150,6 @@ function readForm(_page: PageTools, formId: string): ExportForm | null {
     contractIds: getValues(contracts),
     selectedYear: years.value,
     selectedMonth: months.value,
-    selectedContractId: contracts.value,
   };
 }
 

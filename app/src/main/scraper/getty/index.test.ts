@@ -49,7 +49,7 @@ test('a first import that stops in the middle goes on, also on a later day, and 
   assert.deepEqual([success, message, error?.message], [
     false,
     'Getty / iStock asks for a new login. Update again, and log in if a window asks you to.',
-    'Getty Images connect statement 2026-01: the site has ended the session. Please log in again.',
+    'Getty Images standard statement 2026-01: the site has ended the session. Please log in again.',
   ]);
 
   site.onRequest = () => {};
@@ -121,7 +121,10 @@ test('a sold item that neither site lists comes from its public page', async () 
     getDatabase().prepare(`DELETE FROM ${table} WHERE source_id = ?`).run(String(item.id));
   }
   passDays(1);
+  // Without a new statement or a login, the account's own site is not needed.
+  site.trouble = { kind: 'status', status: 503, path: '/Account' };
   assert.equal((await refresh()).success, true);
+  site.trouble = null;
   const columns = `SELECT json_array(title, original_filename, public_url) FROM assets WHERE source_id = '${item.id}'`;
   assert.deepEqual(JSON.parse(read(columns) as string), [
     item.file.title, item.file.name, site.getOrigin('public') + getPublicPath(item),
@@ -170,7 +173,7 @@ test('an error page does not pass for a month without sales, and the next day’
   const { success, message } = await refresh();
   assert.equal(success, true);
   assert.match(message!, /could not be read: April 2026\./);
-  assert.equal(site.requests.filter(isMonth).length, 4);
+  assert.equal(site.requests.filter(isMonth).length, 8);
 
   hosts['POST /Reports/Royalties'] = royalties;
   passDays(1);

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
 import type { RawEarningsTransaction } from '../../database/records.ts';
-import { type StatementRow, parseGettyDate, parseNumber, parseTsv, readStatement } from './statementRecords.ts';
+import { type StatementRow, parseGettyDate, parseNumber, parseTsv, readStatements } from './statementRecords.ts';
 
 const HEADER = [
   'Name', 'Contact ID', 'Contract ID', 'Contract Name', 'Invoice Number', 'Royalty Month', 'Sales Date', 'Asset Number',
@@ -44,7 +44,7 @@ test('every row is a sale of its own, also where an invoice names several items,
   const row = (invoice: string, item: string) => [invoice, 'mar-2026', '05-mar-2026', item, 'PHOTO', '1.00'];
   const rows = [row('77', '900'), row('77', '1000'), row('77', '900'), row(' 78 ', '5'), row('', '5'), row('', '5')];
   const readIds = () => {
-    return readStatement(createStatement(...rows), 'standard').transactions.map(sale => String(sale.transactionId));
+    return readStatements([createStatement(...rows)], 'standard').transactions.map(sale => String(sale.transactionId));
   };
   const ids = readIds();
   assert.deepEqual(ids.slice(0, 4), [
@@ -55,11 +55,23 @@ test('every row is a sale of its own, also where an invoice names several items,
   assert.deepEqual(readIds(), ids);
 });
 
+test('the statements of two contracts share an invoice, and a statement of both counts nothing twice', () => {
+  const createRow = (item: string): string[] => ['77', 'mar-2026', '05-mar-2026', item, 'PHOTO', '1.00'];
+  const photos = createStatement(createRow('900'), createRow('900'));
+  const videos = createStatement(createRow('1000')).replace('\t2\tExample Ltd', '\t3\tExample Ltd');
+  const both = photos + videos.slice(videos.indexOf('\r\n'));
+  for (const statements of [[photos, videos], [both, both], [photos, both]]) {
+    assert.deepEqual(readStatements(statements, 'standard').transactions.map(({ transactionId }) => transactionId), [
+      'getty-standard-77', 'getty-standard-77-2', 'getty-standard-77-1000',
+    ]);
+  }
+});
+
 test('an invoice that comes again in another month is a sale of its own, however often both are read', () => {
   const stored = new Map<string, RawEarningsTransaction>();
   const read = (royaltyMonth: string, amount: string): void => {
     const statement = createStatement(['77', royaltyMonth, '05-jul-2026', '9', 'PHOTO', amount]);
-    for (const sale of readStatement(statement, 'standard', id => stored.get(id) ?? null).transactions) {
+    for (const sale of readStatements([statement], 'standard', id => stored.get(id) ?? null).transactions) {
       stored.set(String(sale.transactionId), sale);
     }
   };
@@ -76,9 +88,9 @@ test('rows that can’t be read are counted, and an amount that goes missing wit
     ['1', 'mar-2026', 'soon', '9', 'PHOTO', '1.00'], ['2', 'mar-2026', '05-mar-2026', '9', 'PHOTO', ''],
     ['3', 'mrt.-2026', '', '9', 'ILLUSTRATION', '-1.5'],
   );
-  const standard = readStatement(statement, 'standard');
+  const standard = readStatements([statement], 'standard');
   assert.deepEqual([standard.transactions.length, standard.unreadable, standard.lost], [0, 3, 2]);
-  const { transactions: [royalty, other] } = readStatement(statement, 'connect');
+  const { transactions: [royalty, other] } = readStatements([statement], 'connect');
   assert.deepEqual([royalty!.saleDate, royalty!.sourceAssetId], ['2026-03-01', '__getty_connect_photo__']);
   assert.deepEqual([other!.earnings, other!.assetType, other!.sourceAssetId], [-1.5, null, '__getty_connect_video__']);
 });

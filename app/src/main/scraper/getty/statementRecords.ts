@@ -40,9 +40,19 @@ export const connectSyntheticAssets: RawAssetRecord[] = (['Photo', 'Video'] as c
 
 const byNumber = new Intl.Collator('en', { numeric: true });
 
-export function readStatement(text: string, channel: Channel, findStored: FindStored = () => null): Statement {
+/**
+ * The sales of a month, whose invoices can stand on the statements of several contracts. Every row names its contract, so
+ * that none counts twice where a statement has those of all.
+ */
+export function readStatements(
+  texts: readonly string[], channel: Channel, findStored: FindStored = () => null,
+): Statement {
   const createTransaction = channel === 'standard' ? createStandardTransaction : createConnectTransaction;
-  const rows = parseTsv(text);
+  const rows: StatementRow[] = [];
+  for (const text of texts) {
+    const contractIds = new Set(rows.map(row => row['Contract ID']));
+    for (const row of parseTsv(text)) if (!contractIds.has(row['Contract ID'])) rows.push(row);
+  }
   const transactions: RawEarningsTransaction[] = [];
   let lost = 0;
   for (const row of rows) {
