@@ -8,9 +8,8 @@ import type { GettyRun } from './gettySteps.ts';
 
 // The saved state is read from the data folder as soon as the module loads.
 const db = openTestDatabase();
-const {
-  getEarningsSyncState, markAssetsGone, markInitialEarningsImportComplete, saveAssets, saveEarnings,
-} = await import('../database/assetDatabase.ts');
+const { markAssetsGone, saveAssets, saveEarnings } = await import('../database/assetDatabase.ts');
+const { LATEST_STATEMENT, setRunState } = await import('../database/assetDb/runState.ts');
 const { setUnreadSales } = await import('../database/assetDb/unreadSales.ts');
 const { describeFailure, scrapeGettyUnlocked } = await import('./gettyRun.ts');
 const { completeSoldItems, planStatements } = await import('./gettySteps.ts');
@@ -43,17 +42,12 @@ test('an agency that is not connected opens no window', async () => {
 test('a first import reads statements on any day, later runs on those of new ones or when they have missed them', async () => {
   const isDue = (): boolean[] => [10, 20, 28].map(day => planStatements(new Date(2026, 2, day)).includeEarnings);
   assert.deepEqual(isDue(), [true, true, true]);
-  await getEarningsSyncState('getty');
-  assert.deepEqual(isDue(), [true, true, true]);
-  markInitialEarningsImportComplete('getty');
-  const setLastRead = db.prepare('UPDATE earnings_sync_state SET last_earnings_sync = ?');
-  for (const [lastRead, due] of [
-    ['2026-02-14T12:00:00.000Z', [true, true, true]],
-    ['2026-02-16T12:00:00.000Z', [false, true, true]],
-    ['2026-03-16T12:00:00.000Z', [false, true, false]],
+  // On the 20th, an empty month is asked for again.
+  for (const [latestStatement, due] of [
+    ['2025-12', [true, true, true]], ['2026-01', [false, true, true]], ['2026-02', [false, true, false]],
   ] as const) {
-    setLastRead.run(lastRead);
-    assert.deepEqual(isDue(), due, lastRead);
+    setRunState(db, 'getty', LATEST_STATEMENT, latestStatement);
+    assert.deepEqual(isDue(), due, latestStatement);
   }
   saveEarnings('getty', [{ transactionId: '1', saleDate: '2026-02-28', earnings: 1 }]);
   assert.deepEqual(isDue(), [false, false, false]);

@@ -6,6 +6,7 @@ import {
   getAssetSyncState, getDatabase, saveAccountSummarySnapshot, saveAssets, savePortfolioSnapshot,
 } from '../database/assetDatabase.ts';
 import { getListedAssets } from '../database/assetDb/assetsStore.ts';
+import { getRunState, LATEST_STATEMENT } from '../database/assetDb/runState.ts';
 import { letOthersWork, saveInSlices } from '../database/assetDb/slices.ts';
 import { getEarliestBatchDate } from '../database/assetDb/submissionBatches.ts';
 import { getSubmissionIds } from '../database/assetDb/submissionsStore.ts';
@@ -19,7 +20,7 @@ import { type CrossCheckResult, evaluateCrossCheck } from '../scraper/getty/cont
 import { type EnrichmentSummary, enrichAssetsFromSubmissions } from '../scraper/getty/contributor/enrichAssets.ts';
 import { createEspClient, createPageFetcher, createPageRefresher } from '../scraper/getty/contributor/espClient.ts';
 import {
-  type EarningsPlan, type ScanDecision, decidePublicScan, getEarningsPlan, getLastWindowStart, previousMonthKey,
+  type EarningsPlan, type ScanDecision, decidePublicScan, getEarningsPlan, getDueMonth, previousMonthKey,
 } from '../scraper/getty/contributor/gettySchedule.ts';
 import {
   getAssetsToPromote, getEspOnlyAssetIds, getWaitingForPublic,
@@ -59,21 +60,18 @@ const SELECT_PUBLIC = `
     AND COALESCE(json_extract(raw_json, '$.reconciliationReason'), '') <> 'missing_asset'`;
 
 const IS_MONTH_STORED = "SELECT 1 FROM earnings WHERE agency_id = 'getty' AND sale_date BETWEEN ? AND ? LIMIT 1";
-/** Null before the first import is complete. */
-const FIND_LAST_READ = `
-  SELECT last_earnings_sync FROM earnings_sync_state WHERE agency_id = 'getty' AND initial_import_complete = 1`;
 
 /**
- * Whether this run reads statements. The days of new ones spare the site a daily question. Who has no sales yet, was away
- * on those days or lacks a month does not wait for the next ones.
+ * Whether this run reads statements. The days of new ones spare the site a daily question. Who has no sales yet, had no
+ * update on those days after the statement came or lacks a month does not wait for the next ones.
  */
 export function planStatements(now: Date): EarningsPlan {
   const db = getDatabase();
   const month = previousMonthKey(now);
   const previousMonthStored = db.prepare(IS_MONTH_STORED).get(month, `${month}~`) !== undefined;
   const plan = getEarningsPlan({ date: now, previousMonthStored });
-  const lastRead = db.prepare<[], string | null>(FIND_LAST_READ).pluck().get() ?? '';
-  const isOverdue = !(Date.parse(lastRead) >= getLastWindowStart(now).getTime());
+  // There is none before the first import is complete.
+  const isOverdue = (getRunState(db, 'getty', LATEST_STATEMENT) ?? '') < getDueMonth(now);
   const lacksMonths = getUnreadSales(db, 'getty').some(areAskedAgain);
   return { ...plan, includeEarnings: plan.includeEarnings || isOverdue || lacksMonths };
 }

@@ -40,10 +40,10 @@ export function getEarningsPlan(
   };
 }
 
-/** When the days of new statements began that are going on, or are over. */
-export function getLastWindowStart(date: Date): Date {
-  const monthsBack = date.getDate() < EARNINGS_WINDOW_FIRST_DAY ? 1 : 0;
-  return new Date(date.getFullYear(), date.getMonth() - monthsBack, EARNINGS_WINDOW_FIRST_DAY);
+/** The last month whose statement can be out: its days have begun, or are over. */
+export function getDueMonth(date: Date): string {
+  const monthsBack = date.getDate() < EARNINGS_WINDOW_FIRST_DAY ? 2 : 1;
+  return toMonthKey(getMonthNumber(formatLocalDate(date)) - monthsBack);
 }
 
 /** Whether to look on the public site for items that are new, changed or gone. */
