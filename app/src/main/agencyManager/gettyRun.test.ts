@@ -4,6 +4,7 @@ import { test } from 'node:test';
 import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
 import { ERROR_KIND, type ErrorKind, GettyScrapeError } from '../scraper/scrapeError.ts';
 import { createConnectionError } from '../scraper/siteError.ts';
+import { createTestClock } from '../scraper/testClock.ts';
 import type { GettyRun } from './gettySteps.ts';
 
 // The saved state is read from the data folder as soon as the module loads.
@@ -11,8 +12,10 @@ const db = openTestDatabase();
 const { markAssetsGone, saveAssets, saveEarnings } = await import('../database/assetDatabase.ts');
 const { LATEST_STATEMENT, setRunState } = await import('../database/assetDb/runState.ts');
 const { setUnreadSales } = await import('../database/assetDb/unreadSales.ts');
+const { updateAgencyState } = await import('../agencies/agencyState.ts');
 const { describeFailure, scrapeGettyUnlocked } = await import('./gettyRun.ts');
-const { completeSoldItems, planStatements } = await import('./gettySteps.ts');
+const { ESP_BATCHES_URL } = await import('./gettyLogin.ts');
+const { completeSoldItems, planStatements, syncBatches } = await import('./gettySteps.ts');
 
 function createError(kind: ErrorKind): GettyScrapeError {
   return new GettyScrapeError({ step: 'list-batches', message: kind, kind });
@@ -55,6 +58,25 @@ test('a first import reads statements on any day, later runs on those of new one
   assert.deepEqual(isDue(), [true, true, true]);
   setUnreadSales(db, 'getty', [{ period: '2026-01', tries: 4 }]);
   assert.deepEqual(isDue(), [false, false, false]);
+});
+
+test('a session that ends while the uploads are read is renewed, also when the page itself notices first', async () => {
+  updateAgencyState('getty', { isAccountKnown: true });
+  const answers = [
+    new Error('Runtime.evaluate: Inspected target navigated or closed'),
+    { status: 200 },
+    { status: 200, body: { items: [], meta: { total_items: 0 } } },
+  ];
+  const scrapeWindow = {
+    isDestroyed: () => false, load: async () => {}, getUrl: () => ESP_BATCHES_URL,
+    runScript: async () => {
+      const answer = answers.shift();
+      if (answer instanceof Error) throw answer;
+      return answer;
+    },
+  };
+  const run = { scrapeWindow, clock: createTestClock(), report: () => {} } as unknown as GettyRun;
+  assert.equal((await syncBatches(run)).batchesTotal, 0);
 });
 
 test('a statement gives an item that is gone its name, and does not put it up for sale again', async () => {

@@ -1,7 +1,8 @@
+import { isLeftPage } from '../../platform/errors.ts';
 import type { AgencyConfig } from '../../shared/agencies.ts';
 import { getAgencyState } from '../agencies/agencyState.ts';
 import type { Clock } from '../common/clock.ts';
-import { debug } from '../common/logger.ts';
+import { debug, warn } from '../common/logger.ts';
 import {
   getAssetSyncState, getDatabase, saveAccountSummarySnapshot, saveAssets, savePortfolioSnapshot,
 } from '../database/assetDatabase.ts';
@@ -77,11 +78,16 @@ export function planStatements(now: Date): EarningsPlan {
 }
 
 /** Reads the contributor's profile: whose account it is, and the address of the public portfolio. */
-export async function findPublicProfile(run: GettyRun): Promise<AccountSummary> {
+export async function findPublicProfile(run: GettyRun): Promise<AccountSummary | null> {
   run.report('summary');
   await ensureEspLogin({ ...run, log: debug });
-  const accountSummary = await readAccount(run);
-  run.agency.portfolioUrl = accountSummary.publicProfileUrl ?? run.agency.portfolioUrl;
+  const accountSummary = await readAccount(run).catch((error: unknown) => {
+    // Nobody has logged in since the last look, so that the account is the same. Its site is one of three.
+    if (!run.agency.portfolioUrl || !getAgencyState('getty').isAccountKnown) throw error;
+    warn('[getty] The account could not be read:', (error as Error).message);
+    return null;
+  });
+  run.agency.portfolioUrl = accountSummary?.publicProfileUrl ?? run.agency.portfolioUrl;
   if (run.agency.portfolioUrl) return accountSummary;
   throw new GettyScrapeError({
     step: 'public-profile-url',
@@ -184,7 +190,9 @@ export async function syncBatches(run: GettyRun): Promise<ContributorSyncSummary
   try {
     return await sync();
   } catch (error) {
-    if (!(error instanceof GettyScrapeError) || error.kind !== ERROR_KIND.AUTH) throw error;
+    // The contributor page makes way for the sign-in page when its own requests fail.
+    const isSignedOut = isLeftPage(error) || (error instanceof GettyScrapeError && error.kind === ERROR_KIND.AUTH);
+    if (!isSignedOut) throw error;
     debug('[getty] The contributor API rejected the session. Signing in again and retrying once.');
     await signIn(run);
     return sync();
