@@ -44,14 +44,15 @@ async function signIn(
     getUrl: () => (shown === 'sign-in page' ? new URL('/sign-in', ESP_BATCHES_URL).href : ESP_BATCHES_URL),
     runScript: async () => (shown instanceof Error ? SIGNED_OUT : shown) as never,
   };
-  const error = await ensureEspLogin({ scrapeWindow: window as ScrapeWindow, clock: createTestClock(), isUnattended }, {
+  const report = (stage: string): void => void steps.push(stage);
+  const error = await ensureEspLogin({ scrapeWindow: window as ScrapeWindow, clock: createTestClock(), isUnattended, report }, {
     autoLoginWithStored: async () => {
       steps.push('saved');
       onSaved();
       return { status: saved } as AutoLoginResult;
     },
-    loginAgency: async () => {
-      steps.push('window');
+    loginAgency: async (_agencyId, options) => {
+      options!.onWindow!();
       return { success: byHand } as SessionResult;
     },
   }).then(() => null, (reason: { kind?: string; name: string }) => reason.kind ?? reason.name);
@@ -61,10 +62,10 @@ async function signIn(
 for (const [title, looks, saved, byHand, steps, error] of [
   ['a session that is still there is enough', [SIGNED_IN], undefined, true, 'look', null],
   ['the saved details renew it', [SIGNED_OUT, SIGNED_IN], 'ok', true, 'look saved look', null],
-  ['else the user does', ['sign-in page', SIGNED_IN], 'needsUser', true, 'look saved window look', null],
+  ['else the user does', ['sign-in page', SIGNED_IN], 'needsUser', true, 'look saved login look', null],
   ['an aborted load may have led to the sign-in page', [ABORTED, SIGNED_IN], 'ok', true, 'look saved look', null],
-  ['a closed window ends it', [SIGNED_OUT], 'noCredentials', false, 'look saved window', 'signed-out'],
-  ['as at a challenge', [SIGNED_OUT, SIGNED_OUT], 'ok', false, 'look saved look window', 'captcha'],
+  ['a closed window ends it', [SIGNED_OUT], 'noCredentials', false, 'look saved login', 'signed-out'],
+  ['as at a challenge', [SIGNED_OUT, SIGNED_OUT], 'ok', false, 'look saved look login', 'captcha'],
   ['a site that does not answer tells nothing', [NO_ANSWER], undefined, true, 'look', 'SiteError'],
   ['one that is busy is asked again', [{ status: 503 }, { status: 500 }, SIGNED_IN], undefined, true, 'look look look', null],
   ['and tells nothing either', [{ status: 503 }, { status: 503 }, { status: 503 }], undefined, true, 'look look look', 'SiteError'],

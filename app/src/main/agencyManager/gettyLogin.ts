@@ -25,6 +25,8 @@ interface LoginOptions {
   clock?: Clock;
   /** Nobody would see a login window. */
   isUnattended?: boolean;
+  /** Told of 'login' when a window waits for the user. */
+  report?: (stage: string) => void;
   log?: (text: string) => void;
 }
 
@@ -36,7 +38,7 @@ const waysIn = { autoLoginWithStored, loginAgency };
  * else by the user in a window.
  */
 export async function ensureEspLogin(
-  { scrapeWindow, clock, isUnattended = false, log = () => {} }: LoginOptions, outside = waysIn,
+  { scrapeWindow, clock, isUnattended = false, report = () => {}, log = () => {} }: LoginOptions, outside = waysIn,
 ): Promise<void> {
   const session = beginSessionWork('getty');
   const isSignedIn = async (): Promise<boolean> => {
@@ -64,7 +66,8 @@ export async function ensureEspLogin(
   requireOpenWindow(scrapeWindow);
 
   if (!isUnattended) log('[getty] Opening the visible login window.');
-  if (isUnattended || !(await outside.loginAgency('getty', { skipStored: true })).success) {
+  const askUser = () => outside.loginAgency('getty', { skipStored: true, onWindow: () => report('login') });
+  if (isUnattended || !(await askUser()).success) {
     throw saved === 'noCredentials'
       ? createLoginError(ERROR_KIND.SIGNED_OUT, 'There is no saved login, and nobody has signed in by hand.')
       : createLoginError(ERROR_KIND.CAPTCHA, 'Getty needs a manual step (CAPTCHA or 2FA) that nobody has completed.');

@@ -79,8 +79,7 @@ export function planStatements(now: Date): EarningsPlan {
 
 /** Reads the contributor's profile: whose account it is, and the address of the public portfolio. */
 export async function findPublicProfile(run: GettyRun): Promise<AccountSummary | null> {
-  run.report('summary');
-  await ensureEspLogin({ ...run, log: debug });
+  await openContributorSite(run, 'summary');
   const accountSummary = await readAccount(run).catch((error: unknown) => {
     // Nobody has logged in since the last look, so that the account is the same. Its site is one of three.
     if (!run.agency.portfolioUrl || !getAgencyState('getty').isAccountKnown) throw error;
@@ -167,12 +166,18 @@ export async function scanPublicItems(
 
 /** Leaves the window on the contributor site, from which its interface is asked. */
 export async function signIn(run: GettyRun): Promise<void> {
-  run.report('session');
-  await ensureEspLogin({ ...run, log: debug });
+  await openContributorSite(run, 'session');
   // Whoever has logged in since the last look can be another.
   if (getAgencyState('getty').isAccountKnown) return;
   await readAccount(run);
+  await openContributorSite(run, 'session');
+}
+
+async function openContributorSite(run: GettyRun, stage: string): Promise<void> {
+  run.report(stage);
   await ensureEspLogin({ ...run, log: debug });
+  // Perhaps it has waited for the user, and said so.
+  run.report(stage);
 }
 
 /** Reads the review states of everything that was uploaded. The site drops its sessions often: then once more. */

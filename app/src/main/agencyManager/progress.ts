@@ -10,7 +10,10 @@ type ProgressSender = (agencyId: AgencyId, progress: AgencyProgress | null) => v
 type ProgressOptions = { stages: readonly Stage[] } | { assets: boolean; statuses?: boolean };
 
 export interface ProgressReporter {
-  /** Says which stage the run is in and, where it can tell, how far. A stage that the run does not have is ignored. */
+  /**
+   * Says which stage the run is in and, where it can tell, how far. A stage that the run does not have is ignored, but for
+   * 'login': any can have to wait for the user.
+   */
   (stage: string, current?: number | null, total?: number | null, month?: string): void;
   /** Takes out a stage that turned out not to apply; those after it share its part of the bar. */
   drop(stage: string): void;
@@ -35,6 +38,7 @@ export function createProgressReporter(
 
   function report(stage: string, current?: number | null, total?: number | null, month?: string): void {
     const position = findStage(stage);
+    if (stage === 'login') send(agencyId, { stage, current: null, total: null, percent: highest });
     if (position === -1) return;
     reached = Math.max(reached, position);
     const count = toFiniteNumber(current);

@@ -65,7 +65,7 @@ export async function scrapeAgencyRun(
   const session = await outside.checkAgencySession(agencyId, {
     isUnattended,
     // Nothing goes on without the user, who may have put another window before that one.
-    onLoginWindow: () => outside.sendProgress(agencyId, { stage: 'login', current: null, total: null, percent: 0 }),
+    onLoginWindow: () => report('login'),
   });
   if (!session.success) {
     const { message = '', error } = session;
