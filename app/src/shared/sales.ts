@@ -104,3 +104,11 @@ export interface SalesExportPayload {
   yearTotalRows?: number[];
   tableColors?: Partial<Record<'text' | 'secondary' | 'border' | 'success' | 'danger', string>>;
 }
+
+/** Sales and their refunds can add up to a little less or more than nothing. */
+const LEAST_AMOUNT = 1e-6;
+
+/** By how many percent a value has changed; null when there is nothing to compare with. */
+export function pointChangePercent(value: number, previous = 0): number | null {
+  return Math.abs(previous) < LEAST_AMOUNT ? null : ((value - previous) / Math.abs(previous)) * 100;
+}

@@ -1,6 +1,8 @@
 import type { Database } from 'better-sqlite3';
 import { readChosenDay } from '../../../shared/calendar.ts';
-import type { SalesAnalyticsData, SalesAnalyticsFilters, SalesDays } from '../../../shared/sales.ts';
+import {
+  pointChangePercent, type SalesAnalyticsData, type SalesAnalyticsFilters, type SalesDays,
+} from '../../../shared/sales.ts';
 import { getSalesData } from '../../database/salesData/index.ts';
 import { createEmptyAnswer } from './answers.ts';
 import { filterAssetsByMedia, filterEarningsByMedia } from './filtering.ts';
@@ -27,7 +29,6 @@ export function getCompareAnalytics(db: Database, filters: SalesAnalyticsFilters
   });
   const valueA = summaryMetricValue(primaryMetric, periodA!.summary);
   const valueB = summaryMetricValue(primaryMetric, periodB!.summary);
-  const difference = valueB - valueA;
   return {
     currency: 'USD',
     granularity,
@@ -38,8 +39,8 @@ export function getCompareAnalytics(db: Database, filters: SalesAnalyticsFilters
       summary: {
         periodA: valueA,
         periodB: valueB,
-        difference,
-        changePercent: valueA === 0 ? null : (difference / Math.abs(valueA)) * 100,
+        difference: valueB - valueA,
+        changePercent: pointChangePercent(valueB, valueA),
       },
       series: { periodA: { name: 'A', points: periodA!.points }, periodB: { name: 'B', points: periodB!.points } },
     },

@@ -74,11 +74,6 @@ export function readLook({ mode, filters }: GraphAnswer): GraphLook {
   };
 }
 
-/** By how many percent a value has changed; null when there is nothing to compare with. */
-export function pointChangePercent(value: number, previous: number | undefined): number | null {
-  return previous ? ((value - previous) / Math.abs(previous)) * 100 : null;
-}
-
 /** What a metric is a share of, if it is one: of several columns or agencies it then makes an average, but no sum. */
 export const SHARE_OF: Partial<Record<SalesMetric, 'downloads' | 'portfolioItems' | 'sellingAssets'>> = {
   rpd: 'downloads', rpi: 'portfolioItems', earningsPerAsset: 'sellingAssets',

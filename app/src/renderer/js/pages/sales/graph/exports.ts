@@ -1,10 +1,10 @@
 import { type FileColumn, fillTable } from '../../../../../shared/fileTable.ts';
-import type { SalesAnalyticsPoint, SalesExportPayload } from '../../../../../shared/sales.ts';
+import { type SalesAnalyticsPoint, type SalesExportPayload, pointChangePercent } from '../../../../../shared/sales.ts';
 import { saveImagePdf, savePicture } from '../../../exports/output.ts';
 import { t } from '../../../shell/translations.ts';
 import { formatChange } from '../../../texts/formats.ts';
 import { metricLabel, metricValue } from '../labels.ts';
-import { type GraphAnswer, getDrawnSeries, pointChangePercent, readLook } from './answer.ts';
+import { type GraphAnswer, getDrawnSeries, readLook } from './answer.ts';
 import { summarizeFilters } from './footer.ts';
 import { chartDateLabel } from './formatting.ts';
 import { createExportPicture } from './picture.ts';

@@ -1,9 +1,9 @@
-import type { SalesAnalyticsPoint, SalesMetric } from '../../../../../shared/sales.ts';
+import { type SalesAnalyticsPoint, type SalesMetric, pointChangePercent } from '../../../../../shared/sales.ts';
 import type { Tip, TipRow } from '../../../charts/tooltip.ts';
 import { t } from '../../../shell/translations.ts';
 import { formatChange } from '../../../texts/formats.ts';
 import { metricLabel, metricValue } from '../labels.ts';
-import { type GraphAnswer, type GraphLook, type GraphSeries, pointChangePercent } from './answer.ts';
+import type { GraphAnswer, GraphLook, GraphSeries } from './answer.ts';
 import { chartDateLabel } from './formatting.ts';
 
 /** The figures of one column: a row for each series, and their total where they stand on each other. */

@@ -24,6 +24,8 @@ test('months compare with the month before, and their total with that one\'s', (
     '2026-02 Q1: 5 (—) 3 (—) 8 (—)', '2026-01 Q1: 0 (-100%) 0 (0%) 0 (-100%)', '2025-12 Q4: 4 (—) 0 (—) 4 (—)',
   ]);
   assert.deepEqual(analyticsTableRows([], MONTHLY), []);
+  const refunded = createSeries({ '2026-01': 0.33 + 0.38 - 0.33 - 0.38, '2026-02': 5 });
+  assert.deepEqual(analyticsTableRows([refunded], MONTHLY)[1]!.changes, [null, null], 'after a month whose sales were taken back');
 });
 
 test('sums of years follow their months and compare with the year before, whatever the months compare with', () => {

@@ -1,5 +1,4 @@
-import type { SalesAnalyticsPoint } from '../../../../../shared/sales.ts';
-import { pointChangePercent } from './answer.ts';
+import { type SalesAnalyticsPoint, pointChangePercent } from '../../../../../shared/sales.ts';
 
 /** What a percentage compares with: the month or year before, or the same one a year earlier. */
 export type ChangeBasis = 'previous' | 'last-year';
