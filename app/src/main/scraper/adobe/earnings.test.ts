@@ -109,20 +109,28 @@ test('where the site stands, today may not have begun', async () => {
   assert.equal(transactions.length, 2);
 });
 
-/** A first import since August 2023, of one sale and one payment a year. The payment of one year can be unreadable. */
-async function importHistory(syncState: Partial<EarningsSyncState>, unreadableYear = 'none') {
+/**
+ * A first import for items since September 2023, of one sale and one payment a year. The payment of one year can be
+ * unreadable. The site shows nothing from before the first day, or other days.
+ */
+async function importHistory(
+  syncState: Partial<EarningsSyncState>, { unreadableYear = 'none', firstDay = '2023-08-20', showsOtherDays = false } = {},
+) {
   const asked: string[] = [];
   let startDate = '';
   const page = createTestPage(({ pathname, searchParams }) => {
     const [dateStart, dateEnd] = ['start_date', 'end_date'].map(name => searchParams.get(name)!);
     startDate = dateStart!;
     if (pathname.endsWith('/sales-earnings')) asked.push(`${dateStart} ${dateEnd}`);
-    const sales = { history: [createSale(1, dateStart!)] };
-    return { reduxState: { insights: { statistics: { dateStart, dateEnd } }, sales } };
+    const isEarly = dateStart! < firstDay;
+    const sales = { history: isEarly ? [] : [createSale(1, dateStart!)] };
+    const statistics = { dateStart: isEarly && showsOtherDays ? firstDay : dateStart, dateEnd };
+    return { reduxState: { insights: { statistics }, sales } };
   }, {
     readTable: () => {
       const dateText = startDate.startsWith(unreadableYear) ? '?' : startDate;
-      return { language: 'en', rows: [{ dateText, paymentType: 'Bonus', amountText: '$65.00' }] };
+      const row = { dateText, paymentType: 'Bonus', amountText: '$65.00' };
+      return { language: 'en', rows: startDate < firstDay ? [] : [row] };
     },
   });
   const stretches: SalesStretch[] = [];
@@ -134,18 +142,28 @@ async function importHistory(syncState: Partial<EarningsSyncState>, unreadableYe
 
 test('a first import hands over each year, the newest first, and goes on where another has ended', async () => {
   const { asked, stretches, result } = await importHistory({});
-  assert.deepEqual(asked, ['2025-03-06 2026-03-05', '2024-03-06 2025-03-05', '2023-08-20 2024-03-05']);
-  assert.deepEqual(stretches, [['2025-03-06', 2], ['2024-03-06', 2], ['2023-08-20', 2]]);
+  const yearBefore = '2022-08-20 2023-08-19';
+  assert.deepEqual(asked, ['2025-03-06 2026-03-05', '2024-03-06 2025-03-05', '2023-08-20 2024-03-05', yearBefore]);
+  assert.deepEqual(stretches, [['2025-03-06', 2], ['2024-03-06', 2], ['2023-08-20', 2], ['2022-08-20', 0]]);
   assert.deepEqual([result.transactions, result.initialImportComplete, result.problem], [[], true, undefined]);
   const readStretches = [{ startDate: '2025-03-03', endDate: '2026-03-02', readAt: '2026-03-02T10:00:00.000Z' }];
   assert.deepEqual((await importHistory({ readStretches })).asked, [
-    '2026-02-23 2026-03-05', '2024-03-03 2025-03-02', '2023-08-20 2024-03-02',
+    '2026-02-23 2026-03-05', '2024-03-03 2025-03-02', '2023-08-20 2024-03-02', yearBefore,
   ]);
 });
 
+test('a first import has the sales of files that were deleted before the oldest one that is left', async () => {
+  for (const showsOtherDays of [false, true]) {
+    const { stretches, result } = await importHistory({}, { firstDay: '2021-08-20', showsOtherDays });
+    const early = stretches.filter(([startDate]) => String(startDate) < '2023-08-20');
+    assert.deepEqual(early, [['2022-08-20', 2], ['2021-08-20', 2], ...(showsOtherDays ? [] : [['2020-08-20', 0]])]);
+    assert.equal(result.initialImportComplete, true);
+  }
+});
+
 test('payments that cannot be read are told, and their year does not count as read before that', async () => {
-  const { stretches, result } = await importHistory({}, '2024');
-  assert.deepEqual(stretches.map(([startDate]) => startDate), ['2025-03-06', '2023-08-20']);
+  const { stretches, result } = await importHistory({}, { unreadableYear: '2024' });
+  assert.deepEqual(stretches.map(([startDate]) => startDate), ['2025-03-06', '2023-08-20', '2022-08-20']);
   assert.equal(result.transactions.length, 1);
   assert.match(result.problem!, /^Payments from Adobe Stock that could not be read: 1\./);
 });

@@ -10,7 +10,8 @@ import { openPage } from '../openPage.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import type { EarningsReadResult } from '../records.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
-import { getLatestDay, planRanges } from './earningsRanges.ts';
+import { SiteError } from '../siteError.ts';
+import { getLatestDay, getYearBefore, planRanges } from './earningsRanges.ts';
 import { loadOtherPaymentsRange } from './otherPayments.ts';
 import { findInState, type PageState, site } from './page.ts';
 
@@ -33,13 +34,14 @@ export async function getEarnings(
   scrapeWindow: ScrapePage, agency: AgencyConfig, syncState: Partial<EarningsSyncState> = {},
   { clock = systemClock, onProgress, onStretch }: EarningsReadOptions = {},
 ): Promise<EarningsReadResult> {
+  const { initialImportComplete = false, readStretches = [] } = syncState;
   const today = getLatestDay(clock.now());
   const ranges = planRanges(syncState, today);
   if (!ranges) {
     info('[adobe] No portfolio item has a date yet: there are no earnings to import.');
     return { transactions: [], availableEarnings: null, initialImportComplete: false };
   }
-  const kind = syncState.initialImportComplete ? 'Incremental' : 'Initial';
+  const kind = initialImportComplete ? 'Incremental' : 'Initial';
   info(`[adobe] ${kind} earnings import: ${ranges.at(-1)?.startDate ?? today} → ${today}, ${ranges.length} window(s)`);
 
   let transactions: RawEarningsTransaction[] = [];
@@ -47,7 +49,8 @@ export async function getEarnings(
   let unreadablePayments = 0;
   let pagesRead = 0;
   let pagesKnown = ranges.length;
-  for (const range of ranges) {
+  /** Resolves to whether something was sold or paid then. */
+  const readRange = async (range: DateRange): Promise<boolean> => {
     const sales = await loadCompleteEarningsRange(scrapeWindow, agency, range, clock, (page, pages) => {
       // Only the first page of a range tells how many it has.
       if (page === 1) pagesKnown += pages - 1;
@@ -62,8 +65,16 @@ export async function getEarnings(
     // A range that lacks payments does not count as read before the user has been told, at the end.
     if (onStretch && unreadable === 0) await onStretch({ ...range, transactions: found });
     else transactions = transactions.concat(found);
+    return found.length > 0;
+  };
+  for (const range of ranges) await readRange(range);
+  if (!initialImportComplete) {
+    // What has left the portfolio can have sold before the oldest item that is still there.
+    const [firstDay = today] = [...ranges, ...readStretches].map(({ startDate }) => startDate).sort();
+    let year = getYearBefore(firstDay);
+    while (await readRange(year).catch(endAtMissingYear)) year = getYearBefore(year.startDate);
   }
-  info(`[adobe] Earnings synchronization read ${ranges.length} window(s) to the end.`);
+  info('[adobe] Earnings synchronization read every window to the end.');
   return {
     transactions,
     availableEarnings,
@@ -85,7 +96,7 @@ async function loadCompleteEarningsRange(
   for (let attempt = 1; ; attempt += 1) {
     const found = await loadEarningsRange(scrapeWindow, agency, range, clock, attempt === 1 ? onPage : () => {});
     if (typeof found !== 'string') return found;
-    if (attempt === MOST_ATTEMPTS) throw new Error(found);
+    if (attempt === MOST_ATTEMPTS) throw new SiteError(found);
     warn(`[adobe] ${found} Reading the range again.`);
   }
 }
@@ -168,18 +179,26 @@ function pickEarnings({ sales, view, insights }: PageState) {
   };
 }
 
+/** False when the site doesn't show a year, as it need not have any before the account's first. */
+function endAtMissingYear(error: unknown): false {
+  const isOther = !(error instanceof SiteError) || error.code !== null || error.outlook === 'lasting';
+  if (isOther) throw error;
+  info(`[adobe] There is nothing earlier: ${error.message}`);
+  return false;
+}
+
 /** The site answers with another page or other dates when it doesn't like those asked for. */
 function requireEarningsPage(
   { history, pagination, statistics, available }: EarningsState, range: DateRange, page: number, today: string,
 ): EarningsPage {
   const returnedPage = Number(pagination?.page ?? 1);
   if (returnedPage !== page) {
-    throw new Error(`Adobe returned earnings page ${returnedPage} while page ${page} was requested.`);
+    throw new SiteError(`Adobe returned earnings page ${returnedPage} while page ${page} was requested.`);
   }
   validateEffectiveRange(statistics, range, today);
   // Without either, a changed page would pass for one without sales.
   if (!Array.isArray(history) && (pagination?.total ?? null) === null) {
-    throw new Error('Adobe earnings page failed: sales history missing');
+    throw new SiteError('Adobe earnings page failed: sales history missing');
   }
   return {
     transactions: Array.isArray(history) ? history : [],
@@ -194,11 +213,11 @@ function validateEffectiveRange(
   statistics: EarningsState['statistics'], { startDate, endDate }: DateRange, today: string,
 ): void {
   const { dateStart, dateEnd } = statistics ?? {};
-  if (!dateStart || !dateEnd) throw new Error('Adobe earnings response does not contain an effective date range.');
+  if (!dateStart || !dateEnd) throw new SiteError('Adobe earnings response does not contain an effective date range.');
   // Where the site stands, today may not have begun.
   const hasWholeRange = dateEnd === endDate || (endDate === today && dateEnd === addDays(endDate, -1));
   if (dateStart === startDate && hasWholeRange) return;
-  throw new Error(`Adobe changed the requested earnings range ${startDate} → ${endDate} to ${dateStart} → ${dateEnd}.`);
+  throw new SiteError(`Adobe changed the requested earnings range ${startDate} → ${endDate} to ${dateStart} → ${dateEnd}.`);
 }
 
 /** Equal sales would be stored as one. The first keeps its key, and none changes it when another comes in. */

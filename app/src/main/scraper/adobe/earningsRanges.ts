@@ -32,6 +32,12 @@ export function createHistoricalWindows(startDate: string, endDate: string): Dat
   return windows;
 }
 
+/** The year that ends before the day. */
+export function getYearBefore(day: string): DateRange {
+  const endDate = addDays(day, -1);
+  return { startDate: getOneYearWindowStart(endDate), endDate };
+}
+
 /** The day after the same day of the year before, which 29 February may lack. */
 export function getOneYearWindowStart(endDate: string): string {
   const [year, month, day] = endDate.split('-').map(Number) as [number, number, number];
