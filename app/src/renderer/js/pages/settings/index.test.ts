@@ -77,11 +77,14 @@ test('the card sends what the rules\' fields say, and shows what was stored', as
   await field('portfolioHealth', 'thresholds').fill('20, 10, 10, x');
   await field('assetMilestones', 'enabled').check();
   await field('assetMilestones', 'earnings').fill('');
+  await field('assetMilestones', 'downloads').fill('1.000, 2.5');
   await field('assetMilestones', 'enabled').uncheck();
   await page.locator('#notification-save-settings').click();
   await status.getByText('Notification settings saved.').waitFor();
   const [sent] = calls.find(({ member }) => member === 'saveNotificationSettings')!.args;
-  assert.deepEqual([sent.portfolioHealth.thresholds, sent.assetMilestones.earnings], [[10, 20], []]);
+  const { thresholds } = sent.portfolioHealth;
+  const { earnings, downloads } = sent.assetMilestones;
+  assert.deepEqual([thresholds, earnings, downloads], [[10, 20], [], [2.5, 1000]]);
   assert.equal(sent.agencyEarnings.mode, '50');
   assert.equal(await field('collectionBreakEven', 'approachingPercent').inputValue(), '99');
   assert.equal(await field('assetMilestones', 'earnings').inputValue(), '10, 50, 100, 500, 1000');

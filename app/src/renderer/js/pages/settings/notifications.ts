@@ -80,8 +80,9 @@ function readField(control: Control): unknown {
   return control.type === 'text' ? parseNumbers(control.value) : control.value;
 }
 
+/** Commas separate the numbers. A point before three digits is the one that German and Spanish set in 1.000. */
 function parseNumbers(text: string): number[] {
-  const numbers = text.split(',').map(Number).filter(value => Number.isFinite(value) && value > 0);
+  const numbers = text.replace(/(?<=\d)\.(?=\d{3}\b)/g, '').split(',').map(Number).filter(value => Number.isFinite(value) && value > 0);
   return [...new Set(numbers)].sort((one, other) => one - other);
 }
 
