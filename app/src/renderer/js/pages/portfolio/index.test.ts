@@ -145,6 +145,20 @@ test('an agency whose session has ended stays with what it has, and is marked', 
   assert.deepEqual(offered, ['All agencies = All agencies', 'Adobe Stock (Login needed) = Adobe Stock', 'Pond5 = Pond5']);
 });
 
+test('a group of files that could not be read is no trouble any more when another one could', async () => {
+  const { page, readTexts } = await openPortfolio({ answers: {
+    getPortfolioDistributions: (agency: string) => {
+      if (agency === 'adobe') throw new Error('locked');
+      return { agency, assetCount: 1500, cards: [card] };
+    },
+  } });
+  await page.locator('#portfolio-agency').selectOption('adobe');
+  await page.getByText('Portfolio data could not be loaded.').waitFor();
+  await page.locator('#portfolio-agency').selectOption('all');
+  await page.waitForSelector('#portfolio-composition:not([aria-busy])');
+  assert.deepEqual(await readTexts('#portfolio-status'), []);
+});
+
 test('an export says how it ends, and a dismissed dialog leaves no message', async () => {
   const ends = [{ canceled: false }, { canceled: true }, new Error('disk full')];
   const { page, asked } = await openPortfolio({

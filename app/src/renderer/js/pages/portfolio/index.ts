@@ -7,7 +7,7 @@ import { bindUniqueExport, renderAgencies } from './accounts.ts';
 import { renderDistributions } from './composition.ts';
 import { renderOverlap } from './overlap.ts';
 import { bindPortfolioSearch } from './search.ts';
-import { endWaiting, setStatus, startWaiting, tr } from './texts.ts';
+import { endStatus, setStatus, startWaiting, tr } from './texts.ts';
 
 type Agency = PortfolioDistributions['agency'];
 
@@ -17,9 +17,13 @@ const composition = definePart<PortfolioDistributions, Agency>({
   name: 'portfolio',
   area: 'portfolio-composition',
   readQuery: readAgency,
-  load: agency => window.api.getPortfolioDistributions(agency),
+  async load(agency) {
+    const distributions = await window.api.getPortfolioDistributions(agency);
+    endStatus('composition');
+    return distributions;
+  },
   draw: answer => drawNews('portfolio-cards', answer, renderDistributions),
-  showFailure: showLoadFailure,
+  showFailure: () => setStatus(tr('loadError'), 'error', 'composition'),
 });
 
 definePage<PortfolioOverview>({
@@ -38,7 +42,7 @@ definePage<PortfolioOverview>({
   async load() {
     const [overview] = await Promise.all([window.api.getPortfolioOverview(), composition.refresh()]);
     updatedAt = Date.now();
-    endWaiting('loading');
+    endStatus('loading');
     return overview;
   },
   draw({ agencies, overlap }) {
@@ -50,13 +54,9 @@ definePage<PortfolioOverview>({
     setDisabled(findElement<HTMLButtonElement>('portfolio-refresh'), loading);
     if (loading) startWaiting('loading');
   },
-  showFailure: showLoadFailure,
+  showFailure: () => setStatus(tr('loadError'), 'error'),
 });
 
 function readAgency(): Agency {
   return readValue('portfolio-agency');
-}
-
-function showLoadFailure(): void {
-  setStatus(tr('loadError'), 'error');
 }

@@ -11,7 +11,7 @@ import { formatDate, NO_VALUE } from '../../texts/formats.ts';
 import { writeCount } from '../../texts/plurals.ts';
 import { definePart } from '../definePage.ts';
 import { openAssetDetail } from './detail.ts';
-import { endWaiting, number, openExternal, setStatus, startWaiting, tr, writeLabel } from './texts.ts';
+import { endStatus, number, openExternal, setStatus, startWaiting, tr, writeLabel } from './texts.ts';
 
 /** As many letters of a file name as a number and the kind of file take. */
 const ENDING = 9;
@@ -25,7 +25,7 @@ const results = definePart<PortfolioSearchPage, PortfolioSearchQuery>({
   readQuery: () => asked,
   async load(query) {
     const page = await window.api.searchPortfolioAssets(query);
-    endWaiting('searching');
+    endStatus('searching');
     return page;
   },
   showLoading: loading => { if (loading) startWaiting('searching'); },

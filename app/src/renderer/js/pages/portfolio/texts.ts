@@ -8,8 +8,8 @@ const GIGABYTE = 2 ** 30;
 const SUCCESS_MS = 8000;
 
 let statusTimer: number | undefined;
-/** The key of what the page says it is doing. */
-let waitingFor: string | null = null;
+/** What the page's message is about, if it can be over. */
+let statusOf: string | null = null;
 
 export function tr(key: string, values?: Record<string, string>): string {
   return t(`portfolio.${key}`, values);
@@ -32,21 +32,20 @@ export function writeLabel(label: string): string {
 }
 
 /** The page's one line of messages; no text hides it. What has gone well is said for a while only. */
-export function setStatus(text = '', kind: MessageKind = 'info'): void {
+export function setStatus(text = '', kind: MessageKind = 'info', about: string | null = null): void {
   clearTimeout(statusTimer);
-  waitingFor = null;
+  statusOf = about;
   showPageMessage(findElement('portfolio-status'), text, kind);
   if (text && kind === 'info') statusTimer = window.setTimeout(setStatus, SUCCESS_MS);
 }
 
 export function startWaiting(key: string): void {
-  setStatus(tr(key), 'waiting');
-  waitingFor = key;
+  setStatus(tr(key), 'waiting', key);
 }
 
-/** Takes the message away, unless another has taken its place. */
-export function endWaiting(key: string): void {
-  if (waitingFor === key) setStatus();
+/** Takes the message about this away, unless another has taken its place. */
+export function endStatus(about: string): void {
+  if (statusOf === about) setStatus();
 }
 
 /** Opens an item's page at its agency, in the user's own browser. */
