@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3';
 import { AGENCY_NAMES, AGENCY_ORDER, type AgencyId } from '../../../shared/agencies.ts';
-import type { AssetKind, PortfolioAgencySummary, PortfolioCount } from '../../../shared/portfolio.ts';
+import type { PortfolioAgencySummary, PortfolioCount } from '../../../shared/portfolio.ts';
 import { addresses } from '../../addresses.ts';
 import { decodeName, parseRecord, readFirst } from '../../database/assetDb/helpers.ts';
 import { getNewestSnapshots } from '../../database/newestSnapshots.ts';
@@ -35,6 +35,16 @@ const COUNT_KEYS: Record<PortfolioCount, string[]> = {
   illustrations: ['illustrations', 'illustrationCount'],
   vectors: ['vectors', 'vectorCount'],
   videos: ['videos', 'videoCount'],
+};
+
+/** What a site counts among the photos, or not at all: it is there, and nobody says how much. */
+const UNTOLD_COUNTS: Record<AgencyId, readonly PortfolioCount[]> = {
+  adobe: [],
+  shutterstock: ['illustrations', 'vectors'],
+  getty: [],
+  pond5: ['illustrations', 'vectors'],
+  depositphotos: ['illustrations'],
+  dreamstime: ['illustrations', 'vectors'],
 };
 
 const { adobe, shutterstock, getty, pond5, depositphotos, dreamstime } = addresses.agencies;
@@ -78,15 +88,10 @@ export function summarizeAccounts(
   const summaries = getNewestSnapshots<SummaryRow>(db, 'account_summary_snapshots');
   const portfolios = getNewestSnapshots<PortfolioRow>(db, 'portfolio_snapshots');
   const lifetimes = addUpSales(sales);
-  const illustrations = countKind(data, portfolio, 'Illustration');
-  const vectors = countKind(data, portfolio, 'Vector');
-  return AGENCY_ORDER.map((id, place) => {
+  return AGENCY_ORDER.map(id => {
     const summary = summaries.find(row => row.agency_id === id);
     const row = portfolios.find(({ agency_id: agency }) => agency === id);
     const counts = portfolioCounts(row);
-    // Most agencies count what is drawn among the photos: it is there, and they don't say how much.
-    if (illustrations[place]! > 0) counts.illustrations ||= null;
-    if (vectors[place]! > 0) counts.vectors ||= null;
     const aiCounts = marksGenerated(id) ? getAiCounts(id, data, portfolio) : { aiPhotos: null, aiVideos: null };
     const links = AGENCY_LINKS[id];
     return {
@@ -117,6 +122,7 @@ function portfolioCounts(
 ): Record<PortfolioCount, number | null> & { scrapedAt: string | null } {
   const raw = parseRecord(row?.raw_json);
   const readCount = (count: PortfolioCount) => {
+    if (row && UNTOLD_COUNTS[row.agency_id].includes(count)) return null;
     const told = firstValue(row?.[count], ...COUNT_KEYS[count].map(key => raw[key]));
     return told === null ? 0 : toNumber(told);
   };
@@ -131,12 +137,6 @@ function portfolioCounts(
     videos: readCount('videos'),
     scrapedAt: firstValue(row?.scraped_at, readFirst(raw, ['scrapedAt']) as string | null),
   };
-}
-
-/** By agency, in their order. */
-function countKind(data: PortfolioData, portfolio: PortfolioFiles, wanted: AssetKind): number[] {
-  const { place, kinds } = getItemKinds(data);
-  return countItems(portfolio, item => kinds[place[item]!] === wanted);
 }
 
 /** The agency counts generated files among the others. Whatever is no video is a photo here. */

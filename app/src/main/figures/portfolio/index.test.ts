@@ -74,7 +74,8 @@ test('accounts show what the newest snapshots and all sales say', async () => {
 
   const { lifetimeEarnings, lifetimeDownloads, artistName, counts } = getAgency('shutterstock');
   assert.deepEqual([lifetimeEarnings, lifetimeDownloads, artistName], [7, 1, 'Contributor profile']);
-  assert.deepEqual([counts.total, counts.photos, counts.vectors, counts.videos, counts.aiPhotos], [3, 2, 0, null, null]);
+  assert.deepEqual([counts.total, counts.photos, counts.videos, counts.aiPhotos], [3, 2, null, null]);
+  assert.deepEqual([counts.illustrations, counts.vectors], [null, null], 'the agency counts its drawings among the photos');
   const { total, photos, illustrations, vectors, videos } = getAgency('getty').counts;
   assert.deepEqual([total, photos, illustrations, vectors, videos], [145, 100, 25, 15, 5]);
   assert.deepEqual([getOverlap('shutterstock').reported, getOverlap('shutterstock').missingFromDatabase], [3, 2]);
@@ -174,8 +175,6 @@ test('a drawing is one at every agency, though most call it an image', async () 
     portfolio.getAssetDetails(drawing!)!.agencies.map(({ assetType }) => assetType), ['Illustration', 'Illustration'],
   );
   for (const agency of ['all', 'shutterstock']) assert.equal(getCard('content', agency).rows.Illustration, 1);
-  const { illustrations, vectors } = getAgency('shutterstock').counts;
-  assert.deepEqual([illustrations, vectors], [null, 0], 'the agency counts its drawings among the photos');
   const { rows } = readFile(portfolio.createAgencyFile('shutterstock'));
   assert.equal(rows.find(row => row['Original filename'] === name)!['Media type'], 'Illustration');
 });
