@@ -101,7 +101,7 @@ export function describeFailure(error: unknown, step: string): { message: string
   });
   const messages: Partial<Record<ErrorReport['kind'], string>> = {
     login: t('scraper.gettyWrongPassword'),
-    'signed-out': t('scraper.loginRequired', { agency }),
+    'signed-out': t('scraper.sessionEnded', { agency }),
     captcha: t('scraper.gettyNeedsUser'),
   };
   const message = (error instanceof OtherAccountError ? error.advice : messages[failure.kind])

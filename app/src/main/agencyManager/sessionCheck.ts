@@ -48,7 +48,7 @@ export async function checkAgencySession(
     return {
       success: isSignedIn,
       sessionValid: isSignedIn,
-      message: isSignedIn ? undefined : t('scraper.loginRequired', { agency: agency.name }),
+      message: isSignedIn ? undefined : t('scraper.sessionEnded', { agency: agency.name }),
       state: session.update({ status: isSignedIn ? 'loggedIn' : 'loggedOut' }),
     };
   } catch (error) {

@@ -300,7 +300,8 @@ describe('signing in', { concurrency: 2 }, () => {
 
       const unattended = await checkAgencySession('adobe', { isUnattended: true, onLoginWindow: () => assert.fail() });
       assert.deepEqual(unattended, {
-        success: false, sessionValid: false, message: 'Please log in to Adobe Stock before updating.', state,
+        success: false, sessionValid: false, state,
+        message: 'Adobe Stock asks for a new login. Update again, and log in if a window asks you to.',
       });
     });
 
