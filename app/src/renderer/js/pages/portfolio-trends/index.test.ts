@@ -79,6 +79,12 @@ test('a bar is a month, as an amount or as shares, and only its filters ask agai
   assert.match((await readTexts('[role="tooltip"]'))[0]!, /^Earnings from this upload batch Sales month Oct 2025 Assets uploaded in 2025 /);
 });
 
+test('a month that earned some cents has earned something', async () => {
+  const groups = [createGroup(JANUARY, JANUARY, 0.35), createGroup(JANUARY + 1, JANUARY, 1.35)];
+  const { readTexts } = await openTrends(query => createTrendsReport({ groups, query }));
+  assert.deepEqual((await readTexts('.vintage b')).slice(-3), ['US$0.35', 'US$1', 'US$0']);
+});
+
 test('a medium is switched off and on, and a question mark leads to its explanation', async () => {
   const { page, readTexts } = await openTrends();
   const images = page.locator('.decay-groups [value=image]');

@@ -39,8 +39,9 @@ export function layOutMonths({ labels, months }: EarningsVintage, mode: ValueMod
     .map(segment => ({ ...segment, length: segment.amount / (mode === 'share' ? total : largest) })));
 }
 
+/** In whole dollars, but some cents are more than nothing. */
 export function formatTotal(total: number, mode: ValueMode): string {
-  if (mode === 'absolute') return formatMoney(total, { decimals: 0 });
+  if (mode === 'absolute') return formatMoney(total, { decimals: total > 0 && total < 1 ? 2 : 0 });
   return total > 0 ? formatPercent(100) : NO_VALUE;
 }
 
