@@ -45,6 +45,11 @@ export function isGone(error: unknown): boolean {
   return error instanceof Error && /: (window|page|browser) (closed|crashed)$/.test(error.message);
 }
 
+/** Whether it was only the page's own process that had ended: the next page that is loaded gets another one. */
+export function isPageCrash(error: unknown): boolean {
+  return error instanceof Error && error.message.endsWith(': page crashed');
+}
+
 /** Whether a script got no answer because its page made way for the next one. */
 export function isLeftPage(error: unknown): boolean {
   return error instanceof Error && /^Runtime\.evaluate: .*(navigated|context)/i.test(error.message);

@@ -138,6 +138,8 @@ test('a failed status check costs a later refresh its completeness and a first b
   assert.equal(later.state.updateProblem, null);
   assert.equal(countNormalized('earnings'), 1);
 
+  const crash = () => { throw new Error('Runtime.evaluate: page crashed'); };
+  assert.equal(((await refresh('adobe', createReader({ syncSubmissions: crash }))) as ScrapeSuccess).partial, true);
   for (const code of ['ERR_TIMED_OUT', 'ERR_INTERNET_DISCONNECTED']) {
     const syncSubmissions = () => { throw createConnectionError('Adobe Stock', code); };
     const getEarnings = () => assert.fail('the sales would wait too');

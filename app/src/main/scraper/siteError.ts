@@ -1,4 +1,4 @@
-import { isGone } from '../../platform/errors.ts';
+import { isGone, isPageCrash } from '../../platform/errors.ts';
 
 /** What another attempt at the same page would bring. */
 type Outlook =
@@ -87,5 +87,6 @@ export async function nullIfMissing<Found>(reading: Promise<Found>): Promise<Fou
  * other failures.
  */
 export function isOutOfReach(error: unknown): boolean {
-  return isGone(error) || (error instanceof SiteError && OUT_OF_REACH.has(error.code ?? ''));
+  if (isGone(error)) return !isPageCrash(error);
+  return error instanceof SiteError && OUT_OF_REACH.has(error.code ?? '');
 }
