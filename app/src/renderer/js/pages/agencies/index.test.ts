@@ -170,7 +170,11 @@ test('who has logged in with another account can start anew, after a question th
   const otherAccount = { name: 'Ben (2)', files: 1240, sales: 31 };
   const { page, row, sent } = await openAgenciesPage(
     { startAgencyAnew: () => CONNECTED },
-    { adobe: agencyState({ otherAccount }), pond5: agencyState({ otherAccount: { ...otherAccount, name: '' } }) });
+    {
+      adobe: agencyState({ otherAccount, updateProblem: 'The stored sales are those of Ada (1).' }),
+      pond5: agencyState({ otherAccount: { ...otherAccount, name: '' } }),
+    });
+  assert.ok(await row('adobe').getByText('The stored sales are those of Ada (1).').isVisible());
   await row('pond5').getByRole('button', { name: 'Start anew with this account' }).waitFor();
   const offer = row('adobe').getByRole('button', { name: 'Start anew with Ben (2)' });
   const question = page.getByRole('alertdialog');

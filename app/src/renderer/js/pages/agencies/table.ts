@@ -142,9 +142,7 @@ function createUpdateCell(agency: AgencyConfig, busy: boolean, state: Partial<Ag
   }
   if (state.otherAccount) {
     cell.append(createStartAnewButton(agency, busy, state.otherAccount));
-    return cell;
-  }
-  if (lastUpdate !== null) {
+  } else if (lastUpdate !== null) {
     cell.append(
       createElement('span', { className: 'field-help' }, t('dashboard.lastUpdate')),
       createElement('span', {}, formatDateTime(lastUpdate)),
