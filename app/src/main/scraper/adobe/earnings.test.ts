@@ -136,12 +136,15 @@ async function importHistory(
   const stretches: SalesStretch[] = [];
   const state = { earliestAssetCreationDate: '2023-09-19', ...syncState };
   const onStretch = (stretch: SalesStretch): void => { stretches.push(stretch); };
-  const result = await getEarnings(page, getAgency('adobe'), state, { clock: createTestClock(), onStretch });
-  return { asked, stretches: stretches.map(each => [each.startDate, each.transactions.length]), result };
+  const progress: string[] = [];
+  const onProgress = (current: number | null, total: number | null): void => { progress.push(`${current}/${total}`); };
+  const result = await getEarnings(page, getAgency('adobe'), state, { clock: createTestClock(), onStretch, onProgress });
+  return { asked, stretches: stretches.map(each => [each.startDate, each.transactions.length]), result, progress };
 }
 
 test('a first import hands over each year, the newest first, and goes on where another has ended', async () => {
-  const { asked, stretches, result } = await importHistory({});
+  const { asked, stretches, result, progress } = await importHistory({});
+  assert.deepEqual(progress, ['1/3', '2/3', '3/3', '4/4']);
   const yearBefore = '2022-08-20 2023-08-19';
   assert.deepEqual(asked, ['2025-03-06 2026-03-05', '2024-03-06 2025-03-05', '2023-08-20 2024-03-05', yearBefore]);
   assert.deepEqual(stretches, [['2025-03-06', 2], ['2024-03-06', 2], ['2023-08-20', 2], ['2022-08-20', 0]]);

@@ -52,8 +52,8 @@ export async function getEarnings(
   /** Resolves to whether something was sold or paid then. */
   const readRange = async (range: DateRange): Promise<boolean> => {
     const sales = await loadCompleteEarningsRange(scrapeWindow, agency, range, clock, (page, pages) => {
-      // Only the first page of a range tells how many it has.
-      if (page === 1) pagesKnown += pages - 1;
+      // Only the first page of a range tells how many it has; how far back the sales go, nobody does.
+      if (page === 1) pagesKnown = Math.max(pagesKnown - 1, pagesRead) + pages;
       pagesRead += 1;
       onProgress?.(pagesRead, pagesKnown);
     });
