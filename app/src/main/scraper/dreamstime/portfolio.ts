@@ -78,7 +78,7 @@ export async function openItemLists(
     groupSize: ITEM_CONCURRENCY,
     readItems: rows => readItems(scrapeWindow, rows, clock),
     update: (stored, row) => {
-      const isWhole = stored.filename_orig && (stored.keywords as string[]).length > 0;
+      const isWhole = stored.filename_orig && (stored.keywords as string[] | undefined)?.length;
       return isWhole ? { ...stored, ...readRow(row) } : null;
     },
   }];
