@@ -13,7 +13,7 @@ type Frequency = 'manual' | 'startup' | 'hourly' | '12hours' | 'daily';
 type Outcome = 'refused' | 'incomplete' | 'complete';
 
 interface Status {
-  tone: 'neutral' | 'error' | 'success';
+  tone: 'neutral' | 'error' | 'success' | 'saved';
   texts: StatusText[];
 }
 
@@ -72,7 +72,7 @@ function setFrequency(frequency: unknown): void {
   saveSetting(FREQUENCY_KEY, isFrequency(frequency) ? frequency : 'manual');
   syncControls();
   scheduleNext();
-  showStatus('success', ['settings.refreshScheduleSaved']);
+  showStatus('saved', ['settings.refreshScheduleSaved']);
 }
 
 function scheduleNext(retryAfter?: number): void {

@@ -149,6 +149,20 @@ test('an agency whose update has failed says why until the next one begins', asy
   assert.equal(await row('adobe').locator('.status').innerText(), 'Checking...');
 });
 
+test('in a small window a failure is told whole, and an update of all agencies leaves the list in its place', async () => {
+  const updateProblem = 'The site of Adobe Stock has a problem at the moment (error 503). Please try again later.';
+  const { page, row } = await openAgenciesPage({ scrapeAgency: () => new Promise(() => {}) }, {
+    adobe: agencyState({ status: 'error', updateProblem }), pond5: agencyState(),
+  });
+  await page.setViewportSize({ width: 1024, height: 768 });
+  assert.ok(await row('adobe').getByText(updateProblem).evaluate(text => text.scrollHeight <= text.clientHeight));
+  const findTop = () => page.locator('#agency-list').evaluate(list => (list as HTMLElement).offsetTop);
+  const top = await findTop();
+  await page.locator('#page-agencies [data-agency-refresh-now]').click();
+  await page.locator('#page-agencies').getByText('Updating Adobe Stock (1/2)…').waitFor();
+  assert.equal(await findTop(), top);
+});
+
 test('signing out forgets the login, also when the request fails', async () => {
   let savedLogin = { hasCredentials: true, username: 'mara', supported: true };
   const { page, row } = await openAgenciesPage({

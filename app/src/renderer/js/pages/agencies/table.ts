@@ -49,7 +49,8 @@ export function createAgencyRow(agencyId: AgencyId, agency: AgencyConfig, state:
       ...(agency.autoLogin ? createCredentialInputs(agencyId, busy, signedIn) : createCredentialSpacer()),
       createSignInButton(agency, busy, signedIn),
       createUpdateButton(agencyId, busy, state)),
-    createUpdateCell(agency, busy, state));
+    createUpdateCell(agency, busy, state),
+    ...createProblem(agencyId, state));
   row.classList.toggle('is-connected', signedIn);
   row.dataset.agency = agencyId;
   return row;
@@ -133,7 +134,6 @@ function createStartAnewButton(
 
 function createUpdateCell(agency: AgencyConfig, busy: boolean, state: Partial<AgencyState>): HTMLElement {
   const { id: agencyId } = agency;
-  const { updateProblem } = state;
   const lastUpdate = getLastUpdate(state);
   const cell = createElement('div', { className: 'agency-update' });
   if (busyActions.get(agencyId) === 'scrape') {
@@ -150,8 +150,13 @@ function createUpdateCell(agency: AgencyConfig, busy: boolean, state: Partial<Ag
   } else if (state.enabled) {
     const hint = t('agencies.buildDatabaseHint');
     cell.append(createElement('strong', { title: hint }, t('agencies.buildDatabase')));
-    if (!updateProblem) cell.append(createElement('span', { className: 'field-help' }, hint));
+    if (!state.updateProblem) cell.append(createElement('span', { className: 'field-help' }, hint));
   }
-  if (updateProblem) cell.append(createElement('span', { className: 'field-error', title: updateProblem }, updateProblem));
   return cell;
+}
+
+/** Why the latest update has failed. A running one may do better. */
+function createProblem(agencyId: AgencyId, { enabled, updateProblem }: Partial<AgencyState>): HTMLElement[] {
+  if (!enabled || !updateProblem || busyActions.get(agencyId) === 'scrape') return [];
+  return [createElement('p', { className: 'field-error', title: updateProblem }, updateProblem)];
 }
