@@ -120,8 +120,10 @@ async function importHistory(
   let startDate = '';
   const page = createTestPage(({ pathname, searchParams }) => {
     const [dateStart, dateEnd] = ['start_date', 'end_date'].map(name => searchParams.get(name)!);
-    startDate = dateStart!;
-    if (pathname.endsWith('/sales-earnings')) asked.push(`${dateStart} ${dateEnd}`);
+    if (pathname.endsWith('/sales-earnings')) {
+      startDate = dateStart!;
+      asked.push(`${dateStart} ${dateEnd}`);
+    }
     const isEarly = dateStart! < firstDay;
     const sales = { history: isEarly ? [] : [createSale(1, dateStart!)] };
     const statistics = { dateStart: isEarly && showsOtherDays ? firstDay : dateStart, dateEnd };

@@ -35,6 +35,16 @@ test('payments that are alike stay apart, however they are written, and a row th
   assert.deepEqual([commissionAmount, currencyCode, id], [12.5, 'USD', '__adobe_free_collection_payout__']);
 });
 
+test('the payments of a year come with every read, and those that cannot be read are told while they are new', async () => {
+  const row = { dateText: '2025-06-01', paymentType: 'Bonus', amountText: 'US$1.00' };
+  const rows = [row, { ...row, amountText: '?' }, { ...row, dateText: '2026-03-01', amountText: '?' }, { ...row, dateText: '?' }];
+  const page = createTestPage(() => null, { readTable: () => ({ language: 'en', rows }) });
+  const range = { startDate: '2026-02-26', endDate: '2026-03-05' };
+  const { payments, unreadable } = await loadOtherPaymentsRange(page, range, createTestClock());
+  assert.deepEqual([payments.length, unreadable], [1, 2]);
+  assert.equal(page.loads[0]!.search, '?start_date=2025-03-06&end_date=2026-03-05&time_range=day');
+});
+
 test('rows count when they have stopped changing, and no rows only after five seconds', async () => {
   const row = { dateText: '2026-03-01', paymentType: 'Bonus', amountText: 'US$1.00' };
   /** Gives the number of payments and the time that reading them took. */

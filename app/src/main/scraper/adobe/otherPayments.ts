@@ -8,6 +8,7 @@ import { lookInPage } from '../pageScript.ts';
 import type { PageTools } from '../pageTools.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { readSiteDate } from '../siteDates.ts';
+import { getOneYearWindowStart } from './earningsRanges.ts';
 import { site } from './page.ts';
 
 /** The page fills its table after it has loaded. */
@@ -28,7 +29,7 @@ interface PaymentTable {
 
 interface OtherPayments {
   payments: RawEarningsTransaction[];
-  /** How many rows could not be read. */
+  /** How many rows of the range could not be read. */
   unreadable: number;
 }
 
@@ -39,10 +40,15 @@ interface PaymentType {
   title: string;
 }
 
-/** The payments that belong to no item, as transactions. */
+/**
+ * The payments that belong to no item, as transactions: always those of a year, which come on one page like those of a week.
+ * So what was booked late, or could not be read before, is still found.
+ */
 export async function loadOtherPaymentsRange(
-  scrapeWindow: ScrapePage, { startDate, endDate }: DateRange, clock = systemClock,
+  scrapeWindow: ScrapePage, range: DateRange, clock = systemClock,
 ): Promise<OtherPayments> {
+  const { endDate } = range;
+  const [startDate] = [range.startDate, getOneYearWindowStart(endDate)].sort();
   info(`[adobe] Loading other payments: ${startDate} → ${endDate}`);
   const table = await openPage(scrapeWindow, site, {
     step: 'other payments',
@@ -56,7 +62,7 @@ export async function loadOtherPaymentsRange(
     failure: 'Adobe Stock other payments: the table did not load to its end.',
     clock,
   });
-  const result = buildOtherPayments(table);
+  const result = buildOtherPayments(table, range.startDate);
   info(`[adobe] Other payments range returned ${result.payments.length} payment(s).`);
   return result;
 }
@@ -79,9 +85,10 @@ function readTable(page: PageTools): PaymentTable | null {
   };
 }
 
-export function buildOtherPayments({ rows, language }: PaymentTable): OtherPayments {
+export function buildOtherPayments({ rows, language }: PaymentTable, startDate = ''): OtherPayments {
   // Payments can be alike in everything; counted in table order, each keeps its key in every read.
   const occurrences = new Map<string, number>();
+  let unreadable = 0;
   const payments = rows.flatMap((row, index) => {
     const { dateText, paymentType, amountText } = row;
     const saleDate = readSiteDate(dateText, language);
@@ -89,6 +96,7 @@ export function buildOtherPayments({ rows, language }: PaymentTable): OtherPayme
     const currencyCode = readCurrency(amountText);
     if (saleDate === null || amount === null || currencyCode === null) {
       warn('[adobe] Skipping malformed other-payment row:', { index, ...row, saleDate, amount, currencyCode });
+      if (saleDate === null || saleDate >= startDate) unreadable += 1;
       return [];
     }
     const { assetId, productType, title } = normalizePaymentType(paymentType);
@@ -112,7 +120,7 @@ export function buildOtherPayments({ rows, language }: PaymentTable): OtherPayme
       adobeDateLabel: dateText,
     };
   });
-  return { payments, unreadable: rows.length - payments.length };
+  return { payments, unreadable };
 }
 
 export function normalizePaymentType(value = ''): PaymentType {
