@@ -84,6 +84,7 @@ test('what was accepted late is found between older items, and the search ends a
 
 test('the rejected list is read to its end once, then only down to what is stored', async () => {
   const rejected = createItems(1000, 350, 'state_refused');
+  for (const index of [150, 250, 320]) rejected[index]!.state_label = 'state_new_idea';
   assert.equal((await sync({ rejected })).rejectedPages, 4);
   assert.equal((await sync({ rejected: [...createItems(1001, 1, 'state_refused'), ...rejected] })).rejectedPages, 2);
 });

@@ -142,7 +142,9 @@ function pickList({ content = null, contentMeta = null, view }: PageState): List
 
 /** This list grows for ever: once it is stored, only its new part is read. */
 function readRejectedList(db: Database, agencyId: AgencyId, reader: StatusListReader): Promise<ListReading> {
-  const storedIds = new Set(getSubmissionIds(db, agencyId, { statuses: [SUBMISSION_STATUS.REJECTED] }));
+  // A state that is not known can stand on every page.
+  const statuses = [SUBMISSION_STATUS.REJECTED, SUBMISSION_STATUS.UNKNOWN];
+  const storedIds = new Set(getSubmissionIds(db, agencyId, { statuses }));
   const isStored = ({ id }: RawAssetRecord): boolean => storedIds.has(String(id));
   return reader.readList(LIST_SOURCE.REJECTED, storedIds.size > 0 ? { stopWhen: records => records.every(isStored) } : {});
 }
