@@ -76,6 +76,18 @@ test('an interrupted sync has saved the items that it has read, and the next one
   assert.deepEqual((await sync(lists)).asked, ['4']);
 });
 
+test('when hundreds of items leave their list at once, each update looks for a part of them', async () => {
+  const rejected = Array.from({ length: 250 }, (_, index) => String(index + 1));
+  await sync({ rejected });
+  const first = await sync({}, { 1: 'approved', 2: null });
+  const second = await sync({});
+  assert.deepEqual([first.asked.length, second.asked.length], [200, 50]);
+  assert.equal(new Set([...first.asked, ...second.asked]).size, 250);
+  const { 1: online, 2: deleted, 250: last } = readStatuses();
+  assert.deepEqual([online, deleted, last], [['online', 'rejected'], ['gone', 'rejected'], ['gone', 'rejected']]);
+  assert.equal(db.prepare("SELECT file_name FROM agency_submissions WHERE source_id = '2'").pluck().get(), 'file.jpg');
+});
+
 for (const [what, lists, states, counts, warning] of [
   ['misses an item', { pending: ['2'] }, {}, { pending: 2 }, 'the pending list shows 2 item(s) but 1 were read.'],
   ['names what is no item', { pending: ['2', '../x'] }, {}, {}, 'the pending list shows 2 item(s) but 1 were read.'],

@@ -25,6 +25,8 @@ import {
 } from './submissionStatus.ts';
 
 const MAX_LIST_PAGES = 200;
+/** So many of the items that left the lists are looked for in one update: the sales have to wait for them. */
+const MOST_LOOKUPS = 200;
 
 /** The lists show their items in two ways. */
 const ITEMS = { rows: 'tr.dp-item', pictures: 'img.itemeditor__thumb' };
@@ -137,12 +139,19 @@ export async function syncSubmissions(
 
   /** An item that the contributor brings back stands deep in the online list, where no scan comes. */
   async function findMissing(sourceIds: string[]): Promise<FoundItems> {
-    const found = { submissions: [], assets: [] } as Required<Pick<FoundItems, 'submissions' | 'assets'>>;
+    const isComplete = sourceIds.length <= MOST_LOOKUPS;
+    const found = { submissions: [], assets: [], isComplete } as Required<FoundItems>;
+    const storedItems = new Map(STATUS_LISTS.flatMap(list => [...readStoredItems(db, agencyId, list)]));
     const reactivatedIds = new Set(getSubmissionIds(db, agencyId, { statuses: [SUBMISSION_STATUS.DEACTIVATED] }));
     const today = formatLocalDate(new Date(clock.now()));
-    for (const id of sourceIds) {
+    for (const id of sourceIds.slice(0, MOST_LOOKUPS)) {
       const item = await reader.readItem(id);
-      if (item?.status !== 'approved') continue;
+      if (item?.status !== 'approved') {
+        // The next update goes on with the others.
+        const submission = normalizeItem({ ...storedItems.get(id), deposit_item_id: id }, SUBMISSION_STATUS.GONE);
+        if (!isComplete) found.submissions.push(submission);
+        continue;
+      }
       found.submissions.push(normalizeItem({ ...item, deposit_item_id: id }, SUBMISSION_STATUS.ONLINE));
       // Its details don't tell since when it is online. A new item has come online since the last refresh.
       const record = buildItemRecord(item, id);
