@@ -133,13 +133,14 @@ test('toasts repeat in place, make room and leave on their own', async () => {
   await page.clock.runFor(14_000);
   assert.deepEqual(await texts(), ['two', 'four', 'five']);
   await show(['two', 'error']);
-  await page.hover('.app-toast >> text=four');
+  // The lowest stays under the pointer when another one goes.
+  await page.hover('.app-toast >> text=five');
   await page.clock.runFor(14_000);
-  assert.deepEqual(await texts(), ['two', 'four']);
+  assert.deepEqual(await texts(), ['two', 'five']);
   await page.click('.app-toast >> text=×');
   await page.mouse.move(0, 0);
   await page.clock.runFor(14_900);
-  assert.deepEqual(await texts(), ['four']);
+  assert.deepEqual(await texts(), ['five']);
   await page.clock.runFor(200);
   assert.deepEqual(await texts(), []);
 });
