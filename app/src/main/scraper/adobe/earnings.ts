@@ -113,6 +113,8 @@ async function loadEarningsRange(
   let totalPages = Math.max(1, firstPage.pages ?? 1);
   const expected = firstPage.total ?? transactions.length;
   let total = expected;
+  let lastPage = firstPage.transactions;
+  let isDoubtful = false;
   info(`[adobe] Range ${startDate} → ${endDate}: ${total} transactions across ${totalPages} page(s)`);
   onPage(1, totalPages);
 
@@ -129,6 +131,9 @@ async function loadEarningsRange(
       return `Adobe returned duplicate transaction data for earnings page ${page}.`;
     }
     signatures.add(signature);
+    const firstSale = createPageSignature(nextPage.transactions.slice(0, 1));
+    isDoubtful ||= repeated === 0 && lastPage.some(sale => createTransactionKey(sale) === firstSale);
+    lastPage = nextPage.transactions;
     transactions.push(...nextPage.transactions.slice(repeated));
     total = nextPage.total ?? total;
     totalPages = Math.max(totalPages, nextPage.pages ?? 1);
@@ -139,8 +144,9 @@ async function loadEarningsRange(
     return `Adobe earnings range ${startDate} → ${endDate} expected ${expected} transactions `
       + `but retrieved ${transactions.length}.`;
   }
-  // One that is gone and a new one leave the number as it was. New ones alone move the first sales on by as many places.
-  if (totalPages > 1) {
+  // A sale that was met again can be another, equal one. But when one came in as one went, the number stays the same, and the
+  // first sales have moved on.
+  if (isDoubtful) {
     const { transactions: newest, total: lastTotal } = await loadEarningsPage(scrapeWindow, agency, range, 1, clock);
     const newCount = (lastTotal ?? expected) - expected;
     const before = firstPage.transactions.slice(0, newest.length - newCount);
