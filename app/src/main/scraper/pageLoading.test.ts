@@ -19,11 +19,9 @@ test('polling ends with the first find or with the time, and looks once more aft
 
 test('a page has not settled while the computer slept', async () => {
   let time = 0;
-  const look = createSettledLook(async () => 'no sales yet', () => 3000, { now: () => time });
-  const seen: (string | null)[] = [];
-  for (const passedMs of [0, 8 * 3_600_000, 500, 500]) {
-    time += passedMs;
-    seen.push(await look());
-  }
-  assert.deepEqual(seen, [null, null, null, 'no sales yet']);
+  const pauses = [1000, 8 * 3_600_000, 1000, 1000];
+  const clock = { now: () => time, sleep: async () => { time += pauses.shift()!; } };
+  const look = createSettledLook(async () => 'no sales yet', () => 2000, clock);
+  assert.equal(await pollPage(look, { timeoutMs: 6000, clock }), 'no sales yet');
+  assert.deepEqual(pauses, []);
 });

@@ -1,25 +1,23 @@
 import { type Clock, systemClock } from '../common/clock.ts';
 
-/** So much at most counts between two looks at a page: while the computer sleeps, the page waits for its content, too. */
-const LONGEST_PAUSE_MS = 2000;
-
 export interface PollOptions {
   timeoutMs: number;
   intervalMs?: number;
   clock?: Pick<Clock, 'now' | 'sleep'>;
 }
 
+/** Between two looks at a page passes less, unless the computer sleeps. Then the page waits for its content, too. */
+const LONGEST_PAUSE_MS = 3000;
+
 /** Looks again and again until there is something to return; null when the time is up. */
 export async function pollPage<Found>(
   look: () => Promise<Found | false | null>, { timeoutMs, intervalMs = 250, clock = systemClock }: PollOptions,
 ): Promise<Found | null> {
-  const startedAt = clock.now();
-  for (;;) {
-    // A busy computer can sleep through the end: what came meanwhile is still found. And the clock may be put back.
-    const isLastLook = Math.abs(clock.now() - startedAt) >= timeoutMs;
+  const takePassedMs = createStopwatch(clock);
+  for (let waitedMs = 0; ; waitedMs += takePassedMs()) {
     const found = await look();
     if (found !== null && found !== false) return found;
-    if (isLastLook) return null;
+    if (waitedMs >= timeoutMs) return null;
     await clock.sleep(intervalMs);
   }
 }
@@ -31,17 +29,26 @@ export async function pollPage<Found>(
 export function createSettledLook<View>(
   look: () => Promise<View | null>, getSettledMs: (view: View) => number | null, clock: Pick<Clock, 'now'>,
 ): () => Promise<View | null> {
+  const takePassedMs = createStopwatch(clock);
   let lastText = '';
-  let lastLookAt = 0;
   let unchangedMs = 0;
   return async () => {
     const view = await look();
     const text = JSON.stringify(view);
-    const now = clock.now();
-    unchangedMs = text === lastText ? unchangedMs + Math.min(Math.abs(now - lastLookAt), LONGEST_PAUSE_MS) : 0;
+    const passedMs = takePassedMs();
+    unchangedMs = text === lastText && passedMs < LONGEST_PAUSE_MS ? unchangedMs + passedMs : 0;
     lastText = text;
-    lastLookAt = now;
     const settledMs = view && getSettledMs(view);
     return settledMs !== null && unchangedMs >= settledMs ? view : null;
+  };
+}
+
+/** Tells what has passed since it was last asked, also when the clock was put back. */
+function createStopwatch(clock: Pick<Clock, 'now'>): () => number {
+  let askedAt = clock.now();
+  return () => {
+    const passedMs = Math.abs(clock.now() - askedAt);
+    askedAt = clock.now();
+    return Math.min(passedMs, LONGEST_PAUSE_MS);
   };
 }
