@@ -132,8 +132,9 @@ test('an item has its place at each agency, or the reason why there is none', as
 
 test('while a search waits, it says what for', async () => {
   let queue: AgencyTaskQueue = {};
-  const { page, waitForTitle } = await openTrackers(undefined, {
-    runRankTracker: () => new Promise(() => {}), getRankTrackingQueue: () => queue,
+  let failRun = (_error: Error): void => {};
+  const { page, readTexts, waitForTitle } = await openTrackers(undefined, {
+    runRankTracker: () => new Promise((_, reject) => { failRun = reject; }), getRankTrackingQueue: () => queue,
   }, { openedAt: new Date('2026-03-05T12:30') });
   await waitForTitle('herons');
   await page.locator('#rank-run-all').click();
@@ -147,6 +148,13 @@ test('while a search waits, it says what for', async () => {
     await page.getByText(text).waitFor();
   }
   assert.ok(await page.locator('#rank-run-all').isDisabled());
+
+  await page.locator('#rank-delete').click();
+  await page.locator('.button--danger').click();
+  await waitForTitle('Owl');
+  failRun(new Error('Tracker not found.'));
+  await page.locator('#rank-run-all:enabled').waitFor();
+  assert.deepEqual(await readTexts('.app-toast'), [], 'the user knows why');
 });
 
 test('where the choice is shown, a tracker can follow one item, which is looked up first', async () => {

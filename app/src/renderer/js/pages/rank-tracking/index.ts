@@ -167,7 +167,8 @@ async function runSelected(): Promise<void> {
     await page.refresh();
     await details.settle();
   } catch (error) {
-    showFailure('rank run', error);
+    // A search that was deleted while it waited has nothing to tell.
+    if (drawnOverview!.trackers.some(({ id }) => id === tracker.id)) showFailure('rank run', error);
   } finally {
     running = null;
     showActivity();
