@@ -13,7 +13,7 @@ import { createPictures, type Pictured } from './pictures.ts';
 const PICTURES_AT_ONCE = 200;
 
 export function registerRankTrackingHandlers({ rankTracking, thumbnailCache }: Services): void {
-  const { repository, executeTracker, queueState } = rankTracking;
+  const { repository, executeTracker, deleteTracker, queueState } = rankTracking;
 
   handleRead('rank-tracking:get-overview', async () => {
     const { trackers, summary } = repository.getOverview();
@@ -68,7 +68,7 @@ export function registerRankTrackingHandlers({ rankTracking, thumbnailCache }: S
 
   handleRequest('rank-tracking:delete', (event, id) => {
     requireMainWindowSender(event, 'delete rank tracker');
-    return repository.deleteTracker(requireTrackerId(id));
+    return deleteTracker(requireTrackerId(id));
   });
 
   handleRequest('rank-tracking:run', (event, id) => {

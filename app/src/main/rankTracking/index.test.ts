@@ -160,6 +160,20 @@ test('the scheduler runs what is due, once, soon after the start and then every 
   assert.equal(logged.mock.calls.filter(({ arguments: [text] }) => String(text).includes('scheduled')).length, 0);
 });
 
+test('a search ends with its tracker, and the next one begins', async () => {
+  const [unwanted, next] = [createTracker('unwanted'), createTracker('next')];
+  const scan = createPromise<RankScanResult>();
+  answer = () => scan.promise;
+  const runs = [unwanted, next].map(id => service.executeTracker(id));
+  await settle();
+  assert.equal(service.deleteTracker(unwanted), true);
+  answer = async () => ({ observations: [], pagesSucceeded: 5 });
+  scan.reject(new Error('window closed'));
+  assert.equal(await runs[0], null);
+  await runs[1];
+  assert.deepEqual(events, ['unwanted at adobe', 'window closed', 'next at adobe', 'next at pond5', 'told of next']);
+});
+
 test('the end of the application ends all searches, and the next start finds none running', async () => {
   const [running, waiting] = [createTracker('running'), createTracker('waiting')];
   const scan = createPromise<RankScanResult>();

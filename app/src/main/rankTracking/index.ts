@@ -53,6 +53,7 @@ export function createRankTrackingService(
     if (!isConnected()) return putOff(id);
     const { runId, tracker } = repository.startRun(id, trigger);
     searchedId = id;
+    const isWanted = (): boolean => !signal.aborted && repository.getTracker(id) !== null;
     const observations: RankObservation[] = [];
     const failures: string[] = [];
     let firstPageMs: number | undefined;
@@ -60,7 +61,7 @@ export function createRankTrackingService(
     for (const agencyId of tracker.agencies) {
       try {
         const result = await runAgencyTask(agencyId, 'rank-tracking', async () => {
-          signal.throwIfAborted();
+          if (!isWanted()) throw new Error('Nobody waits for this search any more.');
           return search.scanAgency(tracker, agencyId, { ...options, firstPageMs });
         });
         pagesSucceeded += result.pagesSucceeded;
@@ -71,8 +72,8 @@ export function createRankTrackingService(
         failures.push(`${agencyId}: ${message.replace(/\s+/g, ' ')}`);
         if (hasTimedOut(error)) firstPageMs = SHORT_WAIT_MS;
       }
-      // The run has been marked as interrupted.
-      if (signal.aborted) return repository.getDetails(id);
+      // The run has been marked as interrupted, or is gone with its tracker.
+      if (!isWanted()) return repository.getDetails(id);
     }
     const status = failures.length === 0 ? 'complete' : pagesSucceeded > 0 ? 'partial' : 'failed';
     const error = failures.join('\n') || null;
@@ -135,10 +136,17 @@ export function createRankTrackingService(
     setTimeout(tick, FIRST_TICK_MS);
   }
 
+  /** Its search ends with it, or a window would go on reading pages for nobody. */
+  function deleteTracker(id: string): boolean {
+    const isDeleted = repository.deleteTracker(id);
+    if (searchedId === id && runningTrackers.has(id)) void search.closeWindow();
+    return isDeleted;
+  }
+
   /** Ends the running search and forgets the waiting ones. The trackers that were due run after the next start. */
   async function endSearches(): Promise<void> {
     if (runningTrackers.size === 0) return;
-    ending.abort(new Error('The application was closed.'));
+    ending.abort();
     ending = new AbortController();
     runningTrackers.clear();
     repository.failInterruptedRuns();
@@ -148,6 +156,7 @@ export function createRankTrackingService(
   return {
     repository,
     executeTracker,
+    deleteTracker,
     startRankTrackingScheduler,
     endSearches,
     queueState,

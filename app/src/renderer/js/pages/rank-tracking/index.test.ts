@@ -152,9 +152,13 @@ test('while a search waits, it says what for', async () => {
   await page.locator('#rank-delete').click();
   await page.locator('.button--danger').click();
   await waitForTitle('Owl');
-  failRun(new Error('Tracker not found.'));
-  await page.locator('#rank-run-all:enabled').waitFor();
+  const failDeleted = failRun;
+  await page.locator('#rank-run-all').click();
+  await page.locator('#rank-run-all:disabled').waitFor();
+  failDeleted(new Error('Tracker not found.'));
+  await page.clock.runFor(5000);
   assert.deepEqual(await readTexts('.app-toast'), [], 'the user knows why');
+  assert.ok(await page.locator('#rank-run-all').isDisabled());
 });
 
 test('where the choice is shown, a tracker can follow one item, which is looked up first', async () => {

@@ -167,10 +167,10 @@ async function runSelected(): Promise<void> {
     await page.refresh();
     await details.settle();
   } catch (error) {
-    // A search that was deleted while it waited has nothing to tell.
-    if (drawnOverview!.trackers.some(({ id }) => id === tracker.id)) showFailure('rank run', error);
+    // A search that was deleted meanwhile has nothing to tell.
+    if (running === tracker) showFailure('rank run', error);
   } finally {
-    running = null;
+    if (running === tracker) running = null;
     showActivity();
   }
 }
@@ -197,6 +197,7 @@ async function deleteSelected(): Promise<void> {
   if (!tracker || !await askToConfirm(tr('deleteWarning', { name: tracker.name }), tr('deleteTracker'))) return;
   try {
     await window.api.deleteRankTracker(tracker.id);
+    if (running?.id === tracker.id) running = null;
     await showChanged(null);
   } catch (error) {
     showFailure('rank delete', error);
