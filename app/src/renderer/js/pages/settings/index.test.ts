@@ -94,6 +94,22 @@ test('the card sends what the rules\' fields say, and shows what was stored', as
   await status.getByText('Could not save notification settings.').waitFor();
 });
 
+test('rules that could not be read are not replaced by an empty card, and read when it is shown again', async () => {
+  let isBroken = true;
+  const { page, calls } = await openShell({ answers: { getNotificationSettings: () => {
+    if (isBroken) throw new Error('database is locked');
+    return mergeSettings({ agencyEarnings: { enabled: true } });
+  } } });
+  await page.locator('.sidebar-item[data-page=settings]').click();
+  await page.locator('#notification-save-settings').click();
+  await page.getByText('Could not save notification settings.').waitFor();
+  assert.equal(calls.some(({ member }) => member === 'saveNotificationSettings'), false);
+  isBroken = false;
+  await page.locator('.sidebar-item[data-page=agencies]').click();
+  await page.locator('.sidebar-item[data-page=settings]').click();
+  await page.locator('[data-rule=agencyEarnings] [data-setting=enabled]:checked').waitFor();
+});
+
 test('the links beside the version open their section of the settings, and a license its source', async () => {
   const opened = await openShell();
   const { page } = opened;

@@ -16,6 +16,9 @@ export function bindNotificationRules(): void {
     getControl(rule, 'enabled').addEventListener('change', () => updateRuleAvailability(rule));
   }
   findElement('notification-save-settings').addEventListener('click', () => void save());
+  window.addEventListener('app:page-changed', ({ detail }) => {
+    if (detail.page === 'settings' && !settings) void loadNotificationRules();
+  });
 }
 
 export async function loadNotificationRules(): Promise<void> {
@@ -29,7 +32,9 @@ export async function loadNotificationRules(): Promise<void> {
 
 async function save(): Promise<void> {
   try {
-    settings = await window.api.saveNotificationSettings(collectSettings());
+    // The empty form would take the place of what is stored.
+    if (!settings) throw new Error('The stored settings have not been read.');
+    settings = await window.api.saveNotificationSettings(collectSettings(settings));
     renderSettings(settings);
     showStatus('saved');
   } catch (error) {
@@ -48,13 +53,13 @@ function renderSettings(shown: NotificationSettings): void {
 }
 
 /** With the values of rules that are switched off: they are there when the user comes back to them. */
-function collectSettings(): NotificationSettings {
+function collectSettings(stored: NotificationSettings): NotificationSettings {
   const rules = getRules().map(rule => [rule.dataset.rule!, {
-    ...settings?.[rule.dataset.rule as NotificationRule],
+    ...stored[rule.dataset.rule as NotificationRule],
     ...Object.fromEntries(getControls(rule).map(control => [control.dataset.setting!, readField(control)])),
   }]);
   return {
-    ...settings,
+    ...stored,
     enabled: true,
     nativeEnabled: findElement<HTMLInputElement>('notification-native').checked,
     ...Object.fromEntries(rules),
