@@ -144,7 +144,9 @@ async function readGetty(
     success: true,
     agencyId: 'getty',
     statusOnly,
-    notificationBaselineOnly: !run.assetState.initialImportComplete || sales?.isFirstImport === true,
+    // Who has no statement yet has seen the rest before.
+    notificationBaselineOnly: !run.assetState.initialImportComplete
+      || (sales?.isFirstImport === true && sales.earnings.initialImportComplete),
     ...(problem && { partial: true, message: problem.message, error: problem }),
     warnings,
     data: {

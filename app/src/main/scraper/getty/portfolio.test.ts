@@ -74,6 +74,18 @@ test('a scan reads every part to its end, five pages at most, and returns each n
   );
 });
 
+test('a page that the site refuses for a moment is asked for again', async () => {
+  const { window } = createSite((query, page) => (page <= 4 ? { assets: createItems(query.get('assettype')!, page) } : null));
+  const { fetch } = window;
+  const troubles = [
+    async () => { throw createConnectionError('Getty Images', 'ERR_CONNECTION_RESET'); },
+    async (url: string) => ({ ...(await fetch(url)), status: 503 }),
+  ];
+  window.fetch = url => (troubles.shift() ?? fetch)(url);
+  const assets = await getAssetDetails(window, agency, {}, { clock: createTestClock(), includeBatches: false });
+  assert.deepEqual(assets.map(({ id }) => id).filter(id => /^image-[34]-1/.test(String(id))), ['image-3-1', 'image-4-1']);
+});
+
 test('a part that does not even begin fails the scan, and so does a connection that is lost', async () => {
   const options = { clock: createTestClock(), includeBatches: false };
   const { window } = createSite(query => (query.get('assettype') === 'film' ? null : { assets: [{ id: 1 }] }));

@@ -7,6 +7,7 @@ import { pollPage } from '../pageLoading.ts';
 import { hasElement, lookInPage } from '../pageScript.ts';
 import type { AssetScanOptions } from '../readers.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
+import { repeatAttempt, requireNoTrouble } from '../site.ts';
 import { isOutOfReach } from '../siteError.ts';
 import { mergeGettyAssetCollections } from './assetMerge.ts';
 import { getGettyBatchAssetDetails } from './batchList.ts';
@@ -110,9 +111,12 @@ export async function getPortfolioPage(
 ): Promise<RawAssetRecord[]> {
   const address = new URL(portfolioUrl);
   address.searchParams.set('page', String(page));
-  if (page > RENDERED_PAGES) return fetchPortfolioPage(scrapeWindow, address.href, page);
+  const step = `portfolio page ${page}`;
+  if (page > RENDERED_PAGES) {
+    return repeatAttempt(publicSite, { step, clock }, () => fetchPortfolioPage(scrapeWindow, address.href, page, step));
+  }
   const assets = await openPage(scrapeWindow, publicSite, {
-    step: `portfolio page ${page}`,
+    step,
     address: address.href,
     find: async () => findAssets(await lookAtGallery(scrapeWindow), page),
     timeoutMs: 2000,
@@ -126,8 +130,11 @@ export async function getPortfolioPage(
   return assets;
 }
 
-async function fetchPortfolioPage(scrapeWindow: ScrapePage, address: string, page: number): Promise<RawAssetRecord[]> {
+async function fetchPortfolioPage(
+  scrapeWindow: ScrapePage, address: string, page: number, step: string,
+): Promise<RawAssetRecord[]> {
   const { status, html } = await requestPublicPage(scrapeWindow, address);
+  requireNoTrouble(publicSite, step, status);
   if (status < 200 || status > 299) throw new Error(`Getty/iStock page ${page} returned HTTP ${status}.`);
   const gallery = readGallery(findPageData(html, 'Search'));
   const assets = findAssets(gallery, page);
