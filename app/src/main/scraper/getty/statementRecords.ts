@@ -41,8 +41,8 @@ export const connectSyntheticAssets: RawAssetRecord[] = (['Photo', 'Video'] as c
 const byNumber = new Intl.Collator('en', { numeric: true });
 
 /**
- * The sales of a month, whose invoices can stand on the statements of several contracts. Every row names its contract, so
- * that none counts twice where a statement has those of all.
+ * The sales of a month, whose invoices can stand on the statements of several contracts. None counts twice where a
+ * statement has the rows of another one, too.
  */
 export function readStatements(
   texts: readonly string[], channel: Channel, findStored: FindStored = () => null,
@@ -50,8 +50,8 @@ export function readStatements(
   const createTransaction = channel === 'standard' ? createStandardTransaction : createConnectTransaction;
   const rows: StatementRow[] = [];
   for (const text of texts) {
-    const contractIds = new Set(rows.map(row => row['Contract ID']));
-    for (const row of parseTsv(text)) if (!contractIds.has(row['Contract ID'])) rows.push(row);
+    const known = new Set(rows.map(row => JSON.stringify(row)));
+    for (const row of parseTsv(text)) if (!known.has(JSON.stringify(row))) rows.push(row);
   }
   const transactions: RawEarningsTransaction[] = [];
   let lost = 0;
