@@ -68,6 +68,20 @@ test('a range is read again when more than a page was sold meanwhile, or a sale 
   }
 });
 
+test('sales of one moment may stand in another order whenever a page is loaded', async () => {
+  const moment = '2026-03-04T10:00:00Z';
+  const newest = [createSale(4, moment), createSale(3, moment)];
+  // One of them was sold twice.
+  const older = [createSale(3, moment), createSale(1, '2026-03-02')];
+  const page = createTestPage(({ searchParams }) => {
+    const number = Number(searchParams.get('page') ?? 1);
+    const state = createSalesPage(number, 2, 4, number === 2 ? older : [...newest.reverse()]);
+    return { reduxState: { insights: { statistics: range }, ...state } };
+  }, { readTable: () => ({ language: 'en', rows: [] }) });
+  const { transactions } = await getEarnings(page, getAgency('adobe'), incremental, { clock: createTestClock() });
+  assert.equal(transactions.length, 4);
+});
+
 test('equal sales are numbered from the second on, the oldest first, and fill a page if need be', async () => {
   const sales = [0.5, 0.4, 0.3, 0.2].map(amount => createSale(1, '2026-03-04', amount));
   const pages = [createSalesPage(1, 2, 4, sales.slice(0, 2)), createSalesPage(2, 2, 4, sales.slice(2))];
@@ -111,25 +125,28 @@ test('where the site stands, today may not have begun', async () => {
 
 /**
  * A first import for items since September 2023, of one sale and one payment a year. The payment of one year can be
- * unreadable. The site shows nothing from before the first day, or other days.
+ * unreadable. The site shows nothing from before the first day, or other days. And it can be in trouble.
  */
 async function importHistory(
-  syncState: Partial<EarningsSyncState>, { unreadableYear = 'none', firstDay = '2023-08-20', showsOtherDays = false } = {},
+  syncState: Partial<EarningsSyncState>,
+  { unreadableYear = 'none', firstDay = '2023-08-20', showsOtherDays = false, isInTrouble = (_path: string): boolean => false } = {},
 ) {
-  const asked: string[] = [];
+  const asked = new Set<string>();
   let startDate = '';
   const page = createTestPage(({ pathname, searchParams }) => {
     const [dateStart, dateEnd] = ['start_date', 'end_date'].map(name => searchParams.get(name)!);
     if (pathname.endsWith('/sales-earnings')) {
       startDate = dateStart!;
-      asked.push(`${dateStart} ${dateEnd}`);
+      asked.add(`${dateStart} ${dateEnd}`);
     }
+    if (isInTrouble(`${pathname} ${startDate}`)) return {};
     const isEarly = dateStart! < firstDay;
     const sales = { history: isEarly ? [] : [createSale(1, dateStart!)] };
     const statistics = { dateStart: isEarly && showsOtherDays ? firstDay : dateStart, dateEnd };
     return { reduxState: { insights: { statistics }, sales } };
   }, {
     readTable: () => {
+      if (isInTrouble(`/insights/other-payments ${startDate}`)) return null;
       const dateText = startDate.startsWith(unreadableYear) ? '?' : startDate;
       const row = { dateText, paymentType: 'Bonus', amountText: '$65.00' };
       return { language: 'en', rows: startDate < firstDay ? [] : [row] };
@@ -141,7 +158,7 @@ async function importHistory(
   const progress: string[] = [];
   const onProgress = (current: number | null, total: number | null): void => { progress.push(`${current}/${total}`); };
   const result = await getEarnings(page, getAgency('adobe'), state, { clock: createTestClock(), onStretch, onProgress });
-  return { asked, stretches: stretches.map(each => [each.startDate, each.transactions.length]), result, progress };
+  return { asked: [...asked], stretches: stretches.map(each => [each.startDate, each.transactions.length]), result, progress };
 }
 
 test('a first import hands over each year, the newest first, and goes on where another has ended', async () => {
@@ -164,6 +181,15 @@ test('a first import has the sales of files that were deleted before the oldest 
     assert.deepEqual(early, [['2022-08-20', 2], ['2021-08-20', 2], ...(showsOtherDays ? [] : [['2020-08-20', 0]])]);
     assert.equal(result.initialImportComplete, true);
   }
+});
+
+test('a site in trouble does not pass for one without earlier sales', async () => {
+  const troubles = ['/insights/sales-earnings 2022-08-20'];
+  const isInTrouble = (path: string): boolean => path === troubles[0] && troubles.shift() !== undefined;
+  const { stretches } = await importHistory({}, { firstDay: '2022-08-20', isInTrouble });
+  assert.deepEqual(stretches.slice(3), [['2022-08-20', 2], ['2021-08-20', 0]]);
+  const lacksPayments = (path: string): boolean => path === '/insights/other-payments 2022-08-20';
+  await assert.rejects(importHistory({}, { firstDay: '2022-08-20', isInTrouble: lacksPayments }), /other payments/);
 });
 
 test('payments that cannot be read are told, and their year does not count as read before that', async () => {

@@ -49,7 +49,7 @@ export async function getEarnings(
   let unreadablePayments = 0;
   let pagesRead = 0;
   let pagesKnown = ranges.length;
-  /** Resolves to whether something was sold or paid then. */
+  /** Resolves to whether something was sold then. The table of payments can show those of other days. */
   const readRange = async (range: DateRange): Promise<boolean> => {
     const sales = await loadCompleteEarningsRange(scrapeWindow, agency, range, clock, (page, pages) => {
       // Only the first page of a range tells how many it has; how far back the sales go, nobody does.
@@ -65,14 +65,15 @@ export async function getEarnings(
     // A range that lacks payments does not count as read before the user has been told, at the end.
     if (onStretch && unreadable === 0) await onStretch({ ...range, transactions: found });
     else transactions = transactions.concat(found);
-    return found.length > 0;
+    return sales.transactions.length > 0;
   };
   for (const range of ranges) await readRange(range);
   if (!initialImportComplete) {
     // What has left the portfolio can have sold before the oldest item that is still there.
     const [firstDay = today] = [...ranges, ...readStretches].map(({ startDate }) => startDate).sort();
+    const loadPage = (range: DateRange) => loadEarningsPage(scrapeWindow, agency, range, 1, clock);
     let year = getYearBefore(firstDay);
-    while (await readRange(year).catch(endAtMissingYear)) year = getYearBefore(year.startDate);
+    while (await isShown(year, firstDay, loadPage) && await readRange(year)) year = getYearBefore(year.startDate);
   }
   info('[adobe] Earnings synchronization read every window to the end.');
   return {
@@ -148,9 +149,7 @@ async function loadEarningsRange(
   // first sales have moved on.
   if (isDoubtful) {
     const { transactions: newest, total: lastTotal } = await loadEarningsPage(scrapeWindow, agency, range, 1, clock);
-    const newCount = (lastTotal ?? expected) - expected;
-    const before = firstPage.transactions.slice(0, newest.length - newCount);
-    if (createPageSignature(newest.slice(newCount)) !== createPageSignature(before)) {
+    if (countNewSales(newest, firstPage.transactions) > (lastTotal ?? expected) - expected) {
       return `Adobe earnings range ${startDate} → ${endDate} changed while it was read.`;
     }
   }
@@ -185,11 +184,21 @@ function pickEarnings({ sales, view, insights }: PageState) {
   };
 }
 
-/** False when the site doesn't show a year, as it need not have any before the account's first. */
-function endAtMissingYear(error: unknown): false {
-  const isOther = !(error instanceof SiteError) || error.code !== null || error.outlook === 'lasting';
-  if (isOther) throw error;
-  info(`[adobe] There is nothing earlier: ${error.message}`);
+/**
+ * False when the site refuses a year, as it may before the account's first. A site in trouble doesn't show a day that was
+ * read before, either: what it failed to show would be missing for good.
+ */
+async function isShown(year: DateRange, readDay: string, loadPage: (range: DateRange) => Promise<unknown>): Promise<boolean> {
+  for (let attempt = 1; attempt <= 2; attempt += 1) {
+    try {
+      await loadPage(year);
+      return true;
+    } catch (error) {
+      if (!(error instanceof SiteError) || error.code !== null || error.outlook !== 'unclear') throw error;
+      info(`[adobe] There may be nothing before ${year.endDate}: ${error.message}`);
+    }
+    await loadPage({ startDate: readDay, endDate: readDay });
+  }
   return false;
 }
 
@@ -245,6 +254,16 @@ function createTransactionKey(transaction: RawEarningsTransaction): string {
 
 function createPageSignature(transactions: RawEarningsTransaction[]): string {
   return transactions.map(createTransactionKey).join('||');
+}
+
+/**
+ * How many sales a page has that it didn't have before. Those of one moment can come in another order each time: then others
+ * of the last moment stand at its end.
+ */
+function countNewSales(page: RawEarningsTransaction[], before: RawEarningsTransaction[]): number {
+  const known = new Set(before.map(createTransactionKey));
+  const lastTime = Math.min(...before.map(getSaleTime));
+  return page.filter(sale => getSaleTime(sale) > lastTime && !known.has(createTransactionKey(sale))).length;
 }
 
 /** One item can sell more often in a day than a page has rows. */
