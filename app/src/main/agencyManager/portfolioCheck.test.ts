@@ -47,10 +47,12 @@ async function check(shown: RawAssetRecord[], total = shown.length, minutesPerPa
     },
     groupSize: 4,
     readItems: async rows => {
+      await clock.sleep(minutesPerPage * 60_000);
       detailsRead.push(...rows.map(({ id }) => id!));
-      return rows.map(({ item }) => ({ ...item, keywords: ['new'] }));
+      return rows.map(({ item }) => ({ keywords: ['new'], ...item }));
     },
-    update: (stored, { item }) => (stored.keywords ? { ...stored, ...item } : null),
+    update: (stored, { item }) => ({ ...stored, ...item }),
+    isIncomplete: ({ keywords }) => !keywords,
   };
   await checkPortfolio({
     startedAt: new Date().toISOString(), agency: getAgency('adobe'), scrapeWindow: {}, report: () => {},
@@ -120,12 +122,14 @@ test('a check goes on in the next update, without what came online or left meanw
   assert.deepEqual(readGone(), ['3', '58']);
 });
 
-test('a check comes to its end also on a site that takes minutes for a page', async () => {
-  const items = createItems(40);
-  store(items);
-  for (let updates = 0; updates < 4; updates += 1) await check(items.slice(0, -1), 39, 4);
-  assert.deepEqual(readGone(), ['1']);
-});
+for (const [what, details] of [['', {}], [', and has no keywords for any item', { keywords: null }]] as const) {
+  test(`a check comes to its end also on a site that takes minutes for a page${what}`, async () => {
+    const items = createItems(40).map(item => ({ ...item, ...details }));
+    store(items);
+    for (let updates = 0; updates < 4; updates += 1) await check(items.slice(0, -1), 39, 4);
+    assert.deepEqual(readGone(), ['1']);
+  });
+}
 
 test('a check is due after a month, or after a week when the agency counts fewer', () => {
   const isDue = (days: number, total: number | null) =>

@@ -17,6 +17,8 @@ import { isPortfolioCheckDue, notePortfolioCheck } from './scanSchedule.ts';
 
 /** So long an update may take for it; the next one goes on there. */
 const LONGEST_MS = 3 * 60 * 1000;
+/** So many incomplete items an update reads again. Some have no more to tell, and must not hold up the comparison. */
+const MOST_INCOMPLETE = 50;
 const KEY_UNFINISHED = 'unfinished_portfolio_check';
 
 /** What the updates have read so far. Lists are known by their types. */
@@ -41,6 +43,7 @@ export async function checkPortfolio(run: RefreshRun, clock = systemClock): Prom
 
   const check = unfinished ?? { startedAt: run.startedAt, finishedLists: [], lengths: {}, metIds: [] };
   const metIds = new Set(check.metIds);
+  let incompleteCount = 0;
   try {
     if (await readLists()) finish();
   } catch (error) {
@@ -78,17 +81,31 @@ export async function checkPortfolio(run: RefreshRun, clock = systemClock): Prom
     const stored = getListedAssets(agency.id, rows.map(({ id }) => id!));
     const changed: RawAssetRecord[] = [];
     const unread: ItemRow[] = [];
+    const incomplete: ItemRow[] = [];
     for (const row of rows) {
       const known = stored.get(row.id!);
       const updated = known && list.update(known, row);
       // With another title, its details can be others, too.
-      if (!updated || updated.title !== known.title) unread.push(row);
-      else if (JSON.stringify(updated) !== JSON.stringify(known)) changed.push(updated);
+      if (!updated || updated.title !== known.title) {
+        unread.push(row);
+      } else {
+        if (JSON.stringify(updated) !== JSON.stringify(known)) changed.push(updated);
+        if (list.isIncomplete?.(known) && !metIds.has(row.id!)) incomplete.push(row);
+      }
     }
     await saveItems(run, changed, saveInSlices);
-    for (let start = 0; start < unread.length; start += list.groupSize) {
+    if (!await readItems(list, unread, isTimeUp)) return false;
+    const readAgain = incomplete.slice(0, MOST_INCOMPLETE - incompleteCount);
+    incompleteCount += readAgain.length;
+    await readItems(list, readAgain, isTimeUp);
+    return true;
+  }
+
+  /** False when the time is up before the last of them. */
+  async function readItems(list: ItemList, rows: ItemRow[], isTimeUp: () => boolean): Promise<boolean> {
+    for (let start = 0; start < rows.length; start += list.groupSize) {
       if (start > 0 && isTimeUp()) return false;
-      await saveItems(run, await list.readItems(unread.slice(start, start + list.groupSize)), saveInSlices);
+      await saveItems(run, await list.readItems(rows.slice(start, start + list.groupSize)), saveInSlices);
     }
     return true;
   }

@@ -24,8 +24,10 @@ export interface ItemList<Row extends ItemRow = ItemRow> {
   groupSize: number;
   /** Reads the items of some rows, at a visitor's pace. What the site doesn't have any more is left out. */
   readItems(rows: Row[]): Promise<RawAssetRecord[]>;
-  /** The stored record with what the row says otherwise; null when the site has not told all of the item before. */
-  update(stored: RawAssetRecord, row: Row): RawAssetRecord | null;
+  /** The stored record with what the row says otherwise. */
+  update(stored: RawAssetRecord, row: Row): RawAssetRecord;
+  /** Whether the stored record lacks what the site tells of nearly every item: it can have failed to. */
+  isIncomplete?(stored: RawAssetRecord): boolean;
 }
 
 interface ItemPage<Row extends ItemRow> {

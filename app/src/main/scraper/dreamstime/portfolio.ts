@@ -77,10 +77,8 @@ export async function openItemLists(
     },
     groupSize: ITEM_CONCURRENCY,
     readItems: rows => readItems(scrapeWindow, rows, clock),
-    update: (stored, row) => {
-      const isWhole = stored.filename_orig && (stored.keywords as string[] | undefined)?.length;
-      return isWhole ? { ...stored, ...readRow(row) } : null;
-    },
+    update: (stored, row) => ({ ...stored, ...readRow(row) }),
+    isIncomplete: stored => !stored.filename_orig || !(stored.keywords as string[] | undefined)?.length,
   }];
 }
 

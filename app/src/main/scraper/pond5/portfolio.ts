@@ -35,9 +35,9 @@ export async function openItemLists(
     },
     groupSize: GROUP_SIZE,
     readItems: rows => enrichAssetsWithRemoteMetadata(scrapeWindow, rows.map(({ asset }) => asset), clock),
-    update: (stored, { asset }) => {
-      if (!stored.keywords) return null;
-      return { ...stored, ...asset, ...(isCut(asset.description) && { description: stored.description }) };
-    },
+    update: (stored, { asset }) => ({
+      ...stored, ...asset, ...(isCut(asset.description) && { description: stored.description }),
+    }),
+    isIncomplete: ({ keywords }) => !keywords,
   }];
 }
