@@ -83,6 +83,20 @@ test('the page shows totals, connected agencies, the trend and the latest sales'
   assert.equal(reads(), 1);
 });
 
+test('an agency that needs a login keeps its name, and its card the height of the others', async () => {
+  const agencies = Object.values(getAgencies()).map(({ id }) => agency(id, {
+    status: id === 'depositphotos' ? 'loggedOut' : 'loggedIn', values: { ...NO_VALUES, month: 1836.72 },
+  }));
+  for (const language of ['de', 'es'] as const) {
+    const { page } = await openDashboard({ getDashboardData: () => ({ ...DATA, agencies }) }, language);
+    const cards = await page.locator('.dashboard-agency').evaluateAll(all => all.map(card => {
+      const name = card.querySelector('.dashboard-agency-name')!;
+      return [card.clientHeight, name.scrollWidth > name.clientWidth && name.textContent].join();
+    }));
+    assert.deepEqual([...new Set(cards)], ['38,false'], language);
+  }
+});
+
 test('a card tells the last update by the clock of this computer', async () => {
   const lastUpdate = '2026-01-02T03:04:05+09:30';
   const { page } = await openDashboard({ getDashboardData: () => ({ ...DATA, agencies: [agency('adobe', { lastUpdate })] }) });
