@@ -31,7 +31,7 @@ function describeAsset(details: RankTrackerDetails): HTMLElement[] {
   const direction = findDirection(details);
   const word = direction === null ? 'notAvailable' : direction > 0 ? 'improving' : direction < 0 ? 'declining' : 'steady';
   return [
-    createTextFact(tr('currentBestRank'), current === null ? tr('notFound') : formatNumber(current),
+    createTextFact(tr('currentBestRank'), latest && current === null ? tr('notFound') : formatNumber(current),
       change ? `${change.text} ${tr(keyFor('positions', Math.abs(places!)))}` : '', change?.look),
     createTextFact(tr('bestRecorded'), formatNumber(findBest(listFound(details)))),
     createTextFact(tr('direction'), tr(word), '', lookOf(direction ?? 0)),
