@@ -87,7 +87,7 @@ function profile(site: Site): SiteAnswer {
 /** The lists of the form are filled when the page has already loaded. Before the first royalty, there is nothing to choose. */
 function exportPage(site: Site): SiteAnswer {
   const [year, month] = getLatestStatementMonth(site).split('-').map(Number) as [number, number];
-  const firstYear = new Date(site.contributor.getAccount('getty').items.at(-1)!.uploadedAt).getUTCFullYear();
+  const firstYear = new Date(site.contributor.getAccount('getty').items.at(-1)?.uploadedAt ?? 0).getUTCFullYear();
   const years = Array.from({ length: year - firstYear + 1 }, (_, index) => year - index);
   const months = Array.from({ length: month }, (_, index) => index + 1);
   const hasRoyalties = createGettyRecords(site).transactions.length > 0;
