@@ -7,7 +7,7 @@ import { after, beforeEach, test } from 'node:test';
 import { secretStorage } from '../../platform/secretStorage.ts';
 import { setUserDataFolder } from '../../platform/userData.ts';
 import {
-  areCredentialsRefused, deleteCredentials, getCredentialSummary, getCredentials, markCredentialsRefused, saveCredentials,
+  deleteCredentials, getCredentialSummary, getCredentials, getVainLogins, saveCredentials, setVainLogins,
 } from './credentialStore.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'brindlemark-credentials-'));
@@ -30,10 +30,10 @@ test('details come back as they were typed, and the file does not show the passw
   if (process.platform !== 'win32') assert.equal(statSync(file).mode & 0o777, 0o600);
   assert.deepEqual(readdirSync(folder), ['agency-credentials.json']);
 
-  markCredentialsRefused('pond5');
-  assert.deepEqual([areCredentialsRefused('pond5'), areCredentialsRefused('getty')], [true, false]);
+  setVainLogins('pond5', 2);
+  assert.deepEqual([getVainLogins('pond5'), getVainLogins('getty')], [2, 0]);
   await saveCredentials('pond5', 'ada', 'new');
-  assert.equal(areCredentialsRefused('pond5'), false);
+  assert.equal(getVainLogins('pond5'), 0);
 });
 
 test('deleting and refused saves leave everything else in the file alone', { skip }, async () => {

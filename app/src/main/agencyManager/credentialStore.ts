@@ -12,8 +12,7 @@ export interface Credentials {
 }
 
 interface StoredEntry extends Partial<Credentials> {
-  /** The agency has refused these details. Sent again and again, they would lock the account. */
-  refused?: boolean;
+  vainLogins?: number;
 }
 
 type StoredEntries = Record<string, StoredEntry | null | undefined>;
@@ -52,18 +51,18 @@ export function getCredentialSummary(agencyId: AgencyId): Omit<CredentialStatus,
   return { hasCredentials: Boolean(username && password), username: username ?? '' };
 }
 
-/** Until other details are saved, or the user has logged in by hand. */
-export function markCredentialsRefused(agencyId: AgencyId, areRefused = true): void {
-  if (areCredentialsRefused(agencyId) === areRefused) return;
+/** How often in a row the saved details have not been enough for a login. */
+export function getVainLogins(agencyId: AgencyId): number {
+  return readEntries()[agencyId]?.vainLogins ?? 0;
+}
+
+export function setVainLogins(agencyId: AgencyId, vainLogins: number): void {
+  if (getVainLogins(agencyId) === vainLogins) return;
   const entries = readEntriesToChange();
   const entry = entries[agencyId];
   if (!entry) return;
-  entry.refused = areRefused;
+  entry.vainLogins = vainLogins;
   writeEntries(entries);
-}
-
-export function areCredentialsRefused(agencyId: AgencyId): boolean {
-  return readEntries()[agencyId]?.refused === true;
 }
 
 export function deleteCredentials(agencyId: AgencyId): void {

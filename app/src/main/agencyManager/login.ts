@@ -14,7 +14,7 @@ import { getPageStatus } from '../scraper/openPage.ts';
 import { getSiteAdvice } from '../scraper/siteAdvice.ts';
 import { createAgencyWindow, isAuthenticatedPage } from './agencyWindows.ts';
 import { autoLoginWithStored } from './autoLogin/index.ts';
-import { deleteCredentials, markCredentialsRefused } from './credentialStore.ts';
+import { deleteCredentials, setVainLogins } from './credentialStore.ts';
 import { beginSessionWork, noteSignIn, noteSignOut } from './sessionState.ts';
 
 export const LOGIN_CHECK_INTERVAL_MS = 500;
@@ -94,8 +94,8 @@ async function loginByHand(agency: AgencyConfig): Promise<void> {
     await window.load(agency.loginUrl);
     await waitForSuccessfulLogin(window, agency);
     noteSignIn(agency.id);
-    // A site in trouble can seem to refuse the right ones, too.
-    markCredentialsRefused(agency.id, false);
+    // A site in trouble can seem to refuse the right details, too.
+    setVainLogins(agency.id, 0);
   } finally {
     await window.close();
   }

@@ -236,26 +236,32 @@ describe('signing in', { concurrency: 2 }, () => {
       assert.equal(countSentForms('depositphotos'), 0);
     });
 
-    test('a password that the site has refused is sent no more before the user has logged in', async () => {
+    test('saved details that the site refuses, or that are not enough, wait until the user has logged in', async () => {
       const { depositphotos } = sites;
       const { username, password } = depositphotos.account;
       await saveCredentials('depositphotos', username, password);
       depositphotos.account.password = 'changed at the site';
-      await logInUnseen();
-      assert.ok(countSentForms('depositphotos') > 0);
-      await logInUnseen();
-      assert.equal(countSentForms('depositphotos'), 0);
+      assert.equal(await logInUnseen(), 'invalid');
+      assert.equal(await logInUnseen(), 'needsUser');
+      assert.equal(depositphotos.requests.length, 0);
 
       depositphotos.account.password = password;
       assert.deepEqual(await attempt('depositphotos'), { status: 'ok' });
       assert.equal((await loginAgency('depositphotos', { skipStored: true })).success, true);
-      depositphotos.expireSessions();
-      assert.deepEqual(await autoLoginWithStored('depositphotos'), { status: 'ok' });
+      assert.equal(await logInUnseen(), 'ok');
+
+      depositphotos.asksFor = 'challenge';
+      for (let hour = 1; hour <= 4; hour += 1) {
+        assert.equal(await logInUnseen(), 'needsUser');
+        assert.equal(depositphotos.requests.length > 0, hour <= 3);
+      }
+      depositphotos.asksFor = 'nothing';
       await logoutAgency('depositphotos');
 
-      async function logInUnseen(): Promise<void> {
+      async function logInUnseen() {
         depositphotos.expireSessions();
-        assert.deepEqual(await autoLoginWithStored('depositphotos'), { status: 'invalid' });
+        depositphotos.requests.length = 0;
+        return (await autoLoginWithStored('depositphotos')).status;
       }
     });
 

@@ -2,7 +2,7 @@ import { clearSession } from '../../../platform/index.ts';
 import type { AgencyId, CredentialSaveResult, SessionResult } from '../../../shared/agencies.ts';
 import { getAgency } from '../../agencies/agencies.ts';
 import {
-  type Credentials, areCredentialsRefused, getCredentials, markCredentialsRefused, saveCredentials,
+  type Credentials, getCredentials, getVainLogins, saveCredentials, setVainLogins,
 } from '../credentialStore.ts';
 import { noteSignIn } from '../sessionState.ts';
 import { depositphotos } from './depositphotos.ts';
@@ -21,6 +21,12 @@ export const AUTO_LOGIN_AGENCIES: ReadonlySet<AgencyId> = new Set(
   (Object.keys(DRIVERS) as AgencyId[]).filter(id => DRIVERS[id]),
 );
 
+/**
+ * Then the saved details wait until the user has logged in: a site may refuse them in words that are not known here, and an
+ * update every hour would lock the account.
+ */
+const MOST_VAIN_LOGINS = 3;
+
 export async function attemptAutoLogin(agencyId: AgencyId, credentials: Credentials): Promise<AutoLoginResult> {
   const driver = DRIVERS[agencyId];
   if (!driver) return { status: 'error', message: 'Automatic login is not supported for this agency yet.' };
@@ -30,11 +36,14 @@ export async function attemptAutoLogin(agencyId: AgencyId, credentials: Credenti
 }
 
 export async function autoLoginWithStored(agencyId: AgencyId): Promise<AutoLoginResult> {
-  if (areCredentialsRefused(agencyId)) return { status: 'invalid' };
+  const vainLogins = getVainLogins(agencyId);
+  if (vainLogins >= MOST_VAIN_LOGINS) return { status: 'needsUser' };
   const credentials = await getCredentials(agencyId);
   if (!credentials) return { status: 'noCredentials' };
   const result = await attemptAutoLogin(agencyId, credentials);
-  if (result.status === 'invalid') markCredentialsRefused(agencyId);
+  if (result.status === 'ok') setVainLogins(agencyId, 0);
+  else if (result.status === 'invalid') setVainLogins(agencyId, MOST_VAIN_LOGINS);
+  else if (result.status === 'needsUser') setVainLogins(agencyId, vainLogins + 1);
   return result;
 }
 
