@@ -69,10 +69,10 @@ function renderHistoryChart(periods: TrendsPeriod[], metric: Metric): void {
   const points = columns.map(({ x }, index) => ({ x, y: yOf(getScore(periods[index]!, metric) ?? 0) }));
   chart.draw([
     drawGrid(PLOT, [100, 50, 0].map(value => ({ y: yOf(value), text: '' }))),
+    ...[100, 50, 0].map(value => drawText({ x: 0, y: yOf(value) }, formatPercent(value), 'start')),
     createSvgElement('path', { class: 'history-line', d: chartSmoothing.smoothLinePath(points, undefined, 'M', PLOT) }),
     ...points.map(({ x, y }, index) => tint(
       createSvgElement('circle', { class: 'history-dot', cx: x, cy: y, r: 5 }), getScore(periods[index]!, metric))),
-    ...[100, 50, 0].map(value => drawText({ x: 0, y: yOf(value) }, formatPercent(value), 'start')),
     createSvgElement('g', { class: 'chart-labels' }, ...columns.map(({ x }, index) => (
       drawText({ x, y: LABELS_Y }, periods[index]!.key.replace(' ', '\u00a0'), 'middle')))),
   ], {
