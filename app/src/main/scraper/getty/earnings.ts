@@ -7,9 +7,10 @@ import type { EarningsSyncState, RawEarningsTransaction, UnreadPeriod } from '..
 import type { EarningsReadOptions } from '../readers.ts';
 import type { EarningsReadResult } from '../records.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
+import { SessionError } from '../siteError.ts';
 import { addUnreadMonths } from '../unreadSales.ts';
 import { buildEarningsPeriods, findLatestStatement } from './earningsPeriods.ts';
-import { type Channel, downloadStatement, openExportPage } from './exportPage.ts';
+import { type Channel, downloadStatement, openExportPage, type Statement } from './exportPage.ts';
 import { connectSyntheticAssets, readStatements } from './statementRecords.ts';
 
 /** Sales of the contributor's items, and royalties that name none of them. */
@@ -21,7 +22,10 @@ export async function getEarnings(
   { clock = systemClock, onProgress, onStretch, findStored = () => null }: EarningsReadOptions = {},
 ): Promise<EarningsReadResult> {
   const mayHaveNone = !syncState.latestSaleDate && !syncState.readStretches?.length;
-  const form = await openExportPage(scrapeWindow, agency.earningsUrl ?? '/Reports/Export', { mayHaveNone, clock });
+  const openForm = () => {
+    return openExportPage(scrapeWindow, agency.earningsUrl ?? '/Reports/Export', { mayHaveNone, clock });
+  };
+  const form = await openForm();
   // The import stays open: the first statement can be out tomorrow, and a page that has lost its lists looks the same.
   if (!form) return { transactions: [], availableEarnings: null, initialImportComplete: false };
   const months = addUnreadMonths(buildEarningsPeriods(form, syncState), syncState.unreadSales);
@@ -40,7 +44,7 @@ export async function getEarnings(
     for (const channel of CHANNELS) {
       const texts: string[] = [];
       for (const contractId of form.contractIds) {
-        const { text, isMissing } = await downloadStatement(scrapeWindow, month, channel, contractId, clock);
+        const { text, isMissing } = await download(month, channel, contractId);
         isShown &&= text !== null || isMissing;
         if (text !== null) texts.push(text);
       }
@@ -67,4 +71,14 @@ export async function getEarnings(
     latestStatement: toMonthKey(findLatestStatement(form)),
     ...(unreadable > 0 && { problem: t('scraper.paymentsUnreadable', { agency: agency.name, count: unreadable }) }),
   };
+
+  /** A first import can take longer than a session lasts here. The contributor site gives another one. */
+  async function download(month: string, channel: Channel, contractId: string): Promise<Statement> {
+    const ask = () => downloadStatement(scrapeWindow, month, channel, contractId, clock);
+    return ask().catch(async (error: unknown) => {
+      if (!(error instanceof SessionError)) throw error;
+      await openForm();
+      return ask();
+    });
+  }
 }

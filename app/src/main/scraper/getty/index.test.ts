@@ -49,7 +49,7 @@ test('a first import that stops in the middle goes on, also on a later day, and 
   assert.deepEqual([success, message, error?.message], [
     false,
     'Getty / iStock asks for a new login. Update again, and log in if a window asks you to.',
-    'Getty Images standard statement 2026-01: the site has ended the session. Please log in again.',
+    'Getty Images royalty export: the site has ended the session. Please log in again.',
   ]);
 
   site.onRequest = () => {};
@@ -108,6 +108,13 @@ test('a month later, new items and the statements that can have changed are read
   sellToTeam();
   // On the way to a new session there.
   site.trouble = { kind: 'status', status: 503, path: '/Account', times: 1 };
+  // The session there ends while statements are read.
+  const hosts = site.hosts.accountManagement!;
+  const royalties = hosts['POST /Reports/Royalties']!;
+  hosts['POST /Reports/Royalties'] = () => {
+    hosts['POST /Reports/Royalties'] = royalties;
+    return redirect('/Account/Login');
+  };
   const { data } = (await refresh()) as ScrapeSuccess;
   assert.deepEqual(data!.publicScan, { run: false, reason: 'scanned-within-30-days' });
   assert.deepEqual(readMonths(), ['2026-01', '2026-02', '2026-03']);
