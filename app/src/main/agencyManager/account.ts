@@ -31,17 +31,14 @@ export function requireStoredAccount(
   const { isAccountKnown, otherAccount } = getAgencyState(agencyId);
   // Some pages don't always tell whose they are. That leaves open what was known before.
   const isOpen = isAccountKnown === false || (isAccountKnown === null && isUnattended);
-  const isSameProfile = account.profile !== '' && account.profile === stored?.profile;
-  const isOther = account.id !== (stored?.id ?? '') && ((stored && account.id !== '') || (isOpen && !isSameProfile));
-  if (!isOther) {
-    updateAgencyState(agencyId, { isAccountKnown: true, otherAccount: null });
-    return false;
-  }
-  const { files, sales } = countRecords(db, agencyId);
+  const areBothShown = stored !== null && account.id !== '';
+  const hasSameProfile = account.profile !== '' && account.profile === stored?.profile;
+  const isOther = account.id !== (stored?.id ?? '') && (areBothShown || (isOpen && !hasSameProfile));
+  const { files, sales } = isOther ? countRecords(db, agencyId) : { files: 0, sales: 0 };
   if (files + sales === 0) {
-    forgetImport(db, agencyId);
+    if (isOther) forgetImport(db, agencyId);
     updateAgencyState(agencyId, { isAccountKnown: true, otherAccount: null });
-    return true;
+    return isOther;
   }
   const name = account.id === '' ? otherAccount?.name ?? '' : describeAccount(account);
   const isCertain = stored !== null && name !== '';
