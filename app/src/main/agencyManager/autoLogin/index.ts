@@ -22,8 +22,8 @@ export const AUTO_LOGIN_AGENCIES: ReadonlySet<AgencyId> = new Set(
 );
 
 /**
- * Then the saved details wait until the user has logged in: a site may refuse them in words that are not known here, and an
- * update every hour would lock the account.
+ * After so many in a row the saved details wait until the user has logged in: a site may refuse them in words that are not
+ * known here, and an update every hour would lock the account.
  */
 const MOST_VAIN_LOGINS = 3;
 
