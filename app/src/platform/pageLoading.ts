@@ -43,7 +43,8 @@ interface LoadAttempt {
 
 /** Follows what the page loads, whoever asked for it. The placeholder, which new windows show, doesn't count. */
 export function followLoading({ id: mainFrameId, url: firstUrl, page }: Target, placeholder: string, listener: LoadingListener): PageLoading {
-  let current = { documentId: '', url: firstUrl, isPage: !firstUrl.startsWith(placeholder), isLoaded: false };
+  const isFirstPage = !firstUrl.startsWith(placeholder);
+  let current = { documentId: '', url: isFirstPage ? firstUrl : '', isPage: isFirstPage, isLoaded: false };
   let isLoading = false;
   let attempt: LoadAttempt | null = null;
   let wantedUrl = '';
