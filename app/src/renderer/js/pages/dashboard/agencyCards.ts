@@ -33,10 +33,15 @@ export function renderAgencies(): void {
   button.replaceChildren(icon, t(`dashboard.agencies.${batchRuns ? 'updatingAll' : 'updateAll'}`));
 }
 
+/** The rest of the cards stays, with what the pointer and the keyboard are on. */
+export function renderAges(): void {
+  const ages = document.querySelectorAll('.dashboard-agency-age');
+  getConnectedAgencies().forEach((agency, index) => { ages[index]!.textContent = describeAge(agency); });
+}
+
 function createAgencyCard(agency: DashboardAgency): HTMLElement {
   const lastUpdate = getLastUpdate(agency);
-  const isSignedOut = needsLogin(agency);
-  const status = isSignedOut || agency.status === 'error' ? translateStatus(agency) : t('dashboard.agencies.online');
+  const status = needsLogin(agency) || agency.status === 'error' ? translateStatus(agency) : t('dashboard.agencies.online');
   const updatedLabel = lastUpdate
     ? `${t('dashboard.agencies.lastUpdate')}: ${formatDateTime(lastUpdate)}`
     : t('dashboard.agencies.neverUpdated');
@@ -47,8 +52,11 @@ function createAgencyCard(agency: DashboardAgency): HTMLElement {
     createElement('span', { className: 'dashboard-agency-name', title: agency.name }, agency.name),
     createElement('strong', {}, currency(agency.values[dashboardState.selectedMetric])),
     createUpdateButton(agency),
-    createElement('span', { className: 'dashboard-agency-age', title: updatedLabel },
-      isSignedOut ? status : relativeCompact(lastUpdate)));
+    createElement('span', { className: 'dashboard-agency-age', title: updatedLabel }, describeAge(agency)));
+}
+
+function describeAge(agency: DashboardAgency): string {
+  return needsLogin(agency) ? translateStatus(agency) : relativeCompact(getLastUpdate(agency));
 }
 
 function createUpdateButton(agency: DashboardAgency): HTMLButtonElement {

@@ -44,8 +44,9 @@ const DATA: DashboardData = {
   ],
 };
 
-async function openDashboard(answers: PageOptions['answers'] = {}, language: Language = 'en') {
+async function openDashboard(answers: PageOptions['answers'] = {}, language: Language = 'en', openedAt?: Date) {
   const opened = await openShell({
+    openedAt,
     answers: {
       getAppState: () => ({
         productName: '', language, translations: readLocaleFile(language), agencies: getAgencies(),
@@ -102,6 +103,14 @@ test('a card tells the last update by the clock of this computer', async () => {
   const { page } = await openDashboard({ getDashboardData: () => ({ ...DATA, agencies: [agency('adobe', { lastUpdate })] }) });
   const time = new Date(lastUpdate).toLocaleString('en-GB', { dateStyle: 'medium', timeStyle: 'short' });
   assert.equal(await page.locator('.dashboard-agency-age').getAttribute('title'), `Last update: ${time}`);
+});
+
+test('the cards go on telling how long ago their agencies were read', async () => {
+  const { page, readTexts } = await openDashboard({}, 'en', new Date());
+  const readAges = () => readTexts('.dashboard-agency-age');
+  assert.deepEqual(await readAges(), ['now', '—', 'Login needed']);
+  await page.clock.fastForward('03:00:00');
+  assert.deepEqual(await readAges(), ['3h', '—', 'Login needed']);
 });
 
 test('an agency that logs in again brings its stored earnings back into the trend', async () => {

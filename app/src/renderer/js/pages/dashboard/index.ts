@@ -1,7 +1,7 @@
 import { showMessage } from '../../shell/toasts.ts';
 import { describeFailure } from '../../shell/trouble.ts';
 import { definePage } from '../definePage.ts';
-import { bindAgencies, renderAgencies } from './agencyCards.ts';
+import { bindAgencies, renderAgencies, renderAges } from './agencyCards.ts';
 import { goalCard } from './goalCard.ts';
 import { renderDate, renderHero, startHeroSloganRotation } from './hero.ts';
 import { bindKpis, renderKpis } from './kpis.ts';
@@ -19,10 +19,7 @@ const page = definePage({
     bindAgencies();
     window.addEventListener('app:agency-state-changed', handleAgencyStateChanged);
     window.addEventListener('app:agency-batch-state-changed', renderAgencies);
-    // Their cards say how long ago they were read.
-    window.addEventListener('app:page-changed', ({ detail }) => {
-      if (detail.page === 'dashboard') renderAgencies();
-    });
+    setInterval(renderAges, 60_000);
     window.addEventListener('app:goals-dashboard-changed', goalCard.refresh);
   },
   load() {
