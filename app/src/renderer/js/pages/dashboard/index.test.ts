@@ -106,7 +106,7 @@ test('a card tells the last update by the clock of this computer', async () => {
 });
 
 test('the cards go on telling how long ago their agencies were read', async () => {
-  const { page, readTexts } = await openDashboard({}, 'en', new Date());
+  const { page, readTexts } = await openDashboard({}, 'en', new Date(DATA.agencies[0]!.lastUpdate!));
   const readAges = () => readTexts('.dashboard-agency-age');
   assert.deepEqual(await readAges(), ['now', '—', 'Login needed']);
   await page.clock.fastForward('03:00:00');
