@@ -6,7 +6,7 @@ import { inPage, lookInPage } from '../pageScript.ts';
 import type { PageTools } from '../pageTools.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { type AdjustmentRow, createAdjustmentTransaction, numberEqualAdjustments } from './earningsRecords.ts';
-import { clickElement, hasFailedAnswer, NEXT_PAGE, readPager, type TablePage } from './tables.ts';
+import { clickElement, getLastAnswer, NEXT_PAGE, readPager, type TablePage } from './tables.ts';
 
 const PANEL = '#tabpanel-Adjustments';
 const TABLE_TIMEOUT_MS = 10_000;
@@ -30,7 +30,7 @@ export async function scrapeAdjustments(scrapeWindow: ScrapePage, clock: Clock):
   const rows: AdjustmentRow[] = [];
   if (await openAdjustmentsTab(scrapeWindow)) {
     let table = await waitForTable(scrapeWindow, clock, view => getSettledMs(view));
-    if (!table && await inPage(scrapeWindow, hasFailedAnswer)) throw new Error('Shutterstock adjustments: no answer.');
+    if (!table && await inPage(scrapeWindow, getLastAnswer) === 'error') throw new Error('Shutterstock adjustments: no answer.');
     if (!table) warn('[shutterstock] Neither adjustments nor a sign that there are none.');
     while (table) {
       rows.push(...table.rows);

@@ -9,7 +9,7 @@ import {
   parseInteger, parseMoney,
 } from './earningsRecords.ts';
 import {
-  clickElement, hasFailedAnswer, isSameAmount, LOADING_SIGNS, NEXT_PAGE, type Patience, readPager, type TablePage,
+  clickElement, getLastAnswer, isSameAmount, LOADING_SIGNS, NEXT_PAGE, type Patience, readPager, type TablePage,
 } from './tables.ts';
 
 /** What opens when a day is clicked: a tab for each product, with a table of the items that sold. */
@@ -182,7 +182,7 @@ export function createDayDialog(scrapeWindow: ScrapePage, clock: Clock, patience
 
   function readTable(): Promise<ProductTable | null> {
     return lookInPage(
-      scrapeWindow, extractCurrentProductPage, readPager, hasFailedAnswer, ELEMENTS, LOADING_SIGNS, NEXT_PAGE,
+      scrapeWindow, extractCurrentProductPage, readPager, getLastAnswer, ELEMENTS, LOADING_SIGNS, NEXT_PAGE,
     );
   }
 
@@ -268,7 +268,7 @@ function clickTab(page: PageTools, tabs: string, label: string): boolean {
 }
 
 function extractCurrentProductPage(
-  page: PageTools, readTablePage: typeof readPager, hasFailed: typeof hasFailedAnswer, elements: typeof ELEMENTS,
+  page: PageTools, readTablePage: typeof readPager, getAnswer: typeof getLastAnswer, elements: typeof ELEMENTS,
   loadingSigns: string, nextPage: string,
 ): ProductTable {
   const tableRows = document.querySelectorAll<HTMLTableRowElement>(`${elements.table} tbody tr`);
@@ -289,6 +289,6 @@ function extractCurrentProductPage(
     ...readTablePage(page, elements.pager, nextPage),
     tab: page.text(`${elements.tabs} [aria-selected="true"]`),
     isLoading: Array.from(document.querySelectorAll(`#modalRoot :is(${loadingSigns})`)).some(each => page.isShown(each)),
-    hasFailed: hasFailed(),
+    hasFailed: getAnswer() === 'error',
   };
 }

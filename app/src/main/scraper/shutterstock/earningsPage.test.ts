@@ -6,7 +6,7 @@ import { MONTHLY_COLUMNS } from './earningsRecords.ts';
 
 const view: PeriodView = {
   year: '2018', month: '8', downloadName: null, rows: [], isEmptyShown: false, isLoading: false,
-  hasFailed: false,
+  answer: 'good',
 };
 const onDays = (...days: string[]) => days.map(day => [day]);
 const july = '2018_7_earnings_by_month.csv';
@@ -21,6 +21,7 @@ for (const [situation, changes, settledMs] of [
   ['another month in the filter', { rows: onDays('8/1/2018'), month: '7' }, null],
   ['the sign that there is nothing', { isEmptyShown: true }, 1200],
   ['the sign that there is nothing, while it loads', { isEmptyShown: true, isLoading: true }, null],
+  ['the sign that there is nothing, before an answer', { isEmptyShown: true, answer: null }, 5000],
   ['nothing at all', {}, 5000],
 ] as [string, Partial<PeriodView>, number | null][]) {
   test(`a month is there with ${situation}: ${settledMs}`, () => {

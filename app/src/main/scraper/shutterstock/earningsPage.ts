@@ -9,7 +9,7 @@ import {
   MONTHLY_COLUMNS, type MonthlyEarningsRow, parseInteger, parseMoney, parseShutterstockDate,
 } from './earningsRecords.ts';
 import { findInState, type PageState, site } from './page.ts';
-import { hasFailedAnswer, LOADING_SIGNS, type Patience } from './tables.ts';
+import { getLastAnswer, LOADING_SIGNS, type Patience } from './tables.ts';
 
 /** The page as its user sees it: a year, a month, and a table of the days on which something was earned. */
 
@@ -25,8 +25,7 @@ export interface PeriodView {
   rows: string[][];
   isEmptyShown: boolean;
   isLoading: boolean;
-  /** The site has not answered the last click. */
-  hasFailed: boolean;
+  answer: ReturnType<typeof getLastAnswer>;
 }
 
 const ELEMENTS = {
@@ -45,7 +44,7 @@ const MONTH_TIMEOUT_MS = 30_000;
 /** How long a month has to stay as it is: an empty one can be one whose rows are still to come. */
 const ROWS_SETTLED_MS = 400;
 const EMPTY_SETTLED_MS = 1200;
-/** Then there is neither a sale nor the sign that there is none. */
+/** Then there is neither a sale nor a new sign that there is none. */
 const NOTHING_SETTLED_MS = 5000;
 
 export async function loadEarningsPage(scrapeWindow: ScrapePage, agency: AgencyConfig, clock: Clock): Promise<void> {
@@ -92,9 +91,9 @@ export async function selectMonth(
   const [year, number] = month.split('-').map(Number);
   await selectFilterValue(scrapeWindow, 'year', year!, clock);
   await selectFilterValue(scrapeWindow, 'month', number!, clock);
-  const { rows, isEmptyShown, hasFailed } = await waitForEarningsPeriod(scrapeWindow, month, clock, patience);
+  const { rows, isEmptyShown, answer } = await waitForEarningsPeriod(scrapeWindow, month, clock, patience);
   // The panel can be that of the month before. Something else on the page can fail at every click, too.
-  const isProven = rows.length > 0 || (isEmptyShown && (isRepetition || !hasFailed));
+  const isProven = rows.length > 0 || (isEmptyShown && (isRepetition || answer === 'good'));
   return isProven ? rows : null;
 }
 
@@ -117,7 +116,7 @@ async function waitForEarningsPeriod(
   scrapeWindow: ScrapePage, month: string, clock: Clock, patience: Patience,
 ): Promise<PeriodView> {
   const startedAt = clock.now();
-  const readMonth = () => lookInPage(scrapeWindow, extractCurrentMonth, hasFailedAnswer, ELEMENTS, LOADING_SIGNS);
+  const readMonth = () => lookInPage(scrapeWindow, extractCurrentMonth, getLastAnswer, ELEMENTS, LOADING_SIGNS);
   const look = createSettledLook(readMonth, view => getSettledMs(view, month, patience.getMs()), clock);
   const view = await pollPage(look, { timeoutMs: MONTH_TIMEOUT_MS + patience.getMs(), intervalMs: 150, clock });
   if (!view) throw new Error(`Shutterstock did not finish loading earnings for ${month}.`);
@@ -127,10 +126,11 @@ async function waitForEarningsPeriod(
 
 /** How long the page must stay as it is to prove the month; null when it shows another one, or is still loading. */
 export function getSettledMs(view: PeriodView, month: string, doubtfulMs: number): number | null {
-  const { downloadName, rows, isEmptyShown, isLoading } = view;
+  const { downloadName, rows, isEmptyShown, isLoading, answer } = view;
   if (toMonth(view.year, view.month) !== month) return null;
   if (rows.length === 0) {
-    return isLoading ? null : Math.max(isEmptyShown ? EMPTY_SETTLED_MS : NOTHING_SETTLED_MS, doubtfulMs);
+    // Before an answer, the sign is that of the month before.
+    return isLoading ? null : Math.max(isEmptyShown && answer ? EMPTY_SETTLED_MS : NOTHING_SETTLED_MS, doubtfulMs);
   }
   const ofMonth = rows.filter(([date]) => parseShutterstockDate(date!)?.startsWith(month)).length;
   if (ofMonth === rows.length) return ROWS_SETTLED_MS;
@@ -208,7 +208,7 @@ function chooseEntry(
 }
 
 function extractCurrentMonth(
-  page: PageTools, hasFailed: typeof hasFailedAnswer, elements: typeof ELEMENTS, loadingSigns: string,
+  page: PageTools, getAnswer: typeof getLastAnswer, elements: typeof ELEMENTS, loadingSigns: string,
 ): PeriodView {
   const getValue = (filter: string) => document.querySelector<HTMLInputElement>(`${filter} input`)?.value ?? null;
   const isAnyShown = (selector: string) => Array.from(document.querySelectorAll(selector)).some(each => page.isShown(each));
@@ -220,6 +220,6 @@ function extractCurrentMonth(
     rows: page.isShown(table) ? Array.from(table!.querySelectorAll('tbody tr'), row => page.texts('td, th', row)) : [],
     isEmptyShown: isAnyShown(elements.emptyState),
     isLoading: isAnyShown(loadingSigns),
-    hasFailed: hasFailed(),
+    answer: getAnswer(),
   };
 }

@@ -38,15 +38,16 @@ export function isSameAmount(a: number, b: number): boolean {
 }
 
 /**
- * Runs in the page, as all below. Whether the last answer since the last click was an error: the old content can then stay
- * for good.
+ * Runs in the page, as all below. How the site has answered since the last click; null while it has not. After an error the
+ * old content can stay for good.
  */
-export function hasFailedAnswer(): boolean {
+export function getLastAnswer(): 'good' | 'error' | null {
   const answers = (performance.getEntriesByType('resource') as PerformanceResourceTiming[]).filter(answer => {
     return /^(fetch|xmlhttprequest)$/.test(answer.initiatorType) && answer.name.startsWith(location.origin);
   });
   const last = answers.sort((a, b) => a.responseEnd - b.responseEnd).at(-1);
-  return last !== undefined && (last.responseStatus === 0 || last.responseStatus >= 400);
+  if (!last) return null;
+  return last.responseStatus === 0 || last.responseStatus >= 400 ? 'error' : 'good';
 }
 
 /** False when there is nothing to click. */
