@@ -39,12 +39,11 @@ export async function scanOnlineItems(run: RefreshRun): Promise<OnlineScan> {
   });
   await saveItems(run, [...heldBack, ...assetDetails], save);
 
-  if (isFirstImport) requireMostItems(agency, portfolio);
+  const isWhole = isFirstImport && requireMostItems(agency, portfolio);
   inTransaction(db, () => {
-    if (isFirstImport) {
-      markInitialImportComplete(agency.id);
-      notePortfolioCheck(db, agency.id, portfolio.total ?? null);
-    }
+    if (isFirstImport) markInitialImportComplete(agency.id);
+    // All files have just been compared. If some are missing, the comparison that is due then finds them.
+    if (isWhole) notePortfolioCheck(db, agency.id, portfolio.total ?? null);
     markAssetSyncComplete(agency.id);
   });
   return { portfolio, assetDetails };
@@ -59,10 +58,14 @@ export async function saveItems(
   await save(db, items, slice => saveAssets(agencyId, slice));
 }
 
-/** The site's own count may be a little off, but a changed page must not pass for a small portfolio. */
-function requireMostItems({ id, name }: AgencyConfig, { total }: PortfolioSnapshot): void {
+/**
+ * The site's own count may be a little off, but a changed page must not pass for a small portfolio. False when more is missing
+ * than that.
+ */
+function requireMostItems({ id, name }: AgencyConfig, { total }: PortfolioSnapshot): boolean {
   const storedItems = countAssets(id);
   if (storedItems < (total ?? 0) / 2) {
     throw new Error(`${name} portfolio scan: only ${storedItems} of ${total} items could be read`);
   }
+  return storedItems >= (total ?? 0) * 0.98;
 }

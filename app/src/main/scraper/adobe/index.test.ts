@@ -49,6 +49,22 @@ test('a first refresh stores everything, to the last page, also what is alike an
   assert.equal(readPages('/insights/sales-earnings').includes('3'), false, 'the newest year is stored');
 });
 
+test('a first import whose list ended too early has the missing files at once', async () => {
+  await deleteRecords('adobe');
+  const routes = site.hosts.contributor!;
+  const portfolio = routes['/portfolio']!;
+  let isCut = true;
+  routes['/portfolio'] = async request => {
+    if (!isCut || request.query.get('page') !== '3') return portfolio(request);
+    isCut = false;
+    return portfolio({ ...request, query: new URLSearchParams({ limit: '100', page: '9' }) });
+  };
+  assert.equal((await refresh()).success, true);
+  assert.equal(isCut, false);
+  assertAllStored();
+  routes['/portfolio'] = portfolio;
+});
+
 test('a changed page and a session that ends half-way name their step, and the next refresh catches up', async () => {
   const countSales = () => read('SELECT COUNT(*) FROM earnings');
   const storedSales = countSales();
