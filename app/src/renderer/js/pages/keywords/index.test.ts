@@ -50,6 +50,10 @@ test('the page shows which words sell, and what is behind each of them', async (
   assert.deepEqual(takeReads().map(({ search }) => search), ['beach']);
   assert.deepEqual(await readTexts('#keyword-table tbody th, #keyword-details h2'), ['beach', 'beach']);
   assert.deepEqual(await readTexts('#keyword-season-insights dd'), ['10', 'March', 'March', 'January', '5 Dec 2025']);
+  // An enlarged window has as little room as this one.
+  await page.setViewportSize({ width: 853, height: 600 });
+  assert.deepEqual(await page.locator('.facts dd').evaluateAll(values => (
+    values.filter(value => value.scrollWidth > value.clientWidth).map(value => value.textContent))), [], 'amounts that are cut');
   await page.locator('#keyword-details').getByRole('button', { name: 'sky' }).click();
   await page.waitForFunction(() => document.querySelector('#keyword-details h2')?.textContent === 'sky');
   await page.locator('#keyword-details [name=close]').click();
