@@ -45,9 +45,9 @@ export function isGone(error: unknown): boolean {
   return error instanceof Error && /: (window|page|browser) (closed|crashed)$/.test(error.message);
 }
 
-/** Whether it was only the page's own process that had ended: the next page that is loaded gets another one. */
-export function isPageCrash(error: unknown): boolean {
-  return error instanceof Error && error.message.endsWith(': page crashed');
+/** Whether the window can't load another page either, as it can when only the process of its page has ended. */
+export function isWindowGone(error: unknown): boolean {
+  return isGone(error) && !(error as Error).message.endsWith(': page crashed');
 }
 
 /** Whether a script got no answer because its page made way for the next one. */

@@ -1,3 +1,4 @@
+import { isWindowGone } from '../../platform/errors.ts';
 import type { AgencyId } from '../../shared/agencies.ts';
 import { type Clock, systemClock } from '../common/clock.ts';
 import { info, redactUrl, warn } from '../common/logger.ts';
@@ -95,7 +96,7 @@ export async function repeatAttempt<Result>(
         continue;
       }
       const outlook = error instanceof SiteError ? error.outlook : 'unclear';
-      const canHelp = outlook === 'passing' || (outlook === 'unclear' && repeatsAlways);
+      const canHelp = outlook === 'passing' || (outlook === 'unclear' && repeatsAlways && !isWindowGone(error));
       if (!canHelp) throw error;
       const reason = (error as Error).message.replace(`${site.name} ${step}: `, '');
       if (attempts > 1) warn(`[${site.id}] ${step}: attempt ${count} of ${attempts} failed: ${reason}`);

@@ -1,4 +1,4 @@
-import { isGone, isPageCrash } from '../../platform/errors.ts';
+import { isWindowGone } from '../../platform/errors.ts';
 
 /** What another attempt at the same page would bring. */
 type Outlook =
@@ -87,6 +87,5 @@ export async function nullIfMissing<Found>(reading: Promise<Found>): Promise<Fou
  * other failures.
  */
 export function isOutOfReach(error: unknown): boolean {
-  if (isGone(error)) return !isPageCrash(error);
-  return error instanceof SiteError && OUT_OF_REACH.has(error.code ?? '');
+  return isWindowGone(error) || (error instanceof SiteError && OUT_OF_REACH.has(error.code ?? ''));
 }

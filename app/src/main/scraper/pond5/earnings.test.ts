@@ -82,6 +82,19 @@ test('sales without a receipt or a day are told, but no sum and no payout', asyn
   assert.match(result.problem!, /^Payments from Pond5 that could not be read: 2\./);
 });
 
+test('a read ends when a logout closes its window', async () => {
+  const page = createTestPage({ readChoices: () => [['2024', '2025', '2026']] });
+  const { runScript } = page;
+  let requests = 0;
+  page.runScript = async script => {
+    if (!script.includes('financials-sales-csv/')) return runScript(script);
+    requests += 1;
+    throw new Error('Runtime.evaluate: window closed');
+  };
+  await assert.rejects(getEarnings(page, getAgency('pond5'), {}, { clock: createTestClock() }), /window closed/);
+  assert.ok(requests <= 2);
+});
+
 test('without a year on offer, an account has no sales unless the store or its uploads know of some', async () => {
   const readWithoutYears = (sold: string, latestSaleDate: string | null = null) => {
     const filter = { media_type: '-1', max_per_page: '800', status: '30' };

@@ -1,3 +1,4 @@
+import { isWindowGone } from '../../../platform/errors.ts';
 import { DAY_MS, findMonth, toMonthKey } from '../../../shared/calendar.ts';
 import { readAmount } from '../../common/amounts.ts';
 import type { Clock } from '../../common/clock.ts';
@@ -219,9 +220,9 @@ function isUndated({ your_payout: amount, saleDate }: RawEarningsTransaction): b
   return String(amount ?? '').trim() !== '' && valueToTimestamp(saleDate) === null;
 }
 
-/** Asking again, or for a month, would bring the same: the session has ended, for example. */
+/** Asking again, or for a month, would bring the same: the session has ended, for example, or a logout has closed the window. */
 function isLasting(error: unknown): boolean {
-  return error instanceof SiteError && error.outlook === 'lasting';
+  return isWindowGone(error) || (error instanceof SiteError && error.outlook === 'lasting');
 }
 
 /** Runs in the page: the values of every choice in the account's own part. */
