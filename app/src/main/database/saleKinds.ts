@@ -42,7 +42,7 @@ export function getPaymentName(
 }
 
 /** Payments of the account, such as referrals and prizes, name a made-up item, or neither an item nor a file. */
-export function isOfItem({ asset_id, original_filename }: SyntheticSaleRow): boolean {
+function isOfItem({ asset_id, original_filename }: SyntheticSaleRow): boolean {
   const itemId = String(asset_id ?? '').trim();
   return itemId === '' ? Boolean(original_filename) : !itemId.startsWith('__');
 }

@@ -1,5 +1,6 @@
 import type { Database } from 'better-sqlite3';
-import { getPaymentName, getPaymentPresentation, isOfItem, type SaleKind } from '../../database/saleKinds.ts';
+import { createMatchKey } from '../../database/matchKey.ts';
+import { getPaymentName, getPaymentPresentation, type SaleKind } from '../../database/saleKinds.ts';
 import {
   createFileKeys, filterRows, getFiles, getSaleIndex, getSaleOrder, NONE, type SalesData,
 } from '../../database/salesData/index.ts';
@@ -87,19 +88,15 @@ function findSoldFiles(db: Database, data: SalesData): SoldFiles {
 /** The sales of each kind of payment, by its key. Agencies that pay for the same thing share one. */
 function findPayments(db: Database, data: SalesData, sales: readonly number[]): Map<string, number[]> {
   const ids = JSON.stringify(sales.map(sale => data.sales.id[sale]));
+  const getMatchKey = createMatchKey(getFiles(data).repeated);
   const saleOf = getSaleIndex(data);
   const payments = new Map<string, number[]>();
   for (const { ids: ownIds, ...row } of db.prepare<[string], PaymentRow>(SELECT_PAYMENTS).iterate(ids)) {
-    const key = getPaymentKey(row);
+    const presentation = getPaymentPresentation(row.sale_kind);
+    // What was paid for a file stands apart from payments for others, and from the sales of the file: none has such a key.
+    const key = presentation ? `${presentation.key}${getMatchKey(row) ?? ''}` : `${row.agency_id}-${getPaymentName(row)}`;
     const ownSales = (JSON.parse(ownIds) as number[]).map(saleOf);
     payments.set(key, [...payments.get(key) ?? [], ...ownSales]);
   }
   return payments;
-}
-
-/** No file has such a key, not even one that a payment names: the file has sales of its own. */
-function getPaymentKey(payment: Omit<PaymentRow, 'ids'>): string {
-  const presentation = getPaymentPresentation(payment.sale_kind);
-  if (!presentation) return `${payment.agency_id}-${getPaymentName(payment)}`;
-  return isOfItem(payment) ? presentation.key : `${presentation.key}${payment.original_filename ?? ''}`;
 }

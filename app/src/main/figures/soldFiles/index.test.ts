@@ -187,6 +187,20 @@ test('a card leads to its file, whatever that is called', async () => {
   assert.deepEqual(items.map(item => getAssetDetails(item)?.title), items.map(({ title }) => title));
 });
 
+test('what was paid for a file is found by the name of that file only', async () => {
+  const pay = (id: number, amount: number) => sellAtAdobe(id, '2024-03-20T10:00:00Z', amount, { license: 'data licensing' });
+  await storeRecords('adobe', {
+    items: [{ id: 610, originalName: 'Mill.jpg', title: 'Mill' }, { id: 611, originalName: 'Barn.jpg', title: 'Barn' }],
+    sales: [pay(610, 2), pay(611, 5), pay(610, 1)],
+  });
+  const day = { from: '2024-03-20', to: '2024-03-20' };
+  for (const [search, sums] of Object.entries({ 'mill.jpg': [3], 'barn.jpg': [5], '': [5, 3] })) {
+    const { summary, items } = getSalesAssets({ tab: 'best', period: 'custom', customPeriod: day, search });
+    assert.deepEqual(items.map(({ earnings }) => earnings), sums, search);
+    assert.equal(summary.earnings, sums.reduce((total, sum) => total + sum), search);
+  }
+});
+
 test('pages go on until the last sale', () => {
   const all = getSalesAssets({ period: 'all', search: 'trend', pageSize: 100 });
   const pages = [1, 2, 3, 9].map(page => getSalesAssets({ period: 'all', search: 'trend', pageSize: 60, page }));
