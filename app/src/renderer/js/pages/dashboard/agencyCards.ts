@@ -41,18 +41,26 @@ export function renderAges(): void {
 
 function createAgencyCard(agency: DashboardAgency): HTMLElement {
   const lastUpdate = getLastUpdate(agency);
-  const status = needsLogin(agency) || agency.status === 'error' ? translateStatus(agency) : t('dashboard.agencies.online');
+  const problem = findUpdateProblem(agency);
+  const status = problem
+    ?? (needsLogin(agency) || agency.status === 'error' ? translateStatus(agency) : t('dashboard.agencies.online'));
   const updatedLabel = lastUpdate
     ? `${t('dashboard.agencies.lastUpdate')}: ${formatDateTime(lastUpdate)}`
     : t('dashboard.agencies.neverUpdated');
   return createElement('li', { className: 'dashboard-agency' },
     createElement('span', {
-      className: `status ${getStatusClass(agency.status)}`, role: 'img', title: status, ariaLabel: status,
+      className: `status ${getStatusClass(problem ? 'error' : agency.status)}`, role: 'img', title: status, ariaLabel: status,
     }),
     createElement('span', { className: 'dashboard-agency-name', title: agency.name }, agency.name),
     createElement('strong', {}, currency(agency.values[dashboardState.selectedMetric])),
     createUpdateButton(agency),
     createElement('span', { className: 'dashboard-agency-age', title: updatedLabel }, describeAge(agency)));
+}
+
+/** Why the latest update has failed, as the agency's own row says it. A running one may do better. */
+function findUpdateProblem(agency: DashboardAgency): string | null {
+  if (needsLogin(agency) || appActions.isAgencyScraping(agency.id)) return null;
+  return appActions.getAgencyState(agency.id).updateProblem ?? null;
 }
 
 function describeAge(agency: DashboardAgency): string {

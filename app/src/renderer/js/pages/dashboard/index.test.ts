@@ -134,6 +134,21 @@ test('an agency that logs in again brings its stored earnings back into the tren
   assert.match((await readTexts('#dashboard-trend-tooltip'))[0]!, /Adobe Stock \$120\.00 Pond5 \$30\.00/);
 });
 
+test('an agency whose update has failed says why on its card until one succeeds', async () => {
+  const updateProblem = 'The site of Pond5 has a problem.';
+  let pond5 = agencyState({ updateProblem });
+  const { page } = await openDashboard({
+    getAppState: () => ({
+      productName: '', language: 'en', translations: readLocaleFile('en'), agencies: getAgencies(), runtimeState: { adobe: agencyState(), pond5 },
+    }),
+    scrapeAgency: () => ({ success: true, state: pond5 = agencyState() }),
+  });
+  const card = page.locator('.dashboard-agency', { hasText: 'Pond5' });
+  await card.getByRole('img', { name: updateProblem }).waitFor();
+  await page.evaluate(() => window.appActions.scrapeAgency('pond5'));
+  await card.getByRole('img', { name: 'Online' }).waitFor();
+});
+
 test('without an agency the page leads to the first one', async () => {
   const { page, readTexts } = await openDashboard({
     getDashboardData: () => ({ ...DATA, agencies: [], earningsTrend: [], latestSales: [] }),
