@@ -43,7 +43,7 @@ export async function loginAgency(
   } catch (error) {
     logError(`[${agencyId}] Login failed:`, (error as Error).message);
     const message = error instanceof LoginNotCompletedError || isGone(error)
-      ? t('credentials.result.cancelled')
+      ? `${agency.name}: ${t('credentials.result.cancelled')}`
       : getSiteAdvice(error, agency.name) ?? t('login.failedMessage', { agency: agency.name });
     return {
       success: false,

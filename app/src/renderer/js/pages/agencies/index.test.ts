@@ -76,13 +76,28 @@ test('Login sends what was typed, else uses the saved login or the agency\'s own
   assert.deepEqual(sent('loginAgency').at(-1), ['loginAgency', 'adobe']);
 });
 
+test('rejected logins at several agencies say where', async () => {
+  const { page, row } = await openAgenciesPage({ saveAgencyCredentials: () => ({ success: false, status: 'invalid' }) });
+  for (const agencyId of ['getty', 'dreamstime', 'shutterstock']) {
+    await row(agencyId).locator('[name="username"]').fill('mara');
+    await row(agencyId).locator('[name="password"]').fill('wrong');
+    await page.keyboard.press('Enter');
+    await row(agencyId).getByRole('button', { name: 'Login' }).and(page.locator(':enabled')).waitFor();
+  }
+  const rejected = 'The agency rejected this username or password. Nothing was saved.';
+  assert.deepEqual(
+    await page.locator('.app-toast-text').allTextContents(),
+    ['Getty / iStock', 'Dreamstime', 'Shutterstock'].map(name => `${name}: ${rejected}`),
+  );
+});
+
 test('a rejected login keeps the user name and the place, a good one leads to the first update', async () => {
   const results = [{ success: false, status: 'invalid', message: 'for the log' }, { success: true, status: 'verified', state: CONNECTED }];
   const { page, row } = await openAgenciesPage({ saveAgencyCredentials: () => results.shift() });
   await row('pond5').locator('[name="username"]').fill('mara');
   await row('pond5').locator('[name="password"]').fill('wrong');
   await page.keyboard.press('Enter');
-  await page.getByText('The agency rejected this username or password. Nothing was saved.').waitFor();
+  await page.getByText('Pond5: The agency rejected this username or password. Nothing was saved.').waitFor();
   await page.waitForFunction(() => (document.activeElement as HTMLInputElement).name === 'password');
   await page.keyboard.type('right');
   await page.keyboard.press('Enter');

@@ -2,6 +2,7 @@ import type { AgencyId, AgencyState, CredentialStatus } from '../../../../shared
 import { createElement } from '../../elements.ts';
 import { showAgencyMessage } from '../../shell/agencyActions.ts';
 import { t } from '../../shell/translations.ts';
+import { getAgencyName } from '../../texts/agencyNames.ts';
 import { findAgencyRow } from './rows.ts';
 
 /** What a sign-in, a sign-out or the saving of a login answers. */
@@ -51,7 +52,7 @@ export async function loginWithInputs(agencyId: AgencyId): Promise<ActionResult>
   if (!username || !state.password) {
     const savedLogin = getSavedLogin(agencyId);
     if (!savedLogin && (username || state.password)) {
-      showAgencyMessage(agencyId, t('credentials.missing'), 'error');
+      showAgencyMessage(agencyId, sayOfAgency(agencyId, 'credentials.missing'), 'error');
       return {};
     }
     const result = await window.api.loginAgency(agencyId);
@@ -64,7 +65,7 @@ export async function loginWithInputs(agencyId: AgencyId): Promise<ActionResult>
   // The message asks to leave both fields empty.
   if (result.status === 'noEncryption') state.username = '';
   if (!result.success) {
-    showAgencyMessage(agencyId, result.advice ?? t(`credentials.result.${result.status}`), 'error');
+    showAgencyMessage(agencyId, result.advice ?? sayOfAgency(agencyId, `credentials.result.${result.status}`), 'error');
     // Its message is for the developer log.
     return {};
   }
@@ -75,6 +76,11 @@ export async function loginWithInputs(agencyId: AgencyId): Promise<ActionResult>
 export function logoutAndForget(agencyId: AgencyId): Promise<ActionResult> {
   signInStates.delete(agencyId);
   return window.api.logoutAgency(agencyId);
+}
+
+/** Logins at several agencies can run side by side, and their messages stand far from the rows. */
+function sayOfAgency(agencyId: AgencyId, key: string): string {
+  return `${getAgencyName(agencyId)}: ${t(key)}`;
 }
 
 function createInput(agencyId: AgencyId, name: 'username' | 'password', disabled: boolean): HTMLInputElement {
