@@ -20,14 +20,16 @@ test('the percentage follows the counts and never goes down', () => {
   report('assets', Number.NaN, 62);
   report('summary', -5, 10);
   report('unknown', 1, 1);
-  report('login');
+  report('botCheck');
+  report.goOn();
   report('earnings', 9, 3);
   assert.deepEqual(sent, [
     { stage: 'assets', current: 31, total: 62, percent: 41 },
     { stage: 'assets', current: 31, total: null, percent: 41 },
     { stage: 'assets', current: null, total: null, percent: 41 },
     { stage: 'summary', current: -5, total: 10, percent: 41 },
-    { stage: 'login', current: null, total: null, percent: 41 },
+    { stage: 'botCheck', current: null, total: null, percent: 41 },
+    { stage: 'summary', current: -5, total: 10, percent: 41 },
     { stage: 'earnings', current: 9, total: 3, percent: 95 },
   ]);
 });

@@ -12,14 +12,18 @@ type ProgressOptions = { stages: readonly Stage[] } | { assets: boolean; statuse
 export interface ProgressReporter {
   /**
    * Says which stage the run is in and, where it can tell, how far. A stage that the run does not have is ignored, but for
-   * 'login': any can have to wait for the user.
+   * 'login' and 'botCheck': any can have to wait for the user.
    */
   (stage: string, current?: number | null, total?: number | null, month?: string): void;
   /** Takes out a stage that turned out not to apply; those after it share its part of the bar. */
   drop(stage: string): void;
+  /** Says again what the run does, when it no longer waits for the user. */
+  goOn(): void;
   /** The stages with their shares in percent. */
   stages(): Stage[];
 }
+
+const WAITS_FOR_USER = ['login', 'botCheck'];
 
 const PLANS = {
   full: [
@@ -35,10 +39,11 @@ export function createProgressReporter(
   let stages = scaleTo(100, 'stages' in options ? options.stages : choosePlan(options));
   let highest = 0;
   let reached = -1;
+  let latest: AgencyProgress | null = null;
 
   function report(stage: string, current?: number | null, total?: number | null, month?: string): void {
     const position = findStage(stage);
-    if (stage === 'login') send(agencyId, { stage, current: null, total: null, percent: highest });
+    if (WAITS_FOR_USER.includes(stage)) send(agencyId, { stage, current: null, total: null, percent: highest });
     if (position === -1) return;
     reached = Math.max(reached, position);
     const count = toFiniteNumber(current);
@@ -47,7 +52,12 @@ export function createProgressReporter(
     const fraction = isMeasured ? Math.min(Math.max(count / goal, 0), 1) : 0;
     const percent = sumWeights(stages.slice(0, position)) + stages[position]![1] * fraction;
     highest = Math.max(highest, Math.round(percent));
-    send(agencyId, { stage, current: count, total: isMeasured ? goal : null, ...(month && { month }), percent: highest });
+    latest = { stage, current: count, total: isMeasured ? goal : null, ...(month && { month }), percent: highest };
+    send(agencyId, latest);
+  }
+
+  function goOn(): void {
+    if (latest) send(agencyId, latest);
   }
 
   function drop(stage: string): void {
@@ -61,7 +71,7 @@ export function createProgressReporter(
     return stages.findIndex(([name]) => name === stage);
   }
 
-  return Object.assign(report, { drop, stages: () => [...stages] });
+  return Object.assign(report, { drop, goOn, stages: () => [...stages] });
 }
 
 /** Ends the agency's bar. */

@@ -90,6 +90,21 @@ function countNormalized(table: string): unknown {
   return db.prepare(`SELECT COUNT(*) FROM ${table} WHERE normalization_version IS NOT NULL`).pluck().get();
 }
 
+test('the progress asks for the user while a site shows its bot check', async () => {
+  connect('dreamstime');
+  const { getAccountSummary } = createReader();
+  const askUser = async (window: ScrapeWindow) => {
+    await window.show();
+    await window.hide();
+    return getAccountSummary();
+  };
+  const window = { isDestroyed: () => false, close: async () => {}, show: async () => {}, hide: async () => {} };
+  await refresh('dreamstime', createReader({ getAccountSummary: askUser }), {
+    createScrapeWindow: async () => window as Partial<ScrapeWindow> as ScrapeWindow,
+  });
+  assert.deepEqual(progress.slice(1, 4).map(step => step?.stage), ['summary', 'botCheck', 'summary']);
+});
+
 test('a first build reads everything; the next refresh of the day leaves the online items out', async () => {
   connect('adobe');
   const first = (await refresh('adobe', createReader())) as ScrapeSuccess;

@@ -8,13 +8,14 @@ import { t } from '../common/translations.ts';
 import { getAssetSyncState, getDatabase, saveAccountSummarySnapshot } from '../database/assetDatabase.ts';
 import { getScraper } from '../scraper/index.ts';
 import { getSiteAdvice } from '../scraper/siteAdvice.ts';
+import type { ScrapeWindow } from '../scraper/scrapeWindow.ts';
 import { isOutOfReach } from '../scraper/siteError.ts';
 import { OtherAccountError, requireStoredAccount } from './account.ts';
 import { closeScrapeWindow, createScrapeWindow } from './agencyWindows.ts';
 import { fetchRateOfBalance } from './balanceRate.ts';
 import { scanOnlineItems } from './onlineScan.ts';
 import { checkPortfolio } from './portfolioCheck.ts';
-import { clearAgencyProgress, createProgressReporter, sendToEveryWindow } from './progress.ts';
+import { clearAgencyProgress, createProgressReporter, type ProgressReporter, sendToEveryWindow } from './progress.ts';
 import type { RefreshRun } from './runSteps.ts';
 import { bookSales, markSalesRead, readSales } from './salesRead.ts';
 import { shouldRefreshPortfolioAssets } from './scanSchedule.ts';
@@ -77,7 +78,7 @@ export async function scrapeAgencyRun(
     };
   }
 
-  const scrapeWindow = await outside.createScrapeWindow(agency);
+  const scrapeWindow = tellBotChecks(await outside.createScrapeWindow(agency), report);
   try {
     const reader = await outside.getScraper(agencyId);
     const isFirstBuild = !hasAgencyDatabase(state);
@@ -165,6 +166,21 @@ async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
       problems.push({ ...describeError(error), stage });
     }
   }
+}
+
+/** Readers show the window only while the site asks whether the user is human. Another window can hide it. */
+function tellBotChecks(window: ScrapeWindow, report: ProgressReporter): ScrapeWindow {
+  return {
+    ...window,
+    show: () => {
+      report('botCheck');
+      return window.show();
+    },
+    hide: () => {
+      report.goOn();
+      return window.hide();
+    },
+  };
 }
 
 function askForLogin(agencyId: AgencyId): string {
