@@ -178,6 +178,25 @@ test('in a small window a failure is told whole, and an update of all agencies l
   assert.equal(await findTop(), top);
 });
 
+test('what an update waits for is told whole in a small window', async () => {
+  for (const language of ['de', 'en', 'es', 'nl'] as const) {
+    const { page, row, push } = await openAgenciesPage({
+      scrapeAgency: () => new Promise(() => {}),
+      getAppState: () => ({
+        productName: '', language, translations: readLocaleFile(language), agencies: getAgencies(), runtimeState: { adobe: agencyState() },
+      }),
+    });
+    await page.setViewportSize({ width: 1024, height: 768 });
+    await row('adobe').locator('[name="update"]').click();
+    for (const stage of ['login', 'botCheck']) {
+      await push('onAgencyProgress', { agencyId: 'adobe', progress: { stage, percent: 0 } });
+      const [isWhole, text] = await row('adobe').locator('.agency-progress-text').evaluate(element => (
+        [element.scrollHeight <= element.clientHeight, element.textContent] as const));
+      assert.ok(isWhole, text!);
+    }
+  }
+});
+
 test('signing out forgets the login, also when the request fails', async () => {
   let savedLogin = { hasCredentials: true, username: 'mara', supported: true };
   const { page, row } = await openAgenciesPage({

@@ -28,7 +28,8 @@ export function applyProgress(view: HTMLElement, progress?: AgencyProgress): voi
   track.ariaValueNow = String(percent);
   view.querySelector<HTMLElement>('.progress-fill')!.style.width = `${percent}%`;
   view.querySelector('.agency-progress-percent')!.textContent = progress ? formatPercent(percent) : '';
-  view.querySelector('.agency-progress-text')!.textContent = describeProgress(progress);
+  const text = view.querySelector<HTMLElement>('.agency-progress-text')!;
+  text.textContent = text.title = describeProgress(progress);
 }
 
 export function describeProgress(progress?: AgencyProgress): string {
