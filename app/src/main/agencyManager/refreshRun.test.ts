@@ -345,7 +345,7 @@ test('an update of another account saves nothing and says whose sales are stored
   for (const id of ['2', null]) {
     const { success, message, error, state } = (await readAs(id, 'Ben')) as ScrapeFailure;
     assert.equal(success, false);
-    assert.match(message, /^You are logged in as Ben \(2\), but the stored sales are those of Ada M \(1\)\. Nothing was updated\./);
+    assert.match(message, /^You are logged in to Adobe Stock as Ben \(2\), but the stored sales are those of Ada M \(1\)\. Nothing was updated\./);
     assert.equal(error!.message.includes('Ada'), false);
     assert.deepEqual(state.otherAccount, { name: 'Ben (2)', files: 2, sales: 1 });
   }

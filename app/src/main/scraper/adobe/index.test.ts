@@ -133,7 +133,7 @@ test('another account adds nothing to the stored sales, and after starting anew 
   };
   const { success, message } = await refresh();
   assert.equal(success, false);
-  assert.match(message!, /^You are logged in as .* \(2002\), but the stored sales are those of .* \(2001\)\./);
+  assert.match(message!, /^You are logged in to Adobe Stock as .* \(2002\), but the stored sales are those of .* \(2001\)\./);
   assert.equal(readStored(), stored);
 
   await deleteRecords('adobe');
