@@ -79,8 +79,13 @@ test('updating all agencies takes the built ones and says what came of it', asyn
   assert.ok(await schedule.page.locator('.app-toast', { hasText: 'No connected agencies to update.' }).isVisible());
   const updates = schedule.calls.filter(({ member }) => member === 'scrapeAgency').map(({ args }) => args[1].hasNext);
   assert.deepEqual(updates, [true, false, false]);
-  await schedule.page.evaluate(() => window.appActions.scrapeAgency('pond5'));
-  assert.equal(await schedule.readStatus(), '');
+  for (const agencies of [{}, { pond5: BUILT }] as Record<string, AgencyState>[]) {
+    schedule.outside.agencies = agencies;
+    await schedule.updateAll();
+    assert.notEqual(await schedule.readStatus(), '');
+    await schedule.page.evaluate(() => window.appActions.scrapeAgency('pond5'));
+    assert.equal(await schedule.readStatus(), '', 'an agency has been updated by itself');
+  }
 });
 
 test('the next run comes one interval after the last, whoever started that', async () => {

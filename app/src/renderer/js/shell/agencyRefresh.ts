@@ -52,7 +52,7 @@ function start(): void {
   for (const select of findFrequencySelects()) select.addEventListener('change', () => setFrequency(select.value));
   for (const button of findUpdateButtons()) button.addEventListener('click', () => void updateUnattended('manual'));
   window.addEventListener('online', forgetOfflineStatus);
-  window.addEventListener('app:agency-state-changed', forgetFailure);
+  window.addEventListener('app:agency-state-changed', forgetOutcome);
   syncControls();
   onTranslation(() => {
     syncControls();
@@ -215,9 +215,9 @@ function forgetOfflineStatus(): void {
   if (status.texts[0]?.[0] === 'settings.refreshOffline') showStatus('neutral');
 }
 
-/** What kept a run from its goal may no longer hold once an agency has been connected or updated by itself. */
-function forgetFailure(): void {
-  if (!running && status.tone === 'error') showStatus('neutral');
+/** What came of a run may no longer hold once an agency has been connected or updated by itself. */
+function forgetOutcome(): void {
+  if (!running && status.tone !== 'saved') showStatus('neutral');
 }
 
 /** Says why no agency is updated, also to those who have asked for it on a page without a status line. */
