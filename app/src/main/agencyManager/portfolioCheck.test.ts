@@ -90,6 +90,14 @@ test('a check finds what is gone, what no scan has met and what has changed, and
   assert.deepEqual(readGone(), ['7'], 'the next one is a month away');
 });
 
+test('an item that is read again keeps what the site fails to tell this time', async () => {
+  const [item] = createItems(1);
+  store([{ ...item, fileName: 'sea.jpg', keywords: null }]);
+  await check([{ ...item, fileName: null, views: 7, keywords: null }]);
+  assert.deepEqual(detailsRead, ['1']);
+  assert.deepEqual(readRecord('1'), { ...item, fileName: 'sea.jpg', views: 7, keywords: null });
+});
+
 for (const [what, stored, shown, total] of [
   ['half a list', 100, createItems(100).slice(50), 100],
   ['half a list of a few files', 4, createItems(4).slice(2), 4],

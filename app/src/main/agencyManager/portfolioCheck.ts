@@ -2,7 +2,7 @@ import type { AgencyConfig } from '../../shared/agencies.ts';
 import { systemClock } from '../common/clock.ts';
 import { info, warn } from '../common/logger.ts';
 import { getDatabase, markAssetsGone } from '../database/assetDatabase.ts';
-import { getListedAssets, getListedTimes } from '../database/assetDb/assetsStore.ts';
+import { getListedAssets, getListedTimes, getSourceId } from '../database/assetDb/assetsStore.ts';
 import { parseJson } from '../database/assetDb/helpers.ts';
 import { getRunState, setRunState } from '../database/assetDb/runState.ts';
 import { saveInSlices } from '../database/assetDb/slices.ts';
@@ -94,18 +94,22 @@ export async function checkPortfolio(run: RefreshRun, clock = systemClock): Prom
       }
     }
     await saveItems(run, changed, saveInSlices);
-    if (!await readItems(list, unread, isTimeUp)) return false;
+    if (!await readItems(list, unread, stored, isTimeUp)) return false;
     const readAgain = incomplete.slice(0, MOST_INCOMPLETE - incompleteCount);
     incompleteCount += readAgain.length;
-    await readItems(list, readAgain, isTimeUp);
+    await readItems(list, readAgain, stored, isTimeUp);
     return true;
   }
 
   /** False when the time is up before the last of them. */
-  async function readItems(list: ItemList, rows: ItemRow[], isTimeUp: () => boolean): Promise<boolean> {
+  async function readItems(
+    list: ItemList, rows: ItemRow[], stored: Map<string, RawAssetRecord>, isTimeUp: () => boolean,
+  ): Promise<boolean> {
     for (let start = 0; start < rows.length; start += list.groupSize) {
       if (start > 0 && isTimeUp()) return false;
-      await saveItems(run, await list.readItems(rows.slice(start, start + list.groupSize)), saveInSlices);
+      const items = (await list.readItems(rows.slice(start, start + list.groupSize)))
+        .map(item => (list.isIncomplete?.(item) ? keepKnown(item, stored.get(getSourceId(item))) : item));
+      await saveItems(run, items, saveInSlices);
     }
     return true;
   }
@@ -126,6 +130,12 @@ export async function checkPortfolio(run: RefreshRun, clock = systemClock): Prom
       setRunState(db, agency.id, KEY_UNFINISHED, null);
     });
   }
+}
+
+/** What the site fails to tell this time, it can have told before. */
+function keepKnown(item: RawAssetRecord, known?: RawAssetRecord): RawAssetRecord {
+  const told = Object.entries(item).filter(([, value]) => String(value ?? '') !== '');
+  return { ...item, ...known, ...Object.fromEntries(told) };
 }
 
 /**

@@ -65,6 +65,11 @@ export function countAssets(agencyId: string): number {
   return getDatabase().prepare<[string], number>('SELECT COUNT(*) FROM assets WHERE agency_id = ?').pluck().get(agencyId)!;
 }
 
+/** The agency's id of an item, or an empty text. */
+export function getSourceId(asset: RawAssetRecord): string {
+  return toText(readFirst(asset, ['sourceId', 'source_id', 'id']));
+}
+
 /** Every stored item, also those that are gone. */
 export function getStoredIds(agencyId: string): Set<string> {
   const sourceIds = getDatabase().prepare<[string], string>('SELECT source_id FROM assets WHERE agency_id = ?').pluck();
@@ -143,7 +148,7 @@ export async function getEarliestRawAssetCreationDate(db: Database, agencyId: st
 }
 
 function requireSourceId(agencyId: string, asset: RawAssetRecord): string {
-  const sourceId = toText(readFirst(asset, ['sourceId', 'source_id', 'id']));
+  const sourceId = getSourceId(asset);
   if (!sourceId) throw new Error(`${agencyId} asset is missing a source ID.`);
   return sourceId;
 }
