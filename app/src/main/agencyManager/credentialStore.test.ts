@@ -48,6 +48,13 @@ test('deleting and refused saves leave everything else in the file alone', { ski
   assert.deepEqual(read(), { later: 1 });
 });
 
+test('details that an older version has noted as refused stay so until the user has logged in', () => {
+  writeFileSync(file, '{ "getty": { "username": "bob", "password": "AAAA", "refused": true } }');
+  assert.equal(getVainLogins('getty'), Infinity);
+  setVainLogins('getty', 0);
+  assert.equal(getVainLogins('getty'), 0);
+});
+
 test('a password that cannot be decrypted counts as saved but is not given out', { skip }, async () => {
   writeFileSync(file, '{ "getty": { "username": "bob", "password": "AAAA" } }');
   assert.equal(await getCredentials('getty'), null);

@@ -13,6 +13,8 @@ export interface Credentials {
 
 interface StoredEntry extends Partial<Credentials> {
   vainLogins?: number;
+  /** Written by older versions instead, when the agency had refused the details. */
+  refused?: boolean;
 }
 
 type StoredEntries = Record<string, StoredEntry | null | undefined>;
@@ -53,7 +55,8 @@ export function getCredentialSummary(agencyId: AgencyId): Omit<CredentialStatus,
 
 /** How often in a row the saved details have not been enough for a login. */
 export function getVainLogins(agencyId: AgencyId): number {
-  return readEntries()[agencyId]?.vainLogins ?? 0;
+  const { vainLogins, refused = false } = readEntries()[agencyId] ?? {};
+  return vainLogins ?? (refused ? Infinity : 0);
 }
 
 export function setVainLogins(agencyId: AgencyId, vainLogins: number): void {
