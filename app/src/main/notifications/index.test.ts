@@ -106,6 +106,12 @@ test('an agency that fails while nobody is there is told of once, until it has w
     [trouble, []], [trouble, toldTrouble], [trouble, []], [login, []], [undefined, []],
     [login, toldLogin], [login, []], [undefined, []], [trouble, []], [undefined, []], [trouble, []], [login, toldLogin],
   ] as const) assert.deepEqual(update(problem), expected);
+
+  service.noteUpdate('getty', login);
+  told = [];
+  service.noteUpdate('pond5');
+  assert.deepEqual(service.list().items.map(({ data, read }) => [data.agencyId, read]), [['getty', false], ['pond5', true]]);
+  assert.deepEqual(told, [['notifications:changed']]);
 });
 
 test('the history is listed from the newest, and keeps when something was first read', () => {

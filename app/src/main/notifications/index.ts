@@ -121,17 +121,22 @@ export function createNotificationService(
 
   /**
    * An agency must not fail for weeks unnoticed. A missing login won't come by itself, other trouble may be over at the next
-   * update. It is told once, until an update without a problem.
+   * update. It is told once, until an update without a problem. After that one nobody needs to read of it.
    */
   function noteUpdate(agencyId: AgencyId, problem?: UpdateProblem): void {
     const key = `failed_updates:${agencyId}`;
+    const event = `agency-problem:${agencyId}:update:`;
     const before = numberValue(store.getState(key));
     const failures = problem ? Math.max(before + 1, problem.needsLogin ? FAILURES_TOLD : 0) : 0;
     if (failures !== before) store.setState(key, failures);
+    if (!problem && before >= FAILURES_TOLD) {
+      store.markEventsRead(event);
+      tellPage();
+    }
     if (!problem || before >= FAILURES_TOLD || failures < FAILURES_TOLD) return;
     create({
       type: 'agency-problem',
-      eventKey: `agency-problem:${agencyId}:update:${now()}`,
+      eventKey: `${event}${now()}`,
       title: t('notificationMessages.updateProblemTitle', { agency: AGENCY_NAMES[agencyId] }),
       body: problem.message,
       route: 'agencies',

@@ -73,6 +73,9 @@ const SET_STATE = `
 const SELECT_NEWEST = 'SELECT * FROM notifications ORDER BY created_at DESC, rowid DESC LIMIT ?';
 const COUNT_UNREAD = 'SELECT COUNT(*) FROM notifications WHERE read_at IS NULL';
 const MARK_READ = 'UPDATE notifications SET read_at = @now WHERE read_at IS NULL AND (@id IS NULL OR id = @id)';
+const MARK_EVENTS_READ = `
+  UPDATE notifications SET read_at = @now
+  WHERE read_at IS NULL AND substr(event_key, 1, length(@start)) = @start`;
 
 export type NotificationStore = ReturnType<typeof createNotificationStore>;
 
@@ -108,6 +111,11 @@ export function createNotificationStore(db: Database, now = Date.now) {
     db.prepare(MARK_READ).run({ id, now: getTime() });
   }
 
+  /** The events whose keys begin so are over. */
+  function markEventsRead(start: string): void {
+    db.prepare(MARK_EVENTS_READ).run({ start, now: getTime() });
+  }
+
   function clear(): void {
     db.prepare('DELETE FROM notifications').run();
   }
@@ -130,7 +138,7 @@ export function createNotificationStore(db: Database, now = Date.now) {
     }
   }
 
-  return { getState, setState, setTexts, getSettings, saveSettings, add, list, markRead, clear };
+  return { getState, setState, setTexts, getSettings, saveSettings, add, list, markRead, markEventsRead, clear };
 }
 
 function toItem(row: NotificationRow): NotificationItem {
