@@ -68,7 +68,8 @@ export function createHardDays(site: Site, agencyId: AgencyId, seed: number, onC
     const { sales, items } = site.contributor.getAccount(agencyId);
     const takeSale: Change = chance => void gone.add(nameSale(pick(sales, () => chance)));
     const takeItem: Change = chance => void gone.add(String(pick(items, () => chance).id));
-    return [...Array<Change>(GONE_SALES).fill(takeSale), ...Array<Change>(GONE_ITEMS).fill(takeItem)].map(take => chance => {
+    const goneSales = Math.min(GONE_SALES, sales.length);
+    return [...Array<Change>(goneSales).fill(takeSale), ...Array<Change>(GONE_ITEMS).fill(takeItem)].map(take => chance => {
       take(chance);
       removeGone();
     });
