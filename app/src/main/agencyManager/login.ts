@@ -27,9 +27,16 @@ class LoginNotCompletedError extends Error {}
 
 const TIMING = { intervalMs: LOGIN_CHECK_INTERVAL_MS, stableMs: LOGIN_SUCCESS_STABLE_MS, timeoutMs: LOGIN_TIMEOUT_MS };
 
+interface LoginOptions {
+  skipStored?: boolean;
+  onWindow?: () => void;
+  /** What to tell the user whose login was not completed. */
+  advice?: string;
+}
+
 /** Signs in with the saved details, else lets the user do it in a window. */
 export async function loginAgency(
-  agencyId: AgencyId, { skipStored = false, onWindow = () => {} }: { skipStored?: boolean; onWindow?: () => void } = {},
+  agencyId: AgencyId, { skipStored = false, onWindow = () => {}, advice }: LoginOptions = {},
 ): Promise<SessionResult> {
   const agency = getAgency(agencyId);
   const session = beginSessionWork(agencyId);
@@ -43,7 +50,7 @@ export async function loginAgency(
   } catch (error) {
     logError(`[${agencyId}] Login failed:`, (error as Error).message);
     const message = error instanceof LoginNotCompletedError || isGone(error)
-      ? `${agency.name}: ${t('credentials.result.cancelled')}`
+      ? advice ?? `${agency.name}: ${t('credentials.result.cancelled')}`
       : getSiteAdvice(error, agency.name) ?? t('login.failedMessage', { agency: agency.name });
     return {
       success: false,

@@ -41,14 +41,15 @@ export async function checkAgencySession(
     }
     session.update({ status: 'loggedOut' });
     info(`[${agencyId}] Stored session expired.`);
-    if (!isUnattended) return await loginAgency(agencyId, { onWindow: onLoginWindow });
+    const advice = t('scraper.sessionEnded', { agency: agency.name });
+    if (!isUnattended) return await loginAgency(agencyId, { onWindow: onLoginWindow, advice });
     const saved = await autoLoginWithStored(agencyId);
     if (saved.status === 'error') throw new Error(saved.message);
     const isSignedIn = saved.status === 'ok' && !session.isSignedOut();
     return {
       success: isSignedIn,
       sessionValid: isSignedIn,
-      message: isSignedIn ? undefined : t('scraper.sessionEnded', { agency: agency.name }),
+      message: isSignedIn ? undefined : advice,
       state: session.update({ status: isSignedIn ? 'loggedIn' : 'loggedOut' }),
     };
   } catch (error) {

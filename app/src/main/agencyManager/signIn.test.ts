@@ -301,7 +301,7 @@ describe('signing in', { concurrency: 2 }, () => {
       await (await findLoginWindow('adobe')).close();
       const { success, message, error, state } = await cancelled;
       assert.deepEqual([success, state.enabled, state.status], [false, true, 'loggedOut']);
-      assert.equal(message, 'Adobe Stock: Login was not completed. Nothing was saved.');
+      assert.equal(message, 'Adobe Stock asks for a new login. Update again, and log in if a window asks you to.');
       assert.equal(error, 'Login for Adobe Stock was cancelled before login completed.');
 
       const unattended = await checkAgencySession('adobe', { isUnattended: true, onLoginWindow: () => assert.fail() });
