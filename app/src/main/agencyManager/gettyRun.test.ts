@@ -16,6 +16,7 @@ const { updateAgencyState } = await import('../agencies/agencyState.ts');
 const { describeFailure, scrapeGettyUnlocked } = await import('./gettyRun.ts');
 const { ESP_BATCHES_URL } = await import('./gettyLogin.ts');
 const { completeSoldItems, planStatements, syncBatches } = await import('./gettySteps.ts');
+const { createProgressReporter } = await import('./progress.ts');
 
 function createError(kind: ErrorKind): GettyScrapeError {
   return new GettyScrapeError({ step: 'list-batches', message: kind, kind });
@@ -75,7 +76,8 @@ test('a session that ends while the uploads are read is renewed, also when the p
       return answer;
     },
   };
-  const run = { scrapeWindow, clock: createTestClock(), report: () => {} } as unknown as GettyRun;
+  const report = createProgressReporter('getty', { stages: [] }, () => {});
+  const run = { scrapeWindow, clock: createTestClock(), report } as unknown as GettyRun;
   assert.equal((await syncBatches(run)).batchesTotal, 0);
 });
 

@@ -177,7 +177,7 @@ async function openContributorSite(run: GettyRun, stage: string): Promise<void> 
   run.report(stage);
   await ensureEspLogin({ ...run, log: debug });
   // Perhaps it has waited for the user, and said so.
-  run.report(stage);
+  run.report.goOn();
 }
 
 /** Reads the review states of everything that was uploaded. The site drops its sessions often: then once more. */

@@ -141,7 +141,7 @@ export async function syncSubmissions(
   async function findMissing(sourceIds: string[]): Promise<FoundItems> {
     const isComplete = sourceIds.length <= MOST_LOOKUPS;
     const found = { submissions: [], assets: [], isComplete } as Required<FoundItems>;
-    const storedItems = new Map(STATUS_LISTS.flatMap(list => [...readStoredItems(db, agencyId, list)]));
+    const storedItems = new Map(isComplete ? [] : STATUS_LISTS.flatMap(list => [...readStoredItems(db, agencyId, list)]));
     const reactivatedIds = new Set(getSubmissionIds(db, agencyId, { statuses: [SUBMISSION_STATUS.DEACTIVATED] }));
     const today = formatLocalDate(new Date(clock.now()));
     for (const id of sourceIds.slice(0, MOST_LOOKUPS)) {
