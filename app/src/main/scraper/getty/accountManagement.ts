@@ -1,11 +1,11 @@
 import type { Clock } from '../../common/clock.ts';
 import { info } from '../../common/logger.ts';
-import { openPage, type PageRequest } from '../openPage.ts';
+import { getPageStatus, openPage, type PageRequest } from '../openPage.ts';
 import { pollPage } from '../pageLoading.ts';
 import { lookInPage } from '../pageScript.ts';
 import type { PageTools } from '../pageTools.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
-import { repeatAttempt, requireSitePage } from '../site.ts';
+import { repeatAttempt, requireNoTrouble, requireSitePage } from '../site.ts';
 import { accountSite, contributorSite } from './sites.ts';
 
 type AccountPageRequest<Found> = PageRequest<Found> & { clock: Clock };
@@ -29,6 +29,8 @@ export function openAccountPage<Found>(scrapeWindow: ScrapePage, request: Accoun
       await scrapeWindow.load(page);
       if (!isAccountPage(scrapeWindow)) await handOver(scrapeWindow, step, clock);
     }
+    // After an error page in place of a session, the next page would seem to have lost one.
+    requireNoTrouble(accountSite, step, await getPageStatus(scrapeWindow));
     return openPage(scrapeWindow, accountSite, { ...request, isOpen: scrapeWindow.getUrl() === wanted, attempts: 1 });
   });
 }

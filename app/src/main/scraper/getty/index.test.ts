@@ -13,7 +13,9 @@ import { systemClock } from '../../common/clock.ts';
 const { site, signIn, openWindow, refresh, passDays, read } = await startRefreshes('getty', {
   since: '2025-11-01', now: Date.parse('2026-03-16T09:00Z'), filesPerWeek: 25, salesPerFile: 4,
 });
+const { getAccountSummary } = await import('./accountSummary.ts');
 const { getGettyBatchAssetDetails } = await import('./batchList.ts');
+const { getAgency } = await import('../../agencies/agencies.ts');
 const { updateAgencyState } = await import('../../agencies/agencyState.ts');
 const { getDatabase } = await import('../../database/assetDatabase.ts');
 const { assertStoredAsRecorded } = await import('../../../../../tests/support/history.ts');
@@ -188,4 +190,14 @@ test('an error page does not pass for a month without sales, and the next day’
   assert.ok(readMonths().includes('2026-04'));
   const sales = createGettyRecords(site).transactions.filter(({ saleDate }) => String(saleDate).startsWith('2026-04'));
   assert.equal(read("SELECT COUNT(*) FROM earnings WHERE sale_date LIKE '2026-04%'"), sales.length);
+});
+
+test('a site that fails while it hands over to the account has not ended the session', async () => {
+  passDays(1);
+  await signIn();
+  const window = await openWindow();
+  site.trouble = { kind: 'status', status: 503, path: '/sso', times: 2 };
+  assert.ok((await getAccountSummary(window, getAgency('getty'))).contributorId);
+  site.trouble = null;
+  await window.close();
 });
