@@ -119,9 +119,11 @@ export async function checkPortfolio(run: RefreshRun, clock = systemClock): Prom
   }
 
   function finish(): void {
+    const now = new Date().toISOString();
     const items = getListedTimes(agency.id).map(item => ({
       id: item.source_id,
-      isMet: metIds.has(item.source_id) || item.last_seen_at >= check.startedAt,
+      // Not if that was while the clock was ahead.
+      isMet: metIds.has(item.source_id) || (item.last_seen_at >= check.startedAt && item.last_seen_at <= now),
       isNew: item.first_seen_at >= check.startedAt,
     }));
     inTransaction(db, () => {

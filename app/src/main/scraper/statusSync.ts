@@ -61,9 +61,9 @@ export async function syncStatusLists(
   { db, agencyId, knownAssetIds, log, clock = systemClock }: StatusSyncContext, source: StatusSource,
 ): Promise<StatusSyncResult> {
   const { siteName, openStatuses, acceptedStatus } = source;
-  // One time for the whole sync: with a clock that is set back meanwhile, what was just seen would pass for missing.
+  // By this time the store knows what this sync has met, whatever the clock did before or does meanwhile.
   const now = new Date(clock.now()).toISOString();
-  const unseen = { statuses: openStatuses, seenBefore: now };
+  const unseen = { statuses: openStatuses, syncedAt: now };
 
   const saved: SubmissionSaveCounts = { inserted: 0, updated: 0, statusChanged: 0, unchanged: 0 };
   const save = (items: NormalizedSubmission[]): void => addCounts(saved, saveSubmissions(db, agencyId, items, now));

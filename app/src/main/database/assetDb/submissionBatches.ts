@@ -26,7 +26,7 @@ const SAVE_BATCH = `
 const UNSEEN_IN_BATCHES = `
   agency_id = @agencyId
   AND batch_id IN (SELECT value FROM json_each(@batchIds))
-  AND last_seen_at < @seenBefore
+  AND last_seen_at <> @syncedAt
   AND status <> @goneStatus`;
 
 const COUNT_KEPT_IN_BATCHES = `
@@ -83,17 +83,17 @@ export function markMissingInBatches(
   agencyId: string,
   missing: {
     batchIds: readonly string[];
-    seenBefore: string;
+    syncedAt: string;
     goneStatus: string;
     keepStatuses?: readonly string[];
   },
   now = new Date().toISOString(),
 ): { moved: number; kept: number } {
-  const { batchIds, seenBefore, goneStatus, keepStatuses = [] } = missing;
+  const { batchIds, syncedAt, goneStatus, keepStatuses = [] } = missing;
   const values = {
     agencyId,
     batchIds: JSON.stringify(batchIds),
-    seenBefore,
+    syncedAt,
     goneStatus,
     keepStatuses: JSON.stringify(keepStatuses),
   };

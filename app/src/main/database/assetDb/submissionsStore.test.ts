@@ -89,7 +89,7 @@ test('open items that a complete reading no longer met are gone', () => {
   ], FIRST);
   saveSubmissions(db, 'adobe', [{ sourceId: 'seen', status: 'pending', mediaType: 'image' }], SECOND);
   saveSubmissions(db, 'pond5', [{ sourceId: 'photo', status: 'pending', mediaType: 'image' }], FIRST);
-  const missing = { statuses: ['pending'], seenBefore: SECOND, goneStatus: 'gone' };
+  const missing = { statuses: ['pending'], syncedAt: SECOND, goneStatus: 'gone' };
 
   assert.equal(markMissingSubmissions(db, 'adobe', { ...missing, statuses: [] }), 0);
   assert.equal(markMissingSubmissions(db, 'adobe', { ...missing, mediaTypes: [] }), 0);
@@ -111,7 +111,7 @@ test('unseen items of a batch are gone, except those in a status to keep', () =>
     { sourceId: 'c', status: 'gone', batchId: 1 },
     { sourceId: 'd', status: 'pending', batchId: 2 },
   ], FIRST);
-  const missing = { batchIds: ['1'], seenBefore: SECOND, goneStatus: 'gone', keepStatuses: ['accepted'] };
+  const missing = { batchIds: ['1'], syncedAt: SECOND, goneStatus: 'gone', keepStatuses: ['accepted'] };
   assert.deepEqual(markMissingInBatches(db, 'getty', { ...missing, batchIds: [] }), { moved: 0, kept: 0 });
   assert.deepEqual(markMissingInBatches(db, 'getty', missing), { moved: 1, kept: 1 });
   assert.deepEqual(markMissingInBatches(db, 'getty', missing), { moved: 0, kept: 1 });

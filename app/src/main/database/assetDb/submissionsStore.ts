@@ -130,7 +130,7 @@ const MARK_MISSING = `
   WHERE agency_id = @agencyId
     AND status IN (SELECT value FROM json_each(@statuses))
     AND (@mediaTypes IS NULL OR media_type IN (SELECT value FROM json_each(@mediaTypes)))
-    AND last_seen_at < @seenBefore`;
+    AND last_seen_at <> @syncedAt`;
 
 const CHANGE_ID = `
   UPDATE OR IGNORE agency_submissions SET source_id = @newId WHERE agency_id = @agencyId AND source_id = @sourceId`;
@@ -143,7 +143,7 @@ const SELECT_IDS = `
   SELECT source_id FROM agency_submissions
   WHERE agency_id = @agencyId
     AND status IN (SELECT value FROM json_each(@statuses))
-    AND (@seenBefore IS NULL OR last_seen_at < @seenBefore)`;
+    AND (@syncedAt IS NULL OR last_seen_at <> @syncedAt)`;
 
 const SELECT_UPLOAD_DATES = `
   SELECT created_at_source FROM agency_submissions
@@ -185,27 +185,28 @@ export function markMissingSubmissions(
     statuses: readonly string[];
     /** Every media type when absent. */
     mediaTypes?: readonly string[] | null;
-    seenBefore: string;
+    /** The time with which the reading has saved what it met. */
+    syncedAt: string;
     goneStatus: string;
   },
   now = new Date().toISOString(),
 ): number {
-  const { statuses, mediaTypes = null, seenBefore, goneStatus } = missing;
+  const { statuses, mediaTypes = null, syncedAt, goneStatus } = missing;
   return db.prepare(MARK_MISSING).run({
     agencyId,
     statuses: JSON.stringify(statuses),
     mediaTypes: mediaTypes && JSON.stringify(mediaTypes),
-    seenBefore,
+    syncedAt,
     goneStatus,
     now,
   }).changes;
 }
 
-/** The items in one of the statuses, or only those that nobody has met since a time. */
+/** The items in one of the statuses, or only those that the reading with this time has not met. */
 export function getSubmissionIds(
-  db: Database, agencyId: string, { statuses, seenBefore = null }: { statuses: readonly string[]; seenBefore?: string | null },
+  db: Database, agencyId: string, { statuses, syncedAt = null }: { statuses: readonly string[]; syncedAt?: string | null },
 ): string[] {
-  return db.prepare<[object], string>(SELECT_IDS).pluck().all({ agencyId, statuses: JSON.stringify(statuses), seenBefore });
+  return db.prepare<[object], string>(SELECT_IDS).pluck().all({ agencyId, statuses: JSON.stringify(statuses), syncedAt });
 }
 
 /** When the first of the items was uploaded, in milliseconds since 1970; Infinity where the site tells of none. */

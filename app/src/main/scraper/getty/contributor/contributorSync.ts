@@ -122,7 +122,7 @@ export async function syncContributorBatches({
       clearBatchFingerprints(db, 'getty', vanishedIds);
       return markMissingInBatches(db, 'getty', {
         batchIds: [...completeIds, ...vanishedIds],
-        seenBefore: now,
+        syncedAt: now,
         goneStatus: SUBMISSION_STATUS.GONE,
         keepStatuses: [SUBMISSION_STATUS.ACCEPTED],
       }, now);
