@@ -6,6 +6,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { parseArgs } from 'node:util';
 import BetterSqlite, { type Database, type Statement } from 'better-sqlite3';
+import { systemClock } from '../app/src/main/common/clock.ts';
 import { applySchema, getDatabase } from '../app/src/main/database/assetDatabase.ts';
 import { getColumnNames } from '../app/src/main/database/assetDb/rawSchema.ts';
 import { saveSubmissions } from '../app/src/main/database/assetDb/submissionsStore.ts';
@@ -128,6 +129,7 @@ async function importAccount(folder: string): Promise<Record<Stage, Work>> {
     checkAgencySession: async () => ({ success: true, state: getAgencyState(AGENCY_ID) }),
     createScrapeWindow: async () => ({ isDestroyed: () => true }) as never,
     getScraper: async () => reader,
+    clock: systemClock,
     scrapeGettyUnlocked: async () => { throw new Error('Not Getty Images'); },
     sendProgress: (_agencyId, progress) => {
       const next = ({ earnings: 'sales', finishing: 'finishing' } as Record<string, Stage>)[progress?.stage ?? ''];

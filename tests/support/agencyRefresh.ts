@@ -2,7 +2,6 @@ import { after } from 'node:test';
 import { setTimeout as wait } from 'node:timers/promises';
 
 import type { Clock } from '../../app/src/main/common/clock.ts';
-import type { AgencyReader } from '../../app/src/main/scraper/readers.ts';
 import type { ScrapeWindow } from '../../app/src/main/scraper/scrapeWindow.ts';
 import type { AgencyId, ScrapeResult } from '../../app/src/shared/agencies.ts';
 import { DAY_MS } from '../../app/src/shared/calendar.ts';
@@ -68,7 +67,8 @@ export async function startRefreshes(agencyId: AgencyId, options: ContributorOpt
     const result = await scrapeAgencyRun(agencyId, {
       checkAgencySession,
       createScrapeWindow,
-      getScraper: async () => withClock(await getScraper(agencyId), clock),
+      getScraper,
+      clock,
       scrapeGettyUnlocked: () => scrapeGettyUnlocked(
         { now: new Date(clock.now()), clock }, { createScrapeWindow, sendProgress },
       ),
@@ -113,15 +113,4 @@ function createClock(contributor: Contributor): Clock {
     time += ms;
   };
   return { now: () => time, sleep, random: () => 0 };
-}
-
-function withClock(reader: AgencyReader, clock: Clock): AgencyReader {
-  return {
-    ...reader,
-    getAccountSummary: (window, agency) => reader.getAccountSummary(window, agency, clock),
-    getPortfolio: (window, agency) => reader.getPortfolio(window, agency, clock),
-    getAssetDetails: (window, agency, state, options) => reader.getAssetDetails(window, agency, state, { ...options, clock }),
-    getEarnings: (window, agency, state, options) => reader.getEarnings(window, agency, state, { ...options, clock }),
-    syncSubmissions: context => reader.syncSubmissions({ ...context, clock }),
-  };
 }

@@ -11,7 +11,6 @@ import type { GettyRun } from './gettySteps.ts';
 const db = openTestDatabase();
 const { markAssetsGone, saveAssets, saveEarnings } = await import('../database/assetDatabase.ts');
 const { LATEST_STATEMENT, setRunState } = await import('../database/assetDb/runState.ts');
-const { setUnreadSales } = await import('../database/assetDb/unreadSales.ts');
 const { updateAgencyState } = await import('../agencies/agencyState.ts');
 const { describeFailure, scrapeGettyUnlocked } = await import('./gettyRun.ts');
 const { ESP_BATCHES_URL } = await import('./gettyLogin.ts');
@@ -54,10 +53,6 @@ test('a first import reads statements on any day, later runs on those of new one
     assert.deepEqual(isDue(), due, latestStatement);
   }
   saveEarnings('getty', [{ transactionId: '1', saleDate: '2026-02-28', earnings: 1 }]);
-  assert.deepEqual(isDue(), [false, false, false]);
-  setUnreadSales(db, 'getty', [{ period: '2026-01', tries: 3 }]);
-  assert.deepEqual(isDue(), [true, true, true]);
-  setUnreadSales(db, 'getty', [{ period: '2026-01', tries: 4 }]);
   assert.deepEqual(isDue(), [false, false, false]);
 });
 

@@ -1,4 +1,5 @@
 import type { RefreshError, ScrapeResult, ScrapeSuccess } from '../../shared/agencies.ts';
+import { formatLocalDate } from '../../shared/calendar.ts';
 import { getAgency } from '../agencies/agencies.ts';
 import { getAgencyState, updateAgencyState } from '../agencies/agencyState.ts';
 import { systemClock } from '../common/clock.ts';
@@ -10,6 +11,7 @@ import {
 } from '../database/assetDatabase.ts';
 import { getRunState, setRunState } from '../database/assetDb/runState.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';
+import { getUnreadSales } from '../database/assetDb/unreadSales.ts';
 import type { AccountSummary, PortfolioSnapshot, RawAssetRecord } from '../database/records.ts';
 import { hasRunToday, type ScanDecision } from '../scraper/getty/contributor/gettySchedule.ts';
 import { getCachedGettyPortfolioUrl } from '../scraper/getty/gettyPortfolioUrl.ts';
@@ -17,6 +19,7 @@ import { getEarnings } from '../scraper/getty/index.ts';
 import { ERROR_KIND, type ErrorReport, GettyScrapeError } from '../scraper/scrapeError.ts';
 import { getSiteAdvice } from '../scraper/siteAdvice.ts';
 import { SiteError } from '../scraper/siteError.ts';
+import { listDue } from '../scraper/unreadSales.ts';
 import { OtherAccountError } from './account.ts';
 import { closeScrapeWindow, createScrapeWindow } from './agencyWindows.ts';
 import {
@@ -68,11 +71,14 @@ export async function scrapeGettyUnlocked(
   try {
     const agency = { ...getAgency('getty'), portfolioUrl: getCachedGettyPortfolioUrl() ?? undefined };
     const statements = statusOnly ? { includeEarnings: false, statementMonth: null } : planStatements(now);
-    const stages = getGettyStages({ earnings: statements.includeEarnings, statusOnly });
+    // After the day's full run, only who asks for an update gets what is missing.
+    const areMissingDue = !(statusOnly && isUnattended)
+      && listDue(getUnreadSales(getDatabase(), 'getty'), formatLocalDate(now)).length > 0;
+    const stages = getGettyStages({ earnings: statements.includeEarnings || areMissingDue, statusOnly });
     const report = createProgressReporter('getty', { stages }, outside.sendProgress);
     const assetState = getAssetSyncState('getty');
     const run: GettyRun = { agency, scrapeWindow, assetState, now, clock, isUnattended, report };
-    return await readGetty(run, { statusOnly, ...statements }, take);
+    return await readGetty(run, { statusOnly, areMissingDue, ...statements }, take);
   } catch (error) {
     if (isDamage(error)) throw error;
     logError('[getty] Run failed:', error);
@@ -112,8 +118,8 @@ export function describeFailure(error: unknown, step: string): { message: string
 /** After a full run, only what is on the contributor site changes on the same day. */
 async function readGetty(
   run: GettyRun,
-  { statusOnly, includeEarnings, statementMonth }: {
-    statusOnly: boolean; includeEarnings: boolean; statementMonth: string | null;
+  { statusOnly, areMissingDue, includeEarnings, statementMonth }: {
+    statusOnly: boolean; areMissingDue: boolean; includeEarnings: boolean; statementMonth: string | null;
   },
   take: TakeStep,
 ): Promise<ScrapeSuccess> {
@@ -131,12 +137,12 @@ async function readGetty(
   const crossCheck = await take('cross-check', () => compareSites(run, publicPart.assets));
   const warnings = [...contributor.warnings, ...crossCheck.warnings];
   for (const warning of warnings) warn(`[getty] ${warning}`);
-  const sales = includeEarnings
-    ? await take('earnings', () => readSales({ ...run, reader: { getEarnings } }))
+  const sales = includeEarnings || areMissingDue
+    ? await take('earnings', () => readSales({ ...run, reader: { getEarnings } }, undefined, includeEarnings))
     : null;
   if (!statusOnly) await take('reconcile', () => completeSoldItems(run));
   run.report('finishing');
-  const problem = await take('normalize', () => bookSales(run.agency, sales));
+  const problem = await take('normalize', () => bookSales(run, sales));
 
   markComplete(run, statusOnly, sales);
   const completedAt = new Date().toISOString();
@@ -146,7 +152,7 @@ async function readGetty(
     statusOnly,
     // Who has no statement yet has seen the rest before.
     notificationBaselineOnly: !run.assetState.initialImportComplete
-      || (sales?.isFirstImport === true && sales.earnings.initialImportComplete),
+      || (sales?.isFirstImport === true && sales.earnings?.initialImportComplete === true),
     ...(problem && { partial: true, message: problem.message, error: problem }),
     warnings,
     data: {

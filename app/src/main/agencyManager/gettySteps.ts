@@ -12,7 +12,6 @@ import { letOthersWork, saveInSlices } from '../database/assetDb/slices.ts';
 import { getEarliestBatchDate } from '../database/assetDb/submissionBatches.ts';
 import { getSubmissionIds } from '../database/assetDb/submissionsStore.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';
-import { getUnreadSales } from '../database/assetDb/unreadSales.ts';
 import { getPortfolioTotal } from '../database/newestSnapshots.ts';
 import { normalizePendingAssets } from '../database/normalization/assets/index.ts';
 import type { AccountSummary, AssetSyncState, PortfolioSnapshot, RawAssetRecord } from '../database/records.ts';
@@ -32,7 +31,6 @@ import {
 import { SUBMISSION_STATUS } from '../scraper/getty/submissionModel.ts';
 import { ERROR_KIND, GettyScrapeError } from '../scraper/scrapeError.ts';
 import type { ScrapeWindow } from '../scraper/scrapeWindow.ts';
-import { areAskedAgain } from '../scraper/unreadSales.ts';
 import { requireStoredAccount } from './account.ts';
 import { ensureEspLogin } from './gettyLogin.ts';
 import { takeOffMissing } from './portfolioCheck.ts';
@@ -63,8 +61,8 @@ const SELECT_PUBLIC = `
 const IS_MONTH_STORED = "SELECT 1 FROM earnings WHERE agency_id = 'getty' AND sale_date BETWEEN ? AND ? LIMIT 1";
 
 /**
- * Whether this run reads statements. The days of new ones spare the site a daily question. Who has no sales yet, had no
- * update on those days after the statement came or lacks a month does not wait for the next ones.
+ * Whether this run reads new statements. Their days spare the site a daily question. Who has no sales yet, or had no update on
+ * those days after the statement came, does not wait for the next ones.
  */
 export function planStatements(now: Date): EarningsPlan {
   const db = getDatabase();
@@ -73,8 +71,7 @@ export function planStatements(now: Date): EarningsPlan {
   const plan = getEarningsPlan({ date: now, previousMonthStored });
   // There is none before the first import is complete.
   const isOverdue = (getRunState(db, 'getty', LATEST_STATEMENT) ?? '') < getDueMonth(now);
-  const lacksMonths = getUnreadSales(db, 'getty').some(areAskedAgain);
-  return { ...plan, includeEarnings: plan.includeEarnings || isOverdue || lacksMonths };
+  return { ...plan, includeEarnings: plan.includeEarnings || isOverdue };
 }
 
 /** Reads the contributor's profile: whose account it is, and the address of the public portfolio. */

@@ -17,13 +17,13 @@ interface OnlineScan {
 
 /** Reads the portfolio's counts and the items that came online since the last scan. */
 export async function scanOnlineItems(run: RefreshRun): Promise<OnlineScan> {
-  const { agency, reader, scrapeWindow, assetState, report } = run;
+  const { agency, reader, scrapeWindow, assetState, report, clock } = run;
   const isFirstImport = !assetState.initialImportComplete;
   const db = getDatabase();
   const save = isFirstImport ? saveInSlices : saveAtOnce;
 
   report('portfolio');
-  const portfolio = await reader.getPortfolio(scrapeWindow, agency);
+  const portfolio = await reader.getPortfolio(scrapeWindow, agency, clock);
   savePortfolioSnapshot(agency.id, portfolio);
 
   report('assets');
@@ -35,7 +35,7 @@ export async function scanOnlineItems(run: RefreshRun): Promise<OnlineScan> {
   const onProgress = (current: number | null, total: number | null): void =>
     report('assets', current, total ?? (isFirstImport ? portfolio.total : null));
   const assetDetails = await reader.getAssetDetails(scrapeWindow, agency, assetState, {
-    log: debug, onProgress, onBatch: isFirstImport ? batch => saveItems(run, batch, save) : holdBack,
+    clock, log: debug, onProgress, onBatch: isFirstImport ? batch => saveItems(run, batch, save) : holdBack,
   });
   await saveItems(run, [...heldBack, ...assetDetails], save);
 

@@ -82,11 +82,12 @@ export function clearAgencyProgress(agencyId: AgencyId, send: ProgressSender = s
 export function getGettyStages(
   { earnings, statusOnly = false }: { earnings: boolean; statusOnly?: boolean },
 ): Stage[] {
-  if (statusOnly) return [['session', 4], ['batches', 40], ['processing', 5], ['finishing', 5]];
   return [
-    ['summary', 5], ['portfolio', 3], ['assets', 20], ['session', 4], ['batches', 40], ['processing', 5],
-    ...(earnings ? [['earnings', 10] as const] : []),
-    ['reconcile', 8], ['finishing', 5],
+    ...(statusOnly ? [] : [['summary', 5], ['portfolio', 3], ['assets', 20]] as const),
+    ['session', 4], ['batches', 40], ['processing', 5],
+    ...(earnings ? [['earnings', 10]] as const : []),
+    ...(statusOnly ? [] : [['reconcile', 8]] as const),
+    ['finishing', 5],
   ];
 }
 

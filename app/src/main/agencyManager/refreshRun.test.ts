@@ -2,13 +2,14 @@ import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
 import type { AgencyId, AgencyProgress, ScrapeFailure, ScrapeSuccess } from '../../shared/agencies.ts';
+import { systemClock } from '../common/clock.ts';
 import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
-import type { AssetSyncState, RawAssetRecord, ReadStretch } from '../database/records.ts';
+import type { AssetSyncState, RawAssetRecord, ReadStretch, UnreadPeriod } from '../database/records.ts';
 import { createDashboardRepository } from '../figures/dashboard/index.ts';
 import type { AgencyReader } from '../scraper/readers.ts';
 import type { ScrapeWindow } from '../scraper/scrapeWindow.ts';
 import { createConnectionError } from '../scraper/siteError.ts';
-import { addUnreadMonths } from '../scraper/unreadSales.ts';
+import { createTestClock } from '../scraper/testClock.ts';
 
 const db = openTestDatabase();
 // The saved state is read from the data folder as soon as the module loads.
@@ -73,8 +74,14 @@ async function refresh(agencyId: AgencyId, reader: object, changes: Partial<Surr
     getScraper: async () => reader as never,
     scrapeGettyUnlocked: async () => assert.fail('not Getty Images'),
     sendProgress: (_agencyId, step) => progress.push(step),
+    clock: systemClock,
     ...changes,
   }, isUnattended);
+}
+
+/** A day of March 2026, and no pauses. */
+function createClock(day: number) {
+  return createTestClock(new Date(2026, 2, day, 12).getTime());
 }
 
 function connect(agencyId: AgencyId, lastUpdate: string | null = null): void {
@@ -192,22 +199,6 @@ test('payments that could not be read make even a first build partial, in their 
   assert.equal(countNormalized('earnings'), 1);
 });
 
-test('sales whose amount or currency cannot be read are told by every update, and count nowhere', async () => {
-  connect('adobe');
-  const transactions = [sale, { ...sale, id: 8, commissionAmount: '12,50' }, { ...sale, id: 9, currencyCode: 'R$' }];
-  const readings = [transactions, []];
-  const reader = createReader({
-    getEarnings: async () => ({ transactions: readings.shift()!, initialImportComplete: true }),
-  });
-  for (const _ of [1, 2]) {
-    const { partial, message, error } = (await refresh('adobe', reader)) as ScrapeSuccess;
-    assert.deepEqual([partial, error?.stage], [true, 'earnings']);
-    assert.match(message!, /^Sales from Adobe Stock without a readable amount or currency: 2\./);
-    assert.match(error!.found!, /"99,99"/);
-  }
-  assert.equal(createDashboardRepository(db).getLatestSales().length, 1);
-});
-
 test('sales that wait for an exchange rate are told, until they have it', async ({ mock: ownMock }) => {
   connect('adobe');
   let rate: number | null = null;
@@ -309,25 +300,67 @@ test('an interrupted first import keeps its stretches unseen, and the next run r
   assert.equal(readSyncTime(), lastCompleteRead, 'the next read begins where the last complete one ended');
 });
 
-test('what the site has not shown is said and asked for again by three updates, also when a first import leaves it', async () => {
-  connect('shutterstock');
-  const tried: unknown[] = [];
-  let unreadPeriods = [{ period: '2026-02' }, { period: '2026-03-04', shown: '$1.20' }];
-  const reader = createSalesReader(async (_window, _agency, { initialImportComplete, unreadSales }) => {
-    tried.push([initialImportComplete, ...addUnreadMonths([], unreadSales).map(({ endDate }) => endDate)]);
-    return { transactions: [], initialImportComplete: true, unreadPeriods };
+test('what a site fails to show is told on three days and asked for again, then once a week in silence', async () => {
+  connect('adobe');
+  const dirty = { ...sale, id: 9, saleDate: '2026-01-02', currencyCode: null };
+  let missing: UnreadPeriod[] = [{ period: '2026-02' }, { period: '2026-01-20', shown: '$1.20' }];
+  let asked: (string | undefined)[] = [];
+  const reader = createSalesReader(async (_window, _agency, { initialImportComplete }, { days } = {}) => {
+    asked.push(days?.startDate);
+    if (days?.startDate === '2026-01-20') throw new Error('This day never loads.');
+    return {
+      transactions: days ? [] : [sale, dirty],
+      initialImportComplete: true,
+      unreadPeriods: initialImportComplete ? missing.filter(({ period }) => days?.startDate === `${period}-01`) : missing,
+    };
   });
-  const update = async () => ((await refresh('shutterstock', reader)) as ScrapeSuccess).message;
-  const ofBoth = 'Sales from Shutterstock that could not be read: February 2026, March 4, 2026. They are read again';
-  for (let time = 1; time <= 3; time += 1) assert.ok((await update())!.startsWith(ofBoth));
-  assert.equal(await update(), undefined);
-  unreadPeriods = [{ period: '2026-02' }, { period: '2026-03-04', shown: '$1.50' }];
-  assert.match((await update())!, /: March 4, 2026\./);
-  unreadPeriods = [];
-  assert.equal(await update(), undefined);
-  await update();
-  const both = [true, '2026-02-28', '2026-03-31'];
-  assert.deepEqual(tried, [[false], both, both, both, [true], [true, '2026-03-31'], [true]]);
+  const update = async (day: number) => {
+    asked = [];
+    const { success, partial = false, message } = (await refresh('adobe', reader, { clock: createClock(day) })) as ScrapeSuccess;
+    assert.deepEqual([success, partial], [true, message !== undefined]);
+    return [message, asked.slice(1).sort()];
+  };
+  const told = 'Sales from Adobe Stock that could not be read: January 2, 2026, January 20, 2026, February 2026. '
+    + 'They are read again with the next update; everything else was updated.';
+  const all = ['2026-01-02', '2026-01-20', '2026-02-01'];
+
+  assert.deepEqual(await update(1), [told, []]);
+  assert.equal(db.prepare('SELECT initial_import_complete FROM earnings_sync_state').pluck().get(), 1);
+  assert.deepEqual(await update(1), [told, all], 'a second update of the day counts for nothing');
+  for (const day of [2, 3]) assert.deepEqual(await update(day), [told, all]);
+  assert.deepEqual(await update(4), [undefined, all]);
+  assert.deepEqual(await update(10), [undefined, []]);
+  assert.deepEqual(await update(11), [undefined, all]);
+  assert.deepEqual(await update(12), [undefined, []]);
+
+  // What changes is told again, and what is shown at last is forgotten.
+  missing = [{ period: '2026-02', shown: 'half of it' }];
+  assert.match(String((await update(18))[0]), /: February 2026\. They/);
+  missing = [];
+  assert.deepEqual(await update(19), [undefined, ['2026-02-01']]);
+  assert.deepEqual(await update(25), [undefined, ['2026-01-02', '2026-01-20']]);
+  assert.equal(createDashboardRepository(db).getLatestSales().length, 1, 'what has no currency counts nowhere');
+});
+
+test('what is missing waits for the next update when the site no longer answers', async () => {
+  connect('adobe');
+  const periods = ['2025-09', '2025-10', '2025-11', '2025-12'].map(period => ({ period }));
+  for (const [code, mostAsked] of [['ERR_TIMED_OUT', 2], ['ERR_INTERNET_DISCONNECTED', 1]] as const) {
+    db.exec("DELETE FROM agency_run_state; DELETE FROM earnings_sync_state WHERE agency_id = 'adobe'");
+    let asked = 0;
+    const reader = createSalesReader(async (_window, _agency, { initialImportComplete }, { days } = {}) => {
+      if (days) {
+        asked += 1;
+        throw createConnectionError('Adobe Stock', code);
+      }
+      return { transactions: [sale], initialImportComplete: true, unreadPeriods: initialImportComplete ? [] : periods };
+    });
+    for (let day = 1; day <= 5; day += 1) {
+      const { message } = (await refresh('adobe', reader, { clock: createClock(day) })) as ScrapeSuccess;
+      assert.match(message!, /December 2025/, 'it was not asked for');
+    }
+    assert.equal(asked, mostAsked * 4);
+  }
 });
 
 test('an update of another account saves nothing and says whose sales are stored', async () => {

@@ -2,14 +2,16 @@ import type { AgencyId, RefreshError, ScrapeFailure, ScrapeResult, ScrapeSuccess
 import { hasAgencyDatabase } from '../../shared/agencyDatabase.ts';
 import { getAgency } from '../agencies/agencies.ts';
 import { getAgencyState, updateAgencyState } from '../agencies/agencyState.ts';
+import { systemClock } from '../common/clock.ts';
 import { isDamage } from '../common/damage.ts';
 import { debug, error as logError, info, warn } from '../common/logger.ts';
 import { t } from '../common/translations.ts';
+import { isOwnTrouble } from '../common/trouble.ts';
 import { getAssetSyncState, getDatabase, saveAccountSummarySnapshot } from '../database/assetDatabase.ts';
 import { getScraper } from '../scraper/index.ts';
 import { getSiteAdvice } from '../scraper/siteAdvice.ts';
 import type { ScrapeWindow } from '../scraper/scrapeWindow.ts';
-import { isOutOfReach } from '../scraper/siteError.ts';
+import { isOutOfReach, isTimeout } from '../scraper/siteError.ts';
 import { OtherAccountError, requireStoredAccount } from './account.ts';
 import { closeScrapeWindow, createScrapeWindow } from './agencyWindows.ts';
 import { fetchRateOfBalance } from './balanceRate.ts';
@@ -29,6 +31,7 @@ const surroundings = {
   // Loaded when it is first needed, as every reader is.
   scrapeGettyUnlocked: async (options: { now: Date; isUnattended: boolean }) => (await import('./gettyRun.ts')).scrapeGettyUnlocked(options),
   sendProgress: sendToEveryWindow,
+  clock: systemClock,
 };
 
 /**
@@ -82,7 +85,7 @@ export async function scrapeAgencyRun(
   try {
     const reader = await outside.getScraper(agencyId);
     const isFirstBuild = !hasAgencyDatabase(state);
-    return await readAgency({ startedAt, agency, reader, scrapeWindow, assetState, isFirstBuild, isScanDue, isUnattended, report });
+    return await readAgency({ startedAt, agency, reader, scrapeWindow, assetState, isFirstBuild, isScanDue, isUnattended, report, clock: outside.clock });
   } catch (error) {
     if (isDamage(error)) throw error;
     logError(`[${agencyId}] Scrape failed:`, error);
@@ -93,12 +96,12 @@ export async function scrapeAgencyRun(
 }
 
 async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
-  const { agency, reader, scrapeWindow, report } = run;
+  const { agency, reader, scrapeWindow, report, clock } = run;
   const { id: agencyId, name } = agency;
   const problems: RefreshError[] = [];
 
   report('summary');
-  const accountSummary = await reader.getAccountSummary(scrapeWindow, agency);
+  const accountSummary = await reader.getAccountSummary(scrapeWindow, agency, clock);
   if (requireStoredAccount(agencyId, accountSummary, run.isUnattended)) {
     Object.assign(run, { assetState: getAssetSyncState(agencyId), isFirstBuild: true, isScanDue: true });
   }
@@ -114,7 +117,7 @@ async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
   report('statuses');
   await tolerate('status-sync', async () => {
     const { warnings } = await reader.syncSubmissions({
-      db: getDatabase(), agencyId, agency, scrapeWindow, knownAssetIds: assetState.knownAssetIds, accountSummary, log: debug,
+      db: getDatabase(), agencyId, agency, scrapeWindow, knownAssetIds: assetState.knownAssetIds, accountSummary, log: debug, clock,
     });
     for (const warning of warnings) warn(`[${agencyId}] ${warning}`);
   });
@@ -123,7 +126,7 @@ async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
   const { earnings, isFirstImport } = sales;
 
   report('finishing');
-  const earningsProblem = await bookSales(agency, sales);
+  const earningsProblem = await bookSales(run, sales);
   await fetchRateOfBalance({ db: getDatabase() }, agencyId);
   markSalesRead(agencyId, sales);
   await tolerate('portfolio-check', () => checkPortfolio(run), true);
@@ -154,14 +157,15 @@ async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
   };
 
   /**
-   * Goes on to the sales when the step fails. But a first build is done only when every step of it succeeded, and a site
-   * that is out of reach would keep the rest waiting too.
+   * Goes on to the sales when the step fails, also when only its pages keep hanging. But a first build is done only when
+   * every step of it succeeded, and a site that is out of reach has no sales to show.
    */
   async function tolerate(stage: string, step: () => Promise<void>, areSalesRead = false): Promise<void> {
     try {
       await step();
     } catch (error) {
-      if (isDamage(error) || (!areSalesRead && (run.isFirstBuild || isOutOfReach(error)))) throw error;
+      const isOver = run.isFirstBuild || (isOutOfReach(error) && !isTimeout(error));
+      if (isOwnTrouble(error) || (!areSalesRead && isOver)) throw error;
       logError(`[${agencyId}] ${stage} failed; the sales are updated all the same:`, error);
       problems.push({ ...describeError(error), stage });
     }
@@ -190,10 +194,8 @@ function askForLogin(agencyId: AgencyId): string {
 function describeFailure(agencyId: AgencyId, error: unknown): ScrapeFailure {
   const described = describeError(error);
   const { name } = getAgency(agencyId);
-  // A system's code tells of the disk or the database, not of the site.
-  const isSiteChanged = !/^(SQLITE_|E[A-Z]+$)/.test((error as NodeJS.ErrnoException).code ?? '');
   const message = (error instanceof OtherAccountError ? error.advice : getSiteAdvice(error, name))
-    ?? (isSiteChanged ? t('scraper.siteChanged', { agency: name }) : described.message);
+    ?? (isOwnTrouble(error) ? described.message : t('scraper.siteChanged', { agency: name }));
   return { success: false, message, error: described, state: getAgencyState(agencyId) };
 }
 

@@ -1,4 +1,5 @@
 import type { AgencyConfig } from '../../shared/agencies.ts';
+import type { Clock } from '../common/clock.ts';
 import type { AssetSyncState } from '../database/records.ts';
 import type { AgencyReader } from '../scraper/readers.ts';
 import type { ScrapeWindow } from '../scraper/scrapeWindow.ts';
@@ -15,5 +16,6 @@ export interface RefreshRun {
   isFirstBuild: boolean;
   isScanDue: boolean;
   isUnattended: boolean;
+  clock: Clock;
   report: ProgressReporter;
 }

@@ -1,7 +1,8 @@
-import type { AgencyConfig, AgencyId, RefreshError } from '../../shared/agencies.ts';
-import type { Clock } from '../common/clock.ts';
-import { info } from '../common/logger.ts';
+import type { AgencyId, RefreshError } from '../../shared/agencies.ts';
+import { formatLocalDate, toDayNumber } from '../../shared/calendar.ts';
+import { info, warn } from '../common/logger.ts';
 import { t } from '../common/translations.ts';
+import { isOwnTrouble } from '../common/trouble.ts';
 import {
   getDatabase, getEarningsSyncState, markEarningsSyncComplete, markInitialEarningsImportComplete, saveAssets,
   saveBalanceSnapshot, saveEarnings,
@@ -11,30 +12,41 @@ import { LATEST_STATEMENT, setRunState } from '../database/assetDb/runState.ts';
 import { addReadStretch } from '../database/assetDb/salesStretches.ts';
 import { saveAtOnce, saveInSlices } from '../database/assetDb/slices.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';
-import { setUnreadSales } from '../database/assetDb/unreadSales.ts';
+import { getUnreadSales, setUnreadSales } from '../database/assetDb/unreadSales.ts';
 import { normalizePendingAssets } from '../database/normalization/assets/index.ts';
 import { normalizePendingEarnings } from '../database/normalization/earnings/index.ts';
-import type { AccountSummary, DateRange, UnreadSales } from '../database/records.ts';
-import type { AgencyReader } from '../scraper/readers.ts';
+import type { AccountSummary, DateRange, UnreadPeriod } from '../database/records.ts';
+import type { AgencyReader, EarningsReadOptions } from '../scraper/readers.ts';
 import type { EarningsReadResult, SalesStretch } from '../scraper/records.ts';
-import { areAskedAgain, countTries, describeUnread } from '../scraper/unreadSales.ts';
+import {
+  areTold, createTolerance, describeUnread, getDays, listDue, noteUnread, placeUndated, UNBOOKED,
+} from '../scraper/unreadSales.ts';
 import type { RefreshRun } from './runSteps.ts';
 
 export interface SalesRead {
-  earnings: EarningsReadResult;
+  /** Null when no new sales were due. */
+  earnings: EarningsReadResult | null;
   /** The agency's sales had never been read to the end before. */
   isFirstImport: boolean;
-  unreadSales: UnreadSales[];
+  /** What the site has failed to show. */
+  unreadPeriods: UnreadPeriod[];
+  /** These, and what was missing before and has been asked for again. */
+  askedPeriods: Set<string>;
 }
 
-type SalesRun = Pick<RefreshRun, 'agency' | 'scrapeWindow' | 'report'> & {
+type SalesRun = Pick<RefreshRun, 'agency' | 'scrapeWindow' | 'report' | 'clock'> & {
   reader: Pick<AgencyReader, 'getEarnings'>;
-  clock?: Clock;
 };
 
-/** Reads the sales since the last stored one, or all of them the first time, and saves them. */
+/** So long an update may ask for what the user no longer hears of; the next one goes on there. */
+const LONGEST_ASKING_MS = 3 * 60 * 1000;
+
+/**
+ * Reads the sales since the last stored one, or all of them the first time, and saves them. Then it asks again for what the
+ * site has failed to show before; only for that when no new sales are due.
+ */
 export async function readSales(
-  { agency, reader, scrapeWindow, report, clock }: SalesRun, accountSummary?: AccountSummary,
+  { agency, reader, scrapeWindow, report, clock }: SalesRun, accountSummary?: AccountSummary, areNewDue = true,
 ): Promise<SalesRead> {
   const { id: agencyId } = agency;
   const db = getDatabase();
@@ -46,21 +58,45 @@ export async function readSales(
   report('earnings');
   // The start of the whole read stands for that of each stretch: a day too many is read again, never one too few.
   const readAt = new Date().toISOString();
-  const earnings = await reader.getEarnings(scrapeWindow, agency, syncState, {
+  const options: EarningsReadOptions = {
     accountSummary,
     onProgress: (current, total, month) => report('earnings', current, total, month),
     onStretch: isFirstImport ? saveStretch : undefined,
     findStored: transactionId => findEarning(agencyId, { transactionId }),
     getStoredSales: days => getStoredSales(db, agencyId, days),
     clock,
-  });
-  await saveSales(earnings);
-  saveBalanceSnapshot(agencyId, earnings.availableEarnings);
-  const unreadSales = countTries(earnings.unreadPeriods ?? [], syncState.unreadSales);
-  const askedAgain = unreadSales.filter(areAskedAgain).map(({ period }) => period);
-  const problems = [askedAgain.length > 0 && describeUnread(agency, askedAgain), earnings.problem].filter(Boolean);
-  if (problems.length > 0) earnings.problem = problems.join(' ');
-  return { earnings, isFirstImport, unreadSales };
+  };
+  const earnings = areNewDue ? await reader.getEarnings(scrapeWindow, agency, syncState, options) : null;
+  if (earnings) {
+    await saveSales(earnings);
+    saveBalanceSnapshot(agencyId, earnings.availableEarnings);
+  }
+
+  const unreadPeriods = [...earnings?.unreadPeriods ?? []];
+  const askedPeriods = new Set([...unreadPeriods, ...isFirstImport ? syncState.unreadSales : []].map(({ period }) => period));
+  if (!isFirstImport) await askAgain();
+  return { earnings, isFirstImport, unreadPeriods, askedPeriods };
+
+  /** The new sales are stored: whatever goes wrong here costs nothing else. */
+  async function askAgain(): Promise<void> {
+    const end = clock.now() + LONGEST_ASKING_MS;
+    const tolerate = createTolerance();
+    for (const sales of listDue(syncState.unreadSales, formatLocalDate(new Date(clock.now())))) {
+      const { period } = sales;
+      if (askedPeriods.has(period)) continue;
+      if (!areTold(sales) && clock.now() > end) return;
+      try {
+        const found = await tolerate(() => reader.getEarnings(scrapeWindow, agency, syncState, { ...options, days: getDays(period) }));
+        if (found) await saveSales(found);
+        unreadPeriods.push(...found ? found.unreadPeriods ?? [] : syncState.unreadSales.filter(each => each.period === period));
+        askedPeriods.add(period);
+      } catch (error) {
+        if (isOwnTrouble(error)) throw error;
+        warn(`[${agencyId}] What is missing is not asked for any further:`, error);
+        return;
+      }
+    }
+  }
 
   /** Stopped between the two, the next run reads the stretch again, and its sales land on the same rows. */
   async function saveStretch({ startDate, endDate, ...sales }: SalesStretch): Promise<void> {
@@ -82,18 +118,28 @@ export async function readSales(
   }
 }
 
-/** Works out the figures of all that is stored, and tells what is missing in the earnings. */
+/** Works out the figures of all that is stored. Notes what is missing in the earnings, and tells the user. */
 export async function bookSales(
-  { id: agencyId, name: agency }: AgencyConfig, sales: SalesRead | null,
+  { agency, clock }: Pick<RefreshRun, 'agency' | 'clock'>, sales: SalesRead | null,
 ): Promise<RefreshError | null> {
+  const { id: agencyId, name } = agency;
   const db = getDatabase();
   await normalizePendingAssets(db, { agencyId });
-  const { failed, withoutRate, failures } = await normalizePendingEarnings(db, { agencyId });
-  const unreadable = failed - withoutRate;
+  const { failures } = await normalizePendingEarnings(db, { agencyId });
+  const unbooked = failures.filter(({ isRateMissing }) => !isRateMissing);
+  const withoutRate = failures.length - unbooked.length;
+  const [before, today] = [getUnreadSales(db, agencyId), formatLocalDate(new Date(clock.now()))];
+  const unbookedDays = new Set(unbooked.map(({ sale_date: saleDate }) => {
+    return toDayNumber(saleDate) === null ? placeUndated(UNBOOKED, before, today).period : saleDate!.slice(0, 'YYYY-MM-DD'.length);
+  }));
+  const missing = [...sales?.unreadPeriods ?? [], ...Array.from(unbookedDays, period => ({ period, shown: UNBOOKED }))];
+  const unreadSales = noteUnread(before, missing, sales?.askedPeriods ?? new Set(), today);
+  setUnreadSales(db, agencyId, unreadSales);
+  const told = unreadSales.filter(areTold);
   const problems = [
-    sales?.earnings.problem,
-    unreadable > 0 && t('scraper.amountsUnreadable', { agency, count: unreadable }),
-    withoutRate > 0 && t('scraper.ratesMissing', { agency, count: withoutRate }),
+    told.length > 0 && describeUnread(agency, told),
+    sales?.earnings?.problem,
+    withoutRate > 0 && t('scraper.ratesMissing', { agency: name, count: withoutRate }),
   ].filter(Boolean);
   if (problems.length === 0) return null;
   return { name: 'Error', message: problems.join(' '), stage: 'earnings', found: failures[0]?.message };
@@ -103,13 +149,12 @@ export async function bookSales(
  * To be called when the sales are normalised: after a run that was stopped before, those that nobody has seen yet must
  * not pass for new ones.
  */
-export function markSalesRead(agencyId: AgencyId, { earnings, isFirstImport, unreadSales }: SalesRead): void {
+export function markSalesRead(agencyId: AgencyId, { earnings, isFirstImport }: SalesRead): void {
+  if (!earnings) return;
   const db = getDatabase();
   inTransaction(db, () => {
-    setUnreadSales(db, agencyId, unreadSales);
     const { latestStatement } = earnings;
-    const isAwaited = unreadSales.filter(areAskedAgain).some(({ period }) => period === latestStatement);
-    if (latestStatement && !isAwaited) setRunState(db, agencyId, LATEST_STATEMENT, latestStatement);
+    if (latestStatement) setRunState(db, agencyId, LATEST_STATEMENT, latestStatement);
     if (isFirstImport && earnings.initialImportComplete === true) markInitialEarningsImportComplete(agencyId);
     // When something is missing in a later read, the next one begins where this one did.
     if (isFirstImport || earnings.initialImportComplete) markEarningsSyncComplete(agencyId);

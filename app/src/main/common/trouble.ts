@@ -25,6 +25,11 @@ export function explainTrouble(error: unknown): string | null {
   return text ? t(text) : explainTrouble(error.cause);
 }
 
+/** Whether the computer has failed, and no site: SQLite and the system have codes of their own. */
+export function isOwnTrouble(error: unknown): boolean {
+  return error instanceof Error && /^(SQLITE_|E[A-Z]+$)/.test((error as NodeJS.ErrnoException).code ?? '');
+}
+
 export function isDiskFull(error: unknown): boolean {
   return DISK_FULL.test((error as NodeJS.ErrnoException).code ?? '');
 }

@@ -55,16 +55,18 @@ export interface ReadStretch extends DateRange {
   readAt: string;
 }
 
-/** A month (YYYY-MM) or a day whose sales a site has not shown, or not all. */
+/** A year (YYYY), a month (YYYY-MM) or a day whose sales a site has not shown, or not all. */
 export interface UnreadPeriod {
   period: string;
-  /** What the site has shown instead: when that changes, it gets as many tries again. */
+  /** What the site has shown instead: when that changes, the days are counted anew. */
   shown?: string | undefined;
 }
 
 export interface UnreadSales extends UnreadPeriod {
-  /** How many updates have asked in vain. */
+  /** On how many days updates have asked in vain. */
   tries: number;
+  /** The last of these days. */
+  askedOn?: string;
 }
 
 /** What one licence has brought on some days, as it is stored. */
@@ -74,10 +76,11 @@ export interface StoredSales {
   earnings: number;
 }
 
-/** The licences of a day whose sales were read to the end: whatever else is stored of them is out of date. */
+/** A day whose sales were read to the end: whatever else is stored of them is out of date. */
 export interface ReadSales {
   saleDate: string;
-  licenses: string[];
+  /** Only these were read. */
+  licenses?: string[];
 }
 
 /** What the store tells a reader about the items that it already holds. */
@@ -97,6 +100,6 @@ export interface EarningsSyncState {
   lastEarningsSync: string | null;
   /** What an interrupted first import has already saved; empty once the first import is complete. */
   readStretches: ReadStretch[];
-  /** What the last read has left out. */
+  /** What earlier reads have left out. */
   unreadSales: UnreadSales[];
 }

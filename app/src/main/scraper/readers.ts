@@ -46,6 +46,8 @@ export interface EarningsReadOptions {
    * returned again. A reader whose site has no such stretches never calls it.
    */
   onStretch?: (stretch: SalesStretch) => void | Promise<void>;
+  /** Only the sales of these days are read: the site has failed to show them before. */
+  days?: DateRange;
   /** The stored transaction with this id, for a site that uses one id for several. */
   findStored?: (transactionId: string) => RawEarningsTransaction | null;
   /** For a site that tells what each day has brought. */

@@ -17,6 +17,7 @@ const site = { id: 'dreamstime', name: 'Dreamstime' } as AgencySite;
 const PAGE_SIZE = 20;
 const db = openTestDatabase();
 const today = formatUtcDate(new Date());
+const FORGET_ALL = 'DELETE FROM earnings; DELETE FROM earnings_sync_state; DELETE FROM agency_run_state';
 
 beforeEach(() => { mock.method(console, 'log', () => {}); });
 
@@ -37,14 +38,20 @@ function createList(sales: ListedSale[], countsPages: boolean, onRequest: (page:
   };
 }
 
+function listStored(): string[] {
+  return db.prepare<[], string>(`
+    SELECT json_extract(raw_json, '$.saleDate') || '|' || json_extract(raw_json, '$.file') FROM earnings ORDER BY 1
+  `).pluck().all();
+}
+
 /** Reads and saves as a refresh does. */
 function refresh(list: SalesList) {
   const reader = {
     getEarnings: async (_window, _agency, state, options) => {
-      const transactions = await readNewSales(list, state, { ...options, clock: createTestClock() });
-      return { transactions, initialImportComplete: true };
+      const sales = await readNewSales(list, state, { ...options, clock: createTestClock() });
+      return { ...sales, initialImportComplete: true };
     },
-  } as AgencyReader;
+  } as Pick<AgencyReader, 'getEarnings'>;
   return readSales({ agency: { id: site.id }, reader, report: () => {} } as unknown as RefreshRun, {});
 }
 
@@ -52,7 +59,7 @@ function refresh(list: SalesList) {
 async function read(sales: ListedSale[], countsPages: boolean, state: Partial<EarningsSyncState> = {}) {
   const pages: number[] = [];
   const list = createList(sales, countsPages, page => pages.push(page));
-  const transactions = await readNewSales(list, state, { clock: createTestClock() });
+  const { transactions } = await readNewSales(list, state, { clock: createTestClock() });
   return { keys: transactions.map(({ transactionKey }) => String(transactionKey)), pages };
 }
 
@@ -60,7 +67,7 @@ for (const countsPages of [true, false]) {
   const kind = countsPages ? 'counts its pages' : 'repeats its last page';
 
   test(`every sale is stored once, from a list that ${kind}, grows and breaks off`, async () => {
-    db.exec('DELETE FROM earnings; DELETE FROM earnings_sync_state; DELETE FROM agency_run_state');
+    db.exec(FORGET_ALL);
     const random = createRandom(countsPages ? 1 : 2);
     const sales: ListedSale[] = [];
     // A few files that sell all the time, so that equal sales stand side by side.
@@ -82,10 +89,7 @@ for (const countsPages of [true, false]) {
     markInitialEarningsImportComplete(site.id);
     trouble = { newSale: 0, breakOff: 0 };
     await refresh(list);
-    const stored = db.prepare<[], string>(`
-      SELECT json_extract(raw_json, '$.saleDate') || '|' || json_extract(raw_json, '$.file') FROM earnings
-    `).pluck().all();
-    assert.deepEqual(stored.sort(), sales.map(({ identity }) => identity).sort());
+    assert.deepEqual(listStored(), sales.map(({ identity }) => identity).sort());
   });
 
   const days = Array.from({ length: 130 }, (_, index) => addDays(today, -Math.floor(index / 7)));
@@ -122,8 +126,8 @@ for (const countsPages of [true, false]) {
         const shown = await list.readPage(page);
         return { ...shown, sales: change([], shown.sales, page, requests) };
       };
-      const found = await readNewSales({ site, readPage }, {}, { clock: createTestClock() });
-      const keys = found.map(({ saleDate, file }) => `${saleDate}|${file}`);
+      const { transactions } = await readNewSales({ site, readPage }, {}, { clock: createTestClock() });
+      const keys = transactions.map(({ saleDate, file }) => `${saleDate}|${file}`);
       const expected = sales.map(({ identity }) => identity);
       const isShown = (identity: string): boolean => happening !== 'a page lacks a row' || identity !== hidden.identity;
       assert.deepEqual(keys.sort(), expected.filter(isShown).sort());
@@ -137,16 +141,38 @@ for (const countsPages of [true, false]) {
   });
 }
 
-test('a later read ends with the first page that is wholly older, and an equal sale keeps its key', async () => {
-  const days = ['2026-02-05', '2026-02-05', '2026-02-04', '2026-02-03', '2026-02-02'];
-  const sales = days.flatMap(day => Array.from({ length: 15 }, (_, index) => createSale(day, Math.max(index, 1))));
-  const state = { initialImportComplete: true, latestSaleDate: '2026-02-05T00:00:00.000Z' };
-  const { keys, pages } = await read(sales, true, state);
-  assert.deepEqual(pages, [1, 2, 3, 1, 2]);
-  const later = await read([createSale('2026-02-05', 1), ...sales], true, state);
-  assert.deepEqual(later.keys.filter(key => !keys.includes(key)).map(key => key.split(':').at(-1)), ['5']);
-  assert.deepEqual((await read(sales.slice(0, 3), false, state)).pages, [1, 2, 4]);
-});
+for (const countsPages of [true, false]) {
+  test(`later reads have what comes late and what is corrected within a week (${countsPages})`, async () => {
+    db.exec(FORGET_ALL);
+    const dayBefore = (days: number): string => addDays(today, -days);
+    const sales = Array.from({ length: 300 }, (_, index) => createSale(dayBefore(Math.floor(index / 15)), index % 14));
+    const take = (identity: string): number => sales.findIndex(sale => sale.identity === identity);
+    // Its place is far below its day, where no later read comes.
+    sales.splice(250, 0, createSale(dayBefore(3), 700));
+    const list = createList(sales, countsPages);
+    await refresh(list);
+    markInitialEarningsImportComplete(site.id);
+
+    sales.splice(take(`${dayBefore(4)}|5`), 0, createSale(dayBefore(4), 800));
+    sales.splice(take(`${dayBefore(5)}|5`), 1, createSale(dayBefore(5), 805));
+    sales.splice(take(`${dayBefore(6)}|0`), 15);
+    sales.unshift(createSale(today, 0), createSale(dayBefore(12), 812));
+    await refresh(list);
+    assert.deepEqual(listStored(), sales.map(({ identity }) => identity).sort());
+
+    const readPage = async (page: number) => {
+      const shown = await list.readPage(page);
+      return { ...shown, sales: page === 2 ? shown.sales.toSpliced(7, 1) : shown.sales };
+    };
+    await refresh({ site, readPage });
+    assert.deepEqual(listStored(), sales.map(({ identity }) => identity).sort(), 'a page that always lacks a row');
+
+    // A list of the latest sales only says nothing of the rest, nor of all of its last day.
+    const all = listStored();
+    await refresh(createList(sales.slice(0, 40), countsPages));
+    assert.deepEqual(listStored(), all);
+  });
+}
 
 test('an empty page is the end of a list, but not where more sales are known', async () => {
   assert.deepEqual((await read([], true)).keys, []);

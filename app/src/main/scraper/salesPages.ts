@@ -2,11 +2,12 @@ import { createHash } from 'node:crypto';
 
 import { addDays } from '../../shared/calendar.ts';
 import { type Clock, systemClock } from '../common/clock.ts';
-import type { DateRange, EarningsSyncState, RawEarningsTransaction } from '../database/records.ts';
+import type { DateRange, EarningsSyncState, RawEarningsTransaction, ReadSales } from '../database/records.ts';
 import type { EarningsReadOptions } from './readers.ts';
+import type { EarningsReadResult } from './records.ts';
 import { getPauseMs } from './requestKit.ts';
 import type { AgencySite } from './site.ts';
-import { findUnreadDays } from './stretches.ts';
+import { findUnreadDays, getReadStart } from './stretches.ts';
 
 /** A list of sales, newest first, that gives them no number and shows them by the page, not by the day. */
 export interface SalesList {
@@ -23,8 +24,10 @@ export interface SalesPage {
 export interface ListedSale {
   /** All that the row shows. Equal sales of one day can stand for each other. */
   identity: string;
-  record: RawEarningsTransaction & { saleDate: string };
+  record: SaleRecord;
 }
+
+type SaleRecord = RawEarningsTransaction & { saleDate: string };
 
 interface ReadPage extends SalesPage {
   number: number;
@@ -33,6 +36,8 @@ interface ReadPage extends SalesPage {
   /** How many new sales had been noticed by then. */
   moved: number;
 }
+
+type FoundSales = Required<Pick<EarningsReadResult, 'transactions' | 'readSales'>>;
 
 interface Block {
   /** They begin with the last page of the block before. */
@@ -53,23 +58,31 @@ const MOST_ATTEMPTS = 5;
 const MOST_LOOKS = 3;
 
 /**
- * Every sale, down to the first page that is wholly older than the newest stored one: that day can have gone on since.
- * So an equal sale gets the same key whenever it is read. An interrupted first import goes on where it stopped.
+ * Every sale, down to the first page that is wholly older than the last days before the read before: sales can be listed late,
+ * or corrected. Only whole days are read, so an equal sale gets the same key each time. An interrupted first import goes on
+ * where it stopped.
  */
 export async function readNewSales(
   { site, readPage }: SalesList,
-  { initialImportComplete = false, latestSaleDate = null, readStretches = [] }: Partial<EarningsSyncState>,
-  { clock = systemClock, onProgress, onStretch }: EarningsReadOptions,
-): Promise<RawEarningsTransaction[]> {
-  const found = new Map<unknown, RawEarningsTransaction>();
-  const handOver = onStretch ?? (({ transactions }) => {
+  syncState: Partial<EarningsSyncState>,
+  { clock = systemClock, onProgress, onStretch, days }: EarningsReadOptions,
+): Promise<FoundSales> {
+  const { initialImportComplete = false, latestSaleDate = null, readStretches = [] } = syncState;
+  const found = new Map<unknown, SaleRecord>();
+  const handOver: (stretch: DateRange & { transactions: SaleRecord[] }) => void | Promise<void> = onStretch ?? (({ transactions }) => {
     for (const sale of transactions) found.set(sale.transactionKey, sale);
   });
+  const lackingDays: DateRange[] = [];
   let pageSize = 0;
-  const newDays = { ...ALL_DAYS, ...(latestSaleDate && { startDate: latestSaleDate.slice(0, 10) }) };
-  const ranges = initialImportComplete ? [newDays] : findUnreadDays(ALL_DAYS, readStretches).reverse();
-  for (const range of ranges) await readDays(range);
-  return [...found.values()];
+  if (!initialImportComplete) {
+    for (const range of findUnreadDays(ALL_DAYS, readStretches).reverse()) await readDays(range);
+    return { transactions: [...found.values()], readSales: [] };
+  }
+  const range = days ?? { ...ALL_DAYS, ...(latestSaleDate && { startDate: getReadStart(syncState)! }) };
+  await readDays(range);
+  const { transactions, readSales } = findWholeDays([...found.values()], range, latestSaleDate);
+  const isWhole = ({ saleDate }: ReadSales) => !lackingDays.some(({ startDate, endDate }) => startDate <= saleDate && saleDate <= endDate);
+  return { transactions, readSales: readSales.filter(isWhole) };
 
   /**
    * A block counts when its pages still stand where they were read. Otherwise more than a page was sold meanwhile (the
@@ -90,6 +103,8 @@ export async function readNewSales(
         continue;
       }
       const newPages = pageBefore ? pages.slice(1) : pages;
+      // Some pages always lack a row, which can be a sale that is stored.
+      lackingDays.push(...pages.slice(0, -1).filter(page => page.sales.length < pageSize).map(findDays));
       const sales = newPages.flatMap(page => page.sales.slice(page.repeated));
       // Single rows can stand out of date order: all are saved, and those of a day that goes on are read once more.
       const openDay = isEnd ? addDays(startDate, -1) : findNewestDay(pages.at(-1)!);
@@ -148,6 +163,23 @@ export async function readNewSales(
     }
     return false;
   }
+}
+
+/**
+ * The list can end within a day that was read whole before, and its last page begins with days before the range. Such days
+ * stay as they are stored, but for the latest, which has gone on since.
+ */
+function findWholeDays(sales: SaleRecord[], range: DateRange, latestSaleDate: string | null): FoundSales {
+  const lastSale = sales.at(-1);
+  if (!lastSale) return { transactions: [], readSales: [] };
+  const firstDay = [range.startDate, addDays(lastSale.saleDate, 1)].sort()[1]!;
+  const [lastDay] = [range.endDate, sales.map(({ saleDate }) => saleDate).sort().at(-1)!].sort();
+  const [keptFrom] = [firstDay, latestSaleDate?.slice(0, 10) ?? firstDay].sort();
+  const readSales: ReadSales[] = [];
+  for (let day = firstDay; day <= lastDay!; day = addDays(day, 1)) readSales.push({ saleDate: day });
+  // What stands above its day has just come in, however old it is.
+  const end = sales.findLastIndex(({ saleDate }) => saleDate >= keptFrom!) + 1;
+  return { transactions: sales.slice(0, end), readSales };
 }
 
 /** The last page before the day's first sale, found in a few steps. */
@@ -222,8 +254,13 @@ function isSame(sales: ListedSale[], others: ListedSale[]): boolean {
   return sales.length === others.length && sales.every(({ identity }, index) => identity === others[index]!.identity);
 }
 
-function findNewestDay({ sales }: SalesPage): string {
-  return sales.map(({ record }) => record.saleDate).sort().at(-1)!;
+function findNewestDay(page: SalesPage): string {
+  return findDays(page).endDate;
+}
+
+function findDays({ sales }: SalesPage): DateRange {
+  const days = sales.map(({ record }) => record.saleDate).sort();
+  return { startDate: days[0]!, endDate: days.at(-1)! };
 }
 
 /**
@@ -232,11 +269,14 @@ function findNewestDay({ sales }: SalesPage): string {
  */
 function numberEqualSales(
   { id }: AgencySite, sales: ListedSale[], counts: Map<string, number>,
-): RawEarningsTransaction[] {
-  return sales.map(({ identity, record }) => {
+): SaleRecord[] {
+  return sales.map(({ identity, record }, index) => {
+    const [above, below] = [sales[index - 1], sales[index + 1]].map(sale => sale?.record.saleDate);
+    // Later reads of its day don't come down to it.
+    const isBelowItsDay = above && below && record.saleDate > above && above >= below;
     const count = (counts.get(identity) ?? 0) + 1;
     counts.set(identity, count);
     const digest = createHash('sha1').update(identity).digest('hex').slice(0, 16);
-    return { transactionKey: `${id}:${digest}:${count}`, ...record };
+    return { transactionKey: `${id}:${digest}:${count}`, ...record, ...(isBelowItsDay && { isBelowItsDay }) };
   });
 }

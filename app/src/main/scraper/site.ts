@@ -3,7 +3,7 @@ import type { AgencyId } from '../../shared/agencies.ts';
 import { type Clock, systemClock } from '../common/clock.ts';
 import { info, redactUrl, warn } from '../common/logger.ts';
 import { isRetryableStatus } from './requestKit.ts';
-import { ChallengeError, SessionError, SiteError } from './siteError.ts';
+import { ChallengeError, isTimeout, SessionError, SiteError } from './siteError.ts';
 
 /** One agency's site, as its readers name and recognise it. */
 export interface AgencySite {
@@ -41,6 +41,8 @@ export interface SiteRequest {
   clock?: Clock;
 }
 
+/** A page that keeps the run waiting to the end does so for minutes. */
+const SLOW_ATTEMPTS = 2;
 /** No attempt takes so long by itself. What a sleep has cut off tells nothing about the site. */
 const LONGEST_ATTEMPT_MS = 10 * 60 * 1000;
 /** The computer's own connection comes back a moment later. */
@@ -96,12 +98,13 @@ export async function repeatAttempt<Result>(
         continue;
       }
       const outlook = error instanceof SiteError ? error.outlook : 'unclear';
-      const canHelp = outlook === 'passing' || (outlook === 'unclear' && repeatsAlways && !isWindowGone(error));
+      const mostAttempts = isTimeout(error) ? Math.min(attempts, SLOW_ATTEMPTS) : attempts;
+      const canHelp = outlook === 'passing' || isTimeout(error) || (outlook === 'unclear' && repeatsAlways && !isWindowGone(error));
       if (!canHelp) throw error;
       const reason = (error as Error).message.replace(`${site.name} ${step}: `, '');
-      if (attempts > 1) warn(`[${site.id}] ${step}: attempt ${count} of ${attempts} failed: ${reason}`);
-      if (count < attempts) await clock.sleep(count * retryDelayMs);
-      else if (outlook === 'passing') throw error;
+      if (attempts > 1) warn(`[${site.id}] ${step}: attempt ${count} of ${mostAttempts} failed: ${reason}`);
+      if (count < mostAttempts) await clock.sleep(count * retryDelayMs);
+      else if (outlook !== 'unclear') throw error;
       else throw new SiteError(`Could not load ${site.name} ${step} after ${attempts} attempts. Last error: ${reason}`);
     }
   }

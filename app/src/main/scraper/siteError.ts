@@ -74,6 +74,16 @@ export function createConnectionError(agencyName: string, code: string, cause?: 
   return new SiteError(message, { outlook, code, cause });
 }
 
+/** Whether the site has kept the run waiting to the end. */
+export function isTimeout(error: unknown): boolean {
+  return error instanceof SiteError && error.code === 'ERR_TIMED_OUT';
+}
+
+/** Whether all else would fail as well: the session has ended, for example, or a logout has closed the window. */
+export function isLasting(error: unknown): boolean {
+  return isOutOfReach(error) || (error instanceof SiteError && error.outlook === 'lasting');
+}
+
 /** For what the site need not have: null when it answers that there is no such page. */
 export async function nullIfMissing<Found>(reading: Promise<Found>): Promise<Found | null> {
   return reading.catch((error: unknown) => {

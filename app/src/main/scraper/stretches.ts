@@ -1,11 +1,18 @@
-import { addDays, getFirstDay, getLastDay, getMonthNumber, toDayText } from '../../shared/calendar.ts';
-import type { DateRange, ReadStretch } from '../database/records.ts';
+import { addDays, getFirstDay, getLastDay, getMonthNumber, toDayNumber, toDayText } from '../../shared/calendar.ts';
+import type { DateRange, EarningsSyncState, ReadStretch } from '../database/records.ts';
 
 /**
  * A first import hands over its sales in stretches and can be interrupted between them. What it has read is not read
  * again, except the last days before each reading: their sales come late or are corrected.
  */
 export const OVERLAP_DAYS = 7;
+
+/** Where a later read begins; null when nothing tells. */
+export function getReadStart({ latestSaleDate, lastEarningsSync }: Partial<EarningsSyncState>): string | null {
+  // A sale with a wrong date must not end all reading.
+  const [latestDay] = [latestSaleDate, lastEarningsSync].map(day => day ?? '').filter(day => toDayNumber(day) !== null).sort();
+  return latestDay ? addDays(latestDay, -OVERLAP_DAYS) : null;
+}
 
 /** The days of the span that are still to be read, oldest first. For sites that can be asked for any days. */
 export function findUnreadDays(span: DateRange, readStretches: readonly ReadStretch[]): DateRange[] {
@@ -59,6 +66,6 @@ export function getMonth(day: string): DateRange {
   return { startDate: toDayText(getFirstDay(month)), endDate: toDayText(getLastDay(month)) };
 }
 
-function getYear(day: string): DateRange {
+export function getYear(day: string): DateRange {
   return { startDate: `${day.slice(0, 4)}-01-01`, endDate: `${day.slice(0, 4)}-12-31` };
 }

@@ -36,16 +36,9 @@ const GET_STORED = `
 const REMOVE_OUTDATED = `
   DELETE FROM earnings
   WHERE agency_id = @agencyId AND sale_date >= @day AND sale_date < @nextDay AND json_valid(raw_json)
-    AND raw_json ->> 'license' IN (SELECT value FROM json_each(@licenses))
+    AND (@licenses IS NULL OR raw_json ->> 'license' IN (SELECT value FROM json_each(@licenses)))
+    AND raw_json ->> 'isBelowItsDay' IS NULL
     AND transaction_key NOT IN (SELECT value FROM json_each(@keys))`;
-
-// What no update could book is read again for a month, for the site may write it in another way by then.
-const GET_LATEST_DAY = `
-  WITH latest AS (SELECT MAX(sale_date) AS day FROM earnings WHERE agency_id = @agencyId)
-  SELECT COALESCE((
-    SELECT MIN(sale_date) FROM earnings
-    WHERE agency_id = @agencyId AND normalization_version IS NULL AND sale_date >= DATE(SUBSTR(day, 1, 10), '-31 days')
-  ), day) FROM latest`;
 
 const SAVE_BALANCE = `
   INSERT INTO balance_snapshots (agency_id, amount, currency_code, label, raw_json, scraped_at)
@@ -58,7 +51,8 @@ export async function getEarningsSyncState(agencyId: string): Promise<EarningsSy
     ON CONFLICT DO NOTHING`).run(agencyId);
   const state = db.prepare<[string], { initial_import_complete: number; last_earnings_sync: string | null }>(`
     SELECT initial_import_complete, last_earnings_sync FROM earnings_sync_state WHERE agency_id = ?`).get(agencyId)!;
-  const latestSaleDate = db.prepare<[object], string | null>(GET_LATEST_DAY).pluck().get({ agencyId })!;
+  const latestSaleDate = db.prepare<[string], string | null>('SELECT MAX(sale_date) FROM earnings WHERE agency_id = ?')
+    .pluck().get(agencyId)!;
   const initialImportComplete = state.initial_import_complete === 1;
   return {
     initialImportComplete,
@@ -113,8 +107,11 @@ export function removeOutdatedSales(
   }
   inTransaction(db, () => {
     for (const { saleDate: day, licenses } of readSales) {
-      const [licenseList, keys] = [licenses, keysByDay.get(day)].map(list => JSON.stringify(list));
-      const { changes } = remove.run({ agencyId, day, nextDay: addDays(day, 1), licenses: licenseList, keys });
+      const { changes } = remove.run({
+        agencyId, day, nextDay: addDays(day, 1),
+        licenses: licenses ? JSON.stringify(licenses) : null,
+        keys: JSON.stringify(keysByDay.get(day)),
+      });
       if (changes > 0) raiseFiguresVersion(db, 'sales');
     }
   });

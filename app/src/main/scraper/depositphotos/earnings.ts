@@ -24,9 +24,9 @@ export async function getEarnings(
   const readPage = async (page: number) => {
     return { sales: buildTransactions(await readSaleRows(scrapeWindow, page, clock)), pages: null };
   };
-  const transactions = await readNewSales({ site, readPage }, syncState, options);
+  const sales = await readNewSales({ site, readPage }, syncState, options);
   const availableEarnings = await getBalance(scrapeWindow, clock) ?? accountSummary?.availableEarnings ?? null;
-  return { transactions, availableEarnings, initialImportComplete: true };
+  return { ...sales, availableEarnings, initialImportComplete: true };
 }
 
 export function buildTransactions(rows: string[][]): ListedSale[] {

@@ -31,8 +31,8 @@ export async function getEarnings(
 ): Promise<EarningsReadResult> {
   const { clock = systemClock } = options;
   const readPage = (page: number): Promise<SalesPage> => readEarningsPage(scrapeWindow, page, clock);
-  const transactions = await readNewSales({ site, readPage }, syncState, options);
-  return { transactions, availableEarnings: await getBalance(scrapeWindow, clock), initialImportComplete: true };
+  const sales = await readNewSales({ site, readPage }, syncState, options);
+  return { ...sales, availableEarnings: await getBalance(scrapeWindow, clock), initialImportComplete: true };
 }
 
 export function buildTransactions(rows: SaleRow[]): ListedSale[] {

@@ -8,7 +8,6 @@ import type { EarningsReadOptions } from '../readers.ts';
 import type { EarningsReadResult } from '../records.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { SessionError } from '../siteError.ts';
-import { addUnreadMonths } from '../unreadSales.ts';
 import { buildEarningsPeriods, findLatestStatement } from './earningsPeriods.ts';
 import { type Channel, downloadStatement, openExportPage, type Statement } from './exportPage.ts';
 import { connectSyntheticAssets, readStatements } from './statementRecords.ts';
@@ -19,7 +18,7 @@ const CHANNELS: Channel[] = ['standard', 'connect'];
 /** The royalties of every month whose statements can have changed since the last read, oldest first. */
 export async function getEarnings(
   scrapeWindow: ScrapePage, agency: AgencyConfig, syncState: Partial<EarningsSyncState> = {},
-  { clock = systemClock, onProgress, onStretch, findStored = () => null }: EarningsReadOptions = {},
+  { clock = systemClock, onProgress, onStretch, days, findStored = () => null }: EarningsReadOptions = {},
 ): Promise<EarningsReadResult> {
   const mayHaveNone = !syncState.latestSaleDate && !syncState.readStretches?.length;
   const openForm = () => {
@@ -28,7 +27,7 @@ export async function getEarnings(
   const form = await openForm();
   // The import stays open: the first statement can be out tomorrow, and a page that has lost its lists looks the same.
   if (!form) return { transactions: [], availableEarnings: null, initialImportComplete: false };
-  const months = addUnreadMonths(buildEarningsPeriods(form, syncState), syncState.unreadSales);
+  const months = days ? [days] : buildEarningsPeriods(form, syncState);
   info(`[getty] Earnings periods to retrieve: ${months.length}`);
 
   const transactions = new Map<unknown, RawEarningsTransaction>();

@@ -9,7 +9,6 @@ import type { EarningsReadOptions } from '../readers.ts';
 import type { EarningsReadResult } from '../records.ts';
 import type { ScrapeWindow } from '../scrapeWindow.ts';
 import { findUnreadYears, OVERLAP_DAYS } from '../stretches.ts';
-import { describeUnread } from '../unreadSales.ts';
 import { buildTransactions, fetchYear, getAvailableYears, NO_YEARS } from './statements.ts';
 import { ONLINE_FILTER } from './submissionStatus.ts';
 import { readUploads } from './uploadsPage.ts';
@@ -54,16 +53,12 @@ export async function getEarnings(
     await clock.sleep(YEAR_PAUSE_MS);
   }
 
-  const problems = [
-    unreadMonths.length > 0 && describeUnread(agency, unreadMonths),
-    unreadable > 0 && t('scraper.paymentsUnreadable', { agency: agency.name, count: unreadable }),
-  ].filter(Boolean);
   return {
     transactions: sortByTime(transactions.values()),
     availableEarnings: null,
-    // The next read begins where the last complete one ended.
-    initialImportComplete: unreadMonths.length === 0,
-    ...(problems.length > 0 && { problem: problems.join(' ') }),
+    initialImportComplete: true,
+    unreadPeriods: unreadMonths.map(period => ({ period })),
+    ...(unreadable > 0 && { problem: t('scraper.paymentsUnreadable', { agency: agency.name, count: unreadable }) }),
   };
 }
 

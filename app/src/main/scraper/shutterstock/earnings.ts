@@ -2,7 +2,6 @@ import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { addDays, formatUtcDate } from '../../../shared/calendar.ts';
 import { type Clock, systemClock } from '../../common/clock.ts';
 import { info, warn } from '../../common/logger.ts';
-import { t } from '../../common/translations.ts';
 import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
 import type {
   DateRange, EarningsSyncState, RawEarningsTransaction, ReadSales, UnreadPeriod,
@@ -12,8 +11,8 @@ import type { EarningsReadResult } from '../records.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { repeatAttempt, requireSitePage } from '../site.ts';
 import { SiteError } from '../siteError.ts';
-import { findUnreadMonths } from '../stretches.ts';
-import { addUnreadMonths, getTurn } from '../unreadSales.ts';
+import { findUnreadMonths, getMonth } from '../stretches.ts';
+import { areTold, placeUndated } from '../unreadSales.ts';
 import { type Adjustments, scrapeAdjustments } from './adjustments.ts';
 import { type DayDialog, createDayDialog } from './dayDialog.ts';
 import { isStored, scrapeDailyEarnings } from './dayEarnings.ts';
@@ -37,8 +36,6 @@ interface MonthSales {
   transactions: RawEarningsTransaction[];
   readSales: ReadSales[];
   unreadPeriods: UnreadPeriod[];
-  /** How many sales are missing for good. */
-  missing: number;
 }
 
 type Tolerate = <Found>(read: () => Promise<Found>) => Promise<Found | null>;
@@ -50,6 +47,8 @@ interface DaysContext {
   report: (share: number) => void;
   today: string;
   syncState: Partial<EarningsSyncState>;
+  /** The only ones to open. */
+  days: DateRange | undefined;
   getStoredSales: NonNullable<EarningsReadOptions['getStoredSales']>;
 }
 
@@ -78,7 +77,7 @@ export function getEarnings(
 async function getEarningsInternal(
   scrapeWindow: ScrapePage, agency: AgencyConfig, syncState: Partial<EarningsSyncState>, options: EarningsReadOptions,
 ): Promise<EarningsReadResult> {
-  const { accountSummary, clock = systemClock, onProgress, onStretch, getStoredSales = () => [] } = options;
+  const { accountSummary, clock = systemClock, onProgress, onStretch, days, getStoredSales = () => [] } = options;
   await loadEarningsPage(scrapeWindow, agency, clock);
   const availableEarnings = await getAvailableEarnings(scrapeWindow) ?? accountSummary?.availableEarnings ?? null;
   const today = formatUtcDate(new Date(clock.now()));
@@ -86,7 +85,7 @@ async function getEarningsInternal(
   const years = startDate < today.slice(0, 4)
     ? await lookTwice(scrapeWindow, agency, clock, () => getOfferedYears(scrapeWindow, clock)) : [Number(today.slice(0, 4))];
   const span = limitToYears({ startDate, endDate: today }, years);
-  const months = addUnreadMonths(findUnreadMonths(span, syncState.readStretches ?? []), syncState.unreadSales);
+  const months = days ? [getMonth(days.startDate)] : findUnreadMonths(span, syncState.readStretches ?? []);
   const isFirstImport = !syncState.initialImportComplete;
   info(`[shutterstock] ${isFirstImport ? 'Initial' : 'Incremental'} earnings import: ${span.startDate} → ${today}`);
 
@@ -105,11 +104,10 @@ async function getEarningsInternal(
       selectMonth(scrapeWindow, month, clock, patience, isRepetition))));
     if (rows) {
       const ofMonth = await scrapeDays(addBareDays(readMonthlyRows(rows), range), {
-        dialog, tolerate, clock, report, today, syncState, getStoredSales,
+        dialog, tolerate, clock, report, today, syncState, days, getStoredSales,
       });
       // A month that lacks sales does not count as read before the user has been told, at the end.
-      const isComplete = ofMonth.missing + ofMonth.unreadPeriods.length === 0;
-      if (onStretch && isKnown && isComplete) await onStretch({ ...range, ...ofMonth });
+      if (onStretch && isKnown && ofMonth.unreadPeriods.length === 0) await onStretch({ ...range, ...ofMonth });
       else addSales(sales, ofMonth);
     } else {
       unprovenMonths += 1;
@@ -123,10 +121,10 @@ async function getEarningsInternal(
     : months.some(month => getStoredSales(month).some(({ license }) => license !== 'adjustment'));
   if (hasSold && unprovenMonths === months.length) throw new Error('Shutterstock earnings: no month shows its sales.');
 
-  // Every read asks for all of them.
-  const adjustments = await tolerate(() => scrapeAdjustments(scrapeWindow, clock));
-  if (!adjustments) sales.unreadPeriods.push({ period: today.slice(0, 7), shown: 'no adjustments' });
-  const unreadable = sales.missing + (adjustments?.unreadable ?? 0);
+  // Every read of new sales asks for all of them.
+  const adjustments = days ? null : await tolerate(() => scrapeAdjustments(scrapeWindow, clock));
+  const lacksAdjustments = !days && adjustments?.unreadable !== 0;
+  if (lacksAdjustments) sales.unreadPeriods.push(placeUndated('adjustments', syncState.unreadSales, today));
   info(`[shutterstock] Earnings synchronization complete: ${months.length} month(s)`);
   return {
     transactions: [...sales.transactions, ...adjustments?.transactions ?? []]
@@ -138,7 +136,6 @@ async function getEarningsInternal(
     syntheticAssets: createSyntheticAssets(),
     initialImportComplete: !isFirstImport || isKnown,
     lastEarningsSync: new Date(clock.now()).toISOString(),
-    ...(unreadable > 0 && { problem: t('scraper.paymentsUnreadable', { agency: agency.name, count: unreadable }) }),
   };
 }
 
@@ -220,20 +217,22 @@ function listCorrectedDays({ transactions, unreadable }: Adjustments, startDate:
 
 /** Opens the days that are not stored as the month's table has them. */
 async function scrapeDays(
-  rows: readonly MonthlyEarningsRow[], { dialog, tolerate, clock, report, today, syncState, getStoredSales }: DaysContext,
+  rows: readonly MonthlyEarningsRow[], { dialog, tolerate, clock, report, today, syncState, days, getStoredSales }: DaysContext,
 ): Promise<MonthSales> {
   const sales = createSales();
   let openedDays = 0;
   for (const [index, row] of rows.entries()) {
     report(index / rows.length);
     const saleDate = parseShutterstockDate(row.date)!;
+    if (days && (saleDate < days.startDate || saleDate > days.endDate)) continue;
     const stored = getStoredSales({ startDate: saleDate, endDate: saleDate });
     if (isStored(row, stored)) continue;
     const unread = { period: saleDate, shown: `${row.totalDownloads} ${row.totalEarnings}` };
-    const turn = getTurn(unread, syncState.unreadSales);
+    const known = syncState.unreadSales?.filter(({ period }) => period === saleDate) ?? [];
+    // What the user no longer hears of is asked for by itself.
+    if (!days && known.some(sales => sales.shown === unread.shown && !areTold(sales))) continue;
     // Before stored sales go, two updates must have found none.
-    const isDoubted = unread.shown === BARE_DAY && !syncState.unreadSales?.some(({ period }) => period === saleDate);
-    if (turn !== 'over' && !isDoubted) {
+    if (unread.shown !== BARE_DAY || known.length > 0) {
       if (openedDays > 0 && syncState.initialImportComplete) await clock.sleep(PAUSE_MS);
       openedDays += 1;
       const day = await tolerate(() => scrapeDailyEarnings(row, dialog, clock));
@@ -243,7 +242,6 @@ async function scrapeDays(
       // A day that has just gone on is compared again by the next read.
       if (day?.isExact || (day?.missing === 0 && saleDate >= addDays(today, -1))) continue;
       warn(`[shutterstock] ${saleDate}: the sales are not those of the month's table.`);
-      if (turn === 'last') sales.missing += day?.missing ?? 1;
     }
     sales.unreadPeriods.push(unread);
   }
@@ -263,14 +261,13 @@ function addBareDays(rows: readonly MonthlyEarningsRow[], { startDate, endDate }
 }
 
 function createSales(): MonthSales {
-  return { transactions: [], readSales: [], unreadPeriods: [], missing: 0 };
+  return { transactions: [], readSales: [], unreadPeriods: [] };
 }
 
-function addSales(sales: MonthSales, { transactions, readSales, unreadPeriods, missing }: MonthSales): void {
+function addSales(sales: MonthSales, { transactions, readSales, unreadPeriods }: MonthSales): void {
   for (const transaction of transactions) sales.transactions.push(transaction);
   sales.readSales.push(...readSales);
   sales.unreadPeriods.push(...unreadPeriods);
-  sales.missing += missing;
 }
 
 function toUtcDay(value: unknown): string | null {

@@ -63,7 +63,7 @@ test('pending sales are linked to their items and valued in dollars; a bad one h
   assert.deepEqual(result.failures.map(({ id, transaction_key }) => [id, transaction_key]), [[2, 'k2'], [3, 'k3']]);
   assert.match(result.failures[0]!.message, /^Could not parse earnings raw_json: /);
   const { failures, ...counts } = result;
-  assert.deepEqual(counts, { requestedAgency: 'getty', version: 2, found: 4, normalized: 2, failed: 2, withoutRate: 0 });
+  assert.deepEqual(counts, { requestedAgency: 'getty', version: 2, found: 4, normalized: 2, failed: 2 });
   assert.match(logger.lines[0]!, /^! \[database\] Earnings normalization failed for getty:k2: Could not parse /);
   assert.equal(logger.lines.at(-1), '[database] Earnings normalization complete for getty: 2 normalized, 2 failed.');
   const columns = 'normalization_version, source_transaction_id, asset_id, original_filename, asset_type, earnings_usd';
@@ -155,7 +155,8 @@ test('one request serves all sales of a day, and a sale without a rate waits for
   addEuroSales(db, ['2025-03-01']);
   addSale(db, 'adobe', 'second', { saleDate: '2025-03-01', commissionAmount: 4, currencyCode: 'EUR' });
   const logger = createLog();
-  assert.equal((await normalizePendingEarnings(db, { fxProvider: noRates, logger })).withoutRate, 2);
+  const { failures } = await normalizePendingEarnings(db, { fxProvider: noRates, logger });
+  assert.deepEqual(failures.map(({ isRateMissing }) => isRateMissing), [true, true]);
   assert.deepEqual(readSales(db, 'earnings_usd, normalization_version'), [[null, null], [null, null]]);
 
   const asked: string[] = [];

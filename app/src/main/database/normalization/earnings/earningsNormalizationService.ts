@@ -30,9 +30,13 @@ interface EarningsNormalizationResult {
   found: number;
   normalized: number;
   failed: number;
-  /** How many of these have no exchange rate yet. */
-  withoutRate: number;
-  failures: Array<{ id: number; agency_id: string; transaction_key: string; message: string }>;
+  failures: EarningsFailure[];
+}
+
+interface EarningsFailure extends Pick<StoredEarningsRow, 'id' | 'agency_id' | 'transaction_key' | 'sale_date'> {
+  message: string;
+  /** It waits only for its exchange rate. */
+  isRateMissing: boolean;
 }
 
 interface ReadyRow {
@@ -59,7 +63,6 @@ export async function normalizePendingEarnings(
     found: 0,
     normalized: 0,
     failed: 0,
-    withoutRate: 0,
     failures: [],
   };
   const conversion = { provider: limitFxRequests(fxProvider ?? undefined), maxCachedAgeDays: maxCachedFxAgeDays };
@@ -78,11 +81,11 @@ export async function normalizePendingEarnings(
       result.found += rows.length;
       result.normalized += rows.length - failed.length;
       result.failed += failed.length;
-      result.withoutRate += failed.filter(({ error }) => error instanceof FxRateMissingError).length;
       for (const { row, error } of failed.sort((a, b) => a.row.id - b.row.id)) {
-        const { id, agency_id, transaction_key } = row;
+        const { id, agency_id, transaction_key, sale_date } = row;
         const message = error instanceof Error ? error.message : String(error);
-        result.failures.push({ id, agency_id, transaction_key, message });
+        const isRateMissing = error instanceof FxRateMissingError;
+        result.failures.push({ id, agency_id, transaction_key, sale_date, message, isRateMissing });
         logger.error(`[database] Earnings normalization failed for ${agency_id}:${transaction_key || id}: ${message}`);
       }
     }
