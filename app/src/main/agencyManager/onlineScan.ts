@@ -7,6 +7,7 @@ import { countAssets } from '../database/assetDb/assetsStore.ts';
 import { saveAtOnce, saveInSlices, type Saver } from '../database/assetDb/slices.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';
 import type { PortfolioSnapshot, RawAssetRecord } from '../database/records.ts';
+import { MOST_UNLISTED } from '../scraper/itemScan.ts';
 import type { RefreshRun } from './runSteps.ts';
 import { notePortfolioCheck } from './scanSchedule.ts';
 
@@ -64,7 +65,7 @@ export async function saveItems(
  */
 function requireMostItems({ id, name }: AgencyConfig, { total }: PortfolioSnapshot): boolean {
   const storedItems = countAssets(id);
-  if (storedItems < (total ?? 0) / 2) {
+  if ((total ?? 0) - storedItems > Math.max(MOST_UNLISTED, (total ?? 0) / 2)) {
     throw new Error(`${name} portfolio scan: only ${storedItems} of ${total} items could be read`);
   }
   return storedItems >= (total ?? 0) * 0.98;

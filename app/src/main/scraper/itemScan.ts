@@ -55,6 +55,8 @@ export const wholeItems = {
 
 /** So many items are saved at once, or a few more. */
 const BATCH_SIZE = 50;
+/** Sites count a few items that they don't list: some that are gone, or still in review. */
+export const MOST_UNLISTED = 3;
 
 /** The items that the store lacks. Those read before a failure are handed over too: a first import goes on there. */
 export async function readNewItems<Row extends ItemRow>(
@@ -64,9 +66,13 @@ export async function readNewItems<Row extends ItemRow>(
 ): Promise<RawAssetRecord[]> {
   const metIds = new Set<string>();
   let newCount = 0;
+  let countedItems = 0;
   let heldItems: RawAssetRecord[] = [];
   try {
     for (const list of lists) await scanList(list);
+    if (metIds.size === 0 && countedItems > MOST_UNLISTED) {
+      throw new Error(`${lists[0]!.site.name} online list: none of ${countedItems} items is shown`);
+    }
   } finally {
     await handOver(1);
   }
@@ -75,7 +81,8 @@ export async function readNewItems<Row extends ItemRow>(
   async function scanList(list: ItemList<Row>): Promise<void> {
     const label = `[${list.site.id}]${list.type ? ` ${list.type}` : ''}`;
     let skippedCount = 0;
-    for await (const { number, rows } of readPages(list)) {
+    for await (const { number, rows, total } of readPages(list)) {
+      if (number === 1) countedItems += total ?? 0;
       const countBefore = newCount;
       const newRows = rows.filter(takeNew);
       log(`${label} page ${number}: ${rows.length} item(s), ${newRows.length} new`);
@@ -171,9 +178,10 @@ export async function readTogether<Item, Result>(
 export async function* readPages<Row extends ItemRow>(
   { site, type, clock, hasOwnPace, readPage, describeRepeat }: ItemList<Row>,
   { lengths = [], metIds = new Set() }: { lengths?: number[]; metIds?: ReadonlySet<string> } = {},
-): AsyncGenerator<{ number: number; rows: Row[] }> {
+): AsyncGenerator<{ number: number; rows: Row[]; total: number | null }> {
   const name = `${site.name} online list${type ? ` ${type}` : ''}`;
   const firstIds = new Set<string | null>();
+  const lastTotals = new Map<number, number | null>();
   let lastTotal: number | null = null;
   let isSure = lengths.length === 0;
   for (let requests = 0; ; requests += 1) {
@@ -190,23 +198,36 @@ export async function* readPages<Row extends ItemRow>(
     // Items that came online meanwhile can have moved the list on by a whole page.
     const hasGrown = (total ?? 0) > (lastTotal ?? 0);
     if (rows[0] && firstIds.has(rows[0].id) && !hasGrown) {
+      if (canEnd(lengths, total)) return;
       // One of the pages before can have been the wrong one.
       lengths.length = 0;
       throw new Error(describeRepeat?.(number) ?? `${name}: same page returned twice`);
     }
-    const goneCount = (lastTotal ?? 0) - (total ?? Infinity);
+    // Some pages always count otherwise than others.
+    const goneCount = total === lastTotals.get(number) ? 0 : (lastTotal ?? 0) - (total ?? Infinity);
+    lastTotals.set(number, total);
     lastTotal = total;
     if (goneCount > 0) {
       lengths.splice(-Math.ceil(goneCount / lengths[0]!));
       firstIds.clear();
       continue;
     }
-    if (rows.length === 0 && rowsBefore < (total ?? 0)) {
+    if (rows.length === 0 && rowsBefore < (total ?? 0) && !canEnd(lengths, total)) {
       throw new Error(`${name}: page ${number} was empty before the end (${rowsBefore} of ${total} items read)`);
     }
     if (rows[0]) firstIds.add(rows[0].id);
-    yield { number, rows };
+    yield { number, rows, total };
     lengths.push(rows.length);
     if (isLast || rows.length === 0) return;
   }
+}
+
+/**
+ * Whether the list can be over although the site counts more. It is behind a short page; behind a full one it has rather got
+ * stuck, unless hardly anything is missing: each page can lack a row. Whether a single page is short, nothing tells.
+ */
+function canEnd(lengths: readonly number[], total: number | null): boolean {
+  if (lengths.length === 0 || lengths.at(-1)! < Math.max(...lengths)) return true;
+  const missing = (total ?? 0) - lengths.reduce((sum, length) => sum + length, 0);
+  return missing <= Math.max(MOST_UNLISTED, lengths.length === 1 ? lengths[0]! / 5 : lengths.length);
 }

@@ -106,8 +106,7 @@ function createItemList(scrapeWindow: ScrapePage, type: string, firstCount: numb
       const { rows, tabs } = await readRows(scrapeWindow, type, page, clock);
       count = readCountOfType(tabs, type) ?? count;
       pageSize = Math.max(pageSize, rows.length);
-      const missing = count - rowsBefore - rows.length;
-      return { rows, total: count, isLast: missing <= 0 || page * pageSize >= count || await isRepeated(page, rows, missing) };
+      return { rows, total: count, isLast: rowsBefore + rows.length >= count || page * pageSize >= count };
     },
     groupSize: ITEM_CONCURRENCY,
     readItems: async rows => {
@@ -117,13 +116,6 @@ function createItemList(scrapeWindow: ScrapePage, type: string, firstCount: numb
     },
     update: updateRecord,
   };
-
-  /** Each page can lack a row. Past the end, the site shows the last page again. */
-  async function isRepeated(page: number, rows: ListRow[], missing: number): Promise<boolean> {
-    if (missing > page) return false;
-    const next = await readRows(scrapeWindow, type, page + 1, clock);
-    return next.rows[0]?.id === rows[0]?.id;
-  }
 }
 
 function readRows(

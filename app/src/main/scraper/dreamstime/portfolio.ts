@@ -24,15 +24,9 @@ export async function getAssetDetails(
   options: AssetScanOptions = {},
 ): Promise<RawAssetRecord[]> {
   const [list] = await openItemLists(scrapeWindow, agency, options.clock);
-  let counted: { read: number; total: number | null } = { read: 0, total: null };
   const unclear = { names: 0, flags: 0 };
-  const countedList: ItemList<ListRow> = {
+  const watchedList: ItemList<ListRow> = {
     ...list,
-    readPage: async (page, rowsBefore) => {
-      const shown = await list.readPage(page, rowsBefore);
-      counted = { read: rowsBefore + shown.rows.length, total: shown.total };
-      return shown;
-    },
     readItems: async rows => {
       const items = await list.readItems(rows);
       unclear.names += items.filter(item => item.filename_orig === null).length;
@@ -41,13 +35,7 @@ export async function getAssetDetails(
     },
   };
   try {
-    const items = await readNewItems([countedList], syncState, options);
-    const { read, total } = counted;
-    // Later scans end long before.
-    if (!syncState.initialImportComplete && total !== null && read !== total) {
-      throw new Error(`Dreamstime online list: read ${read} items, the list reports ${total}`);
-    }
-    return items;
+    return await readNewItems([watchedList], syncState, options);
   } finally {
     if (unclear.names > 0) {
       warn(`[dreamstime] ${unclear.names} item(s) have no original file name and cannot be matched across agencies.`);
