@@ -111,6 +111,26 @@ test('a reading that has met a repeated page begins anew', async () => {
   assert.deepEqual([...metIds].sort().reverse(), countDown(150, 50));
 });
 
+for (const [habit, listed, total, isRepeating] of [
+  ['counts ten more and shows the last page again', 45, 55, true],
+  ['counts one more, for which it has an empty page', 40, 41, false],
+  ['counts some over an empty list', 0, 3, false],
+  ['has few items, counts more and shows them again', 3, 5, true],
+  ['counts otherwise on each second page', 45, 45, false],
+] as const) {
+  test(`a first import and a later scan end on a site that ${habit}`, async () => {
+    const { list, requests } = createList(countDown(150, listed));
+    const lastPage = Math.max(1, Math.ceil(listed / PAGE_SIZE));
+    const readPage = async (page: number, rowsBefore: number) => {
+      const { rows } = await list.readPage(isRepeating ? Math.min(page, lastPage) : page, rowsBefore);
+      return { rows, total: total - (habit.includes('second') ? page % 2 : 0), isLast: page * PAGE_SIZE >= total };
+    };
+    assert.deepEqual((await scan({ ...list, readPage })).sort().reverse(), countDown(150, listed));
+    assert.deepEqual(await scan({ ...list, readPage }, countDown(149, listed), true), listed > 0 ? ['150'] : []);
+    assert.ok(requests.length < 20, `${requests.length} requests`);
+  });
+}
+
 test('a site that repeats a page, or shows fewer items than it counts, does not pass for a portfolio', async () => {
   const { list } = createList(countDown(150, 50));
   const repeating = { ...list, readPage: () => list.readPage(1, 0) };
@@ -123,5 +143,7 @@ test('a site that repeats a page, or shows fewer items than it counts, does not 
   await assert.rejects(scan(ending), {
     message: 'Dreamstime online list: page 3 was empty before the end (20 of 50 items read)',
   });
+  const empty = { ...list, readPage: async () => ({ rows: [], total: 50, isLast: false }) };
+  await assert.rejects(scan(empty, ['150'], true), { message: 'Dreamstime online list: none of 50 items is shown' });
   await assert.rejects(scan(createList(['x7']).list), { message: 'Dreamstime online list: row without item id' });
 });

@@ -228,6 +228,6 @@ export async function* readPages<Row extends ItemRow>(
  */
 function canEnd(lengths: readonly number[], total: number | null): boolean {
   if (lengths.length === 0 || lengths.at(-1)! < Math.max(...lengths)) return true;
-  const missing = (total ?? 0) - lengths.reduce((sum, length) => sum + length, 0);
-  return missing <= Math.max(MOST_UNLISTED, lengths.length === 1 ? lengths[0]! / 5 : lengths.length);
+  const difference = (total ?? Infinity) - lengths.reduce((sum, length) => sum + length, 0);
+  return Math.abs(difference) <= Math.max(MOST_UNLISTED, lengths.length === 1 ? lengths[0]! / 5 : lengths.length);
 }
