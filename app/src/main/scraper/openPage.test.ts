@@ -97,12 +97,12 @@ test('a page that is not as expected is loaded anew only where the reader wants 
   });
 });
 
-test('a site that does not answer is not asked again', async () => {
+test('a site that does not answer is asked only once more', async () => {
   standIn.trouble = { kind: 'hang', path: '/files/:page' };
   const impatient = { ...window, load: (url: string) => window.load(url, { timeoutMs: 300 }) };
   const timeout = { message: 'Dreamstime did not answer.', code: 'ERR_TIMED_OUT' };
   await assert.rejects(openPage(impatient, site, { step: 'online list', address: '/files/1', clock }), timeout);
-  assert.deepEqual(clock.pauses, []);
+  assert.deepEqual(clock.pauses, [3000]);
 
   standIn.trouble = null;
   await open('/form', { proof: 'form' });

@@ -52,7 +52,8 @@ function refresh(list: SalesList) {
       return { ...sales, initialImportComplete: true };
     },
   } as Pick<AgencyReader, 'getEarnings'>;
-  return readSales({ agency: { id: site.id }, reader, report: () => {} } as unknown as RefreshRun, {});
+  const run = { agency: { id: site.id }, reader, report: () => {}, clock: createTestClock(Date.now()) };
+  return readSales(run as unknown as RefreshRun, {});
 }
 
 /** The keys of all sales that one read brings, and the pages that it asked for. */

@@ -47,9 +47,8 @@ test('a first import hands over each year, and a year in which a month is missin
   assert.deepEqual(stretches.map(({ startDate, endDate, transactions }) => [startDate, endDate, transactions.length]), [
     ['2025-01-01', '2025-12-31', 1],
   ]);
-  assert.deepEqual([result.transactions.length, result.initialImportComplete], [1, false]);
   // The months after March are still to come.
-  assert.match(result.problem!, /^Sales from Pond5 that could not be read: February 2026, March 2026\./);
+  assert.deepEqual([result.transactions.length, result.unreadPeriods], [1, [{ period: '2026-02' }, { period: '2026-03' }]]);
 
   const months = Object.fromEntries(['02', '03'].map(month => [`2026/${month}`, []]));
   const readStretches = [{ ...stretches[0]!, readAt: '2026-03-05T10:00:00.000Z' }];
