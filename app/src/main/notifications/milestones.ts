@@ -44,7 +44,9 @@ export function applyMilestoneRule(
 ): string {
   const total = rounded(totals[MILESTONES[rule].total]);
   const { step: knownStep, target } = toRecord(store.getState(getTargetKey(rule)));
-  if (!isNews || knownStep !== step || typeof target !== 'number') {
+  const isStarted = knownStep === step && typeof target === 'number';
+  // Earnings and downloads stay, while files can go.
+  if (!isNews || !isStarted || (rule === 'portfolioSize' && target > total + step)) {
     startTarget(store, rule, step, totals);
     return `it counts from ${total} on`;
   }

@@ -5,6 +5,7 @@ import { createCollections } from '../../../../tests/support/collections.ts';
 import { createNotifications } from '../../../../tests/support/notifications.ts';
 import type { AgencyId } from '../../shared/agencies.ts';
 import { LATEST_STATEMENT, setRunState } from '../database/assetDb/runState.ts';
+import { markAssetsGone } from '../database/assetDatabase.ts';
 import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
 import { storeRecords } from '../database/testStore.ts';
 import { compareFiles } from '../figures/notifications/fileProgress.ts';
@@ -81,6 +82,21 @@ test('files, totals and agencies tell when they have passed something, and only 
   assert.deepEqual(await refresh('getty'), [], 'a new step counts from the moment when it was chosen');
   await sell('getty', 'dune', 0.1);
   assert.deepEqual(await refresh('getty'), ['Lifetime earnings have passed US$74.90.']);
+});
+
+test('the next milestone of the portfolio follows its size down, and that of its earnings stays', async () => {
+  await list('getty', 'a', 'b', 'c', 'd');
+  await sell('getty', 'a', 5);
+  service.saveSettings({ portfolioSize: { enabled: true, step: 2 }, lifetimeEarnings: { enabled: true, step: 2 } });
+  await refresh('getty');
+  markAssetsGone('getty', ['a', 'b']);
+  await list('getty', 'e');
+  assert.deepEqual(await refresh('getty'), []);
+  await list('getty', 'f', 'g');
+  await sell('getty', 'b', 2);
+  assert.deepEqual(await refresh('getty'), [
+    'Your portfolio has passed 5 unique assets.', 'Lifetime earnings have passed US$7.',
+  ]);
 });
 
 test('many at once are one message on the desktop', async () => {

@@ -1,6 +1,7 @@
 import type { Database } from 'better-sqlite3';
 
-import { createFileKeys, getFiles, getSalesData, NONE } from '../../database/salesData/index.ts';
+import { createFileKeys, filterRows, getFiles, getSalesData, NONE } from '../../database/salesData/index.ts';
+import { getPortfolioFiles } from '../portfolio/portfolioFiles.ts';
 import type { createPortfolioHealthRepository } from '../portfolioTrends/index.ts';
 import { addUpFiles, type BestSellerQuery, findBestSeller } from './fileFigures.ts';
 import { compareFiles, type Milestones, type PassedMilestone } from './fileProgress.ts';
@@ -28,7 +29,7 @@ interface FiguresQuery {
  */
 export interface NotificationFigures {
   totals: {
-    /** Over all agencies. */
+    /** Over all agencies, without what none of them has any more. */
     files: number;
     /** With what belongs to no file. */
     earnings: number;
@@ -102,8 +103,10 @@ export function createNotificationFiguresRepository(
       if (isCounted[sales.agency[sale]!]) earnings += sales.amount[sale]!;
       if (agencies[sales.agency[sale]!] === agencyId) agencyEarnings += sales.amount[sale]!;
     }
+    const { items: current, ofItem } = getPortfolioFiles(data);
+    const currentFiles = new Set(filterRows(current, item => isCounted[items.agency[item]!]!).map(item => ofItem[item]!));
     return {
-      totals: { files: files.file.length, earnings, downloads: files.downloads.reduce((sum, count) => sum + count, 0) },
+      totals: { files: currentFiles.size, earnings, downloads: files.downloads.reduce((sum, count) => sum + count, 0) },
       agencyEarnings,
       milestones: passed.map(({ place, ...milestone }) => ({ file: describe(place), ...milestone })),
       fileTexts: texts,
