@@ -20,6 +20,8 @@ interface Refresh {
   baselineOnly: boolean;
   /** Another agency follows in the same update. The last one looks for the best seller, also when it fails. */
   hasNext: boolean;
+  /** The agencies that the user has left: nobody reads what they sell now. */
+  left: readonly AgencyId[];
   listCollections: () => Promise<CollectionProject[]>;
 }
 
@@ -31,7 +33,7 @@ const REFRESH_RULES = [
 
 /** Compares what is stored now with what the rules remember, which they then replace. */
 export async function evaluateRefresh(
-  { store, reading, now, apply }: EvaluationTools, { agencyId, baselineOnly, hasNext, listCollections }: Refresh,
+  { store, reading, now, apply }: EvaluationTools, { agencyId, baselineOnly, hasNext, left, listCollections }: Refresh,
 ): Promise<void> {
   const startedAt = now();
   const settings = store.getSettings();
@@ -40,6 +42,7 @@ export async function evaluateRefresh(
   const comparisons = baselineOnly ? [] : getRevenueComparisons(settings, startedAt);
   const figures = await reading.getFigures({
     agencies: known && [...known, agencyId],
+    left,
     agencyId,
     milestones: assetMilestones.enabled ? assetMilestones : NO_MILESTONES,
     bestSeller: createBestSellerQuery(store, settings, startedAt),

@@ -44,9 +44,11 @@ const setImport = (agencyId: AgencyId, isComplete: boolean) => {
 };
 
 /** What the refresh tells, in the order in which it happened. */
-async function refresh(agencyId: AgencyId, baselineOnly = false, hasNext = false): Promise<string[]> {
+async function refresh(
+  agencyId: AgencyId, baselineOnly = false, hasNext = false, left: readonly AgencyId[] = [],
+): Promise<string[]> {
   db.exec('DELETE FROM notifications');
-  await service.evaluateAfterScrape(agencyId, { baselineOnly, hasNext });
+  await service.evaluateAfterScrape(agencyId, { baselineOnly, hasNext, left });
   return service.list().items.map(({ body }) => body).reverse();
 }
 
@@ -278,22 +280,28 @@ test('a month counts as read with its statement, whatever that held', async () =
   assert.deepEqual(await refresh('getty'), ['Monthly comparison: 50% change, a difference of US$50.']);
 });
 
-test('an import that was given up keeps no months from being compared, and is left out of them', async () => {
-  service.saveSettings({ revenueChange: { enabled: true }, portfolioHealth: { enabled: true, thresholds: [1] } });
-  await list('adobe', 'beach', 'dune');
-  await sell('adobe', 'beach', 100, '2025-03-05');
-  await sell('adobe', 'dune', 100, '2025-03-06');
-  await sell('adobe', 'beach', 100, '2026-01-05');
-  await sell('adobe', 'beach', 40, '2026-02-05');
-  const alone = await refresh('adobe');
-  assert.match(alone.join(), /^Half-year|Monthly comparison: 60% change, a difference of US\$60\..*Portfolio health fell/);
-  db.exec('DELETE FROM notification_state');
-  setImport('getty', false);
-  await list('getty', 'rain');
-  await sell('getty', 'rain', 900, '2025-09-05');
-  await sell('getty', 'rain', 500, '2026-02-05');
-  assert.deepEqual(await refresh('adobe'), alone);
-});
+for (const [what, agencyId, isComplete, left] of [
+  ['an import that was given up', 'getty', false, []],
+  ['an agency that the user has left', 'shutterstock', true, ['shutterstock']],
+] as const) {
+  test(`${what} keeps no months from being compared, and is left out of them`, async () => {
+    service.saveSettings({ revenueChange: { enabled: true }, portfolioHealth: { enabled: true, thresholds: [1] } });
+    await list('adobe', 'beach', 'dune');
+    await sell('adobe', 'beach', 100, '2025-03-05');
+    await sell('adobe', 'dune', 100, '2025-03-06');
+    await sell('adobe', 'beach', 100, '2026-01-05');
+    await sell('adobe', 'beach', 40, '2026-02-05');
+    const alone = await refresh('adobe');
+    assert.match(alone.join(), /^Half-year|Monthly comparison: 60% change, a difference of US\$60\..*Portfolio health fell/);
+    db.exec('DELETE FROM notification_state');
+    setImport(agencyId, isComplete);
+    db.prepare("UPDATE earnings_sync_state SET last_earnings_sync = '2025-10-01' WHERE agency_id = ?").run(agencyId);
+    await list(agencyId, 'rain');
+    await sell(agencyId, 'rain', 900, '2025-09-05');
+    await sell(agencyId, 'rain', 500, '2026-02-05');
+    assert.deepEqual(await refresh('adobe', false, false, left), alone);
+  });
+}
 
 test('the first earnings of an account that was empty are news, also when its first file comes with them', async () => {
   service.saveSettings({ agencyEarnings: { enabled: true } });

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
 
 import { application } from '../../platform/index.ts';
-import type { ScrapeResult } from '../../shared/agencies.ts';
+import { AGENCY_ORDER, type ScrapeResult } from '../../shared/agencies.ts';
 import type { Services } from './index.ts';
 import { refreshAgency } from './refreshFollowUp.ts';
 
@@ -31,7 +31,7 @@ const failure = { success: false, message: 'Adobe Stock sales: changed', state: 
 
 const worked = ['notifications.noteUpdate', 'adobe'];
 const looked = ['notifications.evaluateBestSeller'];
-const evaluated = ['notifications.evaluateAfterScrape', 'adobe', { baselineOnly: false, hasNext: undefined }];
+const evaluated = ['notifications.evaluateAfterScrape', 'adobe', { baselineOnly: false, hasNext: undefined, left: AGENCY_ORDER }];
 
 for (const [outcome, result, expected] of [
   ['complete', success, [cleared, widgetTold, worked, evaluated]],

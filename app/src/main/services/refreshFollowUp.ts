@@ -1,5 +1,6 @@
 import { application } from '../../platform/index.ts';
-import { type AgencyId, needsLogin, type ScrapeResult, type ScrapeSuccess } from '../../shared/agencies.ts';
+import { AGENCY_ORDER, type AgencyId, needsLogin, type ScrapeResult, type ScrapeSuccess } from '../../shared/agencies.ts';
+import { getAgencyState } from '../agencies/agencyState.ts';
 import { scrapeAgency } from '../agencyManager/index.ts';
 import { isDamage } from '../common/damage.ts';
 import { t } from '../common/translations.ts';
@@ -49,9 +50,10 @@ async function followSuccess(
   { agencyId, notificationBaselineOnly, partial, message, error: problem }: ScrapeSuccess, { notifications }: Services,
   { hasNext }: RefreshOptions,
 ): Promise<void> {
+  const left = AGENCY_ORDER.filter(id => !getAgencyState(id).enabled);
   await attempt(agencyId, () => notifications.noteUpdate(agencyId));
   await attempt(agencyId, () => (
-    notifications.evaluateAfterScrape(agencyId, { baselineOnly: notificationBaselineOnly, hasNext })));
+    notifications.evaluateAfterScrape(agencyId, { baselineOnly: notificationBaselineOnly, hasNext, left })));
   if (partial) await attempt(agencyId, () => notifications.reportAgencyProblem(agencyId, problem?.stage, message));
 }
 

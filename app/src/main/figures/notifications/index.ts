@@ -12,6 +12,8 @@ import { readVisibility, type Visibility } from './visibility.ts';
 interface FiguresQuery {
   /** Those that count; without a list all of them. */
   agencies?: string[];
+  /** Those that the user has left: comparisons of periods go without them. */
+  left?: readonly string[];
   /** Without one there is no sum for it. */
   agencyId?: string;
   /** With them, the files are compared with what is remembered of them. */
@@ -72,14 +74,14 @@ export function createNotificationFiguresRepository(
   db: Database, portfolioTrends: ReturnType<typeof createPortfolioHealthRepository>,
 ) {
   function getFigures(query: FiguresQuery = {}): NotificationFigures {
-    const { agencyId, milestones, bestSeller, comparisons = [], halfYears } = query;
+    const { left = [], agencyId, milestones, bestSeller, comparisons = [], halfYears } = query;
     const data = getSalesData(db);
     const { agencies, items, sales } = data;
     const imports = new Map(db.prepare<[], [string, number]>(SELECT_IMPORTS).raw().all());
     const isComplete = (agency: string) => imports.get(agency) !== 0;
     const counts = (agency: string) => isComplete(agency) && (query.agencies?.includes(agency) ?? true);
     const isCounted = agencies.map(counts);
-    const complete = agencies.filter(isComplete);
+    const compared = agencies.filter(agency => isComplete(agency) && !left.includes(agency));
 
     const files = addUpFiles(db, data, isCounted);
     const { getKey, findStoredFile, renewKey } = createFileKeys(db, data);
@@ -94,7 +96,7 @@ export function createNotificationFiguresRepository(
     // A name that the agency has since given to a second item no longer says which file led.
     const isOther = (file: number, key?: string) => (
       key !== undefined && !getFiles(data).repeated.has(key) && findStoredFile(key) !== file);
-    const getRevenues = (comparison: Comparison) => compareRevenues(db, data, complete, comparison);
+    const getRevenues = (comparison: Comparison) => compareRevenues(db, data, compared, comparison);
     const leader = bestSeller ? findBestSeller(db, data, files, bestSeller) : NONE;
 
     let earnings = 0;
@@ -114,7 +116,7 @@ export function createNotificationFiguresRepository(
       revenues: comparisons.map(getRevenues),
       health: {
         late: halfYears ? getRevenues(halfYears).late : [],
-        halfYears: halfYears ? readScores(complete) : [],
+        halfYears: halfYears ? readScores(compared) : [],
       },
       agencies: [...new Set([...agencies, ...imports.keys()])].filter(counts),
     };
