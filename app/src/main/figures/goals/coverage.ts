@@ -3,11 +3,11 @@ import { getFiles, NONE, type SalesData } from '../../database/salesData/index.t
 import { findOnlineKinds } from './files.ts';
 
 /**
- * Which files are new at which agency since a day. Items without a file name count, too, though nobody can say which
- * items of other agencies they are.
+ * Which files came to which agency from one day until another. Items without a file name count, too, though nobody can say
+ * which items of other agencies they are.
  */
 export function agencyCoverageSince(
-  data: SalesData, since: number,
+  data: SalesData, since: number, until: number,
 ): Pick<GoalAgencyCoverage, 'agencies' | 'fullyCovered'> {
   const { items } = data;
   const { ofItem, count } = getFiles(data);
@@ -24,7 +24,7 @@ export function agencyCoverageSince(
     if (day === NONE) continue;
     if (firstUpload[file] === NONE || day < firstUpload[file]!) firstUpload[file] = day;
     // An agency has a file only once: what it has twice are files of their own.
-    if (day < since) continue;
+    if (day < since || day >= until) continue;
     newAt[file]! += 1;
     newItems.push(item);
   }

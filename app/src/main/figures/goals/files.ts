@@ -79,10 +79,15 @@ export function countUniqueFilesByCategory(files: GoalFiles, since: number | nul
   return countFiles(files, file => (since === null ? isForSale[file] === 1 : firstUpload[file]! >= since));
 }
 
+/** The day after a goal's last month. */
+export function getGoalEnd({ startDate, months }: StoredGoal): number {
+  return getFirstDay(getMonthNumber(startDate) + months);
+}
+
 /** What was first uploaded between a goal's first day and the end of its last month. */
-export function countGoalUploads(files: GoalFiles, { startDate, months }: StoredGoal): UploadCategoryCounts {
-  const start = toDayNumber(startDate) ?? 0;
-  const end = getFirstDay(getMonthNumber(startDate) + months);
+export function countGoalUploads(files: GoalFiles, goal: StoredGoal): UploadCategoryCounts {
+  const start = toDayNumber(goal.startDate) ?? 0;
+  const end = getGoalEnd(goal);
   return countFiles(files, file => files.firstUpload[file]! >= start && files.firstUpload[file]! < end);
 }
 

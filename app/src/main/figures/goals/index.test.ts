@@ -101,6 +101,10 @@ test('an upload plan counts the files that it is about', () => {
     fullyCovered: 0, plannedToDate: 4,
   });
   assert.equal(present({ ...plan, startDate: '2026-02-01' }).agencyCoverage.fullyCovered, 1);
+  assert.deepEqual(present({ ...plan, startDate: '2026-02-01', months: 1 }).agencyCoverage, {
+    agencies: [{ agencyId: 'adobe', files: 2, lateFiles: 0 }, { agencyId: 'getty', files: 0, lateFiles: 0 }],
+    fullyCovered: 0, plannedToDate: 2,
+  }, 'it ends with the plan');
 });
 
 test('older goals are measured by their week or since their first day', () => {

@@ -3,7 +3,7 @@ import { NO_UPLOADS, seasonalProjection, uploadTotal } from '../../../shared/goa
 import type { GoalProjection, GoalsSummary, GoalView, StoredGoal, UploadMix } from '../../../shared/goals.ts';
 import type { SalesData } from '../../database/salesData/index.ts';
 import { agencyCoverageSince } from './coverage.ts';
-import { countGoalUploads, countStartPortfolio, getGoalFiles } from './files.ts';
+import { countGoalUploads, countStartPortfolio, getGoalEnd, getGoalFiles } from './files.ts';
 import { listTracked, monthlyHistory } from './history.ts';
 import { addUpDays } from './months.ts';
 
@@ -31,7 +31,7 @@ export function present(data: SalesData, goal: StoredGoal, summary: GoalsSummary
     planUploads,
     planPortfolioFiles: uploadTotal(startPortfolioByType) + planUploads,
     agencyCoverage: {
-      ...agencyCoverageSince(data, toDayNumber(`${goal.startDate.slice(0, 7)}-01`) ?? 0),
+      ...agencyCoverageSince(data, toDayNumber(`${goal.startDate.slice(0, 7)}-01`) ?? 0, getGoalEnd(goal)),
       plannedToDate: plannedUploadsToDate(goal, summary.asOf),
     },
     history: goal.period === 'monthly' ? monthlyHistory(data, goal, summary, startPortfolioByType) : null,
