@@ -55,7 +55,7 @@ test('an update check tells its result', async () => {
 
 test('the card sends what the rules\' fields say, and shows what was stored', async () => {
   let isBroken = false;
-  const { page, calls } = await openShell({ answers: {
+  const opened = await openShell({ answers: {
     getNotificationSettings: () => mergeSettings({
       portfolioHealth: { enabled: true }, agencyEarnings: { mode: '50' },
     }),
@@ -64,6 +64,7 @@ test('the card sends what the rules\' fields say, and shows what was stored', as
       return mergeSettings(input);
     },
   } });
+  const { page } = opened;
   await page.locator('.sidebar-item[data-page=settings]').click();
   const field = (rule: string, setting: string) => page.locator(`[data-rule=${rule}] [data-setting=${setting}]`);
   const status = page.locator('#notification-settings-status');
@@ -77,11 +78,11 @@ test('the card sends what the rules\' fields say, and shows what was stored', as
   await field('portfolioHealth', 'thresholds').fill('20, 10, 10, x');
   await field('assetMilestones', 'enabled').check();
   await field('assetMilestones', 'earnings').fill('');
-  await field('assetMilestones', 'downloads').fill('1.000, 2.5');
+  await field('assetMilestones', 'downloads').fill('2.500, 1000');
   await field('assetMilestones', 'enabled').uncheck();
   await page.locator('#notification-save-settings').click();
   await status.getByText('Notification settings saved.').waitFor();
-  const [sent] = calls.find(({ member }) => member === 'saveNotificationSettings')!.args;
+  const [sent] = getArguments(opened, 'saveNotificationSettings');
   const { thresholds } = sent.portfolioHealth;
   const { earnings, downloads } = sent.assetMilestones;
   assert.deepEqual([thresholds, earnings, downloads], [[10, 20], [], [2.5, 1000]]);
@@ -92,6 +93,13 @@ test('the card sends what the rules\' fields say, and shows what was stored', as
   isBroken = true;
   await page.locator('#notification-save-settings').click();
   await status.getByText('Could not save notification settings.').waitFor();
+
+  isBroken = false;
+  await page.selectOption('#language-select', 'de');
+  await field('portfolioHealth', 'thresholds').fill('2.500, 2.5');
+  await page.locator('#notification-save-settings').click();
+  await status.getByText('Einstellungen für Benachrichtigungen gespeichert.').waitFor();
+  assert.deepEqual(getArguments(opened, 'saveNotificationSettings').at(-1).portfolioHealth.thresholds, [2.5, 2500]);
 });
 
 test('rules that could not be read are not replaced by an empty card, and read when it is shown again', async () => {

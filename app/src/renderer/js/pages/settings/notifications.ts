@@ -1,6 +1,7 @@
 import type { NotificationRule, NotificationSettings } from '../../../../shared/notifications.ts';
 import { findElement } from '../../elements.ts';
 import { t } from '../../shell/translations.ts';
+import { formatNumber } from '../../texts/formats.ts';
 
 type Control = HTMLInputElement | HTMLSelectElement;
 
@@ -85,9 +86,10 @@ function readField(control: Control): unknown {
   return control.type === 'text' ? parseNumbers(control.value) : control.value;
 }
 
-/** Commas separate the numbers. A point before three digits is the one that German and Spanish set in 1.000. */
+/** Commas separate the numbers. Where thousands have a point, 2.500 is one of them. */
 function parseNumbers(text: string): number[] {
-  const numbers = text.replace(/(?<=\d)\.(?=\d{3}\b)/g, '').split(',').map(Number).filter(value => Number.isFinite(value) && value > 0);
+  const plain = formatNumber(1000).includes('.') ? text.replace(/(?<=\d)\.(?=\d{3}\b)/g, '') : text;
+  const numbers = plain.split(',').map(Number).filter(value => Number.isFinite(value) && value > 0);
   return [...new Set(numbers)].sort((one, other) => one - other);
 }
 
