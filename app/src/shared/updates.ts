@@ -24,6 +24,8 @@ export interface UpdateCheckStatus {
   status: UpdateCheckResult;
   /** Why the check led to nothing. */
   reason?: string;
+  /** No server has answered: the computer may be without a network. */
+  isOffline?: boolean;
 }
 
 /** All that the update window shows. */

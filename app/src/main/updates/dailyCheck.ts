@@ -1,4 +1,5 @@
 import { DAY_MS } from '../../shared/calendar.ts';
+import type { UpdateCheckStatus } from '../../shared/updates.ts';
 import type { UpdateService } from './service.ts';
 
 const RETRY_MS = 60 * 60 * 1000;
@@ -24,9 +25,9 @@ export function createDailyCheck(service: Pick<UpdateService, 'check' | 'getStat
     setInterval(async () => {
       if (!isDue()) return;
       lastCheckAt = Date.now();
-      const { status } = await service.check().catch(() => ({ status: 'unavailable' }));
+      const { status, isOffline }: UpdateCheckStatus = await service.check().catch(() => ({ status: 'unavailable' }));
       // A computer that has just woken up may still be without a network.
-      pause = status === 'unavailable' ? RETRY_MS : DAY_MS;
+      pause = isOffline ? RETRY_MS : DAY_MS;
       const { latest } = service.getState();
       if ((status !== 'required' && status !== 'available') || latest === lastAnnounced) return;
       lastAnnounced = latest;

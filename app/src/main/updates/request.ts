@@ -41,6 +41,7 @@ export function toUpdateError(error: unknown, { failed }: RequestTexts): UpdateE
 
 function findFault(response: Response, texts: RequestTexts, allowLocalhost: boolean): UpdateError | null {
   if (!isAllowedUrl(response.url, { allowLocalhost })) return new UpdateError('insecure-url', texts.redirected);
-  if (!response.ok) return new UpdateError('network', `${texts.server} answered with status ${response.status}.`);
+  const { ok, status } = response;
+  if (!ok) return new UpdateError('network', `${texts.server} answered with status ${status}.`, status);
   return null;
 }

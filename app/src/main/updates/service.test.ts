@@ -198,6 +198,25 @@ test('an installer is run as it was announced or not at all', { skip: process.pl
   assert.equal(readFileSync(witness, 'utf8'), 'run\n');
 });
 
+for (const [what, manifestUrl, requests] of [
+  ['no server answers', 'http://127.0.0.1:2/latest.json', 3], ['the server refuses', undefined, 1],
+] as const) {
+  test(`when ${what}, the daily check and the two hours after it make ${requests} in all`, async t => {
+    const { service } = await setUp(t, manifestUrl && { manifestUrl });
+    let checks = 0;
+    service.onChange(({ phase }) => { checks += Number(phase === 'checking'); });
+    t.mock.timers.enable({ apis: ['setInterval', 'Date'], now: Date.now() });
+    createDailyCheck(service)(() => {});
+    t.mock.timers.setTime(Date.now() + 22 * 60 * 60 * 1000);
+    for (let hour = 23; hour <= 26; hour += 1) {
+      t.mock.timers.tick(60 * 60 * 1000);
+      while (service.getState().phase === 'checking') await sleep(5);
+      await new Promise(setImmediate);
+    }
+    assert.equal(checks, requests);
+  });
+}
+
 test('the daily check tells of each version once, also when the computer has slept', async t => {
   const { server, service } = await setUp(t);
   const announced: string[] = [];

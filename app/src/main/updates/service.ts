@@ -55,7 +55,8 @@ export function createUpdateService(options: UpdateServiceOptions) {
       const reason = getCode(error, 'error');
       warn(`[updates] Update check skipped (${reason}): ${(error as Error).message}`);
       change({ phase: 'idle' });
-      return { status: 'unavailable', reason };
+      const isOffline = reason === 'network' && (error as UpdateError).status === undefined;
+      return { status: 'unavailable', reason, ...(isOffline && { isOffline }) };
     }
     return announce(manifest);
   }

@@ -6,9 +6,12 @@ type UpdateErrorCode =
 export class UpdateError extends Error {
   override name = 'UpdateError';
   readonly code: UpdateErrorCode;
+  /** The HTTP status with which a server has refused. */
+  readonly status: number | undefined;
 
-  constructor(code: UpdateErrorCode, message: string = code) {
+  constructor(code: UpdateErrorCode, message: string = code, status?: number) {
     super(message);
     this.code = code;
+    this.status = status;
   }
 }
