@@ -8,8 +8,8 @@ const LOCAL_PATH = '[local path]';
 
 const CONTROL_SEQUENCES = /\u001b\[[0-?]*[ -/]*[@-~]/g;
 
-/** Headers whose values hold blanks and semicolons of their own. */
-const SECRET_HEADERS = /(authorization|cookies?)(?!\w).+/gi;
+/** Headers whose values hold blanks and semicolons of their own. Errors also speak of cookie banners. */
+const SECRET_HEADERS = /(authorization|cookies?)(?:[\\"']*\s*[:=]|(?<=authorization)\s+basic\s).+/gi;
 
 /** It may stand in quotes, or end a longer name (access_token). */
 const SECRET_NAME = /(password|passwd|token|authorization|cookie|secret|api[ _-]?key)[\\"']*/;
