@@ -1,20 +1,22 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { mock, test } from 'node:test';
 
+import { createTestFolder, openTestDatabase } from '../database/assetDb/testDatabase.ts';
+import { saveGettyPages } from './getty/savePages.ts';
 import { savePages } from './savePages.ts';
 import type { ScrapePage } from './scrapeWindow.ts';
+import { saveShutterstockPages } from './shutterstock/savePages.ts';
 import { createTestClock } from './testClock.ts';
 
-test('pages are saved on the desktop, also one that the site has replaced by another', async t => {
-  const home = mkdtempSync(join(tmpdir(), 'brindlemark-pages-'));
-  t.after(() => rmSync(home, { recursive: true }));
-  Object.assign(process.env, { HOME: home, USERPROFILE: home, XDG_CONFIG_HOME: home });
-  mock.method(console, 'log', () => {});
-  const warnings = mock.method(console, 'warn', () => {});
+openTestDatabase();
+const home = createTestFolder();
+Object.assign(process.env, { HOME: home, USERPROFILE: home, XDG_CONFIG_HOME: home });
+mock.method(console, 'log', () => {});
+const warnings = mock.method(console, 'warn', () => {});
 
+test('pages are saved on the desktop, also one that the site has replaced by another', async () => {
   let address = '';
   let failures = 2;
   const scrapeWindow: Partial<ScrapePage> = {
@@ -39,4 +41,21 @@ test('pages are saved on the desktop, also one that the site has replaced by ano
   assert.deepEqual(warnings.mock.calls.at(-1)!.arguments, [
     '[pond5] Unexpected address of sales:', 'https://account.example/login',
   ]);
+});
+
+test('a page that fails ends the saving at Shutterstock, and at Getty only its own', async t => {
+  const errors = t.mock.method(console, 'error', () => {});
+  let address = '';
+  const scrapeWindow = {
+    load: async (url: string) => {
+      if (/Profile|dashboard/.test(url)) throw new Error('no such page');
+      address = url;
+    },
+    getUrl: () => address,
+    runScript: async () => '<html>',
+    saveArchive: async () => 'archive',
+  } as unknown as ScrapePage;
+  assert.deepEqual((await saveGettyPages(scrapeWindow, createTestClock())).pages, ['royalties', 'assets']);
+  assert.equal(errors.mock.calls[0]!.arguments[0], '[getty] Failed to save account-profile:');
+  await assert.rejects(saveShutterstockPages(scrapeWindow, createTestClock()), /dashboard page after 4 attempts/);
 });

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 
 import { getDesktopFolder } from '../../platform/index.ts';
 import { isPackaged } from '../../platform/runMode.ts';
-import { systemClock } from '../common/clock.ts';
+import { type Clock, systemClock } from '../common/clock.ts';
 import { replaceFile } from '../common/files.ts';
 import { info, redactUrl, warn } from '../common/logger.ts';
 import { inPage } from './pageScript.ts';
@@ -19,25 +19,40 @@ export interface SavedPages {
 
 /**
  * For developers who write or mend a reader: saves pages of the site as the signed-in account sees them, in a folder on
- * the desktop. `pages` has the name of each page and its path, or its whole address when it is on another site.
+ * the desktop. `pages` has the name of each page and its path, or its whole address when it is on another site. The first
+ * page that fails ends it, unless `onFailure` takes the error.
  */
 export async function savePages(
   scrapeWindow: ScrapePage, site: AgencySite, pages: Record<string, string>, clock = systemClock,
+  onFailure = (_name: string, error: unknown): void => { throw error; },
 ): Promise<SavedPages> {
   if (isPackaged) throw new Error('Pages are saved in development runs only.');
   const outputDirectory = join(getDesktopFolder(), `${site.name} Pages`);
   info(`[${site.id}] Saving pages to: ${outputDirectory}`);
+  const saved: string[] = [];
   for (const [name, path] of Object.entries(pages)) {
-    const request = { step: `${name} page`, attempts: 4, retryDelayMs: 1500, repeatsAlways: true, clock };
-    const { href, origin } = new URL(path, site.origin);
-    await repeatAttempt(site, request, () => scrapeWindow.load(href));
-    await clock.sleep(FILLING_MS);
-    // What is shown instead may be just what the developer has to see.
-    const address = scrapeWindow.getUrl();
-    if (!address.startsWith(`${origin}/`)) warn(`[${site.id}] Unexpected address of ${name}:`, redactUrl(address));
-    const file = join(outputDirectory, `${site.id}-${name}`);
-    replaceFile(`${file}.html`, await inPage(scrapeWindow, () => document.documentElement.outerHTML));
-    replaceFile(`${file}.mhtml`, await scrapeWindow.saveArchive());
+    try {
+      await savePage(scrapeWindow, site, { name, path, folder: outputDirectory }, clock);
+      saved.push(name);
+    } catch (error) {
+      onFailure(name, error);
+    }
   }
-  return { outputDirectory, pages: Object.keys(pages) };
+  return { outputDirectory, pages: saved };
+}
+
+async function savePage(
+  scrapeWindow: ScrapePage, site: AgencySite, { name, path, folder }: Record<'name' | 'path' | 'folder', string>,
+  clock: Clock,
+): Promise<void> {
+  const request = { step: `${name} page`, attempts: 4, retryDelayMs: 1500, repeatsAlways: true, clock };
+  const { href, origin } = new URL(path, site.origin);
+  await repeatAttempt(site, request, () => scrapeWindow.load(href));
+  await clock.sleep(FILLING_MS);
+  // What is shown instead may be just what the developer has to see.
+  const address = scrapeWindow.getUrl();
+  if (!address.startsWith(`${origin}/`)) warn(`[${site.id}] Unexpected address of ${name}:`, redactUrl(address));
+  const file = join(folder, `${site.id}-${name}`);
+  replaceFile(`${file}.html`, await inPage(scrapeWindow, () => document.documentElement.outerHTML));
+  replaceFile(`${file}.mhtml`, await scrapeWindow.saveArchive());
 }

@@ -1,4 +1,5 @@
 import { systemClock } from '../../common/clock.ts';
+import { error as logError } from '../../common/logger.ts';
 import { savePages, type SavedPages } from '../savePages.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { getCachedGettyPortfolioUrl } from './gettyPortfolioUrl.ts';
@@ -10,5 +11,7 @@ export function saveGettyPages(scrapeWindow: ScrapePage, clock = systemClock): P
     royalties: '/Reports/Export',
     assets: getCachedGettyPortfolioUrl() ?? publicSite.origin,
   };
-  return savePages(scrapeWindow, { ...accountSite, name: 'Getty' }, pages, clock);
+  // They are on different sites: one that is down says nothing of the other.
+  const noteFailure = (name: string, error: unknown) => logError(`[getty] Failed to save ${name}:`, error);
+  return savePages(scrapeWindow, { ...accountSite, name: 'Getty' }, pages, clock, noteFailure);
 }
