@@ -83,6 +83,12 @@ test('a picture comes in a type that is kept, also for the longest name that a f
   const name = `${'a'.repeat(251)}.jpg`;
   assert.ok(await cache.resolveThumbnail(name, host));
   assert.deepEqual(readdirSync(cache.folder), [name]);
+
+  const tooLong = ['jpg', 'png'].map(type => `${'ж'.repeat(130)}.${type}`);
+  for (const longer of [...tooLong, ...tooLong]) assert.ok(await cache.resolveThumbnail(longer, host));
+  assert.equal(requests.length, 3, 'each is kept, apart from the other');
+  await cache.forgetThumbnails(tooLong);
+  assert.deepEqual(readdirSync(cache.folder), [name]);
 });
 
 test('pages get nothing but pictures of the cache', async () => {
