@@ -90,9 +90,10 @@ function onlineList(site: Site, query: URLSearchParams): SiteAnswer {
   const { items, total, pages, page: number } = takePage(files, Number(query.get('pg') ?? 1), ITEMS_PER_PAGE);
   const rows = items.map(item => {
     const { thumbnail, title, itemUrl, downloads, level } = createAsset(site, item);
+    const { pathname } = new URL(String(itemUrl));
     return `<div class="account-list__item">
-      <a href="${itemUrl}"><img src="${thumbnail}"></a>
-      <div class="account-list__text"><a class="account-list__title" href="${itemUrl}"> ${title} </a>
+      <a href="${pathname}"><img src="${thumbnail}"></a>
+      <div class="account-list__text"><a class="account-list__title" href="${pathname}"> ${title} </a>
         <p>Level ${level} | ${downloads} ${downloads === 1 ? 'download' : 'downloads'}</p>
         <div class="js-d-text">File ID: ${item.id}
           Uploaded: ${toDateText(item.uploadedAt)} | Extended licenses | online since: ${toDateText(item.reviewedAt)}</div>

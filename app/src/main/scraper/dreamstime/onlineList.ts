@@ -65,12 +65,12 @@ function pickRows(
   page: PageTools, content: Document, readCounters: typeof readPageCounters,
 ): { rows: ListRow[]; counters: string } {
   const rows = Array.from(content.querySelectorAll('.account-list__item'), (item): ListRow => {
-    const link = item.querySelector('a.account-list__title');
+    const link = item.querySelector<HTMLAnchorElement>('a.account-list__title');
     const info = page.text('.js-d-text', item) ?? '';
     return {
       id: /File ID\D{0,3}(\d+)/.exec(info)?.[1] ?? null,
       title: page.text(link),
-      url: link?.getAttribute('href') ?? null,
+      url: link?.href || null,
       thumb: item.querySelector('img')?.getAttribute('src') ?? null,
       meta: page.text('.account-list__text p', item) ?? '',
       info,
