@@ -6,7 +6,7 @@ import { startSites } from './sites/index.ts';
 import { connectAdobe, updateAdobe } from './support/adobe.ts';
 import { launchApplication } from './support/launch.ts';
 
-test('who signs in to Adobe Stock and updates it sees the earnings on the dashboard', async t => {
+test('who signs in to Adobe Stock and updates it sees the earnings, on the widget until the logout', async t => {
   const contributor = createContributor({ filesPerWeek: 2 });
   const sites = await startSites(0, contributor);
   t.after(sites.stop);
@@ -23,4 +23,10 @@ test('who signs in to Adobe Stock and updates it sees the earnings on the dashbo
   await main.locator('#page-dashboard .kpi', { hasText: 'Balance' }).getByText(shown, { exact: true }).waitFor();
   const latest = contributor.getAccount('adobe').sales[0]!;
   assert.ok((await main.locator('#page-dashboard').innerText()).includes(latest.item.file.title));
+
+  await main.evaluate(() => window.api.setDesktopWidgetVisible(true));
+  const row = (await application.getPage('widget.html')).getByText('Adobe Stock');
+  await row.waitFor();
+  await main.evaluate(() => window.api.logoutAgency('adobe'));
+  await row.waitFor({ state: 'detached' });
 });

@@ -45,7 +45,10 @@ export function registerAgencyHandlers(services: Services): void {
 
   handleRequest('agency:logout', (event, id) => {
     requireMainWindowSender(event, 'agency logout');
-    return logoutAgency(requireAgencyId(id));
+    const logout = logoutAgency(requireAgencyId(id));
+    // The agency no longer counts as connected, however long its session takes to be cleared.
+    services.desktopWidget.notifyDataChanged();
+    return logout;
   });
 
   handleRequest('agency:check-session', (event, id) => {
