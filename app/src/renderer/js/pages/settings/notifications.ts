@@ -88,7 +88,7 @@ function readField(control: Control): unknown {
 
 /** Commas separate the numbers. Where thousands have a point, 2.500 is one of them. */
 function parseNumbers(text: string): number[] {
-  const plain = formatNumber(1000).includes('.') ? text.replace(/(?<=\d)\.(?=\d{3}\b)/g, '') : text;
+  const plain = formatNumber(10_000).includes('.') ? text.replace(/(?<=\d)\.(?=\d{3}\b)/g, '') : text;
   const numbers = plain.split(',').map(Number).filter(value => Number.isFinite(value) && value > 0);
   return [...new Set(numbers)].sort((one, other) => one - other);
 }
