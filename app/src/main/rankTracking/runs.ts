@@ -60,7 +60,8 @@ const FINISH_RUN = `
   UPDATE rank_tracking_runs
   SET status = @status, completed_at = @now, pages_succeeded = @pagesSucceeded, result_count = @resultCount,
     error_text = @error
-  WHERE id = @runId`;
+  WHERE id = @runId
+  RETURNING started_at`;
 const FINISH_TRACKER = `
   UPDATE rank_trackers
   SET last_run_at = @now, last_status = @status, last_error = @error, updated_at = @now, next_run_at = @nextRunAt
@@ -112,12 +113,13 @@ export function createRuns(db: Database, now: () => number) {
     const time = getTime();
     const resultCount = observations.filter(({ found }) => found).length;
     const trackerId = tracker.id;
-    db.prepare(FINISH_RUN).run({ runId, status, error, pagesSucceeded, resultCount, now: time });
+    const startedAt = db.prepare<[object], string>(FINISH_RUN).pluck()
+      .get({ runId, status, error, pagesSucceeded, resultCount, now: time })!;
     const insert = db.prepare(INSERT_OBSERVATION);
     for (const observation of observations) {
       insert.run({ ...observation, runId, trackerId, found: Number(observation.found) });
     }
-    const nextRunAt = nextRun(tracker.scheduleFrequency, tracker.scheduleTime, new Date(time));
+    const nextRunAt = nextRun(tracker.scheduleFrequency, tracker.scheduleTime, new Date(time), new Date(startedAt));
     db.prepare(FINISH_TRACKER).run({ trackerId, status, error, now: time, nextRunAt });
   }
 

@@ -21,3 +21,16 @@ for (const [frequency, time, from, expected] of [
     assert.equal(nextRun(frequency, time, new Date(from)), expected && new Date(expected).toISOString());
   });
 }
+
+for (const [frequency, began, ended, expected] of [
+  ['daily', '2026-10-20T08:00', '2026-10-20T08:05', '2026-10-20T21:30'],
+  ['daily', '2026-10-20T23:58', '2026-10-21T00:03', '2026-10-21T21:30'],
+  // The program was closed in the evening.
+  ['weekly', '2026-10-20T08:00', '2026-10-20T08:05', '2026-10-27T21:30'],
+  ['weekly', '2026-10-20T23:58', '2026-10-21T00:03', '2026-10-27T21:30'],
+  ['monthly', '2026-10-31T23:58', '2026-11-01T00:03', '2026-12-01T21:30'],
+] as const) {
+  test(`${frequency} at 21:30 after a run from ${began} to ${ended}: ${expected}`, () => {
+    assert.equal(nextRun(frequency, '21:30', new Date(ended), new Date(began)), new Date(expected).toISOString());
+  });
+}
