@@ -130,6 +130,39 @@ test('without a network nothing runs, and scheduled trackers wait for half an ho
   assert.equal(repository.getDetails(daily)!.runs.length, 0);
 });
 
+test('a scheduled run that reaches no agency waits like one without a network, for a day', async () => {
+  const id = createTracker('herons');
+  repository.updateSchedule(id, { frequency: 'monthly', time: '09:00' });
+  await run(id);
+  const attempt = () => service.executeTracker(id, 'scheduled');
+  const countRuns = () => repository.getDetails(id)!.runs.length;
+  const unreached = new Error('Not reached', { cause: createConnectionError('Pond5', 'ERR_NAME_NOT_RESOLVED') });
+  answer = async () => { throw unreached; };
+  const retryAt = new Date(Date.now() + 30 * MINUTE_MS).toISOString();
+  for (let attempts = 1; attempts < 48; attempts += 1) {
+    assert.deepEqual(await attempt(), { success: false, skipped: true, offline: true, retryAt });
+  }
+  assert.deepEqual([countRuns(), repository.getTracker(id)!.lastStatus], [1, 'complete']);
+  const today = new Date();
+  const nextMonth = new Date(today.getFullYear(), today.getMonth() + 1, today.getDate(), 9).toISOString();
+  // Where nobody is reached for good, the next ones don't begin anew.
+  for (const runs of [2, 3]) {
+    const { tracker } = await attempt() as RankTrackerDetails;
+    assert.deepEqual([countRuns(), tracker.lastStatus, tracker.nextRunAt], [runs, 'failed', nextMonth]);
+  }
+
+  answer = async agencyId => {
+    if (agencyId === 'adobe') throw unreached;
+    return { observations: [], pagesSucceeded: 5 };
+  };
+  await attempt();
+  assert.equal(repository.getTracker(id)!.lastStatus, 'partial');
+  answer = async () => { throw unreached; };
+  await attempt();
+  assert.equal(countRuns(), 4);
+  assert.equal((await run(id)).tracker.lastStatus, 'failed', 'the user hears why at once');
+});
+
 test('the scheduler runs what is due, once, soon after the start and then every minute', async () => {
   const [late, early] = [createTracker('late'), createTracker('early')];
   const setDue = (id: string, minutes: number) => db.prepare(`

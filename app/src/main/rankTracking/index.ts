@@ -56,6 +56,7 @@ export function createRankTrackingService(
     const isWanted = (): boolean => !signal.aborted && repository.getTracker(id) !== null;
     const observations: RankObservation[] = [];
     const failures: string[] = [];
+    let unreachedAgencies = 0;
     let firstPageMs: number | undefined;
     let pagesSucceeded = 0;
     for (const agencyId of tracker.agencies) {
@@ -70,11 +71,15 @@ export function createRankTrackingService(
         // One line for each agency.
         const { message } = error instanceof Error ? error : new Error(String(error));
         failures.push(`${agencyId}: ${message.replace(/\s+/g, ' ')}`);
-        if (hasTimedOut(error)) firstPageMs = SHORT_WAIT_MS;
+        const code = findLoadError(error);
+        if (code !== null) unreachedAgencies += 1;
+        if (code === 'ERR_TIMED_OUT') firstPageMs = SHORT_WAIT_MS;
       }
       // The run has been marked as interrupted, or is gone with its tracker.
       if (!isWanted()) return repository.getDetails(id);
     }
+    const isUnreached = unreachedAgencies === tracker.agencies.length;
+    if (trigger === 'scheduled' && isUnreached && repository.takeBackRun(runId, tracker)) return putOff(id);
     const status = failures.length === 0 ? 'complete' : pagesSucceeded > 0 ? 'partial' : 'failed';
     const error = failures.join('\n') || null;
     let details: RankTrackerDetails | null;
@@ -166,8 +171,9 @@ export function createRankTrackingService(
   };
 }
 
-function hasTimedOut(error: unknown): boolean {
-  return error instanceof Error && error.cause instanceof SiteError && error.cause.code === 'ERR_TIMED_OUT';
+/** The browser's reason why the agency was not reached; null when it was. */
+function findLoadError(error: unknown): string | null {
+  return error instanceof Error && error.cause instanceof SiteError ? error.cause.code : null;
 }
 
 function reportScheduled(error: unknown): void {

@@ -51,6 +51,9 @@ interface ObservationRow {
   observed_at: string;
 }
 
+/** How often in a row a scheduled run may reach no agency before it has failed: with half an hour between them, a day's. */
+const MOST_ATTEMPTS = 48;
+
 const INSERT_RUN = `
   INSERT INTO rank_tracking_runs (id, tracker_id, trigger_type, status, started_at, pages_requested)
   VALUES (@runId, @trackerId, @trigger, 'running', @startedAt, @pagesRequested)`;
@@ -62,10 +65,17 @@ const FINISH_RUN = `
     error_text = @error
   WHERE id = @runId
   RETURNING started_at`;
+// After a day of vain attempts each time of the schedule brings one only, until a run has read something: a site may be
+// out of reach for good.
 const FINISH_TRACKER = `
   UPDATE rank_trackers
-  SET last_run_at = @now, last_status = @status, last_error = @error, updated_at = @now, next_run_at = @nextRunAt
+  SET last_run_at = @now, last_status = @status, last_error = @error, updated_at = @now, next_run_at = @nextRunAt,
+    vain_attempts = CASE @status WHEN 'failed' THEN vain_attempts ELSE 0 END
   WHERE id = @trackerId`;
+const NOTE_VAIN_ATTEMPT = `
+  UPDATE rank_trackers
+  SET last_status = @lastStatus, last_error = @lastError, vain_attempts = COALESCE(vain_attempts, 0) + 1
+  WHERE id = @id AND COALESCE(vain_attempts, 0) + 1 < @most`;
 const INSERT_OBSERVATION = `
   INSERT INTO rank_tracking_observations (
     run_id, tracker_id, agency_id, asset_id, original_filename, title, thumbnail_url, result_url, found, absolute_rank,
@@ -123,6 +133,15 @@ export function createRuns(db: Database, now: () => number) {
     db.prepare(FINISH_TRACKER).run({ trackerId, status, error, now: time, nextRunAt });
   }
 
+  /** Forgets a run that has reached no agency, so that its tracker tries again. False: that has been so for too long. */
+  function takeBack(runId: string, { id, lastStatus, lastError }: RankTracker): boolean {
+    return inTransaction(db, () => {
+      const { changes } = db.prepare(NOTE_VAIN_ATTEMPT).run({ id, lastStatus, lastError, most: MOST_ATTEMPTS });
+      if (changes > 0) db.prepare('DELETE FROM rank_tracking_runs WHERE id = ?').run(runId);
+      return changes > 0;
+    });
+  }
+
   /** For runs that the end of the application cuts off, or has cut off. Their trackers stay due. */
   function failInterrupted(): void {
     const values = { error: t('rankTracking.interrupted'), now: getTime() };
@@ -135,6 +154,7 @@ export function createRuns(db: Database, now: () => number) {
   return {
     start,
     finish,
+    takeBack,
     failInterrupted,
     list: (trackerId: string) => db.prepare<[string], RunRow>(SELECT_RUNS).all(trackerId).map(toRun),
     listObservations: (trackerId: string) =>

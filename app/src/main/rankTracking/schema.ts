@@ -1,6 +1,7 @@
 import type { Database } from 'better-sqlite3';
 
 import { warn } from '../common/logger.ts';
+import { addMissingColumns } from '../database/normalization/typedColumns.ts';
 
 const SCHEMA = `
   CREATE TABLE IF NOT EXISTS rank_trackers (
@@ -70,6 +71,8 @@ const ASSET_INDEXES = `
 
 export function createRankTrackingTables(db: Database): void {
   db.exec(SCHEMA);
+  // Scheduled runs in a row that have reached no agency.
+  addMissingColumns(db, 'rank_trackers', { vain_attempts: 'INTEGER' });
   try {
     db.exec(ASSET_INDEXES);
   } catch (error) {
