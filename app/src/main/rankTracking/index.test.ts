@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
-import type { RankTrackerDetails, TrackerSettings } from '../../shared/rankTracking.ts';
+import type { RankObservation, RankTrackerDetails, TrackerSettings } from '../../shared/rankTracking.ts';
 import { runAgencyTask } from '../agencyManager/taskQueue.ts';
 import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
 import { createConnectionError } from '../scraper/siteError.ts';
@@ -161,6 +161,25 @@ test('a scheduled run that reaches no agency waits like one without a network, f
   await attempt();
   assert.equal(countRuns(), 4);
   assert.equal((await run(id)).tracker.lastStatus, 'failed', 'the user hears why at once');
+});
+
+test('no results count at once, but where items were found before only the third time', async () => {
+  const id = createTracker('herons');
+  const found: RankObservation = {
+    agencyId: 'pond5', assetId: '7', originalFilename: null, title: null, thumbnailUrl: null, resultUrl: null, found: true,
+    rank: 1, page: 1, pagePosition: 1, observedAt: new Date().toISOString(),
+  };
+  const full = { observations: [found], pagesSucceeded: 5 };
+  const empty = { observations: [], pagesSucceeded: 5, isEmpty: true };
+  for (const [atPond5, status] of [
+    [empty, 'complete'], [full, 'complete'], [empty, 'partial'], [full, 'complete'],
+    [empty, 'partial'], [empty, 'partial'], [empty, 'complete'], [empty, 'complete'],
+  ] as const) {
+    answer = async agencyId => (agencyId === 'pond5' ? { ...atPond5, observations: [...atPond5.observations] } : empty);
+    const { tracker } = await run(id);
+    assert.equal(tracker.lastStatus, status);
+    if (status === 'partial') assert.match(tracker.lastError!, /^pond5: Pond5 showed no results for this phrase/);
+  }
 });
 
 test('the scheduler runs what is due, once, soon after the start and then every minute', async () => {

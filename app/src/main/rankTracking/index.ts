@@ -1,8 +1,9 @@
 import { isOnline } from '../../platform/index.ts';
-import type {
-  AgencyTaskQueue, OfflineRunResult, RankObservation, RankTrackerDetails, RunTrigger,
+import {
+  AGENCY_NAMES, type AgencyTaskQueue, type OfflineRunResult, type RankObservation, type RankTrackerDetails, type RunTrigger,
 } from '../../shared/rankTracking.ts';
 import { getAgencyTaskState, runAgencyTask } from '../agencyManager/taskQueue.ts';
+import { t } from '../common/translations.ts';
 import { noteFailure } from '../common/trouble.ts';
 import { SiteError } from '../scraper/siteError.ts';
 import type { ScanOptions, SearchScan } from './searchScan.ts';
@@ -65,6 +66,9 @@ export function createRankTrackingService(
           if (!isWanted()) throw new Error('Nobody waits for this search any more.');
           return search.scanAgency(tracker, agencyId, { ...options, firstPageMs });
         });
+        if (!repository.isCredible(id, agencyId, result.isEmpty)) {
+          throw new Error(t('rankTracking.noResults', { agency: AGENCY_NAMES[agencyId] }));
+        }
         pagesSucceeded += result.pagesSucceeded;
         observations.push(...result.observations);
       } catch (error) {

@@ -92,6 +92,13 @@ const SELECT_OBSERVATIONS = `
   SELECT * FROM (
     SELECT * FROM rank_tracking_observations WHERE tracker_id = ? ORDER BY observed_at DESC, id DESC LIMIT 10000
   ) ORDER BY observed_at, agency_id, absolute_rank, id`;
+const COUNT_EMPTY_ANSWERS = `
+  UPDATE rank_tracker_agencies
+  SET empty_answers = CASE WHEN @isEmpty THEN COALESCE(empty_answers, 0) + 1 ELSE 0 END
+  WHERE tracker_id = @trackerId AND agency_id = @agencyId
+  RETURNING empty_answers`;
+const HAS_FOUND = `
+  SELECT EXISTS (SELECT 1 FROM rank_tracking_observations WHERE tracker_id = ? AND agency_id = ? AND found = 1)`;
 // When it ended, nobody knows: the start stands for it.
 const FAIL_INTERRUPTED_TRACKERS = `
   UPDATE rank_trackers
@@ -133,6 +140,17 @@ export function createRuns(db: Database, now: () => number) {
     db.prepare(FINISH_TRACKER).run({ trackerId, status, error, now: time, nextRunAt });
   }
 
+  /**
+   * Whether an agency's answer counts. Where the tracker has found items before, one without any result does so only the
+   * third time in a row: the site may have changed.
+   */
+  function isCredible(trackerId: string, agencyId: SearchedAgencyId, isEmpty = false): boolean {
+    const answer = { trackerId, agencyId, isEmpty: Number(isEmpty) };
+    const emptyAnswers = db.prepare<[object], number>(COUNT_EMPTY_ANSWERS).pluck().get(answer) ?? 0;
+    if (emptyAnswers === 0 || emptyAnswers > 2) return true;
+    return db.prepare<[string, string], number>(HAS_FOUND).pluck().get(trackerId, agencyId) === 0;
+  }
+
   /** Forgets a run that has reached no agency, so that its tracker tries again. False: that has been so for too long. */
   function takeBack(runId: string, { id, lastStatus, lastError }: RankTracker): boolean {
     return inTransaction(db, () => {
@@ -154,6 +172,7 @@ export function createRuns(db: Database, now: () => number) {
   return {
     start,
     finish,
+    isCredible,
     takeBack,
     failInterrupted,
     list: (trackerId: string) => db.prepare<[string], RunRow>(SELECT_RUNS).all(trackerId).map(toRun),

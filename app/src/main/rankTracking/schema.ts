@@ -71,8 +71,9 @@ const ASSET_INDEXES = `
 
 export function createRankTrackingTables(db: Database): void {
   db.exec(SCHEMA);
-  // Scheduled runs in a row that have reached no agency.
+  // Both count in a row: scheduled runs that have reached no agency, and an agency's answers without any result.
   addMissingColumns(db, 'rank_trackers', { vain_attempts: 'INTEGER' });
+  addMissingColumns(db, 'rank_tracker_agencies', { empty_answers: 'INTEGER' });
   try {
     db.exec(ASSET_INDEXES);
   } catch (error) {

@@ -6,6 +6,8 @@ import type { PageTools } from '../scraper/pageTools.ts';
 
 export interface SearchPageResult {
   items: SearchResultItem[];
+  /** Its search field has the phrase: without items it says that there are none. */
+  showsPhrase: boolean;
   /** The page asks whether its visitor is human. */
   blocked: boolean;
   /** The HTTP status; 0 when it is not known. */
@@ -68,17 +70,16 @@ function readSearchPage(
   const [navigation] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
   const rows = agencyId === 'shutterstock' ? readEmbeddedRows() : [];
   const items = rows.length > 0 ? listRows() : listLinks();
-  return { items, blocked: asksForHuman(), status: navigation?.responseStatus ?? 0 };
+  const wanted = toWords(phrase);
+  const showsPhrase = [...document.querySelectorAll('input')].some(({ value }) => toWords(value) === wanted);
+  return { items, showsPhrase, blocked: asksForHuman(), status: navigation?.responseStatus ?? 0 };
 
   /** Pictures of such questions are sold too: what the search is about is no question. */
   function asksForHuman(): boolean {
     // The notice that a site is "protected by reCAPTCHA" asks nothing either.
     const text = readOwnText().replace(/protected by \w*captcha/g, '');
-    const wanted = toWords(phrase);
-    const isAnswer = items.length > 0
-      || [...document.querySelectorAll('input')].some(({ value }) => toWords(value) === wanted);
     return ['captcha', 'verify you are human', 'unusual traffic', 'access denied']
-      .some(sign => text.includes(sign) && !(isAnswer && wanted.includes(sign)));
+      .some(sign => text.includes(sign) && !((items.length > 0 || showsPhrase) && wanted.includes(sign)));
   }
 
   /** What the page shows beside its results and links. */

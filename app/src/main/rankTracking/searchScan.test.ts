@@ -114,7 +114,7 @@ for (const [status, message] of [
     answerWith(request => ({ ...usualSearch(request) as object, status }));
     const searching = search(createTracker(), 'pond5');
     if (message) await assert.rejects(searching, { message });
-    else assert.deepEqual(await searching, { observations: [], pagesSucceeded: 2 });
+    else assert.deepEqual(await searching, { observations: [], pagesSucceeded: 2, isEmpty: true });
   });
 }
 
@@ -133,8 +133,10 @@ test('a question for humans, another site and a lost connection fail the search'
   await assert.rejects(hurried, /Pond5 did not answer/);
 });
 
-test('a page that shows no results in their usual place fails the search', async () => {
-  answerWith(() => page('Results', '<a href="/new-place/10001">A</a> <a href="/artist/AdaExample">by</a>'));
+test('a page without results is an answer when it shows what it has searched for', async () => {
+  const result = await search(createTracker({ searchPhrase: 'Zebra-Xylophone ' }), 'pond5');
+  assert.deepEqual(result, { observations: [], pagesSucceeded: 2, isEmpty: true });
+  answerWith(() => page('Results', '<input value="other"><a href="/new-place/10001">A</a> <a href="/artist/AdaExample">by</a>'));
   await assert.rejects(search(createTracker(), 'pond5'), /Pond5 showed no results for this phrase/);
 });
 

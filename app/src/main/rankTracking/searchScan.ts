@@ -28,6 +28,8 @@ export interface ScanOptions {
 export interface RankScanResult {
   observations: RankObservation[];
   pagesSucceeded: number;
+  /** No page has shown any result, not even a stranger's. */
+  isEmpty?: boolean;
 }
 
 /** A result and where it stands. */
@@ -41,7 +43,7 @@ export type SearchScan = ReturnType<typeof createSearchScan>;
 
 const SCROLL_TO_END = 'window.scrollTo(0, document.body.scrollHeight)';
 /** How long the first page without results may take to show that it has some. */
-const LATE_RESULTS_MS = 5000;
+const LATE_RESULTS_MS = 15_000;
 const MISSING_PAGE = [404, 410];
 
 /** Searches agencies as buyers do, and notes where the contributor's items stand. */
@@ -97,7 +99,8 @@ export function createSearchScan({ agencyIdentity, findOwnItems }: Reading['ownR
     const seen = tracker.type === 'asset'
       ? [describeTarget(tracker, target, targetPlace)]
       : listOwn(places, await findOwnItems(agencyId, keys));
-    return { observations: seen.map(each => ({ agencyId, ...each, observedAt })), pagesSucceeded: page };
+    const observations = seen.map(each => ({ agencyId, ...each, observedAt }));
+    return { observations, pagesSucceeded: page, isEmpty: places.length === 0 };
   }
 
   return {
@@ -131,18 +134,17 @@ function createPageReader(
     // Only what the scrolling brings would be missing.
     await window.runScript(SCROLL_TO_END, true).catch(() => {});
     await clock.sleep(650);
-    const { items, status } = await look();
-    if (items.length > 0 || MISSING_PAGE.includes(status) || hasSeenEnd) return items;
+    let seen = await look();
+    if (seen.items.length > 0 || MISSING_PAGE.includes(seen.status) || hasSeenEnd) return seen.items;
     // A slow page must not pass for the end of the results.
     const findItems = async () => {
-      const late = (await look()).items;
-      return late.length > 0 && late;
+      seen = await look();
+      return seen.items.length > 0;
     };
-    const lateItems = await pollPage(findItems, { timeoutMs: LATE_RESULTS_MS, clock });
-    hasSeenEnd = lateItems === null;
+    hasSeenEnd = !await pollPage(findItems, { timeoutMs: LATE_RESULTS_MS, clock });
     // A changed page must not pass for one on which nobody finds the contributor's items.
-    if (hasSeenEnd && isFirst) throw new Error(t('rankTracking.noResults', { agency: agency.name }));
-    return lateItems ?? [];
+    if (hasSeenEnd && isFirst && !seen.showsPhrase) throw new Error(t('rankTracking.noResults', { agency: agency.name }));
+    return seen.items;
   };
 }
 

@@ -193,6 +193,6 @@ export function createRankTrackingRepository(db: Database, now = Date.now) {
   return {
     resolveAsset, createTracker, getTracker, listTrackers, getOverview, getDetails, updateSchedule, updateOptions,
     deleteTracker, dueTrackers, deferTracker, startRun, finishRun, failRun, ownedAssets, agencyIdentity,
-    takeBackRun: runs.takeBack, failInterruptedRuns: runs.failInterrupted,
+    isCredible: runs.isCredible, takeBackRun: runs.takeBack, failInterruptedRuns: runs.failInterrupted,
   };
 }
