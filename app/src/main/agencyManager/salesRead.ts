@@ -85,10 +85,13 @@ export async function readSales(
       const { period } = sales;
       if (askedPeriods.has(period)) continue;
       if (!areTold(sales) && clock.now() > end) return;
+      const read = () => reader.getEarnings(scrapeWindow, agency, syncState, { ...options, days: getDays(period) });
       try {
-        const found = await tolerate(() => reader.getEarnings(scrapeWindow, agency, syncState, { ...options, days: getDays(period) }));
+        const found = await tolerate(read);
         if (found) await saveSales(found);
-        unreadPeriods.push(...found ? found.unreadPeriods ?? [] : syncState.unreadSales.filter(each => each.period === period));
+        const stillUnread = found ? found.unreadPeriods ?? [] : syncState.unreadSales.filter(each => each.period === period);
+        // The store itself tells what can't be booked.
+        unreadPeriods.push(...stillUnread.filter(({ shown }) => shown !== UNBOOKED));
         askedPeriods.add(period);
       } catch (error) {
         if (isOwnTrouble(error)) throw error;
