@@ -5,17 +5,21 @@ import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
 import { ERROR_KIND, type ErrorKind, GettyScrapeError } from '../scraper/scrapeError.ts';
 import { createConnectionError } from '../scraper/siteError.ts';
 import { createTestClock } from '../scraper/testClock.ts';
+import { createTestPage } from '../scraper/testPage.ts';
 import type { GettyRun } from './gettySteps.ts';
 
 // The saved state is read from the data folder as soon as the module loads.
 const db = openTestDatabase();
-const { markAssetsGone, saveAssets, saveEarnings } = await import('../database/assetDatabase.ts');
+const { getAssetSyncState, markAssetsGone, saveAssets, saveEarnings } = await import('../database/assetDatabase.ts');
 const { LATEST_STATEMENT, setRunState } = await import('../database/assetDb/runState.ts');
+const { getAgency } = await import('../agencies/agencies.ts');
 const { updateAgencyState } = await import('../agencies/agencyState.ts');
+const { publicSite } = await import('../scraper/getty/sites.ts');
 const { describeFailure, scrapeGettyUnlocked } = await import('./gettyRun.ts');
 const { ESP_BATCHES_URL } = await import('./gettyLogin.ts');
-const { completeSoldItems, planStatements, syncBatches } = await import('./gettySteps.ts');
+const { completeSoldItems, planStatements, scanPublicItems, syncBatches } = await import('./gettySteps.ts');
 const { createProgressReporter } = await import('./progress.ts');
+const { isPortfolioCheckDue } = await import('./scanSchedule.ts');
 
 function createError(kind: ErrorKind): GettyScrapeError {
   return new GettyScrapeError({ step: 'list-batches', message: kind, kind });
@@ -54,6 +58,29 @@ test('a first import reads statements on any day, later runs on those of new one
   }
   saveEarnings('getty', [{ transactionId: '1', saleDate: '2026-02-28', earnings: 1 }]);
   assert.deepEqual(isDue(), [false, false, false]);
+});
+
+test('a public scan that the site cuts off is due on three more days', async () => {
+  const getPage = () => Number(new URL(scrapeWindow.getUrl()).searchParams.get('page'));
+  const scrapeWindow = createTestPage(() => ({}), {
+    viewPage: () => ({
+      address: scrapeWindow.getUrl(), status: getPage() === 1 ? 200 : 503, isBotCheck: false, isProven: true,
+    }),
+    viewSearch: () => ({ data: { search: { gallery: { page: getPage(), assets: [{ id: '1' }] } } } }),
+    hasElement: () => true,
+    isChosen: () => true,
+  });
+  const agency = { ...getAgency('getty'), portfolioUrl: `${publicSite.origin}/portfolio/ada` };
+  const report = createProgressReporter('getty', { stages: [] }, () => {});
+  const isDue: boolean[] = [];
+  for (const day of [5, 6, 9, 10]) {
+    const now = new Date(2026, 2, day);
+    const assetState = getAssetSyncState('getty');
+    const run = { agency, scrapeWindow, assetState, now, clock: createTestClock(), report } as unknown as GettyRun;
+    await scanPublicItems(run, { run: true, reason: 'check-due' });
+    isDue.push(isPortfolioCheckDue(db, 'getty', 1, now));
+  }
+  assert.deepEqual(isDue, [true, true, true, false]);
 });
 
 test('a session that ends while the uploads are read is renewed, also when the page itself notices first', async () => {

@@ -1,5 +1,6 @@
 import { isLeftPage } from '../../platform/errors.ts';
 import type { AgencyConfig } from '../../shared/agencies.ts';
+import { formatLocalDate } from '../../shared/calendar.ts';
 import { getAgencyState } from '../agencies/agencyState.ts';
 import type { Clock } from '../common/clock.ts';
 import { debug, warn } from '../common/logger.ts';
@@ -7,7 +8,7 @@ import {
   getAssetSyncState, getDatabase, saveAccountSummarySnapshot, saveAssets, savePortfolioSnapshot,
 } from '../database/assetDatabase.ts';
 import { getListedAssets } from '../database/assetDb/assetsStore.ts';
-import { getRunState, LATEST_STATEMENT } from '../database/assetDb/runState.ts';
+import { getRunState, LATEST_STATEMENT, setRunState } from '../database/assetDb/runState.ts';
 import { letOthersWork, saveInSlices } from '../database/assetDb/slices.ts';
 import { getEarliestBatchDate } from '../database/assetDb/submissionBatches.ts';
 import { getSubmissionIds } from '../database/assetDb/submissionsStore.ts';
@@ -28,6 +29,7 @@ import {
 import {
   getAccountSummary, getAssetDetails, getPortfolio, reconcileMissingSoldAssets,
 } from '../scraper/getty/index.ts';
+import { addDay, isAskedAgain } from '../scraper/getty/partialReads.ts';
 import { SUBMISSION_STATUS } from '../scraper/getty/submissionModel.ts';
 import { ERROR_KIND, GettyScrapeError } from '../scraper/scrapeError.ts';
 import type { ScrapeWindow } from '../scraper/scrapeWindow.ts';
@@ -57,6 +59,9 @@ const SELECT_PUBLIC = `
   SELECT source_id FROM assets
   WHERE agency_id = 'getty' AND gone_since IS NULL AND status = 'online'
     AND COALESCE(json_extract(raw_json, '$.reconciliationReason'), '') <> 'missing_asset'`;
+
+/** The days on which the public scan was cut off, while another day is to follow. */
+const KEY_CUT_OFF_SCANS = 'cut_off_public_scans';
 
 const IS_MONTH_STORED = "SELECT 1 FROM earnings WHERE agency_id = 'getty' AND sale_date BETWEEN ? AND ? LIMIT 1";
 
@@ -135,8 +140,12 @@ export async function scanPublicItems(
   report('assets');
   const espOnlyIds = await getEspOnlyAssetIds(db);
   const isKnown = (id: string): boolean => assetState.knownAssetIds.has(id) && !espOnlyIds.has(id);
+  let isCutOff = false;
   const shown = await getAssetDetails(scrapeWindow, agency, {}, {
-    includeBatches: false, clock, onProgress: (current, total) => report('assets', current, total),
+    includeBatches: false,
+    clock,
+    onProgress: (current, total) => report('assets', current, total),
+    onCutOff: () => { isCutOff = true; },
   });
   const assets = new Map(shown.map(asset => [String(asset.id).trim(), asset]));
   const stored = getListedAssets('getty', [...assets.keys()].filter(isKnown));
@@ -156,7 +165,10 @@ export async function scanPublicItems(
       const ids = new Set([...db.prepare<[], string>(SELECT_PUBLIC).pluck().all(), ...assets.keys()]);
       takeOffMissing(agency, Array.from(ids, id => ({ id, isMet: assets.has(id), isNew: !isKnown(id) })), total);
     }
-    notePortfolioCheck(db, 'getty', total, now);
+    const days = isCutOff ? addDay(getRunState(db, 'getty', KEY_CUT_OFF_SCANS) ?? '', formatLocalDate(now)) : '';
+    const isDueAgain = isAskedAgain(days);
+    setRunState(db, 'getty', KEY_CUT_OFF_SCANS, isDueAgain ? days : null);
+    if (!isDueAgain) notePortfolioCheck(db, 'getty', total, now);
   });
   return newAssets;
 }

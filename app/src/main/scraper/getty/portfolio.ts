@@ -8,7 +8,7 @@ import { hasElement, lookInPage } from '../pageScript.ts';
 import type { AssetScanOptions } from '../readers.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { repeatAttempt, requireNoTrouble } from '../site.ts';
-import { isOutOfReach } from '../siteError.ts';
+import { isOutOfReach, SiteError } from '../siteError.ts';
 import { mergeGettyAssetCollections } from './assetMerge.ts';
 import { getGettyBatchAssetDetails } from './batchList.ts';
 import { type PortfolioFilter, createPortfolioAddress, getPortfolioAddress } from './portfolioCounts.ts';
@@ -37,6 +37,8 @@ const GRID_CHANGE_MS = 3000;
 interface PortfolioScanOptions extends AssetScanOptions {
   /** Also opens every batch on the contributor site, which takes long. The window has to be signed in. */
   includeBatches?: boolean;
+  /** Called when the site has refused further pages of a part. */
+  onCutOff?: () => void;
 }
 
 /** The public items that the store lacks, newest first within each part of the portfolio. */
@@ -44,7 +46,7 @@ export async function getAssetDetails(
   scrapeWindow: ScrapePage,
   agency: AgencyConfig,
   { knownAssetIds = new Set() }: Partial<Pick<AssetSyncState, 'knownAssetIds'>> = {},
-  { clock = systemClock, onProgress, includeBatches = true }: PortfolioScanOptions = {},
+  { clock = systemClock, onProgress, onCutOff, includeBatches = true }: PortfolioScanOptions = {},
 ): Promise<RawAssetRecord[]> {
   const portfolioUrl = getPortfolioAddress(scrapeWindow, agency);
   const seenIds = new Set(knownAssetIds);
@@ -78,6 +80,7 @@ export async function getAssetDetails(
     } catch (error) {
       if (page === 1 || isOutOfReach(error)) throw error;
       warn(`[getty] ${name}: page ${page} could not be read. Ending this scan. Reason: ${(error as Error).message}`);
+      if (error instanceof SiteError && error.outlook === 'passing') onCutOff?.();
       return [];
     }
   }

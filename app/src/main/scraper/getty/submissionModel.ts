@@ -2,6 +2,7 @@ import type { SubmissionBatch } from '../../database/assetDb/submissionBatches.t
 import type { NormalizedSubmission } from '../../database/assetDb/submissionsStore.ts';
 import { getSubmissionMediaType } from '../submissionMediaType.ts';
 import { textOrNull } from '../submissionStatus.ts';
+import { isAskedAgain } from './partialReads.ts';
 
 /** The review states of uploaded items. The site shows them in the contributor's language; its interface has keys. */
 export const SUBMISSION_STATUS = {
@@ -141,11 +142,22 @@ export function normalizeBatch(batch: RawBatch): Batch {
   };
 }
 
-/** Those in which something has changed since they were stored. */
+/** Those in which something has changed since they were stored, and those that have to be read again on this day. */
 export function findChangedBatches(
-  storedFingerprints: ReadonlyMap<string, string>, currentBatches: readonly Batch[],
+  storedFingerprints: ReadonlyMap<string, string>, currentBatches: readonly Batch[], today: string,
 ): Batch[] {
-  return currentBatches.filter(({ batchId, fingerprint }) => storedFingerprints.get(batchId) !== fingerprint);
+  return currentBatches.filter(batch => {
+    const days = getPartialDays(storedFingerprints, batch);
+    return days === null || (isAskedAgain(days) && !days.includes(today));
+  });
+}
+
+/** The days on which a batch came in part stand behind its stored fingerprint. Null: it was never read as it is now. */
+export function getPartialDays(
+  storedFingerprints: ReadonlyMap<string, string>, { batchId, fingerprint }: Batch,
+): string | null {
+  const stored = storedFingerprints.get(batchId);
+  return stored?.startsWith(fingerprint) ? stored.slice(fingerprint.length).trim() : null;
 }
 
 function readCounts(batch: RawBatch) {

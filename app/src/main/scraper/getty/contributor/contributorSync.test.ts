@@ -84,6 +84,21 @@ test('what has left a batch is gone, unless it was accepted or the batch was not
   assert.deepEqual(readRows(), { 1001: 'gone', 1002: 'accepted', 1003: 'in_review' });
 });
 
+test('a batch that comes in part is read again on three more days, once on each', async () => {
+  account = { a: { items: [createItem(1)], count: 2 } };
+  const reads: number[] = [];
+  for (const now of ['05T09', '05T19', '06T09', '09T09', '10T09', '11T09']) {
+    reads.push((await sync({ now: `2026-03-${now}:00:00.000Z` })).batchesFetched);
+  }
+  assert.deepEqual(reads, [1, 0, 1, 1, 1, 0]);
+  // With another change it begins anew, and ends when all is there.
+  account.a!.count = 3;
+  assert.equal((await sync()).batchesFetched, 1);
+  account.a!.items = [1, 2, 3].map(id => createItem(id));
+  assert.equal((await sync()).batchesFetched, 1);
+  assert.equal((await sync()).batchesFetched, 0);
+});
+
 test('a batch that vanishes and comes back is read again', async () => {
   account = { a: { items: [createItem(1)] } };
   await sync();

@@ -1,5 +1,6 @@
 import type { Database } from 'better-sqlite3';
 
+import { formatLocalDate } from '../../../../shared/calendar.ts';
 import {
   clearBatchFingerprints, getStoredBatchFingerprints, markMissingInBatches, saveBatchFingerprints,
 } from '../../../database/assetDb/submissionBatches.ts';
@@ -9,8 +10,9 @@ import {
 import { inTransaction } from '../../../database/assetDb/transaction.ts';
 import { ERROR_KIND, GettyScrapeError } from '../../scrapeError.ts';
 import { textOrNull } from '../../submissionStatus.ts';
+import { addDay } from '../partialReads.ts';
 import {
-  type Batch, type RawBatch, SUBMISSION_STATUS, createContributionKey, findChangedBatches, normalizeBatch,
+  type Batch, type RawBatch, SUBMISSION_STATUS, createContributionKey, findChangedBatches, getPartialDays, normalizeBatch,
   normalizeContribution,
 } from '../submissionModel.ts';
 import type { EspClient } from './espClient.ts';
@@ -43,7 +45,9 @@ export async function syncContributorBatches({
   client, db, refresh = null, log = () => {}, onProgress = () => {}, now = new Date().toISOString(),
 }: ContributorSyncOptions): Promise<ContributorSyncSummary> {
   const batches = readBatchList(await client.listBatches());
-  const changedBatches = findChangedBatches(getStoredBatchFingerprints(db, 'getty'), batches);
+  const fingerprints = getStoredBatchFingerprints(db, 'getty');
+  const today = formatLocalDate(new Date(now));
+  const changedBatches = findChangedBatches(fingerprints, batches, today);
   log(`[getty] ${batches.length} batches, ${changedBatches.length} changed.`);
   onProgress(0, changedBatches.length);
 
@@ -59,9 +63,12 @@ export async function syncContributorBatches({
   };
   const completeIds: string[] = [];
   for (const batch of changedBatches) {
-    const items = await fetchItems(batch);
-    save(batch, items);
-    if (items.length === batch.counts.contributions) completeIds.push(batch.batchId);
+    const partialDays = getPartialDays(fingerprints, batch);
+    // What came in part on another day is read from a page that was loaded since.
+    const items = await fetchItems(batch, partialDays === null ? refresh : null);
+    const isComplete = items.length === batch.counts.contributions;
+    if (isComplete) completeIds.push(batch.batchId);
+    save(batch, items, isComplete ? '' : ` ${addDay(partialDays ?? '', today)}`);
     summary.batchesFetched += 1;
     log(`[getty] Batch ${batch.batchId}: ${items.length} items saved.`);
     onProgress(summary.batchesFetched, changedBatches.length);
@@ -70,27 +77,27 @@ export async function syncContributorBatches({
   summary.statusCounts = getSubmissionStatusCounts(db, 'getty');
   return summary;
 
-  async function fetchItems(batch: Batch): Promise<NormalizedSubmission[]> {
+  async function fetchItems(batch: Batch, reload: (() => Promise<void>) | null): Promise<NormalizedSubmission[]> {
     const { batchId, counts: { contributions: reported } } = batch;
     let items = await client.fetchBatchItems(batchId);
-    if (refresh && items.length !== reported) {
+    if (reload && items.length !== reported) {
       log(
         `[getty] Batch ${batchId}: ${items.length} items, batch reports ${reported}. `
         + 'Refreshing the page and fetching again.',
       );
-      await refresh();
+      await reload();
       items = await client.fetchBatchItems(batchId);
       summary.refreshes += 1;
     }
     if (items.length !== reported) {
-      const note = refresh ? ' (still differs after a page refresh)' : '';
+      const note = reload ? ' (still differs after a page refresh)' : '';
       summary.warnings.push(`Batch ${batchId}: ${items.length} items fetched, batch reports ${reported}${note}.`);
     }
     return items.map(item => normalizeContribution(item, batch));
   }
 
   /** The fingerprint comes last: a sync that stops before it reads the batch again. */
-  function save(batch: Batch, items: NormalizedSubmission[]): void {
+  function save(batch: Batch, items: NormalizedSubmission[], partialDays: string): void {
     const unknown = items.filter(({ status }) => status === SUBMISSION_STATUS.UNKNOWN);
     if (unknown.length > 0) {
       const values = [...new Set(unknown.map(({ apiStatus }) => apiStatus))].join(', ');
@@ -98,7 +105,7 @@ export async function syncContributorBatches({
     }
     const saved = saveSubmissions(db, 'getty', keepKeysApart(batch, items), now);
     for (const key of Object.keys(saved) as (keyof SubmissionSaveCounts)[]) summary.items[key] += saved[key];
-    saveBatchFingerprints(db, 'getty', [batch], now);
+    saveBatchFingerprints(db, 'getty', [{ ...batch, fingerprint: batch.fingerprint + partialDays }], now);
   }
 
   /** Two uploads can get the same number at the agency. The second one keeps that of its upload. */

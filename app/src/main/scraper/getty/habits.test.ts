@@ -1,0 +1,36 @@
+import assert from 'node:assert/strict';
+import { mock, test } from 'node:test';
+
+import { halveBatches } from '../../../../../tests/sites/gettyHabits.ts';
+import { listPublicItems } from '../../../../../tests/sites/records/getty.ts';
+import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
+
+const { site, signIn, refresh, passDays, read } = await startRefreshes('getty', {
+  since: '2025-11-01', now: Date.parse('2026-02-18T09:00Z'), filesPerWeek: 25, salesPerFile: 4,
+});
+
+for (const method of ['log', 'warn', 'error'] as const) mock.method(console, method, () => {});
+
+/** None of these habits is worth a word to the user. */
+async function refreshInSilence(): Promise<void> {
+  const { success, message } = await refresh();
+  assert.deepEqual([success, message], [true, undefined]);
+}
+
+test('what came in part is read again the next day: batches, and public items after a page that was refused', async () => {
+  const countMissing = () => [
+    site.contributor.getAccount('getty').items.length - (read('SELECT COUNT(*) FROM agency_submissions') as number),
+    listPublicItems(site).length - (read("SELECT COUNT(*) FROM assets WHERE status = 'online'") as number),
+  ];
+  await signIn();
+  const end = halveBatches(site);
+  site.trouble = ({ query }) => (query.get('page') === '2' ? { kind: 'status', status: 429 } : null);
+  await refreshInSilence();
+  assert.ok(countMissing().every(count => count > 0));
+
+  end();
+  site.trouble = null;
+  passDays(1);
+  await refreshInSilence();
+  assert.deepEqual(countMissing(), [0, 0]);
+});

@@ -1,0 +1,15 @@
+/**
+ * What the site has shown only in part is asked for again on the next three days with an update. After them it is taken as
+ * it is: a site can count what it never shows.
+ */
+const MOST_REPETITIONS = 3;
+
+/** The days on which it came in part, as text: "2026-03-05 2026-03-06". */
+export function addDay(days: string, day: string): string {
+  return [...new Set(days.split(' ')).add(day)].join(' ').trim();
+}
+
+/** Whether it is asked for on one more day. */
+export function isAskedAgain(days: string): boolean {
+  return days !== '' && days.split(' ').length <= MOST_REPETITIONS;
+}
