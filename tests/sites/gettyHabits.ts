@@ -1,4 +1,4 @@
-import { json, type Site, type SiteAnswer, type SiteRequest } from './site.ts';
+import { json, page, type Site, type SiteAnswer, type SiteRequest } from './site.ts';
 
 /** Odd things that Getty's sites do now and then. Each function begins one of them, and returns what ends it. */
 
@@ -10,6 +10,20 @@ type Change = (answer: SiteAnswer, request: SiteRequest) => SiteAnswer;
 export function halveBatches(site: Site): End {
   return changeAnswers(site, 'contributor', '/api/submission/v1/submission_batches/:id/contributions', ({ body }) => {
     return json(halve(JSON.parse(String(body))));
+  });
+}
+
+/** The month's statements of one contract are not out yet, while those of the others are. */
+export function holdBackStatements(site: Site, month: string, contractId: string): End {
+  return changeStatements(site, month, (answer, { form }) => {
+    return form.get('contractId') === contractId ? page('No royalties in this month') : answer;
+  });
+}
+
+function changeStatements(site: Site, month: string, change: Change): End {
+  return changeAnswers(site, 'accountManagement', 'POST /Reports/Royalties', (answer, request) => {
+    const { form } = request;
+    return `${form.get('Years')}-${form.get('Months')}` === month ? change(answer, request) : answer;
   });
 }
 

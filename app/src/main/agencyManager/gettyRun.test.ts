@@ -60,6 +60,18 @@ test('a first import reads statements on any day, later runs on those of new one
   assert.deepEqual(isDue(), [false, false, false]);
 });
 
+test('each contract that sold in the month before is waited for', () => {
+  const save = (saleDate: string, contract: string): void => saveEarnings('getty', [
+    { transactionId: `${saleDate} ${contract}`, saleDate, earnings: 1, sourceRow: { 'Contract ID': contract } },
+  ]);
+  const isDue = (): boolean[] => [20, 26].map(day => planStatements(new Date(2026, 2, day)).includeEarnings);
+  for (const contract of ['88', '89']) save('2026-01-31', contract);
+  save('2026-02-01', '88');
+  assert.deepEqual(isDue(), [true, false]);
+  save('2026-02-28', '89');
+  assert.deepEqual(isDue(), [false, false]);
+});
+
 test('a public scan that the site cuts off is due on three more days', async () => {
   const getPage = () => Number(new URL(scrapeWindow.getUrl()).searchParams.get('page'));
   const scrapeWindow = createTestPage(() => ({}), {

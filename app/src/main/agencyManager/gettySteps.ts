@@ -1,6 +1,6 @@
 import { isLeftPage } from '../../platform/errors.ts';
 import type { AgencyConfig } from '../../shared/agencies.ts';
-import { formatLocalDate } from '../../shared/calendar.ts';
+import { formatLocalDate, getMonthNumber, toMonthKey } from '../../shared/calendar.ts';
 import { getAgencyState } from '../agencies/agencyState.ts';
 import type { Clock } from '../common/clock.ts';
 import { debug, warn } from '../common/logger.ts';
@@ -63,7 +63,19 @@ const SELECT_PUBLIC = `
 /** The days on which the public scan was cut off, while another day is to follow. */
 const KEY_CUT_OFF_SCANS = 'cut_off_public_scans';
 
-const IS_MONTH_STORED = "SELECT 1 FROM earnings WHERE agency_id = 'getty' AND sale_date BETWEEN ? AND ? LIMIT 1";
+// The statements of several contracts, and of the two channels, can come out on different days. Only those with sales in the
+// month before are sure to come.
+const IS_MONTH_STORED = `
+  WITH statements AS (
+    SELECT DISTINCT SUBSTR(sale_date, 1, 7) AS month, raw_json ->> 'earningsChannel' AS channel,
+      raw_json ->> '$.sourceRow."Contract ID"' AS contract
+    FROM earnings
+    WHERE agency_id = 'getty' AND sale_date BETWEEN @monthBefore AND @month || '~' AND json_valid(raw_json)
+  )
+  SELECT EXISTS (SELECT 1 FROM statements WHERE month = @month) AND NOT EXISTS (
+    SELECT channel, contract FROM statements WHERE month = @monthBefore
+    EXCEPT SELECT channel, contract FROM statements WHERE month = @month
+  )`;
 
 /**
  * Whether this run reads new statements. Their days spare the site a daily question. Who has no sales yet, or had no update on
@@ -72,7 +84,8 @@ const IS_MONTH_STORED = "SELECT 1 FROM earnings WHERE agency_id = 'getty' AND sa
 export function planStatements(now: Date): EarningsPlan {
   const db = getDatabase();
   const month = previousMonthKey(now);
-  const previousMonthStored = db.prepare(IS_MONTH_STORED).get(month, `${month}~`) !== undefined;
+  const monthBefore = toMonthKey(getMonthNumber(month) - 1);
+  const previousMonthStored = db.prepare<[object], number>(IS_MONTH_STORED).pluck().get({ month, monthBefore }) === 1;
   const plan = getEarningsPlan({ date: now, previousMonthStored });
   // There is none before the first import is complete.
   const isOverdue = (getRunState(db, 'getty', LATEST_STATEMENT) ?? '') < getDueMonth(now);

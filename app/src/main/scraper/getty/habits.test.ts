@@ -1,13 +1,14 @@
 import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
 
-import { halveBatches } from '../../../../../tests/sites/gettyHabits.ts';
-import { listPublicItems } from '../../../../../tests/sites/records/getty.ts';
+import { halveBatches, holdBackStatements } from '../../../../../tests/sites/gettyHabits.ts';
+import { CONTRACTS, listPublicItems } from '../../../../../tests/sites/records/getty.ts';
 import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
 
 const { site, signIn, refresh, passDays, read } = await startRefreshes('getty', {
   since: '2025-11-01', now: Date.parse('2026-02-18T09:00Z'), filesPerWeek: 25, salesPerFile: 4,
 });
+const { assertSalesAsRecorded } = await import('../../../../../tests/support/history.ts');
 
 for (const method of ['log', 'warn', 'error'] as const) mock.method(console, method, () => {});
 
@@ -33,4 +34,14 @@ test('what came in part is read again the next day: batches, and public items af
   passDays(1);
   await refreshInSilence();
   assert.deepEqual(countMissing(), [0, 0]);
+});
+
+test('the statement of a contract that comes after that of another one is read as soon as it is out', async () => {
+  passDays(25);
+  const end = holdBackStatements(site, '2026-02', CONTRACTS.video);
+  await refreshInSilence();
+  end();
+  passDays(2);
+  await refreshInSilence();
+  assertSalesAsRecorded('getty', site);
 });
