@@ -20,11 +20,30 @@ export function holdBackStatements(site: Site, month: string, contractId: string
   });
 }
 
+/** The month's statements come with half of their rows. */
+export function halveStatements(site: Site, month: string): End {
+  return changeStatements(site, month, answer => changeRows(answer, halve));
+}
+
+/** The month's statements were taken back and issued again: with other invoices, and without what they had last. */
+export function reissueStatements(site: Site, month: string): End {
+  return changeStatements(site, month, answer => changeRows(answer, (rows, headings) => {
+    const column = headings.indexOf('Invoice Number');
+    return rows.slice(0, Math.max(rows.length - 1, 1)).map(row => row.with(column, `R${row[column]}`));
+  }));
+}
+
 function changeStatements(site: Site, month: string, change: Change): End {
   return changeAnswers(site, 'accountManagement', 'POST /Reports/Royalties', (answer, request) => {
     const { form } = request;
     return `${form.get('Years')}-${form.get('Months')}` === month ? change(answer, request) : answer;
   });
+}
+
+function changeRows(answer: SiteAnswer, change: (rows: string[][], headings: string[]) => string[][]): SiteAnswer {
+  const [headings = [], ...rows] = String(answer.body).trimEnd().split('\r\n').map(line => line.split('\t'));
+  if (rows.length === 0) return answer;
+  return { ...answer, body: [headings, ...change(rows, headings)].map(cells => cells.join('\t')).join('\r\n') };
 }
 
 function changeAnswers(site: Site, host: string, path: string, change: Change): End {

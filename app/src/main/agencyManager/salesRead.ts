@@ -7,7 +7,7 @@ import {
   getDatabase, getEarningsSyncState, markEarningsSyncComplete, markInitialEarningsImportComplete, saveAssets,
   saveBalanceSnapshot, saveEarnings,
 } from '../database/assetDatabase.ts';
-import { findEarning, getStoredSales, removeOutdatedSales } from '../database/assetDb/earningsStore.ts';
+import { findEarning, getStoredSales, removeOutdatedSales, removeSales } from '../database/assetDb/earningsStore.ts';
 import { LATEST_STATEMENT, setRunState } from '../database/assetDb/runState.ts';
 import { addReadStretch } from '../database/assetDb/salesStretches.ts';
 import { saveAtOnce, saveInSlices } from '../database/assetDb/slices.ts';
@@ -109,7 +109,8 @@ export async function readSales(
 
   /** Half of a later read would hide the rest from the next one; half of a first import only waits for it. */
   async function saveSales(
-    { transactions, syntheticAssets = [], readSales = [] }: Omit<SalesStretch, keyof DateRange>,
+    { transactions, syntheticAssets = [], readSales = [], replacedRows = [] }:
+      Omit<SalesStretch, keyof DateRange> & Pick<EarningsReadResult, 'replacedRows'>,
   ): Promise<void> {
     const save = isFirstImport ? saveInSlices : saveAtOnce;
     await save(db, syntheticAssets, items => saveAssets(agencyId, items));
@@ -117,6 +118,7 @@ export async function readSales(
     inTransaction(db, () => {
       if (!isFirstImport) saveEarnings(agencyId, transactions);
       removeOutdatedSales(agencyId, readSales, transactions);
+      removeSales(replacedRows);
     });
   }
 }

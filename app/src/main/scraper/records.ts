@@ -30,6 +30,8 @@ export interface EarningsReadResult {
   unreadPeriods?: UnreadPeriod[];
   /** For a site that can take sales back or change them. */
   readSales?: ReadSales[];
+  /** The same for whole statements: the rows of stored sales that these no longer have. */
+  replacedRows?: number[];
   [field: string]: unknown;
 }
 

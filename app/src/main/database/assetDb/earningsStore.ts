@@ -117,6 +117,13 @@ export function removeOutdatedSales(
   });
 }
 
+export function removeSales(rows: readonly number[]): void {
+  if (rows.length === 0) return;
+  const db = getDatabase();
+  db.prepare('DELETE FROM earnings WHERE id IN (SELECT value FROM json_each(?))').run(JSON.stringify(rows));
+  raiseFiguresVersion(db, 'sales');
+}
+
 export function saveBalanceSnapshot(agencyId: string, balance: BalanceValue | null | undefined): void {
   if (balance === null || balance === undefined) return;
   getDatabase().prepare(SAVE_BALANCE).run({

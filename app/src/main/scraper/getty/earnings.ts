@@ -10,15 +10,28 @@ import type { ScrapePage } from '../scrapeWindow.ts';
 import { SessionError } from '../siteError.ts';
 import { buildEarningsPeriods, findLatestStatement } from './earningsPeriods.ts';
 import { type Channel, downloadStatement, openExportPage, type Statement } from './exportPage.ts';
+import { findReplacedSales } from './replacedSales.ts';
 import { connectSyntheticAssets, readStatements } from './statementRecords.ts';
 
 /** Sales of the contributor's items, and royalties that name none of them. */
 const CHANNELS: Channel[] = ['standard', 'connect'];
 
+interface MonthRead {
+  sales: RawEarningsTransaction[];
+  /** How many amounts stand in rows that can't be read. */
+  lost: number;
+  /** Each statement, or that there is none. */
+  isShown: boolean;
+  /** Those without a row that can't be read, by month and channel. */
+  wholeStatements: string[];
+}
+
 /** The royalties of every month whose statements can have changed since the last read, oldest first. */
 export async function getEarnings(
   scrapeWindow: ScrapePage, agency: AgencyConfig, syncState: Partial<EarningsSyncState> = {},
-  { clock = systemClock, onProgress, onStretch, days, findStored = () => null }: EarningsReadOptions = {},
+  {
+    clock = systemClock, onProgress, onStretch, days, findStored = () => null, getStoredSales = () => [],
+  }: EarningsReadOptions = {},
 ): Promise<EarningsReadResult> {
   const mayHaveNone = !syncState.latestSaleDate && !syncState.readStretches?.length;
   const openForm = () => {
@@ -33,31 +46,48 @@ export async function getEarnings(
   const transactions = new Map<unknown, RawEarningsTransaction>();
   const findKnown = (id: string) => transactions.get(id) ?? findStored(id);
   const unreadPeriods: UnreadPeriod[] = [];
+  const wholeStatements: string[] = [];
   let unreadable = 0;
-  for (const [index, range] of months.entries()) {
-    const month = range.startDate.slice(0, 7);
-    onProgress?.(index, months.length, month);
-    const sales: RawEarningsTransaction[] = [];
-    let lost = 0;
-    let isShown = true;
+
+  const readMonth = async (month: string): Promise<MonthRead> => {
+    const read: MonthRead = { sales: [], lost: 0, isShown: true, wholeStatements: [] };
     for (const channel of CHANNELS) {
       const texts: string[] = [];
       for (const contractId of form.contractIds) {
         const { text, isMissing } = await download(month, channel, contractId);
-        isShown &&= text !== null || isMissing;
+        read.isShown &&= text !== null || isMissing;
         if (text !== null) texts.push(text);
       }
       const statement = readStatements(texts, channel, findKnown);
       info(`[getty] ${month}: ${statement.transactions.length} ${channel} transaction(s)`);
       if (statement.unreadable > 0) warn(`[getty] ${month}: ${statement.unreadable} ${channel} row(s) can't be read.`);
-      for (const transaction of statement.transactions) sales.push(transaction);
-      lost += statement.lost;
+      else read.wholeStatements.push(`${month} ${channel}`);
+      for (const transaction of statement.transactions) read.sales.push(transaction);
+      read.lost += statement.lost;
     }
+    return read;
+  };
+
+  for (const [index, range] of months.entries()) {
+    const month = range.startDate.slice(0, 7);
+    onProgress?.(index, months.length, month);
+    let read = await readMonth(month);
+    // What a statement lacks is taken off the books. So a second reading has to lack it, too.
+    const storedCount = getStoredSales(range).reduce((sum, { count }) => sum + count, 0);
+    if (read.sales.length > 0 && read.sales.length < storedCount) {
+      const again = await readMonth(month);
+      if (again.sales.length > read.sales.length) read = again;
+    }
+    const { sales, lost, isShown } = read;
     unreadable += lost;
     if (!isShown) unreadPeriods.push({ period: month });
     // A month that lacks sales does not count as read before the user has been told, at the end.
-    if (onStretch && lost === 0 && isShown) await onStretch({ ...range, transactions: sales });
-    else for (const sale of sales) transactions.set(sale.transactionId, sale);
+    if (onStretch && lost === 0 && isShown) {
+      await onStretch({ ...range, transactions: sales });
+      continue;
+    }
+    for (const sale of sales) transactions.set(sale.transactionId, sale);
+    wholeStatements.push(...read.wholeStatements);
   }
   info(`[getty] Earnings synchronization complete: ${months.length} month(s)`);
   return {
@@ -67,6 +97,7 @@ export async function getEarnings(
     syntheticAssets: connectSyntheticAssets,
     initialImportComplete: true,
     unreadPeriods,
+    replacedRows: await findReplacedSales(wholeStatements, [...transactions.values()]),
     latestStatement: toMonthKey(findLatestStatement(form)),
     ...(unreadable > 0 && { problem: t('scraper.paymentsUnreadable', { agency: agency.name, count: unreadable }) }),
   };

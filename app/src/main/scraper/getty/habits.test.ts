@@ -1,13 +1,16 @@
 import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
 
-import { halveBatches, holdBackStatements } from '../../../../../tests/sites/gettyHabits.ts';
+import {
+  halveBatches, halveStatements, holdBackStatements, reissueStatements,
+} from '../../../../../tests/sites/gettyHabits.ts';
 import { CONTRACTS, listPublicItems } from '../../../../../tests/sites/records/getty.ts';
 import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
 
 const { site, signIn, refresh, passDays, read } = await startRefreshes('getty', {
   since: '2025-11-01', now: Date.parse('2026-02-18T09:00Z'), filesPerWeek: 25, salesPerFile: 4,
 });
+const { getDatabase } = await import('../../database/assetDatabase.ts');
 const { assertSalesAsRecorded } = await import('../../../../../tests/support/history.ts');
 
 for (const method of ['log', 'warn', 'error'] as const) mock.method(console, method, () => {});
@@ -44,4 +47,21 @@ test('the statement of a contract that comes after that of another one is read a
   passDays(2);
   await refreshInSilence();
   assertSalesAsRecorded('getty', site);
+});
+
+test('a statement that is issued again replaces the one before, but not half of one that comes once', async () => {
+  const readMonths = () => getDatabase().prepare<[], [string, number, number]>(`
+    SELECT SUBSTR(sale_date, 1, 7) AS month, COUNT(*), SUM(transaction_key GLOB '*-R*') FROM earnings
+    WHERE month < '2026-03' GROUP BY month`).raw().all();
+  const before = readMonths();
+  passDays(29);
+  reissueStatements(site, '2026-02');
+  const end = halveStatements(site, '2026-01');
+  site.onRequest = ({ form }) => {
+    const isLast = form.get('contractId') === CONTRACTS.video && form.get('exportFormat') === 'ctsv';
+    if (isLast && form.get('Months') === '01') end();
+  };
+  await refreshInSilence();
+  const [[, count]] = before.slice(-1) as [[string, number, number]];
+  assert.deepEqual(readMonths(), [...before.slice(0, -1), ['2026-02', count - 2, count - 2]]);
 });

@@ -67,6 +67,17 @@ test('the statements of two contracts share an invoice, and a statement of both 
   }
 });
 
+test('a shared invoice keeps its sales when the statement of one contract is not at hand', () => {
+  const createRow = (item: string): string[] => ['77', 'mar-2026', '05-mar-2026', item, 'PHOTO', '1.00'];
+  const videos = createStatement(createRow('900'));
+  const photos = createStatement(createRow('1000')).replace('\t2\tExample Ltd', '\t3\tExample Ltd');
+  const read = (texts: string[], stored: RawEarningsTransaction[] = []) => {
+    return readStatements(texts, 'standard', id => stored.find(sale => sale.transactionId === id) ?? null).transactions;
+  };
+  const both = read([videos, photos]);
+  for (const [index, text] of [videos, photos].entries()) assert.deepEqual(read([text], both), [both[index]]);
+});
+
 test('an invoice that comes again in another month is a sale of its own, however often both are read', () => {
   const stored = new Map<string, RawEarningsTransaction>();
   const read = (royaltyMonth: string, amount: string): void => {

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 
 import { toCalendarDay } from '../../../shared/calendar.ts';
 import { parseCsv } from '../../common/csv.ts';
+import { toRecord } from '../../database/assetDb/helpers.ts';
 import type { RawAssetRecord, RawEarningsTransaction } from '../../database/records.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import { readMonthName } from '../siteDates.ts';
@@ -60,12 +61,17 @@ export function readStatements(
     if (transaction) transactions.push(transaction);
     else if (row['Gross Royalty in USD']?.trim()) lost += 1;
   }
-  const sales = keepApart(transactions).map(sale => addMonth(sale, findStored));
+  const sales = keepApart(transactions, findStored).map(sale => addMonth(sale, findStored));
   return { transactions: sales, unreadable: rows.length - transactions.length, lost };
 }
 
 export function parseTsv(text: string): StatementRow[] {
   return parseCsv(text, '\t').rows;
+}
+
+/** The statement on which a sale stands: its month, its channel and its contract. */
+export function nameStatement(sale: RawEarningsTransaction): string {
+  return `${getRoyaltyMonth(sale)} ${sale.earningsChannel} ${toRecord(sale.sourceRow)['Contract ID']}`;
 }
 
 /** A sale of one of the contributor's items; null when its amount or its day can't be read. */
@@ -142,14 +148,20 @@ export function createTransactionId(row: StatementRow, channel: Channel): string
 
 /**
  * One invoice can name several items, and an item several times: every row is a sale of its own. The lowest item keeps
- * the invoice's id.
+ * the invoice's id, unless a sale of another contract has it, whose statement of this month is not at hand.
  */
-function keepApart(transactions: RawEarningsTransaction[]): RawEarningsTransaction[] {
+function keepApart(transactions: RawEarningsTransaction[], findStored: FindStored): RawEarningsTransaction[] {
+  const names = new Set(transactions.map(nameStatement));
   const firstItems = new Map<unknown, string>();
   for (const transaction of transactions) {
     const item = getAssetNumber(transaction);
     const first = firstItems.get(transaction.transactionId) ?? item;
     firstItems.set(transaction.transactionId, byNumber.compare(item, first) < 0 ? item : first);
+  }
+  for (const transaction of transactions) {
+    const stored = findStored(String(transaction.transactionId));
+    const isOfMonth = stored && getRoyaltyMonth(stored) === getRoyaltyMonth(transaction);
+    if (isOfMonth && !names.has(nameStatement(stored))) firstItems.delete(transaction.transactionId);
   }
   const counts = new Map<string, number>();
   return transactions.map(transaction => {
@@ -165,9 +177,14 @@ function keepApart(transactions: RawEarningsTransaction[]): RawEarningsTransacti
 /** An invoice can come again in a later month, with a refund: that is no new version of its sale. */
 function addMonth(transaction: RawEarningsTransaction, findStored: FindStored): RawEarningsTransaction {
   const id = String(transaction.transactionId);
-  const [month, storedMonth] = [transaction, findStored(id)].map(sale => parseRoyaltyMonth(sale?.royaltyMonth as string));
+  const [month, storedMonth] = [transaction, findStored(id)].map(getRoyaltyMonth);
   const isOther = month && storedMonth && month !== storedMonth;
-  return isOther ? { ...transaction, transactionId: `${id}-${month.slice(0, 7)}` } : transaction;
+  return isOther ? { ...transaction, transactionId: `${id}-${month}` } : transaction;
+}
+
+/** YYYY-MM. */
+function getRoyaltyMonth(sale: RawEarningsTransaction | null): string | null {
+  return parseRoyaltyMonth(sale?.royaltyMonth as string)?.slice(0, 'YYYY-MM'.length) ?? null;
 }
 
 function getAssetNumber({ sourceRow }: RawEarningsTransaction): string {
