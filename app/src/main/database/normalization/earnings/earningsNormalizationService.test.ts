@@ -170,7 +170,7 @@ test('one request serves all sales of a day, and a sale without a rate waits for
   assert.deepEqual(asked, ['2025-03-01']);
 });
 
-test('a silent rate service is given up after three requests; a day that has its rate is still converted', async () => {
+test('a silent rate service is given up after three requests; an earlier rate of these days does all the same', async () => {
   const db = openDatabase();
   addEuroSales(db, ['2025-03-01', '2025-03-02', '2025-03-03', '2025-03-05', '2025-03-04']);
   db.exec(`INSERT INTO fx_rates VALUES ('2025-03-04', 'EUR', 1.1, NULL, '')`);
@@ -181,8 +181,7 @@ test('a silent rate service is given up after three requests; a day that has its
   };
   await normalizePendingEarnings(db, { fxProvider, logger: createLog() });
   assert.equal(requests, 3);
-  // The fifth of March could have taken the rate of the day before: it rather waits for its own.
-  assert.deepEqual(readSales(db, 'fx_rate_to_usd').flat(), [null, null, null, null, 1.1]);
+  assert.deepEqual(readSales(db, 'fx_rate_to_usd').flat(), [null, null, null, 1.1, 1.1]);
 });
 
 test('a service that has no rate for some days is asked for the others', async () => {

@@ -21,8 +21,6 @@ const MAX_UNANSWERED_REQUESTS = 3;
 /** Ten years of days take minutes. A slow service must not hold up a refresh for hours: the next one asks on. */
 const MAX_ASKING_MS = 30 * 60 * 1000;
 
-class FxServiceGivenUpError extends Error {}
-
 /** Nobody knows the rate of that day now: a later refresh may get it. */
 export class FxRateMissingError extends Error {}
 
@@ -55,9 +53,7 @@ export async function resolveFxRateToUsd(
   try {
     answer = await (provider ?? fetchFrankfurterRateToUsd)({ currencyCode, date });
   } catch (error) {
-    // With the service given up, a row waits for its own day's rate instead of taking a neighbour's for good.
-    const isGivenUp = error instanceof FxServiceGivenUpError;
-    const earlier = isGivenUp ? null : getNearestPreviousFxRate(db, date, currencyCode, maxCachedAgeDays);
+    const earlier = getNearestPreviousFxRate(db, date, currencyCode, maxCachedAgeDays);
     if (earlier) return earlier.rate_to_usd;
     throw new FxRateMissingError(`No ${currencyCode}/USD rate for ${date}: ${(error as Error).message}`, { cause: error });
   }
@@ -73,7 +69,7 @@ export function limitFxRequests(provider: FxProvider = fetchFrankfurterRateToUsd
 
   return async function ask(request) {
     if (unansweredInARow >= MAX_UNANSWERED_REQUESTS || clock.now() >= deadline) {
-      throw new FxServiceGivenUpError('the rate service does not answer in time');
+      throw new Error('the rate service does not answer in time');
     }
     const key = `${request.currencyCode} ${request.date}`;
     if (failures.has(key)) throw failures.get(key);
