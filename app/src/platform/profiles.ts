@@ -15,6 +15,7 @@ const LEFTOVER_END_MS = 5000;
 const LOCK_FILES = ['SingletonLock', 'SingletonSocket', 'SingletonCookie'];
 const ALLOWED = 1;
 const BLOCKED = 2;
+const ENGLISH = 'en-US,en';
 
 type Preferences = Record<string, unknown>;
 
@@ -39,6 +40,9 @@ const OWN_PREFERENCES = {
 
 const SITE_PREFERENCES = {
   ...QUIET_PREFERENCES,
+  // Else sites show their pages in the computer's language, and much in them is known in English only. The browser makes the
+  // first out of the second, which profiles have stored.
+  intl: { accept_languages: ENGLISH, selected_languages: ENGLISH },
   // Keeps the cookies that have no expiry date: without them many sites are signed out after every start.
   session: { restore_on_startup: 1 },
   // The dialog halts its page until somebody closes it, and nobody sees that of a hidden window.

@@ -178,6 +178,16 @@ test('no page of a site starts the mail program, also in a profile from before t
   assert.equal(JSON.parse(readFileSync(join(profile, 'Preferences'), 'utf8')).profile.name, 'Jo');
 });
 
+test('sites hear that the user reads English, also in a profile that has stored another language', async () => {
+  const profile = join(getProfileFolder(findBrowser(), 'persist:german'), 'Default');
+  mkdirSync(profile, { recursive: true });
+  writeFileSync(join(profile, 'Preferences'), '{"intl":{"selected_languages":"de-DE,de,en-US,en"}}');
+  await withWindow({ session: 'persist:german', background: true }, async window => {
+    await window.load(siteUrl);
+    assert.equal(await window.runScript('String(navigator.languages)'), 'en-US,en');
+  });
+});
+
 test('every wait for a page ends, with its reason', async () => {
   await withWindow({ session: 'persist:site', background: true }, async window => {
     const failures: string[] = [];
