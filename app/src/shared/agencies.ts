@@ -108,7 +108,8 @@ export interface CredentialStatus {
 
 export interface CredentialSaveResult {
   success: boolean;
-  status: 'verified' | 'verifiedWithUser' | 'invalid' | 'cancelled' | 'error' | 'noEncryption';
+  /** `notSaved`: the user is logged in, but with what was typed on the agency's own page. */
+  status: 'verified' | 'verifiedWithUser' | 'notSaved' | 'invalid' | 'cancelled' | 'error' | 'noEncryption';
   message?: string;
   /** What keeps the agency from being reached, for the user. */
   advice?: string;

@@ -67,8 +67,7 @@ function testDriver(agencyId: AgencyId): void {
     countSentForms(agencyId);
     const { loginUrl } = getAgency(agencyId);
     const window = await createScrapeWindow(getAgency(agencyId));
-    const { username, password } = site.account;
-    const takeStep = () => window.runScript(DRIVERS[agencyId]!.buildFormScript(username, password, []));
+    const takeStep = () => window.runScript(DRIVERS[agencyId]!.buildFormScript(site.account, [], false));
     site.asksFor = 'challenge';
     await window.load(loginUrl);
     assert.equal(await takeStep(), 'challenge');
@@ -167,7 +166,7 @@ describe('signing in', { concurrency: 2 }, () => {
         return { ...answer, body: `${answer.body}<p>Cookies keep invalid traffic out.</p>` };
       };
       pond5.trouble = { kind: 'late', path: '/login', ms: 3000 };
-      assert.deepEqual(await attempt('pond5', undefined, { settleMs: 500 }), { status: 'needsUser' });
+      assert.deepEqual(await attempt('pond5', undefined, { settleMs: 500 }), { status: 'needsUser', isFormShown: true });
       pond5.trouble = null;
       routes['/'] = showStart;
     });

@@ -6,7 +6,6 @@ export const depositphotos: Driver = {
   invalidScript: toInvalidScript(
     /incorrect|invalid|wrong|doesn.t match|not recognized|no account|does not match/i, 'input[type=password]',
   ),
-  submitsBeforeCheck: 1,
   settleMs: 8000,
 };
 

@@ -6,7 +6,6 @@ export const dreamstime: Driver = {
   invalidScript: toInvalidScript(
     /incorrect|invalid|wrong|doesn.t match|not recognized|no account|does not match/i, '#loginfrm #pass',
   ),
-  submitsBeforeCheck: 1,
   settleMs: 6000,
 };
 

@@ -28,7 +28,7 @@ function takeStep(page: SignInTools, username: string, password: string): FormAn
   return page.asksForCode() ? 'challenge' : 'unknown';
 
   function sendOnce(field: HTMLInputElement, value: string, answer: FormAnswer): FormAnswer {
-    if (field.dataset.vtFilled) return 'waiting';
+    if (field.dataset.vtFilled || page.isPasswordSent) return 'waiting';
     field.dataset.vtFilled = '1';
     page.fill(field, value);
     const submit = (field.form ?? document).querySelector<HTMLElement>('button[type=submit], input[type=submit]');

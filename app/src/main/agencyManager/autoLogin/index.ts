@@ -47,7 +47,10 @@ export async function autoLoginWithStored(agencyId: AgencyId): Promise<AutoLogin
   return result;
 }
 
-/** Saves the details only after a sign-in: with them, or by the user when the site asks for more. */
+/**
+ * Saves the details only after a sign-in: with them, or by the user when the site asks for more. When it shows its form again
+ * they may be wrong, and the user has typed others there.
+ */
 export async function verifyAndStoreCredentials(
   agencyId: AgencyId, username: string, password: string, signInByHand: () => Promise<SessionResult>,
 ): Promise<CredentialSaveResult> {
@@ -59,6 +62,7 @@ export async function verifyAndStoreCredentials(
 
   const isVerified = attempt.status === 'ok';
   if (!isVerified && !(await signInByHand()).success) return { success: false, status: 'cancelled' };
+  if (attempt.status === 'needsUser' && attempt.isFormShown) return { success: true, status: 'notSaved' };
   await saveCredentials(agencyId, username, password);
   return { success: true, status: isVerified ? 'verified' : 'verifiedWithUser' };
 }

@@ -7,7 +7,6 @@ export const pond5: Driver = {
     /incorrect|invalid|wrong|doesn.t match|not recognized|unable to log in|no account|try again|does not match/i,
     'input[type=password]',
   ),
-  submitsBeforeCheck: 1,
   // A successful sign-in leaves its dialog standing for long.
   settleMs: 12_000,
 };

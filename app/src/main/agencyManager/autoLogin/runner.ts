@@ -17,35 +17,47 @@ export type FormAnswer =
   | 'challenge'
   /** It sent the user name, or the password. */
   | 'username' | 'password'
-  /** The form on this page has been sent before. */
+  /** The form was sent before, on this page or on another. */
   | 'waiting'
   /** It did something that makes the form appear or work. */
   | 'opening'
   | 'unknown';
 
+/** What one poll brings. */
+interface Look {
+  answer: FormAnswer;
+  /** How often the page rejected the details before that. */
+  complaints: number;
+}
+
 /** How the runner signs in to one agency. */
 export interface Driver {
-  /** The page script of every poll: it takes the next step that the page offers and returns a `FormAnswer`. */
-  buildFormScript(username: string, password: string, ownDomains: string[]): string;
+  /**
+   * The page script of every poll: it takes the next step that the page offers and returns a `FormAnswer`. Once the password
+   * was sent, it sends nothing more: a site that refuses it would lock the account.
+   */
+  buildFormScript(credentials: Credentials, ownDomains: string[], isPasswordSent: boolean): string;
   /** The page script that counts the texts with which the page rejects the details. */
   invalidScript: string;
-  /** How many forms must have been sent before a page that still shows one is judged. Default 2. */
-  submitsBeforeCheck?: number;
-  /** How long the site may take to answer the last of them. Default 3000. */
+  /** How long the site may take to answer the password. Default 3000. */
   settleMs?: number;
 }
 
 export type AutoLoginResult =
-  /** `needsUser`: the site asks for more than the details can answer, or decides nothing. */
-  | { status: 'ok' | 'invalid' | 'needsUser' | 'noCredentials' }
+  | { status: 'ok' | 'invalid' | 'noCredentials' }
+  /**
+   * The site asks for more than the details can answer, or decides nothing. When it shows its form after they were sent, it
+   * may have refused them in words that are not known here.
+   */
+  | { status: 'needsUser'; isFormShown?: boolean }
   | { status: 'error'; message: string; advice?: string };
 
 const STEP_TIMEOUT_MS = 20_000;
 const POLL_MS = 500;
 /** How long a signed-in page must hold: sites redirect slowly. */
 const STABLE_MS = 2000;
-
-const MARK_FORMS_AS_SENT = `document.querySelectorAll('input').forEach(field => { field.dataset.vtFilled = '1'; })`;
+/** A site can ask for the user name on two pages. On a third one it has not accepted it. */
+const MOST_USERNAME_PAGES = 2;
 
 const TIMING = { stepTimeoutMs: STEP_TIMEOUT_MS, pollMs: POLL_MS, stableMs: STABLE_MS };
 
@@ -70,10 +82,8 @@ export async function attemptAutoLogin(
 }
 
 async function signIn(
-  window: ScrapeWindow, agency: AgencyConfig, { username, password }: Credentials, driver: Driver, timing: typeof TIMING,
+  window: ScrapeWindow, agency: AgencyConfig, credentials: Credentials, driver: Driver, timing: typeof TIMING,
 ): Promise<AutoLoginResult> {
-  const { submitsBeforeCheck = 2, settleMs = 3000 } = driver;
-  const formScript = driver.buildFormScript(username, password, getAgencyDomains(agency.id));
   const startedAt = Date.now();
   const traceAddress = createTrace(agency.id, startedAt);
   const traceStep = createTrace(agency.id, startedAt);
@@ -82,8 +92,8 @@ async function signIn(
   let hasFollowedLanding = false;
   let signedInSince: number | null = null;
   let isPasswordSent = false;
+  let latest: Look = { answer: 'unknown', complaints: 0 };
   let complaintsBefore = 0;
-  const countComplaints = (): Promise<number> => window.runScript<number>(driver.invalidScript).catch(() => 0);
 
   for (; Date.now() - startedAt < 3 * timing.stepTimeoutMs; await sleep(timing.pollMs)) {
     if (window.isDestroyed()) return { status: 'error', message: 'Login window closed.' };
@@ -106,26 +116,28 @@ async function signIn(
       continue;
     }
 
-    const complaints = isPasswordSent ? 0 : await countComplaints();
-    // A form that comes back may not have been ready the first time, unless the page now refuses the details. Sending them ever
-    // again locks the account.
-    const isEnough = submits > submitsBeforeCheck
-      || (submits === submitsBeforeCheck && `${driver.invalidScript} > ${complaintsBefore}`);
-    const nextStep = `((${isEnough}) && ${MARK_FORMS_AS_SENT}, ${formScript})`;
-    const answer = await window.runScript<FormAnswer>(onlyOnOwnPage(agency.id, address, nextStep)).catch(ignoreLeftPage);
+    const formScript = driver.buildFormScript(credentials, getAgencyDomains(agency.id), isPasswordSent);
+    const lookScript = `{ complaints: ${driver.invalidScript}, answer: ${onlyOnOwnPage(agency.id, address, formScript)} }`;
+    const look = await window.runScript<Look>(`(${lookScript})`).catch(ignoreLeftPage);
+    if (!look) continue;
+    latest = look;
+    const { answer, complaints } = look;
     traceStep(`step=${answer}`, address);
     // Some pages always have a text that reads like a refusal. The next one after a user name can also be the refusal.
-    if (submits === 0 || (answer === 'password' && !isPasswordSent)) complaintsBefore = complaints;
-    isPasswordSent ||= answer === 'password';
+    if (submits === 0 || answer === 'password') complaintsBefore = complaints;
     if (answer === 'challenge') return { status: 'needsUser' };
     if (answer === 'username' || answer === 'password') {
       submits += 1;
       lastSubmitAt = Date.now();
-    } else if (submits >= submitsBeforeCheck && Date.now() - lastSubmitAt > settleMs) {
-      return { status: await countComplaints() > complaintsBefore ? 'invalid' : 'needsUser' };
+      isPasswordSent = answer === 'password';
+      if (!isPasswordSent && submits > MOST_USERNAME_PAGES) break;
+    } else if (isPasswordSent && Date.now() - lastSubmitAt > (driver.settleMs ?? 3000)) {
+      break;
     }
   }
-  return { status: 'needsUser' };
+  if (latest.complaints > complaintsBefore) return { status: 'invalid' };
+  const isFormShown = submits > 0 && ['username', 'waiting', 'opening'].includes(latest.answer);
+  return { status: 'needsUser', ...(isFormShown && { isFormShown }) };
 
   /** Whether the site ended beside the signed-in page. Before a form was sent, its landing page counts only once. */
   function hasStrayed(address: string): boolean {
@@ -149,8 +161,8 @@ function onlyOnOwnPage(agencyId: AgencyId, address: string, script: string): str
 }
 
 /** The site may go on to its next page while the script runs. */
-function ignoreLeftPage(error: Error): FormAnswer {
-  if (isLeftPage(error)) return 'unknown';
+function ignoreLeftPage(error: Error): null {
+  if (isLeftPage(error)) return null;
   throw error;
 }
 

@@ -7,7 +7,6 @@ export const shutterstock: Driver = {
     /incorrect|invalid|wrong|doesn.t match|not recognized|unable to (log|sign) in|no account|try again/i,
     'input[type=password]',
   ),
-  submitsBeforeCheck: 1,
   // A successful sign-in leaves its form standing for long.
   settleMs: 12_000,
 };

@@ -12,6 +12,7 @@ interface SiteHabits {
 interface SignInOptions extends SiteHabits {
   /** The agency's base domains: a password goes nowhere else. */
   ownDomains: string[];
+  isPasswordSent: boolean;
 }
 
 export type SignInTools = ReturnType<typeof createSignInTools>;
@@ -21,8 +22,8 @@ type FormScript = (page: SignInTools, username: string, password: string) => For
 
 /** Gives the text that runs the step in the page. */
 export function createFormScript(step: FormScript, habits: SiteHabits): Driver['buildFormScript'] {
-  return (username, password, ownDomains) => (
-    toPageScript(runStep, createSignInTools, { ...habits, ownDomains }, step, username, password));
+  return ({ username, password }, ownDomains, isPasswordSent) => (
+    toPageScript(runStep, createSignInTools, { ...habits, ownDomains, isPasswordSent }, step, username, password));
 }
 
 /** The text that counts how often the page says that the details are wrong while their form is still there. */
@@ -37,11 +38,17 @@ function runStep(
   password: string,
 ): FormAnswer {
   const tools = createTools(page, options);
+  if (options.isPasswordSent) {
+    const passwordField = tools.findShown('input[type=password]');
+    // The site shows its form again, perhaps with a challenge.
+    if (passwordField && !passwordField.dataset.vtFilled) return 'waiting';
+    if (!passwordField && tools.asksForCode()) return 'challenge';
+  }
   return tools.hasChallenge() ? 'challenge' : step(tools, username, password);
 }
 
 /** Runs in the page. */
-function createSignInTools(page: PageTools, { shownBy, codeTexts = [], ownDomains }: SignInOptions) {
+function createSignInTools(page: PageTools, { shownBy, codeTexts = [], ownDomains, isPasswordSent }: SignInOptions) {
   function isShown(element: HTMLElement): boolean {
     const isLaidOut = shownBy === 'offsetParent' ? element.offsetParent !== null : page.isShown(element);
     return isLaidOut && !(element as HTMLInputElement).disabled;
@@ -85,6 +92,8 @@ function createSignInTools(page: PageTools, { shownBy, codeTexts = [], ownDomain
   }
 
   return {
+    isPasswordSent,
+
     findShown: <E extends HTMLElement = HTMLInputElement>(selector: string, scope?: ParentNode): E | undefined => {
       return findAllShown<E>(selector, scope)[0];
     },

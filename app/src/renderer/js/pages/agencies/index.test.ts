@@ -126,6 +126,19 @@ test('without a secure storage the way leads over the agency\'s own page', async
   assert.equal(await advice.count(), 0, 'a new attempt takes the old message away');
 });
 
+test('who had to log in by hand hears that what they had typed was not saved', async () => {
+  const result = { success: true, status: 'notSaved', state: CONNECTED };
+  const { page, row } = await openAgenciesPage({ saveAgencyCredentials: () => result });
+  await row('pond5').locator('[name="username"]').fill('mara');
+  await row('pond5').locator('[name="password"]').fill('wrong');
+  await page.keyboard.press('Enter');
+  await row('pond5').getByRole('button', { name: 'Logout' }).waitFor();
+  await page.getByText('Pond5: You are logged in, but the username and password').waitFor();
+  const [username, password] = await row('pond5').locator('input').all();
+  assert.equal(await username!.inputValue(), '');
+  assert.equal(await password!.getAttribute('placeholder'), 'Password');
+});
+
 test('only what comes next stands out', async () => {
   const main = (opened: Awaited<ReturnType<typeof openAgenciesPage>>) =>
     opened.page.locator('#agency-list .button--primary').evaluateAll(buttons => buttons.map(button => (button as HTMLButtonElement).name));

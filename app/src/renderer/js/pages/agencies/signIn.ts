@@ -62,12 +62,13 @@ export async function loginWithInputs(agencyId: AgencyId): Promise<ActionResult>
   }
   const result = await window.api.saveAgencyCredentials(agencyId, state.username, state.password);
   state.password = '';
-  // The message asks to leave both fields empty.
-  if (result.status === 'noEncryption') state.username = '';
-  if (!result.success) {
+  const isUnsaved = result.status === 'notSaved';
+  // The message asks to leave both fields empty, or the user has logged in with another name.
+  if (result.status === 'noEncryption' || isUnsaved) state.username = '';
+  if (!result.success || isUnsaved) {
     showAgencyMessage(agencyId, result.advice ?? sayOfAgency(agencyId, `credentials.result.${result.status}`), 'error');
     // Its message is for the developer log.
-    return {};
+    return { state: result.state };
   }
   state.savedLogin = { hasCredentials: true, username };
   return result;

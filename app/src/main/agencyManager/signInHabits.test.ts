@@ -1,0 +1,129 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, describe, mock, test } from 'node:test';
+
+import { startSites } from '../../../../tests/sites/index.ts';
+import { CHALLENGE, json, page, redirect, type Route, type Site } from '../../../../tests/sites/site.ts';
+import { endAllBrowsers } from '../../platform/browserProcess.ts';
+import { setUserDataFolder } from '../../platform/userData.ts';
+import type { AgencyId, CredentialSaveResult } from '../../shared/agencies.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'brindlemark-sign-in-habits-'));
+const sites = await startSites();
+// Both are read when the modules load.
+setUserDataFolder(folder);
+process.env.BRINDLEMARK_ADDRESSES = sites.addressesFile;
+const { getAgencyState } = await import('../agencies/agencyState.ts');
+const { verifyAndStoreCredentials } = await import('./autoLogin/index.ts');
+const { getCredentialSummary } = await import('./credentialStore.ts');
+
+for (const method of ['log', 'warn', 'error'] as const) mock.method(console, method, () => {});
+
+after(async () => {
+  await endAllBrowsers();
+  await sites.stop();
+  rmSync(folder, { recursive: true });
+});
+
+interface Habit {
+  title: string;
+  /** The host of the sign-in page, and what it answers there. */
+  host: string;
+  routes: (site: Site) => Record<string, Route>;
+  /** What becomes of details that the user has typed, and then logs in by hand when the site wants that. */
+  outcome: CredentialSaveResult['status'];
+  /** How often the password was sent. Default 1. */
+  passwords?: number;
+}
+
+const NAME_FIELD = '<input type="email" name="username">';
+const PASSWORD_FIELD = '<input type="password" name="password">';
+
+const HABITS: Partial<Record<AgencyId, Habit[]>> = {
+  shutterstock: [{
+    title: 'refuses in German',
+    host: 'account',
+    routes: () => ({ 'POST /login': () => showForm(NAME_FIELD + PASSWORD_FIELD, 'Das Passwort stimmt leider nicht.') }),
+    outcome: 'notSaved',
+  }, {
+    title: 'has something to say after a login',
+    host: 'account',
+    routes: site => ({ 'POST /login': () => redirect('/news', site.openSession()), '/news': () => page('New terms') }),
+    outcome: 'verifiedWithUser',
+  }],
+  depositphotos: [{
+    title: 'begins anew without a word',
+    host: 'main',
+    routes: () => ({ 'POST /login.html': () => redirect('/login.html') }),
+    outcome: 'notSaved',
+  }],
+  pond5: [{
+    title: 'refuses on the same page',
+    host: 'main',
+    routes: () => ({ 'POST /login': () => json({ text: 'Das hat nicht geklappt.' }) }),
+    outcome: 'notSaved',
+  }],
+  dreamstime: [{
+    title: 'shows its form again, with a challenge',
+    host: 'main',
+    routes: () => ({
+      'POST /login.php': () => page('Sign in', `<form id="loginfrm"><input id="uname"><input id="pass" type="password"></form>${CHALLENGE}`),
+    }),
+    outcome: 'notSaved',
+  }],
+  getty: [{
+    title: 'asks for name and password on one page',
+    host: 'contributor',
+    routes: () => ({
+      '/sign-in': () => showForm(NAME_FIELD + PASSWORD_FIELD),
+      'POST /sign-in': () => showForm(NAME_FIELD + PASSWORD_FIELD, 'Incorrect password.'),
+    }),
+    outcome: 'invalid',
+  }, {
+    title: 'begins anew without a word',
+    host: 'contributor',
+    routes: () => ({ 'POST /password': () => redirect('/sign-in') }),
+    outcome: 'notSaved',
+  }, {
+    title: 'does not know the name',
+    host: 'contributor',
+    routes: () => ({ 'POST /username': () => showForm(NAME_FIELD, 'Unbekannt.') }),
+    outcome: 'notSaved',
+    passwords: 0,
+  }, {
+    title: 'asks for a code in an ordinary field',
+    host: 'contributor',
+    routes: () => ({ 'POST /password': () => showForm('<input type="text" name="digits">', 'Enter the code.') }),
+    outcome: 'verifiedWithUser',
+  }],
+};
+
+describe('a password is sent once, and saved unless the form comes back', { concurrency: 3 }, () => {
+  for (const [agencyId, habits] of Object.entries(HABITS) as [AgencyId, Habit[]][]) {
+    describe(`by a site of ${agencyId} that`, { concurrency: 1 }, () => {
+      for (const { title, host, routes, outcome, passwords = 1 } of habits) {
+        test(title, async () => {
+          const site = sites[agencyId];
+          const usual = site.hosts[host]!;
+          site.hosts[host] = { ...usual, ...routes(site) };
+          const username = `${title.replaceAll(/\W+/g, '-')}@ada.example`;
+          const byHand = async () => ({ success: true, state: getAgencyState(agencyId) });
+          const { status } = await verifyAndStoreCredentials(agencyId, username, 'typed', byHand);
+          site.hosts[host] = usual;
+
+          assert.equal(status, outcome);
+          assert.equal(getCredentialSummary(agencyId).username === username, outcome === 'verifiedWithUser');
+          const forms = site.requests.splice(0).map(({ form }) => form);
+          assert.equal(forms.filter(form => [...form.values()].includes('typed')).length, passwords);
+          assert.ok(!forms.some(form => form.has('digits')), 'a code is for the user to type');
+        });
+      }
+    });
+  }
+});
+
+function showForm(fields: string, text = '') {
+  return page('Sign in', `<p>${text}</p><form method="post">${fields}<button type="submit">Go on</button></form>`);
+}
