@@ -13,7 +13,7 @@ export interface Credentials {
 
 interface StoredEntry extends Partial<Credentials> {
   vainLogins?: number;
-  /** Written by older versions instead, when the agency had refused the details. */
+  /** Stands instead when the agency has refused them: the file can't hold Infinity. */
   refused?: boolean;
 }
 
@@ -53,7 +53,7 @@ export function getCredentialSummary(agencyId: AgencyId): Omit<CredentialStatus,
   return { hasCredentials: Boolean(username && password), username: username ?? '' };
 }
 
-/** How often in a row the saved details have not been enough for a login. */
+/** How often in a row the saved details have not been enough for a login. Infinity: the agency has refused them. */
 export function getVainLogins(agencyId: AgencyId): number {
   const { vainLogins, refused = false } = readEntries()[agencyId] ?? {};
   return vainLogins ?? (refused ? Infinity : 0);
@@ -64,7 +64,8 @@ export function setVainLogins(agencyId: AgencyId, vainLogins: number): void {
   const entries = readEntriesToChange();
   const entry = entries[agencyId];
   if (!entry) return;
-  entry.vainLogins = vainLogins;
+  entry.refused = vainLogins === Infinity;
+  entry.vainLogins = entry.refused ? undefined : vainLogins;
   writeEntries(entries);
 }
 

@@ -106,7 +106,7 @@ export function describeFailure(error: unknown, step: string): { message: string
     status: error instanceof SiteError ? error.status : null,
   });
   const messages: Partial<Record<ErrorReport['kind'], string>> = {
-    login: t('scraper.gettyWrongPassword'),
+    login: t('scraper.wrongPassword', { agency }),
     'signed-out': t('scraper.sessionEnded', { agency }),
     captcha: t('scraper.gettyNeedsUser'),
   };

@@ -41,8 +41,9 @@ export async function loginAgency(
   const agency = getAgency(agencyId);
   const session = beginSessionWork(agencyId);
   try {
-    const isSignedIn = !skipStored && (await autoLoginWithStored(agencyId)).status === 'ok';
-    if (!isSignedIn && !session.isSignedOut()) {
+    const saved = skipStored ? null : await autoLoginWithStored(agencyId);
+    if (saved?.status === 'invalid') advice = t('scraper.wrongPassword', { agency: agency.name });
+    if (saved?.status !== 'ok' && !session.isSignedOut()) {
       onWindow();
       await loginByHand(agency);
     }

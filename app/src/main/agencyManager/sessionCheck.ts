@@ -41,10 +41,11 @@ export async function checkAgencySession(
     }
     session.update({ status: 'loggedOut' });
     info(`[${agencyId}] Stored session expired.`);
-    const advice = t('scraper.sessionEnded', { agency: agency.name });
+    let advice = t('scraper.sessionEnded', { agency: agency.name });
     if (!isUnattended) return await loginAgency(agencyId, { onWindow: onLoginWindow, advice });
     const saved = await autoLoginWithStored(agencyId);
     if (saved.status === 'error') throw new Error(saved.message);
+    if (saved.status === 'invalid') advice = t('scraper.wrongPassword', { agency: agency.name });
     const isSignedIn = saved.status === 'ok' && !session.isSignedOut();
     return {
       success: isSignedIn,

@@ -241,8 +241,14 @@ describe('signing in', { concurrency: 2 }, () => {
       await saveCredentials('depositphotos', username, password);
       depositphotos.account.password = 'changed at the site';
       assert.equal(await logInUnseen(), 'invalid');
-      assert.equal(await logInUnseen(), 'needsUser');
+      assert.equal(await logInUnseen(), 'invalid');
       assert.equal(depositphotos.requests.length, 0);
+      const advice = 'Depositphotos did not accept the saved username or password. '
+        + 'Log out on the Agencies page, then log in again with the right ones.';
+      assert.equal((await checkAgencySession('depositphotos', { isUnattended: true })).message, advice);
+      const asked = loginAgency('depositphotos');
+      await (await findLoginWindow('depositphotos')).close();
+      assert.equal((await asked).message, advice);
 
       depositphotos.account.password = password;
       assert.deepEqual(await attempt('depositphotos'), { status: 'ok' });
@@ -361,7 +367,7 @@ test('no password and no session stands in a log or, readable, in a file', async
 async function findLoginWindow(agencyId: AgencyId) {
   for (const end = Date.now() + 60_000; Date.now() < end; await sleep(50)) {
     const window = getWindows().find(({ session }) => session === `persist:${agencyId}`);
-    if (window?.getUrl().endsWith('/sign-in') && !window.isLoading()) return window;
+    if (/\/(sign-in|login\.html)$/.test(window?.getUrl() ?? '') && !window!.isLoading()) return window!;
   }
   throw new Error(`No sign-in window of ${agencyId} has opened`);
 }

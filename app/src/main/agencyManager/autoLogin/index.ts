@@ -1,6 +1,7 @@
 import { clearSession } from '../../../platform/index.ts';
 import type { AgencyId, CredentialSaveResult, SessionResult } from '../../../shared/agencies.ts';
 import { getAgency } from '../../agencies/agencies.ts';
+import { info } from '../../common/logger.ts';
 import {
   type Credentials, getCredentials, getVainLogins, saveCredentials, setVainLogins,
 } from '../credentialStore.ts';
@@ -26,6 +27,8 @@ export const AUTO_LOGIN_AGENCIES: ReadonlySet<AgencyId> = new Set(
  * known here, and an update every hour would lock the account.
  */
 const MOST_VAIN_LOGINS = 3;
+/** As many count when the agency has refused them. */
+const REFUSED = Infinity;
 
 export async function attemptAutoLogin(agencyId: AgencyId, credentials: Credentials): Promise<AutoLoginResult> {
   const driver = DRIVERS[agencyId];
@@ -37,13 +40,19 @@ export async function attemptAutoLogin(agencyId: AgencyId, credentials: Credenti
 
 export async function autoLoginWithStored(agencyId: AgencyId): Promise<AutoLoginResult> {
   const vainLogins = getVainLogins(agencyId);
-  if (vainLogins >= MOST_VAIN_LOGINS) return { status: 'needsUser' };
+  if (vainLogins >= MOST_VAIN_LOGINS) {
+    const isRefused = vainLogins === REFUSED;
+    const reason = isRefused ? 'the site refuses it' : `it was in vain ${vainLogins} times`;
+    info(`[${agencyId}] The saved login waits until the user has logged in: ${reason}.`);
+    return { status: isRefused ? 'invalid' : 'needsUser' };
+  }
   const credentials = await getCredentials(agencyId);
   if (!credentials) return { status: 'noCredentials' };
   const result = await attemptAutoLogin(agencyId, credentials);
   if (result.status === 'ok') setVainLogins(agencyId, 0);
-  else if (result.status === 'invalid') setVainLogins(agencyId, MOST_VAIN_LOGINS);
-  else if (result.status === 'needsUser') setVainLogins(agencyId, vainLogins + 1);
+  else info(`[${agencyId}] The saved login did not sign in: ${explain(result)}.`);
+  if (result.status === 'invalid') setVainLogins(agencyId, REFUSED);
+  if (result.status === 'needsUser') setVainLogins(agencyId, vainLogins + 1);
   return result;
 }
 
@@ -65,4 +74,10 @@ export async function verifyAndStoreCredentials(
   if (attempt.status === 'needsUser' && attempt.isFormShown) return { success: true, status: 'notSaved' };
   await saveCredentials(agencyId, username, password);
   return { success: true, status: isVerified ? 'verified' : 'verifiedWithUser' };
+}
+
+function explain(result: AutoLoginResult): string {
+  if (result.status === 'error') return result.message;
+  if (result.status === 'invalid') return 'the site refuses it';
+  return result.status === 'needsUser' && result.isFormShown ? 'the site shows its form again' : 'the site asks for more';
 }
