@@ -14,13 +14,13 @@ test('the pointer always means the nearest column', () => {
   assert.deepEqual(lay(0, 'line'), []);
 });
 
-test('bars stand on each other or side by side, and a loss has no height', () => {
+test('bars stand on each other or side by side, and a loss has no height and moves no other bar', () => {
   const columns = placeColumns(2, PLOT, 'bars');
   const lay = (stacked: boolean) => layOutBars(
-    rangeValues([[10, 5], [20, -5]], stacked), columns, scaleTo(PLOT, 40), { width: 61, gap: 1, grouped: !stacked },
+    rangeValues([[10, -5], [20, 5]], stacked), columns, scaleTo(PLOT, 40), { width: 61, gap: 1, grouped: !stacked },
   ).map(series => series.map(({ x, y, width, height }) => [x, y, width, height]));
-  assert.deepEqual(lay(true), [[[219.5, 150, 61, 50], [519.5, 175, 61, 25]], [[219.5, 50, 61, 100], [519.5, 200, 61, 0]]]);
-  assert.deepEqual(lay(false), [[[219.5, 150, 30, 50], [519.5, 175, 30, 25]], [[250.5, 100, 30, 100], [550.5, 225, 30, 0]]]);
+  assert.deepEqual(lay(true), [[[219.5, 150, 61, 50], [519.5, 200, 61, 0]], [[219.5, 50, 61, 100], [519.5, 175, 61, 25]]]);
+  assert.deepEqual(lay(false), [[[219.5, 150, 30, 50], [519.5, 200, 30, 0]], [[250.5, 100, 30, 100], [550.5, 175, 30, 25]]]);
 });
 
 test('a label gives way to the next one, and the last to none', () => {

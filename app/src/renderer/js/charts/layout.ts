@@ -60,18 +60,19 @@ export function placeMark({ x, y }: Point, reach: number, row = 0): Place {
   return { x, y, row, hit: { x: x - reach, y: y - reach, width: 2 * reach, height: 2 * reach } };
 }
 
-/** The height of a value in the plot, whose base is zero. */
+/** The height of a value in the plot, whose base is zero. What is below zero, as after refunds, lies on the base. */
 export function scaleTo({ top, bottom }: Plot, maximum: number): (value: number) => number {
-  return value => bottom - (value / maximum) * (bottom - top);
+  return value => bottom - (Math.max(value, 0) / maximum) * (bottom - top);
 }
 
-/** Series by series: each value stands on the ones before it, or all on zero. */
+/** Series by series: each value stands on the ones before it, or all on zero. One below zero moves no other. */
 export function rangeValues(series: number[][], stacked: boolean): Range[][] {
   const levels: number[] = [];
   return series.map(values => values.map((value, index) => {
     const from = stacked ? levels[index] ?? 0 : 0;
-    levels[index] = from + value;
-    return { from, to: from + value };
+    const to = from + Math.max(value, 0);
+    levels[index] = to;
+    return { from, to };
   }));
 }
 
@@ -79,7 +80,7 @@ export function findLargest(series: Range[][]): number {
   return series.flat().reduce((largest, { to }) => Math.max(largest, to), 0);
 }
 
-/** The bars of each series. One that ends below its beginning has no height. */
+/** The bars of each series. */
 export function layOutBars(
   series: Range[][], columns: Place[], yOf: (value: number) => number,
   { width, grouped = false, gap = 0, leastWidth = 0 }: BarOptions,
@@ -92,7 +93,7 @@ export function layOutBars(
     x: columns[index]!.x - start + row * step,
     y: yOf(to),
     width: barWidth,
-    height: Math.max(yOf(from) - yOf(to), 0),
+    height: yOf(from) - yOf(to),
   })));
 }
 

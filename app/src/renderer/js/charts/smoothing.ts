@@ -14,8 +14,8 @@ function lineSmoothingStrength(pointCount: number): number {
 }
 
 /**
- * A path through all points; the start command "L" continues a path that is already open. It swings out of the plot only
- * where a point is outside.
+ * A path through all points; the start command "L" continues a path that is already open. Between them it never swings out
+ * of the plot.
  */
 function smoothLinePath(
   points: Point[], strength = lineSmoothingStrength(points.length), startCommand = 'M',
@@ -30,7 +30,7 @@ function smoothLinePath(
     const start = points[index]!;
     const previous = points[index - 1] ?? start;
     const next = points[index + 2] ?? end;
-    const hold = (y: number) => Math.min(Math.max(y, Math.min(top, start.y, end.y)), Math.max(bottom, start.y, end.y));
+    const hold = (y: number) => Math.min(Math.max(y, top), bottom);
     const first = { x: start.x + (end.x - previous.x) * scale, y: hold(start.y + (end.y - previous.y) * scale) };
     const second = { x: end.x - (next.x - start.x) * scale, y: hold(end.y - (next.y - start.y) * scale) };
     return ` C ${write(first)}, ${write(second)}, ${write(end)}`;

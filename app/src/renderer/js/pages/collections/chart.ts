@@ -38,11 +38,11 @@ export function renderChart({ monthly, costs: { totalInvestment: investment } }:
   // Refunds can take back more than has come in: the line of zero then rises.
   const { step, lowest, largest } = spanAxis(Math.min(0, ...sums), Math.max(1, investment, ...sums));
   const range = largest - lowest;
-  const zero = PLOT.bottom + (lowest / range) * (PLOT.bottom - PLOT.top);
-  const yOf = scaleTo({ ...PLOT, bottom: zero }, largest);
+  const scale = scaleTo(PLOT, range);
+  const yOf = (value: number) => scale(value - lowest);
   const columns = placeColumns(monthly.length, PLOT, 'line');
   const points = sums.map((sum, index) => ({ x: columns[index]!.x, y: yOf(sum) }));
-  const base = [{ x: PLOT.left, y: zero }, { x: points.at(-1)!.x, y: zero }];
+  const base = [PLOT.left, points.at(-1)!.x].map(x => ({ x, y: yOf(0) }));
   const decimals = range < SMALL_AXIS ? 2 : 0;
   const gridValues = spreadValues(range, Math.round(range / step)).map(value => value + lowest);
   findElement('collection-chart').parentElement!.classList.toggle('has-long-amounts', range >= LARGE_AXIS);

@@ -61,7 +61,7 @@ function layOutJourney({ months, level, maximum, leastHeight }: Journey, width: 
   const step = (plot.right - plot.left) / Math.max(months.length, 1);
   const yOf = scaleTo(plot, maximum * 1.12);
   const bars = months.map(({ value }, index): Box => {
-    const height = Math.max(plot.bottom - yOf(Math.max(0, value)), leastHeight);
+    const height = Math.max(plot.bottom - yOf(value), leastHeight);
     return { x: columns[index]!.x - step * 0.3, y: plot.bottom - height, width: step * 0.6, height };
   });
   const labelled = months.map((_, index) => step >= LABEL_ROOM || (index - REFERENCE_MONTHS) % 2 === 0);

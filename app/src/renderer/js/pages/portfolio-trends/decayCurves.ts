@@ -34,7 +34,7 @@ export function layOutCurves(groups: DecayGroup[], shown: DecayGroup[], plot: Pl
   return {
     lines: shown.map(group => ({
       series: groups.indexOf(group),
-      points: group.points.map(({ month, value }) => ({ x: xOf(month), y: yOf(Math.min(Math.max(value, 0), top)) })),
+      points: group.points.map(({ month, value }) => ({ x: xOf(month), y: yOf(Math.min(value, top)) })),
     })),
     grid: [...new Set([top, 100, 50, 25, 0])].map(value => ({ y: yOf(value), value })),
     labels: Array.from({ length: Math.floor(lastMonth / step) + 1 }, (_, index) => (

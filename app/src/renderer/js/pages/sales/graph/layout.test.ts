@@ -36,6 +36,13 @@ test('a second metric has its own axis on the right', () => {
   assert.deepEqual(secondary, [{ x: 72, y: 199 }, { x: 928, y: 56 }]);
 });
 
+test('what refunds have left below zero is told, and drawn on the base', () => {
+  const refunds = [createSeries({ earnings: -30, rpd: -3 }, { earnings: 10, rpd: 1 })];
+  const { plot, shapes, secondary, average } = layOutGraph(refunds, { ...LOOK, secondaryMetric: 'rpd' }, SIZE);
+  assert.deepEqual(average, { y: plot.bottom, value: -10 });
+  assert.deepEqual([shapes[0]!.upper[0]!.y, secondary[0]!.y], [plot.bottom, plot.bottom]);
+});
+
 test('without series there is the frame of an axis', () => {
   const { grid, shapes, average } = layOutGraph([], LOOK, SIZE);
   assert.deepEqual([grid.map(({ value }) => value), shapes, average], [[1, 0.75, 0.5, 0.25, 0], [], null]);
