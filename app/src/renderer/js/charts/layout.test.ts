@@ -23,9 +23,11 @@ test('bars stand on each other or side by side, and a loss has no height and mov
   assert.deepEqual(lay(false), [[[219.5, 150, 30, 50], [519.5, 200, 30, 0]], [[250.5, 100, 30, 100], [550.5, 175, 30, 25]]]);
 });
 
-test('a label gives way to the next one, and the last to none', () => {
+test('labels give way to the first and the last one, and then to the next', () => {
   const boxes = (...lefts: number[]) => lefts.map(left => ({ left, right: left + 40 }));
   assert.deepEqual(findCrowded(boxes(0, 50, 90, 100)), [false, false, true, false]);
+  assert.deepEqual(findCrowded(boxes(0, 45, 90, 135, 190)), [false, true, true, false, false]);
+  assert.deepEqual(findCrowded(boxes(0, 45)), [true, false]);
   assert.deepEqual(findCrowded([{ left: 0, right: 0 }, { left: 0, right: 0 }]), [false, false]);
 });
 

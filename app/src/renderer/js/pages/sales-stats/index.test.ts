@@ -7,7 +7,7 @@ import { readLocaleFile } from '../../../../main/common/translations.ts';
 import type { SalesBreakdownItem, SalesStats, SalesStatsQuery } from '../../../../shared/salesStats.ts';
 
 const MAP = `<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"><style>.l { fill: red }</style><script>1</script>
-  ${['us', 'de', 'england', 'scotland', 'wales', 'northernireland'].map(name => `<path class="l ${name}" style="fill: red" d="M0 0h900v900z"/>`).join('')}
+  ${['us', 'de', 'england', 'scotland', 'wales', 'northernireland'].map(name => `<path class="l ${name}" style="fill: red" d="M0 0h900v900h-900z"/>`).join('')}
 </svg>`;
 
 const item = (label: string, sales: number, earnings: number): SalesBreakdownItem => ({ label, sales, earnings });
@@ -178,6 +178,17 @@ test('the map shades where the buyers are, and comes once', async () => {
   await settle();
   assert.deepEqual([await readShades(), await readTip()], [Array(6).fill(''), []]);
   assert.deepEqual(await readTexts('#sales-stats-countries'), ['Not enough data None of these sales shows the buyer’s country.']);
+});
+
+test('amounts of six digits have room beside the charts of a small window', async () => {
+  const trends = [{ key: '2026', rpd: 123_456.7, rpi: 1, downloads: 1, earnings: 123_456.7, portfolioAssets: 123_457 }];
+  const { page, settle } = await openStats({ getSalesStats: query => ({ ...answer(query), trends }) });
+  await page.setViewportSize({ width: 1366, height: 768 });
+  await page.selectOption('#sales-stats-period', '12m');
+  await settle();
+  const lefts = await page.locator('.card:has(#sales-stats-rpd)').locator('h2, .chart-axis text')
+    .evaluateAll(parts => parts.map(part => part.getBoundingClientRect().left));
+  assert.equal(Math.min(...lefts), lefts[0], 'the heading begins before them');
 });
 
 test('charts and lists are read by keyboard', async () => {

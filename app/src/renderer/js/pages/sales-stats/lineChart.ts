@@ -37,6 +37,9 @@ export function renderLine(field: TrendField, points: readonly SalesTrendPoint[]
   showMissing(field, values.length === 0 ? tr(missing) : null);
   if (values.length === 0) return charts.get(field)!.draw([]);
 
+  // In both charts, so that they stay alike.
+  const hasLongAmounts = points.some(({ rpd, rpi }) => rpd! >= 1000 || rpi! >= 10);
+  findElement(`sales-stats-${field}`).parentElement!.classList.toggle('has-long-amounts', hasLongAmounts);
   const write = (value: number) => formatMoney(value, { decimals });
   const top = Math.max(leastTop, ...values);
   const yOf = scaleTo(PLOT, top);
