@@ -114,11 +114,16 @@ test('the best files of a month stand in order, and a question is answered once'
       sellAtGetty(121, '2026-07-31', 0.5), sellAtGetty(121, '2026-08-01', 50),
       // Only taken back: it is no download, and what sold nothing else is not among the best.
       sellAtGetty(100, '2026-08-02', -1),
+      // In binary fractions, 0.1 and 0.7 are less than 0.8.
+      sellAtGetty(101, '2026-06-01', 0.8), sellAtGetty(102, '2026-06-01', 0.1), sellAtGetty(102, '2026-06-02', 0.7),
     ],
   });
 
   const byEarnings = pick({ view: 'hot', period: '6m' }, 'key', 'earnings', 'downloads');
-  assert.deepEqual(byEarnings.map(([month, items]) => [month, items.length]), [['2026-08', 1], ['2026-07', 10], ['2026-05', 1]]);
+  assert.deepEqual(byEarnings.map(([month, items]) => [month, items.length]), [
+    ['2026-08', 1], ['2026-07', 10], ['2026-06', 2], ['2026-05', 1],
+  ]);
+  assert.deepEqual(byEarnings[2]![1].map(([key]) => key), ['top-2.jpg', 'top-1.jpg'], 'of equals the one with more downloads');
   assert.deepEqual(byEarnings[1]![1].slice(0, 3), [['top-0.jpg', 22, 1], ['top-11.jpg', 22, 1], ['top-1.jpg', 21, 1]]);
   const [, july] = pick({ view: 'hot', metric: 'downloads', limit: 20 }, 'key', 'earnings', 'downloads', 'rpd');
   const byDownloads = july![1];

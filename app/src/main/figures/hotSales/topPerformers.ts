@@ -1,5 +1,6 @@
 import type { Database } from 'better-sqlite3';
 import type { HotSalesMonth, TopPerformerItem } from '../../../shared/hotSales.ts';
+import { round } from '../../common/numbers.ts';
 import { getSaleOrder, getSaleTimes, type SalesData } from '../../database/salesData/index.ts';
 import { filterSales } from './filtering.ts';
 import { listFiles, readLooks } from './looks.ts';
@@ -36,8 +37,10 @@ function createPicker(
 ): (sales: Int32Array) => Sums[] {
   const earnings = new Float64Array(count);
   const downloads = new Int32Array(count);
-  const compare = (one: Sums, other: Sums) => other[metric] - one[metric] || other.earnings - one.earnings
-    || other.downloads - one.downloads || firstItem[one.file]! - firstItem[other.file]!;
+  // To the cent: what binary fractions make of the sums must not decide between files that have earned the same.
+  const compare = (one: Sums, other: Sums) => round(other[metric]) - round(one[metric])
+    || round(other.earnings) - round(one.earnings) || other.downloads - one.downloads
+    || firstItem[one.file]! - firstItem[other.file]!;
 
   return function pickBest(sales) {
     const best: Sums[] = [];
