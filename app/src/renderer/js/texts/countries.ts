@@ -20,13 +20,15 @@ export function findCountryCode(name: string): string | undefined {
 
 function listCodes(): Map<string, string> {
   const letters = Array.from({ length: 26 }, (_, index) => String.fromCharCode(65 + index));
+  // Codes that are out of use, as DD, stand for newer ones and have their names.
+  const used = letters.flatMap(first => letters.map(second => first + second))
+    .filter(code => new Intl.Locale(`und-${code}`).region === code);
   const found = new Map<string, string>();
   for (const style of ['long', 'short'] as const) {
     const regions = new Intl.DisplayNames('en', { type: 'region', style, fallback: 'none' });
-    for (const code of letters.flatMap(first => letters.map(second => first + second))) {
-      const name = regions.of(code)?.toLowerCase();
-      // Codes that are out of use have the names of newer ones.
-      if (name && !found.has(name)) found.set(name, code);
+    for (const code of used) {
+      const name = regions.of(code);
+      if (name) found.set(name.toLowerCase(), code);
     }
   }
   return found;

@@ -8,7 +8,7 @@ import { formatMoney, formatPercent } from '../../../../texts/formats.ts';
 import { countSales, shortDate } from '../formatting.ts';
 import { groupSales } from './groups.ts';
 import { createRing } from './ring.ts';
-import { createAgencyName, getCountry } from './texts.ts';
+import { createAgencyName, getCountry, writeCountry } from './texts.ts';
 
 /** What kinds of sales there were, where the buyers are, and what they may do with the file. */
 export function breakdownDetail({ transactions }: SoldFileDetails): void {
@@ -26,7 +26,8 @@ export function breakdownDetail({ transactions }: SoldFileDetails): void {
 }
 
 function countryBreakdown(transactions: SoldFileTransaction[]): HTMLElement {
-  const rows = groupSales(transactions, getCountry).sort((one, other) => other.downloads - one.downloads);
+  const rows = groupSales(transactions, sale => writeCountry(getCountry(sale)))
+    .sort((one, other) => other.downloads - one.downloads);
   const all = rows.reduce((sum, { downloads }) => sum + downloads, 0);
   return createTable({
     rows,

@@ -8,7 +8,7 @@ import { getAgencyName } from '../../../../texts/agencyNames.ts';
 import { formatMoney } from '../../../../texts/formats.ts';
 import { shortDate } from '../formatting.ts';
 import { bindPeriod, filteredTransactions, readPeriod, validPeriod } from './period.ts';
-import { createAgencyName, getCountry, getFileName, writeTerm } from './texts.ts';
+import { createAgencyName, getCountry, getFileName, writeCountry, writeTerm } from './texts.ts';
 
 /** A column of the table and of the files that are made of it. */
 type HistoryColumn = Column<SoldFileTransaction> & FileColumn<SoldFileTransaction, string>;
@@ -34,9 +34,8 @@ export function historyDetail(details: SoldFileDetails): void {
 }
 
 function listColumns(): HistoryColumn[] {
-  const writeText = (write: (sale: SoldFileTransaction) => string) => ({ createContent: write, getCell: write });
   const columns: Omit<HistoryColumn, 'heading'>[] = [
-    { name: 'date', createContent: ({ date }) => shortDate(date), getCell: ({ date }, format) => (format === 'pdf' ? shortDate(date) : date) },
+    { name: 'date', ...writeStored(({ date }) => date, shortDate) },
     {
       name: 'agency',
       createContent: ({ agencyId }) => createAgencyName(agencyId),
@@ -48,11 +47,21 @@ function listColumns(): HistoryColumn[] {
       createContent: ({ earnings }) => formatMoney(earnings),
       getCell: ({ earnings }, format) => (format === 'pdf' ? formatMoney(earnings) : earnings.toFixed(2)),
     },
-    { name: 'product', ...writeText(({ productType }) => writeTerm(productType)) },
-    { name: 'licence', ...writeText(({ licenseType }) => writeTerm(licenseType)) },
-    { name: 'country', ...writeText(getCountry) },
+    { name: 'product', ...writeStored(({ productType }) => productType, writeTerm) },
+    { name: 'licence', ...writeStored(({ licenseType }) => licenseType, writeTerm) },
+    { name: 'country', ...writeStored(getCountry, writeCountry) },
   ];
   return columns.map(column => ({ ...column, heading: t(`salesDetail.${column.name}`) }));
+}
+
+/** In words for readers; a CSV file has the same values in every language. */
+function writeStored(
+  read: (sale: SoldFileTransaction) => string, write: (value: string) => string,
+): Pick<HistoryColumn, 'createContent' | 'getCell'> {
+  return {
+    createContent: sale => write(read(sale)),
+    getCell: (sale, format) => (format === 'pdf' ? write(read(sale)) : read(sale)),
+  };
 }
 
 async function exportHistory(details: SoldFileDetails, wanted: string): Promise<void> {

@@ -124,21 +124,26 @@ test('the sales of a period are listed and exported', async () => {
     '10 Jan 2026 Adobe Stock US$3.50 Unknown Unknown Unknown',
   ]);
   await page.selectOption('#asset-history-period', 'custom');
-  await page.fill('#asset-history-to', '2026-01-31');
-  await page.locator('#asset-history-to').blur();
+  await page.fill('#asset-history-from', '2026-01-20');
+  await page.locator('#asset-history-from').blur();
   await page.click('#asset-history-exports [value="csv"]');
   await page.click('#asset-history-exports [value="pdf"]:enabled');
   await page.getByText('Export failed. Please try again.').waitFor();
   const [csv, pdf] = tables;
   assert.deepEqual(csv, {
-    format: 'csv', title: 'Beach.jpg', period: '10 Jan 2026 — 31 Jan 2026',
+    format: 'csv', title: 'Beach.jpg', period: '20 Jan 2026 — 5 Mar 2026',
     headers: ['Date', 'Agency', 'Sales in USD', 'Product', 'Licence', 'Country'],
     rows: [
-      ['2026-01-20', 'Getty / iStock', '2.00', 'Subscription', 'Standard', 'Germany'],
-      ['2026-01-10T09:00:00Z', 'Adobe Stock', '3.50', 'Unknown', 'Unknown', 'Unknown'],
+      ['2026-03-05T10:00:00Z', 'Adobe Stock', '6.00', 'on_demand', 'Standard', 'Unknown'],
+      ['2026-03-02', 'Getty / iStock', '0.50', 'Subscriptions', 'Standard', 'US'],
+      ['2026-01-20', 'Getty / iStock', '2.00', 'Subscription', 'Standard', 'DE'],
     ],
   });
-  assert.deepEqual(pdf!.rows.map(([date, , earnings]) => [date, earnings]), [['20 Jan 2026', 'US$2.00'], ['10 Jan 2026', 'US$3.50']]);
+  assert.deepEqual(pdf!.rows, [
+    ['5 Mar 2026', 'Adobe Stock', 'US$6.00', 'On demand', 'Standard', 'Unknown'],
+    ['2 Mar 2026', 'Getty / iStock', 'US$0.50', 'Subscriptions', 'Standard', 'United States'],
+    ['20 Jan 2026', 'Getty / iStock', 'US$2.00', 'Subscription', 'Standard', 'Germany'],
+  ]);
 });
 
 test('the breakdown groups the sales, and each ring has its own measure', async () => {

@@ -13,12 +13,15 @@ export function writeTerm(term: string): string {
 }
 
 /**
- * Where the buyer is. The country code of a sale can be that of the account: a territory that names a country says it
- * better.
+ * Where the buyer is: the code of a country, else the agency's own word. The country code of a sale can be that of the
+ * account: a territory that names a country says it better.
  */
 export function getCountry({ countryCode, salesTerritory }: SoldFileTransaction): string {
-  const code = findCountryCode(salesTerritory ?? '') ?? countryCode?.trim();
-  return code ? getCountryName(code) : salesTerritory?.trim() || t('salesDetail.unknown');
+  return (findCountryCode(salesTerritory ?? '') ?? countryCode?.trim()) || salesTerritory?.trim() || 'Unknown';
+}
+
+export function writeCountry(country: string): string {
+  return country === 'Unknown' ? t('salesDetail.unknown') : getCountryName(country);
 }
 
 export function createAgencyName(id: string): HTMLElement {
