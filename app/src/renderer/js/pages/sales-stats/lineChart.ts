@@ -38,7 +38,7 @@ export function renderLine(field: TrendField, points: readonly SalesTrendPoint[]
   if (values.length === 0) return charts.get(field)!.draw([]);
 
   // In both charts, so that they stay alike.
-  const hasLongAmounts = points.some(({ rpd, rpi }) => rpd! >= 1000 || rpi! >= 10);
+  const hasLongAmounts = points.some(({ rpd, rpi }) => rpd! >= 1000 || rpi! >= 100);
   findElement(`sales-stats-${field}`).parentElement!.classList.toggle('has-long-amounts', hasLongAmounts);
   const write = (value: number) => formatMoney(value, { decimals });
   const top = Math.max(leastTop, ...values);
