@@ -136,7 +136,7 @@ test('the sales of a period are listed and exported', async () => {
     rows: [
       ['2026-03-05T10:00:00Z', 'Adobe Stock', '6.00', 'on_demand', 'Standard', 'Unknown'],
       ['2026-03-02', 'Getty / iStock', '0.50', 'Subscriptions', 'Standard', 'US'],
-      ['2026-01-20', 'Getty / iStock', '2.00', 'Subscription', 'Standard', 'DE'],
+      ['2026-01-20', 'Getty / iStock', '2.00', 'Subscription', 'Standard', 'Germany'],
     ],
   });
   assert.deepEqual(pdf!.rows, [

@@ -13,15 +13,17 @@ export function writeTerm(term: string): string {
 }
 
 /**
- * Where the buyer is: the code of a country, else the agency's own word. The country code of a sale can be that of the
- * account: a territory that names a country says it better.
+ * Where the buyer is, as it is stored: the country's code, else the territory. The code can be that of the account: then a
+ * territory that names another country is right.
  */
 export function getCountry({ countryCode, salesTerritory }: SoldFileTransaction): string {
-  return (findCountryCode(salesTerritory ?? '') ?? countryCode?.trim()) || salesTerritory?.trim() || 'Unknown';
+  const [code, territory] = [countryCode?.trim(), salesTerritory?.trim()];
+  const named = findCountryCode(territory ?? '');
+  return (named && named !== code ? territory : code || territory) || 'Unknown';
 }
 
 export function writeCountry(country: string): string {
-  return country === 'Unknown' ? t('salesDetail.unknown') : getCountryName(country);
+  return country === 'Unknown' ? t('salesDetail.unknown') : getCountryName(findCountryCode(country) ?? country);
 }
 
 export function createAgencyName(id: string): HTMLElement {
