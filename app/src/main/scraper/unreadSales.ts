@@ -14,6 +14,8 @@ import { getMonth, getYear } from './stretches.ts';
 const TOLD_DAYS = 3;
 const DAYS_BETWEEN = 7;
 const MOST_NAMED_PERIODS = 6;
+/** In a row. */
+const MOST_SLOW_PAGES = 2;
 
 /** Sales that are read, but have no amount or currency that can be booked. */
 export const UNBOOKED = 'unbooked';
@@ -36,22 +38,23 @@ export function listDue(unreadSales: readonly UnreadSales[], today: string): Unr
 }
 
 /**
- * Lets a single month or day fail, which the site may never be able to show: null. Reading on makes no sense when the session
- * or the connection has ended, or when the site has kept the run waiting twice in a row.
+ * Lets single months or days fail, which the site may never be able to show: null. Only what `isNeeded` has to be there.
+ * Reading on makes no sense when the session or the connection has ended, or when the site has kept the run waiting twice in a
+ * row. Who `leavesRest` goes without all that is left then: it is null, too.
  */
-export function createTolerance(): <Found>(read: () => Promise<Found>) => Promise<Found | null> {
-  let hasTimedOut = false;
-  return async read => {
+export function createTolerance({ leavesRest = false } = {}) {
+  let slowPages = 0;
+  return async <Found>(read: () => Promise<Found>, isNeeded = false): Promise<Found | null> => {
+    if (leavesRest && slowPages >= MOST_SLOW_PAGES && !isNeeded) return null;
     try {
       const found = await read();
-      hasTimedOut = false;
+      slowPages = 0;
       return found;
     } catch (error) {
-      const isSlow = isTimeout(error);
-      const isOver = isOwnTrouble(error) || (isSlow ? hasTimedOut : isLasting(error));
-      if (isOver) throw error;
+      slowPages = isTimeout(error) ? slowPages + 1 : 0;
+      const isOver = slowPages > 0 ? slowPages >= MOST_SLOW_PAGES && !leavesRest : isLasting(error);
+      if (isNeeded || isOver || isOwnTrouble(error)) throw error;
       warn('[sales]', (error as Error).message);
-      hasTimedOut = isSlow;
       return null;
     }
   };
@@ -62,15 +65,18 @@ export function noteUnread(
   before: readonly UnreadSales[], missing: readonly UnreadPeriod[], asked: ReadonlySet<string>, today: string,
 ): UnreadSales[] {
   const notAsked = before.filter(({ period, shown }) => !asked.has(period) && shown !== UNBOOKED);
-  return [...notAsked, ...missing.map(({ period, shown }) => {
+  // A year and one of its months can tell of the same.
+  const unread = new Map(notAsked.map(sales => [`${sales.period} ${sales.shown}`, sales]));
+  for (const { period, shown } of missing) {
     const last = before.find(sales => sales.period === period && sales.shown === shown);
-    if (last && (!asked.has(period) || last.askedOn === today)) return last;
-    return { period, shown, tries: (last?.tries ?? 0) + 1, askedOn: today };
-  })];
+    const isCounted = last && (!asked.has(period) || last.askedOn === today);
+    unread.set(`${period} ${shown}`, isCounted ? last : { period, shown, tries: (last?.tries ?? 0) + 1, askedOn: today });
+  }
+  return [...unread.values()];
 }
 
 /** What has no day stands under the month in which it was first met. */
-export function placeUndated(shown: string, before: readonly UnreadSales[] = [], today: string): UnreadPeriod {
+export function placeUndated(shown: string, before: readonly UnreadPeriod[] = [], today: string): UnreadPeriod {
   return { period: before.find(sales => sales.shown === shown)?.period ?? today.slice(0, 'YYYY-MM'.length), shown };
 }
 
