@@ -2,8 +2,9 @@ import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
 import { getAgency } from '../../agencies/agencies.ts';
-import type { EarningsSyncState, RawEarningsTransaction } from '../../database/records.ts';
+import type { DateRange, EarningsSyncState, RawEarningsTransaction } from '../../database/records.ts';
 import type { EarningsReadResult, SalesStretch } from '../records.ts';
+import { createConnectionError, SiteError } from '../siteError.ts';
 import { createTestClock } from '../testClock.ts';
 import { getEarnings } from './earnings.ts';
 import { createTestPage } from './testPage.ts';
@@ -36,7 +37,9 @@ function createSalesPage(page: number, pages: number, total: number, history: Ra
 test('sales of all pages come newest first, with the balance, even when it is 0', async () => {
   const sales = [createSale(2, '2026-03-04'), createSale(1, '2026-02-23T08:00:00Z')];
   const pages = [createSalesPage(1, 2, 2, sales.slice(1)), createSalesPage(2, 2, 2, sales.slice(0, 1))];
-  assert.deepEqual(await read(pages), { transactions: sales, availableEarnings: 0, initialImportComplete: true });
+  assert.deepEqual(await read(pages), {
+    transactions: sales, availableEarnings: 0, initialImportComplete: true, unreadPeriods: [],
+  });
   assert.deepEqual((await read([{ sales: { history: sales } }])).transactions, sales);
   assert.deepEqual((await read([{ view: { pagination: { total: 0 } } }])).transactions, []);
 });
@@ -66,6 +69,12 @@ test('a range is read again when more than a page was sold meanwhile, or a sale 
     const { transactions } = await getEarnings(page, getAgency('adobe'), incremental, { clock: createTestClock() });
     assert.deepEqual(transactions, later);
   }
+});
+
+test('a site that always counts some sales more than it lists is believed', async () => {
+  const sales = [3, 2, 1].map(day => createSale(day, `2026-03-0${day}`));
+  const pages = [createSalesPage(1, 2, 5, sales.slice(0, 2)), createSalesPage(2, 2, 5, sales.slice(2))];
+  assert.deepEqual((await read(pages)).transactions, sales);
 });
 
 test('sales of one moment may stand in another order whenever a page is loaded', async () => {
@@ -103,9 +112,8 @@ for (const [pages, message] of [
     'Adobe returned earnings page 1 while page 2 was requested.',
   ],
   [
-    // One sale is gone, and the third stands on the first page now.
-    [createSalesPage(1, 2, 4, sales), createSalesPage(2, 2, 3, [createSale(4, '2026-02-28')])],
-    'Adobe earnings range 2026-02-22 → 2026-03-05 expected 4 transactions but retrieved 3.',
+    [createSalesPage(1, 2, 9, sales), createSalesPage(2, 2, 9, [createSale(4, '2026-02-28')])],
+    'Adobe earnings range 2026-02-22 → 2026-03-05 expected 9 transactions but retrieved 3.',
   ],
   [[{ insights: {} }], 'Adobe earnings response does not contain an effective date range.'],
   [
@@ -123,31 +131,40 @@ test('where the site stands, today may not have begun', async () => {
   assert.equal(transactions.length, 2);
 });
 
+const TIMEOUT = createConnectionError('Adobe Stock', 'ERR_TIMED_OUT');
+
 /**
  * A first import for items since September 2023, of one sale and one payment a year. The payment of one year can be
- * unreadable. The site shows nothing from before the first day, or other days. And it can be in trouble.
+ * unreadable. The site shows nothing from before the first day, or begins with that. And it can be in trouble: the path and
+ * the range's first day tell where.
  */
 async function importHistory(
   syncState: Partial<EarningsSyncState>,
-  { unreadableYear = 'none', firstDay = '2023-08-20', showsOtherDays = false, isInTrouble = (_path: string): boolean => false } = {},
+  {
+    unreadableYear = 'none', firstDay = '2023-08-20', beginsWithFirstDay = false, days = undefined as DateRange | undefined,
+    isInTrouble = (_path: string): boolean => false, trouble = null as Error | null,
+  } = {},
 ) {
-  const asked = new Set<string>();
+  const [asked, askedPayments] = [new Set<string>(), new Set<string>()];
   let startDate = '';
   const page = createTestPage(({ pathname, searchParams }) => {
     const [dateStart, dateEnd] = ['start_date', 'end_date'].map(name => searchParams.get(name)!);
-    if (pathname.endsWith('/sales-earnings')) {
-      startDate = dateStart!;
-      asked.add(`${dateStart} ${dateEnd}`);
+    const isForSales = pathname.endsWith('/sales-earnings');
+    if (isForSales) startDate = dateStart!;
+    (isForSales ? asked : askedPayments).add(`${dateStart} ${dateEnd}`);
+    if (isInTrouble(`${pathname} ${startDate}`)) {
+      if (trouble) throw trouble;
+      return {};
     }
-    if (isInTrouble(`${pathname} ${startDate}`)) return {};
     const isEarly = dateStart! < firstDay;
-    const sales = { history: isEarly ? [] : [createSale(1, dateStart!)] };
-    const statistics = { dateStart: isEarly && showsOtherDays ? firstDay : dateStart, dateEnd };
+    const isShown = beginsWithFirstDay ? dateEnd! >= firstDay : !isEarly;
+    const sales = { history: isShown ? [createSale(1, dateStart!)] : [] };
+    const statistics = { dateStart: isEarly && beginsWithFirstDay ? firstDay : dateStart, dateEnd };
     return { reduxState: { insights: { statistics }, sales } };
   }, {
     readTable: () => {
       if (isInTrouble(`/insights/other-payments ${startDate}`)) return null;
-      const dateText = startDate.startsWith(unreadableYear) ? '?' : startDate;
+      const dateText = startDate.startsWith(unreadableYear) ? 'Pending' : startDate;
       const row = { dateText, paymentType: 'Bonus', amountText: '$65.00' };
       return { language: 'en', rows: startDate < firstDay ? [] : [row] };
     },
@@ -157,8 +174,15 @@ async function importHistory(
   const onStretch = (stretch: SalesStretch): void => { stretches.push(stretch); };
   const progress: string[] = [];
   const onProgress = (current: number | null, total: number | null): void => { progress.push(`${current}/${total}`); };
-  const result = await getEarnings(page, getAgency('adobe'), state, { clock: createTestClock(), onStretch, onProgress });
-  return { asked: [...asked], stretches: stretches.map(each => [each.startDate, each.transactions.length]), result, progress };
+  const stored = [{ license: 'standard', count: 1, earnings: 1 }];
+  const result = await getEarnings(page, getAgency('adobe'), state, {
+    clock: createTestClock(), onProgress, days, getStoredSales: ({ endDate }) => (endDate < firstDay ? [] : stored),
+    ...(!syncState.initialImportComplete && { onStretch }),
+  });
+  return {
+    asked: [...asked], askedPayments: [...askedPayments], result, progress,
+    stretches: stretches.map(each => [each.startDate, each.transactions.length]),
+  };
 }
 
 test('a first import hands over each year, the newest first, and goes on where another has ended', async () => {
@@ -167,7 +191,7 @@ test('a first import hands over each year, the newest first, and goes on where a
   const yearBefore = '2022-08-20 2023-08-19';
   assert.deepEqual(asked, ['2025-03-06 2026-03-05', '2024-03-06 2025-03-05', '2023-08-20 2024-03-05', yearBefore]);
   assert.deepEqual(stretches, [['2025-03-06', 2], ['2024-03-06', 2], ['2023-08-20', 2], ['2022-08-20', 0]]);
-  assert.deepEqual([result.transactions, result.initialImportComplete, result.problem], [[], true, undefined]);
+  assert.deepEqual([result.transactions, result.initialImportComplete, result.unreadPeriods], [[], true, []]);
   const readStretches = [{ startDate: '2025-03-03', endDate: '2026-03-02', readAt: '2026-03-02T10:00:00.000Z' }];
   assert.deepEqual((await importHistory({ readStretches })).asked, [
     '2026-02-23 2026-03-05', '2024-03-03 2025-03-02', '2023-08-20 2024-03-02', yearBefore,
@@ -175,28 +199,63 @@ test('a first import hands over each year, the newest first, and goes on where a
 });
 
 test('a first import has the sales of files that were deleted before the oldest one that is left', async () => {
-  for (const showsOtherDays of [false, true]) {
-    const { stretches, result } = await importHistory({}, { firstDay: '2021-08-20', showsOtherDays });
-    const early = stretches.filter(([startDate]) => String(startDate) < '2023-08-20');
-    assert.deepEqual(early, [['2022-08-20', 2], ['2021-08-20', 2], ...(showsOtherDays ? [] : [['2020-08-20', 0]])]);
-    assert.equal(result.initialImportComplete, true);
+  const { stretches } = await importHistory({}, { firstDay: '2021-08-20' });
+  assert.deepEqual(stretches.slice(3), [['2022-08-20', 2], ['2021-08-20', 2], ['2020-08-20', 0]]);
+});
+
+test('a site can begin with its first day in place of that which was asked for', async () => {
+  const { asked, result } = await importHistory({}, { firstDay: '2023-09-10', beginsWithFirstDay: true });
+  assert.deepEqual(asked.slice(2), ['2023-08-20 2024-03-05', '2023-08-20 2023-09-09', '2022-08-20 2023-08-19']);
+  assert.deepEqual(result.unreadPeriods, []);
+});
+
+test('years that a site fails to show are missing, unless it also fails to show a day that was read before', async () => {
+  const fail = (...days: string[]) => (path: string): boolean => days.includes(path.replace('/insights/sales-earnings ', ''));
+  for (const trouble of [null, TIMEOUT, new SiteError('busy', { outlook: 'passing', status: 500 })]) {
+    const { stretches, result } = await importHistory({}, { trouble, isInTrouble: fail('2024-03-06', '2022-08-20') });
+    assert.deepEqual(stretches.map(([startDate]) => startDate), ['2025-03-06', '2023-08-20']);
+    const years = result.unreadPeriods!.map(({ period }) => period);
+    assert.deepEqual([result.initialImportComplete, years], [true, ['2024', '2025', '2022', '2023', '2022']]);
+    await assert.rejects(importHistory({}, { trouble, isInTrouble: fail('2024-03-06', '2026-03-04') }));
+    await assert.rejects(importHistory({}, { trouble, isInTrouble: fail('2025-03-06') }), 'the newest sales');
   }
 });
 
-test('a site in trouble does not pass for one without earlier sales', async () => {
-  const troubles = ['/insights/sales-earnings 2022-08-20'];
-  const isInTrouble = (path: string): boolean => path === troubles[0] && troubles.shift() !== undefined;
-  const { stretches } = await importHistory({}, { firstDay: '2022-08-20', isInTrouble });
-  assert.deepEqual(stretches.slice(3), [['2022-08-20', 2], ['2021-08-20', 0]]);
-  const lacksPayments = (path: string): boolean => path === '/insights/other-payments 2022-08-20';
-  await assert.rejects(importHistory({}, { firstDay: '2022-08-20', isInTrouble: lacksPayments }), /other payments/);
+test('after two years in a row that keep the run waiting, the rest is not asked for', async () => {
+  const isInTrouble = (path: string): boolean => /sales-earnings 202[34]/.test(path);
+  const syncState = { earliestAssetCreationDate: '2015-01-01' };
+  const { asked, result } = await importHistory(syncState, { isInTrouble, trouble: TIMEOUT });
+  assert.deepEqual(asked.slice(1), ['2024-03-06 2025-03-05', '2023-03-06 2024-03-05', '2026-03-04 2026-03-04']);
+  assert.equal(new Set(result.unreadPeriods!.map(({ period }) => period)).size, 13);
 });
 
-test('payments that cannot be read are told, and their year does not count as read before that', async () => {
+test('the first year that was missing can have others before it', async () => {
+  const unreadSales = [{ period: '2022', shown: 'earliest', tries: 1 }, { period: '2023', tries: 1 }];
+  const readYear = async (year: string) => {
+    const days = { startDate: `${year}-01-01`, endDate: `${year}-12-31` };
+    return (await importHistory({ initialImportComplete: true, unreadSales }, { firstDay: '2021-06-01', days })).asked;
+  };
+  assert.deepEqual(await readYear('2023'), ['2022-12-31 2024-01-01']);
+  assert.deepEqual(await readYear('2022'), ['2021-12-31 2023-01-01', '2020-12-31 2021-12-30']);
+});
+
+test('payments that cannot be read cost nothing else, and are asked for again in every year', async () => {
+  const isInTrouble = (path: string): boolean => path.startsWith('/insights/other-payments');
+  const lost = { period: '2026-03', shown: 'payments' };
+  const { result, stretches } = await importHistory({}, { isInTrouble });
+  assert.deepEqual([result.transactions.length, stretches.length, result.unreadPeriods!.at(-1)], [3, 0, lost]);
+  const days = { startDate: '2026-03-01', endDate: '2026-03-31' };
+  const syncState = { initialImportComplete: true, latestSaleDate: '2026-03-04', unreadSales: [{ ...lost, tries: 1 }] };
+  assert.deepEqual((await importHistory(syncState)).askedPayments, [], 'they come by themselves');
+  const later = await importHistory(syncState, { days });
+  assert.deepEqual([later.asked, later.askedPayments.length, later.result.unreadPeriods], [[], 3, []]);
+});
+
+test('a payment without a date is told under the month in which it was first met', async () => {
   const { stretches, result } = await importHistory({}, { unreadableYear: '2024' });
   assert.deepEqual(stretches.map(([startDate]) => startDate), ['2025-03-06', '2023-08-20', '2022-08-20']);
   assert.equal(result.transactions.length, 1);
-  assert.match(result.problem!, /^Payments from Adobe Stock that could not be read: 1\./);
+  assert.deepEqual(result.unreadPeriods, [{ period: '2025-03', shown: 'Pending' }]);
 });
 
 test('an account without dated items has no sales yet, and its first import is still to come', async () => {

@@ -2,23 +2,31 @@ import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { addDays } from '../../../shared/calendar.ts';
 import { type Clock, systemClock } from '../../common/clock.ts';
 import { info, warn } from '../../common/logger.ts';
-import { t } from '../../common/translations.ts';
 import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
 import { toNumber } from '../../database/normalization/assets/normalizer/generalHelpers.ts';
-import type { BalanceValue, DateRange, EarningsSyncState, RawEarningsTransaction } from '../../database/records.ts';
+import type {
+  BalanceValue, DateRange, EarningsSyncState, RawEarningsTransaction, UnreadPeriod,
+} from '../../database/records.ts';
+import { MOST_UNLISTED } from '../itemScan.ts';
 import { openPage } from '../openPage.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import type { EarningsReadResult } from '../records.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { SiteError } from '../siteError.ts';
+import { createTolerance, getDays, placeUndated } from '../unreadSales.ts';
 import { getLatestDay, getYearBefore, planRanges } from './earningsRanges.ts';
-import { loadOtherPaymentsRange } from './otherPayments.ts';
+import { loadAllPayments, loadOtherPaymentsRange, type OtherPayments } from './otherPayments.ts';
 import { findInState, type PageState, site } from './page.ts';
 
 /** How often a range is read while its sales are moving. */
 const MOST_ATTEMPTS = 3;
+/** What is missing of a period: its table of other payments, or maybe also what came before it. */
+const PAYMENTS = 'payments';
+const EARLIEST = 'earliest';
 
 interface EarningsPage {
+  /** The first day that the site shows of the range. */
+  firstDay: string;
   transactions: RawEarningsTransaction[];
   /** How many pages and sales the site counts in the range; null when it doesn't say. */
   pages: number | null;
@@ -27,16 +35,21 @@ interface EarningsPage {
 }
 
 type EarningsState = ReturnType<typeof pickEarnings>;
-type EarningsRange = Pick<EarningsPage, 'transactions' | 'availableEarnings'>;
+type EarningsRange = Pick<EarningsPage, 'firstDay' | 'transactions' | 'availableEarnings'>;
 
 /** Every sale and account-level payment since the last read, each once, newest first. */
 export async function getEarnings(
   scrapeWindow: ScrapePage, agency: AgencyConfig, syncState: Partial<EarningsSyncState> = {},
-  { clock = systemClock, onProgress, onStretch }: EarningsReadOptions = {},
+  { clock = systemClock, onProgress, onStretch, days, getStoredSales = () => [] }: EarningsReadOptions = {},
 ): Promise<EarningsReadResult> {
-  const { initialImportComplete = false, readStretches = [] } = syncState;
+  const { initialImportComplete = false, readStretches = [], unreadSales = [] } = syncState;
   const today = getLatestDay(clock.now());
-  const ranges = planRanges(syncState, today);
+  if (days && isMonth(days)) {
+    // Only payments are missed by the month: those without a readable date, or all. They can stand in any year.
+    const { payments, ...result } = await loadAllPayments(scrapeWindow, today, unreadSales, getStoredSales, clock);
+    return { ...result, transactions: payments, initialImportComplete: true };
+  }
+  const ranges = planRanges(syncState, today, days);
   if (!ranges) {
     info('[adobe] No portfolio item has a date yet: there are no earnings to import.');
     return { transactions: [], availableEarnings: null, initialImportComplete: false };
@@ -46,44 +59,82 @@ export async function getEarnings(
 
   let transactions: RawEarningsTransaction[] = [];
   let availableEarnings: BalanceValue | null = null;
-  let unreadablePayments = 0;
+  const unreadPeriods: UnreadPeriod[] = [];
+  const [tolerate, toleratePayments] = [createTolerance({ leavesRest: true }), createTolerance({ leavesRest: true })];
   let pagesRead = 0;
   let pagesKnown = ranges.length;
-  /** Resolves to whether something was sold then. The table of payments can show those of other days. */
-  const readRange = async (range: DateRange): Promise<boolean> => {
-    const sales = await loadCompleteEarningsRange(scrapeWindow, agency, range, clock, (page, pages) => {
-      // Only the first page of a range tells how many it has; how far back the sales go, nobody does.
-      if (page === 1) pagesKnown = Math.max(pagesKnown - 1, pagesRead) + pages;
-      pagesRead += 1;
-      onProgress?.(pagesRead, pagesKnown);
-    });
+  const onPage = (page: number, pages: number): void => {
+    // Only the first page of a range tells how many it has; how far back the sales go, nobody does.
+    if (page === 1) pagesKnown = Math.max(pagesKnown - 1, pagesRead) + pages;
+    pagesRead += 1;
+    onProgress?.(pagesRead, pagesKnown);
+  };
+  const readPayments = async (range: DateRange): Promise<OtherPayments> => {
+    // When they were missing before, those of all years are asked for by themselves.
+    if (unreadSales.some(({ shown }) => shown === PAYMENTS)) return { payments: [], unreadPeriods: [] };
+    const known = [...unreadSales, ...unreadPeriods];
+    return await toleratePayments(() => loadOtherPaymentsRange(scrapeWindow, range, known, clock))
+      ?? { payments: [], unreadPeriods: [placeUndated(PAYMENTS, known, today)] };
+  };
+  /** Resolves to whether something was sold then; null: it is missing. The payments can be those of other days. */
+  const readRange = async (range: DateRange, isNeeded = false): Promise<boolean | null> => {
+    const sales = await tolerate(() => loadShownRange(scrapeWindow, agency, range, clock, onPage), isNeeded);
+    if (!sales) {
+      unreadPeriods.push(...[range.startDate, range.endDate].map(day => ({ period: day.slice(0, 'YYYY'.length) })));
+      return null;
+    }
     // The first range is the newest, and so is its balance.
     availableEarnings ??= sales.availableEarnings;
-    const { payments, unreadable } = await loadOtherPaymentsRange(scrapeWindow, range, clock);
-    unreadablePayments += unreadable;
+    const { payments, unreadPeriods: unreadPayments } = await readPayments(range);
+    unreadPeriods.push(...unreadPayments);
     const found = [...sales.transactions, ...payments].sort((a, b) => getSaleTime(b) - getSaleTime(a));
     // A range that lacks payments does not count as read before the user has been told, at the end.
-    if (onStretch && unreadable === 0) await onStretch({ ...range, transactions: found });
+    if (onStretch && unreadPayments.length === 0) await onStretch({ ...range, transactions: found });
     else transactions = transactions.concat(found);
     return sales.transactions.length > 0;
   };
-  for (const range of ranges) await readRange(range);
-  if (!initialImportComplete) {
+
+  // An update without the newest sales is none.
+  for (const range of ranges) await readRange(range, range === ranges[0]);
+  const goesBack = days
+    ? unreadSales.some(({ period, shown }) => shown === EARLIEST && days.endDate === getDays(period).endDate)
+    : !initialImportComplete;
+  if (goesBack) {
     // What has left the portfolio can have sold before the oldest item that is still there.
     const [firstDay = today] = [...ranges, ...readStretches].map(({ startDate }) => startDate).sort();
-    const loadPage = (range: DateRange) => loadEarningsPage(scrapeWindow, agency, range, 1, clock);
-    let year = getYearBefore(firstDay);
-    while (await isShown(year, firstDay, loadPage) && await readRange(year)) year = getYearBefore(year.startDate);
+    unreadPeriods.push(...await readYearsBefore(firstDay, readRange));
   }
-  info('[adobe] Earnings synchronization read every window to the end.');
-  return {
-    transactions,
-    availableEarnings,
-    initialImportComplete: true,
-    ...(unreadablePayments > 0 && {
-      problem: t('scraper.paymentsUnreadable', { agency: agency.name, count: unreadablePayments }),
-    }),
-  };
+  if (unreadPeriods.some(({ period }) => period.length === 'YYYY'.length)) {
+    // A site in trouble doesn't show a day that was read before, either. Then the next import goes on here.
+    const yesterday = addDays(today, -1);
+    await loadEarningsPage(scrapeWindow, agency, { startDate: yesterday, endDate: yesterday }, 1, clock);
+  }
+  info('[adobe] Earnings synchronization complete.');
+  return { transactions, availableEarnings, initialImportComplete: true, unreadPeriods };
+}
+
+/** Goes back for as long as something was sold. */
+async function readYearsBefore(
+  day: string, readRange: (range: DateRange) => Promise<boolean | null>,
+): Promise<UnreadPeriod[]> {
+  const year = getYearBefore(day);
+  const hasSold = await readRange(year);
+  if (hasSold === null) return [{ period: year.startDate.slice(0, 'YYYY'.length), shown: EARLIEST }];
+  return hasSold ? readYearsBefore(year.startDate, readRange) : [];
+}
+
+/** The site can begin with a later day than it was asked for. Then it is asked for the rest, which may be nothing. */
+async function loadShownRange(
+  scrapeWindow: ScrapePage, agency: AgencyConfig, range: DateRange, clock: Clock,
+  onPage: (page: number, pages: number) => void,
+): Promise<EarningsRange> {
+  const newest = await loadCompleteEarningsRange(scrapeWindow, agency, range, clock, onPage);
+  const { firstDay } = newest;
+  if (firstDay > range.endDate) return { ...newest, transactions: [] };
+  if (firstDay === range.startDate) return newest;
+  const rest = { ...range, endDate: addDays(firstDay, -1) };
+  const { transactions } = await loadShownRange(scrapeWindow, agency, rest, clock, onPage);
+  return { ...newest, transactions: [...newest.transactions, ...transactions] };
 }
 
 /**
@@ -94,17 +145,18 @@ async function loadCompleteEarningsRange(
   scrapeWindow: ScrapePage, agency: AgencyConfig, range: DateRange, clock: Clock,
   onPage: (page: number, pages: number) => void,
 ): Promise<EarningsRange> {
+  const readings = new Set<string>();
   for (let attempt = 1; ; attempt += 1) {
-    const found = await loadEarningsRange(scrapeWindow, agency, range, clock, attempt === 1 ? onPage : () => {});
+    const found = await loadEarningsRange(scrapeWindow, agency, range, clock, readings, attempt === 1 ? onPage : () => {});
     if (typeof found !== 'string') return found;
     if (attempt === MOST_ATTEMPTS) throw new SiteError(found);
     warn(`[adobe] ${found} Reading the range again.`);
   }
 }
 
-/** Or what is wrong with it. */
+/** Or what is wrong with it. `readings` has what the attempts before have found. */
 async function loadEarningsRange(
-  scrapeWindow: ScrapePage, agency: AgencyConfig, range: DateRange, clock: Clock,
+  scrapeWindow: ScrapePage, agency: AgencyConfig, range: DateRange, clock: Clock, readings: Set<string>,
   onPage: (page: number, pages: number) => void,
 ): Promise<EarningsRange | string> {
   const { startDate, endDate } = range;
@@ -140,8 +192,11 @@ async function loadEarningsRange(
     totalPages = Math.max(totalPages, nextPage.pages ?? 1);
     onPage(page, totalPages);
   }
-  // When one is gone, another has moved to a page that was read before.
-  if (transactions.length !== expected) {
+  // When one is gone, another has moved to a page that was read before. But the site can also count what it never lists.
+  const reading = transactions.map(createTransactionKey).sort().join('||');
+  const isAsBefore = readings.has(reading) && Math.abs(expected - transactions.length) <= MOST_UNLISTED;
+  readings.add(reading);
+  if (transactions.length !== expected && !isAsBefore) {
     return `Adobe earnings range ${startDate} → ${endDate} expected ${expected} transactions `
       + `but retrieved ${transactions.length}.`;
   }
@@ -153,7 +208,8 @@ async function loadEarningsRange(
       return `Adobe earnings range ${startDate} → ${endDate} changed while it was read.`;
     }
   }
-  return { transactions: numberEqualSales(transactions), availableEarnings: firstPage.availableEarnings };
+  const { firstDay, availableEarnings } = firstPage;
+  return { firstDay, transactions: numberEqualSales(transactions), availableEarnings };
 }
 
 async function loadEarningsPage(
@@ -184,24 +240,6 @@ function pickEarnings({ sales, view, insights }: PageState) {
   };
 }
 
-/**
- * False when the site refuses a year, as it may before the account's first. A site in trouble doesn't show a day that was
- * read before, either: what it failed to show would be missing for good.
- */
-async function isShown(year: DateRange, readDay: string, loadPage: (range: DateRange) => Promise<unknown>): Promise<boolean> {
-  for (let attempt = 1; attempt <= 2; attempt += 1) {
-    try {
-      await loadPage(year);
-      return true;
-    } catch (error) {
-      if (!(error instanceof SiteError) || error.code !== null || error.outlook !== 'unclear') throw error;
-      info(`[adobe] There may be nothing before ${year.endDate}: ${error.message}`);
-    }
-    await loadPage({ startDate: readDay, endDate: readDay });
-  }
-  return false;
-}
-
 /** The site answers with another page or other dates when it doesn't like those asked for. */
 function requireEarningsPage(
   { history, pagination, statistics, available }: EarningsState, range: DateRange, page: number, today: string,
@@ -210,12 +248,13 @@ function requireEarningsPage(
   if (returnedPage !== page) {
     throw new SiteError(`Adobe returned earnings page ${returnedPage} while page ${page} was requested.`);
   }
-  validateEffectiveRange(statistics, range, today);
+  const firstDay = findFirstDay(statistics, range, today);
   // Without either, a changed page would pass for one without sales.
   if (!Array.isArray(history) && (pagination?.total ?? null) === null) {
     throw new SiteError('Adobe earnings page failed: sales history missing');
   }
   return {
+    firstDay,
     transactions: Array.isArray(history) ? history : [],
     pages: toNumber(pagination?.pages),
     total: toNumber(pagination?.total),
@@ -224,14 +263,14 @@ function requireEarningsPage(
   };
 }
 
-function validateEffectiveRange(
+function findFirstDay(
   statistics: EarningsState['statistics'], { startDate, endDate }: DateRange, today: string,
-): void {
+): string {
   const { dateStart, dateEnd } = statistics ?? {};
   if (!dateStart || !dateEnd) throw new SiteError('Adobe earnings response does not contain an effective date range.');
   // Where the site stands, today may not have begun.
   const hasWholeRange = dateEnd === endDate || (endDate === today && dateEnd === addDays(endDate, -1));
-  if (dateStart === startDate && hasWholeRange) return;
+  if (dateStart >= startDate && hasWholeRange) return dateStart;
   throw new SiteError(`Adobe changed the requested earnings range ${startDate} → ${endDate} to ${dateStart} → ${dateEnd}.`);
 }
 
@@ -273,4 +312,8 @@ function isOneSaleOnly(transactions: RawEarningsTransaction[]): boolean {
 
 function getSaleTime({ saleDate }: RawEarningsTransaction): number {
   return valueToTimestamp(saleDate) ?? 0;
+}
+
+function isMonth({ startDate, endDate }: DateRange): boolean {
+  return startDate !== endDate && startDate.slice(0, 7) === endDate.slice(0, 7);
 }

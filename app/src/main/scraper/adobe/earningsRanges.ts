@@ -1,13 +1,18 @@
 import { addDays, formatLocalDate, formatUtcDate, toCalendarDay } from '../../../shared/calendar.ts';
 import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
 import type { DateRange, EarningsSyncState } from '../../database/records.ts';
-import { findUnreadDays, OVERLAP_DAYS } from '../stretches.ts';
+import { findUnreadDays, getReadStart } from '../stretches.ts';
 
 /** Sales can carry an earlier date than the item's own record. */
 const initialImportMarginDays = 30;
 
 /** What one read has to cover, newest first; null when nothing tells where the sales begin. */
-export function planRanges(syncState: Partial<EarningsSyncState>, today: string): DateRange[] | null {
+export function planRanges(syncState: Partial<EarningsSyncState>, today: string, days?: DateRange): DateRange[] | null {
+  if (days) {
+    // The site's days are others than those of UTC, by which sales are stored.
+    const [endDate] = [addDays(days.endDate, 1), today].sort();
+    return [{ startDate: addDays(days.startDate, -1), endDate: endDate! }];
+  }
   if (!syncState.initialImportComplete) {
     const earliestDate = normalizeAssetCreationDate(syncState.earliestAssetCreationDate);
     if (!earliestDate) return null;
@@ -15,11 +20,9 @@ export function planRanges(syncState: Partial<EarningsSyncState>, today: string)
     return findUnreadDays(history, syncState.readStretches ?? []).reverse()
       .flatMap(({ startDate, endDate }) => createHistoricalWindows(startDate, endDate));
   }
-  // The last read counts when nothing has sold yet, and when a payment's ambiguous date was taken for a later day.
-  const [latestDate] = [syncState.latestSaleDate, syncState.lastEarningsSync]
-    .map(normalizeSaleDate).filter(date => date !== null).sort();
-  if (!latestDate) throw new Error('Adobe earnings synchronization is marked complete but no stored sale exists.');
-  return [{ startDate: addDays(latestDate, -OVERLAP_DAYS), endDate: today }];
+  const startDate = getReadStart(syncState);
+  if (!startDate) throw new Error('Adobe earnings synchronization is marked complete but no stored sale exists.');
+  return [{ startDate, endDate: today }];
 }
 
 /** Years that touch but do not overlap, newest first: a first import asks for no more than one at a time. */
@@ -53,9 +56,4 @@ export function getLatestDay(now: number): string {
 function normalizeAssetCreationDate(value: unknown): string | null {
   const time = valueToTimestamp(value);
   return time === null ? null : formatUtcDate(new Date(time));
-}
-
-/** The day that the text begins with. */
-function normalizeSaleDate(value: string | null | undefined): string | null {
-  return normalizeAssetCreationDate(/^\d{4}-\d{2}-\d{2}/.exec(value ?? '')?.[0]);
 }

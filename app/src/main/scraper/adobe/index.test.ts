@@ -79,8 +79,6 @@ test('a changed page and a session that ends half-way name their step, and the n
 
   site.trouble = { kind: 'nonsense', path: '/insights/sales-earnings' };
   assert.equal(await readFailure(), 'Adobe earnings page failed: page state missing');
-  site.trouble = { kind: 'nonsense', path: '/insights/other-payments' };
-  assert.equal(await readFailure(), 'Adobe Stock other payments: the table did not load to its end.');
   site.trouble = null;
 
   const routes = site.hosts.contributor!;
@@ -96,6 +94,16 @@ test('a changed page and a session that ends half-way name their step, and the n
   assert.equal((await refresh()).success, true);
   assertAllStored();
   assert.deepEqual(readPages('/insights/sales-earnings'), [null], 'only the days since the last sale');
+});
+
+test('payments that the site fails to show cost only themselves, and come with the next refresh', async () => {
+  passDays(40);
+  sellToTeam();
+  site.trouble = { kind: 'status', status: 500, path: '/insights/other-payments' };
+  assert.match((await refresh()).message!, /^Sales from Adobe Stock that could not be read: April 2026\./);
+  site.trouble = null;
+  assert.equal((await refresh()).message, undefined);
+  assertAllStored();
 });
 
 test('sales whose amounts the site writes in another way are told, and counted as soon as they can be read', async () => {

@@ -1,14 +1,17 @@
+import { addDays } from '../../../shared/calendar.ts';
 import { readAmount, readCurrency } from '../../common/amounts.ts';
 import { systemClock } from '../../common/clock.ts';
 import { info, warn } from '../../common/logger.ts';
-import type { DateRange, RawEarningsTransaction } from '../../database/records.ts';
+import type { DateRange, RawEarningsTransaction, UnreadPeriod } from '../../database/records.ts';
 import { openPage } from '../openPage.ts';
 import { createSettledLook } from '../pageLoading.ts';
 import { lookInPage } from '../pageScript.ts';
 import type { PageTools } from '../pageTools.ts';
+import type { EarningsReadOptions } from '../readers.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { readSiteDate } from '../siteDates.ts';
-import { getOneYearWindowStart } from './earningsRanges.ts';
+import { placeUndated } from '../unreadSales.ts';
+import { getOneYearWindowStart, getYearBefore } from './earningsRanges.ts';
 import { site } from './page.ts';
 
 /** The page fills its table after it has loaded. */
@@ -27,10 +30,10 @@ interface PaymentTable {
   rows: PaymentRow[];
 }
 
-interface OtherPayments {
+export interface OtherPayments {
   payments: RawEarningsTransaction[];
-  /** How many rows of the range could not be read. */
-  unreadable: number;
+  /** The rows of the range that could not be read. */
+  unreadPeriods: UnreadPeriod[];
 }
 
 interface PaymentType {
@@ -45,7 +48,7 @@ interface PaymentType {
  * So what was booked late, or could not be read before, is still found.
  */
 export async function loadOtherPaymentsRange(
-  scrapeWindow: ScrapePage, range: DateRange, clock = systemClock,
+  scrapeWindow: ScrapePage, range: DateRange, known: readonly UnreadPeriod[] = [], clock = systemClock,
 ): Promise<OtherPayments> {
   const { endDate } = range;
   const [startDate] = [range.startDate, getOneYearWindowStart(endDate)].sort();
@@ -62,9 +65,25 @@ export async function loadOtherPaymentsRange(
     failure: 'Adobe Stock other payments: the table did not load to its end.',
     clock,
   });
-  const result = buildOtherPayments(table, range.startDate);
+  const result = buildOtherPayments(table, range, known);
   info(`[adobe] Other payments range returned ${result.payments.length} payment(s).`);
   return result;
+}
+
+/** The payments of each year of which something is stored. */
+export async function loadAllPayments(
+  scrapeWindow: ScrapePage, today: string, known: readonly UnreadPeriod[],
+  getStoredSales: NonNullable<EarningsReadOptions['getStoredSales']>, clock = systemClock,
+): Promise<OtherPayments> {
+  const all: OtherPayments = { payments: [], unreadPeriods: [] };
+  let year = getYearBefore(addDays(today, 1));
+  do {
+    const { payments, unreadPeriods } = await loadOtherPaymentsRange(scrapeWindow, year, known, clock);
+    all.payments.push(...payments);
+    all.unreadPeriods.push(...unreadPeriods);
+    year = getYearBefore(year.startDate);
+  } while (getStoredSales(year).length > 0);
+  return all;
 }
 
 /** Runs in the page. Null while that is none of the site's own: an error page must not pass for a time without payments. */
@@ -85,10 +104,13 @@ function readTable(page: PageTools): PaymentTable | null {
   };
 }
 
-export function buildOtherPayments({ rows, language }: PaymentTable, startDate = ''): OtherPayments {
+/** `known`: what could not be read before. */
+export function buildOtherPayments(
+  { rows, language }: PaymentTable, { startDate, endDate }: DateRange, known: readonly UnreadPeriod[] = [],
+): OtherPayments {
   // Payments can be alike in everything; counted in table order, each keeps its key in every read.
   const occurrences = new Map<string, number>();
-  let unreadable = 0;
+  const unreadPeriods: UnreadPeriod[] = [];
   const payments = rows.flatMap((row, index) => {
     const { dateText, paymentType, amountText } = row;
     const saleDate = readSiteDate(dateText, language);
@@ -96,7 +118,9 @@ export function buildOtherPayments({ rows, language }: PaymentTable, startDate =
     const currencyCode = readCurrency(amountText);
     if (saleDate === null || amount === null || currencyCode === null) {
       warn('[adobe] Skipping malformed other-payment row:', { index, ...row, saleDate, amount, currencyCode });
-      if (saleDate === null || saleDate >= startDate) unreadable += 1;
+      const day = saleDate?.slice(0, 'YYYY-MM-DD'.length);
+      if (!day) unreadPeriods.push(placeUndated(dateText, known, endDate));
+      else if (day >= startDate) unreadPeriods.push({ period: day, shown: amountText });
       return [];
     }
     const { assetId, productType, title } = normalizePaymentType(paymentType);
@@ -120,7 +144,7 @@ export function buildOtherPayments({ rows, language }: PaymentTable, startDate =
       adobeDateLabel: dateText,
     };
   });
-  return { payments, unreadable };
+  return { payments, unreadPeriods };
 }
 
 export function normalizePaymentType(value = ''): PaymentType {
