@@ -1,15 +1,15 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
-import { addDays, toDayNumber } from '../../../shared/calendar.ts';
 import { type Clock, systemClock } from '../../common/clock.ts';
 import { info } from '../../common/logger.ts';
-import { t } from '../../common/translations.ts';
 import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
-import type { EarningsSyncState, RawEarningsTransaction } from '../../database/records.ts';
+import type { DateRange, EarningsSyncState, RawEarningsTransaction, UnreadPeriod } from '../../database/records.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import type { EarningsReadResult } from '../records.ts';
 import type { ScrapeWindow } from '../scrapeWindow.ts';
-import { findUnreadYears, OVERLAP_DAYS } from '../stretches.ts';
-import { buildTransactions, fetchYear, getAvailableYears, NO_YEARS } from './statements.ts';
+import { SiteError } from '../siteError.ts';
+import { findUnreadYears, getReadStart } from '../stretches.ts';
+import { areTold, createTolerance, getDays } from '../unreadSales.ts';
+import { buildTransactions, fetchStatement, fetchYear, getAvailableYears, NO_YEARS } from './statements.ts';
 import { ONLINE_FILTER } from './submissionStatus.ts';
 import { readUploads } from './uploadsPage.ts';
 
@@ -17,49 +17,55 @@ const YEAR_PAUSE_MS = 300;
 
 /** Every sale and payment since the last read, oldest first. The balance comes with the account summary. */
 export async function getEarnings(
-  scrapeWindow: ScrapeWindow, agency: AgencyConfig, syncState: Partial<EarningsSyncState> = {},
-  { clock = systemClock, onProgress, onStretch, findStored = () => null }: EarningsReadOptions = {},
+  scrapeWindow: ScrapeWindow, _agency: AgencyConfig, syncState: Partial<EarningsSyncState> = {},
+  { clock = systemClock, onProgress, onStretch, days, findStored = () => null }: EarningsReadOptions = {},
 ): Promise<EarningsReadResult> {
+  const result = { availableEarnings: null, initialImportComplete: true };
+  const month = days?.startDate.slice(0, 'YYYY-MM'.length);
+  if (month && days!.endDate.startsWith(month)) {
+    // The window still shows the page of the read before.
+    const rows = await fetchStatement(scrapeWindow, month, clock);
+    return { ...result, ...buildTransactions(rows, getYear(month), findStored) };
+  }
   const mayHaveNone = !syncState.latestSaleDate && !syncState.readStretches?.length;
   const offeredYears = await getAvailableYears(scrapeWindow, { mayHaveNone, clock });
   if (offeredYears.length === 0) {
     await requireNoSales(scrapeWindow, clock);
-    return { transactions: [], availableEarnings: null, initialImportComplete: true };
+    return { ...result, transactions: [] };
   }
-  const years = planYears(offeredYears, syncState);
+  const years = planYears(offeredYears, syncState, days);
   const kind = syncState.initialImportComplete ? 'Incremental earnings synchronization' : 'Initial earnings import';
   info(`[pond5] ${kind}: ${years.join(', ')}`);
 
   const transactions = new Map<unknown, RawEarningsTransaction>();
   const findKnown = (id: string) => transactions.get(id) ?? findStored(id);
-  const unreadMonths: string[] = [];
-  let unreadable = 0;
+  let tolerate = createTolerance({ leavesRest: true });
+  const lostMonths = new Set(syncState.unreadSales?.filter(sales => sales.shown === undefined && !areTold(sales))
+    .map(({ period }) => period));
+  const unreadPeriods: UnreadPeriod[] = [];
+  let shownYears = 0;
   for (const [index, year] of years.entries()) {
-    const report = (period: string): void => onProgress?.(index, years.length, period);
-    report(String(year));
-    const statement = await fetchYear(scrapeWindow, year, clock, report);
-    const found = buildTransactions(statement.rows, year, findKnown);
-    const days = { startDate: `${year}-01-01`, endDate: `${year}-12-31` };
+    const onMonth = (period: string): void => onProgress?.(index, years.length, period);
+    onMonth(String(year));
+    // The newest year is asked for, whatever became of the others.
+    if (year === years.at(-1)) tolerate = createTolerance({ leavesRest: true });
+    const statement = await fetchYear(scrapeWindow, year, { tolerate, lostMonths, clock, onMonth });
+    const found = buildTransactions(statement?.rows ?? [], year, findKnown);
     info(`[pond5] ${year}: ${found.transactions.length} financial transactions.`);
-    unreadMonths.push(...statement.unreadMonths);
-    unreadable += found.unreadable;
+    const missing = [...statement?.unreadPeriods ?? [{ period: String(year) }], ...found.unreadPeriods];
+    unreadPeriods.push(...missing);
+    if (statement) shownYears += 1;
     // A year that lacks something does not count as read before the user has been told, at the end.
-    if (onStretch && found.unreadable + statement.unreadMonths.length === 0) {
-      await onStretch({ ...days, transactions: sortByTime(found.transactions) });
+    if (onStretch && missing.length === 0) {
+      await onStretch({ ...getDays(String(year)), transactions: sortByTime(found.transactions) });
     } else {
       // The days around the turn of the year can stand in both statements.
       for (const transaction of found.transactions) transactions.set(transaction.transactionId, transaction);
     }
     await clock.sleep(YEAR_PAUSE_MS);
   }
-
-  return {
-    transactions: sortByTime(transactions.values()),
-    availableEarnings: null,
-    initialImportComplete: true,
-    unreadPeriods: unreadMonths.map(period => ({ period })),
-    ...(unreadable > 0 && { problem: t('scraper.paymentsUnreadable', { agency: agency.name, count: unreadable }) }),
-  };
+  if (years.length > 0 && shownYears === 0) throw new SiteError('Pond5 statements: the site shows none.');
+  return { ...result, transactions: sortByTime(transactions.values()), unreadPeriods };
 }
 
 /** A changed page must not pass for an account that has never sold anything. */
@@ -70,19 +76,16 @@ async function requireNoSales(scrapeWindow: ScrapeWindow, clock: Clock): Promise
   info('[pond5] No year is offered and no upload was sold: the account has no sales yet.');
 }
 
-/** The years whose statements can have something new. */
-export function planYears(offered: number[], syncState: Partial<EarningsSyncState>): number[] {
-  const [first, last] = [offered[0]!, offered.at(-1)!];
+/** The years whose statements can have something new, or what is missing of these days. */
+export function planYears(offered: number[], syncState: Partial<EarningsSyncState>, days?: DateRange): number[] {
+  if (days) return [getYear(days.startDate)];
   if (!syncState.initialImportComplete) {
-    const span = { startDate: `${first}-01-01`, endDate: `${last}-12-31` };
+    const span = { startDate: `${offered[0]}-01-01`, endDate: `${offered.at(-1)}-12-31` };
     const unread = findUnreadYears(span, syncState.readStretches ?? []).map(({ startDate }) => getYear(startDate));
     return offered.filter(year => unread.includes(year));
   }
-  const { latestSaleDate, lastEarningsSync } = syncState;
-  if (toDayNumber(latestSaleDate) === null) return offered;
-  // A sale can be booked late, and one with a wrong date must not end all reading.
-  const [latestDay] = [latestSaleDate!, lastEarningsSync ?? latestSaleDate!].sort();
-  return offered.filter(year => year >= getYear(addDays(latestDay!, -OVERLAP_DAYS)));
+  const start = getReadStart(syncState);
+  return start ? offered.filter(year => year >= getYear(start)) : offered;
 }
 
 function getYear(day: string): number {

@@ -1,18 +1,18 @@
-import { isWindowGone } from '../../../platform/errors.ts';
 import { DAY_MS, findMonth, toMonthKey } from '../../../shared/calendar.ts';
 import { readAmount } from '../../common/amounts.ts';
 import type { Clock } from '../../common/clock.ts';
 import { parseCsv } from '../../common/csv.ts';
 import { error as logError, warn } from '../../common/logger.ts';
 import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
-import type { RawEarningsTransaction } from '../../database/records.ts';
+import type { RawEarningsTransaction, UnreadPeriod } from '../../database/records.ts';
 import { openPage } from '../openPage.ts';
 import { createSettledLook } from '../pageLoading.ts';
 import { lookInPage } from '../pageScript.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import { requestText } from '../requestDocument.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
-import { isOutOfReach, SiteError } from '../siteError.ts';
+import { isLasting, SiteError } from '../siteError.ts';
+import type { createTolerance } from '../unreadSales.ts';
 import { site } from './page.ts';
 
 /** The site offers everything that was sold and paid in a year, or in a month, as a file. */
@@ -24,8 +24,6 @@ const NO_YEARS_SETTLED_MS = 10_000;
 const PAGE_TIMEOUT_MS = 20_000;
 const MONTH_PAUSE_MS = 250;
 
-/** The site has changed between them. */
-const WHOLE_YEAR = ['0', '00'];
 const MONTHS = Array.from({ length: 12 }, (_, index) => String(index + 1).padStart(2, '0'));
 
 export const NO_YEARS = 'Pond5 financial years could not be detected.';
@@ -40,8 +38,16 @@ type FindStored = NonNullable<EarningsReadOptions['findStored']>;
 
 interface YearStatement {
   rows: StatementRow[];
-  /** The months that could not be read, YYYY-MM. */
-  unreadMonths: string[];
+  /** The months of which the site can't make a statement. */
+  unreadPeriods: UnreadPeriod[];
+}
+
+interface YearContext {
+  tolerate: ReturnType<typeof createTolerance>;
+  /** Of which the user no longer hears: they are asked for by themselves. */
+  lostMonths: ReadonlySet<string>;
+  clock: Clock;
+  onMonth: (month: string) => void;
 }
 
 /** The years that the site has statements of, oldest first. Only who `mayHaveNone` gets an empty list. */
@@ -51,7 +57,7 @@ export async function getAvailableYears(
   let choices: string[][] | null = null;
   const findInPage = async (): Promise<number[] | null> => {
     choices = await lookInPage(scrapeWindow, readChoices);
-    return choices && findYears(choices);
+    return choices && findYears(choices, new Date(clock.now()).getFullYear() + 1);
   };
   const getSettledMs = ({ length }: number[]): number | null => {
     return length > 0 ? YEARS_SETTLED_MS : mayHaveNone ? NO_YEARS_SETTLED_MS : null;
@@ -73,55 +79,48 @@ export async function getAvailableYears(
   });
 }
 
-/** The page has several choices, and none is called that of the year. */
-export function findYears(choices: readonly string[][]): number[] {
-  const isYear = (value: number): boolean => Number.isInteger(value) && value >= 2000 && value <= 3000;
-  const years = choices.map(values => values.map(Number).filter(isYear));
-  return [...new Set(years.find(({ length }) => length > 0))].sort((a, b) => a - b);
+/** The page has several choices, and none is called that of the year: it is the one with the most years. */
+export function findYears(choices: readonly string[][], nextYear: number): number[] {
+  // 2000 can also be the size of a page.
+  const isYear = (value: number): boolean => Number.isInteger(value) && value > 2000 && value <= nextYear;
+  const years = choices.map(values => [...new Set(values.map(Number).filter(isYear))]);
+  return (years.sort((a, b) => b.length - a.length)[0] ?? []).sort((a, b) => a - b);
 }
 
-/** One statement for the whole year, or else what the statements of its months have. */
+/** One statement for the whole year, or else what the statements of its months have; null when there is none of them. */
 export async function fetchYear(
-  scrapeWindow: ScrapePage, year: number, clock: Clock, onMonth: (month: string) => void = () => {},
-): Promise<YearStatement> {
-  for (const value of WHOLE_YEAR) {
-    try {
-      return { rows: await fetchCsv(scrapeWindow, year, value, clock), unreadMonths: [] };
-    } catch (error) {
-      // The year can be too much for the site.
-      if (isOutOfReach(error)) break;
-      if (isLasting(error)) throw error;
-    }
-  }
+  scrapeWindow: ScrapePage, year: number, { tolerate, lostMonths, clock, onMonth }: YearContext,
+): Promise<YearStatement | null> {
+  const fetchWhole = () => fetchStatement(scrapeWindow, `${year}-0`, clock).catch((error: unknown) => {
+    if (isLasting(error)) throw error;
+    // The site has changed between them.
+    return fetchStatement(scrapeWindow, `${year}-00`, clock);
+  });
+  const months = MONTHS.map(value => `${year}-${value}`);
+  // Without one of its months, the site can't make that of the year either.
+  const rowsOfYear = months.some(month => lostMonths.has(month)) ? null : await tolerate(fetchWhole);
+  if (rowsOfYear) return { rows: rowsOfYear, unreadPeriods: [] };
   warn(`[pond5] Falling back to monthly CSV requests for ${year}.`);
-  const statement: YearStatement = { rows: [], unreadMonths: [] };
   // Where the site stands, a month can begin a day later.
-  const currentMonth = toMonthKey(findMonth(new Date(clock.now() - DAY_MS)));
-  let isReached = false;
-  let lastError: unknown;
-  for (const value of MONTHS) {
-    const month = `${year}-${value}`;
+  const [lastMonth, currentMonth] = [0, DAY_MS].map(ms => toMonthKey(findMonth(new Date(clock.now() - ms))));
+  const statement: YearStatement = { rows: [], unreadPeriods: [] };
+  let isShown = false;
+  for (const month of months.filter(each => each <= lastMonth! && !lostMonths.has(each)).reverse()) {
     onMonth(month);
-    try {
-      statement.rows.push(...await fetchCsv(scrapeWindow, year, value, clock));
-      isReached = true;
-    } catch (error) {
-      if (isLasting(error)) throw error;
-      isReached ||= !(error instanceof SiteError && error.code);
-      lastError = error;
-      // There is no statement of a month to come.
-      if (month <= currentMonth) statement.unreadMonths.push(month);
-    }
+    // An update without the newest sales is none.
+    const rows = await tolerate(() => fetchStatement(scrapeWindow, month, clock), month === currentMonth);
+    statement.rows.push(...rows ?? []);
+    isShown ||= rows !== null;
+    if (!rows && month <= currentMonth!) statement.unreadPeriods.push({ period: month });
     await clock.sleep(MONTH_PAUSE_MS);
   }
-  if (!isReached) throw lastError;
-  return statement;
+  return isShown || statement.unreadPeriods.length === 0 ? statement : null;
 }
 
-/** Each sale and payment once, under an id that it keeps in every statement; and how many the store can't book. */
+/** Each sale and payment once, under an id that it keeps in every statement; and what the store can't book. */
 export function buildTransactions(
   rows: readonly StatementRow[], year: number, findStored: FindStored = () => null,
-): { transactions: RawEarningsTransaction[]; unreadable: number } {
+): { transactions: RawEarningsTransaction[]; unreadPeriods: UnreadPeriod[] } {
   const receipts = rows.filter(row => getReceipt(row) !== '')
     .sort((a, b) => getTime(a) - getTime(b) || Number(isTakenBack(a)) - Number(isTakenBack(b)));
   const ids = createIds(receipts, findStored);
@@ -133,10 +132,13 @@ export function buildTransactions(
     // A column that is called like one of these must not change by what a stored sale is recognised.
     return [transactionId, { ...own, ...row, ...own }];
   }));
-  const found = [...transactions.values()];
   // A line without a receipt can also be a sum.
-  const lostSales = rows.filter(row => getReceipt(row) === '' && getItem(row) !== '');
-  return { transactions: found, unreadable: found.filter(isUndated).length + lostSales.length };
+  const lostSales = rows.filter(row => (getReceipt(row) === '' ? getItem(row) !== '' : isUndated(row)));
+  const lostDays = new Set(lostSales.map(({ created = '' }) => created.slice(0, 'YYYY-MM-DD'.length)));
+  return {
+    transactions: [...transactions.values()],
+    unreadPeriods: Array.from(lostDays, shown => ({ period: String(year), shown })),
+  };
 }
 
 /** One for each row, oldest first. The same row can be in two statements, and has the same id in both. */
@@ -149,12 +151,18 @@ function createIds(receipts: readonly StatementRow[], findStored: FindStored): s
     if (firstItem === undefined || isBefore(item, firstItem)) firstItems.set(receipt, item);
   }
   const bookings = new Map<string, string[]>();
-  return receipts.map(row => {
-    const [receipt, item] = [getReceipt(row), getItem(row)];
-    const id = firstItems.get(receipt) === item ? receipt : `${receipt}-${item}`;
+  const listBookings = (id: string): string[] => {
     const known = bookings.get(id) ?? listStoredBookings(id, findStored);
     bookings.set(id, known);
+    return known;
+  };
+  return receipts.map(row => {
+    const [receipt, item] = [getReceipt(row), getItem(row)];
     const booking = describeBooking(row);
+    const ids = [receipt, `${receipt}-${item}`];
+    // The statement of a month can lack the receipt's other files.
+    const id = ids.find(each => listBookings(each).includes(booking)) ?? ids[firstItems.get(receipt) === item ? 0 : 1]!;
+    const known = listBookings(id);
     return numberId(id, known.indexOf(booking) + 1 || known.push(booking));
   });
 }
@@ -177,10 +185,11 @@ function numberId(id: string, position: number): string {
   return position === 1 ? id : `${id}#${position}`;
 }
 
-function fetchCsv(scrapeWindow: ScrapePage, year: number, month: string, clock: Clock): Promise<StatementRow[]> {
+/** Of a month (YYYY-MM); "YYYY-0" or "YYYY-00" stands for the whole year. */
+export function fetchStatement(scrapeWindow: ScrapePage, month: string, clock: Clock): Promise<StatementRow[]> {
   return requestText(scrapeWindow, site, {
-    step: `statement of ${Number(month) === 0 ? year : `${year}-${month}`}`,
-    path: `${STATEMENTS_PATH}${year}/${month}`,
+    step: `statement of ${month.replace(/-00?$/, '')}`,
+    path: STATEMENTS_PATH + month.replace('-', '/'),
     retryDelayMs: 750,
     repeatsAlways: true,
     clock,
@@ -216,13 +225,8 @@ function isBefore(item: string, other: string): boolean {
 }
 
 /** Without a day, money is in no figure. The store itself tells which amounts it can't book. */
-function isUndated({ your_payout: amount, saleDate }: RawEarningsTransaction): boolean {
-  return String(amount ?? '').trim() !== '' && valueToTimestamp(saleDate) === null;
-}
-
-/** Asking again, or for a month, would bring the same: the session has ended, for example, or a logout has closed the window. */
-function isLasting(error: unknown): boolean {
-  return isWindowGone(error) || (error instanceof SiteError && error.outlook === 'lasting');
+function isUndated({ your_payout: amount = '', created }: StatementRow): boolean {
+  return amount.trim() !== '' && valueToTimestamp(created) === null;
 }
 
 /** Runs in the page: the values of every choice in the account's own part. */
