@@ -26,6 +26,13 @@ for (const [text, amount] of [['$1,234.560', 1234.56], ['-$1.000', -1], ['$-1.00
   test(`the amount ${text} is ${amount}`, () => assert.equal(buildWith({ 8: text }).record.netEarned, amount));
 }
 
+test('a new column is no harm behind the others, and ends the read where it shifts the amounts', () => {
+  assert.deepEqual(buildTransactions([[...sale, 'Worldwide']]), buildTransactions([sale]));
+  for (const [start, ...amounts] of [['Worldwide', '$0.300', '$0.050', '$0.250'], ['', '$0.250', '$0.000', '$0.250']]) {
+    assert.throws(() => buildTransactions([[...sale.slice(0, 6), start!, ...amounts]]), /unexpected column count$/);
+  }
+});
+
 test('a row that cannot be read ends the read, unless it is the only cell of an empty table', () => {
   assert.deepEqual(buildTransactions([['You have no sales yet']]), []);
   assert.throws(() => buildTransactions([sale.slice(1)]), { message: 'Depositphotos sales: unexpected column count' });

@@ -14,6 +14,9 @@ import { getBalance } from './accountSummary.ts';
 import { site } from './page.ts';
 
 const COLUMN_COUNT = 9;
+const OTHER_COLUMNS = 'Depositphotos sales: unexpected column count';
+/** Each of the three amounts is rounded to a tenth of a cent. */
+const MOST_ROUNDING = 0.0011;
 
 /** Every sale and other payment since the last read, each once, newest first. */
 export async function getEarnings(
@@ -33,12 +36,15 @@ export function buildTransactions(rows: string[][]): ListedSale[] {
   // An empty table can say so in a cell of its own.
   const isEmpty = rows.length === 1 && rows[0]!.length === 1;
   return isEmpty ? [] : rows.map(cells => {
-    if (cells.length < COLUMN_COUNT) throw new Error('Depositphotos sales: unexpected column count');
+    if (cells.length < COLUMN_COUNT) throw new Error(OTHER_COLUMNS);
     const [, fileId = '', fileName = '', date = '', size = '', method = '', ...amounts] = cells.slice(0, COLUMN_COUNT);
     const saleDate = readSiteDay(date);
     if (!saleDate) throw new Error('Depositphotos sales: unreadable sale date');
     const [earnedBeforeTax, taxWithheld, netEarned] = amounts.map(text => readAmount(text, 'point'));
     if (netEarned === null) throw new Error('Depositphotos sales: unreadable amount');
+    // A new column can stand behind the known ones, or between them.
+    const difference = (earnedBeforeTax ?? 0) - (taxWithheld ?? 0) - netEarned!;
+    if (cells.length > COLUMN_COUNT && Math.abs(difference) > MOST_ROUNDING) throw new Error(OTHER_COLUMNS);
     const isItem = /^\d+$/.test(fileId);
     return {
       identity: [fileId, fileName, saleDate, size, method, ...amounts].join('|'),
