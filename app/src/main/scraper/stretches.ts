@@ -5,7 +5,7 @@ import type { DateRange, EarningsSyncState, ReadStretch } from '../database/reco
  * A first import hands over its sales in stretches and can be interrupted between them. What it has read is not read
  * again, except the last days before each reading: their sales come late or are corrected.
  */
-export const OVERLAP_DAYS = 7;
+const OVERLAP_DAYS = 7;
 
 /** Where a later read begins; null when nothing tells. */
 export function getReadStart({ latestSaleDate, lastEarningsSync }: Partial<EarningsSyncState>): string | null {
