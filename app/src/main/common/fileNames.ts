@@ -5,8 +5,8 @@ import { posix } from 'node:path';
 const FORBIDDEN_CHARACTERS = /[\u0000-\u001f\u007f<>:"/\\|?*]/g;
 const MOST_BYTES = 255;
 
-/** The name under which the picture of a file is kept; empty when there is none. */
-export function normalizeOriginalFilename(value: unknown): string {
+/** The name under which the picture of a file is kept and asked for; empty when the file has no name. */
+export function toThumbnailKey(value: unknown): string {
   return takeLastSegment(value).normalize('NFKC').toLocaleLowerCase('en-US');
 }
 

@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { after, afterEach, before, test } from 'node:test';
 
-import { normalizeOriginalFilename, safeCacheFilename } from '../common/fileNames.ts';
+import { safeCacheFilename, toThumbnailKey } from '../common/fileNames.ts';
 import { createTestFolder, openTestDatabase } from '../database/assetDb/testDatabase.ts';
 import { downloadThumbnail, MAX_THUMBNAIL_BYTES } from './download.ts';
 import { createThumbnailCache } from './index.ts';
@@ -40,7 +40,7 @@ function createCache() {
 
 test('the names of one file give one key, and every key a name that a file can have', () => {
   for (const name of ['Photo.JPG', ' photo.jpg ', 'C:\\Shoots\\photo.jpg', 'shoots/photo.jpg/', 'ｐｈｏｔｏ.jpg']) {
-    assert.equal(normalizeOriginalFilename(name), 'photo.jpg', name);
+    assert.equal(toThumbnailKey(name), 'photo.jpg', name);
   }
   for (const [key, filename] of [
     ['a:b.jpg', 'a_b.jpg'], ['../../etc/passwd', 'passwd'], ['..', '_'], ['a\u0000b|?*.jpg', 'a_b___.jpg'],

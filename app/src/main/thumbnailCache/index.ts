@@ -6,7 +6,7 @@ import type { Database } from 'better-sqlite3';
 import { handleScheme } from '../../platform/index.ts';
 import type { SchemeResponse } from '../../platform/types.ts';
 import { getUserDataFolder } from '../../platform/userData.ts';
-import { normalizeOriginalFilename, safeCacheFilename } from '../common/fileNames.ts';
+import { safeCacheFilename, toThumbnailKey } from '../common/fileNames.ts';
 import { replaceLargeFile } from '../common/files.ts';
 import { warn } from '../common/logger.ts';
 import { normalizedFilename } from '../database/normalization/assets/originalFilename.ts';
@@ -98,7 +98,7 @@ export function createThumbnailCache(db: Database, cacheDirectory = join(getUser
   async function forgetThumbnails(filenames: readonly string[]): Promise<void> {
     for (const filename of filenames) {
       if (findItem.get({ name: normalizedFilename(filename) })) continue;
-      await rm(join(cacheDirectory, safeCacheFilename(normalizeOriginalFilename(filename))), { force: true })
+      await rm(join(cacheDirectory, safeCacheFilename(toThumbnailKey(filename))), { force: true })
         .catch((error: Error) => warn('[thumbnail-cache] Could not remove thumbnail:', error.message));
     }
   }
@@ -106,7 +106,7 @@ export function createThumbnailCache(db: Database, cacheDirectory = join(getUser
   /** A name that one agency has for two items ("1.jpg") would show one's picture for the other: it has no key. */
   function getKey(originalFilename: string | null | undefined): string | null {
     if (!originalFilename || findRepeatedName.get({ name: normalizedFilename(originalFilename) })) return null;
-    return normalizeOriginalFilename(originalFilename);
+    return toThumbnailKey(originalFilename);
   }
 
   async function answerThumbnailRequest(url: string): Promise<SchemeResponse> {

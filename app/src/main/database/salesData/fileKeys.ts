@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3';
-import { normalizeOriginalFilename as formerKeyOf } from '../../common/fileNames.ts';
+import { toThumbnailKey } from '../../common/fileNames.ts';
 import { NONE } from './columns.ts';
 import type { PortfolioData } from './data.ts';
 import { getFiles } from './files.ts';
@@ -87,7 +87,7 @@ function mapFormerKeys(data: PortfolioData): Map<string, number> {
   for (let item = 0; item < items.storedCount; item += 1) {
     const name = items.names[items.name[item]!];
     if (!name?.includes('Z_')) continue;
-    const key = formerKeyOf(name);
+    const key = toThumbnailKey(name);
     if (key === names[nameOf[item]!]) continue;
     const file = ofItem[item]!;
     files.set(key, (files.get(key) ?? file) === file ? file : NONE);

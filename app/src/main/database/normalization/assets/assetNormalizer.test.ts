@@ -8,7 +8,7 @@ import {
 } from './assetNormalizer.ts';
 import { normalizeDateOnly, normalizeTimestamp } from './normalizer/dates.ts';
 import { toNullableBoolean } from './normalizer/generalHelpers.ts';
-import { normalizedFilename, normalizeOriginalFilename, stripDepositphotosPrefix } from './originalFilename.ts';
+import { normalizedFilename, stripAgencyToken, stripDepositphotosPrefix } from './originalFilename.ts';
 
 const NOTHING_TOLD = {
   asset_id: '42',
@@ -305,7 +305,7 @@ test('an agency token is removed once, from the start of a file name', () => {
     [2499, '2499'],
     [null, null],
   ] as const) {
-    assert.equal(normalizeOriginalFilename(stored), own);
+    assert.equal(stripAgencyToken(stored), own);
   }
   assert.equal(stripDepositphotosPrefix('depositphotos beach.jpg'), 'depositphotos beach.jpg');
   assert.equal(stripDepositphotosPrefix('Depositphotos_77_beach.jpg'), 'beach.jpg');

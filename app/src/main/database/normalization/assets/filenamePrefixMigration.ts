@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3';
 import { getColumnNames } from '../../assetDb/rawSchema.ts';
 import { rewriteOnce } from '../rewriteOnce.ts';
-import { normalizeOriginalFilename } from './originalFilename.ts';
+import { stripAgencyToken } from './originalFilename.ts';
 
 /** Removes the agencies' tokens from the file names that older versions stored. */
 export function migrateAgencyFilenamePrefixes(db: Database): void {
@@ -16,7 +16,7 @@ function stripStoredPrefixes(db: Database, table: string): void {
     SELECT id, original_filename FROM ${table} WHERE original_filename IS NOT NULL`);
   const renamed: Array<[name: unknown, id: number]> = [];
   for (const { id, original_filename: stored } of named.iterate()) {
-    const name = normalizeOriginalFilename(stored);
+    const name = stripAgencyToken(stored);
     if (name !== stored) renamed.push([name, id]);
   }
   const rename = db.prepare(`UPDATE ${table} SET original_filename = ? WHERE id = ?`);

@@ -4,7 +4,7 @@ const AGENCY_TOKEN = /^(?=[A-Za-z]*\d)[A-Za-z\d]*Z_/;
 const DEPOSITPHOTOS_PREFIX = /^depositphotos_\d+_(?=[^.])/i;
 
 /** The contributor's own file name, without the one token that an agency puts in front ("17Z_beach.jpg"). */
-export function normalizeOriginalFilename(name: unknown): string | null | undefined {
+export function stripAgencyToken(name: unknown): string | null | undefined {
   return name === null || name === undefined ? name : String(name).replace(AGENCY_TOKEN, '');
 }
 

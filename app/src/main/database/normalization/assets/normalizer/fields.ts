@@ -1,7 +1,7 @@
 import type { MediaType } from '../../../records.ts';
 import { findAgencyRecords, readSource } from '../../agencies/index.ts';
 import type { AgencyRecords, Price } from '../../agencies/sources.ts';
-import { normalizeOriginalFilename } from '../originalFilename.ts';
+import { stripAgencyToken } from '../originalFilename.ts';
 import { normalizeDateOnly, normalizeTimestamp } from './dates.ts';
 import {
   arrayToJsonText, readFirst, toInteger, toNullableBoolean, toNumber, toTextValue, toWord, type RawRecord,
@@ -16,7 +16,7 @@ export function getAssetId(row: { source_id?: unknown }, raw: RawRecord): string
 }
 
 export function getOriginalFilename(agencyId: string, raw: RawRecord): string | null {
-  return normalizeOriginalFilename(toTextValue(read(agencyId, 'original_filename', raw))) ?? null;
+  return stripAgencyToken(toTextValue(read(agencyId, 'original_filename', raw))) ?? null;
 }
 
 /** The agency's own kind of the item, for names that do not tell. */

@@ -1,7 +1,7 @@
 import type { MediaType } from '../../../records.ts';
 import { findAgencyRecords, readSource } from '../../agencies/index.ts';
 import type { AgencyRecords } from '../../agencies/sources.ts';
-import { normalizeOriginalFilename } from '../../assets/originalFilename.ts';
+import { stripAgencyToken } from '../../assets/originalFilename.ts';
 import { nullIfEmpty, type RawRecord } from './generalHelpers.ts';
 import { getAssetTypeFromFilename } from './mediaType.ts';
 import { normalizeCurrencyCode, parseMoney } from './money.ts';
@@ -84,5 +84,5 @@ function read(agencyId: string, column: keyof AgencyRecords['sale'], raw: RawRec
 }
 
 function cleanFilename(value: unknown): string | null {
-  return normalizeOriginalFilename(nullIfEmpty(value)) ?? null;
+  return stripAgencyToken(nullIfEmpty(value)) ?? null;
 }
