@@ -105,22 +105,22 @@ export function sortByPlace(placeOf: Int32Array, places: number): { starts: Int3
 }
 
 /**
- * Rows with the same key are alike and share what is created of the first of them: `kinds[place[row]]`. Keys are whole
- * numbers from 0.
+ * Rows with the same key are alike and share the value that is created for the first of them: `values[place[row]]`. Keys are
+ * whole numbers from 0.
  */
-export function groupRows<Kind>(
-  keys: Int32Array, create: (row: number) => Kind,
-): { place: Int32Array; kinds: Kind[] } {
+export function groupRows<Value>(
+  keys: Int32Array, create: (row: number) => Value,
+): { place: Int32Array; values: Value[] } {
   const places = new Map<number, number>();
   const place = new Int32Array(keys.length);
-  const kinds: Kind[] = [];
+  const values: Value[] = [];
   for (let row = 0; row < keys.length; row += 1) {
     let known = places.get(keys[row]!);
     if (known === undefined) {
-      known = kinds.push(create(row)) - 1;
+      known = values.push(create(row)) - 1;
       places.set(keys[row]!, known);
     }
     place[row] = known;
   }
-  return { place, kinds };
+  return { place, values };
 }

@@ -1,3 +1,16 @@
+// Items and sales are numbers here, from 0, and what is known of them stands in columns: `sales.day[sale]`. A million
+// objects would take far longer to read and to add up. What many of them share stands once in a list, and a column holds its
+// place there:
+//
+//     const item = sales.item[sale]!;                 // 7, the item that was sold
+//     const kind = items.kinds[items.kind[item]!]!;   // `items.kind[7]` is 2, and `items.kinds[2]` { status: 'online', … }
+//
+//     const { place, terms } = getSaleTerms(db, data);
+//     const { license_type } = terms[place[sale]!]!;  // `place[sale]` is 0, and `terms[0]` { license_type: 'standard', … }
+//
+// Longer ones are read from the inside: `traits[traitsOf[sales.item[sale]!]!]!` are the traits of the item that was sold.
+// In every file that reads these figures, a place is a position in a list or column, from 0; a kind is what an item or a
+// sale is, and a look how a file is shown on a page.
 import type { Database } from 'better-sqlite3';
 import { getStoredAgencyIds } from '../agencyIds.ts';
 import { getFiguresVersion, haveSameItems } from '../figuresVersion.ts';

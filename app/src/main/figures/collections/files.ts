@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3';
 import { getUploadDays, NONE, type SalesData } from '../../database/salesData/index.ts';
-import { getItemKinds, isVideo } from '../portfolio/assetKinds.ts';
+import { getPortfolioKinds, isVideo } from '../portfolio/assetKinds.ts';
 import { getKnownFiles, getPortfolioFiles, type PortfolioFiles } from '../portfolio/portfolioFiles.ts';
 
 /** What is known of each file: columns by file. */
@@ -30,8 +30,8 @@ function describe(db: Database, data: SalesData, portfolio: PortfolioFiles): Col
 }
 
 function readFiles(db: Database, data: SalesData, { items, ofItem, agency, count }: PortfolioFiles): CollectionFiles {
-  const { place: kindOf, kinds } = getItemKinds(data);
-  const isVideoKind = kinds.map(isVideo);
+  const { place, portfolioKinds } = getPortfolioKinds(data);
+  const isVideoKind = portfolioKinds.map(isVideo);
   const uploadDays = getUploadDays(db, data);
   const files = new Int32Array(items.length);
   let fileCount = 0;
@@ -49,7 +49,7 @@ function readFiles(db: Database, data: SalesData, { items, ofItem, agency, count
     // The first agency that has the file says what it is.
     if (isFirst || agency[item]! < leader[file]!) {
       leader[file] = agency[item]!;
-      isVideoFile[file] = Number(isVideoKind[kindOf[item]!]);
+      isVideoFile[file] = Number(isVideoKind[place[item]!]);
     }
     agencies[file]! |= 1 << agency[item]!;
     const day = uploadDays[item]!;

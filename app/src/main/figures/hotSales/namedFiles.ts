@@ -62,8 +62,8 @@ function describeFiles(db: Database, data: SalesData): Omit<NamedFiles, 'ofSale'
   for (let file = 0; file < count; file += 1) {
     if (firstItem[file] === NONE) continue;
     const name = items.names[items.name[firstItem[file]!]!]!;
-    const kind = isVideo[file] === 1 || VIDEO_EXTENSIONS.includes(getExtension(name)) ? 'videos' : 'images';
-    media[file] = FILE_MEDIA.indexOf(isGenerated[file] === 1 ? `ai-${kind}` : kind);
+    const medium = isVideo[file] === 1 || VIDEO_EXTENSIONS.includes(getExtension(name)) ? 'videos' : 'images';
+    media[file] = FILE_MEDIA.indexOf(isGenerated[file] === 1 ? `ai-${medium}` : medium);
   }
   return { count, firstItem, nextItem, uploadDay, media };
 }

@@ -7,7 +7,7 @@ import { getNewestSnapshots } from '../../database/newestSnapshots.ts';
 import { marksGenerated } from '../../database/normalization/agencies/index.ts';
 import { toNumber } from '../../database/normalization/assets/normalizer/generalHelpers.ts';
 import type { PortfolioData, SalesData } from '../../database/salesData/index.ts';
-import { getItemKinds, isGenerated, isVideo } from './assetKinds.ts';
+import { getPortfolioKinds, isGenerated, isVideo } from './assetKinds.ts';
 import { countItems } from './overlap.ts';
 import type { PortfolioFiles } from './portfolioFiles.ts';
 import { firstValue } from './values.ts';
@@ -144,9 +144,9 @@ function getAiCounts(
   agencyId: AgencyId, data: PortfolioData, portfolio: PortfolioFiles,
 ): { aiPhotos: number; aiVideos: number } {
   const { items } = data;
-  const { place, kinds } = getItemKinds(data);
+  const { place, portfolioKinds } = getPortfolioKinds(data);
   const isGeneratedKind = items.kinds.map(isGenerated);
-  const isVideoKind = kinds.map(isVideo);
+  const isVideoKind = portfolioKinds.map(isVideo);
   const count = (wantsVideos: boolean) => countItems(portfolio, item =>
     isGeneratedKind[items.kind[item]!]! && isVideoKind[place[item]!] === wantsVideos)[AGENCY_ORDER.indexOf(agencyId)]!;
   return { aiPhotos: count(false), aiVideos: count(true) };

@@ -12,11 +12,11 @@ interface KindRecord {
 }
 
 const VECTOR_EXTENSIONS = ['eps', 'svg'];
-/** Of file names that say what the file is; one of each decides for all. */
-const TELLING_NAMES = [null, 'file.mov', 'file.eps'];
+/** Only the ending of a file name says something of the kind. One of these stands for each name, so that few cases remain. */
+export const TELLING_NAMES = [null, 'file.mov', 'file.eps'];
 
-/** The portfolio's word for what a record is. The type of all that is drawn is "image". */
-export function assetKind(record: KindRecord): AssetKind {
+/** The portfolio's word for what a record is. `asset_type` alone doesn't tell it: a drawing is an "image" there, too. */
+export function getPortfolioKind(record: KindRecord): AssetKind {
   const extension = getExtension(record.original_filename ?? '');
   const words = record.media_words ?? '';
   const isFilm = record.asset_type === 'video' || VIDEO_EXTENSIONS.includes(extension);
@@ -34,27 +34,24 @@ export function isVideo(kind: AssetKind): boolean {
   return kind === 'Video' || kind === 'AI video';
 }
 
-/** The same for all items: `kinds[place[item]]`. */
-export function getItemKinds(data: PortfolioData): { place: Int32Array; kinds: AssetKind[] } {
-  return data.keep(getItemKinds, () => {
+/** `getPortfolioKind` of each item: `portfolioKinds[place[item]]`. */
+export function getPortfolioKinds(data: PortfolioData): { place: Int32Array; portfolioKinds: AssetKind[] } {
+  return data.keep(getPortfolioKinds, () => {
     const { items } = data;
-    const getNameKind = getNameKinds(data);
-    const keys = items.name.map((_, item) => items.kind[item]! * TELLING_NAMES.length + getNameKind(item));
-    return groupRows(keys, item => (
-      assetKind({ ...items.kinds[items.kind[item]!]!, original_filename: getNameOfKind(getNameKind(item)) })));
+    const getTellingName = findTellingNames(data);
+    const keys = items.name.map((_, item) => items.kind[item]! * TELLING_NAMES.length + getTellingName(item));
+    const { place, values: portfolioKinds } = groupRows(keys, item => (
+      getPortfolioKind({ ...items.kinds[items.kind[item]!]!, original_filename: TELLING_NAMES[getTellingName(item)]! })));
+    return { place, portfolioKinds };
   });
 }
 
-/** What an item's name says it is, as a number for `getNameOfKind`. */
-export function getNameKinds(data: PortfolioData): (item: number) => number {
+/** For each item the place in `TELLING_NAMES` of the name that stands for its own. */
+export function findTellingNames(data: PortfolioData): (item: number) => number {
   const { items } = data;
-  const ofName = data.keep(getNameKinds, () => Uint8Array.from(items.names, name => {
+  const ofName = data.keep(findTellingNames, () => Uint8Array.from(items.names, name => {
     const extension = getExtension(name);
     return VIDEO_EXTENSIONS.includes(extension) ? 1 : VECTOR_EXTENSIONS.includes(extension) ? 2 : 0;
   }));
   return item => (items.name[item] === NONE ? 0 : ofName[items.name[item]!]!);
-}
-
-export function getNameOfKind(nameKind: number): string | null {
-  return TELLING_NAMES[nameKind]!;
 }

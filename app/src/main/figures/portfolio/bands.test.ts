@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
-import { aspectRatio, durationBand, fileSizeBand, frameRateBand, keywordBand, resolutionBand } from './bands.ts';
+import {
+  aspectRatio, frameRateBand, keywordBand, portfolioDurationBand, portfolioFileSizeBand, resolutionBand,
+} from './bands.ts';
 import { countRows } from './distributions.ts';
 
 const UNKNOWN = Number.NaN;
@@ -14,12 +16,12 @@ test('files fall into the bands that their numbers belong to', () => {
     [resolutionBand(1080, 1920), 'HD · 1920 × 1080'], [resolutionBand(4096, 2160), 'True 4K · 4096 wide'],
     [resolutionBand(3000, 2160), '4K UHD · 3840 × 2160'], [resolutionBand(1280, 720), 'Below HD / other'],
     [resolutionBand(7680, 4320), '8K+'], [resolutionBand(1920, UNKNOWN), null],
-    [fileSizeBand(5 * 2 ** 20), '5–20 MB'], [fileSizeBand(5 * 2 ** 20 - 1), '< 5 MB'], [fileSizeBand(0), null],
-    [fileSizeBand(2 ** 30), '500+ MB'],
+    [portfolioFileSizeBand(5 * 2 ** 20), '5–20 MB'], [portfolioFileSizeBand(5 * 2 ** 20 - 1), '< 5 MB'],
+    [portfolioFileSizeBand(0), null], [portfolioFileSizeBand(2 ** 30), '500+ MB'],
     [frameRateBand(23.976), '23.98 / 24 fps'], [frameRateBand(24.5), '25 fps'], [frameRateBand(30), '29.97 / 30 fps'],
     [frameRateBand(50), '50 / 60+ fps'],
-    [durationBand(10), '≤ 10 seconds'], [durationBand(10.5), '11–30 seconds'], [durationBand(60), '31–60 seconds'],
-    [durationBand(61), 'Over 60 seconds'],
+    [portfolioDurationBand(10), '≤ 10 seconds'], [portfolioDurationBand(10.5), '11–30 seconds'],
+    [portfolioDurationBand(60), '31–60 seconds'], [portfolioDurationBand(61), 'Over 60 seconds'],
     [keywordBand(0), '< 10'], [keywordBand(10), '10–20'], [keywordBand(75), '40–50'], [keywordBand(UNKNOWN), null],
   ];
   assert.deepEqual(bands.map(([band]) => band), bands.map(([, expected]) => expected));

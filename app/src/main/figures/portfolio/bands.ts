@@ -24,7 +24,7 @@ export function aspectRatio(width: number, height: number): string | null {
   return smallest <= NEAR_ENOUGH ? COMMON_RATIOS[distances.indexOf(smallest)]!.label : 'Other';
 }
 
-export function fileSizeBand(bytes: number): string | null {
+export function portfolioFileSizeBand(bytes: number): string | null {
   if (!(bytes > 0)) return null;
   if (bytes < 5 * MEGABYTE) return '< 5 MB';
   if (bytes < 20 * MEGABYTE) return '5–20 MB';
@@ -49,7 +49,7 @@ export function frameRateBand(fps: number): string | null {
   return fps < 31 ? '29.97 / 30 fps' : '50 / 60+ fps';
 }
 
-export function durationBand(seconds: number): string | null {
+export function portfolioDurationBand(seconds: number): string | null {
   if (!(seconds > 0)) return null;
   if (seconds <= 10) return '≤ 10 seconds';
   if (seconds <= 30) return '11–30 seconds';

@@ -3,7 +3,7 @@ import { AGENCY_NAMES } from '../../../shared/agencies.ts';
 import type { PortfolioAgencyListing, PortfolioAssetDetails } from '../../../shared/portfolio.ts';
 import { isStructure, parseJson } from '../../database/assetDb/helpers.ts';
 import { createFileKeys, NONE, type PortfolioData } from '../../database/salesData/index.ts';
-import { assetKind } from './assetKinds.ts';
+import { getPortfolioKind } from './assetKinds.ts';
 import type { PortfolioFiles } from './portfolioFiles.ts';
 import { type AssetRecord, compareAgencies, readAssets } from './records.ts';
 import { getAssetId, getTitle } from './search.ts';
@@ -21,7 +21,7 @@ export function readDetails(
     key: getKey(file),
     title: getTitle(records) ?? '',
     originalFilename: firstValue(...records.map(record => record.original_filename)),
-    mediaType: assetKind(records[0]!),
+    mediaType: getPortfolioKind(records[0]!),
     thumbnailUrl: firstValue(...records.map(record => record.thumbnail_url)),
     agencies: [...records].sort(compareAgencies).map(describeListing),
   };
@@ -37,7 +37,7 @@ function describeListing(record: AssetRecord): PortfolioAgencyListing {
     publicUrl: record.public_url,
     uploadDate: record.upload_date,
     status: record.status,
-    assetType: assetKind(record),
+    assetType: getPortfolioKind(record),
     width: record.width_px,
     height: record.height_px,
     duration: record.duration_seconds,

@@ -2,7 +2,7 @@ import type { DistributionCard, DistributionRow } from '../../../shared/portfoli
 import { listRows } from '../../database/salesData/index.ts';
 import { isVideo } from './assetKinds.ts';
 import {
-  aspectRatio, dimensions, durationBand, fileSizeBand, frameRateBand, keywordBand, resolutionBand,
+  aspectRatio, dimensions, frameRateBand, keywordBand, portfolioDurationBand, portfolioFileSizeBand, resolutionBand,
 } from './bands.ts';
 import type { MergedFiles } from './mergedFiles.ts';
 
@@ -24,10 +24,10 @@ const KEYWORD_COUNTS = ['< 10', '10–20', '20–30', '30–40', '40–50'];
 
 /** What the files consist of, one card for each question. */
 export function buildDistributionCards(files: MergedFiles): DistributionCard[] {
-  const { kind, width, height, seconds, fps, bytes, exclusive, keywords } = files;
+  const { portfolioKind, width, height, seconds, fps, bytes, exclusive, keywords } = files;
   const all = listRows(files.count);
-  const photos = all.filter(file => kind[file] === 'Photo' || kind[file] === 'AI photo');
-  const videos = all.filter(file => isVideo(kind[file]!));
+  const photos = all.filter(file => portfolioKind[file] === 'Photo' || portfolioKind[file] === 'AI photo');
+  const videos = all.filter(file => isVideo(portfolioKind[file]!));
   const getRatio = (file: number) => aspectRatio(width[file]!, height[file]!);
   const getResolution = (file: number) => resolutionBand(width[file]!, height[file]!);
 
@@ -39,15 +39,15 @@ export function buildDistributionCards(files: MergedFiles): DistributionCard[] {
   }
 
   return [
-    createCard('content', 'Content type', all, file => kind[file]!, KINDS),
+    createCard('content', 'Content type', all, file => portfolioKind[file]!, KINDS),
     describe('photoDimensions', 'Photo dimensions', photos, topDimensions(
       countLabels(photos, file => dimensions(width[file]!, height[file]!)))),
     createCard('photoRatio', 'Photo aspect ratio', photos, getRatio, PHOTO_RATIOS),
-    createCard('fileSize', 'File size', all, file => fileSizeBand(bytes[file]!), SIZES),
+    createCard('fileSize', 'File size', all, file => portfolioFileSizeBand(bytes[file]!), SIZES),
     createCard('videoResolution', 'Video resolution', videos, getResolution, RESOLUTIONS),
     createCard('videoRatio', 'Video aspect ratio', videos, getRatio, VIDEO_RATIOS),
     createCard('fps', 'Video FPS', videos, file => frameRateBand(fps[file]!), FRAME_RATES),
-    createCard('duration', 'Video duration', videos, file => durationBand(seconds[file]!), DURATIONS),
+    createCard('duration', 'Video duration', videos, file => portfolioDurationBand(seconds[file]!), DURATIONS),
     {
       ...describe('releases', 'Usage and releases', photos, countRows(countReleases(files, photos), RELEASES)),
       unknown: null,

@@ -5,7 +5,7 @@ import { isStructure } from '../../database/assetDb/helpers.ts';
 import { createMatchKey } from '../../database/matchKey.ts';
 import { getFileKey } from '../../database/normalization/assets/originalFilename.ts';
 import { getFiles, type PortfolioData } from '../../database/salesData/index.ts';
-import { assetKind } from './assetKinds.ts';
+import { getPortfolioKind } from './assetKinds.ts';
 import { parseTiers } from './details.ts';
 import type { PortfolioFiles } from './portfolioFiles.ts';
 import { type AssetRecord, compareAgencies, readAssets } from './records.ts';
@@ -79,7 +79,7 @@ function createAsset(
     matchKey,
     originalFilename: record.original_filename,
     title: fill('title'),
-    mediaType: assetKind({ ...record, asset_type: fill('asset_type'), is_gen_tech: fill('is_gen_tech') }),
+    mediaType: getPortfolioKind({ ...record, asset_type: fill('asset_type'), is_gen_tech: fill('is_gen_tech') }),
     uploadDate: record.upload_date,
     width: fill('width_px'),
     height: fill('height_px'),

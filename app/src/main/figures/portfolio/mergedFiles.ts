@@ -6,13 +6,13 @@ import {
   filterRows, getItemIndex, getPlace, groupRows, joinRows, loadColumns, NONE, type PortfolioData, readGroups,
   splitRows,
 } from '../../database/salesData/index.ts';
-import { assetKind, getNameKinds, getNameOfKind } from './assetKinds.ts';
+import { findTellingNames, getPortfolioKind, TELLING_NAMES } from './assetKinds.ts';
 import type { PortfolioFiles } from './portfolioFiles.ts';
 
 /** What is known of each file: columns by file. NaN is for what no agency says. */
 export interface MergedFiles extends Record<Value, Float64Array> {
   count: number;
-  kind: AssetKind[];
+  portfolioKind: AssetKind[];
 }
 
 type Value = 'width' | 'height' | 'seconds' | 'fps' | 'bytes' | Right;
@@ -74,7 +74,7 @@ export function mergeFiles(
   const merged = Object.entries(told).map(([name, column]) => [name, merge(column)]);
   return {
     count,
-    kind: findKinds(),
+    portfolioKind: findKinds(),
     exclusive: merge(exclusive, own.length),
     ...Object.fromEntries(merged) as Record<Exclude<Value, 'exclusive'>, Float64Array>,
   };
@@ -83,19 +83,20 @@ export function mergeFiles(
     const type = merge(typeOfItem);
     const flag = merge(generatedOfItem);
     const leader = findLeaders();
-    const getNameKind = getNameKinds(data);
+    const getTellingName = findTellingNames(data);
     const keys = Int32Array.from(type, (_, file) => {
       const isAi = flag[file] === 1 ? 1 : 0;
       const typeKey = Number.isNaN(type[file]) ? 0 : type[file]! + 1;
-      return ((typeKey * 2 + isAi) * kinds.length + kind[leader[file]!]!) * 3 + getNameKind(leader[file]!);
+      const itemKey = kind[leader[file]!]! * TELLING_NAMES.length + getTellingName(leader[file]!);
+      return (typeKey * 2 + isAi) * kinds.length * TELLING_NAMES.length + itemKey;
     });
-    const { place: kindOf, kinds: names } = groupRows(keys, file => assetKind({
+    const { place, values } = groupRows(keys, file => getPortfolioKind({
       ...kinds[kind[leader[file]!]!]!,
-      original_filename: getNameOfKind(getNameKind(leader[file]!)),
+      original_filename: TELLING_NAMES[getTellingName(leader[file]!)]!,
       asset_type: types[type[file]!] ?? null,
       is_gen_tech: flag[file]!,
     }));
-    return Array.from(kindOf, place => names[place]!);
+    return Array.from(place, own => values[own]!);
   }
 
   /** The item of each file that comes first in the order. */
@@ -106,10 +107,10 @@ export function mergeFiles(
   }
 }
 
-/** What is known of each kind, for each item. */
-function spread(kindOf: Uint16Array, values: readonly number[]): Column {
-  const column = new Float64Array(kindOf.length);
-  for (let item = 0; item < kindOf.length; item += 1) column[item] = values[kindOf[item]!]!;
+/** The column of `values[place[item]]`. */
+function spread(place: Uint16Array, values: readonly number[]): Column {
+  const column = new Float64Array(place.length);
+  for (let item = 0; item < place.length; item += 1) column[item] = values[place[item]!]!;
   return column;
 }
 
@@ -129,8 +130,8 @@ function numberFiles(
 
 function readValues(db: Database, data: PortfolioData): Record<Value, Column> {
   const format = loadColumns(db, data, 'assets', FORMAT_COLUMNS);
-  const { place, kinds } = readRights(db, data);
-  const getRight = (right: Right) => spread(place, kinds.map(kind => kind[right] ?? UNKNOWN));
+  const { place, rights } = readRights(db, data);
+  const getRight = (name: Right) => spread(place, rights.map(right => right[name] ?? UNKNOWN));
   return {
     width: format.width_px,
     height: format.height_px,
@@ -145,16 +146,17 @@ function readValues(db: Database, data: PortfolioData): Record<Value, Column> {
   };
 }
 
-function readRights(db: Database, data: PortfolioData): { place: Uint16Array; kinds: Record<Right, number | null>[] } {
+/** The rights of each item: `rights[place[item]]`. */
+function readRights(db: Database, data: PortfolioData): { place: Uint16Array; rights: Record<Right, number | null>[] } {
   return data.keep(readRights, () => {
-    const placeOf = getItemIndex(data);
+    const itemOf = getItemIndex(data);
     const place = new Uint16Array(data.items.count);
-    const kinds: Record<Right, number | null>[] = [];
-    for (const [rights, ids] of readGroups(db, SELECT_RIGHTS)) {
-      const kind = kinds.push(JSON.parse(rights!)) - 1;
-      for (const id of ids) if (placeOf(id) !== NONE) place[placeOf(id)] = kind;
+    const rights: Record<Right, number | null>[] = [];
+    for (const [text, ids] of readGroups(db, SELECT_RIGHTS)) {
+      const own = rights.push(JSON.parse(text!)) - 1;
+      for (const id of ids) if (itemOf(id) !== NONE) place[itemOf(id)] = own;
     }
-    return { place, kinds };
+    return { place, rights };
   });
 }
 

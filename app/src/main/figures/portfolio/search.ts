@@ -5,7 +5,7 @@ import {
 } from '../../../shared/portfolio.ts';
 import { pick, sanitizeAgency } from '../../common/sanitizing.ts';
 import { createFileKeys, filterRows, getItemIndex, NONE, type PortfolioData } from '../../database/salesData/index.ts';
-import { assetKind, getItemKinds, isVideo } from './assetKinds.ts';
+import { getPortfolioKind, getPortfolioKinds, isVideo } from './assetKinds.ts';
 import type { PortfolioFiles } from './portfolioFiles.ts';
 import { type AssetRecord, compareAgencies, readAssets } from './records.ts';
 import { firstValue } from './values.ts';
@@ -54,8 +54,8 @@ function readQuery({ query, agency, media, page }: PortfolioSearchQuery): Select
 function findFiles(
   db: Database, data: PortfolioData, portfolio: PortfolioFiles, { query, agency, media }: Selection,
 ): number[] {
-  const { place, kinds } = getItemKinds(data);
-  const isWantedKind = kinds.map(kind => media === 'all' || isVideo(kind) === (media === 'videos'));
+  const { place, portfolioKinds } = getPortfolioKinds(data);
+  const isWantedKind = portfolioKinds.map(kind => media === 'all' || isVideo(kind) === (media === 'videos'));
   const isWantedAgency = AGENCY_ORDER.map(id => agency === 'all' || id === agency);
   const files = new Set<number>();
   for (const item of findItems(db, data, portfolio, query)) {
@@ -100,7 +100,7 @@ function describeFile(key: string, records: readonly AssetRecord[]): PortfolioSe
     key,
     title: getTitle(records) ?? first.source_id,
     originalFilename: first.original_filename,
-    mediaType: assetKind(first),
+    mediaType: getPortfolioKind(first),
     thumbnailUrl: firstValue(...records.map(record => record.thumbnail_url)),
     // The day on which the first agency got it.
     uploadDate: records.map(record => record.upload_date).filter(day => day !== null).sort()[0] ?? null,

@@ -2,11 +2,11 @@ import { getLastDay, toMonth } from '../../../shared/calendar.ts';
 import { filterRows, NONE, type SalesData } from '../../database/salesData/index.ts';
 import { readAssets, readEarningsRows } from '../sales/readers.ts';
 import { getLastMonth, toHalf } from './halfYears.ts';
-import { type ItemFacts, type ItemLook, readItemFacts } from './items.ts';
+import { type ItemFacts, type ItemTraits, readItemFacts } from './items.ts';
 import { countUploads, type UploadCounts } from './uploads.ts';
 
 /** Sales that are alike in everything that most figures tell apart. */
-export interface EarningsGroup extends ItemLook {
+export interface EarningsGroup extends ItemTraits {
   month: number;
   agency: string;
   earnings: number;
@@ -62,8 +62,8 @@ export function readData(data: SalesData, latest: number, agencies: string[]): T
   }
 }
 
-function groupSales({ sales, agencies }: SalesData, { look, looks }: ItemFacts, sold: Int32Array): EarningsGroup[] {
-  const count = 6 * agencies.length * looks.length;
+function groupSales({ sales, agencies }: SalesData, { traitsOf, traits }: ItemFacts, sold: Int32Array): EarningsGroup[] {
+  const count = 6 * agencies.length * traits.length;
   const earnings = new Float64Array(count);
   const counts = new Int32Array(count);
   const firstMonth = sold.length === 0 ? 0 : toHalf(toMonth(sales.day[sold[0]!]!)) * 6;
@@ -71,19 +71,19 @@ function groupSales({ sales, agencies }: SalesData, { look, looks }: ItemFacts, 
     const sale = sold[index]!;
     const month = toMonth(sales.day[sale]!) - firstMonth;
     const item = sales.item[sale]!;
-    const soldLook = look[item === NONE ? look.length - 1 : item]!;
-    const group = (month * agencies.length + sales.agency[sale]!) * looks.length + soldLook;
+    const soldTraits = traitsOf[item === NONE ? traitsOf.length - 1 : item]!;
+    const group = (month * agencies.length + sales.agency[sale]!) * traits.length + soldTraits;
     earnings[group]! += sales.amount[sale]!;
     counts[group]! += 1;
   }
   const groups: EarningsGroup[] = [];
   counts.forEach((salesCount, group) => {
     if (salesCount === 0) return;
-    const ofLooks = Math.floor(group / looks.length);
+    const monthAndAgency = Math.floor(group / traits.length);
     groups.push({
-      month: firstMonth + Math.floor(ofLooks / agencies.length),
-      agency: agencies[ofLooks % agencies.length]!,
-      ...looks[group % looks.length]!,
+      month: firstMonth + Math.floor(monthAndAgency / agencies.length),
+      agency: agencies[monthAndAgency % agencies.length]!,
+      ...traits[group % traits.length]!,
       earnings: earnings[group]!,
       sales: salesCount,
     });

@@ -3,7 +3,7 @@ import type { MediaGroup } from '../../../shared/portfolioTrends.ts';
 import { getFiles, groupRows, type Items, NONE, type SalesData } from '../../database/salesData/index.ts';
 
 /** What most figures tell apart of the items that were sold. */
-export interface ItemLook {
+export interface ItemTraits {
   /** Null for payments of the account, and for sold items that the portfolio doesn't have. */
   media: MediaGroup | null;
   /** Null where the day isn't known, too. */
@@ -19,9 +19,9 @@ export interface ItemFacts {
   file: Int32Array;
   fileCount: number;
   uploadDay: Int32Array;
-  /** Place in `looks`. The last entry, behind those of all items, is for what belongs to no item. */
-  look: Int32Array;
-  looks: ItemLook[];
+  /** Place in `traits`. The last entry, behind those of all items, is for sales that belong to no item. */
+  traitsOf: Int32Array;
+  traits: ItemTraits[];
   /** How many different files there are among items. */
   countFiles(items: Iterable<number>): number;
 }
@@ -46,12 +46,12 @@ export function readItemFacts(data: SalesData): ItemFacts {
     uploadDay[item] = day;
     keys[item] = 1 + media[stored]! + MEDIA_GROUPS.length * (day < 0 ? 0 : toMonth(day));
   }
-  const { place: look, kinds: looks } = groupRows(keys, (item): ItemLook => {
+  const { place: traitsOf, values: traits } = groupRows(keys, (item): ItemTraits => {
     if (keys[item] === 0) return { media: null, uploadMonth: null };
     const day = uploadDay[item]!;
     return { media: MEDIA_GROUPS[(keys[item]! - 1) % MEDIA_GROUPS.length]!, uploadMonth: day < 0 ? null : toMonth(day) };
   });
-  return { file, fileCount, uploadDay, look, looks, countFiles: createFileCount(file, fileCount) };
+  return { file, fileCount, uploadDay, traitsOf, traits, countFiles: createFileCount(file, fileCount) };
 }
 
 /** For each item its place in `MEDIA_GROUPS`. Here every agency is believed that something was generated. */

@@ -21,11 +21,11 @@ export interface UploadCounts {
 
 /** Counts the portfolio's files, and lists its items by the half-year of their upload. */
 export function countUploads(
-  portfolio: Int32Array, { uploadDay, look, looks, countFiles }: ItemFacts,
+  portfolio: Int32Array, { uploadDay, traitsOf, traits, countFiles }: ItemFacts,
 ): UploadCounts & { byHalf: Map<number, number[]> } {
   const dated: number[] = [];
   for (const item of portfolio) if (uploadDay[item]! >= 0) dated.push(item);
-  const ofMedia = groupBy(dated, item => looks[look[item]!]!.media!);
+  const ofMedia = groupBy(dated, item => traits[traitsOf[item]!]!.media!);
   const getHalf = (item: number) => toHalf(toMonth(uploadDay[item]!));
   const batches = Array.from(ofMedia, ([media, items]) => Array.from(groupBy(items, getHalf), ([half, uploads]) => ({
     media,

@@ -6,7 +6,7 @@ import {
 } from '../../../shared/rankTracking.ts';
 import { toText } from '../../database/assetDb/helpers.ts';
 import { normalizedFilename } from '../../database/normalization/assets/originalFilename.ts';
-import { assetKind } from '../portfolio/assetKinds.ts';
+import { getPortfolioKind } from '../portfolio/assetKinds.ts';
 import { toMediaType } from './searchAddress.ts';
 
 /** An item of the contributor, by which results of a search are recognised. */
@@ -95,7 +95,7 @@ export function createPortfolioItems(db: Database) {
     }
     const [primary = rows[0]!] = kept.values();
     // Most agencies call a drawing an image.
-    const isDrawn = rows.some(row => ['Illustration', 'Vector'].includes(assetKind({ ...row, is_gen_tech: null })));
+    const isDrawn = rows.some(row => ['Illustration', 'Vector'].includes(getPortfolioKind({ ...row, is_gen_tech: null })));
     const getMediaType = (row: ItemRow) => (isDrawn ? 'illustration' : trackingMediaType(row.asset_type));
     return {
       title: toText(primary.title) || toText(primary.original_filename) || toText(primary.asset_id) || query,

@@ -3,8 +3,8 @@ import { test } from 'node:test';
 
 import { median } from '../../common/numbers.ts';
 import {
-  DURATION_ORDER, durationBand, FILE_SIZE_ORDER, fileSizeBand, RESOLUTION_ORDER, resolutionCategory, SALE_VALUE_ORDER,
-  saleValueBand,
+  DURATION_ORDER, FILE_SIZE_ORDER, RESOLUTION_ORDER, resolutionCategory, SALE_VALUE_ORDER, saleValueBand, soldDurationBand,
+  soldFileSizeBand,
 } from './bands.ts';
 import { countryCode } from './countries.ts';
 
@@ -19,12 +19,12 @@ test('sizes, durations and amounts fall into their bands', () => {
     [0, '< 10 s'], [9.99, '< 10 s'], [10, '10–20 s'], [20, '20–30 s'], [30, '30–40 s'], [40, '30–40 s'], [40.1, '> 40 s'],
     [Number.NaN, undefined],
   ] as const) {
-    assert.equal(DURATION_ORDER[durationBand(seconds)], band, `${seconds} s`);
+    assert.equal(DURATION_ORDER[soldDurationBand(seconds)], band, `${seconds} s`);
   }
   for (const [bytes, band] of [
     [5_242_879, '< 5 MB'], [5_242_880, '5–19 MB'], [300 * 2 ** 20, '250–499 MB'], [500 * 2 ** 20, '500+ MB'], [0, undefined],
   ] as const) {
-    assert.equal(FILE_SIZE_ORDER[fileSizeBand(bytes)], band, `${bytes} bytes`);
+    assert.equal(FILE_SIZE_ORDER[soldFileSizeBand(bytes)], band, `${bytes} bytes`);
   }
   for (const [amount, band] of [
     [0.099, '< $0.10'], [0.1, '$0.10–$0.49'], [0.499, '$0.10–$0.49'], [0.5, '$0.50–$1.99'], [9.99, '$2–$9.99'],

@@ -47,12 +47,12 @@ export function resolutionCategory(width: number, height: number): number {
   return RESOLUTIONS.findIndex(({ longEdge, shortEdge }) => long >= longEdge || short >= shortEdge);
 }
 
-export function durationBand(seconds: number): number {
+export function soldDurationBand(seconds: number): number {
   if (!(seconds >= 0)) return NONE;
   return seconds > 40 ? 4 : Math.min(Math.floor(seconds / 10), 3);
 }
 
-export function fileSizeBand(bytes: number): number {
+export function soldFileSizeBand(bytes: number): number {
   return bytes > 0 ? FILE_SIZES.findIndex(({ below }) => bytes / BYTES_PER_MB < below) : NONE;
 }
 

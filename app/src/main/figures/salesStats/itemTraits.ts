@@ -4,12 +4,12 @@ import {
   type Files, getFiles, getPlace, groupRows, type ItemKind, type Items, loadColumns, type SalesData,
 } from '../../database/salesData/index.ts';
 import {
-  DURATION_ORDER, durationBand, FILE_SIZE_ORDER, fileSizeBand, RESOLUTION_ORDER, resolutionCategory,
+  DURATION_ORDER, FILE_SIZE_ORDER, RESOLUTION_ORDER, resolutionCategory, soldDurationBand, soldFileSizeBand,
 } from './bands.ts';
 import { isVideoType } from './media.ts';
 
 /** What the statistics say about an item's file; null where no agency tells it. */
-export interface ItemLook {
+export interface ItemTraits {
   agency: string;
   isVideo: boolean | null;
   isGenerated: boolean;
@@ -25,8 +25,8 @@ const MOST_BANDS = 8;
 const UNKNOWN = Number.NaN;
 const CONFLICT = Infinity;
 
-/** The look of each item: `kinds[place[item]]`. */
-export function readItemLooks(db: Database, data: SalesData): { place: Int32Array; kinds: ItemLook[] } {
+/** The traits of each item: `traits[place[item]]`. */
+export function readItemTraits(db: Database, data: SalesData): { place: Int32Array; traits: ItemTraits[] } {
   const { items, agencies } = data;
   const files = getFiles(data);
   const resolve = (values: Float64Array) => metadataValues(items, files, values);
@@ -51,18 +51,19 @@ export function readItemLooks(db: Database, data: SalesData): { place: Int32Arra
     key = key * MOST_BANDS + (isVideo(item) === null ? 2 : Number(isVideo(item)));
     key = key * MOST_BANDS + (generated[item] === 1 ? 1 : 0);
     key = key * MOST_BANDS + resolutionCategory(width[item]!, height[item]!) + 1;
-    key = key * MOST_BANDS + durationBand(seconds[item]!) + 1;
-    keys[item] = key * MOST_BANDS + fileSizeBand(bytes[item]!) + 1;
+    key = key * MOST_BANDS + soldDurationBand(seconds[item]!) + 1;
+    keys[item] = key * MOST_BANDS + soldFileSizeBand(bytes[item]!) + 1;
   }
-  return groupRows(keys, item => ({
+  const { place, values: traits } = groupRows(keys, (item): ItemTraits => ({
     agency: agencies[items.agency[item]!]!,
     isVideo: isVideo(item),
     isGenerated: generated[item] === 1,
     resolution: RESOLUTION_ORDER[resolutionCategory(width[item]!, height[item]!)] ?? null,
-    duration: DURATION_ORDER[durationBand(seconds[item]!)] ?? null,
-    fileSize: FILE_SIZE_ORDER[fileSizeBand(bytes[item]!)] ?? null,
+    duration: DURATION_ORDER[soldDurationBand(seconds[item]!)] ?? null,
+    fileSize: FILE_SIZE_ORDER[soldFileSizeBand(bytes[item]!)] ?? null,
     fps: fps[item]! > 0 ? `${round(fps[item]!)} fps` : null,
   }));
+  return { place, traits };
 }
 
 /**

@@ -1,6 +1,6 @@
 import type { SalesStatsMedia } from '../../../shared/salesStats.ts';
 
-export function assetKind(isVideo: boolean, isGenerated: boolean): SalesStatsMedia {
+export function getSalesStatsKind(isVideo: boolean, isGenerated: boolean): SalesStatsMedia {
   if (isVideo) return isGenerated ? 'ai-video' : 'video';
   return isGenerated ? 'ai-image' : 'image';
 }

@@ -19,9 +19,9 @@ export function selectSales(
   db: Database, data: SalesData, { agency, assetType, start, end }: StatsSelection,
 ): SelectedSales {
   const { sales, agencies } = data;
-  const { place, kinds } = getSaleGroups(db, data);
+  const { place, groups } = getSaleGroups(db, data);
   const times = getSaleTimes(db, data);
-  const isWanted = kinds.map(group =>
+  const isWanted = groups.map(group =>
     group !== null && (agency === 'all' || group.agency === agency) && matchesKind(group.kind, assetType));
   const isInPeriod = (sale: number) => times[sale]! >= (start ?? -Infinity) && times[sale]! <= end;
 
@@ -36,9 +36,9 @@ export function selectSales(
 }
 
 /** The sums of each group, in the order in which the groups first sold. */
-export function addUpGroups({ sales }: SalesData, { place, kinds }: SaleGroups, rows: Int32Array): Sum<SaleGroup>[] {
-  const counts = new Int32Array(kinds.length);
-  const earnings = new Float64Array(kinds.length);
+export function addUpGroups({ sales }: SalesData, { place, groups }: SaleGroups, rows: Int32Array): Sum<SaleGroup>[] {
+  const counts = new Int32Array(groups.length);
+  const earnings = new Float64Array(groups.length);
   const sold: number[] = [];
   for (const sale of rows) {
     const group = place[sale]!;
@@ -46,7 +46,7 @@ export function addUpGroups({ sales }: SalesData, { place, kinds }: SaleGroups, 
     counts[group]! += 1;
     earnings[group]! += sales.amount[sale]!;
   }
-  return sold.map(group => ({ group: kinds[group]!, sales: counts[group]!, earnings: earnings[group]! }));
+  return sold.map(group => ({ group: groups[group]!, sales: counts[group]!, earnings: earnings[group]! }));
 }
 
 /** When the newest sale of any agency was made; null when there is none. */

@@ -5,7 +5,7 @@ import { round } from '../../common/numbers.ts';
 import { filterRows, getSaleTimes, loadColumns, type SalesData } from '../../database/salesData/index.ts';
 import { countPortfolio } from '../sales/portfolioSize.ts';
 import { readAssets } from '../sales/readers.ts';
-import { assetKind, isVideoType, matchesKind } from './media.ts';
+import { getSalesStatsKind, isVideoType, matchesKind } from './media.ts';
 import type { StatsSelection } from './query.ts';
 import type { SelectedSales } from './selection.ts';
 
@@ -88,6 +88,6 @@ function selectItems(db: Database, data: SalesData, { agency, assetType }: Stats
   const { kind, kinds } = data.items;
   return filterRows(rows, item => {
     const { asset_type: type, is_gen_tech: isGenerated } = kinds[kind[item]!]!;
-    return matchesKind(assetKind(seconds[item]! > 0 || isVideoType(type), isGenerated === 1), assetType);
+    return matchesKind(getSalesStatsKind(seconds[item]! > 0 || isVideoType(type), isGenerated === 1), assetType);
   });
 }

@@ -2,7 +2,7 @@ import { AGENCY_ORDER, type AgencyId } from '../../../shared/agencies.ts';
 import { EARLIEST_DAY, toDayNumber } from '../../../shared/calendar.ts';
 import type { AssetKind } from '../../../shared/portfolio.ts';
 import { filterRows, getFiles, listRows, pickAmounts, type SalesData } from '../../database/salesData/index.ts';
-import { getItemKinds, isGenerated, isVideo } from '../portfolio/assetKinds.ts';
+import { getPortfolioKinds, isGenerated, isVideo } from '../portfolio/assetKinds.ts';
 import { isUsableKind } from '../portfolio/portfolioFiles.ts';
 
 /** The portfolio's items whose upload day an agency tells, with what they have brought since. */
@@ -119,9 +119,9 @@ function addUpSales(data: SalesData): { downloads: Int32Array; earnings: Float64
 /** Unlike in the portfolio, a generated vector or illustration is an "AI photo" here: generated files are compared. */
 function createMediaRule(data: SalesData): (item: number) => number {
   const { items } = data;
-  const { place, kinds } = getItemKinds(data);
+  const { place, portfolioKinds } = getPortfolioKinds(data);
   const isGeneratedKind = items.kinds.map(isGenerated);
-  const plain = kinds.map(kind => UPLOAD_MEDIA.indexOf(kind));
-  const generated = kinds.map(kind => UPLOAD_MEDIA.indexOf(isVideo(kind) ? 'AI video' : 'AI photo'));
+  const plain = portfolioKinds.map(kind => UPLOAD_MEDIA.indexOf(kind));
+  const generated = portfolioKinds.map(kind => UPLOAD_MEDIA.indexOf(isVideo(kind) ? 'AI video' : 'AI photo'));
   return item => (isGeneratedKind[items.kind[item]!] ? generated : plain)[place[item]!]!;
 }
