@@ -109,20 +109,33 @@ test('each list adds up what its sales have in common', async () => {
   ]);
 });
 
-test('a month has the figures that the sales graph shows', async () => {
+test('a month has the figures of the sales graph, but for refunds: only the graph takes them off', async () => {
   const days = Array.from({ length: 60 }, (_, index) => `2025-0${1 + (index % 4)}-${10 + (index % 19)}`);
   await storeRecords('getty', { sales: days.map((day, index) => sellAtGetty([7, 8, '99', '__getty_connect_photo__'][index % 4]!, day, 0.37 * (1 + index))) });
   const graph = createSalesRepository(db, now);
-  for (const agency of ['all', 'getty'] as const) {
+  const round = (value: number, digits = 2) => Number(value.toFixed(digits));
+  const readBoth = (agency: 'all' | 'getty') => {
     const { combinedSeries } = graph.getSalesAnalytics({
       period: 'custom', customPeriod: { from: '2025-01-01', to: '2025-04-30' }, granularity: 'monthly', secondaryMetric: 'rpi',
       agencies: agency === 'all' ? [] : [agency],
     });
     const { trends } = getSalesStats({ period: 'custom', from: '2025-01-01', to: '2025-04-30', agency });
-    const round = (value: number, digits = 2) => Number(value.toFixed(digits));
-    assert.deepEqual(trends.map(({ key, downloads, earnings, rpd, rpi }) => [key, downloads, earnings, rpd, rpi]), combinedSeries!.points.map(
-      ({ key, downloads, earnings, rpd, rpi }) => [key, downloads, round(earnings), downloads ? round(rpd) : null, round(rpi, 4)]));
+    return { trends, points: combinedSeries!.points };
+  };
+  for (const agency of ['all', 'getty'] as const) {
+    const { trends, points } = readBoth(agency);
+    assert.deepEqual(
+      trends.map(({ portfolioAssets, ...figures }) => figures),
+      points.map(({ key, downloads, earnings, rpd, rpi }) => (
+        { key, downloads, earnings: round(earnings), rpd: downloads ? round(rpd) : null, rpi: round(rpi, 4) })));
   }
+
+  const { trends: before } = readBoth('getty');
+  await storeRecords('getty', { sales: [sellAtGetty(7, '2025-02-12', -5)] });
+  const { trends, points } = readBoth('getty');
+  assert.deepEqual(trends, before);
+  assert.equal(round(points[1]!.earnings), round(before[1]!.earnings - 5));
+  assert.ok(points[1]!.rpi < before[1]!.rpi!);
 });
 
 test('periods count back from the newest sale, and end with the chosen day', async () => {

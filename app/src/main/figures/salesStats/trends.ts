@@ -32,7 +32,8 @@ export function buildTrends(
   const ofDownloads = addUpBuckets(data, times, buckets, downloads);
   const ofPayouts = addUpBuckets(data, times, buckets, countedPayouts);
   const lastDays = buckets.map(({ lastDay }) => lastDay);
-  // As in the sales graph, so that a month has one RPI.
+  // The portfolio is counted as in the sales graph, which has the same RPI for a month without refunds. It takes refunds off
+  // the earnings; here, they are left out.
   const portfolio = countPortfolio(data, selectItems(db, data, selection), lastDays);
   const trends = buckets.map(({ key }, bucket) => {
     const sales = ofDownloads.counts[bucket]!;
