@@ -1,5 +1,6 @@
 import { isPackaged } from '../../platform/runMode.ts';
 
+/** The README names the variable to users of a packaged program. Quenmoor is the program's maker. */
 export const isDebugEnabled = process.env.QUENMOOR_DEBUG === '1' || !isPackaged;
 
 // Who reads them can go before the application does, as a closed terminal or `| head`.

@@ -14,6 +14,7 @@ import { downloadThumbnail } from './download.ts';
 import { detectImageMime } from './imageType.ts';
 import { createTurns } from './turns.ts';
 
+/** The security policy in `index.html` names it, too: from other schemes the pages load no pictures. */
 const THUMBNAIL_SCHEME = 'pallorin-thumbnail';
 const DOWNLOADS_AT_ONCE = 4;
 const LONGEST_WAIT_MS = 1000;

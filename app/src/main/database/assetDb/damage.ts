@@ -13,6 +13,7 @@ export class DatabaseOpenError extends Error {
   }
 }
 
+/** Every installation has its data under the name `pallorin`: with another one, it would start without them. */
 export function getDatabasePath(): string {
   return join(getUserDataFolder(), 'data', 'pallorin.sqlite');
 }

@@ -12,7 +12,7 @@ interface KindRecord {
 }
 
 const VECTOR_EXTENSIONS = ['eps', 'svg'];
-/** Only the ending of a file name says something of the kind. One of these stands for each name, so that few cases remain. */
+/** Only the ending of a file name says something of the kind: one of these stands for each name, and few cases remain. */
 export const TELLING_NAMES = [null, 'file.mov', 'file.eps'];
 
 /** The portfolio's word for what a record is. `asset_type` alone doesn't tell it: a drawing is an "image" there, too. */

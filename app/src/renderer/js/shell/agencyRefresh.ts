@@ -19,6 +19,7 @@ interface Status {
 
 type StatusText = [key: string, variables?: Record<string, unknown>];
 
+/** Users have these settings stored under the name `pallorin`: with another one, they would be forgotten. */
 const FREQUENCY_KEY = 'pallorin.agencyRefreshFrequency';
 const LAST_RUN_KEY = 'pallorin.agencyRefreshLastRun';
 

@@ -2,6 +2,7 @@ import type { ThemeName } from '../../../shared/application.ts';
 
 export { isThemeName } from '../../../shared/themes.ts';
 
+/** Users have these settings stored under the name `pallorin`: with another one, they would be forgotten. */
 export const THEME_STORAGE_KEY = 'pallorin.theme';
 export const SIDEBAR_STORAGE_KEY = 'pallorin.sidebarCollapsed';
 export const DEFAULT_THEME: ThemeName = 'light';

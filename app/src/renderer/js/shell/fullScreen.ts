@@ -2,6 +2,7 @@ import { readLocalSetting, saveLocalSetting } from './localSettings.ts';
 import { showMessage } from './toasts.ts';
 import { t } from './translations.ts';
 
+/** Stored by every installation: with another name than `pallorin`, the explanation would come once more. */
 const FULL_SCREEN_STORAGE_KEY = 'pallorin.fullScreenExplained';
 
 /** Full screen has no visible way out, so the first time it says which key leaves it. */

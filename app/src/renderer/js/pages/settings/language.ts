@@ -6,7 +6,10 @@ import { showMessage } from '../../shell/toasts.ts';
 import { translateInterface } from '../../shell/translations.ts';
 import { describeFailure } from '../../shell/trouble.ts';
 
-/** The welcome window reads it too, before anything else can tell it the language. */
+/**
+ * The welcome window reads it too, before anything else can tell it the language. Users have the setting stored under the
+ * name `pallorin`: with another one, it would be forgotten.
+ */
 const LANGUAGE_STORAGE_KEY = 'pallorin.language';
 
 export function bindLanguageSwitcher(): void {

@@ -5,6 +5,7 @@ import { readChoice } from './filters.ts';
 import { localDateInputValue } from './ranges.ts';
 import { type ChartStyle, graphState } from './state.ts';
 
+/** Users have these settings stored under the name `pallorin`: with another one, they would be forgotten. */
 const STORAGE_KEY = 'pallorin:sales-page-state';
 
 const CHART_STYLES: ChartStyle[] = ['line', 'bar', 'stacked-bar', 'stacked-lines'];

@@ -4,6 +4,7 @@ import { readDay } from '../../../controls/filters.ts';
 import { getSearch } from '../../../controls/searchField.ts';
 import { findElement, readValue } from '../../../elements.ts';
 
+/** Users have these settings stored under the name `pallorin`: with another one, they would be forgotten. */
 const STORAGE_KEY = 'pallorin:sales2-state';
 
 /** The shown page; every new choice begins with the first. */
