@@ -52,7 +52,7 @@ export interface AgencyState {
   records: number;
   /** When the last complete refresh finished, UTC ISO 8601. */
   lastUpdate: string | null;
-  /** The same time under its older name, or "never". */
+  /** The same time, or "never". */
   lastSync: string;
   /** The report of the last failed Getty Images run. */
   lastError?: unknown;

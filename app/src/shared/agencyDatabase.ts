@@ -1,6 +1,6 @@
 interface RefreshTimes {
   lastUpdate?: string | null;
-  /** Written by older versions. */
+  /** A saved state can have the time here instead. */
   lastSyncAt?: string | null;
   lastSync?: string | null;
 }

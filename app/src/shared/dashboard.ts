@@ -39,7 +39,7 @@ export interface DashboardAgency {
   status: AgencyStatus | 'unknown';
   /** When the last complete refresh finished; before the first one a text that is no date, or null. */
   lastUpdate: string | null;
-  /** The same value under its older name. */
+  /** The same value. */
   lastSync: string | null;
   values: AgencyValues;
 }

@@ -36,7 +36,7 @@ export interface StoredGoal {
   name: string;
   mode: GoalInput['mode'];
   metric: GoalMetric;
-  /** Only older goals are not monthly. */
+  /** New goals are monthly; stored ones can also be by the week or in total. */
   period: 'monthly' | 'weekly' | 'total';
   /** Null for an upload plan. */
   target: number | null;

@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { applySchema } from './assetDb/connection.ts';
 import { openTestDatabase } from './assetDb/testDatabase.ts';
 import { normalizePendingAssets } from './normalization/assets/index.ts';
 import { normalizePendingEarnings } from './normalization/earnings/index.ts';
@@ -23,7 +22,7 @@ const TRANSACTIONS: [agency: string, transaction: object, kind: SaleKind | null]
   ['dreamstime', { earned: 'a sum without a currency 1' }, null],
 ];
 
-test('what a transaction counts as is stored once; rows of older versions get it later', async () => {
+test('what a transaction counts as is stored once; normalised rows that lack it get it later', async () => {
   const db = openTestDatabase();
   const insert = db.prepare(`
     INSERT INTO earnings (agency_id, transaction_key, sale_date, raw_json, first_seen_at, last_seen_at)
@@ -51,13 +50,6 @@ test('what a transaction counts as is stored once; rows of older versions get it
     UPDATE assets SET media_words = NULL;
     DELETE FROM app_data_migrations WHERE id LIKE 'fill%'`);
   completeFigures(db.name);
-  assert.deepEqual(read(), stored);
-
-  // They took a bonus for a download.
-  db.exec(`
-    UPDATE earnings SET sale_kind = 'download' WHERE sale_kind = 'otherPayment' AND asset_id IS NULL;
-    DELETE FROM app_data_migrations WHERE id LIKE 'nameless%'`);
-  applySchema(db);
   assert.deepEqual(read(), stored);
 
   const count = (rule: string) => db.prepare(`SELECT COUNT(*) FROM earnings WHERE ${rule}`).pluck().get();

@@ -5,7 +5,7 @@ import { info } from '../../common/logger.ts';
 import { migrateAgencyFilenamePrefixes } from '../normalization/assets/filenamePrefixMigration.ts';
 import { migrateAssetNormalization } from '../normalization/assets/index.ts';
 import {
-  bookNamelessSalesAsPayments, migrateEarningsNormalization, retrySalesWithoutAmount, roundConvertedSales,
+  migrateEarningsNormalization, retrySalesWithoutAmount, roundConvertedSales,
 } from '../normalization/earnings/index.ts';
 import { migrateFigures } from '../normalization/figuresMigration.ts';
 import { DatabaseOpenError, getDatabasePath } from './damage.ts';
@@ -34,7 +34,6 @@ export function applySchema(db: Database): void {
   migrateAgencyFilenamePrefixes(db);
   retrySalesWithoutAmount(db);
   roundConvertedSales(db);
-  bookNamelessSalesAsPayments(db);
   migrateFigures(db);
   createSubmissionTables(db);
 }

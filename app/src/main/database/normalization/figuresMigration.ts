@@ -7,7 +7,7 @@ import { getFileKey } from './assets/originalFilename.ts';
 import { getItemMediaWords, getSaleMediaWords } from './mediaWords.ts';
 import { hasRewritten, noteRewrite } from './rewriteOnce.ts';
 
-/** How long it waits for the application's own writes, or for another program, to let go of the file. */
+/** How long a write waits for the application's own writes, or for another program, to let go of the file. */
 const BUSY_TIMEOUT_MS = 5000;
 const ROWS_AT_ONCE = 1000;
 const FILL = 'fill_sale_kinds_v1';
@@ -34,8 +34,8 @@ const FILL_FILE_KEYS = `
   UPDATE assets SET file_key = file_key_of(original_filename)
   WHERE id > ? AND id <= ? AND file_key_of(original_filename) IS NOT NULL`;
 
-// They hold what figures are made from, so that neither a year's sums nor reading all sales and items touches their
-// records. Made after the columns are filled, they cost a tenth of what keeping them up to date would.
+// The indexes hold what figures are made from, so that neither a year's sums nor reading all sales and items touches their
+// records. Created after the columns are filled, they cost a tenth of what keeping them up to date meanwhile would.
 const CREATE_INDEXES = `
   DROP INDEX IF EXISTS idx_earnings_day_figures;
   CREATE INDEX IF NOT EXISTS idx_earnings_figures
@@ -50,12 +50,13 @@ const CREATE_INDEXES = `
   );`;
 
 /**
- * Adds what figures are made from and an older version has not stored: the columns that the normalisers have learnt
- * since, and indexes. (Normalising all sales again would need the exchange rates of all their days.)
+ * Adds what figures are made from to rows that were normalised without it: `sale_kind`, `media_words` and `asset_row_id` of
+ * sales, `media_words` and `file_key` of items, and the indexes of these. (Normalising all sales again would need the
+ * exchange rates of all their days.)
  *
  * A million sales take a quarter of a minute at best. So the thread that answers the pages does it, before its first
- * answer: the windows show meanwhile, and no figure comes from half of it. What is done stays done when the application
- * ends before.
+ * answer: the windows show meanwhile, and no figure comes from half of the rows. What is done stays done when the
+ * application ends before.
  */
 export function completeFigures(file: string): void {
   const db = new BetterSqlite(file, { timeout: BUSY_TIMEOUT_MS });
@@ -72,12 +73,12 @@ export function completeFigures(file: string): void {
   }
 }
 
-/** Whether the first answer still waits for that. */
+/** Whether the first answer still waits for `completeFigures`. */
 export function hasFiguresToAdd(db: Database): boolean {
   return ![FILL, FILL_KEYS].every(id => hasRewritten(db, id));
 }
 
-/** A new database has all of it from the beginning. */
+/** A database without rows gets its indexes at once, and has nothing to fill. */
 export function migrateFigures(db: Database): void {
   if (!hasRewritten(db, FILL) && !db.prepare(SELECT_ANY).get()) addFigures(db);
 }
@@ -114,7 +115,7 @@ function rest(ms: number): void {
 
 function defineFunctions(db: Database): void {
   let last = { text: undefined as unknown, record: {} };
-  /** A sale's record is asked for twice. */
+  /** Two of the functions below read the same record of a sale: it is parsed once. */
   function parse(text: unknown): RawRecord {
     if (text !== last.text) last = { text, record: parseRecord(text) };
     return last.record;

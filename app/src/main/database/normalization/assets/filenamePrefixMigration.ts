@@ -3,7 +3,7 @@ import { getColumnNames } from '../../assetDb/rawSchema.ts';
 import { rewriteOnce } from '../rewriteOnce.ts';
 import { stripAgencyToken } from './originalFilename.ts';
 
-/** Removes the agencies' tokens from the file names that older versions stored. */
+/** Stored file names can still have an agency's token in front ("17Z_beach.jpg"): it is removed once. */
 export function migrateAgencyFilenamePrefixes(db: Database): void {
   rewriteOnce(db, 'strip_agency_original_filename_prefix_v1', () => {
     for (const table of ['assets', 'earnings']) stripStoredPrefixes(db, table);

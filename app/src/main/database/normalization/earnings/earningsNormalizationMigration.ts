@@ -56,8 +56,8 @@ const SELECT_FRACTIONS = "SELECT id FROM earnings WHERE earnings_usd <> ROUND(ea
 const RETRY = 'UPDATE earnings SET normalization_version = NULL WHERE id IN (SELECT value FROM json_each(?))';
 
 /**
- * Older versions took what they couldn't read for downloads of nothing. Those count nowhere again, and the next update of
- * their agency tries them.
+ * Stored sales can have no amount in dollars although they were normalised: it couldn't be read. They count nowhere until
+ * the next update of their agency can read it.
  */
 export function retrySalesWithoutAmount(db: Database): void {
   rewriteOnce(db, 'retry_sales_without_amount_v1', () => db.exec(`
@@ -65,7 +65,7 @@ export function retrySalesWithoutAmount(db: Database): void {
     WHERE id IN (SELECT id FROM earnings WHERE earnings_usd IS NULL) AND source_transaction_id IS NOT NULL`));
 }
 
-/** Older versions kept fractions of cents when they converted an amount. */
+/** Stored amounts that were converted from another currency can have fractions of cents. */
 export function roundConvertedSales(db: Database): void {
   rewriteOnce(db, 'round_converted_sales_v1', () => db.exec(`
     UPDATE earnings SET earnings_usd = ROUND(earnings_usd, 2)
@@ -73,22 +73,14 @@ export function roundConvertedSales(db: Database): void {
 }
 
 /**
- * Older versions divided what several downloads had brought into fractions of cents. These are normalised again: they can be
- * too many for the start to wait.
+ * Stored amounts of Shutterstock can be equal shares of what several downloads have brought together, such as 0.35 / 3. They
+ * are normalised again, during an update: there can be too many for the start to wait.
  */
 export async function retryFractionsOfCents(db: Database): Promise<void> {
   if (hasRewritten(db, RETRY_FRACTIONS)) return;
   const retry = db.prepare<[string]>(RETRY);
   await saveInSlices(db, db.prepare<[], number>(SELECT_FRACTIONS).pluck().all(), ids => retry.run(JSON.stringify(ids)));
   noteRewrite(db, RETRY_FRACTIONS);
-}
-
-/** Older versions took a bonus, which names neither an item nor a file, for a download. */
-export function bookNamelessSalesAsPayments(db: Database): void {
-  rewriteOnce(db, 'nameless_sales_are_payments_v1', () => db.exec(`
-    UPDATE earnings SET sale_kind = 'otherPayment'
-    WHERE id IN (SELECT id FROM earnings WHERE asset_id IS NULL)
-      AND original_filename IS NULL AND sale_kind = 'download'`));
 }
 
 /** Adds what the typed columns need and is not there yet. */

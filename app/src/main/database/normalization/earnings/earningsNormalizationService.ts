@@ -67,7 +67,7 @@ export async function normalizePendingEarnings(
   };
   const conversion = { provider: limitFxRequests(fxProvider ?? undefined), maxCachedAgeDays: maxCachedFxAgeDays };
 
-  // Another agency's update has nothing of it to normalise.
+  // Only Shutterstock's sales can have fractions of cents to correct.
   if (agencyId === 'shutterstock') await retryFractionsOfCents(db);
   try {
     for await (const ids of pendingSlices(db, 'earnings', EARNINGS_NORMALIZATION_VERSION)) {
