@@ -27,6 +27,7 @@ function countFiles() {
       choice: models.collections.searchAssets({}).total,
       themes: JSON.parse(new TextDecoder().decode(models.keywordThemes.getThemeAssets())).length,
       goals: summary.uniqueFiles,
+      notifications: models.notifications.getFigures().totals.files,
     },
     past: {
       sales: models.sales.getSalesAnalytics({ period: 'all' }).kpis.sellingAssets,
@@ -34,7 +35,6 @@ function countFiles() {
       keywords: models.keywords.getKeywordAnalysis({ agency: 'adobe', minimumAssets: 1, salesPeriod: 'all' }).rows[0]!.soldAssets,
       trends: models.portfolioTrends.getPortfolioHealth({}).history[0]!.asset.count,
       yield: summary.yieldPerFile?.earnings,
-      notifications: models.notifications.getFigures().totals.files,
       collection: assets.length,
       kept: models.collections.keepListed(collection.assetKeys).length,
       collectionEarnings: earnings,
