@@ -8,16 +8,16 @@ interface KeptAnswer {
 }
 
 /**
- * What a read model has worked out, kept until it is old, another day begins, or sales or items have changed. What else
- * a refresh stores, such as an agency's own counts, is for `invalidate`. Pages get copies, because their answers leave
- * the thread. Inside the thread an answer is shared: whoever gets it only reads it.
+ * Keeps what a read model has worked out until it is old, another day begins, or sales or items have changed. When a refresh
+ * has stored something else, such as an agency's own counts, `invalidate` has to be called. Pages get copies, because their
+ * answers leave the thread. Inside the thread an answer is shared, and must not be changed.
  */
 export function createAnswerCache(db: Database, { maxAgeMs = 30_000, maxAnswers = 40, now = Date.now } = {}) {
   const answers = new Map<string, KeptAnswer>();
   let state = '';
   let timer: NodeJS.Timeout | undefined;
 
-  /** The answer under this key, worked out when there is none. An error is nobody's answer and is not kept. */
+  /** The answer under this key, worked out when there is none. An error is not kept. */
   function get<Answer>(key: string, workOut: () => Answer): Answer {
     // Pages read again right after midnight: "today" must then be the new day. Some models go by the days of UTC.
     const date = new Date(now());

@@ -1,11 +1,11 @@
 import type { Database } from 'better-sqlite3';
 
-/** What one change of the items adds. The changes of the sales are counted below it. */
+/** What a change of the items adds to the version; a change of the sales adds 1. */
 const ITEMS_STEP = 2 ** 16;
 
 /**
- * Goes up when the normalisers have changed stored sales or items, and with them all that is worked out from these. A
- * database has room for one number of the application in its header: every connection reads it in no time.
+ * Goes up whenever stored sales or items have changed, and with them all that is worked out from these. A database has room
+ * for one number of the application in its header: every connection reads it in no time.
  */
 export function getFiguresVersion(db: Database): number {
   return db.pragma('user_version', { simple: true }) as number;

@@ -14,7 +14,7 @@ export function parseKeywords(stored: string | null): string[] {
   return list.map(readKeyword).filter(keyword => keyword !== '');
 }
 
-/** Empty for what holds none. */
+/** The keyword as a text; empty for a value that holds none. */
 export function readKeyword(value: unknown): string {
   return toText(typeof value === 'object' ? readFirst(toRecord(value), ['name', 'text', 'value']) : value);
 }

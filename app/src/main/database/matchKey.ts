@@ -33,12 +33,12 @@ export function findRepeatedNames(items: Iterable<MatchRow>): Set<string> {
   return repeated;
 }
 
-/** The same of all stored items, found once until stored items change. */
+/** `findRepeatedNames` of all stored items, found once until stored items change. */
 export function loadRepeatedNames(db: Database): ReadonlySet<string> {
   return getFiles(getPortfolioData(db)).repeated;
 }
 
-/** Rows with the same key are the same file, at whatever agency; a row without a name has no key. */
+/** Rows with the same key are the same file, also at different agencies. A row without a name has no key. */
 export function createMatchKey(repeated: ReadonlySet<string>): (row: MatchRow) => string | null {
   return function matchKey(row) {
     const name = normalizedFilename(row.original_filename);

@@ -1,4 +1,4 @@
-// What the store takes and tells. Records are kept whole; named fields are those that the store or the run reads itself.
+// What the store is given and gives. Agencies' records are stored whole: only fields that the program reads are named.
 
 export type MediaType = 'image' | 'video' | 'audio';
 
@@ -49,7 +49,7 @@ export interface DateRange {
   endDate: string;
 }
 
-/** A stretch that an unfinished first import has saved. */
+/** Days whose sales an unfinished first import has saved. */
 export interface ReadStretch extends DateRange {
   /** UTC ISO 8601 time at which its reading began: sales of that day and later may be missing. */
   readAt: string;
@@ -58,7 +58,7 @@ export interface ReadStretch extends DateRange {
 /** A year (YYYY), a month (YYYY-MM) or a day whose sales a site has not shown, or not all. */
 export interface UnreadPeriod {
   period: string;
-  /** What the site has shown instead: when that changes, the days are counted anew. */
+  /** What the site has shown instead of the sales: when that changes, `tries` begins anew. */
   shown?: string | undefined;
 }
 
@@ -76,16 +76,16 @@ export interface StoredSales {
   earnings: number;
 }
 
-/** A day whose sales were read to the end: whatever else is stored of them is out of date. */
+/** A day whose sales were read to the end: a stored sale of this day that was not among them is out of date. */
 export interface ReadSales {
   saleDate: string;
-  /** Only these were read. */
+  /** The only ones that were read; absent for all. */
   licenses?: string[];
 }
 
 /** What the store tells a reader about the items that it already holds. */
 export interface AssetSyncState {
-  /** Without those that the agency no longer lists: met again, they are new. */
+  /** Without items that the agency no longer lists: if it lists one again, it is new. */
   knownAssetIds: Set<string>;
   initialImportComplete: boolean;
   lastAssetSync: string | null;

@@ -18,7 +18,7 @@ export type SaleKind = 'download' | AccountPayment | 'noSale';
 
 /** SQL for rows of `earnings` that are revenue: downloads and account payments. */
 export const IS_SALE = "sale_kind <> 'noSale'";
-/** SQL for rows of `earnings` that are the sale of an item. Some agencies don't name refunds: they take the money back. */
+/** SQL for rows of `earnings` that are the sale of an item. Only an amount below zero tells some refunds from sales. */
 export const IS_DOWNLOAD = "(sale_kind = 'download' AND COALESCE(earnings_usd, 0) >= 0)";
 
 export function getSaleKind(transaction: SyntheticSaleRow & { transaction_type?: unknown }): SaleKind {

@@ -26,7 +26,7 @@ export interface SyntheticSaleRow {
 /** An agency's record, as the store keeps it or already parsed. */
 type RawJson = string | RawRecord | null;
 
-/** What any agency may call such a payment; the first that holds decides. */
+/** What any agency may call a payment of the account; the first that matches decides. */
 const COMMON_LABELS: readonly PaymentLabel[] = [
   { label: /contributor[_ ]fund|ai[_ ]training|data licensing/, payment: 'aiTraining' },
   { label: /free[_ ]collection/, payment: 'freeCollection' },

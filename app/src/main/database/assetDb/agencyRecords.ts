@@ -17,7 +17,7 @@ export interface Account {
 /** What an import has reached, apart from the records themselves. */
 const IMPORT_TABLES = ['agency_sync_state', 'earnings_sync_state', 'agency_run_state'];
 
-/** The names of files that go with the rows. A sale of a stored item has no other than the item. */
+/** SQL for the file name of a deleted row, whose picture can go. A sale of a stored item has the name of that item. */
 const FILENAMES: Partial<Record<string, string>> = {
   assets: 'original_filename',
   earnings: 'CASE WHEN asset_row_id IS NULL THEN original_filename END',
@@ -48,7 +48,7 @@ export function countRecords(db: Database, agencyId: string): { files: number; s
 export function forgetImport(db: Database, agencyId: string): void {
   inTransaction(db, () => {
     for (const table of IMPORT_TABLES) db.prepare(`DELETE FROM ${table} WHERE agency_id = ?`).run(agencyId);
-    // An import that is not complete: what depends on the agency's items waits for it.
+    // This row says that the import is not complete: what depends on the agency's items waits for it.
     db.prepare('INSERT INTO agency_sync_state (agency_id) VALUES (?)').run(agencyId);
   });
 }

@@ -76,18 +76,18 @@ export function getStoredIds(agencyId: string): Set<string> {
   return new Set(sourceIds.all(agencyId));
 }
 
-/** Those of the items that the agency lists, as far as is known, by their ids. */
+/** The stored records of those items that the agency still lists, by their ids. */
 export function getListedAssets(agencyId: string, sourceIds: readonly string[]): Map<string, RawAssetRecord> {
   const rows = getDatabase().prepare<[string, string], [string, string]>(SELECT_LISTED).raw();
   return new Map(rows.all(agencyId, JSON.stringify(sourceIds)).map(([id, rawJson]) => [id, parseRecord(rawJson)]));
 }
 
-/** When each item that the agency lists, as far as is known, was saved first and last. */
+/** When each item that the agency still lists was saved first and last. */
 export function getListedTimes(agencyId: string): ListedTimes[] {
   return getDatabase().prepare<[string], ListedTimes>(SELECT_LISTED_TIMES).all(agencyId);
 }
 
-/** `areListed`: false for what others than the agency's lists tell of items, which can be gone. */
+/** `areListed`: false for items that the agency's statements name, and not its lists: they can be gone. */
 export function saveAssets(agencyId: string, assets: readonly RawAssetRecord[], { areListed = true } = {}): void {
   if (!Array.isArray(assets) || assets.length === 0) return;
   const db = getDatabase();

@@ -14,8 +14,9 @@ import { forgetReadStretches, getReadStretches } from './salesStretches.ts';
 import { inTransaction } from './transaction.ts';
 import { getUnreadSales } from './unreadSales.ts';
 
-// A changed record is pending again for the normaliser. Until then a sale keeps its day: by the store's own time, one from the
-// last hours of a month can stand in the next. SQLite takes every right-hand side from the row as it was.
+// A record that is saved again is pending for the normaliser when it or its date differs. Meanwhile the sale keeps its
+// normalised day unless the record has changed: the date given here is in UTC, where the last hours of a month can lie in
+// the next one. SQLite takes every right-hand side from the row as it was.
 const SAVE_TRANSACTION = `
   INSERT INTO earnings (agency_id, transaction_key, sale_date, raw_json, first_seen_at, last_seen_at)
   VALUES (@agencyId, @transactionKey, @saleDate, @rawJson, @now, @now)
@@ -95,7 +96,7 @@ export function getStoredSales(db: Database, agencyId: string, { startDate, endD
   return db.prepare<[object], StoredSales>(GET_STORED).all({ agencyId, startDate, nextDay: addDays(endDate, 1) });
 }
 
-/** To be called when what was read is saved: the ids of sales that the site has changed can be others now. */
+/** Deletes stored sales that were not read again. To be called after saving: what the site has changed can have a new id. */
 export function removeOutdatedSales(
   agencyId: string, readSales: readonly ReadSales[], transactions: readonly RawEarningsTransaction[],
 ): void {

@@ -73,7 +73,7 @@ export function parseJson(text: unknown): unknown {
   }
 }
 
-/** The record that it holds; an empty one when it holds none. */
+/** The record that a stored JSON text holds; an empty one when it holds none. */
 export function parseRecord(text: unknown): RawRecord {
   return toRecord(parseJson(text));
 }
@@ -96,7 +96,7 @@ export function toText(value: unknown): string {
   return (typeof value === 'object' ? JSON.stringify(value) : String(value)).trim();
 }
 
-/** The first that is not blank. Raw records may hold numbers where a text is meant. */
+/** The first value that is not blank. Raw records may hold numbers where a text is meant. */
 export function firstText(...values: unknown[]): string | null {
   return values.map(toText).find(text => text !== '') ?? null;
 }

@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3';
 
-/** The last month whose statement was read, YYYY-MM, whatever it held. */
+/** The last month whose statement was read, YYYY-MM, even if it held no sales. */
 export const LATEST_STATEMENT = 'latest_statement';
 
 const SET_RUN_STATE = `

@@ -18,7 +18,7 @@ const MOST_SLICE_ROWS = 500;
 /** What a slice should take. A slow disk can need twice as much again when SQLite writes its journal back. */
 const SLICE_MS = 30;
 
-/** More than the journal gets by itself: SQLite writes it back after every 4 MB. */
+/** A longer journal means that somebody reads: by itself, SQLite writes it back after every 4 MB. */
 export const JOURNAL_BYTES = 8 * 1024 * 1024;
 /** A reader that takes longer doesn't hold up the work for ever. */
 const LONGEST_PAUSE_MS = 3000;
@@ -41,8 +41,8 @@ export const saveAtOnce: Saver = (_db, items, save) => {
 };
 
 /**
- * The rows that the statement finds, a slice at a time. It has to give their ids in ascending order, from @after on, and
- * no more than @limit. What it leaves out takes time too: better leave it out of what has come.
+ * The rows that the statement finds, a slice at a time. It has to give rows with ids above @after, in ascending order, and
+ * no more than @limit. Unwanted rows are better dropped from the slices: the statement could pass thousands of them at once.
  */
 export function readInSlices<Row extends { id: number }>(db: Database, sql: string): AsyncGenerator<Row[]> {
   const select = db.prepare<[object], Row>(sql);

@@ -9,7 +9,7 @@ interface NamelessSale {
   item: RawAssetRecord | null;
 }
 
-// Texts of dates: the last sign sorts behind everything in them.
+// "2026-03~" sorts behind all dates of that month.
 const END = '~';
 
 const NEXT_SALE_DATE = 'SELECT MIN(sale_date) FROM earnings WHERE agency_id = ? AND sale_date > ?';

@@ -65,7 +65,7 @@ export function getStoredBatchFingerprints(db: Database, agencyId: string): Map<
   return new Map(fingerprints.raw().all(agencyId));
 }
 
-/** Has batches that are no longer listed read again should they come back: no batch has this fingerprint. */
+/** For batches that are no longer listed. No batch has an empty fingerprint: if they come back, they are read again. */
 export function clearBatchFingerprints(db: Database, agencyId: string, batchIds: readonly string[]): void {
   const clear = db.prepare("UPDATE agency_submission_batches SET fingerprint = '' WHERE agency_id = ? AND batch_id = ?");
   for (const batchId of batchIds) clear.run(agencyId, batchId);

@@ -53,7 +53,8 @@ const HAS_OLD_MEDIA_TYPE = `
   media_kind IN ('video', 'photo', 'editorial_photo', 'illustration', 'vector')
   AND (media_type IS NULL OR media_type NOT IN ('image', 'video', 'audio'))`;
 
-// The last index is empty on an up-to-date database, so that looking for old rows at a start reads none.
+// The last index holds only rows whose media type is missing or an old word. Mostly there are none, so that looking for them
+// at each start costs nothing.
 const CREATE_INDEXES = `
   CREATE INDEX IF NOT EXISTS idx_submissions_status ON agency_submissions (agency_id, status);
   CREATE INDEX IF NOT EXISTS idx_submissions_batch ON agency_submissions (agency_id, batch_id);

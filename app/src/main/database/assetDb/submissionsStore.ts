@@ -177,7 +177,7 @@ export function saveSubmissions(
   });
 }
 
-/** Moves the rows that a complete reading of the agency's lists no longer met, and returns their number. */
+/** Sets `goneStatus` for items that a complete reading of the agency's lists no longer met, and returns their number. */
 export function markMissingSubmissions(
   db: Database,
   agencyId: string,
@@ -202,7 +202,7 @@ export function markMissingSubmissions(
   }).changes;
 }
 
-/** The items in one of the statuses, or only those that the reading with this time has not met. */
+/** The items in one of the statuses; with `syncedAt`, only those that the reading of that time has not met. */
 export function getSubmissionIds(
   db: Database, agencyId: string, { statuses, syncedAt = null }: { statuses: readonly string[]; syncedAt?: string | null },
 ): string[] {
@@ -227,12 +227,12 @@ export function getSubmissionStatusCounts(
   return Object.fromEntries(counts.raw().all({ agencyId, mediaKind }));
 }
 
-/** Some agencies give an item a new id on its way; so its history stays on one row. False when the new id has a row. */
+/** Keeps the history on one row when an agency gives an item a new id. False when another row has that id already. */
 export function changeSubmissionId(db: Database, agencyId: string, sourceId: string, newId: string): boolean {
   return db.prepare(CHANGE_ID).run({ agencyId, sourceId, newId }).changes === 1;
 }
 
-/** Whether the key that this upload's row should get belongs to the row of another one. */
+/** Whether the key that this upload's row should get belongs to the row of another upload. */
 export function isSubmissionIdTaken(
   db: Database, agencyId: string, { sourceId, contributionId }: NormalizedSubmission,
 ): boolean {

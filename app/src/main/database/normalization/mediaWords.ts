@@ -23,7 +23,7 @@ export function getSaleMediaWords(agencyId: string, raw: RawRecord, assetType: u
   return findMediaWords(agencyId, raw, [assetType, ...SALE_KEYS.map(key => raw[key])]);
 }
 
-/** The same for an item. What lasts some seconds is a video, unless it is known to be sound. */
+/** As `getSaleMediaWords`, for an item. What lasts some seconds is a video, unless it is known to be sound. */
 export function getItemMediaWords(
   agencyId: string, raw: RawRecord, assetType: unknown, durationSeconds: unknown,
 ): string | null {

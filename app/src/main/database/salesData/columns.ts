@@ -1,12 +1,15 @@
 import type { Database } from 'better-sqlite3';
 
-/** In columns of places and days: there is none. */
+/** Stands in columns of places and days where a row has none. */
 export const NONE = -1;
 
 /** A value of an index with the ids of the rows that have it. */
 export type Group = [value: string | null, ids: number[]];
 
-/** The statement selects `value` and, as JSON, its `ids`. All come in two texts: rows would take twice as long. */
+/**
+ * The statement selects a `value` and, as a JSON list, the `ids` of its rows. All values come in one text, and all lists in
+ * another: row by row they would take twice as long.
+ */
 export function* readGroups(db: Database, sql: string): Generator<Group> {
   const select = db.prepare<[], [string, string]>(`SELECT json_group_array(value), json_group_array(ids) FROM (${sql})`);
   const [values, lists] = select.raw().get()!.map(text => JSON.parse(text)) as [(string | null)[], string[]];
@@ -86,8 +89,8 @@ export function splitRows(rows: Int32Array, column: Uint8Array, parts: number): 
 }
 
 /**
- * The rows of each place side by side, in their order. A place's part begins at `starts[place]` and ends where the next one
- * begins; rows whose place is `NONE` are left out.
+ * Puts the rows of each place side by side, in their order. With the file of each sale as its place, the sales of file 7 are
+ * `rows.subarray(starts[7], starts[8])`. Rows whose place is `NONE` are left out.
  */
 export function sortByPlace(placeOf: Int32Array, places: number): { starts: Int32Array; rows: Int32Array } {
   const starts = new Int32Array(places + 1);

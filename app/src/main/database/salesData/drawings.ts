@@ -2,8 +2,8 @@ import type { PortfolioData } from './data.ts';
 import { getFiles } from './files.ts';
 
 /**
- * Some agencies call all that is drawn an image. What another one says of the same file then holds for them, too: their
- * items get a kind with that word.
+ * Some agencies never call an item a vector or an illustration: a drawing is an image there. Where another agency says it of
+ * the same file, their items get a kind with that word, too.
  */
 export function shareDrawings(data: PortfolioData): void {
   const { agency, kind, kinds } = data.items;

@@ -7,19 +7,22 @@ import { getItemIndex } from './saleDetails.ts';
 
 const SELECT_ITEM_ID = 'SELECT asset_id FROM assets WHERE id = ?';
 
-// Ids are written as their agency writes them, but keys are in lower case.
+// Ids are stored as their agency writes them, but keys are in lower case.
 const SELECT_ITEM = `
   SELECT id FROM assets WHERE agency_id = @agency AND asset_id = @id
   UNION ALL
   SELECT id FROM assets WHERE agency_id = @agency AND asset_id <> @id AND LOWER(asset_id) = @id
   LIMIT 1`;
 
-/** In lower case a token can't be told from the beginning of the file's own name: such a key may have changed or not. */
+/**
+ * What can be an old key: stored collections can know "shoots/7Z_lake.jpg" as "7z_lake.jpg", though its key is "lake.jpg".
+ * But a file can also be called that itself.
+ */
 const FORMER_KEY = /^(?=[a-z]*\d)[a-z\d]*z_/;
 
 /**
- * The texts by which pages and stored collections know a file: those of `createMatchKey`, and agency and id for an item
- * without a name.
+ * The texts by which pages and stored collections know a file: "lake.jpg", or "item:adobe:12" when an agency has two items
+ * of that name, both as `createMatchKey` writes them, and "adobe:12" for an item without a name.
  */
 export function createFileKeys(db: Database, data: PortfolioData) {
   const { agencies, items } = data;
@@ -45,7 +48,7 @@ export function createFileKeys(db: Database, data: PortfolioData) {
     return lost === undefined ? NONE : files.ofItem[lost]!;
   }
 
-  /** The same without sold items that are not stored: looking for these takes long when many keys lead nowhere. */
+  /** As `findFile`, without sold items that are not stored: to look for these takes long when many keys lead nowhere. */
   function findStoredFile(key: string): number {
     const places = data.keep(files.names, () => new Map(files.names.map((name, file) => [name, file])));
     const named = places.get(key);
@@ -54,7 +57,7 @@ export function createFileKeys(db: Database, data: PortfolioData) {
     return item === undefined ? findRenamedFile(data, key) : files.ofItem[item]!;
   }
 
-  /** A stored key as it is today. */
+  /** The key that the file of a stored key has today. */
   function renewKey(key: string): string {
     const file = FORMER_KEY.test(key) ? findStoredFile(key) : NONE;
     return file === NONE ? key : getKey(file);
@@ -75,7 +78,7 @@ export function createFileKeys(db: Database, data: PortfolioData) {
   return { getKey, findFile, findStoredFile, renewKey };
 }
 
-/** The stored file that had this key when an agency's token behind a folder still belonged to the name, or `NONE`. */
+/** The stored file of an old key (see `FORMER_KEY`), or `NONE`. */
 function findRenamedFile(data: PortfolioData, key: string): number {
   return data.keep(findRenamedFile, () => mapFormerKeys(data)).get(key) ?? NONE;
 }
@@ -87,6 +90,7 @@ function mapFormerKeys(data: PortfolioData): Map<string, number> {
   for (let item = 0; item < items.storedCount; item += 1) {
     const name = items.names[items.name[item]!];
     if (!name?.includes('Z_')) continue;
+    // Old keys are written like those of the pictures: an agency's token behind a folder is part of them.
     const key = toThumbnailKey(name);
     if (key === names[nameOf[item]!]) continue;
     const file = ofItem[item]!;

@@ -4,8 +4,8 @@ import type { PortfolioData } from './data.ts';
 import { createDictionary } from './dictionary.ts';
 
 /**
- * Which items are the same file. Files are numbers: first the names, which join the items of several agencies, then one
- * for each item that has no name or shares its name with others of its agency.
+ * Which items are the same file. Files are numbers. Below `names.length` they stand for a file name, which joins the items
+ * of several agencies; from there on for a single item that has no name, or one that some agency has twice ("1.jpg").
  */
 export interface Files {
   count: number;
@@ -18,8 +18,8 @@ export interface Files {
   /** The names that identify no file. */
   repeated: ReadonlySet<string>;
   /**
-   * For each item the one that stands for the file at its agency: itself, but for a sold item that is not stored and
-   * whose file the agency has under another id.
+   * For each item the one that stands for its file at its agency. That is the item itself, unless it was sold under an id
+   * that isn't stored: then it is the agency's stored item of the same name, if there is just one.
    */
   atAgency: Int32Array;
   /** The item of this name at an agency, by their places; `NONE` when it has none or several. */
@@ -55,7 +55,7 @@ function findFiles({ agencies, items }: PortfolioData): Files {
   const atAgency = nameOf.map((name, item) => {
     if (item < items.storedCount || name === NONE) return item;
     const slot = getSlot(name, items.agency[item]!);
-    // Of several that are not stored, the first stands for the others.
+    // Of several sold items of this name that are not stored, the first stands for all.
     if (holders[slot] === NONE && !isRepeated[name]) holders[slot] = item;
     return holders[slot]! < 0 ? item : holders[slot]!;
   });

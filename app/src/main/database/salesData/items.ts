@@ -24,11 +24,11 @@ export interface Items {
   kind: Uint16Array;
   kinds: ItemKind[];
   /**
-   * 1 while its agency lists the item. What is for sale now leaves the others out; what has happened keeps them. In
-   * statements: `assets.gone_since IS NULL`.
+   * 1 while its agency lists the item, else 0. Figures of what is for sale now leave out items with 0; figures of the past
+   * keep them. In SQL: `assets.gone_since IS NULL`.
    */
   isListed: Uint8Array;
-  /** What the agencies call the items that are not stored, where a sale says it. */
+  /** The agencies' own ids of the sold items that are not stored; null where no sale tells it. */
   lostIds: (string | null)[];
 }
 
@@ -41,7 +41,7 @@ export interface ItemKind {
   is_gen_tech: 1 | 0 | null;
 }
 
-// Each of these goes through an index from value to value, and touches no item's record.
+// Each of these statements reads one index from beginning to end, and no item's record.
 const SELECT_KINDS = `
   SELECT json_object(
     'agency_id', agency_id, 'media_words', media_words, 'asset_type', asset_type, 'status', status,
@@ -60,7 +60,7 @@ const SELECT_UPLOAD_DAYS = `
   GROUP BY value`;
 const SELECT_GONE = `
   SELECT 'gone' AS value, json_group_array(id) AS ids FROM assets WHERE gone_since IS NOT NULL`;
-// Made-up items, on which payments of the account are booked, and items that are not normalised yet.
+// What is left out: made-up items, on which payments of the account are booked, and items that are not normalised yet.
 const SELECT_OTHERS = `
   SELECT id FROM assets WHERE agency_id = @agency AND asset_id IS NULL
   UNION ALL

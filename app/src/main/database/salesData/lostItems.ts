@@ -20,7 +20,7 @@ const SELECT_SOLD_ITEMS = `
 
 /**
  * Sold items can be missing in the store: deleted long ago, or never listed. Each gets a place behind the stored items,
- * with what its first sale tells and the file's name if any does, so that nobody who counts what was sold has to care.
+ * with what its first sale tells, and the file's name if any of its sales does. So figures count it like a stored one.
  */
 export function addLostItems(db: Database, agencies: readonly string[], items: Items, sales: Sales): Items {
   const download = sales.kinds.indexOf('download');

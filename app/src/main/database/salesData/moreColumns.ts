@@ -36,7 +36,7 @@ export function loadColumns<Table extends keyof Types, Name extends keyof Types[
     const ids = table === 'assets' ? data.items.id : (data as SalesData).sales.id;
     const fillings = missing.map(name => (types[name] === 'TEXT' ? fillTexts : fillNumbers)(ids.length));
     const columns = fillings.map(({ add }) => add);
-    // Numbers are short enough to come in one piece, for which an index is enough.
+    // Numbers are short enough to come in one piece, which SQLite takes from an index if one holds all of them.
     if (missing.some(name => types[name] === 'TEXT')) readInPieces(db, table, missing, ids, columns);
     else readAtOnce(db, table, missing, ids, columns);
     fillings.forEach(({ column }, index) => kept.set(missing[index]!, column));
@@ -69,7 +69,7 @@ function fillTexts(length: number): { column: TextColumn; add: Add } {
 }
 
 function readAtOnce(db: Database, table: string, names: readonly string[], ids: Int32Array, columns: Add[]): void {
-  // Most items tell none of some numbers.
+  // Most items have none of some numbers, such as the frames per second.
   const isThere = names.map(name => `${name} IS NOT NULL`).join(' OR ');
   const lists = db.prepare<[], string[]>(`${selectLists(table, names)} WHERE ${isThere}`).raw().get()!;
   addLists(lists, createIndex(ids), columns);

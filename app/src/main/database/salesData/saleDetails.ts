@@ -40,8 +40,8 @@ export function getSaleTerms(db: Database, data: SalesData): { place: Int32Array
 }
 
 /**
- * The time of each sale in milliseconds since 1970; where its agency tells the day only, its midnight in UTC. A time without
- * a zone was read on this computer's clock: the sale stays on its agency's day, and so in one month on every page.
+ * The time of each sale in milliseconds since 1970; where its agency tells the day only, its midnight in UTC. A time that
+ * lies on another day in UTC is moved to the edge of the agency's day, so that the sale is in one month on every page.
  */
 export function getSaleTimes(db: Database, data: SalesData): Float64Array {
   return data.keep(getSaleTimes, () => {

@@ -16,7 +16,7 @@ export function getSaleOrder(db: Database, data: SalesData): Int32Array {
     const stored = placeIds(data.sales.id);
     const timedIds = JSON.parse(db.prepare<[], string>(SELECT_TIMED).pluck().get()!) as number[];
     const timed = Int32Array.from(timedIds, id => stored[id] ?? NONE);
-    // Two slots for each day, the second for what has a time: to compare a million times takes far longer.
+    // Two slots for each day, the second for sales with a time: to sort a million of them by comparing takes far longer.
     const slots = new Int32Array(data.sales.count);
     for (let sale = 0; sale < slots.length; sale += 1) slots[sale] = 2 * data.sales.day[sale]!;
     for (const sale of timed) slots[sale]! += 1;

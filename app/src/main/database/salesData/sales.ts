@@ -4,7 +4,7 @@ import type { SaleKind } from '../saleKinds.ts';
 import { createIndex, getPlace, NONE } from './columns.ts';
 import type { Items } from './items.ts';
 
-/** Every normalised transaction, by its day. What is no sale is among them, for those who add up all money. */
+/** Every normalised transaction, by its day. Payouts and taxes are among them, for figures that add up all money. */
 export interface Sales {
   count: number;
   /** `earnings.id`. */
@@ -32,7 +32,7 @@ type SaleGroup = [
 
 const COUNT_SALES = 'SELECT COUNT(*) FROM earnings WHERE sale_kind IS NOT NULL';
 
-// All of it stands in one index, in this order.
+// One index holds all of these columns, in this order.
 const SELECT_SALES = `
   SELECT
     sale_date, agency_id, sale_kind, media_words,

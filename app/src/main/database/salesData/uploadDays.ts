@@ -4,7 +4,7 @@ import { NONE } from './columns.ts';
 import type { PortfolioData } from './data.ts';
 import { getItemIndex } from './saleDetails.ts';
 
-// These few are found through the index of the upload days.
+// An index finds the few items without an upload day.
 const SELECT_UNDATED_ITEMS = `
   SELECT id, first_seen_at FROM assets WHERE COALESCE(upload_date, SUBSTR(upload_timestamp, 1, 10)) IS NULL`;
 

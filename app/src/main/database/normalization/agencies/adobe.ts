@@ -44,7 +44,7 @@ export const adobe: AgencyRecords = {
     earnings_amount_original: ['commissionAmount', 'commission.amount'],
     currency_original: ['currencyCode', 'commission.currency_code'],
     transaction_type: null,
-    // What it calls transaction type is the kind of licence sale, which the others call their product.
+    // Adobe's transaction type is how the licence was sold, such as "subscription": other agencies call that the product.
     product_type: ['transactionType'],
     license_type: ['license'],
     country_code: null,

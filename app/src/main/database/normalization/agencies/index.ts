@@ -12,7 +12,7 @@ const AGENCY_RECORDS: Readonly<Record<AgencyId, AgencyRecords>> = {
   adobe, depositphotos, dreamstime, getty, pond5, shutterstock,
 };
 
-/** Absent for an agency that the program no longer knows. */
+/** Undefined for an id that is none of the program's agencies: stored rows can have one. */
 export function findAgencyRecords(agencyId: string): AgencyRecords | undefined {
   return Object.hasOwn(AGENCY_RECORDS, agencyId) ? AGENCY_RECORDS[agencyId as AgencyId] : undefined;
 }

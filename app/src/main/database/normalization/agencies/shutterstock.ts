@@ -4,7 +4,7 @@ import type { AgencyRecords } from './sources.ts';
 
 export const shutterstock: AgencyRecords = {
   item: {
-    // It also names its own copy of an item; that name identifies nothing elsewhere.
+    // Not `filename`, the name of the agency's own copy ("shutterstock_42.jpg"): it identifies nothing elsewhere.
     original_filename: ['originalFilename', 'normalizedProps.displayName'],
     asset_type: readMediaWord(['mediaType', 'normalizedProps.mediaType'], { image: ['image', 'photo'], video: ['video'] }),
     title: ['description', 'normalizedProps.preview.alt'],
@@ -53,8 +53,8 @@ export const shutterstock: AgencyRecords = {
 };
 
 /**
- * The site tells only what an item's downloads of one day brought together. Divided into whole cents, they make that sum
- * again in every list of sales.
+ * The site tells only what an item's downloads of one day brought together. Each gets its share in whole cents, so that the
+ * shares make that sum again in every list of sales.
  */
 function getShare({ earnings, aggregateEarnings, aggregateDownloads, occurrenceIndex }: RawRecord): unknown {
   const [cents, downloads, place] = [Number(aggregateEarnings) * 100, Number(aggregateDownloads), Number(occurrenceIndex)];

@@ -21,7 +21,7 @@ export interface Price {
 export interface AgencyRecords {
   item: {
     original_filename: Source;
-    /** For names that don't tell. */
+    /** For file names whose ending doesn't tell it. */
     asset_type: Reading<MediaType | null>;
     title: Source;
     thumbnail_url: Source;
@@ -56,7 +56,7 @@ export interface AgencyRecords {
     source_transaction_id: Source;
     /** Never a title. */
     original_filename: Source;
-    /** For names that don't tell. */
+    /** For file names whose ending doesn't tell it. */
     asset_type: Reading<MediaType | null>;
     /** As the agency states it, in its own currency. */
     earnings_amount_original: Source;

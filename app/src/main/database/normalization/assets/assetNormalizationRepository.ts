@@ -16,7 +16,7 @@ const LINK_SALES = `
   UPDATE earnings SET asset_row_id = @rowId
   WHERE agency_id = @agencyId AND asset_id = @assetId AND asset_row_id IS NOT @rowId`;
 
-/** Those of the rows that belong to the agency, or all of them without one. */
+/** The rows with these ids; with an agency, only those that belong to it. */
 export function getAssetsById(db: Database, ids: number[], agencyId: string | null): StoredAssetRow[] {
   const select = prepareOnce(db, SELECT_BY_ID);
   return ids.map(id => select.get({ id, agencyId }) as StoredAssetRow | undefined).filter(row => row !== undefined);

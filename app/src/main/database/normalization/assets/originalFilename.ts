@@ -9,14 +9,17 @@ export function stripAgencyToken(name: unknown): string | null | undefined {
 }
 
 /**
- * The rule for "the same file": items whose names become the same text are one, at whatever agency and in whatever folder.
- * Empty when there is no name.
+ * The rule for "the same file": items whose names become the same text are one, as "shoots/7Z_Lake.JPG" at one agency and
+ * "lake.jpg" at another. Empty when there is no name.
  */
 export function normalizedFilename(filename: string | null | undefined): string {
   return takeLastSegment(filename).replace(AGENCY_TOKEN, '').normalize('NFKC').toLocaleLowerCase('en-US');
 }
 
-/** The same where it is more than the stored name in lower case, as SQLite's `LOWER` writes it; null where that is enough. */
+/**
+ * For the column `file_key`: the normalised name, or null where it is only the stored name in lower case, as SQLite's
+ * `LOWER` writes it. So statements find a file by `LOWER(original_filename)` or by its `file_key`.
+ */
 export function getFileKey(filename: string | null): string | null {
   const key = normalizedFilename(filename);
   return key === '' || key === filename!.replace(/[A-Z]+/g, letters => letters.toLowerCase()) ? null : key;

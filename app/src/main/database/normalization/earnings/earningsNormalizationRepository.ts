@@ -16,7 +16,7 @@ const SELECT_ASSET_BY_SOURCE_ID = `${SELECT_ASSET} WHERE agency_id = ? AND sourc
 
 const updateRow = createRowUpdate('earnings', EARNINGS_COLUMNS);
 
-/** Those of the rows that belong to the agency, or all of them without one. */
+/** The rows with these ids; with an agency, only those that belong to it. */
 export function getEarningsById(db: Database, ids: number[], agencyId: string | null): StoredEarningsRow[] {
   const select = prepareOnce(db, SELECT_BY_ID);
   return ids.map(id => select.get({ id, agencyId }) as StoredEarningsRow | undefined).filter(row => row !== undefined);

@@ -103,7 +103,7 @@ function getOriginalMoney(row: EarningsRow, raw: RawRecord, kind: SaleKind) {
   const stated = nullIfEmpty(getStatedAmount(row.agency_id, raw));
   const amount = getOriginalEarningsAmount(row.agency_id, raw);
   if (amount === null && (stated !== null || kind !== 'noSale')) {
-    // Bug reports show how the site writes amounts, but none of them.
+    // Bug reports show how the site writes the amount ("99,99"), but not the amount itself.
     const form = String(stated ?? '').replace(/\d/g, '9');
     throw new Error(`Could not read the amount "${form}" of earnings row ${row.id ?? 'unknown'}.`);
   }

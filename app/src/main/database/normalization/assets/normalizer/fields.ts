@@ -19,7 +19,7 @@ export function getOriginalFilename(agencyId: string, raw: RawRecord): string | 
   return stripAgencyToken(toTextValue(read(agencyId, 'original_filename', raw))) ?? null;
 }
 
-/** The agency's own kind of the item, for names that do not tell. */
+/** The agency's own word for what the item is, for file names whose ending doesn't tell it. */
 export function normalizeAgencyMediaType(agencyId: string, raw: RawRecord): MediaType | null {
   return findAgencyRecords(agencyId)?.item.asset_type?.(raw) ?? null;
 }
