@@ -58,9 +58,12 @@ export interface AgencyState {
   lastError?: unknown;
   /** Why the latest update has failed, as the user was told. */
   updateProblem?: string | null;
-  /** An update has read whose account it is since the last login. Null: it could not, and the next that the user starts confirms it. */
+  /**
+   * Whether an update has read, since the last login, whose account it is. Null: the site didn't tell it, and if the user
+   * then starts another update, the account counts as the stored one.
+   */
   isAccountKnown?: boolean | null;
-  /** Signed in, perhaps, instead of the account whose sales are stored: until the user decides, nothing is updated. */
+  /** The account that seems to be signed in instead of the stored one: until the user decides, nothing is updated. */
   otherAccount?: OtherAccount | null;
 }
 
@@ -72,7 +75,7 @@ export interface OtherAccount {
   sales: number;
 }
 
-/** Its session has ended. What it has brought in stays in sight until the user logs out. */
+/** Whether the agency's session has ended. Its figures stay in sight until the user logs out. */
 export function needsLogin({ enabled, status }: { enabled?: boolean; status?: string }): boolean {
   return enabled === true && status === 'loggedOut';
 }
@@ -81,7 +84,7 @@ export type RuntimeState = Record<AgencyId, AgencyState>;
 
 export interface AgencyProgress {
   stage: string;
-  /** Months count as parts of one while they are read. */
+  /** How much of `total` is done. It can be a fraction, as 2.5 of 12 months. */
   current: number | null;
   total: number | null;
   /** The month that is being read, YYYY-MM, of a reader that goes by months; or the year, YYYY. */

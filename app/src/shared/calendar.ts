@@ -14,7 +14,7 @@ interface DateBoundaries {
   monthStart: string;
 }
 
-/** Filled when they are asked for: a million sales ask. Later days are worked out each time. */
+/** The month of each day, noted when it is first asked for: a million sales ask. Later days are worked out each time. */
 const monthOfDay = new Int32Array(50_000);
 
 /** The day on this computer's calendar. */
@@ -23,7 +23,7 @@ export function formatLocalDate(date: Date): string {
   return `${date.getFullYear()}-${month}-${day}`;
 }
 
-/** The same of a date in any form; null when the value is none. */
+/** `formatLocalDate` of a date in any form; null for a value that is no date. */
 export function localCalendarDateKey(value: Date | string | number | null = new Date()): string | null {
   const date = new Date(value ?? Number.NaN);
   return Number.isNaN(date.getTime()) ? null : formatLocalDate(date);
@@ -91,7 +91,7 @@ export function findMonth(date: Date): number {
   return date.getUTCFullYear() * 12 + date.getUTCMonth();
 }
 
-/** Of every text that begins with a month. */
+/** The month with which a text begins. */
 export function getMonthNumber(text: string): number {
   return Number(text.slice(0, 4)) * 12 + Number(text.slice(5, 7)) - 1;
 }
@@ -112,7 +112,7 @@ export function getLastDay(month: number): number {
   return getFirstDay(month + 1) - 1;
 }
 
-/** Of the month with which the text begins. */
+/** How many days the month has with which a text begins. */
 export function countDays(text: string): number {
   const month = getMonthNumber(text);
   return getFirstDay(month + 1) - getFirstDay(month);

@@ -17,7 +17,7 @@ export interface KeywordTheme {
   share: number;
   /** Percent of the files that belong to a theme. */
   classifiedShare: number;
-  /** How many of them. */
+  /** How many agencies have files of the theme. */
   agencies: number;
   /** Percent. */
   confidence: number;

@@ -62,7 +62,7 @@ export interface KeywordFigures {
 
 export interface KeywordMetric extends KeywordFigures {
   keyword: string;
-  /** How many of them. */
+  /** How many agencies, and kinds of items, have the keyword. */
   agencies: number;
   mediaTypes: number;
 }
@@ -151,7 +151,7 @@ export interface KeywordSeasonality {
   seasonStart: number | null;
   /** Two months before the season starts: reviews and search results take their time. */
   recommendedUploadMonth: number | null;
-  /** Its day. */
+  /** The day of the first sale. */
   firstSale: string | null;
   historyYears: number;
 }

@@ -52,7 +52,7 @@ export interface SalesAnalyticsPoint extends SalesKpis {
   key: string;
   label: string;
   earningsPerAsset: number;
-  /** As many as there were at its end. */
+  /** As many as there were at the end of the day, month or year. */
   portfolioItems: number;
   /** Since the series began. */
   cumulativeEarnings: number;

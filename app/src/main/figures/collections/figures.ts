@@ -60,7 +60,7 @@ export function calculate(
     lastSale,
     costs,
     monthly,
-    // Those that no longer have a file keep what it earned there: together it is all the earnings.
+    // An agency that no longer has any of the files still shows what they earned there: the parts add up to all earnings.
     agencyEarnings: AGENCY_ORDER.filter(id => agencies.includes(id) || byAgency.has(id))
       .map(id => ({ id, name: AGENCY_NAMES[id], earnings: byAgency.get(id) ?? 0 })),
   };
@@ -123,7 +123,7 @@ function addMonths(days: readonly [day: number, amount: number][]): CollectionPr
   return monthly;
 }
 
-/** Refunds that came later don't undo it. */
+/** When the earnings first reached the investment. Later refunds don't undo it. */
 function findBreakEven(
   monthly: CollectionProject['monthly'], investment: number, breakEvenReference: string | null,
 ): Pick<CollectionProject, 'breakEvenAt' | 'breakEvenReference' | 'breakEvenDays'> {

@@ -8,7 +8,7 @@ interface FileSales {
   getSales(file: number): Int32Array;
   /** In US dollars. */
   getEarnings(file: number): number;
-  /** As on all pages, what was taken back or paid besides is none. */
+  /** As on all pages, without refunds and payments. */
   countDownloads(file: number): number;
 }
 

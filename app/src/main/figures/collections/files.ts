@@ -24,7 +24,7 @@ export function getCollectedFiles(db: Database, data: SalesData): CollectionFile
   return describe(db, data, getKnownFiles(data));
 }
 
-/** Worked out once where both are the same. */
+/** While no item has left its agency, both functions above ask for the same `portfolio`, and it is described once. */
 function describe(db: Database, data: SalesData, portfolio: PortfolioFiles): CollectionFiles {
   return data.keep(portfolio, () => readFiles(db, data, portfolio));
 }

@@ -59,7 +59,7 @@ function readAgencies(ids: unknown): number {
   return AGENCY_ORDER.reduce((bits, id: AgencyId, place) => (ids.includes(id) ? bits | (1 << place) : bits), 0);
 }
 
-/** The files that any agency has under such a title, file name or number. */
+/** The files whose title, file name or number at any agency holds the text. */
 function findText(db: Database, data: SalesData, text: string): Uint8Array {
   const { items, ofItem, count, isUsable } = getPortfolioFiles(data);
   const { title } = loadColumns(db, data, 'assets', ['title']);

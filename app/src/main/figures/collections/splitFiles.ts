@@ -2,8 +2,9 @@ import type { Database } from 'better-sqlite3';
 import { getFiles, getUploadDays, type SalesData } from '../../database/salesData/index.ts';
 
 /**
- * A name that an agency has twice identifies no file, and each item is a file of its own. By such a name this finds what
- * was the file until then, as cameras begin their numbers anew and a file that was taken down can be uploaded again.
+ * A collection can hold "1.jpg" as the key of a file, and later an agency gets a second item of that name, as cameras begin
+ * their numbers anew. From then on the name identifies no file, and each item is a file of its own. For such names this
+ * tells the files of the items that there were before the second one came.
  */
 export function getSplitFiles(db: Database, data: SalesData): ReadonlyMap<string, number[]> {
   return data.keep(getSplitFiles, () => {

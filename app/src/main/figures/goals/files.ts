@@ -6,7 +6,7 @@ import {
 import { getFiles, type Items, NONE, type SalesData } from '../../database/salesData/index.ts';
 import { isExcluded } from '../portfolio/portfolioFiles.ts';
 
-/** The contributor's files, each once, however many agencies have it. What has no file name is none of them. */
+/** The contributor's files, each once, however many agencies have it. Items without a file name are not among them. */
 export interface GoalFiles {
   count: number;
   /** The file of each stored item, or `NONE`. */
@@ -22,6 +22,7 @@ export interface GoalFiles {
 }
 
 const VIDEO_NAME = /\.(?:mp4|mov|m4v|avi|webm|mxf|mpeg|mpg|wmv)\s*$/i;
+/** They add up to the place in `uploadCategories`: a generated video is 3, `aiVideos`. */
 const [GENERATED, VIDEO] = [2, 1];
 
 /** Worked out once for the stored items. */
@@ -52,7 +53,7 @@ function readGoalFiles(data: SalesData): GoalFiles {
     const kind = items.kind[item]!;
     ofItem[item] = file;
     if (!isOnline[kind]) continue;
-    // The categories stand in the order of these marks: what one agency says of a file holds for it everywhere.
+    // What one agency says of a file holds for it everywhere.
     category[file] = Math.max(category[file]!, 0) | marks[kind]! | (isVideoName[items.name[item]!] ? VIDEO : 0);
     isForSale[file]! |= items.isListed[item]!;
     const day = items.uploadDay[item]!;

@@ -47,7 +47,7 @@ export function monthlyHistory(
   return { months, ...compareWithStart(goal, months) };
 }
 
-/** What a plan's files are of: those of an outcome can be of any kind. */
+/** The categories whose files count for a goal: those of its upload plan, or all for a target of earnings or downloads. */
 export function listTracked({ mode, uploadsByType }: StoredGoal) {
   return uploadCategories.filter(category => mode === 'outcome' || uploadsByType[category] > 0);
 }

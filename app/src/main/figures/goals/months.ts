@@ -18,10 +18,10 @@ export function getMonthResults(data: SalesData): (month: number) => Results {
   return month => months.get(month) ?? { earnings: 0, downloads: 0 };
 }
 
-/** The results of the sales from one day to the one before the other, by the days of the agencies. */
+/** The results of the sales from the day `from` on and before the day `before`, by the agencies' own days. */
 export function addUpDays({ sales }: SalesData, from: number, before = Infinity): Results {
   const results = { earnings: 0, downloads: 0 };
-  // They come by their days.
+  // The sales are in the order of their days.
   for (let sale = sales.count - 1; sale >= 0 && sales.day[sale]! >= from; sale -= 1) {
     if (sales.day[sale]! < before) addSale(results, sales, sale);
   }

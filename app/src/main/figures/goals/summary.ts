@@ -33,7 +33,7 @@ export function readSummary(data: SalesData, decay: readonly DecayGroup[], today
   const files = getGoalFiles(data);
   const portfolioCategories = countUniqueFilesByCategory(files);
   const uniqueFiles = portfolioCategories.total;
-  // Those that are for sale no longer have earned, too.
+  // Files that are no longer for sale have earned, too.
   const knownFiles = files.category.filter(category => category !== NONE).length;
   const resultsOf = getMonthResults(data);
   const recent = [1, 2, 3].map(ago => resultsOf(month - ago));
@@ -104,7 +104,7 @@ function addUpFileSales(data: SalesData, files: GoalFiles, month: number): FileS
     if (file === NONE) continue;
     const soldIn = getMonth(sale);
     if (soldIn >= month) continue;
-    // Nothing before the first uploads of the oldest mature files; Getty's sales count a month later than they come.
+    // The oldest mature files are `LAST_AGE` months old. One month more, as Getty's sales count for the one after their own.
     if (soldIn < month - LAST_AGE - 1) break;
     const amount = sales.amount[sale]!;
     const downloads = Number(amount >= 0);

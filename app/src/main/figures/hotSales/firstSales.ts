@@ -10,12 +10,12 @@ import { splitByMonth } from './months.ts';
 import { getNamedFiles, type NamedFiles } from './namedFiles.ts';
 import type { HotSalesSelection } from './query.ts';
 
-/** Far more than a window shows. All of ten years take as long to hand over as to find. */
+/** Far more than a window shows. To send the new sellers of ten years would take as long as finding them. */
 const FILES_AT_FIRST = 1000;
 
 /**
- * The first sale of each file, the newest first. A page asks for them part by part, also after others have been stored, and
- * the parts must fit each other: the list has columns of its own, for the data is read anew meanwhile.
+ * The first sale of each file, the newest first. A page asks for them part by part, also after new sales have been stored,
+ * and the parts must fit each other: so the list has columns of its own, instead of rows of data that is read anew.
  */
 export interface FirstSales {
   /** The newest first, with the places of their sales in the columns. */
@@ -40,7 +40,7 @@ export function findFirstSales(db: Database, data: SalesData, selection: HotSale
   const all = filterSales(data, files, getFirstAtAgencies(db, data), selection);
   const isFirst = createFirstTest(files.count);
   const firsts = filterRows(all, sale => isFirst(fileOf(sale)));
-  // The months go on until a file last was new to an agency.
+  // The months go on until the last one in which a file sold for the first time at any agency.
   const months = splitByMonth(firsts, times, selection.period, times[all.at(-1)!]);
   const sales = new Int32Array(firsts.length);
   let end = 0;
@@ -114,7 +114,7 @@ function describePlaces(db: Database, firstSales: FirstSales, places: number[]):
     firstSaleValue: amount[place]!,
     firstSaleAgency: agencies[agency[place]!]!,
     waitingDays: waitingDays[place] === NONE ? null : waitingDays[place]!,
-    // At the beginning it would take fifteen times as long.
+    // Spread in front of the others, it would take fifteen times as long.
     ...looks[index]!,
   }));
 }

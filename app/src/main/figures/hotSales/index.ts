@@ -8,7 +8,7 @@ import { listTopPerformers } from './topPerformers.ts';
 
 interface Answer {
   overview: HotSalesOverview;
-  /** What the page goes on asking for. */
+  /** From which the page's questions for further files are answered; null for the best files, which come all at once. */
   firstSales: FirstSales | null;
 }
 
@@ -16,7 +16,7 @@ interface Answer {
 export function createHotSalesRepository(db: Database, now = Date.now) {
   if (typeof db?.prepare !== 'function') throw new Error('First Sales / Hot Sales requires an open database.');
   const answers = createAnswerCache(db, { now });
-  /** What the page shows. It is old when the page reads again; until then, further files must fit it. */
+  /** What the page shows. Until it reads again, further files must fit it, even when newer sales are stored. */
   let last: { question: string; answer: Answer } | null = null;
 
   function getOverview(query: HotSalesQuery = {}): HotSalesOverview {

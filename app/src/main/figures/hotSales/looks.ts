@@ -4,7 +4,7 @@ import { createMatchKey } from '../../database/matchKey.ts';
 import { getFiles, NONE, type SalesData } from '../../database/salesData/index.ts';
 import type { NamedFiles } from './namedFiles.ts';
 
-/** What tells how files look. It holds little of the data, which can be read anew meanwhile. */
+/** What `readLooks` needs of the listed files. It holds little of the data, which can be read anew before a page asks on. */
 export interface ListedFiles {
   /** Place in `FILE_MEDIA`. */
   media: Int32Array;

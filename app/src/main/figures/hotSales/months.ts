@@ -1,7 +1,7 @@
 import { DAY_MS, findMonth, getFirstDay, toMonthKey } from '../../../shared/calendar.ts';
 import type { HotSalesPeriod } from '../../../shared/hotSales.ts';
 
-/** All time begins with the first sale. */
+/** In months. The period `all` begins with the first sale. */
 const LENGTHS: Partial<Record<HotSalesPeriod, number>> = { '6m': 6, '12m': 12, '24m': 24 };
 
 interface MonthOfSales {
@@ -17,7 +17,7 @@ interface MonthOfSales {
 export function splitByMonth(
   sales: Int32Array, times: Float64Array, period: HotSalesPeriod, end = times[sales.at(-1)!]!,
 ): MonthOfSales[] {
-  // No agency is as old as that: such a time stands for none.
+  // No sale is from before 1970: such a time stands for none.
   if (sales.length === 0 || end <= 0) return [];
   const last = findMonth(new Date(end));
   const length = LENGTHS[period];

@@ -23,7 +23,7 @@ export function getNamedFiles(db: Database, data: SalesData): NamedFiles {
   return data.keep(getNamedFiles, () => ({ ofSale: findFilesOfSales(data), ...describeFiles(db, data) }));
 }
 
-/** Each agency's own item counts: what it no longer has, or never had, sells nothing there. */
+/** A sale counts for the agency's own stored item of the file: without one, it belongs to no file here. */
 function findFilesOfSales(data: SalesData): Int32Array {
   const { sales, items } = data;
   const { ofItem, atAgency } = getFiles(data);

@@ -37,13 +37,13 @@ export function createKeywordThemesRepository(db: Database) {
     return row && result ? { fingerprint: row.fingerprint, calculatedAt: row.calculated_at, result } : null;
   }
 
-  /** Others with every call. */
+  /** Another choice of the theme's examples with every call. */
   function getKeywordThemeExamples(themeId: unknown): ThemeExample[] {
     const theme = readResult()?.result.themes.find(({ id }) => id === Number(themeId));
     return shuffle(theme?.examples ?? []).slice(0, SHOWN_EXAMPLES);
   }
 
-  /** Another one when items with keywords have come, gone or changed. */
+  /** Changes when items with keywords have come, gone or changed. */
   function themeFingerprint(): string {
     return getSalesData(db).keep(themeFingerprint, () => (
       [THEME_ALGORITHM_VERSION, ...db.prepare<[], number[]>(SELECT_FINGERPRINT).raw().get()!].join(':')));

@@ -87,7 +87,7 @@ export function createKeywordAnalysisRepository(db: Database, now = Date.now) {
   return { getKeywordAnalysis, getKeywordDetails, getKeywordExport, getKeywordSeasonality };
 }
 
-/** In the order in which the items bring them. */
+/** The keywords that the filters leave, in the order in which the items have them. */
 function matchKeywords(source: KeywordItems, totals: KeywordTotals, selection: KeywordSelection): KeywordMetric[] {
   const search = toKeywordKey(selection.search);
   return totals.met

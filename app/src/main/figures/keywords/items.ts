@@ -13,14 +13,14 @@ export interface KeywordItems {
   kind: Uint8Array;
   /** As the agency tells it, in days since the beginning of 1970, or `NONE`. */
   uploadDay: Int32Array;
-  /** The same, and where it is missing the day on which the item was first read. */
+  /** `uploadDay` or, where the agency doesn't tell it, the day on which the item was first read. */
   onlineDay: Int32Array;
   /** Where the sales of each item begin in the columns of the sales; the next one's beginning is their end. */
   saleStarts: Int32Array;
   /** Of each item the oldest first. */
   saleDay: Int32Array;
   saleAmount: Float64Array;
-  /** Of all that brought money, at any agency and for whatever; null when nothing did. */
+  /** The day of the latest sale or payment of any agency; null without any. */
   latestDay: number | null;
 }
 

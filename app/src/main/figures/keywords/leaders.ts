@@ -18,13 +18,13 @@ interface MonthSums {
   soldAssets: Int32Array;
   /** As the first item spells it. */
   spelling: Int32Array;
-  /** A bit for each. */
+  /** A bit for each agency. */
   agencies: Int32Array;
 }
 
 /**
- * The keywords that earned most in each month of the calendar, in one year or in all of them. They are kept for the other
- * filters, the order of the table and its pages.
+ * The keywords that earned most in each month of the calendar, in one year or in all of them. They are kept while the
+ * user changes other filters, the order of the table or its page.
  */
 export function getMonthlyLeaders(
   data: SalesData, source: KeywordItems, chosen: Int32Array, { agency, media, leaderYear }: KeywordSelection, latestDay: number,
@@ -119,7 +119,7 @@ function findBest({ lists }: KeywordItems, sums: MonthSums, month: number): numb
 }
 
 /**
- * How many items with the keyword were online in the month, for the leaders only: most keywords lead nowhere. Items that
+ * How many items with the keyword were online in the month, for the leaders only: most keywords lead in no month. Items that
  * came online in the same month count alike, so that each item is looked at once, not for every month.
  */
 function countOnline(

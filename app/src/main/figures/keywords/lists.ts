@@ -6,7 +6,7 @@ import { createDictionary, getPortfolioData, NONE, placeIds, type PortfolioData 
 export interface KeywordLists {
   /** Rows of the data, in ascending order. */
   items: Int32Array;
-  /** Whether the item lasts. */
+  /** 1 for an item that lasts some seconds. */
   isFilm: Uint8Array;
   /** Where the list of each item begins in `spellings`; the next one's beginning is its end. */
   starts: Int32Array;
@@ -15,7 +15,7 @@ export interface KeywordLists {
   texts: string[];
   /** The keyword of each spelling, as a place in `keys`. */
   keywordOf: Int32Array;
-  /** As keywords are compared. */
+  /** The keywords in lower case, as they are compared. */
   keys: string[];
 }
 
@@ -93,7 +93,7 @@ function createVocabulary() {
   return { texts, keywordOf, keys, getSpelling };
 }
 
-/** Without what is left of the list that it was typed in. */
+/** Without the commas and the like that are left of a list in which it was typed: "sea," is "sea". */
 function tidy(stored: string): string {
   return stored.normalize('NFKC').trim().replace(/\s+/g, ' ').replace(/^[,.;:|]+|[,.;:|]+$/g, '');
 }

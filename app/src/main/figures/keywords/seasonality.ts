@@ -53,7 +53,7 @@ export function readSeasonality(
   };
 }
 
-/** From the months' values. The season begins where they rise to a noticeable share of the highest, before which it ends. */
+/** From the months' values. The season is the run of months up to the peak that reach `SEASON_SHARE` of it. */
 export function findSeason(values: readonly number[]): Season {
   const peak = Math.max(...values, 0);
   if (peak === 0) return { peakMonth: null, seasonStart: null, recommendedUploadMonth: null };
@@ -67,7 +67,7 @@ export function findSeason(values: readonly number[]): Season {
   return { peakMonth, seasonStart, recommendedUploadMonth: (seasonStart + MONTHS - MONTHS_AHEAD) % MONTHS };
 }
 
-/** Answers the day of the item's first sale. */
+/** Adds an item's sales to the cells of their months, and returns the day of its first one. */
 function addSales(
   { saleStarts, saleDay, saleAmount }: KeywordItems, item: number, cells: Cell[], firstMonth: number,
 ): number {

@@ -23,7 +23,7 @@ export function chooseItems(
   return filterRows(all, item => isWanted[agency[item]!]! && isWantedKind[kind[item]!]!);
 }
 
-/** Those of them that the other choices leave, with what they sold in the chosen period. */
+/** The chosen items that all other filters leave, with what they sold in the chosen period. */
 export function selectSoldItems(
   source: KeywordItems, chosen: Int32Array, query: KeywordSelection, latestDay: number,
 ): SoldItems {

@@ -14,7 +14,7 @@ export interface KeywordTotals {
   downloads: Int32Array;
   earnings: Float64Array;
   assetDays: Float64Array;
-  /** A bit for each. */
+  /** A bit for each agency, and for each kind. */
   agencies: Int32Array;
   kinds: Int32Array;
 }

@@ -6,14 +6,14 @@ import type { Period } from './periods.ts';
 
 /** The files of the portfolio over all agencies that count, as columns, in the order in which they were stored. */
 export interface FileFigures {
-  /** Its number among all files. */
+  /** Its number as `getFiles` gives it. */
   file: number[];
-  /** Place of the item that was stored first. */
+  /** Its item that was stored first. */
   firstItem: number[];
   /** In US dollars, less refunds. */
   earnings: Float64Array;
   downloads: Int32Array;
-  /** The file of each sale, or `NONE`. */
+  /** For each sale the place of its file in these columns, or `NONE`. */
   ofSale: Int32Array;
 }
 
@@ -74,7 +74,7 @@ function findLargest(values: Float64Array | Int32Array): number {
   let largest = NONE;
   let most = Number.NEGATIVE_INFINITY;
   for (let place = 0; place < values.length; place += 1) {
-    // No number is larger than any.
+    // A file that sold nothing in the month has NaN, which is not larger than anything.
     if (!(Math.round(values[place]! * 100) > most)) continue;
     largest = place;
     most = Math.round(values[place]! * 100);

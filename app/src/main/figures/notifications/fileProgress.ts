@@ -25,8 +25,8 @@ const SELECT_TEXTS = `
   SELECT key, value_json FROM notification_state WHERE key = @key OR key GLOB @key || ':*'`;
 
 /**
- * Compares each file with what is remembered of it. One that is new, or is told from others in another way than before,
- * only gets a value to go by. `renewKey` gives the key that a remembered file has today.
+ * Compares each file with what is remembered of it. A file that isn't remembered yet passes no milestone: its figures are
+ * only noted for the next time. `renewKey` gives the key that a remembered file has today.
  */
 export function compareFiles(
   db: Database, { earnings, downloads }: Pick<FileFigures, keyof Milestones>, keys: readonly string[],

@@ -10,24 +10,24 @@ import { compareRevenues, type Revenues } from './revenues.ts';
 import { readVisibility, type Visibility } from './visibility.ts';
 
 interface FiguresQuery {
-  /** Those that count; without a list all of them. */
+  /** The agencies that count; without a list all of them. */
   agencies?: string[];
-  /** Those that the user has left: comparisons of periods go without them. */
+  /** The agencies that the user has left: comparisons of periods go without them. */
   left?: readonly string[];
-  /** Without one there is no sum for it. */
+  /** The agency whose own earnings are wanted. */
   agencyId?: string;
   /** With them, the files are compared with what is remembered of them. */
   milestones?: Milestones;
   bestSeller?: BestSellerQuery;
   /** The periods whose revenues are wanted. */
   comparisons?: Comparison[];
-  /** The half-years that the portfolio's health is to be compared of. */
+  /** The half-years whose portfolio health is wanted. */
   halfYears?: Comparison;
 }
 
 /**
- * What the rules compare. Agencies whose first import is unfinished don't count either, but for their own sum: what
- * comes in piece by piece is old, and no news.
+ * What the rules compare. An agency whose first import is unfinished counts in `agencyEarnings` only: what comes in piece by
+ * piece is old, and no news.
  */
 export interface NotificationFigures {
   totals: {

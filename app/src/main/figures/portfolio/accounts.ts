@@ -37,7 +37,7 @@ const COUNT_KEYS: Record<PortfolioCount, string[]> = {
   videos: ['videos', 'videoCount'],
 };
 
-/** What a site counts among the photos, or not at all: it is there, and nobody says how much. */
+/** What a site counts among the photos, or not at all: the contributor can have some, and nobody says how many. */
 const UNTOLD_COUNTS: Record<AgencyId, readonly PortfolioCount[]> = {
   adobe: [],
   shutterstock: ['illustrations', 'vectors'],
@@ -116,7 +116,7 @@ function readName({ agency_id: agency, contributor_name: name }: Partial<Summary
   return agency === 'adobe' && name ? decodeName(name) : name ?? null;
 }
 
-/** What an agency doesn't mention it has none of; what it says and can't be read isn't known. */
+/** A count that the agency doesn't mention is 0, one that can't be read is null. */
 function portfolioCounts(
   row: PortfolioRow | undefined,
 ): Record<PortfolioCount, number | null> & { scrapedAt: string | null } {
@@ -139,7 +139,7 @@ function portfolioCounts(
   };
 }
 
-/** The agency counts generated files among the others. Whatever is no video is a photo here. */
+/** Counted among the stored items, as the agency doesn't count generated ones apart. What is no video is a photo here. */
 function getAiCounts(
   agencyId: AgencyId, data: PortfolioData, portfolio: PortfolioFiles,
 ): { aiPhotos: number; aiVideos: number } {

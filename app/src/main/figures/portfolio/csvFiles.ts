@@ -8,7 +8,7 @@ import { COLUMNS } from './csvColumns.ts';
 interface SortedRow {
   filename: string;
   media: string;
-  /** Of the file, where rows stand for those of several agencies. */
+  /** The name of the row itself; `filename` is that of its item at the first agency. */
   ownFilename: string;
   text: string;
 }

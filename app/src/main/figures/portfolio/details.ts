@@ -58,7 +58,7 @@ function describeListing(record: AssetRecord): PortfolioAgencyListing {
   };
 }
 
-/** Only Shutterstock has a list of them. */
+/** Only Shutterstock has a list of tiers. */
 export function parseTiers({ content_tiers: stored }: AssetRecord): unknown {
   const tiers = parseJson(stored);
   return isStructure(tiers) ? tiers : {};

@@ -101,7 +101,7 @@ export function countRows(counts: Counts, order: readonly string[]): Omit<Distri
   return rows.length > MOST_ROWS ? shorten(rows) : rows;
 }
 
-/** Beyond the four most frequent ones all are others, even a single one. */
+/** Behind the four most frequent dimensions the rest is "Other", even a single one. */
 function topDimensions(counts: Counts): Omit<DistributionRow, 'percent'>[] {
   const rows = Array.from(counts, ([label, count]) => ({ label, count })).sort((one, other) => other.count - one.count);
   return rows.length >= MOST_ROWS ? shorten(rows) : rows;

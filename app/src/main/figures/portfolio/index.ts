@@ -66,7 +66,7 @@ export function createPortfolioRepository(db: Database, now = Date.now) {
     return { ...agencies, assets: [...readFiles(agencies.agencyIds)] };
   }
 
-  /** The same as files for spreadsheets. */
+  /** The same portfolios as CSV files, here and below. */
   function createAgencyFile(agencyId: unknown): Uint8Array {
     return new TextEncoder().encode(createAgencyCsv(readAgencyAssets(requireAgency(agencyId))));
   }

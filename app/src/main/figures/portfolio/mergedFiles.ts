@@ -25,7 +25,7 @@ type Column = Float64Array;
 const UNKNOWN = Number.NaN;
 const FORMAT_COLUMNS = ['width_px', 'height_px', 'duration_seconds', 'fps', 'file_size_bytes'] as const;
 
-// All of it stands in one index.
+// One index holds all of these columns.
 const SELECT_RIGHTS = `
   SELECT json_object(
     'exclusive', is_exclusive, 'editorial', is_editorial, 'modelRelease', has_model_release,
@@ -58,7 +58,7 @@ export function mergeFiles(
     : joinRows([own, filterRows(items, item => portfolio.agency[item] !== place && rowOf[ofItem[item]!] !== NONE)]);
   const files = order.map(item => rowOf[ofItem[item]!]!);
 
-  /** The first value that is told in this order, or by the first so many items of it. */
+  /** For each file the first value that its items tell in this order; only the first `length` items of all are asked. */
   function merge(column: Column, length = order.length): Float64Array {
     const merged = new Float64Array(count).fill(UNKNOWN);
     let missing = count;

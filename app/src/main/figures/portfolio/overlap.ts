@@ -52,7 +52,7 @@ export function buildOverlap(
   };
 }
 
-/** By agency, in their order. */
+/** How many wanted items each agency has, in the order of the agencies. */
 export function countItems({ items, agency }: PortfolioFiles, isWanted: (item: number) => boolean): number[] {
   const counts = AGENCY_ORDER.map(() => 0);
   for (const item of items) if (isWanted(item)) counts[agency[item]!]! += 1;

@@ -66,7 +66,7 @@ function findFiles(
 
 /**
  * The items that hold the text, the newest first. They are kept for the way through the pages and for other filters, and a
- * text that goes on from the last one is looked for only among them.
+ * text that goes on from the last one ("sunset" after "sun") is looked for only among them.
  */
 function findItems(db: Database, data: PortfolioData, { isUsable }: PortfolioFiles, query: string): Int32Array {
   const last = data.keep(findItems, () => ({ query: '', items: new Int32Array() }));

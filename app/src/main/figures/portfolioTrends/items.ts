@@ -11,8 +11,8 @@ export interface ItemTraits {
 }
 
 /**
- * Columns by item. A sold item that the agency has under another id by now has the values of that one; what isn't in the
- * portfolio has no file and no day.
+ * Columns by item. A sold item that the agency has under another id by now has the values of its item with that id; a sold
+ * item that isn't in the portfolio has no file and no day.
  */
 export interface ItemFacts {
   /** A file is one, however many agencies have it. */

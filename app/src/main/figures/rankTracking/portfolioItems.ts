@@ -63,7 +63,7 @@ function isSearchedAgency(value: unknown): value is SearchedAgencyId {
   return typeof value === 'string' && Object.hasOwn(AGENCY_NAMES, value);
 }
 
-/** The ones among a sent list that are searched, each once. */
+/** The agencies of a sent list whose search is read, each once. */
 export function takeSearchedAgencies(agencies: unknown): SearchedAgencyId[] {
   return Array.isArray(agencies) ? [...new Set(agencies)].filter(isSearchedAgency) : [];
 }

@@ -2,7 +2,7 @@ import type { MediaFilter } from '../../../shared/sales.ts';
 import { filterRows, getPlace, NONE, type SalesData } from '../../database/salesData/index.ts';
 import { classifyMedia, getExtension, type MediaClass, mediaMatches } from './media.ts';
 
-/** The sales of the filter. Payments of the account have no medium: they count only where all media do. */
+/** The sales that pass the filter. Payments of the account have no medium: they count only where all media do. */
 export function filterEarningsByMedia(data: SalesData, rows: Int32Array, filter: MediaFilter): Int32Array {
   if (filter === 'all') return rows;
   const { item, media } = data.sales;
@@ -28,7 +28,7 @@ function createMediaTest({ items, sales, keep }: SalesData, filter: MediaFilter)
   const { extensions, ofName } = keep(getExtension, () => findExtensions(items.names));
   const { mediaWords } = sales;
   const noWords = mediaWords.length;
-  // Few extensions and words make few answers: a million sales need no more texts compared than those.
+  // Extensions and words make few combinations: texts are compared once for each of them, not for a million sales.
   const answers = new Int8Array(extensions.length * items.kinds.length * (noWords + 1)).fill(NONE);
 
   return function passes(item: number, saleWords = noWords): boolean {

@@ -104,7 +104,7 @@ function createSummary(sums: Sums, bucket: number, portfolioItems: number): Sale
   };
 }
 
-/** What nothing was sold of earned nothing. */
+/** An average over nothing is 0. */
 function divide(amount: number, count: number): number {
   return count === 0 ? 0 : amount / count;
 }

@@ -39,7 +39,7 @@ export function getOverviewAnalytics(db: Database, filters: SalesAnalyticsFilter
   };
 }
 
-/** From the first sale of the chosen media to today, or to a sale of tomorrow: without one, its month has no place yet. */
+/** From the first sale of the chosen media to today; to tomorrow only if a sale is dated so, as it can begin a new month. */
 function getAllDays({ sales: { day } }: SalesData, sales: Int32Array, now: Date): SalesDays {
   const [from, latest] = [sales[0]!, sales.at(-1)!].map(sale => toDayText(day[sale]!));
   const today = formatLocalDate(now);

@@ -38,8 +38,8 @@ const FILE_SIZES = [
 export const FILE_SIZE_ORDER = FILE_SIZES.map(({ label }) => label);
 const BYTES_PER_MB = 2 ** 20;
 
-// The bands are places in the lists above, since a million sales are asked for theirs: `NONE` for what no agency tells,
-// which is NaN here.
+// A band is the place of its label in the list above, since a million sales are asked for theirs. What no agency tells is
+// NaN here, and its band is `NONE`.
 
 export function resolutionCategory(width: number, height: number): number {
   if (!(width > 0 && height > 0)) return NONE;

@@ -8,7 +8,7 @@ export interface Sum<Group> {
   earnings: number;
 }
 
-/** What has none is left out. */
+/** A group without a label is left out. */
 type GetLabel<Group> = (group: Group) => string | null;
 
 /** By number of sales, the most first; what comes after the limit is one bar. */
@@ -29,7 +29,7 @@ export function orderedBreakdown<Group>(
   return order.flatMap(label => items.find(item => item.label === label) ?? []).map(roundEarnings);
 }
 
-/** Of how many sales there is something to say. */
+/** How many of the sales have a label. */
 export function createCoverage<Group>(sums: readonly Sum<Group>[], getLabel: GetLabel<Group>): SalesCoverage {
   const known = sum(sums.filter(({ group }) => getLabel(group) !== null), 'sales');
   const total = sum(sums, 'sales');

@@ -10,7 +10,7 @@ export interface SelectedSales {
   downloads: Int32Array;
   /** Revenue that belongs to no item, whatever the medium. */
   payouts: Int32Array;
-  /** Those of them that are in the totals: they have no medium, so all where all media count, else none. */
+  /** The payouts that are in the totals: all when the answer is about all media, else none, as they have no medium. */
   countedPayouts: Int32Array;
 }
 

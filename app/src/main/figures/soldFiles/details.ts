@@ -68,7 +68,7 @@ export function readDetails(
   };
 }
 
-/** A payment of the account has none. */
+/** The agencies' records of the file; a payment of the account has none. */
 function readItems(db: Database, data: SalesData, file: number): ItemRow[] {
   const { ofItem } = getFiles(data);
   const ids = data.items.id.subarray(0, data.items.storedCount).filter((_, item) => ofItem[item] === file);

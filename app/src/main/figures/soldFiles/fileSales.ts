@@ -16,7 +16,7 @@ interface FileSums {
 
 /** How a file shows itself in its selected sales. */
 interface FileLook {
-  /** The first of them. */
+  /** The first selected sale. */
   first: SoldSale;
   thumbnailUrl: string | null;
   agencies: string[];
@@ -75,7 +75,7 @@ export function readLooks(db: Database, data: SalesData, files: readonly (readon
   });
 }
 
-/** Each agency has an item of its own for the file, with its own picture. One sale tells of it. */
+/** The first sale of each item. Each agency has an item of its own for the file, with its own picture. */
 function findFirstOfItems({ sales }: SalesData, ownSales: readonly number[]): Map<number, number> {
   const first = new Map<number, number>();
   for (const sale of ownSales) if (!first.has(sales.item[sale]!)) first.set(sales.item[sale]!, sale);

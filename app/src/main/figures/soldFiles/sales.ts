@@ -45,7 +45,7 @@ const SELECT_SALES = `
   LEFT JOIN assets item ON item.id = sale.asset_row_id
   WHERE sale.id IN (SELECT value FROM json_each(?))`;
 
-/** What payments are that have no look of their own, such as referrals and prizes. */
+/** The media type of payments without one of their own, such as referrals and prizes. */
 const OTHER_PAYMENT = 'synthetic-other';
 
 /** In the order of the given sales. */

@@ -16,7 +16,7 @@ export function createSearch(
     data.sales.item[sale] === NONE ? data.items.count + files.ofSale[sale]! : data.sales.item[sale]!);
   const hasTitle = (sold: number) => sold < data.items.count && title.place[sold] !== NONE;
 
-  // Of anything else its sales tell what it is called, each of them the same.
+  // What has no stored title is named by its sales, all of which say the same: one of them is read.
   const untitled = new Map<number, number>();
   for (const sale of sales) if (!hasTitle(getSold(sale))) untitled.set(getSold(sale), sale);
   const described = readSoldSales(db, data, untitled.values());

@@ -17,7 +17,7 @@ interface Call {
   reject(error: Error): void;
 }
 
-/** The next start would not wait longer for a statement that is at work. */
+/** How long the process waits for a statement of the thread when it ends. A new start waits for it for two seconds only. */
 const LONGEST_END_MS = 1000;
 
 /**

@@ -18,8 +18,8 @@ interface UploadedItems {
 }
 
 /**
- * The same by batches: items of one medium that one agency got on one day, the oldest first. There are a few of them for
- * each day, however large the portfolio is.
+ * The columns of `UploadedItems`, added up by batches: items of one medium that one agency got on one day, the oldest first.
+ * There are a few batches for each day, however large the portfolio is.
  */
 export interface Uploads extends UploadedItems {
   count: number;
