@@ -8,7 +8,7 @@
 //     const { place, terms } = getSaleTerms(db, data);
 //     const { license_type } = terms[place[sale]!]!;  // `place[sale]` is 0, and `terms[0]` { license_type: 'standard', … }
 //
-// Longer ones are read from the inside: `traits[traitsOf[sales.item[sale]!]!]!` are the traits of the item that was sold.
+// Longer expressions are read from the inside: `traits[traitsOf[sales.item[sale]!]!]!` are the traits of the sold item.
 // In every file that reads these figures, a place is a position in a list or column, from 0; a kind is what an item or a
 // sale is, and a look how a file is shown on a page.
 import type { Database } from 'better-sqlite3';
