@@ -10,7 +10,7 @@ export function getBaseDomain(address: string): string {
   return new URL(address).hostname.split('.').slice(-2).join('.');
 }
 
-/** Whether a page of these agencies lies there, in whatever subdomain. */
+/** Whether the host belongs to one of these agencies: it is one of their domains, or a subdomain of one. */
 export function isAgencyHost(hostname: string, agencyIds = Object.keys(addresses.agencies) as AgencyId[]): boolean {
   return agencyIds.flatMap(getAgencyDomains).some(domain => `.${hostname}`.endsWith(`.${domain}`));
 }

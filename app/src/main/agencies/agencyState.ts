@@ -17,7 +17,7 @@ export function getRuntimeState(): RuntimeState {
   return runtimeState;
 }
 
-/** Whether all agencies are logged out because the file could not be read. */
+/** Whether all agencies are logged out because the file with their saved state could not be read. */
 export function hasLostState(): boolean {
   return isSavedStateLost;
 }
@@ -69,7 +69,7 @@ export function saveState(state: RuntimeState): void {
   }
 }
 
-/** The application ended in the middle of a session check, which will not go on. */
+/** A saved state says "checking" when the application ended in the middle of a session check: that check will not go on. */
 function endCheck(state: AgencyState): AgencyState {
   return state.status === 'checking' ? { ...state, status: state.enabled ? 'loggedIn' : 'loggedOut' } : state;
 }

@@ -108,7 +108,7 @@ export function createCollectionProjectsRepository(db: Database, figures: Readin
     if (!project) throw new Error('Collection not found.');
     const { keys, values } = await readInput(input, project);
     inTransaction(db, () => {
-      // It can have been deleted while its files were looked up.
+      // The collection can have been deleted while its files were looked up.
       if (db.prepare(UPDATE_PROJECT).run({ ...values, id }).changes === 0) throw new Error('Collection not found.');
       db.prepare(DELETE_KEYS).run(id);
       insertKeys(id, keys, values.now);
@@ -123,7 +123,7 @@ export function createCollectionProjectsRepository(db: Database, figures: Readin
     });
   }
 
-  /** What can be stored of what a page sends. Without a chosen cover the present one stays, or the first file is it. */
+  /** A page's input as it is stored. The cover is the chosen one, else the present one, else the first file. */
   async function readInput(input: Record<string, unknown>, project?: ProjectRow) {
     const name = readText(input.name);
     const wanted = readKeys(input.assetKeys);
@@ -133,7 +133,7 @@ export function createCollectionProjectsRepository(db: Database, figures: Readin
     const keys = [...new Set([...await figures.keepListed(wanted), ...expected])];
     if (keys.length === 0) throw new Error(t('collectionProjects.refusedAssets'));
     const presentCover = project?.cover_asset_key ?? null;
-    // A page can only choose among the files that it shows.
+    // A page that doesn't show the present cover, because an import may still bring it, can't have replaced it on purpose.
     const covers = [expected.find(key => key === presentCover), readText(input.coverAssetKey), presentCover];
     const cover = covers.find(key => key && keys.includes(key));
     return {
@@ -151,7 +151,10 @@ export function createCollectionProjectsRepository(db: Database, figures: Readin
     };
   }
 
-  /** The collection's files that an import may still bring: no page shows them, so nobody has taken them out. */
+  /**
+   * Files of the collection that no agency lists, while an unfinished import may still bring them. Pages don't show them:
+   * when one sends the collection without them, the user has not taken them out.
+   */
   async function findExpected(id: number): Promise<string[]> {
     return db.prepare(SELECT_UNFINISHED_IMPORT).get() ? figures.findMissing(readStoredKeys(id)) : [];
   }

@@ -3,22 +3,22 @@
 /** Which of point and comma begins the decimals. */
 type DecimalMark =
   /**
-   * Always the point: "1,234.50", and "0.250" is a quarter. Where a comma can't separate thousands ("12,50"), the site
-   * writes in another way than is known: nothing is read then, for it could become a hundred times as much.
+   * Always the point: "1,234.50", and "0.250" is a quarter. A comma that can't separate thousands ("12,50") shows that the
+   * site writes in another way than we know: such a text is not read, as 12.50 could become 1250.
    */
   | 'point'
-  /** The last of them, whichever it is: "12,5" and "12.5", and "0,250" is a quarter. */
+  /** The last mark in the number, be it a point or a comma: "12,5" and "12.5", and "0,250" is a quarter. */
   | 'last'
   /**
-   * The account's language decides, and it is not known: "1,234.50" or "1.234,50". A mark that stands several times, or
-   * once with three digits behind it ("3.350 €"), separates thousands.
+   * It depends on the account's language, which we don't know: "1,234.50" or "1.234,50". A mark that stands several times,
+   * or once with three digits behind it ("3.350 €"), separates thousands.
    */
   | 'unknown';
 
-/** Before a number and its currency. A hyphen or a bracket in other words before it is none. */
+/** A minus sign or an opening bracket right before the number or its currency: not the hyphen of "Pre-tax 12.50". */
 const MINUS = /[-−–(]\s*(?:[A-Z]{1,3}\s?)?\p{Sc}?\s*$/u;
 
-/** A comma without three digits behind it, or a mark behind the point. */
+/** What a number with a decimal point can't have: a comma without three digits behind it, or a mark behind the point. */
 const NOT_WITH_POINT = /,(?!\d{3}(?!\d))|\..*[.,]/;
 
 const NUMBER = /\d{1,3}(?:[\s'’]\d{3}(?!\d))+(?:[.,]\d+)?|\d+(?:[.,]\d+)*|[.,]\d+/;
@@ -43,8 +43,8 @@ export function readCurrency(text: string): string | null {
 }
 
 /**
- * The currency of a balance, as its code: dollars only when the text names none. Null when it names one that its sign
- * doesn't tell apart: "R$" and "kr".
+ * The currency of a balance, as its code. A text without any currency means dollars; null for one whose sign tells no
+ * currency that we know, such as "R$" or "kr".
  */
 export function readBalanceCurrency(text: string): string | null {
   const [code] = /(?<!\p{L})[A-Z]{3}(?!\p{L})/u.exec(text) ?? [];

@@ -8,7 +8,7 @@ type Handler<Name extends RequestName> = (
   event: MessageSender, ...args: unknown[]
 ) => Reply<Name> | Promise<Reply<Name>>;
 
-/** Answers a request whose handler first applies the sender rule of its own. */
+/** Answers a request that not every page may send: the handler itself first checks who sends it. */
 export function handleRequest<Name extends RequestName>(channel: Name, handler: Handler<Name>): void {
   platform.handleRequest(channel, explainFailures(handler), { hasSenderRule: true });
 }
@@ -20,7 +20,10 @@ export function handleRead<Name extends RequestName>(
   platform.handleRequest(channel, explainFailures((_event, ...args) => read(...args)));
 }
 
-/** What the computer fails at is told in the same words everywhere, also where a page says nothing of a failure. */
+/**
+ * A full disk and other troubles of the computer are told in the same words everywhere. The push tells the user of them also
+ * where a page doesn't show why its request has failed.
+ */
 function explainFailures(handler: (event: MessageSender, ...args: unknown[]) => unknown): typeof handler {
   return async (event, ...args) => {
     try {

@@ -2,7 +2,7 @@ const FORMULA = /^\s*[=+@-]/;
 const PLAIN_NUMBER = /^-?\d+(\.\d+)?$/;
 const PERCENTAGE = /^\s*[+-]?\d[\d.,\s]*%$/;
 
-/** A CSV file as every spreadsheet reads it: in UTF-8 with its mark. */
+/** A CSV file as every spreadsheet reads it: in UTF-8, with a byte-order mark. */
 export function createCsv(rows: readonly unknown[][]): string {
   return joinCsvRows(rows.map(createCsvRow));
 }
@@ -25,9 +25,9 @@ interface CsvTable {
 }
 
 /**
- * Reads what another program has written: what stands between quotes belongs to its cell, line ends only when the cell
- * begins with the quote. One without an end is text, such as an inch sign. Empty lines are no rows. In a table of tabs, a
- * cell with both a tab and a line end is none either: a stray quote would take whole rows with it.
+ * Reads what another program has written. Between quotes a cell can hold separators and, if it begins with the quote, line
+ * ends. A quote without a second one is text: the inch sign of `6" nail`. Empty lines are no rows. In a table of tabs a
+ * quoted text has no tab and line end together: two stray quotes would else swallow the rows between them.
  */
 export function parseCsv(text: string, separator = ','): CsvTable {
   const lines = [['']];
@@ -46,7 +46,7 @@ export function parseCsv(text: string, separator = ','): CsvTable {
     else cells.push(cells.pop() + (quoted?.replaceAll('""', '"') ?? token));
   }
   const [header = [], ...records] = lines.filter(cells => cells.some(cell => cell.trim() !== ''));
-  // White space, for which a byte-order mark counts too.
+  // `trim` also removes the byte-order mark.
   const columns = header.map(name => name.trim());
   const rows = records.map(cells => Object.fromEntries(columns.map((name, index) => [name, cells[index] ?? ''])));
   return { columns, rows, isCut };

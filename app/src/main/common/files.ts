@@ -8,7 +8,7 @@ import { dirname, join } from 'node:path';
  * one, the old or the new, whenever the program ends or the power fails.
  */
 export function replaceFile(path: string, content: string, mode?: number): void {
-  // Always the same: what a killed program leaves, the next write replaces.
+  // The same name every time: the next write replaces what a killed program has left.
   const temporaryPath = `${path}.tmp`;
   try {
     mkdirSync(dirname(path), { recursive: true });
@@ -22,9 +22,9 @@ export function replaceFile(path: string, content: string, mode?: number): void 
   }
 }
 
-/** As `replaceFile`, while this process goes on: for pictures. Two of them can be written for one path at a time. */
+/** As `replaceFile`, but this process goes on meanwhile, and can even write the same path twice at once: for pictures. */
 export async function replaceLargeFile(path: string, content: Buffer): Promise<void> {
-  // Behind the file's own name there may be no room for more.
+  // A name of its own: the file's name can be so long that no ending fits behind it.
   const temporaryPath = join(dirname(path), `${randomUUID()}.tmp`);
   try {
     await mkdir(dirname(path), { recursive: true });

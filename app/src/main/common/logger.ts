@@ -3,7 +3,7 @@ import { isPackaged } from '../../platform/runMode.ts';
 /** The README names the variable to users of a packaged program. Quenmoor is the program's maker. */
 export const isDebugEnabled = process.env.QUENMOOR_DEBUG === '1' || !isPackaged;
 
-// Who reads them can go before the application does, as a closed terminal or `| head`.
+// Whoever reads the output can go first, as a closed terminal or `| head` does: the next line must not end the application.
 for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {});
 
 export function debug(...values: unknown[]): void {

@@ -9,7 +9,7 @@ export function round(value: number, digits = 2): number {
   return Math.round(value * 10 ** digits) / 10 ** digits;
 }
 
-/** Of nothing it is 0. The values are rearranged. */
+/** 0 for an empty list. Changes the order of the values. */
 export function median(values: Float64Array): number {
   const middle = values.length >> 1;
   if (values.length === 0) return 0;
@@ -20,7 +20,10 @@ export function median(values: Float64Array): number {
   return (lower + upper) / 2;
 }
 
-/** The value that would have this place in order, with the lower ones before it: sorting all takes ten times as long. */
+/**
+ * The value that would stand at this place if all were sorted, which takes ten times as long. Afterwards it stands there,
+ * and no value before it is higher.
+ */
 function selectPlace(values: Float64Array, place: number): number {
   let [from, to] = [0, values.length - 1];
   while (from < to) {

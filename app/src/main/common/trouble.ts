@@ -25,7 +25,7 @@ export function explainTrouble(error: unknown): string | null {
   return text ? t(text) : explainTrouble(error.cause);
 }
 
-/** Whether the computer has failed, and no site: SQLite and the system have codes of their own. */
+/** Whether this computer has failed and not an agency's site: SQLite's and the system's errors are known by their codes. */
 export function isOwnTrouble(error: unknown): boolean {
   return error instanceof Error && /^(SQLITE_|E[A-Z]+$)/.test((error as NodeJS.ErrnoException).code ?? '');
 }

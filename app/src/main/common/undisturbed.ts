@@ -1,6 +1,6 @@
 // Some work of a thread must not be cut off: nothing interrupts a statement of SQLite, for which a process that ends would
-// wait, and the runtime of a language model brings the whole process down. Who ends such a thread, be it by leaving the
-// process, first waits for the piece of work at hand.
+// wait, and a language model that is cut off crashes the whole process. Whoever ends such a thread, or the process with it,
+// therefore first waits for the piece of work at hand.
 
 /** Places in the memory that both threads share. */
 const WORKING = 0;
@@ -23,7 +23,7 @@ export function finishWork(marks: Marks): void {
   Atomics.notify(marks, WORKING);
 }
 
-/** For a thread that has nothing else to do once it is to end: it never comes back then. */
+/** `beginWork` and `finishWork` in one, for a thread that does nothing else: once it is to end, it stops here for good. */
 export async function workUndisturbed<Result>(marks: Marks, work: () => Promise<Result>): Promise<Result> {
   try {
     if (beginWork(marks)) return await work();
@@ -34,7 +34,7 @@ export async function workUndisturbed<Result>(marks: Marks, work: () => Promise<
   throw new Error('The thread was to end.');
 }
 
-/** Comes back when the thread can be ended. A process that would have to wait longer is killed. */
+/** Returns when the thread can be ended. If its work takes longer than this wait, the process is killed. */
 export function endWork(marks: Marks, longestWaitMs: number): void {
   Atomics.store(marks, ENDING, 1);
   if (Atomics.wait(marks, WORKING, 1, longestWaitMs) === 'timed-out') process.kill(process.pid, 'SIGKILL');

@@ -37,7 +37,7 @@ function clampSize(value: unknown, { least, usual, most }: Record<'least' | 'usu
   return Math.min(Math.max(Number(value) || usual, least), most);
 }
 
-/** It may load nothing and run nothing, whatever the picture holds. */
+/** The document to print. It may load nothing and run nothing, whatever the picture holds. */
 function createDocument(svg: string): string {
   return `<!DOCTYPE html>
 <meta charset="utf-8">

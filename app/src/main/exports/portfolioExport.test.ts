@@ -12,6 +12,6 @@ test('the unique files of those agencies are exported that are connected, also w
     dreamstime: { enabled: true, status: 'loggedIn' },
   } as RuntimeState;
   const createUniqueFile = async (agencyIds: unknown) => { throw new Error(String(agencyIds)); };
-  // What can't be made opens no dialog.
+  // A dialog, for which the window is missing here, opens only when the file could be made.
   await assert.rejects(exportAllUniquePortfolio(null as never, { createUniqueFile } as never, state), /^Error: pond5,adobe,dreamstime$/);
 });

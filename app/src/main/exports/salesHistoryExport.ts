@@ -8,7 +8,7 @@ import { saveExport } from './saveExport.ts';
 
 const MOST_COLUMNS = 24;
 const LONGEST_TITLE = 150;
-/** File systems take 255, of which the browser needs some until the file is complete. */
+/** File systems take 255. The browser adds an ending of its own until the file is complete. */
 const MOST_NAME_BYTES = 220;
 
 /** Writes a table of the Sales page, which lists its columns itself, into a file of the user's choice. */
@@ -36,6 +36,6 @@ function isSalesTable(payload: unknown): payload is SalesExportPayload {
 
 function toFileName(title: string): string {
   const name = cutText(title.replace(/[<>:"/\\|?*\0-\x1f]/g, '_'), LONGEST_TITLE);
-  // Without the half letter at the end.
+  // `stream` leaves out the last letter if only some of its bytes are within the limit.
   return new TextDecoder().decode(new TextEncoder().encode(name).subarray(0, MOST_NAME_BYTES), { stream: true });
 }

@@ -36,7 +36,7 @@ th, td { padding: 4px 5px; border-bottom: 1px solid #dedbd6; text-align: left; v
 th, td { overflow-wrap: anywhere; }
 tbody tr:nth-child(even) { background: #f6f4f1; }`;
 
-/** Writes the payments of the account into a file of the user's choice. */
+/** Writes the payments that belong to no portfolio item into a file of the user's choice. */
 export async function exportUnattributedPayouts(
   window: AppWindow, stats: SalesStats, { period, format }: Partial<UnattributedPayoutsQuery>,
 ): Promise<UnattributedPayoutsExport> {

@@ -37,7 +37,7 @@ function createTable(payload: SalesExportPayload): string {
   return `<table><thead><tr>${headings.join('')}</tr></thead><tbody>${lines.join('')}</tbody></table>`;
 }
 
-/** The row's cells for year and quarter, as far as none from above reaches into it. */
+/** The row's cells for year and quarter. Where the row above has the same, its cell reaches down into this row. */
 function mergeYearAndQuarter(rows: Row[], index: number, totals: number[]): string[] {
   if (totals.includes(index)) return [createCell('td', ''), createCell('td', '')];
   return [1, 2].flatMap(depth => {

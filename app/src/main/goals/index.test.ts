@@ -6,7 +6,7 @@ import { createGoalProgressRepository } from '../figures/goals/index.ts';
 import { createGoalsRepository } from './index.ts';
 
 const db = openTestDatabase();
-// As an older version left it.
+// The table of an older version, without the columns for uploads by type and for the dashboard.
 db.exec(`
   CREATE TABLE user_goals (
     id INTEGER PRIMARY KEY AUTOINCREMENT, name TEXT NOT NULL, mode TEXT NOT NULL, metric TEXT NOT NULL, period TEXT NOT NULL,
@@ -52,7 +52,7 @@ test('settings are cleaned or refused', async () => {
 
   const id = goals.save({ ...plan, name: ` ${'x'.repeat(98)}👩‍👧 `, target: 500, metric: 'downloads' });
   const { name, target, metric, uploadsPerMonth, uploadsByType, startDate } = await findGoal(id);
-  // The family of two would end at 103.
+  // Of the 100 characters that a name can have, the emoji of two people would take the 99th to the 103rd.
   assert.deepEqual([name, target, metric, uploadsPerMonth, startDate], ['x'.repeat(98), null, 'earnings', 10, '2026-03-01']);
   assert.deepEqual(uploadsByType, { photos: 10, videos: 0, aiPhotos: 0, aiVideos: 0 });
   assert.equal(goals.remove(id), true);

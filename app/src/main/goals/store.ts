@@ -126,7 +126,7 @@ function toGoal(row: GoalRow): StoredGoal {
   };
 }
 
-/** Older goals have no mix, but only a number of uploads: these were photos. */
+/** Goals of older versions have only a number of uploads and no mix of types: all of these are photos. */
 function savedUploadMix({ upload_mix: text, uploads_per_month: uploads }: GoalRow): UploadMix {
   const stored = parseRecord(text);
   const mix = mapCategories(category => (typeof stored[category] === 'number' ? stored[category] : 0));

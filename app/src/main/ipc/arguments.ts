@@ -37,7 +37,7 @@ export function requireNotificationId(value: unknown): string | null {
   return id;
 }
 
-/** The address of an item's page at its agency, as the parser writes it: nothing else is opened for a page. */
+/** The address of an item's page at its agency, as `URL` writes it. Any other address is refused. */
 export function requireAssetAddress(value: unknown): string {
   if (typeof value !== 'string' || value.length > MAX_ADDRESS_LENGTH) {
     throw new Error(`Asset URL must be a string of at most ${MAX_ADDRESS_LENGTH} characters.`);

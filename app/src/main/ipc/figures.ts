@@ -34,7 +34,7 @@ export function registerFigureHandlers({ dashboard, keywordThemes, reading, thum
     return { ...data, latestSales: await Promise.all(latestSales) };
   });
 
-  // A read model takes of a question what makes sense.
+  // The read models themselves leave out what makes no sense in a question.
   handleRead('sales:get-analytics', filters =>
     reading.sales.getSalesAnalytics((filters ?? {}) as SalesAnalyticsFilters));
 

@@ -5,7 +5,7 @@ export interface Pictured {
   thumbnailUrl: string | null;
 }
 
-/** What a page shows, with the stored pictures in the place of the agencies' own. */
+/** Gives items, on their way to a page, the address of their stored picture in place of the agency's own. */
 export function createPictures(thumbnailCache: Services['thumbnailCache']) {
   return {
     /** A picture that isn't stored yet is waited for, though not for long. */
@@ -13,7 +13,7 @@ export function createPictures(thumbnailCache: Services['thumbnailCache']) {
       const { originalFilename, thumbnailUrl } = item;
       return { ...item, thumbnailUrl: await thumbnailCache.waitForThumbnail(originalFilename, thumbnailUrl) };
     },
-    /** One that isn't stored yet is loaded for the next time. */
+    /** An item whose picture isn't stored yet keeps the agency's address, while the picture is loaded for the next time. */
     async showCached<Item extends Pictured>(item: Item): Promise<Item> {
       const { originalFilename, thumbnailUrl } = item;
       return { ...item, thumbnailUrl: await thumbnailCache.takeCachedThumbnail(originalFilename, thumbnailUrl) };

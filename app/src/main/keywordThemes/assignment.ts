@@ -75,7 +75,7 @@ function choose(subjects: readonly Subject[], voteShares: Float64Array, vector: 
   return fits ? best : null;
 }
 
-/** The title says in a few words what the keywords say in many. */
+/** The creatives' meanings as vectors. A title counts by itself: it says in a few words what the keywords say in many. */
 async function describe(creatives: readonly Creative[], { words }: Vocabulary, { embed }: Embedder): Promise<Vector[]> {
   const titles = creatives.map(({ title }) => title).filter(title => title !== '');
   const titleVectors = (titles.length > 0 ? await embed(titles) : []).values();

@@ -12,11 +12,11 @@ export interface Creative {
 }
 
 export interface Vocabulary {
-  /** As keywords are compared. */
+  /** The keywords as `normalize` writes them, so that they can be compared. */
   words: string[];
-  /** As the first file spells them. */
+  /** The same keywords as the first file spells them. */
   names: string[];
-  /** On how many creatives each stands. */
+  /** On how many creatives each keyword stands. */
   frequency: number[];
 }
 
@@ -27,7 +27,7 @@ export function readCreatives(assets: readonly ThemeAsset[]): { creatives: Creat
   const vocabulary: Vocabulary = { words: [], names: [], frequency: [] };
   const { words, names, frequency } = vocabulary;
   const places = new Map<string, number>();
-  /** Most keywords come thousands of times. */
+  /** The places by the keywords' own spelling: most come thousands of times, and are normalized once. */
   const known = new Map<string, number | null>();
 
   function getPlace(keyword: string): number | null {

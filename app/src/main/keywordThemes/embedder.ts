@@ -35,7 +35,7 @@ const MOST_TOKENS = 256;
 
 /** Loads the model from the application's own folder, never from anywhere else. */
 export async function loadEmbedder(modelsFolder: string, marks = createMarks()): Promise<Embedder> {
-  // Here, because a portfolio without subjects does without them.
+  // Loaded only here: a portfolio without subjects doesn't need these two packages.
   const load = createRequire(import.meta.url);
   const { InferenceSession, Tensor, Tokenizer }: Runtime = {
     ...load('onnxruntime-node'), ...load('@huggingface/tokenizers'),
@@ -45,7 +45,7 @@ export async function loadEmbedder(modelsFolder: string, marks = createMarks()):
   const tokenizer = new Tokenizer(await readJson('tokenizer.json'), await readJson('tokenizer_config.json'));
   const session = await workUndisturbed(marks, () => InferenceSession.create(join(folder, 'onnx', 'model_quantized.onnx'), {
     executionProviders: ['cpu'],
-    // The other half stays free for the program and its pages, and threads that wait for their next piece of work sleep.
+    // Half of the processor stays free for the program and its pages, and threads without work sleep instead of spinning.
     intraOpNumThreads: Math.ceil(availableParallelism() / 2),
     extra: { session: { intra_op: { allow_spinning: '0' } } },
   }));

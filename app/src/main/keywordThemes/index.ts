@@ -7,7 +7,7 @@ import { createMarks, endWork } from '../common/undisturbed.ts';
 import type { Reading } from '../figures/thread/models.ts';
 import type { ThemeWorkerData, ThemeWorkerReply, ThemeWorkerRequest } from './worker.ts';
 
-/** The model's pieces of work take a fraction of that. */
+/** How long a process that ends waits for the thread's piece of work, which takes a fraction of that. */
 const LONGEST_WORK_MS = 5000;
 
 const CREATE_TABLE = `
@@ -29,7 +29,7 @@ export function createKeywordThemesService(
   let calculation: Promise<KeywordThemeState> | null = null;
 
   async function calculate(): Promise<KeywordThemeState> {
-    // First: what is stored from here on makes the result stale.
+    // Taken before the assets are read: what is stored from here on makes the result stale.
     const fingerprint = await reading.themeFingerprint();
     const result = await runThemeWorker(await reading.getThemeAssets(), script);
     const calculatedAt = new Date().toISOString();

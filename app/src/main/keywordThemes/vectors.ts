@@ -6,7 +6,7 @@ export function multiply(one: Vector, other: Vector): number {
   return product;
 }
 
-/** Adds them up by their weights, 1 when none are given, and brings the sum to length 1. Nothing stays nothing. */
+/** Adds the vectors up by their weights, 1 when none are given, and brings the sum to length 1, unless it has none. */
 export function blend(vectors: readonly Vector[], weights: readonly number[] = []): Float64Array {
   const sum = new Float64Array(vectors[0]!.length);
   vectors.forEach((vector, row) => {

@@ -1,4 +1,4 @@
-/** What says how something was made or framed, not what it shows. */
+/** Keywords that say how a picture was made or framed, not what it shows. */
 const GENERIC = new Set([
   '4k', '8k', 'a', 'an', 'and', 'at', 'background', 'beautiful', 'beauty', 'by', 'cinematic', 'clip', 'closeup',
   'close-up', 'color', 'colour', 'concept', 'copy space', 'design', 'detail', 'for', 'footage', 'from', 'hd',
@@ -10,7 +10,7 @@ const GENERIC = new Set([
 const SELLING_WORDS = /\b(?:royalty[ -]?free|stock (?:photo|image|video|footage)|4k|8k|uhd|hd)\b/gi;
 const LONGEST_TITLE = 300;
 
-/** The form in which keywords of different files are one; empty for a keyword that tells no subject. */
+/** The form in which keywords are compared: "Trees" and "tree" are one. Empty for a keyword that tells no subject. */
 export function normalize(keyword: string): string {
   const word = singular(clean(keyword));
   return /^[0-9]*$/.test(word) || GENERIC.has(word) ? '' : word;

@@ -7,7 +7,10 @@ import { getCountedAgencies } from './countedAgencies.ts';
 import { createRuleRunner, type EvaluationTools, NO_NEWS, type RuleTools } from './rules.ts';
 import type { NotificationStore } from './store.ts';
 
-/** In an update of several agencies, each can put another file in front for a minute: only the last one looks. */
+/**
+ * Looks for a new best seller after an update of several agencies whose last one has failed. Within such an update each
+ * agency can put another file in front for a minute, so that only the refresh of the last one looks.
+ */
 export async function evaluateBestSeller({ store, reading, now, apply }: EvaluationTools): Promise<void> {
   const startedAt = now();
   const settings = store.getSettings();
@@ -53,7 +56,7 @@ export function applyBestSellerRule(
   return 'the file has been told of before';
 }
 
-/** Each choice has a leader of its own. */
+/** Where the best seller is remembered: one for each period and measure that the user can choose. */
 function getLeaderKey({ newBestSeller: { metric, period } }: NotificationSettings): string {
   return `best_seller:${period}:${metric}`;
 }

@@ -3,8 +3,8 @@ import type { NotificationStore } from './store.ts';
 const KEY = 'agencies';
 
 /**
- * The agencies whose sales and items the rules have compared before; none is known before the first evaluation. Another
- * one joins with its own refresh: what its first import has brought would pass for news in the refresh of any other.
+ * The agencies whose sales and items the rules have compared before; undefined before the first evaluation. A new agency
+ * joins them with its own refresh: in that of another agency, all that its first import has brought would pass for news.
  */
 export function getCountedAgencies(store: NotificationStore): string[] | undefined {
   const agencies = store.getState(KEY);

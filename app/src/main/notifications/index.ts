@@ -28,16 +28,16 @@ export interface NotificationServiceOptions {
   desktop: { isSupported: () => boolean; show: (options: NotificationOptions) => Promise<boolean> };
 }
 
-/** How an update ended that nobody has watched. */
+/** Why an update failed that nobody has watched. */
 export interface UpdateProblem {
   /** The sentence that the update ended with. */
   message: string;
   needsLogin?: boolean;
 }
 
-/** More of them at once would cover the screen for minutes, as after a holiday: one message stands for all. */
+/** More notifications at once, as after a holiday, would cover the screen for minutes: one message stands for them all. */
 const MOST_ON_DESKTOP = 5;
-/** An agency is told of when so many unattended updates in a row have failed. */
+/** After so many failed unattended updates in a row the user hears of the agency. */
 const FAILURES_TOLD = 2;
 
 type DesktopMessage = Pick<NewNotification, 'title' | 'body' | 'route'>;
@@ -58,7 +58,7 @@ export function createNotificationService(
     const restarted = findRestarted(before, settings);
     inTransaction(db, () => {
       store.saveSettings(settings);
-      // A target that can't be set now is set by the next refresh.
+      // Should `startTargets` below fail, the next refresh finds no target and sets one.
       for (const rule of restarted) store.setState(getTargetKey(rule), null);
     });
     if (restarted.length > 0) {
@@ -102,8 +102,8 @@ export function createNotificationService(
   }
 
   /**
-   * Once a day for each agency and step: the next refresh often meets the same problem. The message of the refresh is
-   * needed only when something is missing in the sales.
+   * Once a day for each agency and step: the next refresh often meets the same problem. The refresh's own message is shown
+   * only when something is missing in the sales; for other steps there is a general text.
    */
   function reportAgencyProblem(agencyId: AgencyId, failedStep?: string, message?: string): Created {
     const step = failedStep?.trim() || 'read';
@@ -120,8 +120,9 @@ export function createNotificationService(
   }
 
   /**
-   * An agency must not fail for weeks unnoticed. A missing login won't come by itself, other trouble may be over at the next
-   * update. It is told once, until an update without a problem. After that one nobody needs to read of it.
+   * Tells of an agency whose unattended updates fail, or it could do so for weeks unnoticed: of a missing login at once, of
+   * other trouble, which may pass, when the next update fails too. An update that succeeds marks the notification as read,
+   * and only after it there can be another one.
    */
   function noteUpdate(agencyId: AgencyId, problem?: UpdateProblem): void {
     const key = `failed_updates:${agencyId}`;
@@ -159,7 +160,7 @@ export function createNotificationService(
     if (created.length > 0) announce(created);
   }
 
-  /** Returns whether the desktop is to show them as well. */
+  /** Tells the page and, if the user wants that, the desktop. Returns whether the desktop is to show the notifications. */
   function announce(created: readonly NewNotification[]): boolean {
     const nativeAttempted = store.getSettings().nativeEnabled && desktop.isSupported();
     if (nativeAttempted) (created.length > MOST_ON_DESKTOP ? [countTogether(created)] : created).forEach(showOnDesktop);
@@ -219,7 +220,7 @@ export function createNotificationService(
   return {
     getSettings: store.getSettings, saveSettings, list, markRead, clear, test, reportAgencyProblem, noteUpdate,
     evaluateAfterScrape, evaluateAfterRankTrackingRun,
-    /** For the last agency of an update when it has failed. */
+    /** For an update whose last agency has failed. Otherwise that agency's evaluation looks for the best seller. */
     evaluateBestSeller: () => inTurn(() => evaluateBestSeller(tools)),
   };
 }

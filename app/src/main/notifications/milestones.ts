@@ -45,7 +45,7 @@ export function applyMilestoneRule(
   const total = rounded(totals[MILESTONES[rule].total]);
   const { step: knownStep, target } = toRecord(store.getState(getTargetKey(rule)));
   const isStarted = knownStep === step && typeof target === 'number';
-  // Earnings and downloads stay, while files can go.
+  // Unlike earnings and downloads, files can go: a target that is then more than a step away is set anew.
   if (!isNews || !isStarted || (rule === 'portfolioSize' && target > total + step)) {
     startTarget(store, rule, step, totals);
     return `it counts from ${total} on`;
@@ -68,7 +68,7 @@ function startTarget(store: NotificationStore, rule: MilestoneRule, step: number
   store.setState(getTargetKey(rule), { step, target: rounded(rounded(totals[MILESTONES[rule].total]) + step) });
 }
 
-/** The first one above the total. */
+/** The first target above the total. */
 function findNextTarget(target: number, step: number, total: number): number {
   const next = rounded(target + (Math.floor((total - target) / step) + 1) * step);
   return next > total ? next : rounded(next + step);

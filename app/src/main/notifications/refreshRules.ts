@@ -16,7 +16,7 @@ import { createRuleRunner, type EvaluationTools, explainSilence, NO_NEWS, type R
 
 interface Refresh {
   agencyId: AgencyId;
-  /** It belongs to the agency's first import, which brings no news. */
+  /** This refresh belongs to the agency's first import, which brings no news. */
   baselineOnly: boolean;
   /** Another agency follows in the same update. The last one looks for the best seller, also when it fails. */
   hasNext: boolean;
@@ -54,7 +54,7 @@ export async function evaluateRefresh(
     for (const rule of REFRESH_RULES) explainSilence(settings, rule, `the first import of ${agencyId} goes on`);
     return;
   }
-  // The application can have been closed between an agency's first import and this.
+  // An agency can be unknown after its first import: the application was closed before that was evaluated.
   const isNews = !baselineOnly && (!isCounted || (known?.includes(agencyId) ?? true));
   const collections = await listCollections();
 
@@ -74,7 +74,8 @@ export async function evaluateRefresh(
       ? 'it waits for the last agency of this update'
       : applyBestSellerRule(tools, settings, figures.bestSeller, startedAt, isNews)));
   });
-  // Stopped in between, the files are compared again with what they were: their milestones are known by then.
+  // If the application ends before this is stored, the next refresh compares the files with the same old values again. That
+  // tells no milestone twice: the notifications above are stored, each event once.
   await store.setTexts(figures.fileTexts);
   setCountedAgencies(store, figures.agencies);
 }
@@ -107,7 +108,7 @@ function applyCollectionRule(
   return isNews ? 'no collection has reached anything since the last update' : NO_NEWS;
 }
 
-/** What these agencies have brought back of the investment, in percent. */
+/** How much of the collection's costs these agencies have brought back, in percent. */
 function getProgress(
   { breakEvenProgress, agencyEarnings, costs }: CollectionProject, agencies: readonly string[],
 ): number {

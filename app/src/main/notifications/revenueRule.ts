@@ -12,7 +12,7 @@ interface RevenueComparison extends Comparison {
   label: 'monthly' | 'halfYearly';
 }
 
-/** What the rule compares on that day. */
+/** The periods that the rule compares at this time. */
 export function getRevenueComparisons({ revenueChange }: NotificationSettings, now: number): RevenueComparison[] {
   const { enabled, monthly, halfYearly } = revenueChange;
   if (!enabled) return [];
@@ -31,7 +31,7 @@ export function getRevenueComparisons({ revenueChange }: NotificationSettings, n
   return comparisons;
 }
 
-/** The revenues are those of the comparisons, in their order. */
+/** `revenues` has one entry for each of the comparisons, in their order. */
 export function applyRevenueRule(
   { createOnce }: RuleTools, { revenueChange }: NotificationSettings, comparisons: readonly RevenueComparison[],
   revenues: readonly Revenues[],

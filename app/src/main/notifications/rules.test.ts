@@ -394,7 +394,7 @@ test('files that were remembered under another key are no news, and go on from w
   service.saveSettings({
     assetMilestones: { enabled: true, earnings: [10, 50], downloads: [] }, newBestSeller: { enabled: true },
   });
-  // As it was stored when the token behind a folder belonged to the name.
+  // Older versions left an agency's token in the key of a file that lies in a folder: "7z_beach.jpg" is "beach.jpg" now.
   const remember = db.prepare("INSERT INTO notification_state (key, value_json, updated_at) VALUES (?, ?, '')");
   remember.run('asset_milestones', JSON.stringify({
     'dune.jpg': { earnings: 6, downloads: 1 }, '7z_beach.jpg': { earnings: 45, downloads: 1 },

@@ -17,16 +17,16 @@ export interface EvaluationTools {
   reading: Reading['notifications'];
   now: () => number;
   /**
-   * Stores all that the rules create and remember, or nothing: half of it would be said again, or never. `create` answers
-   * whether the event is new.
+   * Stores all that the rules create and remember in one transaction: of a part alone, news would be told twice or never.
+   * `create` answers whether the event is new.
    */
   apply: (rules: (create: (notification: NewNotification) => boolean) => void) => void;
 }
 
-/** For rules that compare with what was there before. */
+/** Why a rule that compares with earlier values tells nothing after a first import. */
 export const NO_NEWS = 'a first import sets what later updates are compared with';
 
-/** Runs the rules of one evaluation. Each answers why it has told nothing, if it hasn't: users ask for that. */
+/** Runs the rules of one evaluation. Each returns what the log says if it has told nothing: users ask for the reason. */
 export function createRuleRunner(
   store: NotificationStore, settings: NotificationSettings, create: (notification: NewNotification) => boolean,
 ) {

@@ -111,7 +111,7 @@ export function createNotificationStore(db: Database, now = Date.now) {
     db.prepare(MARK_READ).run({ id, now: getTime() });
   }
 
-  /** The events whose keys begin so are over. */
+  /** For events that are over: all whose keys begin with this text. */
   function markEventsRead(start: string): void {
     db.prepare(MARK_EVENTS_READ).run({ start, now: getTime() });
   }
@@ -129,7 +129,7 @@ export function createNotificationStore(db: Database, now = Date.now) {
     db.prepare(SET_STATE).run({ key, value: JSON.stringify(value), now: getTime() });
   }
 
-  /** Long values, as JSON, one after the other. */
+  /** Remembers values that are JSON already. They can be long: other work gets its turn after each. */
   async function setTexts(texts: Record<string, string>): Promise<void> {
     const set = db.prepare(SET_STATE);
     for (const [key, value] of Object.entries(texts)) {

@@ -145,7 +145,7 @@ test('a scheduled run that reaches no agency waits like one without a network, f
   assert.deepEqual([countRuns(), repository.getTracker(id)!.lastStatus], [1, 'complete']);
   const today = new Date();
   const nextMonth = new Date(today.getFullYear(), today.getMonth() + 1, today.getDate(), 9).toISOString();
-  // Where nobody is reached for good, the next ones don't begin anew.
+  // After this day, a run that reaches no agency fails at its first attempt.
   for (const runs of [2, 3]) {
     const { tracker } = await attempt() as RankTrackerDetails;
     assert.deepEqual([countRuns(), tracker.lastStatus, tracker.nextRunAt], [runs, 'failed', nextMonth]);

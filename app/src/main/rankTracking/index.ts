@@ -15,7 +15,7 @@ type RunCompleteHandler = (trackerId: string) => Promise<unknown>;
 
 const OFFLINE_RETRY_MS = 30 * 60_000;
 const TICK_MS = 60_000;
-/** For the first page of an agency when one before it has not answered: the network may be at fault. */
+/** For an agency's first page when another agency has not answered in this run: the network may be at fault. */
 const SHORT_WAIT_MS = 30_000;
 const FIRST_TICK_MS = 5000;
 
@@ -145,7 +145,7 @@ export function createRankTrackingService(
     setTimeout(tick, FIRST_TICK_MS);
   }
 
-  /** Its search ends with it, or a window would go on reading pages for nobody. */
+  /** Ends the tracker's running search too: its window would go on reading pages for nobody. */
   function deleteTracker(id: string): boolean {
     const isDeleted = repository.deleteTracker(id);
     if (searchedId === id && runningTrackers.has(id)) void search.closeWindow();

@@ -11,7 +11,7 @@ import { nextRun } from './schedule.ts';
 
 export interface StartedRankRun {
   runId: string;
-  /** As it was at the start. */
+  /** The tracker as it was at the start of the run. */
   tracker: RankTracker;
   startedAt: string;
 }
@@ -51,7 +51,7 @@ interface ObservationRow {
   observed_at: string;
 }
 
-/** How often in a row a scheduled run may reach no agency before it has failed: with half an hour between them, a day's. */
+/** A scheduled run that reaches no agency is tried again every half hour. After so many attempts, a day's, it has failed. */
 const MOST_ATTEMPTS = 48;
 
 const INSERT_RUN = `
@@ -65,8 +65,8 @@ const FINISH_RUN = `
     error_text = @error
   WHERE id = @runId
   RETURNING started_at`;
-// After a day of vain attempts each time of the schedule brings one only, until a run has read something: a site may be
-// out of reach for good.
+// A failed run keeps the number of vain attempts. After a day of them, further runs fail at their first attempt until one
+// has read something: a site may be out of reach for good.
 const FINISH_TRACKER = `
   UPDATE rank_trackers
   SET last_run_at = @now, last_status = @status, last_error = @error, updated_at = @now, next_run_at = @nextRunAt,
@@ -99,7 +99,7 @@ const COUNT_EMPTY_ANSWERS = `
   RETURNING empty_answers`;
 const HAS_FOUND = `
   SELECT EXISTS (SELECT 1 FROM rank_tracking_observations WHERE tracker_id = ? AND agency_id = ? AND found = 1)`;
-// When it ended, nobody knows: the start stands for it.
+// Nobody knows when an interrupted run ended: its start stands for the end.
 const FAIL_INTERRUPTED_TRACKERS = `
   UPDATE rank_trackers
   SET last_status = 'failed', last_error = @error, updated_at = @now,
@@ -141,8 +141,8 @@ export function createRuns(db: Database, now: () => number) {
   }
 
   /**
-   * Whether an agency's answer counts. Where the tracker has found items before, one without any result does so only the
-   * third time in a row: the site may have changed.
+   * Whether an agency's answer counts. Where the tracker has found items before, an answer without any result counts only
+   * when it is the third in a row: the site may have changed.
    */
   function isCredible(trackerId: string, agencyId: SearchedAgencyId, isEmpty = false): boolean {
     const answer = { trackerId, agencyId, isEmpty: Number(isEmpty) };
@@ -151,7 +151,7 @@ export function createRuns(db: Database, now: () => number) {
     return db.prepare<[string, string], number>(HAS_FOUND).pluck().get(trackerId, agencyId) === 0;
   }
 
-  /** Forgets a run that has reached no agency, so that its tracker tries again. False: that has been so for too long. */
+  /** Forgets a run that has reached no agency, so that its tracker tries again. False after too many such runs in a row. */
   function takeBack(runId: string, { id, lastStatus, lastError }: RankTracker): boolean {
     return inTransaction(db, () => {
       const { changes } = db.prepare(NOTE_VAIN_ATTEMPT).run({ id, lastStatus, lastError, most: MOST_ATTEMPTS });

@@ -62,7 +62,7 @@ const SCHEMA = `
   -- Without it, deleting a run's tracker would look through all observations for each run.
   CREATE INDEX IF NOT EXISTS idx_rank_observations_run ON rank_tracking_observations (run_id);`;
 
-/** Every tracker looks its item up whenever it is read, in any spelling, among up to hundreds of thousands. */
+/** Whenever a tracker is read, it looks up the item that it follows: without regard to case, among hundreds of thousands. */
 const ASSET_INDEXES = `
   CREATE INDEX IF NOT EXISTS idx_assets_lower_asset_id ON assets (LOWER(asset_id));
   CREATE INDEX IF NOT EXISTS idx_assets_lower_source_id ON assets (LOWER(source_id));
@@ -71,13 +71,13 @@ const ASSET_INDEXES = `
 
 export function createRankTrackingTables(db: Database): void {
   db.exec(SCHEMA);
-  // Both count in a row: scheduled runs that have reached no agency, and an agency's answers without any result.
+  // How many scheduled runs in a row have reached no agency, and how many answers of an agency in a row had no result.
   addMissingColumns(db, 'rank_trackers', { vain_attempts: 'INTEGER' });
   addMissingColumns(db, 'rank_tracker_agencies', { empty_answers: 'INTEGER' });
   try {
     db.exec(ASSET_INDEXES);
   } catch (error) {
-    // They read every stored item: a damaged place among them, or a full disk, must cost an index and not the start.
+    // To make an index, SQLite reads every item. A damaged place or a full disk must cost the index, and not the start.
     warn('[rank-tracking] Indexes of portfolio items left out:', (error as Error).message);
   }
 }

@@ -6,7 +6,7 @@ import type { PageTools } from '../scraper/pageTools.ts';
 
 export interface SearchPageResult {
   items: SearchResultItem[];
-  /** Its search field has the phrase: without items it says that there are none. */
+  /** The page's search field has the phrase. Such a page without items says that the search finds none. */
   showsPhrase: boolean;
   /** The page asks whether its visitor is human. */
   blocked: boolean;
@@ -33,7 +33,7 @@ const RESULT_SIGNS: Record<SearchedAgencyId, ResultSigns> = {
   },
   // As in "/photo/grey-heron-gm123456789-98765": an older number of the item stands last.
   getty: { link: /\/detail\/|[-/]gm\d{5,}-\d/, number: /[-/]gm(\d{5,})-\d/ },
-  // Words of the title follow, which may be numbers too.
+  // Behind the item's number stand words of its title, which may be numbers too.
   pond5: { link: /\/stock-(footage|photo|illustration)\/item\//, number: /\/item\/(\d{5,})/ },
 };
 
@@ -74,7 +74,7 @@ function readSearchPage(
   const showsPhrase = [...document.querySelectorAll('input')].some(({ value }) => toWords(value) === wanted);
   return { items, showsPhrase, blocked: asksForHuman(), status: navigation?.responseStatus ?? 0 };
 
-  /** Pictures of such questions are sold too: what the search is about is no question. */
+  /** Somebody may search for pictures of captchas: a word of the search phrase is no sign of a question to the visitor. */
   function asksForHuman(): boolean {
     // The notice that a site is "protected by reCAPTCHA" asks nothing either.
     const text = readOwnText().replace(/protected by \w*captcha/g, '');
@@ -122,7 +122,7 @@ function readSearchPage(
         }
       }
     } catch {
-      // What was read before is as good as the page's links.
+      // The site has changed its data. Results read before that place count; without any, the page's links are read.
     }
     return [...found.values()];
   }
@@ -178,7 +178,7 @@ function readSearchPage(
     return holdsOthers(card, link) ? link : card;
   }
 
-  /** In the list around the results, the name of one contributor would stand for all of them. */
+  /** Whether other results lie in the element too. A contributor who is named there need not be that of this result. */
   function holdsOthers(element: Element, link: HTMLAnchorElement): boolean {
     const own = [ids.get(link), null];
     return links.some(other => !own.includes(ids.get(other)) && element.contains(other));

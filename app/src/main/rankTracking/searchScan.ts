@@ -123,7 +123,7 @@ function createPageReader(
     if (result.status >= 400 && !MISSING_PAGE.includes(result.status)) {
       throw new Error(t('rankTracking.badStatus', { status: result.status }));
     }
-    // What it shows in place of the results is no result.
+    // A missing page can show other items as suggestions: they are no results.
     return MISSING_PAGE.includes(result.status) ? { ...result, items: [] } : result;
   }
 
@@ -131,7 +131,7 @@ function createPageReader(
     await window.load(address, { timeoutMs: isFirst ? firstPageMs : undefined });
     await clock.sleep(900);
     requireSearchSite(window.getUrl(), agencyId);
-    // Only what the scrolling brings would be missing.
+    // Scrolling makes the page load the rest of its results. If it fails, only these are missing.
     await window.runScript(SCROLL_TO_END, true).catch(() => {});
     await clock.sleep(650);
     let seen = await look();
@@ -142,7 +142,7 @@ function createPageReader(
       return seen.items.length > 0;
     };
     hasSeenEnd = !await pollPage(findItems, { timeoutMs: LATE_RESULTS_MS, clock });
-    // A changed page must not pass for one on which nobody finds the contributor's items.
+    // A changed page, on which we recognise no result, must not pass for a search that finds nothing.
     if (hasSeenEnd && isFirst && !seen.showsPhrase) throw new Error(t('rankTracking.noResults', { agency: agency.name }));
     return seen.items;
   };

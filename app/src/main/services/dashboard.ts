@@ -4,7 +4,7 @@ import { productName } from '../common/appInfo.ts';
 import type { DashboardFigures } from '../figures/dashboard/index.ts';
 import { createNoValues } from '../figures/dashboard/totals.ts';
 
-/** As the state file holds it: older versions wrote other fields. */
+/** As the state file holds it. Older versions stored the time of the last update as `lastSyncAt`. */
 type RuntimeRecord = Partial<AgencyState> & { lastSyncAt?: string | null };
 
 interface DashboardSources {

@@ -10,7 +10,7 @@ import type { Services } from './index.ts';
 import { finishStartingAnew } from './startAnew.ts';
 
 interface RefreshOptions {
-  /** Nobody has clicked for it, or sees how it ends. */
+  /** The application itself has started the refresh: nobody has clicked for it, or sees how it ends. */
   isUnattended?: boolean;
   /** Another agency follows in the same update. */
   hasNext?: boolean;
@@ -33,13 +33,13 @@ export async function refreshAgency(
   }
 
   if (!result.success || result.partial) supportDiagnostics.recordAgencyRefreshFailure(agencyId, result);
-  // It also stored what the read models would not notice by themselves, such as the agency's own counts.
+  // The refresh has also stored values whose change the read models don't notice, such as the agency's own counts.
   if (result.success) readingThread.forgetAnswers();
   desktopWidget.notifyDataChanged();
   if (result.success) {
     await followSuccess(result, services, options);
   } else {
-    // Who has logged out meanwhile knows it.
+    // A user who has logged out during the refresh knows why it failed.
     const problem = result.state.enabled && { message: result.message, needsLogin: needsLogin(result.state) };
     await followFailure(agencyId, services, options, problem || undefined);
   }
@@ -61,7 +61,7 @@ async function followFailure(
   agencyId: AgencyId, { notifications }: Services, { isUnattended, hasNext }: RefreshOptions, problem?: UpdateProblem,
 ): Promise<void> {
   if (isUnattended && problem && !application.isQuitting()) await attempt(agencyId, () => notifications.noteUpdate(agencyId, problem));
-  // The agencies before it have left that to the last one.
+  // Only the last agency of an update looks for the best seller, also when its refresh has failed.
   if (!hasNext) await attempt(agencyId, () => notifications.evaluateBestSeller());
 }
 

@@ -5,7 +5,7 @@ import { noteFailure } from '../common/trouble.ts';
 import { deleteDisownedRecords, disownRecords, hasDisownedRecords } from '../database/assetDb/agencyRecords.ts';
 import type { Services } from './index.ts';
 
-/** Deletes what the agency has of another account than the one that is signed in. Its next update is a first import. */
+/** Deletes the former account's records when another account is signed in. The agency's next update is a first import. */
 export function startAnew(agencyId: AgencyId, services: Services): Promise<AgencyState> {
   return runAgencyTask(agencyId, 'earnings', async () => {
     if (!getAgencyState(agencyId).otherAccount) throw new Error('No other account is signed in.');
@@ -15,7 +15,7 @@ export function startAnew(agencyId: AgencyId, services: Services): Promise<Agenc
   });
 }
 
-/** Part of a task of the agency's queue: two accounts' records must never stand together. */
+/** Runs only within a task of the agency's queue: a refresh beside it could mix the records of two accounts. */
 export async function finishStartingAnew(
   agencyId: AgencyId, { db, thumbnailCache, readingThread, desktopWidget }: Services,
 ): Promise<void> {
@@ -27,7 +27,7 @@ export async function finishStartingAnew(
   await deleteDisownedRecords(db, agencyId, thumbnailCache.forgetThumbnails);
 }
 
-/** Goes on where the application has ended in the middle of it. */
+/** Goes on with deletions in the middle of which the application has ended. */
 export function resumeStartingAnew(services: Services): void {
   for (const agencyId of AGENCY_ORDER) {
     runAgencyTask(agencyId, 'earnings', () => finishStartingAnew(agencyId, services))

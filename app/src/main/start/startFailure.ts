@@ -46,13 +46,13 @@ async function endWithReport(heading: Heading, error: unknown, openBrowser = asy
   await application.quit(1);
 }
 
-/** SQLite says of a damaged file only that it is one. */
+/** Of a damaged database SQLite doesn't say which file it is: the path is added. */
 function nameDatabase(error: unknown): string {
   const named = isDamage(error) ? new DatabaseOpenError(getDatabasePath(), error, 'read') : error;
   return named instanceof Error ? named.message : String(named);
 }
 
-/** The browser that shows the report needs a folder, too. */
+/** The browser that shows the report needs a data folder, too. */
 function borrowDataFolder(): void {
   const folder = mkdtempSync(join(tmpdir(), 'brindlemark-'));
   process.once('exit', () => rmSync(folder, { recursive: true, force: true }));

@@ -18,12 +18,12 @@ import { isMainWindowPage } from '../windows/senderRules.ts';
 import { createStartupGate } from './startupGate.ts';
 
 const LONGEST_PAINT_MS = 3000;
-// A window that has just appeared is drawn once more, by the part of the browser that also opens windows.
+// A window that has just appeared is drawn once more. Opening the next window at once would hold that up.
 const DRAWING_MS = 100;
 
 const gate = createStartupGate(() => run(openMainWindow));
 
-/** Only while it is open, closing the last window ends the application: at the start that can be an update offer. */
+/** Closing the last window ends the application only in the phase "open": before it, that can be the offer of an update. */
 let phase: 'opening' | 'open' | 'failed' = 'opening';
 let welcomeWindow: AppWindow | null = null;
 let updates: ReturnType<typeof getUpdates> | null = null;
@@ -63,8 +63,8 @@ export async function startApplication(browserReady: Promise<void>): Promise<voi
 }
 
 /**
- * The journal can hold weeks. Whoever then copied the database's file alone would lack them, and one that is put in its place
- * would be ruined by them.
+ * SQLite's journal can hold the changes of weeks, which are moved into the database's file here. A copy of that file alone
+ * would lack them, and a backup that is put in its place would be ruined by them.
  */
 function emptyJournal(): void {
   if (phase === 'failed') return;
@@ -111,7 +111,7 @@ async function openMainWindow(): Promise<void> {
   const welcomeClosed = welcomeWindow?.close();
   welcomeWindow = null;
   const mainWindow = getMainWindow();
-  // The user may have closed it in the task bar. The hidden widget alone would keep the application running.
+  // The user may have closed the main window in the task bar. The hidden widget alone would keep the application running.
   if (!mainWindow) return welcomeClosed;
   // Before the main window shows: on macOS the widget would else be drawn into its full-screen space.
   services.desktopWidget.restore();
@@ -151,7 +151,7 @@ function createManagedMainWindow(workArea: Bounds): void {
   const window = createMainWindow(workArea);
   window.on('closed', () => {
     services.desktopWidget.closeWindow();
-    // Its window alone would keep the application running.
+    // A search's window alone would keep the application running.
     run(services.rankTracking.endSearches);
     gate.open();
   });
@@ -163,7 +163,10 @@ function createManagedMainWindow(workArea: Bounds): void {
   window.on('page-gone', () => gate.open());
 }
 
-/** Every page that reads meets a damaged place; the first one has it reported. Whatever is still at work writes no more. */
+/**
+ * Ends the application with a report. Every page that reads a damaged place asks for this; only the first one has it
+ * reported. From then on nothing is written to the database.
+ */
 async function giveUp(report: (reports: typeof import('./startFailure.ts')) => Promise<void>): Promise<void> {
   if (phase === 'failed') return;
   phase = 'failed';

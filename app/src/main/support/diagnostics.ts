@@ -8,12 +8,15 @@ const LOCAL_PATH = '[local path]';
 
 const CONTROL_SEQUENCES = /\u001b\[[0-?]*[ -/]*[@-~]/g;
 
-/** Headers whose values hold blanks and semicolons of their own. Errors also speak of cookie banners. */
+/**
+ * Headers whose values hold blanks and semicolons: all up to the end of the line is secret. Only with a colon or an equals
+ * sign behind it a "cookie" is a header, as errors also speak of cookie banners.
+ */
 const SECRET_HEADERS = /(authorization|cookies?)(?:[\\"']*\s*[:=]|(?<=authorization)\s+basic\s).+/gi;
 
-/** It may stand in quotes, or end a longer name (access_token). */
+/** The name of a secret. It may stand in quotes, or end a longer name (access_token). */
 const SECRET_NAME = /(password|passwd|token|authorization|cookie|secret|api[ _-]?key)[\\"']*/;
-/** Up to the closing quote, or to the end where the text was cut; JSON inside JSON has escaped quotes. */
+/** A secret in quotes: up to the closing one, or to the end where the text was cut. JSON inside JSON has escaped quotes. */
 const QUOTED_VALUE = /(?<quote>\\*["']).*?(?:(?<!\\)\k<quote>|$)/;
 
 /** In this order: a later rule reads what an earlier one has left. */

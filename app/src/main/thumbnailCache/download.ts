@@ -3,7 +3,7 @@ import { detectImageMime } from './imageType.ts';
 
 export const MAX_THUMBNAIL_BYTES = 15 * 1024 * 1024;
 const DOWNLOAD_TIMEOUT_MS = 20_000;
-/** Servers choose by it: a type that is not kept would be downloaded again whenever the picture is shown. */
+/** Has servers choose a type that the cache keeps: any other would be downloaded again whenever the picture is shown. */
 const ACCEPTED_TYPES = 'image/webp,image/png,image/jpeg,image/*;q=0.8';
 
 /** Reads a picture from an agency's public host; null for whatever is not a picture of a sensible size. */

@@ -40,7 +40,7 @@ export function createThumbnailCache(db: Database, cacheDirectory = join(getUser
   const findRepeatedName = db.prepare<[{ name: string }]>(FIND_REPEATED_NAME);
   const inFlight = new Map<string, Promise<string | null>>();
   const takeTurn = createTurns(DOWNLOADS_AT_ONCE);
-  /** Servers that an answer has waited for in vain; with its next picture a server is no longer one of them. */
+  /** Servers that an answer has waited for in vain. A server that sends a picture is taken off the list. */
   const silentHosts = new Set<string | null>();
 
   /** Has to run before the first window opens. */

@@ -34,7 +34,7 @@ export function updateConfig(
     channel, manifestUrl: '', publicKey: UPDATE_PUBLIC_KEY_PEM, allowLocalhost: false, currentVersionOverride: '',
   };
   if (isPackaged) {
-    // Without a look at the environment, which could name another server and key.
+    // A packaged program ignores the environment's variables, which could name another server and key.
     const folder = channel === 'live' ? '' : `${channel}/`;
     return { ...config, manifestUrl: server && `${server}/updates/brindlemark/${folder}latest.json` };
   }

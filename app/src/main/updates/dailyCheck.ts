@@ -14,7 +14,7 @@ export function createDailyCheck(service: Pick<UpdateService, 'check' | 'getStat
 
   /** By the clock: timers stand still while the computer sleeps. */
   function isDue(): boolean {
-    // Either way: the clock may have been wrong.
+    // Also when the last check lies in the future: the clock may have been wrong then.
     return Math.abs(Date.now() - lastCheckAt) >= pause;
   }
 

@@ -65,17 +65,17 @@ async function isUnchanged(path: string, artifact: UpdateArtifact): Promise<bool
       digest.update(chunk);
     }
   } catch {
-    // Somebody has deleted it, or nobody may read it any more.
+    // Somebody has deleted the file, or it can't be read any more.
     return false;
   }
   return isAnnounced(artifact, size, digest);
 }
 
 async function deleteDownloads(directory: string, runningFile: string | undefined): Promise<void> {
-  // The running program is named without symbolic links.
+  // `runningFile` is a path without symbolic links, with which those of the folder are compared.
   const folder = await realpath(directory);
   const paths = (await readdir(folder)).filter(name => name.startsWith(FILE_PREFIX)).map(name => join(folder, name));
-  // Were the download to fail, the user would be left without the program.
+  // The running program stays: if the download fails, the user still needs it.
   const unused = paths.filter(path => path !== runningFile);
   await Promise.all(unused.map(path => rm(path, { recursive: true, force: true })));
 }

@@ -54,7 +54,7 @@ export async function fetchSignedManifest(
     allowLocalhost,
     cache: 'no-store',
     headers: { accept: 'application/json' },
-    // Holds for the body too.
+    // This time limit holds for the body too.
     signal: AbortSignal.timeout(timeoutMs),
   });
   const envelope = await readText(response).catch(error => { throw toUpdateError(error, requestTexts); });

@@ -30,7 +30,7 @@ export async function requestSafely(
   throw fault;
 }
 
-/** What breaks a transfer, if it isn't a fault that was found in what arrived. */
+/** The error of a broken transfer. A fault that was found in what arrived is an `UpdateError` already and stays so. */
 export function toUpdateError(error: unknown, { failed }: RequestTexts): UpdateError {
   if (error instanceof UpdateError) return error;
   const { message, cause } = error as Error;

@@ -166,7 +166,7 @@ test('a full disk does not pass for a lost connection', { skip: process.platform
   await assert.rejects(downloadArtifact({
     artifact: { kind: 'appimage', url: `${server.address}/installer`, ...installer }, version: '1.1.0', platformKey: 'linux-x64',
     directory, allowLocalhost: true, signal: new AbortController().signal, onProgress: () => {},
-    // Else it would be deleted first.
+    // The download would first delete any other file in the folder.
     runningFile: fullFile,
   }), { code: 'disk-full' });
 });
@@ -236,7 +236,7 @@ test('the daily check tells of each version once, also when the computer has sle
         resolve();
       });
     });
-    // Timers see nothing of this day.
+    // The computer sleeps for a day, in which no timer goes on.
     t.mock.timers.setTime(Date.now() + 24 * 60 * 60 * 1000);
     t.mock.timers.tick(60_000);
     await checked;

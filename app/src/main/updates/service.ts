@@ -26,7 +26,7 @@ export type UpdateService = ReturnType<typeof createUpdateService>;
 
 const QUIT_DELAY_MS = 4000;
 const PROGRESS_INTERVAL_MS = 100;
-/** Phases that a new check would ruin: they answer from what is known. */
+/** Phases that a new check would ruin: `check` then answers from what is known. */
 const UNDER_WAY: readonly UpdatePhase[] = ['downloading', 'ready', 'installing', 'installed'];
 
 /** Finds, downloads and installs new versions; holds the one state of all that. */

@@ -30,7 +30,7 @@ export function createDesktopWidget(wiring: DesktopWidgetWiring) {
   let settings: DesktopWidgetSettings | null = null;
   let theme: ThemeName = 'light';
   let window: AppWindow | null = null;
-  /** What the window is busy with. Without the wait a late "show" could bring back a widget that was switched off. */
+  /** What the window is busy with. The next step waits for it, or a late "show" could bring back a widget that is off. */
   let lastStep = Promise.resolve();
 
   function getSettings(): DesktopWidgetSettings {

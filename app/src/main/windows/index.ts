@@ -40,7 +40,7 @@ export function createMainWindow(workArea: Bounds): AppWindow {
   return window;
 }
 
-/** The user sees the page again at once, and after a while when it doesn't last. */
+/** Loads a crashed page again: at once, or after a pause when it has crashed just before. */
 function reloadAfterCrash(window: AppWindow): () => void {
   let lastCrashAt = -Infinity;
   return () => {
