@@ -14,8 +14,8 @@ export function createAppWindowOpener(browser: DevtoolsConnection, program: stri
   return async function openAppWindow(url: string): Promise<void> {
     const options = [...flags, `--app=${url}`];
     if (await handOver(join(profileFolder, 'SingletonSocket'), [program, ...options]) || browser.isClosed) return;
-    // Should the running browser end at this moment, the second start becomes a browser itself. Nobody would end that one:
-    // with the pipe it ends with this process.
+    // Should the running browser end at this moment, the second start becomes a browser of its own, which nobody would end.
+    // The pipe has it end with this process.
     const launcher = spawn(program, [...options, '--remote-debugging-pipe'], { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] });
     void browser.closed.then(() => launcher.kill());
     await new Promise<void>((resolve, reject) => {

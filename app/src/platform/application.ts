@@ -61,7 +61,7 @@ export const application = {
     return quitting ??= endAllBrowsers().then(() => process.exit(exitCode));
   },
 
-  /** Then whatever is still at work loses its windows, which tells nothing about the sites. */
+  /** Whether the application is ending. Work that then fails has lost its window: that tells nothing about the site. */
   isQuitting: (): boolean => quitting !== null,
 
   getVersions(): { runtime: string; engine: string } {
@@ -69,7 +69,7 @@ export const application = {
   },
 };
 
-/** Windows that have gone with their browser were not closed by the user. */
+/** Tells that the last window was closed, unless the windows have gone because their browser has crashed. */
 async function tellAllClosed(): Promise<void> {
   if (ownBrowser?.connection.isClosed && await ownBrowser.ended) return;
   events.emit('all-windows-closed');

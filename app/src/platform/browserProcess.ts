@@ -4,21 +4,21 @@ import { getProfileFolder } from './profiles.ts';
 
 export type { BrowserProcess } from './browserStart.ts';
 
-// A check, a sign-in and a reading run follow each other: they share one process.
+// A session's check, sign-in and reading follow each other within this time, and so share one browser.
 const IDLE_END_MS = 5000;
 
 interface SessionUse {
   browser: Promise<BrowserProcess> | null;
   users: number;
   idleTimer: NodeJS.Timeout | undefined;
-  /** The next start waits for it: two processes can't have one profile folder. */
+  /** Resolves when the last browser has ended. The next start waits for it: two can't have one profile folder. */
   ended: Promise<void>;
 }
 
 const uses = new Map<string, SessionUse>();
 let sessionsWithPorts: string[] = [];
 
-/** In a development run the own session listens on the port that was asked for, and these on the ones after it. */
+/** For `--remote-debugging-port`: the browser of our own pages listens on this port, these sessions' on the next ones. */
 export function setDebuggingOrder(sessions: string[]): void {
   sessionsWithPorts = ['', ...sessions];
 }

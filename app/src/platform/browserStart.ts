@@ -22,8 +22,8 @@ export const FULL_SPEED_WHILE_HIDDEN_FLAGS = [
 ];
 
 export const OWN_PAGES_FLAGS = [
-  // They have no cookies to encrypt. Where there is no key ring yet, asking it would hold the first start back until the
-  // user has chosen a password for a new one.
+  // The application's own pages have no cookies to encrypt. Where there is no key ring yet, asking it would hold the first
+  // start back until the user has chosen a password for a new one.
   '--password-store=basic',
   // Date fields in the language of the page instead of the browser's.
   '--enable-features=LangAttributeAwareFormControlUI',
@@ -40,7 +40,7 @@ export interface BrowserProcess {
    * own pages run in, which therefore load sooner.
    */
   readonly placeholder: string;
-  /** It opens a window while it starts, and ends with its last one. */
+  /** Whether this browser opens a window while it starts. If so, it ends with its last window. */
   readonly hasFirstWindow: boolean;
   /** Opens a window without tabs and address bar. */
   openAppWindow(url: string): Promise<void>;
@@ -52,20 +52,20 @@ export interface BrowserProcess {
 /** Opened by the browser while it starts, which saves time. */
 export interface FirstWindow {
   page: string;
-  /** The other windows of this browser begin with it, too. To change it later would take time from the page that is loading. */
+  /** The browser's other windows begin with it, too: to change it later would take time from the page that is loading. */
   size: Size;
 }
 
 export interface StartedBrowser {
   /** Of the process that is about to open the first window; null when it opens none. */
   firstWindowPid: number | null;
-  /** Resolves when it answers. */
+  /** Resolves when the browser answers. */
   ready: Promise<BrowserProcess>;
 }
 
 interface StartOptions {
   firstWindow?: FirstWindow;
-  /** In a development run the browser listens on the port that was asked for, or on one of those after it. Default: none. */
+  /** For `--remote-debugging-port`: 0 for this port, 1 for the next one. Default: the browser listens on none. */
   portIndex?: number;
   isRepeated?: boolean;
 }
@@ -120,7 +120,7 @@ export async function startBrowser(
       };
     } catch {
       await end();
-      // It has given its command line to the browser of a killed application that was itself still starting.
+      // The new process has handed its command line to the browser of a killed application, which was still starting.
       if (child.exitCode === 0 && !isRepeated) return (await startBrowser(session, { portIndex, isRepeated: true })).ready;
       throw new Error(await findDisplayFault() ?? `The browser could not be started (${program}). ${readComplaint()}`.trim());
     }
@@ -134,7 +134,7 @@ export function getSessionFlags(session: string): string[] {
 export function getSystemFlags(): string[] {
   const isRoot = process.getuid?.() === 0;
   return [
-    // Its sandbox refuses to run as root, as in containers.
+    // The browser's sandbox refuses to run as root, as in containers.
     ...(isRoot ? ['--no-sandbox', '--test-type'] : []),
     // Wayland lets no program place its windows.
     ...(process.platform === 'linux' && process.env.DISPLAY ? ['--ozone-platform=x11'] : []),
@@ -154,7 +154,7 @@ export async function endProcess(child: ChildProcess, connection: DevtoolsConnec
   await exited;
 }
 
-/** Elsewhere a window that opens while the browser starts can't be taken out of sight until it is used. */
+/** Only an X server lets us keep a window out of sight, until it is used, that opens while the browser starts. */
 function canCatchFirstWindow(): boolean {
   return process.platform === 'linux' && Boolean(process.env.DISPLAY);
 }

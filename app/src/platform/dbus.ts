@@ -99,7 +99,7 @@ function exchangeMessages(socket: Socket): SessionBus {
     if (type === TYPES.error) settle(readField(FIELDS.answeredSerial), new Error(readBody()[0]));
     if (type !== TYPES.signal) return;
     const heard = listeners.filter(entry => entry.path === readField(FIELDS.path) && entry.interface === readField(FIELDS.interface));
-    // The answer before it in the same bytes may be what tells the listener of whom the signal speaks.
+    // Later than an answer that has come in the same bytes: it can hold the number by which the listener knows the signal.
     for (const { listener } of heard) setImmediate(listener, readField(FIELDS.member), readBody());
   }
 

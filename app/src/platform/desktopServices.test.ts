@@ -131,10 +131,10 @@ describe('services of the desktop', { skip: !canShowWindows && 'needs Xvfb and o
     rmSync(downloads, { recursive: true, force: true });
     mkdirSync(downloads);
     const path = join(downloads, 'goal.svg');
-    // A program that was killed has left it.
+    // What a killed program has left of its own download.
     writeFileSync(`${path}.crdownload`, '');
     const answers = [false, true];
-    // The last test's dialog may have it still.
+    // The last test's dialog may still have the keyboard.
     await waitForFocus(true);
     const saving = answerDialog(() => saveFile(window, { name: 'goal.svg', content: 'new' }, async name => {
       assert.deepEqual([name, readFileSync(path, 'utf8')], ['goal.svg', 'old']);
@@ -144,7 +144,7 @@ describe('services of the desktop', { skip: !canShowWindows && 'needs Xvfb and o
     }));
     for (const _ of answers.slice()) {
       await waitForFocus(false);
-      // Had it been there before the dialog, that would have proposed another name.
+      // The old file appears only now: a dialog that had found it would have proposed another name.
       writeFileSync(path, 'old');
       await sleep(200);
       press('alt', 's');

@@ -23,7 +23,7 @@ const CHOICE_CHECK_MS = 100;
 /** What the browser adds to the chosen name until the file is complete; with a number when a killed program left such a file. */
 const UNFINISHED = /( \(\d+\))?\.crdownload$/;
 
-/** The browser uses no older ones. */
+/** With older versions of the desktop's portal for dialogs, the browser shows its own dialog. */
 const PORTAL_VERSION = 3;
 const PORTAL = {
   destination: 'org.freedesktop.portal.Desktop',
@@ -61,16 +61,16 @@ export async function holdFile(
   const bytes = Buffer.from(content);
   // A text that was cut can hold half a character, which a header can't.
   const wholeName = name.replace(/\p{Surrogate}/gu, '_');
-  // Ready before the page asks: an answer without them would take its place.
+  // Made before the page asks for the file: if this failed only then, an answer without headers would replace the page.
   const headers = {
-    // An apostrophe of the name would end it.
+    // An apostrophe in the file's name would end the name.
     'Content-Disposition': `attachment; filename*=UTF-8''${encodeURIComponent(wholeName).replaceAll("'", '%27')}`,
     'Content-Length': bytes.length,
     'Content-Type': 'application/octet-stream',
     // Else the browser first waits for some of the content.
     'X-Content-Type-Options': 'nosniff',
   };
-  // No other program of this computer can guess it.
+  // No other program of this computer can guess this address.
   const path = `/${randomUUID()}`;
   let isRefused = false;
   let download = '';
@@ -119,7 +119,7 @@ function findUnfinishedFile(browserPid: number): string | null {
       const path = readlinkSync(`${folder}/${name}`);
       if (UNFINISHED.test(path)) return path.replace(UNFINISHED, '');
     } catch {
-      // Closed since the folder was read.
+      // The browser has closed this file since the folder was read.
     }
   }
   return null;

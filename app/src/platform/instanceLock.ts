@@ -6,7 +6,7 @@ const CALL_CHECK_MS = 250;
 // Two starts at the same moment can disturb each other for an instant on Windows.
 const LOCK_TIMEOUT_MS = 100;
 const ANSWER_MS = 2000;
-// With the browsers of all agencies, on a busy computer.
+// An instance that is ending needs this long with many browsers on a busy computer.
 const LONGEST_END_MS = 30_000;
 
 // Referenced for as long as the process lives: a forgotten database is closed, and its lock with it.
@@ -26,8 +26,8 @@ export function takeInstanceLock(folder: string): boolean {
 }
 
 /**
- * Calls the listener when another instance has been launched on the folder that this one holds. Its false means that this one
- * is ending: the other then waits for that, or the launch would be lost.
+ * Calls the listener when another instance has been launched on the folder that this one holds. The listener returns false
+ * when this instance is ending: the other one then waits for the end and takes over, or the launch would be lost.
  */
 export function watchLaunches(folder: string, onLaunch: () => boolean): void {
   watchFile(getCallFile(folder), { persistent: false, interval: CALL_CHECK_MS }, (current, previous) => {
@@ -35,7 +35,10 @@ export function watchLaunches(folder: string, onLaunch: () => boolean): void {
   });
 }
 
-/** Its time of change is the message. Unlike a socket it needs no clearing up and no time to be delivered. */
+/**
+ * The file by which a launch calls the running instance: its time of change is the message. Unlike a socket it needs no
+ * clearing up and no time to be delivered.
+ */
 function getCallFile(folder: string): string {
   return join(folder, 'instance.call');
 }

@@ -19,7 +19,7 @@ export function joinPdfs(documents: Buffer[]): Buffer {
   return writeObjects(objects);
 }
 
-/** By their numbers. */
+/** The document's objects, each at the place of its number. */
 function readObjects(text: string): string[] {
   const tableStart = readNumber(text, /startxref\s+(\d+)\s+%%EOF\s*$/);
   const offsets = [...text.slice(tableStart).matchAll(/^(\d{10}) \d{5} [nf]/gm)].map(([, offset]) => Number(offset));
@@ -30,7 +30,7 @@ function readObjects(text: string): string[] {
   });
 }
 
-/** What a stream holds is no text. */
+/** References stand before the object's stream, which holds data: what looks like a reference there is none. */
 function shiftReferences(object: string, shift: number): string {
   const [end] = [...object.matchAll(/>>\s*stream\r?\n/g)].map(({ index }) => index);
   const shifted = object.slice(0, end).replace(/\b\d+(?= 0 R\b)/g, number => String(Number(number) + shift));

@@ -69,7 +69,7 @@ test('killed at any moment, the application leaves nothing and starts again', { 
   assert.equal(existsSync(halfPrinted), false);
   const ended = once(application, 'exit');
   application.kill('SIGINT');
-  // A terminal tells both the application and the script that started it, which passes it on.
+  // Ctrl+C in a terminal reaches the application twice: the script that started it gets the signal too, and passes it on.
   await sleep(20);
   application.kill('SIGINT');
   assert.deepEqual(await ended, [0, null]);

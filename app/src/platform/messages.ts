@@ -13,7 +13,7 @@ interface PageMessage {
   /** Only requests have one: messages get no answer. */
   id?: number;
   channel: string;
-  /** Missing in what this process has sent itself: then no script has taken the browser's function away. */
+  /** Missing when a text of this process comes back, because the document has no bridge script to take it: see `repair`. */
   args?: Packed[];
 }
 

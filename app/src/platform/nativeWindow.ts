@@ -6,7 +6,7 @@ import { catchNewWindow, introduceWindow } from './unseenWindows.ts';
 import { type X11, controlWindows } from './x11.ts';
 import { type X11Connection, connectToDisplay } from './x11Connection.ts';
 
-// When its page is there the window is, too; if it isn't found then, there is another reason than time.
+// How long a window is looked for when its page is there. The window exists by then: more time would not help to find it.
 const CATCH_TIMEOUT_MS = 3000;
 const RESTORE_TIMEOUT_MS = 1000;
 
@@ -104,7 +104,7 @@ async function catchFirstWindow(pid: number): Promise<number | null> {
 }
 
 function catchWindow({ display }: Desktop, placeholder: string, opening: Promise<unknown>): Promise<number | null> {
-  // The browser's own name for a window until its page has a title.
+  // The title that the browser gives a window until its page has one.
   const title = placeholder.replace('file://', '_');
   let end = Infinity;
   const setEnd = (): void => { end = performance.now() + CATCH_TIMEOUT_MS; };
@@ -142,7 +142,7 @@ function controlThroughDisplay(
     return { width: Math.round(width * scale), height: Math.round(height * scale) };
   }
 
-  /** The browser counts without the window manager's frame. In full screen there is none, but it comes back. */
+  /** The window manager's frame, which the browser's sizes leave out. In full screen there is none: the last one is kept. */
   async function readFrame(): Promise<Frame> {
     const [scale, sides] = await Promise.all([readScale(), windows.readFrame(xWindow)]);
     if (sides.some(side => side > 0)) {
@@ -259,7 +259,7 @@ function controlThroughBrowser(browser: BrowserProcess, target: Target, windowId
     restore: () => setState('normal'),
     setFullScreen: isFullScreen => setState(isFullScreen ? 'fullscreen' : 'normal'),
     setBounds: async bounds => {
-      // They would bring a minimised window back to the screen.
+      // New bounds would bring a minimised window back to the screen.
       if (isHidden) nextBounds = { ...nextBounds, ...bounds };
       else await setBounds(bounds);
     },

@@ -5,15 +5,15 @@ import { getWindows } from './windows.ts';
 
 let lastNumber = 0;
 
-/** Most systems let a page of the application show them; they go when it does. */
+/** Needs an open window: on most systems its page shows the notifications, and they vanish with it. */
 export function notificationsSupported(): boolean {
   return findOwnWindow() !== undefined;
 }
 
-/** Resolves with whether the system has shown it. */
+/** Resolves with whether the system has shown the notification. */
 export async function showNotification(options: NotificationOptions): Promise<boolean> {
   if (process.platform === 'linux' && await showOverBus(options)) return true;
-  // Where the desktop has no server for them, the browser shows them itself, under its own name.
+  // On a desktop without a server for notifications, the browser shows them itself, under its own name.
   return showFromPage(options);
 }
 

@@ -29,7 +29,7 @@ export async function showInFolder(path: string): Promise<void> {
   await access(path);
   if (process.platform === 'darwin') return runOpener('open', ['-R', path]);
   if (process.platform === 'win32') {
-    // Its exit code says nothing, and it reads the quotes itself.
+    // Explorer's exit code says nothing, and it reads the quotes itself.
     (await start(findWindowsProgram('explorer.exe'), [`/select,"${path}"`], true)).unref();
     return;
   }

@@ -37,7 +37,7 @@ export function isOwnPage({ frame }: MessageSender): boolean {
   return frame.isMain && isOwnPageAddress(frame.url);
 }
 
-/** Pages show pictures and films by addresses that sites have given. No file of this computer or its network is one of them. */
+/** Pages show pictures and films by addresses from sites. One that names a file may only name an own page file. */
 const FILE_PATTERNS = ['Image', 'Media'].map(resourceType => ({ urlPattern: 'file:*', resourceType }));
 
 /** Keeps a window on the page that the application loads in it, and answers the schemes of `handleScheme`. */

@@ -58,12 +58,12 @@ export function followLoading({ id: mainFrameId, url: firstUrl, page }: Target, 
   page.on('Page.frameNavigated', ({ frame }: { frame: Frame }) => {
     const isMainFrame = frame.id === mainFrameId;
     if (isMainFrame) {
-      // The browser's own error page is none: its address would pass for the one that could not be loaded.
+      // The browser's error page doesn't count as a page: it has the address of the one that could not be loaded.
       const isPage = !frame.unreachableUrl && !frame.url.startsWith(placeholder);
       const url = isPage ? frame.url + (frame.urlFragment ?? '') : '';
       current = { documentId: frame.loaderId, url, isPage, isLoaded: false };
     }
-    // The end of our own attempt tells its failure, with the reason.
+    // When `load` has asked for the page, the end of its attempt tells the failure, with the reason.
     if (frame.unreachableUrl && !(isMainFrame && attempt)) {
       tellFailure(new LoadError('ERR_FAILED', frame.unreachableUrl), isMainFrame);
     }

@@ -86,7 +86,7 @@ async function failWithout(page: DevtoolsSession): Promise<never> {
   throw new Error('The document to print did not finish loading.');
 }
 
-/** Tags lead screen readers through the document. They don't survive the joining. */
+/** Tags lead screen readers through the document. `joinPdfs` would lose them: a document of several parts has none. */
 async function print(page: DevtoolsSession, options: PrintOptions, isTagged: boolean): Promise<Buffer> {
   const { data } = await page.send('Page.printToPDF', {
     landscape: options.landscape ?? false,

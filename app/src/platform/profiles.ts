@@ -30,9 +30,9 @@ const QUIET_PREFERENCES = {
 const OWN_PREFERENCES = {
   ...QUIET_PREFERENCES,
   download: { prompt_for_download: true },
-  // A file that is still to be judged hides the name that it was given: see `heldFile.ts`.
+  // Until the browser has judged a download as safe, the file doesn't have the chosen name, which `heldFile.ts` reads.
   safebrowsing: { enabled: false },
-  // In a window without toolbar its picture lies on the page.
+  // In a window without toolbar, the browser's notice of a download would lie on the page.
   download_bubble: { partial_view_enabled: false },
   // Else the window asks whether the page may save a second file without a new click.
   profile: { ...QUIET_PREFERENCES.profile, default_content_setting_values: { automatic_downloads: ALLOWED } },
@@ -40,14 +40,14 @@ const OWN_PREFERENCES = {
 
 const SITE_PREFERENCES = {
   ...QUIET_PREFERENCES,
-  // Else sites show their pages in the computer's language, and much in them is known in English only. The browser makes the
-  // first out of the second, which profiles have stored.
+  // Else sites show their pages in the computer's language, and we know much in them in English only. Profiles have stored
+  // `selected_languages`, out of which the browser makes `accept_languages`: both are set.
   intl: { accept_languages: ENGLISH, selected_languages: ENGLISH },
   // Keeps the cookies that have no expiry date: without them many sites are signed out after every start.
   session: { restore_on_startup: 1 },
-  // The dialog halts its page until somebody closes it, and nobody sees that of a hidden window.
+  // The print dialog halts its page until somebody closes it, and nobody sees the dialog of a hidden window.
   printing: { enabled: false },
-  // For these the browser starts the user's mail program without asking, also for a hidden window.
+  // For these addresses the browser starts the user's mail program without asking, also for a hidden window.
   policy: { url_blocklist: ['mailto:*', 'news:*', 'snews:*'] },
   profile: {
     ...QUIET_PREFERENCES.profile,

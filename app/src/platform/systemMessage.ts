@@ -9,14 +9,14 @@ const MAC_SCRIPT = ['on run argv', 'display alert (item 1 of argv) message (item
  */
 export async function showSystemMessage(title: string, text: string): Promise<void> {
   for (const [command, ...options] of listCommands(title, text)) {
-    // The first one that is installed.
+    // Only the first command that is installed shows the message.
     if (await startDetached(command, options).then(() => true, () => false)) return;
   }
 }
 
 function listCommands(title: string, text: string): [command: string, ...options: string[]][] {
   if (process.platform === 'darwin') return [['osascript', ...MAC_SCRIPT.flatMap(line => ['-e', line]), title, text]];
-  // There, one of the browsers belongs to the system.
+  // Windows always has a browser that can show the message: Edge belongs to the system.
   if (process.platform === 'win32') return [];
   return [
     ['zenity', '--error', '--no-markup', `--title=${title}`, `--text=${text}`],

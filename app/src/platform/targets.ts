@@ -78,12 +78,12 @@ export async function allowPopups(browser: BrowserProcess, target: Target, prepa
   });
 }
 
-/** Asks for it only: the page's `closed` tells when it has gone. */
+/** Only asks the browser to close the page, whose `closed` tells when it has gone. */
 export function closeTarget(browser: BrowserProcess, targetId: string): void {
   browser.connection.send('Target.closeTarget', { targetId }).catch(() => {});
 }
 
-/** Must have begun before a page is to be met. */
+/** The browser tells only of pages that open after this has begun. */
 export function followTargets(browser: BrowserProcess): Promise<BrowserTargets> {
   let following = targetsOfBrowsers.get(browser);
   if (!following) targetsOfBrowsers.set(browser, following = startFollowing(browser));
@@ -94,7 +94,7 @@ async function startFollowing(browser: BrowserProcess): Promise<BrowserTargets> 
   const targets: BrowserTargets = { expected: new Map(), first: null, popups: new Map() };
   if (browser.hasFirstWindow) {
     targets.first = expectTarget(browser, targets.expected, ANY_URL, async () => {});
-    // Whoever takes it gets the failure.
+    // Whoever takes the first page gets the failure; until then it must not count as unhandled.
     targets.first.catch(() => {});
   }
   browser.connection.on('Target.attachedToTarget', (attached: AttachedTarget) => meetTarget(browser, targets, attached));
@@ -137,7 +137,7 @@ function meetTarget(browser: BrowserProcess, { expected, popups }: BrowserTarget
     // Opened by a page that may not, or by one of the browser's own keys and menus.
     closeTarget(browser, targetId);
   }
-  // It may have gone again meanwhile.
+  // The page may have gone again meanwhile.
   start().catch(() => {});
 }
 

@@ -30,7 +30,7 @@ export async function catchNewWindow(
   display: X11Connection, wanted: WantedWindow, knownWindows: Set<number>, isTooLate: () => boolean,
 ): Promise<number | null> {
   const isWanted = await createMatcher(display, wanted);
-  // There can be hundreds. To ask about each of them again and again would take time from the browser.
+  // There can be hundreds of other windows. To ask about each of them again and again would take time from the browser.
   let olderWindows: Set<number> | null = null;
   const find = async (windows: number[]): Promise<number | null> => {
     const newWindows = windows.filter(window => !knownWindows.has(window) && !olderWindows?.has(window));

@@ -9,7 +9,7 @@ const PRESS_KEY = 'pressKey';
 const APPLICATION_KEYS = ['F11', 'Ctrl+q'] as const;
 export type ApplicationKey = (typeof APPLICATION_KEYS)[number];
 
-// They open ordinary browser windows and the browser's own pages, print or save the page, or close the window.
+// These keys open ordinary browser windows and the browser's own pages, print or save the page, or close the window.
 const BROWSER_KEYS = [
   'F1', 'F7', ...'notpswuhjd'.split('').map(key => `Ctrl+${key}`),
   ...'notpswbmad'.split('').map(key => `Ctrl+Shift+${key}`), 'Ctrl+Shift+delete',
@@ -59,7 +59,7 @@ const RULES_SCRIPT = `rules => {
     } else if (rules.blockedKeys.includes(key)) event.preventDefault();
   }, true);
 
-  // The browser's notice that the address is blocked would take the place of the page.
+  // These addresses are blocked (see profiles.ts), and the browser's notice of that would take the place of the page.
   addEventListener('click', event => {
     const link = event.composedPath().find(node => node.matches?.('a[href], area[href]'));
     if (/^(mailto|s?news):/.test(link?.protocol)) event.preventDefault();

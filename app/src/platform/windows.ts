@@ -19,15 +19,15 @@ const LOAD_TIMEOUT_MS = 90_000;
 const CLOSE_TIMEOUT_MS = 5000;
 const SETTLE_TIMEOUT_MS = 2000;
 const STATE_CHECK_MS = 1000;
-// A site that answers slowly: an empty window shows that something is going on.
+// If a site answers more slowly than this, an empty window appears, to show that something is going on.
 const LONGEST_UNSEEN_MS = 1000;
-// Usually the next window has been opened by then.
+// Within this time after the browser's first window the next one usually opens: see `keepBrowserOpen`.
 const SECOND_WINDOW_MS = 500;
 const DEFAULT_SIZE: Size = { width: 1280, height: 860 };
 
 interface OpenWindow {
   browser: BrowserProcess;
-  /** Its page needn't wait for it. */
+  /** The page can be used before its window is ready. */
   native: Promise<NativeWindow>;
   targetId: string;
   page: DevtoolsSession;
@@ -90,7 +90,7 @@ export function createWindow(options: WindowOptions): AppWindow {
 
     getUserAgent: () => command('getUserAgent', async ({ browser }) => userAgent ?? browser.userAgent),
     setUserAgent: wanted => command('setUserAgent', async ({ browser, page }) => {
-      // To name the browser's own one again would take away what else the browser tells about itself.
+      // Overriding the browser's user agent with the same text would remove what else the browser tells about itself.
       userAgent = wanted === browser.userAgent ? null : wanted;
       await page.send('Emulation.setUserAgentOverride', { userAgent: userAgent ?? '' });
     }),
@@ -207,7 +207,7 @@ export function createWindow(options: WindowOptions): AppWindow {
     await Promise.all([
       page.send('Emulation.setFocusEmulationEnabled', { enabled: isUnseen }),
       page.send('Page.setInterceptFileChooserDialog', { enabled: isUnseen, cancel: true }),
-      // Else the tip of what lies under the user's pointer shows there.
+      // Else the tip of whatever lies under the user's pointer on the hidden page would show on the screen.
       !isOwn && page.send('Input.setIgnoreInputEvents', { ignore: isUnseen }),
     ]);
   }
@@ -224,7 +224,7 @@ export function createWindow(options: WindowOptions): AppWindow {
     const appear = (): void => {
       clearTimeout(timer);
       stopListening();
-      // It may have been hidden or closed meanwhile.
+      // The window may have been hidden or closed meanwhile.
       if (isVisible && !page.isClosed) show(true).catch(() => {});
       if (browser.hasFirstWindow) setTimeout(keepBrowserOpen, SECOND_WINDOW_MS).unref();
     };
@@ -237,7 +237,7 @@ export function createWindow(options: WindowOptions): AppWindow {
     else if (options.resizable !== false) toggleFullScreen().catch(() => {});
   }
 
-  /** By what the window is now: the last look at it may be a second old. */
+  /** Asks what the window is now: `state` may be a second old. */
   async function toggleFullScreen(): Promise<void> {
     const { isFullScreen } = await command('readState', async ({ native }) => (await native).readState());
     await window.setFullScreen(!isFullScreen);
@@ -274,7 +274,7 @@ export function createWindow(options: WindowOptions): AppWindow {
 
   function updateState(next: WindowState): void {
     const previous = state;
-    // Some systems put minimised windows aside.
+    // Some systems move minimised windows off the screen: the place before that is kept.
     state = next.isMinimized ? { ...next, bounds: previous.bounds } : next;
     const isMoved = previous.bounds.x !== state.bounds.x || previous.bounds.y !== state.bounds.y;
     if (previous.isFullScreen && !state.isFullScreen) events.emit('left-full-screen');
@@ -309,8 +309,8 @@ export function createWindow(options: WindowOptions): AppWindow {
 }
 
 /**
- * A browser that has started with a window ends with its last one, even where the next one follows, as after an offer that
- * the user has closed. A window that nobody sees keeps it then.
+ * A browser that has started with a window ends with its last one, even if the application is about to open another, as when
+ * the user closes the offer of an update. A window that nobody sees keeps the browser running.
  */
 function keepBrowserOpen(): void {
   const ownWindows = getWindows().filter(window => window.session === '');

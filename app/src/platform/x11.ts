@@ -10,7 +10,7 @@ const OPCODES = {
   sendEvent: 25,
   getInputFocus: 43,
 };
-// To the window manager: as the programs' own requests to it travel.
+// With this event mask a message reaches the window manager, as programs' requests do.
 const SUBSTRUCTURE_EVENTS = 0x180000;
 const CLIENT_MESSAGE = 33;
 const UNMAP_NOTIFY = 18;
@@ -139,7 +139,7 @@ export function controlWindows(connection: X11Connection): X11 {
     },
 
     async hide(window) {
-      // Remembered but visible: a new window with the number of one that was closed while hidden.
+      // A window that is remembered as hidden but visible is a new one, with the number of one that was closed while hidden.
       if (statesOfHidden.has(window) && !await isMapped(connection, window)) return;
       const known = await Promise.all(Object.values(STATES).map(getAtom));
       const states = await getNumbers(window, '_NET_WM_STATE');

@@ -122,7 +122,7 @@ function readCookie(displayNumber: string): Buffer {
     const file = readFileSync(process.env.XAUTHORITY ?? join(homedir(), '.Xauthority'));
     for (const entry of readAuthorityEntries(file)) entries.push(entry);
   } catch {
-    // There is none, or it ends within an entry: what stands before that one counts.
+    // There is no such file, or it ends within an entry: the entries before that one count.
   }
   const suitable = entries
     .filter(({ protocol, displayNumber: number }) => protocol === COOKIE_PROTOCOL && ['', displayNumber].includes(number));
