@@ -6,7 +6,10 @@ import { transformSync } from 'esbuild';
 
 const folder = import.meta.dirname;
 
-/** The selectors that look with `:has()` into any element or the whole page, or then name any of the elements behind it. */
+/**
+ * The selectors that make the browser look at many elements after each change: those with `:has()` on any element or on the
+ * whole page, and those that after a `:has()` go on to elements of any kind.
+ */
 function findCostly(styles: string): string[] {
   // For older browsers, nested rules are written out in full.
   const { code } = transformSync(styles, { loader: 'css', target: 'chrome105' });
@@ -16,7 +19,7 @@ function findCostly(styles: string): string[] {
     || dropArguments(selector).split(',').some(one => /:has.*[\s>+~](\*|:(not|(first|last|only|nth)[\w-]+))+$/s.test(one.trim()))));
 }
 
-/** Of what stands in brackets, only a `:has` stays. */
+/** The selector without what stands in brackets, except for `:has`. */
 function dropArguments(selector: string): string {
   const shorter = selector.replace(/\(([^()]*)\)/g, (_, content: string) => (content.includes(':has') ? ':has' : ''));
   return shorter === selector ? selector : dropArguments(shorter);

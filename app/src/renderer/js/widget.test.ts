@@ -81,7 +81,7 @@ test('the periods change by themselves only while the widget is on the desktop',
   const widget = await openWidget();
   const { page, push } = widget;
   await page.clock.install();
-  // Started before the clock was replaced: begins anew with it.
+  // The widget's timer was started before the clock was replaced. This starts it anew.
   await push('onDesktopWidgetVisibilityChanged', { visible: true });
   await page.clock.runFor(TWO_MINUTES + 200);
   await expectCard(widget, 'This week’s earnings', '$5,000.00');

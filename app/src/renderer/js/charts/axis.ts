@@ -22,7 +22,7 @@ export function chooseLabels(count: number, most: number): number[] {
   return Array.from({ length: count }, (_, index) => index).filter(index => index % every === 0 || index === count - 1);
 }
 
-/** The same with at most eleven labels; the last one has the room that the others have. */
+/** The columns with a label, at most eleven. The last but one goes when it would stand too near to the last. */
 export function axisLabelIndexes(count: number): number[] {
   const indexes = chooseLabels(count, 10);
   const [last, before] = [indexes.at(-1)!, indexes.at(-2)!];

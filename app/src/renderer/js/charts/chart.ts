@@ -54,7 +54,7 @@ export function createChart(svg: SVGSVGElement, options: ChartOptions = {}): Cha
     keepLabelsApart(svg);
   }
 
-  /** Without a pointer: where the keys have led. */
+  /** `pointer` is absent when the keys have led to the place. */
   function show(index: number, pointer?: Point): void {
     const tip = explored.describe(index);
     if (!tip) return hideTip();
@@ -93,7 +93,7 @@ export function createChart(svg: SVGSVGElement, options: ChartOptions = {}): Cha
   return { draw, hideTip };
 }
 
-/** The sheet keeps letters, lines and dots at their size on the screen, and has to know how many units there are. */
+/** Tells the style sheet how many units the drawing has, so that letters, lines and dots keep their size on the screen. */
 function tellUnits(svg: SVGSVGElement): void {
   const { width, height } = svg.viewBox.baseVal;
   svg.style.setProperty('--units', `${width}px`);

@@ -95,7 +95,7 @@ export function drawCrosshair({ top, bottom }: Plot, x: number): SVGElement {
   return createSvgElement('line', { class: 'chart-crosshair', x1: x, x2: x, y1: top, y2: bottom });
 }
 
-/** Rounded, the values of a short axis can read alike: then only those at its ends stand where they belong. */
+/** Rounded values of a short axis can read alike: those that repeat a neighbour are left out, except at the axis's ends. */
 function omitRepeated(texts: string[]): (string | null)[] {
   return texts.map((text, index) => {
     const isEnd = index === 0 || index === texts.length - 1;

@@ -35,7 +35,10 @@ export function setChoice(row: HTMLElement, value: string): void {
   if (buttons[0] && !buttons.some(isChosen)) buttons[0].tabIndex = 0;
 }
 
-/** For the styles of a chart: what makes no sum can't stand on each other, and is drawn in the first style instead. */
+/**
+ * For the styles of a chart: values that make no sum, such as averages, can't be stacked. The stacked styles are then
+ * disabled, and the first style takes the place of a chosen one.
+ */
 export function allowStacking(row: HTMLElement, isAllowed: boolean): void {
   const buttons = findButtons(row);
   for (const button of buttons) if (isStacked(button)) setDisabled(button, !isAllowed);

@@ -46,7 +46,7 @@ export function askToConfirm(question: string, action: string): Promise<boolean>
 }
 
 interface DialogSaving<Result> {
-  /** They save, or would change what is being saved. */
+  /** Disabled during the save: the buttons that start it, or that would change what is being saved. */
   buttons: readonly HTMLButtonElement[];
   save(): Promise<Result>;
   onSaved(result: Result): void;

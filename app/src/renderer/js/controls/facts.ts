@@ -22,7 +22,7 @@ export function createFact({ label, help, value, note, look = '' }: Fact): HTMLE
     ...(note ? [createElement('dd', { className: `facts-note ${look}`.trimEnd() }, ...note)] : []));
 }
 
-/** One that is nothing but texts. */
+/** A figure whose value and note are nothing but texts. */
 export function createTextFact(label: string, value: string, note = '', look = ''): HTMLElement {
   return createFact({ label, value: [value], note: note ? [note] : undefined, look });
 }

@@ -14,7 +14,7 @@ export function bindFilters(bar: HTMLElement, onChange: (changed: HTMLElement) =
     target.ariaInvalid = null;
     onChange(target);
   });
-  // Only now the year is typed to its end.
+  // A day is judged only when its field is left: while the year is being typed, the day is impossible.
   bar.addEventListener('focusout', ({ target }) => {
     if (!isImpossibleDay(target)) return;
     target.ariaInvalid = 'true';

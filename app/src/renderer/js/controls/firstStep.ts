@@ -7,7 +7,7 @@ import { t } from '../shell/translations.ts';
 
 /**
  * What a new user does next or waits for, in a place that is empty whatever the filters are: no agency has been read yet.
- * Nothing once one has been. It follows the agencies, wherever it stands.
+ * Empty once one has been read. On every page the text changes by itself with the agencies' state.
  */
 export function createFirstStep(): HTMLElement[] {
   const ids = Object.keys(AGENCY_NAMES) as AgencyId[];

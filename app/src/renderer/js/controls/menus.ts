@@ -22,7 +22,7 @@ export function installMenus(): void {
     const open = findOpenMenu();
     const opener = findOpener(event.target);
     if (open && event.key === 'Escape') {
-      // The dialog around it stays open.
+      // Escape closes the menu alone: a dialog around it stays open.
       event.preventDefault();
       closeMenu(open);
     } else if (open && event.key === 'Tab') {

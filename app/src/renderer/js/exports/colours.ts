@@ -1,6 +1,6 @@
 import { createSwatch } from '../elements.ts';
 
-/** One pixel: what the browser makes of a colour, other programs may not know how to write. */
+/** The browser paints a colour on this one pixel, to measure it: other programs can't read every way of writing a colour. */
 const pixel = createPixel();
 const known = new Map<string, Paint>();
 

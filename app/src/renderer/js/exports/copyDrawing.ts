@@ -11,8 +11,8 @@ const TEXT_STYLES = ['font-size', 'font-weight', 'text-anchor'];
 type Styles = Record<string, string | number>;
 
 /**
- * A drawing of the page as it looks now, complete without the page and its style sheets. What isn't seen stays behind,
- * and what the drawing has for the pointer: all that says so in an attribute `pointer-events`.
+ * A drawing of the page as it looks now, complete without the page and its style sheets. The copy leaves out what isn't seen
+ * and what is there for the pointer: all elements with an attribute `pointer-events`.
  */
 export function copyDrawing(live: SVGSVGElement): SVGSVGElement {
   return copyElement(live, {}) as SVGSVGElement;

@@ -13,7 +13,7 @@ export interface Picture {
   breaks?: number[];
 }
 
-/** Its parts come first, for they decide how high it gets. */
+/** The parts are drawn before, as only then the picture's height is known. */
 export function composePicture(width: number, height: number, parts: Element[]): Picture {
   const background = readThemeColour('--bg-main') || '#ffffff';
   const fontFamily = getComputedStyle(document.body).fontFamily.replaceAll('"', "'");

@@ -63,7 +63,7 @@ export function defineDialog<Details, Query>(
   function open(query: Query): void {
     const dialog = findElement<HTMLDialogElement>(definition.dialog);
     if (!isBound) dialog.addEventListener('close', () => {
-      // It comes late, when the dialog may be open again.
+      // This event comes late, when the dialog may be open again.
       if (!dialog.open) opened = null;
     });
     isBound = true;

@@ -58,14 +58,15 @@ export function definePage<Data, Query = undefined>(definition: PageDefinition<D
       definition.bind?.(reading);
     }
     isShownAgain = reading.isRunning();
-    // A list that offered an agency can have lost it while the page was out of sight.
+    // `hasNewQuery`: while the page was out of sight, a filter can have lost its agency, and now asks for all of them.
     const isOld = reading.hasFailed() || reading.hasNewQuery() || isDue();
     if (!isShownAgain && isOld) void reading.refresh();
   });
   window.addEventListener('app:day-changed', () => {
     if (isShown(name)) void reading.refresh();
   });
-  // A new user who waits here sees the first figures come. It looks before the words about them are taken away.
+  // A new user who waits on this page sees the first figures come. Captured, the event arrives here before `.next-step`, by
+  // which the waiting user is known, is taken away.
   window.addEventListener('app:agency-state-changed', ({ detail: { phase } }) => {
     if (phase === 'completed' && isShown(name) && findElement(area).querySelector('.next-step')) void reading.refresh();
   }, { capture: true });
@@ -76,7 +77,7 @@ export function definePage<Data, Query = undefined>(definition: PageDefinition<D
 export function definePart<Data, Query = undefined>(definition: PartDefinition<Data, Query>): Page<Data> {
   const reading = createReading(definition);
   followPage(definition, reading.redraw, () => {
-    // As for a page, a list can have lost its agency, and what could not be read is tried again.
+    // As for a page: a filter can have lost its agency, and what could not be read is tried again.
     if (reading.hasFailed() || (reading.getData() && reading.hasNewQuery())) void reading.refresh();
   });
   return reading;

@@ -20,11 +20,11 @@ export interface Reading<Data> {
   refresh(): Promise<void>;
   /** Ends when no read runs any more: for what needs the answer to the controls as they are. */
   settle(): Promise<void>;
-  /** That answer. Fails when the last read did: what the page then shows is older. */
+  /** The answer to the controls as they are. Fails when the last read did: what the page then shows is older. */
   getAnswer(): Promise<Data>;
   /** Draws the held data again without a read. */
   redraw(): void;
-  /** The same for one part of the page, when a choice changes nothing else. */
+  /** Makes a function that draws the held data again in one part of the page, for a choice that changes nothing else. */
   redrawPart(draw: (data: Data) => void): () => void;
   getData(): Data | null;
   isRunning(): boolean;

@@ -30,7 +30,7 @@ async function openSchedule({ frequency = 'manual', lastRun, agencies = { pond5:
     },
   });
   const { page, calls } = opened;
-  // It goes until it is stopped, which must not come too late on a slow computer.
+  // An installed clock goes until it is stopped. It begins an hour early, so that a slow computer doesn't stop it too late.
   await page.clock.install({ time: NOW - HOUR_MS });
   await page.clock.pauseAt(NOW);
   await page.evaluate(([chosen, time]) => {
@@ -125,7 +125,7 @@ test('a run that cannot start or fails is tried again after a minute', async () 
   assert.equal(await schedule.readStatus(), 'The operation failed unexpectedly.');
   schedule.outside.stateFails = false;
   assert.equal(await schedule.pass(60_000), 1);
-  // Refused meanwhile, but that is another call's matter: the run itself sets the next time.
+  // Another update is refused while this one runs, and doesn't change when the next one is due.
   assert.equal(await schedule.updateAll(), false);
   finish({ success: true, state: BUILT });
   assert.equal(await schedule.pass(HOUR_MS), 0);

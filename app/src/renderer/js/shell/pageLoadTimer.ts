@@ -63,7 +63,7 @@ export function createPageLoadTimer(clock = browserClock, reportLoaded = reportS
   const timings = new Map<string, PageDataTiming>();
   /** Always empty: the fragments come from the computer's own disk. */
   const fragmentTimings: PageLoadTiming[] = [];
-  /** The newest read that each invalidation found begun: its answer may be older than the change. */
+  /** By page, the last read that had begun when its data became old: the answer may be older than the change. */
   const lastOldReads = new Map<string, number>();
 
   function startDataLoad(page: string): PageDataToken {

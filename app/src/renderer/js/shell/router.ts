@@ -31,7 +31,7 @@ function showPage(page: string, { updateHash = true } = {}): void {
   const target = sections.some(section => section.dataset.page === page) ? page : DEFAULT_PAGE;
   const isNew = target !== lastDispatchedPage;
   const leftPage = document.activeElement?.closest<HTMLElement>('.page');
-  // Both ask for the layout: once the page is shown, that would be of a half drawn one.
+  // Before the page is shown: both make the browser lay out the window, which would then mean a half-drawn page.
   if (isNew) document.querySelector('.main-content')?.scrollTo(0, 0);
   if (updateHash && location.hash !== `#${target}`) history.pushState(null, '', `#${target}`);
 

@@ -9,7 +9,7 @@ export function tellTrouble(message: string): void {
   showMessage(message, 'error');
 }
 
-/** The text of a failure is for the developer log, unless it is such a sentence. */
+/** A failure's own text is for the developer log, unless it is a sentence that `tellTrouble` has shown. */
 export function describeFailure(error: unknown): string {
   const { message } = error as Error;
   return knownTroubles.has(message) ? message : t('message.operationFailed');

@@ -2,7 +2,7 @@ import { getPageLocale } from './formats.ts';
 
 /** The codes of all countries by their English names. */
 let codes: Map<string, string> | undefined;
-/** Making them takes a thousand times as long as asking for a name. */
+/** Kept, as making this object takes a thousand times as long as asking it for a name. */
 let names = { locale: '', regions: new Intl.DisplayNames('en', { type: 'region' }) };
 
 /** The name of a country in the page's language; what is no code of one stays as it is. */

@@ -67,7 +67,7 @@ export async function loginWithInputs(agencyId: AgencyId): Promise<ActionResult>
   if (result.status === 'noEncryption' || isUnsaved) state.username = '';
   if (!result.success || isUnsaved) {
     showAgencyMessage(agencyId, result.advice ?? sayOfAgency(agencyId, `credentials.result.${result.status}`), 'error');
-    // Its message is for the developer log.
+    // The result's own message is for the developer log.
     return { state: result.state };
   }
   state.savedLogin = { hasCredentials: true, username };

@@ -32,7 +32,7 @@ export function renderAgencyTable(): void {
     else if (!shown.isEqualNode(row)) replaceRow(shown, row);
   }
   restoreFocus();
-  // Who has logged in again knows the way.
+  // After one login the user knows the way, and the note on the lost logins goes.
   getElement('agency-state-lost')!.hidden = !appState.isStateLost || isAnyConnected();
   const isFirstUpdate = ([id, action]: [AgencyId, AgencyAction]) =>
     action === 'scrape' && !hasAgencyDatabase(appState.runtimeState[id]);
@@ -116,7 +116,7 @@ function createUpdateButton(agencyId: AgencyId, busy: boolean, state: Partial<Ag
   return button;
 }
 
-/** For who has logged in with another account than that of the stored sales. */
+/** For a user who has logged in with another account than that of the stored sales. */
 function createStartAnewButton(
   { id, name: agency }: AgencyConfig, busy: boolean, { name, files, sales }: OtherAccount,
 ): HTMLButtonElement {

@@ -181,7 +181,7 @@ test('the choice survives pages, filters and a failed save', async () => {
   await page.locator('[name=hourlyRate]').fill('20');
   assert.equal(await page.locator('#collection-total').innerText(), 'US$50.00');
   await page.locator('#collection-save').click();
-  // Nobody knows yet that it fails.
+  // The save has not failed yet.
   await page.keyboard.press('Escape');
   await page.locator('#collection-modal').waitFor({ state: 'hidden' });
   fail(new Error('The disk is full.'));

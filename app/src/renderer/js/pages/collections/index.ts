@@ -11,7 +11,7 @@ import { drawDetail } from './detail.ts';
 import { bindModal, openModal } from './modal.ts';
 import { createLoadingText, createWaiting, tr } from './texts.ts';
 
-/** What the user wants to see; the first collection while there is none like that. */
+/** The collection that the user has chosen. While there is none with this id, the first one is shown. */
 let wantedId: number | null = null;
 let shownId: number | null = null;
 let drawnList: CollectionProject[] | null = null;
@@ -110,7 +110,7 @@ function createInvitation(): HTMLElement {
   return createEmptyState(tr('selectOrCreate'), tr('selectOrCreateHelp'), button);
 }
 
-/** Figures that were read before stay below it. */
+/** Figures that were read before stay below the message. */
 function showLoadError(error: unknown): void {
   showNotice(() => createEmptyState(tr('loadError'), (error as Error).message));
 }

@@ -33,7 +33,7 @@ export function bindModal(onSaved: (collection: CollectionProject) => void): voi
 /** For a new collection, or to change one. */
 export function openModal(collection: CollectionDetail | null = null): void {
   const dialog = findElement<HTMLDialogElement>('collection-modal');
-  // Until it is known to be saved, nothing takes the place of what was entered.
+  // While a save runs, which can fail, the dialog keeps what was entered.
   if (!isSaving()) {
     editing = collection;
     fillForm();

@@ -38,13 +38,13 @@ const picker = definePart<CollectionAssetPage, CollectionAssetQuery>({
 export function bindPicker(): void {
   const form = findElement<HTMLFormElement>('collection-filters');
   findElement('collection-agencies').append(...NAMED_AGENCIES.map(createAgencyToggle));
-  // Only marks days that are none: the filters are applied together.
+  // This only marks impossible days: the filters are applied together, by the form's button.
   bindFilters(form, () => {});
   form.addEventListener('submit', event => {
     event.preventDefault();
     loadPicker({ ...readFilters(), page: 1 });
   });
-  // Filters that are not applied yet would lead to another list's second page.
+  // With the applied filters: those that were only chosen since would lead to another list's second page.
   bindPager(findElement('collection-pager'), page => loadPicker({ ...asked, page }));
   const grid = findElement('collection-assets');
   grid.addEventListener('click', ({ target, shiftKey }) => {

@@ -62,7 +62,7 @@ function describeUploadPlan({ actual, mainTarget, additionalMonthlyEarnings }: D
 
 function describeOutcome({ metric, actual, mainTarget, averageMonthlyMetric }: DashboardGoalCard): GoalTexts {
   const average = averageMonthlyMetric ?? 0;
-  // The trend beside it shows Getty's sales a month earlier.
+  // The tip says why the trend beside this card shows Getty's sales a month earlier.
   const lastMonth = `${t('goals.lastMonth')}. ${t('goals.thisMonthHelp')}`;
   if (metric === 'downloads') {
     return {
@@ -98,7 +98,7 @@ function createRing({ mode, name, progressPercent }: DashboardGoalCard, title: s
       createSvgElement('circle', circle),
       createSvgElement('circle', { ...circle, 'stroke-dasharray': `${progress} 100` })),
     createElement('strong', { title }, progressPercent === null ? NO_VALUE : percent),
-    // The goals page shows the share of the month that runs.
+    // Says that the share is last month's: the goals page shows that of the running month.
     ...(mode === 'outcome' && progressPercent !== null ? [createElement('small', {}, t('goals.lastMonth'))] : []));
 }
 

@@ -16,7 +16,7 @@ let sloganIndex = Math.floor(Math.random() * HERO_SLOGANS.length);
 
 export function startHeroSloganRotation(): void {
   renderHeroSlogan();
-  // Fitting changes the observed size: done in the next frame, it can't answer itself within one.
+  // Fitting the slogan changes the observed size again. Done in the next frame, it can't call itself within one.
   new ResizeObserver(() => requestAnimationFrame(fitHeroSlogan)).observe(findSlogan().parentElement!);
   void document.fonts.ready.then(fitHeroSlogan);
   setInterval(() => {

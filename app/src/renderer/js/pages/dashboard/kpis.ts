@@ -13,7 +13,8 @@ export function bindKpis(): void {
     dashboardState.selectedMetric = metric;
     renderAgencies();
   });
-  // Sales and Goals show their own figures for these two. A button can't hold another one, so it explains itself.
+  // The pages Sales and Goals count these two totals in their own way, which the tooltip explains. It belongs to the whole
+  // button, as a button can't hold another one for help.
   for (const button of document.querySelectorAll('#dashboard-kpis > :has(.help)')) {
     explain(button, () => ({ lines: [t('dashboard.earnedHelp')] }));
   }

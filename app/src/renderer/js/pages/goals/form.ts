@@ -40,7 +40,7 @@ export function bindForm(options: FormOptions): void {
 
 /** Opens the dialog on a goal, or empty. */
 export function openForm(goal: GoalView | null = null): void {
-  // Until it is known to be saved, nothing takes the place of what was entered.
+  // While a save runs, which can fail, the dialog keeps what was entered.
   if (!findElement<HTMLButtonElement>('goal-save').disabled) fillForm(goal);
   findElement<HTMLDialogElement>('goals-modal').showModal();
 }
@@ -166,7 +166,7 @@ function showSuggestions(
   }));
   if (focused) list.querySelector<HTMLElement>(`[value="${focused}"]`)?.focus({ preventScroll: true });
   const note = findElement('goal-suggestions-empty');
-  // That there is too little to go by stands below.
+  // If there are too few sales for an estimate, the estimate's own note says so already.
   note.hidden = suggestions.length > 0 || !start?.summary.estimateAvailable;
   note.textContent = tr(isTarget(target) ? 'insufficientData' : 'enterTargetForSuggestions');
 }

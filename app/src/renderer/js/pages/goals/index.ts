@@ -21,7 +21,7 @@ import { drawSimpleGoal } from './simpleGoal.ts';
 import { countMonths, tr } from './texts.ts';
 import { describeUploadPlan } from './uploadLedger.ts';
 
-/** The goal that the user wants to see; until it is there, and without one, the newest is shown. */
+/** The goal that the user has chosen. While there is none with this id, the newest one is shown. */
 let selectedId: number | null = null;
 let drawnId: number | null = null;
 
@@ -40,7 +40,7 @@ const page: Page<GoalsOverview> = definePage<GoalsOverview>({
   },
   load: () => window.api.getGoalsOverview(),
   draw,
-  // What was read before stays below it: that is still true, but for what has just been changed.
+  // The goals that were read before stay below the message: they still hold, but for what has just been changed.
   showFailure: error => showNotice(createEmptyState((error as Error).message)),
 });
 
@@ -118,7 +118,7 @@ function createInvitation(): HTMLElement {
   return state;
 }
 
-/** Above the goal, or in its place. */
+/** A message above the goal, or in its place. */
 function showNotice(notice: HTMLElement | null): void {
   const place = findElement('goals-notice');
   place.hidden = !notice;

@@ -24,10 +24,10 @@ export interface Journey {
   levelText: string;
   /** The highest value that must fit in. */
   maximum: number;
-  /** So that a month with nothing is still seen. */
+  /** The height of a bar for nothing, so that its month is still seen. */
   leastHeight: number;
   description: string;
-  /** By the class of their colour; `level` is the line. */
+  /** What the colours mean, by their classes; `level` is the line. */
   legend: Record<string, string>;
 }
 
@@ -50,7 +50,7 @@ export function bindJourney(): void {
   chart = createChart(svg, { tooltip });
 }
 
-/** It fills the workspace with few months, and grows beyond it with many. */
+/** The chart fills the workspace with few months, and grows beyond it with many. */
 export function journeyChartWidth(months: number, workspaceWidth: number): number {
   return Math.max(months * MONTH_WIDTH + SIDES, LEAST_WIDTH, workspaceWidth - WORKSPACE_SIDES);
 }

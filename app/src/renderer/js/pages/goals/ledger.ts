@@ -53,7 +53,7 @@ export const PHASE_TEXTS: Record<GoalMonth['phase'], string> = {
   reference: 'beforeGoal', complete: 'completed', partial: 'partialStart', current: 'inProgress', future: 'upcoming',
 };
 
-/** Of what is still to come, only the next month. */
+/** The months up to the next one: later ones have nothing to tell yet. */
 export function listVisible(months: readonly GoalMonth[]): GoalMonth[] {
   const next = months.findIndex(({ phase }) => phase === 'future');
   return months.slice(0, next === -1 ? undefined : next + 1);

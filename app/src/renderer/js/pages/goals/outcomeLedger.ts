@@ -115,7 +115,7 @@ function toCents(value: number): number {
 function describeUploads({ history, uploadsPerMonth, uploadsByType }: GoalView): Fact {
   const label = tr('uploadsThisMonth');
   const current = history!.months.find(({ phase }) => phase === 'current');
-  // Once the plan is over, nothing here counts them.
+  // Once the plan is over, no month of it counts the uploads.
   if (!current) return { label, value: [NO_VALUE], note: [tr('noCurrentPlanMonth')] };
   const uploads = formatNumber(current.uploads);
   return {
@@ -139,7 +139,7 @@ function describeMonth(goal: GoalView, month: GoalMonth, maximum: number, asOf: 
     categories: uploadCategories,
   };
   if (uploads === null) return { ...row, planned: NO_VALUE, state: '', stateLook: '' };
-  // Without a pace there is nothing to hold them against.
+  // Without a planned pace there is nothing to compare the uploads with.
   if (uploadsPerMonth === 0) return { ...row, planned: formatNumber(uploads), state: '', stateLook: '' };
   const isOnTrack = uploadMet ?? uploads >= expectUploadsBy(asOf, uploadsPerMonth);
   return {

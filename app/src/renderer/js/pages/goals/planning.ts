@@ -48,7 +48,8 @@ export function scenarioPace(target: number, months: number, metric: GoalMetric,
   if (baseline === null || withOneFile === null || withOneFile <= baseline) return null;
   let uploads = Math.ceil(Math.max(0, target - baseline) / (withOneFile - baseline));
   let mix = allocateMix(uploads, start.files);
-  // Split into whole files, so many can bring a little less. More than can be planned need not be exact.
+  // Split into whole files, this number of uploads can miss the target by a little. One that is too large for a plan is only
+  // shown as such, and need not be exact.
   while (uploads <= MOST_UPLOADS && projectedAfter(mix, months, metric, start)! < target) {
     uploads += 1;
     mix = allocateMix(uploads, start.files);

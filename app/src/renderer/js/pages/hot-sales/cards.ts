@@ -69,7 +69,7 @@ function formatWaiting(days: number | null): string {
   return t(days === 1 ? 'hotSales.dayToFirstSale' : 'hotSales.daysToFirstSale', { days: formatNumber(days) });
 }
 
-/** Of an instant its day in UTC, as the months are. */
+/** The day of a time in UTC, by which the months are counted too. */
 function formatDay(value: string | null): string {
   return value ? formatDate(value.slice(0, 10)) : text('notAvailable');
 }

@@ -9,7 +9,7 @@ import { definePage } from '../definePage.ts';
 import { drawNews } from '../drawNews.ts';
 import { drawMonths } from './months.ts';
 
-/** What is asked for. The page shows the view of the last answer until the next one is there. */
+/** The chosen view. The page shows that of the last answer until the next one is there. */
 let view: HotSalesView = 'first';
 
 const page = definePage<HotSalesOverview, HotSalesQuery>({
@@ -61,7 +61,7 @@ function showView(shown: HotSalesView): void {
   setChoice(findElement('hot-views'), shown);
 }
 
-/** In the place of the months. */
+/** Shows a message in the place of the months; null shows these again. */
 function showNotice(key: string | null): void {
   findElement('hot-months').hidden = key !== null;
   findElement('hot-notice').hidden = key === null;

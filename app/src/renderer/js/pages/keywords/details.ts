@@ -34,7 +34,7 @@ export function showDetails(keyword: string): void {
   void details.refresh();
 }
 
-/** Whatever has changed the table's figures: the open panel must not contradict them. */
+/** For every change of the table's figures, which the open panel must not contradict. */
 export function updateDetails(): void {
   void details.refresh();
 }

@@ -222,7 +222,7 @@ test('a failed read leaves what is there and says so; a season needs a keyword',
   await firstSale('4 Nov 2025');
   await page.locator('#keyword-season-metric [value=earnings]').click();
   await settle();
-  // Whole amounts have no room there.
+  // A month's card has no room for the cents of a large amount.
   assert.deepEqual((await readTexts('#keyword-season-months strong')).slice(9), ['$0.00', '$1,235', '$15.00']);
 
   await page.locator('#keyword-season-keyword').fill('sky');

@@ -32,7 +32,7 @@ export function renderTable({ rows, pagination }: KeywordAnalysisResult, actions
   showPager(findElement('keyword-pager'), { page, pages: pageCount, label });
 }
 
-/** What the months' leaders are shown in, too. `perAsset` is what an item brings, which each table measures its own way. */
+/** The columns of this table and of the months' leaders. Each measures what an item brings in its own way: `perAsset`. */
 export function createColumns<Shown extends Row>(rows: readonly Shown[], perAsset: Column<Shown>): Column<Shown>[] {
   const most = Math.max(...rows.map(({ earnings }) => earnings));
   const column = (name: KeywordSort, heading: string, write: (row: Shown) => Node | string, look = ''): Column<Shown> => (

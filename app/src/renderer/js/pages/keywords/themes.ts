@@ -29,7 +29,7 @@ const themes = definePart<KeywordThemeState>({
 export function bindThemes(): void {
   void themes.refresh();
   window.addEventListener('app:page-changed', ({ detail }) => {
-    // The last result could not be read.
+    // Without data the last result could not be read.
     if (detail.page === 'keywords' && !themes.getData() && !isCalculating) void themes.refresh();
   });
   findElement('keyword-theme-calculate').addEventListener('click', calculateThemes);
@@ -51,7 +51,7 @@ function calculateThemes(): void {
   void themes.refresh();
 }
 
-/** Once for each press: what is read after it only looks at the result. */
+/** Calculates once for each press of the button. Later reads only fetch the stored result. */
 async function calculate(): Promise<KeywordThemeState> {
   try {
     const state = await window.api.calculateKeywordThemes();

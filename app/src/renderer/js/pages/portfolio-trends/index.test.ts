@@ -150,7 +150,7 @@ test('a chart is saved as a picture with the choices of the moment', async () =>
   assert.match(svg, /^<svg [^>]*width="1440" height="616"/);
   assert.match(svg, /Last 12 months · All agencies · Annual · %</);
 
-  // Before what it asks for has arrived.
+  // The export is asked for before the answer for the new period has arrived.
   await page.evaluate(() => {
     const list = document.querySelector<HTMLSelectElement>('#portfolio-health-sales-period')!;
     list.value = 'all';

@@ -24,7 +24,7 @@ export function renderAgencies(agencies: readonly PortfolioAgencySummary[]): voi
     list.replaceChildren(...shown.length > 0
       ? shown.map(agency => createAccount(agency, largest))
       : [createEmptyState(tr('noLoggedInAgencies'), '', createAgenciesButton())]);
-    // The accounts share their columns.
+    // All accounts stand in the same columns: one for each figure.
     list.style.setProperty('--figures', String(list.querySelector('dl')?.childElementCount ?? 1));
   });
 }

@@ -57,7 +57,7 @@ function createFigure(look: string, label: string, files: number, help: string):
     createElement('dd', {}, number(files))), help);
 }
 
-/** Getty Images counts items of which it tells no more. */
+/** Getty Images' own count can include items that none of its lists shows. */
 function createWarning({ id, missingFromDatabase: missing }: OverlapAgency): HTMLElement[] {
   if (id !== 'getty' || !missing) return [];
   const text = writeCount('portfolio.gettyWarning', missing, { missing: number(missing) });

@@ -13,7 +13,7 @@ import { definePart } from '../definePage.ts';
 import { openAssetDetail } from './detail.ts';
 import { endStatus, number, openExternal, setStatus, startWaiting, tr, writeLabel } from './texts.ts';
 
-/** As many letters of a file name as a number and the kind of file take. */
+/** How many letters at the end of a file name are always shown: a number and the kind of file, as in "0123.jpeg". */
 const ENDING = 9;
 
 /** What was searched for last; null after an empty search. */
@@ -59,7 +59,7 @@ async function runSearch(page = 1): Promise<void> {
 }
 
 function renderSearch({ items, total, page, pageSize }: PortfolioSearchPage): void {
-  // Emptied while the answer was on its way.
+  // The search was emptied while the answer was on its way.
   if (!asked) return;
   if (total === 0) {
     showPrompt('noSearchResults');
@@ -67,7 +67,7 @@ function renderSearch({ items, total, page, pageSize }: PortfolioSearchPage): vo
   }
   const pages = Math.max(1, Math.ceil(total / pageSize));
   if (page > pages) {
-    // Another text was typed before the next page was asked for, and it has fewer of them.
+    // The pager asks with the text that is typed by now, whose results can have fewer pages.
     void runSearch(pages);
     return;
   }
@@ -79,7 +79,7 @@ function renderSearch({ items, total, page, pageSize }: PortfolioSearchPage): vo
   });
 }
 
-/** In the place of the results; null shows these. */
+/** Shows a text in the place of the results; null shows these. */
 function showPrompt(key: string | null): void {
   const prompt = findElement('portfolio-prompt');
   prompt.hidden = key === null;
@@ -110,7 +110,7 @@ function createAsset({ title, mediaType, thumbnailUrl }: PortfolioSearchItem): H
     createElement('strong', { title }, title), createElement('small', {}, writeLabel(mediaType)));
 }
 
-/** Where there is little room it loses its middle: most names end with the number that tells them apart. */
+/** A name without room is shortened in its middle: most names end with the number that tells them apart. */
 function createFilename({ originalFilename }: PortfolioSearchItem): HTMLElement {
   const name = originalFilename || NO_VALUE;
   return createElement('span', { title: name }, createElement('b', {}, name.slice(0, -ENDING)), name.slice(-ENDING));

@@ -8,7 +8,7 @@ const GIGABYTE = 2 ** 30;
 const SUCCESS_MS = 8000;
 
 let statusTimer: number | undefined;
-/** What the page's message is about, if it can be over. */
+/** What the message on the page is about, such as a running search, so that the end of that can take it away. */
 let statusOf: string | null = null;
 
 export function tr(key: string, values?: Record<string, string>): string {

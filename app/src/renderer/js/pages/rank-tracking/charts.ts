@@ -45,7 +45,7 @@ export function renderChart(details: RankTrackerDetails): void {
 export function drawPositions(id: string, runs: RankTrackingRun[], series: RankSeries[], axisTitle = ''): void {
   const largest = series.flatMap(({ observations }) => observations)
     .reduce((most, { rank }) => Math.max(most, rank), 10);
-  // From rank 1 to there, the grid lines stand on whole ranks.
+  // An end of the axis at which all grid lines, from rank 1 on, stand on whole ranks.
   const maximum = 1 + Math.ceil((largest - 1) / 4) * 4;
   const columns = placeColumns(runs.length, PLOT, 'line');
   const yOf = (rank: number) => PLOT.top + ((rank - 1) / (maximum - 1)) * (PLOT.bottom - PLOT.top);
@@ -109,7 +109,7 @@ function renderKeywordChart(details: RankTrackerDetails, runs: RankTrackingRun[]
   getChart('rank-chart').draw([
     drawGrid(PLOT, spreadValues(maximum).map(value => ({ y: yOf(value), text: formatNumber(value) }))),
     ...drawAxisTitle(tr('ownedAssets')),
-    // A line of light between the pages.
+    // Each page's part of a bar is one unit too low, which leaves a bright line between them.
     ...bars.map((boxes, index) => drawBars(
       boxes.map(box => ({ ...box, height: Math.max(box.height - 1, 0) })), colours[index]!)),
     drawDates(columns, runs),

@@ -29,7 +29,7 @@ export function chartRunsByDay(details: RankTrackerDetails): RankTrackingRun[] {
   for (const run of listCountedRuns(details)) {
     const day = new Date(run.startedAt).toDateString();
     if (run.status === 'partial' && byDay.get(day)?.status === 'complete') continue;
-    // Later runs come behind the others, also where they take a place.
+    // Deleted first, the day moves to the end: with a new value alone, it would keep the place of its first run.
     byDay.delete(day);
     byDay.set(day, run);
   }
@@ -63,7 +63,7 @@ export function findBest(found: FoundObservation[]): number | null {
   return found.reduce<number | null>((best, { rank }) => Math.min(best ?? rank, rank), null);
 }
 
-/** By which an item is found again in other runs of its agency. */
+/** The text by which an item is found again in other runs of its agency. */
 export function identify({ assetId, originalFilename }: RankTrackingObservation): string {
   return (assetId || originalFilename || '').trim().toLowerCase();
 }

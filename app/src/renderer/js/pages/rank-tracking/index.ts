@@ -17,7 +17,7 @@ import { renderDetails, showWorkspace } from './workspace.ts';
 const LONGEST_AGE_MS = 60_000;
 const POLL_MS = 5000;
 
-/** What the user wants to see; the oldest tracker while there is none like that. */
+/** The tracker that the user has chosen. While there is none with this id, the oldest one is shown. */
 let wantedId: string | null = null;
 let shownId: string | null = null;
 let drawnOverview: RankTrackingOverview | null = null;
@@ -185,7 +185,7 @@ async function updatePageDepth(): Promise<void> {
     await page.refresh();
   } catch (error) {
     showFailure('rank page depth', error);
-    // The control says again what holds.
+    // The control shows the stored depth again.
     details.redraw();
   } finally {
     setDisabled(control, false);

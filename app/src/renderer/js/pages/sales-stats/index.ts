@@ -20,9 +20,9 @@ import { tr } from './texts.ts';
 
 type Media = 'image' | 'video';
 
-/** The question whose answer the page shows, or soon will. */
+/** The question that was asked last: the page shows its answer, or soon will. */
 let asked: SalesStatsQuery = {};
-/** The list on the licence card shows the agency of the filters while there is one, and then this one again. */
+/** What the user has chosen on the licence card. While the filters name an agency, the card shows that one instead. */
 let licenseAgency: AgencyId = 'adobe';
 /** What the switches of two cards show while the filters name no medium. */
 const ownMedia: Record<'license' | 'dimension', Media> = { license: 'image', dimension: 'image' };
@@ -56,7 +56,7 @@ const page = definePage<SalesStats, SalesStatsQuery>({
   showFailure: () => showNotice('salesStatsPage.loadError'),
 });
 
-/** While an own period lacks a day, the last one stays, so that the other filters never have the figures of others. */
+/** While an own period lacks a day, the last complete period is asked for, with the other filters as they are now. */
 function readQuery(): SalesStatsQuery {
   const query: SalesStatsQuery = {
     period: readValue('sales-stats-period'),

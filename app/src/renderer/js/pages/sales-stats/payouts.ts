@@ -18,7 +18,7 @@ export function bindPayoutExports(getQuery: () => SalesStatsQuery): void {
 
 /** Payments of the account: their sum, and what they are for. */
 export function renderUnattributed(stats: SalesStats): void {
-  // What it said was about an earlier drawing, maybe in another language.
+  // The last export's message was about an earlier drawing, maybe in another language.
   showStatus(null);
   const { unattributed } = stats;
   const total = unattributed.reduce((sum, { earnings }) => sum + earnings, 0);
@@ -33,7 +33,7 @@ export function renderUnattributed(stats: SalesStats): void {
   showFacts('sales-stats-payouts', facts.length > 0 ? facts : [{ label: tr('noUnattributed'), value: [formatMoney(0)] }]);
 }
 
-/** Of all earnings. What has no payments of its own stands for all categories that have no card. */
+/** The label's share of all earnings. A label without payments of its own ("Other") stands for all categories not shown. */
 function getShare({ unattributed, unattributedDetails }: SalesStats, label: string): number {
   const shares = new Map(unattributedDetails.map(payout => [payout.category, payout.categoryEarningsSharePercent]));
   const others = [...shares].filter(([category]) => !unattributed.some(item => item.label === category));

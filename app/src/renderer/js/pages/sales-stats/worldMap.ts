@@ -9,7 +9,7 @@ import { tr } from './texts.ts';
 const VIEW_BOX = '0 0 2756 1214';
 const UNWANTED = 'style, metadata, script, foreignObject';
 const LEAST_INTENSITY = 0.12;
-/** The picture has its parts. */
+/** The map's picture has only its parts. */
 const UNITED_KINGDOM = '.england, .scotland, .wales, .northernireland';
 
 let mapSvg: SVGSVGElement | null = null;

@@ -38,7 +38,7 @@ export function bindContentChart(redraw: () => void): void {
   const svg = findElement<SVGSVGElement>('upload-content-chart');
   chart = createChart(svg);
   findElement(MEDIA_LIST).addEventListener('change', event => {
-    // All types are there already, so that the panel needn't read.
+    // The answer has all types already. Stopped here, the event doesn't make the panel read again.
     event.stopPropagation();
     redraw();
   });

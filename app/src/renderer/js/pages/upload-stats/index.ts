@@ -59,7 +59,7 @@ function render({ agencies, generatedAt, main, calendar, content, performance }:
   drawNews('upload-content-chart', content, renderContentChart);
   drawNews('upload-performance', performance, renderPerformance);
   findElement('upload-updated').textContent = `${tr('updated')} ${formatDate(generatedAt, 'dateTime')}`;
-  // Each part has filters of its own, and the years count whatever these leave.
+  // Filters can leave a part empty. The list of years is empty only without any upload at all.
   showState(calendar.years.length === 0);
 }
 

@@ -51,7 +51,7 @@ export function renderMainChart(main: UploadMainChart): void {
   renderMainLegend(main);
 }
 
-/** They count what was uploaded in the period, whatever the chart shows of it. */
+/** The figures count all that was uploaded in the period, also by agencies that are switched off in the chart. */
 export function renderKpis({ summary }: UploadMainChart): void {
   const { uploaded, sold, soldPercent, downloads, downloadsPerUpload, earnings } = summary;
   const percent = formatNumber(soldPercent, 1);

@@ -19,7 +19,7 @@ export interface GraphSeries {
   points: SalesAnalyticsPoint[];
 }
 
-/** How an answer is shown: as far as it holds what is chosen, without a new read. */
+/** How an answer is shown: by its question, and by the present choices that need no new read. */
 export interface GraphLook {
   primaryMetric: SalesMetric;
   secondaryMetric: SalesMetric | 'none';

@@ -16,7 +16,7 @@ interface Question {
   kpis?: SalesKpis | null;
 }
 
-/** What the cards show of some agencies; the answer to an older question comes too late. */
+/** The last question of the cards, while the legend shows only some agencies. Answers to older ones are dropped. */
 let asked: Question | null = null;
 let reading = Promise.resolve();
 

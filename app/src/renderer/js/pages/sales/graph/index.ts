@@ -50,7 +50,7 @@ function bindControls(): void {
   }
   bindChoice<GraphMode>(findElement('sales-modes'), mode => {
     graphState.mode = mode;
-    // The table has no button that would bring the sidebar back.
+    // An expanded graph covers the sidebar, and the table has no button to bring that back.
     if (mode === 'table') setChartExpanded(false);
     update();
   });

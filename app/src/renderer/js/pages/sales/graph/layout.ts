@@ -81,7 +81,10 @@ function findAxisMaximum(largest: number, metric: SalesMetric): number {
   return niceAxisMaximum(largest, undefined, metric === 'downloads');
 }
 
-/** Of what each column holds in all; where that makes no sense, of the single values, each as weighty as what it is a share of. */
+/**
+ * With `addUp` the average of the columns' sums, else that of the single values, each with the weight of what it is a share
+ * of: in a month with twice the downloads, the revenue per download counts twice.
+ */
 function measureAverage(series: GraphSeries[], metric: SalesMetric, addUp: boolean): number | null {
   const whole = SHARE_OF[metric];
   let [sum, weights] = [0, 0];

@@ -10,7 +10,7 @@ const STORAGE_KEY = 'pallorin:sales-page-state';
 
 const CHART_STYLES: ChartStyle[] = ['line', 'bar', 'stacked-bar', 'stacked-lines'];
 
-/** The saved fields that are a control's value as it stands, and come back into it. */
+/** Saved fields that hold just a control's value, and the control's id. */
 const KEPT_VALUES = {
   periodFrom: 'sales-period-from',
   periodTo: 'sales-period-to',
@@ -71,7 +71,7 @@ function applyState(saved: SavedState): void {
   setValue('sales-table-include-percent', saved.tableIncludePercent === true ? basis : 'none');
   findElement<HTMLInputElement>('sales-table-newest-first').checked = saved.tableNewestFirst !== false;
   findElement<HTMLInputElement>('sales-table-year-totals').checked = saved.tableYearTotals === true;
-  // Older versions kept the style under another name.
+  // Older versions kept the style as `compareStyle`.
   const style = pick(saved.compareChartStyle ?? saved.compareStyle, CHART_STYLES, 'line');
   setChoice(findElement('sales-compare-styles'), style);
 }

@@ -13,7 +13,7 @@ interface SalesTable {
   rows: TableRow[];
 }
 
-/** The table of an answer, with what is chosen of it without a new read. */
+/** The table of an answer, by the controls that need no new read. */
 export function readTable(answer: GraphAnswer): SalesTable {
   const basis = readChoice<ChangeBasis | 'none'>('sales-table-include-percent', 'none');
   const options: TableOptions = {

@@ -28,7 +28,7 @@ const page = definePage<SoldFilesPage, SoldFilesQuery>({
     if (page.hasFailed()) return renderFailure();
     const pages = countPages(answer);
     if (soldState.page <= pages) return render(answer, openDetail);
-    // Days have gone by since the last read, and with them what stood on the last pages.
+    // The list has become shorter since the last read: a new month, for one, begins without sales.
     soldState.page = pages;
     void page.refresh();
   },

@@ -16,7 +16,7 @@ function sell(id: number, agencyId: string, date: string, earnings: number, more
 
 const transactions = [
   sell(1, 'adobe', '2026-01-10T09:00:00Z', 3.5, { productType: 'Unknown', licenseType: 'Unknown' }),
-  // The code is that of the account, the territory that of the buyer.
+  // Getty's country code is that of the account, its territory that of the buyer.
   sell(2, 'getty', '2026-01-20', 2, { countryCode: 'US', salesTerritory: 'Germany', rightsUsage: 'Print, <b>unlimited</b>' }),
   sell(3, 'getty', '2026-03-02', 0.5, { productType: 'Subscriptions', countryCode: 'US', salesTerritory: 'Worldwide' }),
   sell(4, 'adobe', '2026-03-05T10:00:00Z', 6, { productType: 'on_demand' }),

@@ -6,7 +6,7 @@ import { findElement, readValue } from '../../../../elements.ts';
 type PeriodOwner = 'chart' | 'history';
 
 export interface Period {
-  /** Without days it is all time. */
+  /** False for all time: the days are then left aside. */
   isCustom: boolean;
   from: string | null;
   to: string | null;
