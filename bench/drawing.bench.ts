@@ -5,7 +5,7 @@ import { findQuantile, median, printTable } from './measuring.ts';
 const ROUNDS = 7;
 const FRAMES = 120;
 const SLOW_FRAME_MS = 33;
-/** Across a chart and back to its left edge. */
+/** How many steps the pointer makes across a chart and back to its left edge. */
 const STEPS = 60;
 const SETTLED_MS = 500;
 /** A chart that tells of fewer has not followed the pointer. */
@@ -19,7 +19,7 @@ try {
 }
 process.exit();
 
-/** What people feel. The demo's portfolio is at six agencies, with all that it has sold in years. */
+/** Measures how soon a clicked page is drawn and how charts follow the pointer, with years of sales at six agencies. */
 async function measure(page: Page): Promise<void> {
   const names = await page.locator('.sidebar-item[data-page]').evaluateAll(entries => (
     entries.map(entry => (entry as HTMLElement).dataset.page!)));

@@ -49,7 +49,7 @@ export function* createPortfolio(scale = 1, items = ITEMS): Generator<Batch> {
   }
 }
 
-/** All that one agency can have to tell: so many items and sales are nowhere else. Each is made when it is asked for. */
+/** An account with all the items and sales at one agency, the most that is measured. Each is made when it is asked for. */
 export function createAccount(agencyId: AgencyId, scale = 1) {
   const random = createRandom(1);
   const files = createFiles(Math.ceil(ITEMS * scale), random);

@@ -159,7 +159,7 @@ async function importAccount(folder: string): Promise<Record<Stage, Work>> {
     finishingAt = performance.now();
   }
 
-  /** A site hands them over a page at a time. */
+  /** Takes the next sales. As from a site they come a page at a time, and other work gets its turn in between. */
   async function takeSales(count: number): Promise<RawEarningsTransaction[]> {
     const sales: RawEarningsTransaction[] = [];
     for (let sale = account.sales.next(); !sale.done; sale = account.sales.next()) {
@@ -195,7 +195,7 @@ function insertPlainly(
   });
 }
 
-/** The same for the typed columns. */
+/** Writes the typed columns of the same rows, also without working anything out. */
 function updatePlainly(from: Database, to: Database, table: Table): Promise<number> {
   const columns = [...getColumnNames(from, table)].filter(column => !RAW_COLUMNS[table].includes(column));
   const update = to.prepare(`UPDATE ${table} SET ${columns.map(column => `${column} = ?`)} WHERE id = ?`);

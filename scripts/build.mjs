@@ -34,7 +34,7 @@ async function buildInto(folder, packaged) {
   };
   const program = { ...shared, outdir: folder, platform: 'node', format: 'esm', target: 'node20', packages: 'external' };
   await Promise.all([
-    // By itself, and of the kind that Node.js loads fastest: it starts the browser, and the rest loads meanwhile.
+    // A file by itself, of the kind that Node.js loads fastest: it starts the browser, and the rest loads meanwhile.
     bundle({
       ...program,
       entryPoints: [join(app, 'main.ts')],
@@ -44,7 +44,7 @@ async function buildInto(folder, packaged) {
       define: { ...shared.define, 'import.meta.dirname': '__dirname' },
     }),
     bundle({ ...program, entryPoints: [join(app, 'program.ts')], splitting: true, chunkNames: '[name]-[hash]' }),
-    // By itself: pieces in common with the program would make its start read more files.
+    // The reading thread's script by itself: if it shared pieces with the program, that would read more files at its start.
     bundle({ ...program, entryPoints: { readingThread: join(app, 'src', 'main', 'figures', 'thread', 'thread.ts') } }),
     bundle({ ...program, entryPoints: { keywordThemeWorker: join(app, 'src', 'main', 'keywordThemes', 'worker.ts') } }),
     bundle({

@@ -15,7 +15,7 @@ writePackageInformation();
 writeLauncher();
 console.log(`Packaged. To start it: ${join(relative('.', target), windows ? 'Brindlemark.cmd' : 'brindlemark')}`);
 
-/** Those that the built files load: what packages need for their installation alone stays behind. */
+/** Copies the packages that the built files load, without those that are needed only for an installation. */
 async function copyLoadedPackages(): Promise<void> {
   const { dependencies } = JSON.parse(readFileSync('package.json', 'utf8'));
   const { metafile } = await bundle({
@@ -46,7 +46,7 @@ function writePackageInformation(): void {
   writeFileSync(join(application, 'package.json'), JSON.stringify({ name, productName, version, type, updateChannel }, null, 2));
 }
 
-/** Without the options that the user may have set for other Node.js programs. */
+/** The launcher takes away the options (NODE_OPTIONS) that the user may have set for other Node.js programs. */
 function writeLauncher(): void {
   const node = windows ? 'node.exe' : 'node';
   copyFileSync(process.execPath, join(target, node));
@@ -61,7 +61,7 @@ function writeLauncher(): void {
   chmodSync(join(target, node), 0o755);
 }
 
-/** It lies beside the program on Windows, above its folder in other downloads, and where Linux distributions keep documents. */
+/** The licence lies beside Node.js on Windows, above its folder in other downloads, and where Linux keeps documents. */
 function copyNodeLicence(): void {
   const folder = dirname(process.execPath);
   const licence = [join(folder, 'LICENSE'), join(folder, '..', 'LICENSE'), '/usr/share/doc/nodejs/LICENSE'].find(existsSync);

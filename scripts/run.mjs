@@ -29,7 +29,7 @@ function installPackages() {
   const { status } = spawnSync(windows ? 'npm.cmd' : 'npm', ['ci', '--include=dev', '--no-audit', '--no-fund'], {
     stdio: 'inherit',
     shell: windows,
-    // That package would fetch files for graphics cards, which nothing here uses.
+    // The package onnxruntime-node would else fetch files for graphics cards, which nothing here uses.
     env: { ...process.env, ONNXRUNTIME_NODE_INSTALL: 'skip' },
   });
   if (status !== 0) {
@@ -47,7 +47,7 @@ function hasWantedPackages() {
     .every(([folder, { version, optional }]) => folder === '' || (installed[folder] ? installed[folder].version === version : optional));
 }
 
-/** Not after a change of Node.js: that package is compiled for one of its major versions. */
+/** False after a change of Node.js: better-sqlite3 is compiled for one of its major versions. */
 function canOpenDatabases() {
   try {
     const Database = createRequire(import.meta.url)('better-sqlite3');

@@ -6,7 +6,7 @@ import { build } from './build.mjs';
 import { requireBrowser, requireDesktopServices, requireVirtualDisplay, startVirtualDisplay } from './system.ts';
 
 const TEST_FOLDERS = ['app', 'tests'];
-/** The linter's part that knows the types. By itself it looks only among npm's links, which not every folder can have. */
+/** The linter's part that knows the types. The linter looks for it only among npm's links, which some folders lack. */
 const typeLinter = `node_modules/@oxlint-tsgolint/${process.platform}-${process.arch}/tsgolint${process.platform === 'win32' ? '.exe' : ''}`;
 
 const chosen = process.argv.slice(2);
