@@ -41,8 +41,8 @@ export interface SiteRequest {
   clock?: Clock;
 }
 
-/** A page that keeps the run waiting to the end does so for minutes. */
-const SLOW_ATTEMPTS = 2;
+/** For a page that keeps the run waiting to its end, and for one in whose place the site shows another, such as its news. */
+const FEW_ATTEMPTS = 2;
 /** No attempt takes so long by itself. What a sleep has cut off tells nothing about the site. */
 const LONGEST_ATTEMPT_MS = 10 * 60 * 1000;
 /** The computer's own connection comes back a moment later. */
@@ -85,7 +85,7 @@ export function createStructureError({ name }: AgencySite, step: string): SiteEr
 export async function repeatAttempt<Result>(
   site: NamedSite, request: SiteRequest, attempt: () => Promise<Result>,
 ): Promise<Result> {
-  const { step, attempts = 3, retryDelayMs = 3000, repeatsAlways = false, clock = systemClock } = request;
+  const { step, retryDelayMs = 3000, repeatsAlways = false, clock = systemClock } = request;
   for (let count = 1; ; count += 1) {
     const startedAt = clock.now();
     try {
@@ -97,17 +97,25 @@ export async function repeatAttempt<Result>(
         count = 0;
         continue;
       }
-      const outlook = error instanceof SiteError ? error.outlook : 'unclear';
-      const mostAttempts = isTimeout(error) ? Math.min(attempts, SLOW_ATTEMPTS) : attempts;
-      const canHelp = outlook === 'passing' || isTimeout(error) || (outlook === 'unclear' && repeatsAlways && !isWindowGone(error));
-      if (!canHelp) throw error;
+      const attempts = countAttempts(error, request);
       const reason = (error as Error).message.replace(`${site.name} ${step}: `, '');
-      if (attempts > 1) warn(`[${site.id}] ${step}: attempt ${count} of ${mostAttempts} failed: ${reason}`);
-      if (count < mostAttempts) await clock.sleep(count * retryDelayMs);
-      else if (outlook !== 'unclear') throw error;
-      else throw new SiteError(`Could not load ${site.name} ${step} after ${attempts} attempts. Last error: ${reason}`);
+      if (attempts > 1) warn(`[${site.id}] ${step}: attempt ${count} of ${attempts} failed: ${reason}`);
+      if (count >= attempts) {
+        const isUnclear = !(error instanceof SiteError) || error.outlook === 'unclear';
+        if (attempts === 1 || !repeatsAlways || !isUnclear) throw error;
+        throw new SiteError(`Could not load ${site.name} ${step} after ${attempts} attempts. Last error: ${reason}`);
+      }
+      await clock.sleep(count * retryDelayMs);
     }
   }
+}
+
+/** How often in all a page is tried that has failed in this way. */
+function countAttempts(error: unknown, { attempts = 3, repeatsAlways = false }: SiteRequest): number {
+  const { outlook, status, code } = error instanceof SiteError ? error : { outlook: 'unclear', status: 0, code: null };
+  if (outlook === 'passing' || (outlook === 'unclear' && repeatsAlways && !isWindowGone(error))) return attempts;
+  const isOtherPage = outlook === 'unclear' && status === null && code === null;
+  return isOtherPage || isTimeout(error) ? Math.min(attempts, FEW_ATTEMPTS) : 1;
 }
 
 function isSignInPage({ signedOutPath }: AgencySite, path: string): boolean {
