@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 
 import { addDays } from '../../shared/calendar.ts';
+import { readAmount } from '../common/amounts.ts';
 import { type Clock, systemClock } from '../common/clock.ts';
 import type { DateRange, EarningsSyncState, RawEarningsTransaction, ReadSales } from '../database/records.ts';
 import type { EarningsReadOptions } from './readers.ts';
@@ -163,6 +164,16 @@ export async function readNewSales(
     }
     return false;
   }
+}
+
+/**
+ * What a sale has brought, or the text that can't be read: the store knows that it can't book it. A page without any amount
+ * that can be read has changed.
+ */
+export function readSaleAmounts({ name }: AgencySite, texts: readonly string[]): (number | string)[] {
+  const amounts = texts.map(text => readAmount(text, 'point') ?? text);
+  if (amounts.length > 1 && amounts.every(amount => typeof amount === 'string')) throw new Error(`${name} sales: unreadable amounts`);
+  return amounts;
 }
 
 /**

@@ -33,9 +33,11 @@ test('a new column is no harm behind the others, and ends the read where it shif
   }
 });
 
-test('a row that cannot be read ends the read, unless it is the only cell of an empty table', () => {
+test('other pages end the read, but no single amount and no empty table', () => {
   assert.deepEqual(buildTransactions([['You have no sales yet']]), []);
   assert.throws(() => buildTransactions([sale.slice(1)]), { message: 'Depositphotos sales: unexpected column count' });
   assert.throws(() => buildWith({ 3: 'yesterday' }), { message: 'Depositphotos sales: unreadable sale date' });
-  assert.throws(() => buildWith({ 8: '' }), { message: 'Depositphotos sales: unreadable amount' });
+  const broken = ['$NaN', ''].map(text => [...sale.slice(0, 8), text]);
+  assert.deepEqual(buildTransactions([sale, ...broken]).map(({ record }) => record.netEarned), [0.25, '$NaN', '']);
+  assert.throws(() => buildTransactions(broken), { message: 'Depositphotos sales: unreadable amounts' });
 });

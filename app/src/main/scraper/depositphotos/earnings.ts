@@ -7,7 +7,7 @@ import { inPage } from '../pageScript.ts';
 import type { PageTools } from '../pageTools.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import type { EarningsReadResult } from '../records.ts';
-import { type ListedSale, readNewSales } from '../salesPages.ts';
+import { type ListedSale, readNewSales, readSaleAmounts } from '../salesPages.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { readSiteDay } from '../siteDates.ts';
 import { getBalance } from './accountSummary.ts';
@@ -35,15 +35,17 @@ export async function getEarnings(
 export function buildTransactions(rows: string[][]): ListedSale[] {
   // An empty table can say so in a cell of its own.
   const isEmpty = rows.length === 1 && rows[0]!.length === 1;
-  return isEmpty ? [] : rows.map(cells => {
-    if (cells.length < COLUMN_COUNT) throw new Error(OTHER_COLUMNS);
+  if (isEmpty) return [];
+  if (rows.some(cells => cells.length < COLUMN_COUNT)) throw new Error(OTHER_COLUMNS);
+  const earnings = readSaleAmounts(site, rows.map(cells => cells[COLUMN_COUNT - 1]!));
+  return rows.map((cells, index) => {
     const [, fileId = '', fileName = '', date = '', size = '', method = '', ...amounts] = cells.slice(0, COLUMN_COUNT);
     const saleDate = readSiteDay(date);
     if (!saleDate) throw new Error('Depositphotos sales: unreadable sale date');
-    const [earnedBeforeTax, taxWithheld, netEarned] = amounts.map(text => readAmount(text, 'point'));
-    if (netEarned === null) throw new Error('Depositphotos sales: unreadable amount');
+    const [earnedBeforeTax, taxWithheld] = amounts.map(text => readAmount(text, 'point'));
+    const netEarned = earnings[index]!;
     // A new column can stand behind the known ones, or between them.
-    const difference = (earnedBeforeTax ?? 0) - (taxWithheld ?? 0) - netEarned!;
+    const difference = typeof netEarned === 'number' ? (earnedBeforeTax ?? 0) - (taxWithheld ?? 0) - netEarned : 0;
     if (cells.length > COLUMN_COUNT && Math.abs(difference) > MOST_ROUNDING) throw new Error(OTHER_COLUMNS);
     const isItem = /^\d+$/.test(fileId);
     return {

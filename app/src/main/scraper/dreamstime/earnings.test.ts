@@ -26,9 +26,11 @@ test('a row becomes a sale, known by all that it shows but its title', () => {
 test('a row that cannot be read ends the read', () => {
   for (const [changes, message] of [
     [{ date: null }, 'Dreamstime sales: unreadable sale date'],
-    [{ parts: [] }, 'Dreamstime sales: unreadable amount'],
     [{ imageId: null }, 'Dreamstime sales: row without item id'],
   ] as const) {
     assert.throws(() => buildTransactions([{ ...sale, ...changes } as SaleRow]), { message });
   }
+  const broken = { ...sale, parts: ['$NaN'] };
+  assert.deepEqual(buildTransactions([broken, sale]).map(({ record }) => record.earned), ['$NaN', 0.35]);
+  assert.throws(() => buildTransactions([broken, broken]), { message: 'Dreamstime sales: unreadable amounts' });
 });

@@ -7,7 +7,7 @@ import type { PageTools } from '../pageTools.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import type { EarningsReadResult } from '../records.ts';
 import { requestDocument } from '../requestDocument.ts';
-import { type ListedSale, readNewSales, type SalesPage } from '../salesPages.ts';
+import { type ListedSale, readNewSales, readSaleAmounts, type SalesPage } from '../salesPages.ts';
 import type { ScrapeWindow } from '../scrapeWindow.ts';
 import { readSiteDay } from '../siteDates.ts';
 import { getBalance } from './accountSummary.ts';
@@ -36,12 +36,11 @@ export async function getEarnings(
 }
 
 export function buildTransactions(rows: SaleRow[]): ListedSale[] {
-  return rows.map(({ date, imageId, title, parts, search }) => {
+  const earnings = readSaleAmounts(site, rows.map(({ parts: [amount = ''] }) => amount));
+  return rows.map(({ date, imageId, title, parts, search }, index) => {
     const [amount = '', royalty = '', priceType = '', size = ''] = parts;
     const saleDate = readSiteDay(date ?? '');
     if (!saleDate) throw new Error('Dreamstime sales: unreadable sale date');
-    const earned = readAmount(amount, 'point');
-    if (earned === null) throw new Error('Dreamstime sales: unreadable amount');
     if (!/^\d+$/.test(imageId ?? '')) throw new Error('Dreamstime sales: row without item id');
     return {
       identity: [imageId, saleDate, amount, royalty, priceType, size, search ?? ''].join('|'),
@@ -49,7 +48,7 @@ export function buildTransactions(rows: SaleRow[]): ListedSale[] {
         saleDate,
         sourceAssetId: imageId,
         title,
-        earned,
+        earned: earnings[index],
         royaltyPercent: readAmount(royalty, 'point'),
         licenseType: priceType || null,
         size: size || null,
