@@ -1,4 +1,5 @@
 import { isWindowGone } from '../../platform/errors.ts';
+import { warn } from '../common/logger.ts';
 
 /** What another attempt at the same page would bring. */
 type Outlook =
@@ -89,6 +90,15 @@ export async function nullIfMissing<Found>(reading: Promise<Found>): Promise<Fou
   return reading.catch((error: unknown) => {
     if (error instanceof SiteError && error.status === 404) return null;
     throw error;
+  });
+}
+
+/** For one page of many: `instead`, when the site fails at this one again and again. It may do so for good. */
+export async function unlessBroken<Found>(reading: Promise<Found>, instead: Found): Promise<Found> {
+  return reading.catch((error: unknown) => {
+    if (!(error instanceof SiteError) || (error.status ?? 0) < 500) throw error;
+    warn(error.message);
+    return instead;
   });
 }
 

@@ -10,6 +10,7 @@ import { requestDocument } from '../requestDocument.ts';
 import { getPauseMs } from '../requestKit.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { readSiteDay } from '../siteDates.ts';
+import { unlessBroken } from '../siteError.ts';
 import { readItem, readTabCount, readTypeTabs, site, type SiteItem, TYPE_TABS, type TypeTab } from './page.ts';
 
 const TYPES = ['image', 'vector', 'png', 'video', 'audio'];
@@ -111,10 +112,12 @@ function createItemList(scrapeWindow: ScrapePage, type: string, firstCount: numb
     groupSize: ITEM_CONCURRENCY,
     readItems: async rows => {
       await clock.sleep(getPauseMs(clock.random, 500, 1000));
-      const items = await readTogether(rows, ({ id }) => readItem(scrapeWindow, id, clock));
+      // The list's own title stands in for all details of an item that the site can't show.
+      const items = await readTogether(rows, ({ id, cells: [, title] }) => unlessBroken(readItem(scrapeWindow, id, clock), { title }));
       return items.flatMap((item, index) => (item ? [buildRecord(item, rows[index]!)] : []));
     },
     update: updateRecord,
+    isIncomplete: stored => !stored.filename_orig,
   };
 }
 

@@ -8,10 +8,12 @@ import {
   type NormalizedSubmission, getSubmissionIds, getSubmissionsByStatus,
 } from '../../database/assetDb/submissionsStore.ts';
 import { openPage } from '../openPage.ts';
-import { inPage } from '../pageScript.ts';
+import { createSettledLook } from '../pageLoading.ts';
+import { inPage, lookInPage } from '../pageScript.ts';
 import type { PageTools } from '../pageTools.ts';
 import { getPauseMs } from '../requestKit.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
+import { unlessBroken } from '../siteError.ts';
 import {
   type FoundItems, type StatusLists, type StatusSyncContext, type StatusSyncResult, createItemRecorder,
   syncStatusLists,
@@ -30,12 +32,15 @@ const MOST_LOOKUPS = 200;
 
 /** The lists show their items in two ways. */
 const ITEMS = { rows: 'tr.dp-item', pictures: 'img.itemeditor__thumb' };
-const ITEM_SELECTOR = Object.values(ITEMS).join(', ');
+const MENU = 'a[href="/files/pending.html"]';
+/** The site can count items over an empty list, which says nowhere that it is empty. */
+const EMPTY_SETTLED_MS = 3000;
 
 interface ListPage {
   ids: string[];
   /** The addresses of the list's pages that this one names, each a path with its query. */
   pages: string[];
+  hasOther: boolean;
 }
 
 interface StatusListReader {
@@ -50,10 +55,9 @@ export function createReader(scrapeWindow: ScrapePage, clock = systemClock): Sta
   const pause = (): Promise<void> => clock.sleep(getPauseMs(clock.random));
 
   async function readListIds({ key, path }: StatusList): Promise<string[]> {
-    const proof = `${ITEM_SELECTOR}, ${TYPE_TABS}`;
-    await openPage(scrapeWindow, site, { step: `${key} list`, address: path, proof, clock });
+    const firstPage = await openListPage(key, path, TYPE_TABS);
     const tabs = parseTypeTabs(await inPage(scrapeWindow, readTypeTabs, TYPE_TABS));
-    if (tabs.length === 0) return readPages(key, path, await inPage(scrapeWindow, readListPage, ITEMS));
+    if (tabs.length === 0) return readPages(key, path, firstPage);
     const ids: string[] = [];
     for (const { type } of tabs.filter(({ count }) => count > 0)) {
       await pause();
@@ -79,15 +83,18 @@ export function createReader(scrapeWindow: ScrapePage, clock = systemClock): Sta
     return [...ids];
   }
 
-  async function openListPage(label: string, address: string): Promise<ListPage> {
-    await openPage(scrapeWindow, site, { step: `${label} list`, address, proof: ITEM_SELECTOR, clock });
-    return inPage(scrapeWindow, readListPage, ITEMS);
+  /** Waits for the list's items, or for what else can stand in their place. */
+  async function openListPage(label: string, address: string, instead?: string): Promise<ListPage> {
+    const look = () => lookInPage(scrapeWindow, readListPage, ITEMS, instead);
+    const getSettledMs = ({ ids, hasOther }: ListPage): number => (ids.length > 0 || hasOther ? 0 : EMPTY_SETTLED_MS);
+    return openPage(scrapeWindow, site, {
+      step: `${label} list`, address, proof: MENU, find: createSettledLook(look, getSettledMs, clock), clock,
+    });
   }
 
   return {
     readCounts: async () => {
-      const proof = 'a[href="/files/pending.html"]';
-      await openPage(scrapeWindow, site, { step: 'status counts', address: '/files.html', proof, clock });
+      await openPage(scrapeWindow, site, { step: 'status counts', address: '/files.html', proof: MENU, clock });
       return parseMenuCounts(await inPage(scrapeWindow, readLinks));
     },
     readListIds,
@@ -122,7 +129,7 @@ export async function syncSubmissions(
       const storedItems = readStoredItems(db, agencyId, list);
       for (const id of ids) {
         const storedItem = storedItems.get(id);
-        const item = storedItem ?? await reader.readItem(id);
+        const item = storedItem ?? await unlessBroken(reader.readItem(id), null);
         if (item) {
           const submission = normalizeItem({ ...item, deposit_item_id: id }, status);
           // Thousands of rejected items take hours: an interrupted sync goes on there.
@@ -177,7 +184,7 @@ function readStoredItems(db: Database, agencyId: AgencyId, { status }: StatusLis
 }
 
 /** Runs in the page, as the one below. */
-function readListPage(_page: PageTools, { rows, pictures }: typeof ITEMS): ListPage {
+function readListPage(_page: PageTools, { rows, pictures }: typeof ITEMS, other?: string): ListPage {
   const ids = [
     ...Array.from(document.querySelectorAll(rows), row => row.id),
     ...Array.from(document.querySelectorAll<HTMLElement>(pictures), picture => picture.dataset.id ?? ''),
@@ -186,6 +193,7 @@ function readListPage(_page: PageTools, { rows, pictures }: typeof ITEMS): ListP
   return {
     ids: [...new Set(ids.map(id => id.trim()))].filter(Boolean),
     pages: [...links].filter(({ origin }) => origin === location.origin).map(link => link.pathname + link.search),
+    hasOther: other !== undefined && document.querySelector(other) !== null,
   };
 }
 

@@ -9,13 +9,14 @@ import type { AssetScanOptions } from '../readers.ts';
 import { getPauseMs } from '../requestKit.ts';
 import type { ScrapeWindow } from '../scrapeWindow.ts';
 import { readSiteDay } from '../siteDates.ts';
-import { nullIfMissing } from '../siteError.ts';
+import { nullIfMissing, unlessBroken } from '../siteError.ts';
 import { type ItemDetails, LIST, type ListPage, type ListRow, readItem, readListPage } from './onlineList.ts';
 import { loadPage, site } from './page.ts';
 import { buildPublicDetails, readPublicPage } from './publicPage.ts';
 
 const LIST_PATH = '/account/online-files?itemstype=all';
 const ITEMS_PER_PAGE = 10;
+const NO_DETAILS: ItemDetails = { filename: null, description: null };
 /** Half a page of the list. */
 const ITEM_CONCURRENCY = 5;
 
@@ -139,10 +140,9 @@ function readRow({ title, url, thumb, meta, info }: ListRow): RawAssetRecord {
 async function readItems(scrapeWindow: ScrapeWindow, rows: ListRow[], clock: Clock): Promise<RawAssetRecord[]> {
   await clock.sleep(getPauseMs(clock.random, 1200, 1600));
   const items = await withChallengeRecovery(scrapeWindow, site, '/account', () => readTogether(rows, async row => {
-    const details = await nullIfMissing(readItem(scrapeWindow, row.id!, clock));
-    return details && buildRecord(
-      row, details, buildPublicDetails(await readPublicPage(scrapeWindow, row.url, clock), row.url),
-    );
+    const details = await nullIfMissing(unlessBroken(readItem(scrapeWindow, row.id!, clock), NO_DETAILS));
+    const publicPage = details && await unlessBroken(readPublicPage(scrapeWindow, row.url, clock), null);
+    return details && buildRecord(row, details, buildPublicDetails(publicPage, row.url));
   }), clock);
   return items.filter(item => item !== null);
 }
