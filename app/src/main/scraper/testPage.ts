@@ -9,10 +9,10 @@ export interface TestPage extends ScrapePage {
 
 /**
  * A page of a site without a browser: the readers' own scripts run on the globals that the address gives. For functions
- * that need a document, `answers` has their values by name.
+ * that need a document, `answers` has their values by name. The script tells what they were called with.
  */
 export function createTestPage(
-  getGlobals: (url: URL) => object, answers: Record<string, () => unknown> = {},
+  getGlobals: (url: URL) => object, answers: Record<string, (script: string) => unknown> = {},
 ): TestPage {
   const loads: URL[] = [];
   let globals = {};
@@ -26,8 +26,8 @@ export function createTestPage(
     isLoading: () => false,
     stopLoading: async () => {},
     runScript: async script => {
-      const answer = Object.keys(answers).find(name => script.includes(`(function ${name}(`));
-      if (answer) return answers[answer]!() as never;
+      const answer = Object.keys(answers).find(name => new RegExp(`\\((async )?function ${name}\\(`).test(script));
+      if (answer) return answers[answer]!(script) as never;
       const value = await runInNewContext(script, {
         location: loads.at(-1), performance: { getEntriesByType: () => [] }, ...globals,
       });

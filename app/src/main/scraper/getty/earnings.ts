@@ -2,14 +2,14 @@ import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { toMonthKey } from '../../../shared/calendar.ts';
 import { systemClock } from '../../common/clock.ts';
 import { info, warn } from '../../common/logger.ts';
-import { t } from '../../common/translations.ts';
 import type { EarningsSyncState, RawEarningsTransaction, UnreadPeriod } from '../../database/records.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import type { EarningsReadResult } from '../records.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { SessionError } from '../siteError.ts';
+import { createTolerance } from '../unreadSales.ts';
 import { buildEarningsPeriods, findLatestStatement } from './earningsPeriods.ts';
-import { type Channel, downloadStatement, openExportPage, type Statement } from './exportPage.ts';
+import { type Channel, downloadStatement, openExportPage } from './exportPage.ts';
 import { findReplacedSales } from './replacedSales.ts';
 import { connectSyntheticAssets, readStatements } from './statementRecords.ts';
 
@@ -40,28 +40,41 @@ export async function getEarnings(
   const form = await openForm();
   // The import stays open: the first statement can be out tomorrow, and a page that has lost its lists looks the same.
   if (!form) return { transactions: [], availableEarnings: null, initialImportComplete: false };
-  const months = days ? [days] : buildEarningsPeriods(form, syncState);
+  const months = days
+    ? buildEarningsPeriods(form).filter(({ startDate, endDate }) => startDate <= days.endDate && endDate >= days.startDate)
+    : buildEarningsPeriods(form, syncState);
   info(`[getty] Earnings periods to retrieve: ${months.length}`);
 
+  const latestStatement = toMonthKey(findLatestStatement(form));
+  const kinds = CHANNELS.flatMap(channel => form.contractIds.map(contractId => {
+    return { channel, contractId, tolerate: createTolerance() };
+  }));
+  /** The site has shown it, or should. */
+  let known = { ...kinds[0]!, month: latestStatement };
   const transactions = new Map<unknown, RawEarningsTransaction>();
   const findKnown = (id: string) => transactions.get(id) ?? findStored(id);
   const unreadPeriods: UnreadPeriod[] = [];
   const wholeStatements: string[] = [];
-  let unreadable = 0;
 
   const readMonth = async (month: string): Promise<MonthRead> => {
     const read: MonthRead = { sales: [], lost: 0, isShown: true, wholeStatements: [] };
-    for (const channel of CHANNELS) {
-      const texts: string[] = [];
-      for (const contractId of form.contractIds) {
-        const { text, isMissing } = await download(month, channel, contractId);
-        read.isShown &&= text !== null || isMissing;
-        if (text !== null) texts.push(text);
+    const texts: Record<Channel, string[]> = { standard: [], connect: [] };
+    for (const kind of kinds) {
+      const text = await kind.tolerate(() => download({ ...kind, month }));
+      if (text === null) {
+        read.isShown = false;
+        // A site in trouble doesn't show any other, either. Then the read ends here.
+        await download(known);
+      } else {
+        known = { ...kind, month };
+        texts[kind.channel].push(text);
       }
-      const statement = readStatements(texts, channel, findKnown);
+    }
+    for (const channel of CHANNELS) {
+      const statement = readStatements(texts[channel], channel, findKnown);
       info(`[getty] ${month}: ${statement.transactions.length} ${channel} transaction(s)`);
       if (statement.unreadable > 0) warn(`[getty] ${month}: ${statement.unreadable} ${channel} row(s) can't be read.`);
-      else read.wholeStatements.push(`${month} ${channel}`);
+      else if (read.isShown) read.wholeStatements.push(`${month} ${channel}`);
       for (const transaction of statement.transactions) read.sales.push(transaction);
       read.lost += statement.lost;
     }
@@ -74,15 +87,15 @@ export async function getEarnings(
     let read = await readMonth(month);
     // What a statement lacks is taken off the books. So a second reading has to lack it, too.
     const storedCount = getStoredSales(range).reduce((sum, { count }) => sum + count, 0);
-    if (read.sales.length > 0 && read.sales.length < storedCount) {
+    if (read.isShown && read.sales.length > 0 && read.sales.length < storedCount) {
       const again = await readMonth(month);
-      if (again.sales.length > read.sales.length) read = again;
+      if (!again.isShown || again.sales.length > read.sales.length) read = again;
     }
     const { sales, lost, isShown } = read;
-    unreadable += lost;
-    if (!isShown) unreadPeriods.push({ period: month });
+    const isWhole = isShown && lost === 0;
+    if (!isWhole) unreadPeriods.push({ period: month, shown: lost > 0 ? `${lost} unreadable` : undefined });
     // A month that lacks sales does not count as read before the user has been told, at the end.
-    if (onStretch && lost === 0 && isShown) {
+    if (onStretch && isWhole) {
       await onStretch({ ...range, transactions: sales });
       continue;
     }
@@ -98,12 +111,13 @@ export async function getEarnings(
     initialImportComplete: true,
     unreadPeriods,
     replacedRows: await findReplacedSales(wholeStatements, [...transactions.values()]),
-    latestStatement: toMonthKey(findLatestStatement(form)),
-    ...(unreadable > 0 && { problem: t('scraper.paymentsUnreadable', { agency: agency.name, count: unreadable }) }),
+    latestStatement,
   };
 
   /** A first import can take longer than a session lasts here. The contributor site gives another one. */
-  async function download(month: string, channel: Channel, contractId: string): Promise<Statement> {
+  async function download(
+    { month, channel, contractId }: { month: string; channel: Channel; contractId: string },
+  ): Promise<string> {
     const ask = () => downloadStatement(scrapeWindow, month, channel, contractId, clock);
     return ask().catch(async (error: unknown) => {
       if (!(error instanceof SessionError)) throw error;

@@ -69,7 +69,7 @@ for (const [path, status, text, outcome] of [
   ['/Reports/Royalties', 200, 'Name\tContact ID\tContract ID\tRoyalty\r\n', /expected page structure not found/],
   ['/Reports/Royalties', 200, '<!doctype html><p>No royalties', 'a month without one'],
   ['/Reports/Royalties', 404, '<!doctype html>', 'a month without one'],
-  ['/Error', 200, '<!doctype html><p>Sorry', 'no proof of either'],
+  ['/Error', 200, '<!doctype html><p>Sorry', /shows another page/],
   ['/Account/LogIn', 200, '<!doctype html>', /ended the session/],
   ['/Reports/Royalties', 200, '<input name="p" type="password">', /ended the session/],
   ['/Reports/Royalties', 200, 'Naam\tContact-ID\tContract-ID\r\n', /expected page structure not found/],
@@ -79,7 +79,6 @@ for (const [path, status, text, outcome] of [
     const isOwnAddress = path === '/Reports/Royalties';
     const read = () => readAnswer({ status, address: accountSite.origin + path, isOwnAddress, text }, 'statement');
     if (outcome instanceof RegExp) return assert.throws(read, outcome);
-    const isStatement = outcome === 'a statement';
-    assert.deepEqual(read(), { text: isStatement ? text : null, isMissing: outcome === 'a month without one' });
+    assert.equal(read(), outcome === 'a statement' ? text : '');
   });
 }

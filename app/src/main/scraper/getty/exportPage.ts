@@ -5,7 +5,7 @@ import { inPage, lookInPage } from '../pageScript.ts';
 import type { PageTools } from '../pageTools.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { createStructureError, repeatAttempt, requireSitePage } from '../site.ts';
-import { createConnectionError, SessionError } from '../siteError.ts';
+import { createConnectionError, SessionError, SiteError } from '../siteError.ts';
 import { openAccountPage } from './accountManagement.ts';
 import { accountSite } from './sites.ts';
 
@@ -21,14 +21,6 @@ export interface ExportState {
   selectedYear: number;
   /** A contributor can have several, each with statements of its own. */
   contractIds: string[];
-}
-
-/** The statement of a month as a table in text. */
-export interface Statement {
-  /** Null when the site has shown none. */
-  text: string | null;
-  /** It has also shown that there is none. */
-  isMissing: boolean;
 }
 
 /** The values of the form's lists. */
@@ -57,7 +49,6 @@ const FORM_TIMEOUT_MS = 20_000;
 const LISTS_SETTLED_MS = 1000;
 const NO_YEARS_SETTLED_MS = 10_000;
 const STATEMENT_TIMEOUT_MS = 120_000;
-const REPETITION_PAUSE_MS = 5000;
 const EXPORT_FORMATS: Record<Channel, string> = { standard: 'tsv', connect: 'ctsv' };
 /** How every statement begins. */
 const STATEMENT_HEADER = /^\uFEFF?Name\tContact ID\tContract ID\t.*Gross Royalty in USD/;
@@ -94,10 +85,10 @@ export function readExportState(form: ExportForm): ExportState | null {
   return isFilled ? { years, months, selectedYear, contractIds: contractIds.length > 0 ? contractIds : [''] } : null;
 }
 
-/** Asks once more when the site shows neither the statement of the month (YYYY-MM) nor that it has none. */
+/** The statement of a month (YYYY-MM) as a table in text. Empty when the site has none. */
 export async function downloadStatement(
   scrapeWindow: ScrapePage, month: string, channel: Channel, contractId: string, clock: Clock,
-): Promise<Statement> {
+): Promise<string> {
   const step = `${channel} statement ${month}`;
   info(`[getty] Retrieving ${step}`);
   const fields = {
@@ -108,32 +99,28 @@ export async function downloadStatement(
     exportFormat: EXPORT_FORMATS[channel],
     exportIStockHistory: 'false',
   };
-  const ask = () => repeatAttempt(accountSite, { step, clock }, async () => {
+  const text = await repeatAttempt(accountSite, { step, clock }, async () => {
     const answer = await inPage(scrapeWindow, sendForm, FORM_ID, fields, STATEMENT_TIMEOUT_MS);
     if (answer.failure) throw createConnectionError(accountSite.name, answer.failure);
     return readAnswer(answer, step);
   });
-  let statement = await ask();
-  if (statement.text === null && !statement.isMissing) {
-    await clock.sleep(REPETITION_PAUSE_MS);
-    statement = await ask();
-  }
-  if (statement.text === null) info(`[getty] No ${step} ${statement.isMissing ? 'available' : 'shown'}.`);
-  return statement;
+  if (!text) info(`[getty] No ${step} available.`);
+  return text;
 }
 
 /** A lost session, a changed table and an error page must not pass for a month without a statement. */
 export function readAnswer(
   { status, address, isOwnAddress, text }: Omit<StatementAnswer, 'failure'>, step: string,
-): Statement {
-  if (status === 404) return { text: null, isMissing: true };
+): string {
+  if (status === 404) return '';
   const isSignIn = /login|sign-?in/i.test(new URL(address).pathname) || /<input[^>]+type=["']?password/i.test(text);
   if (isSignIn) throw new SessionError(accountSite.name, step);
   requireSitePage(accountSite, step, new URL(accountSite.origin), { status, address, isBotCheck: false });
-  if (STATEMENT_HEADER.test(text)) return { text, isMissing: false };
+  if (STATEMENT_HEADER.test(text)) return text;
   const [firstLine = ''] = text.split(/[\r\n]/, 1);
   if (firstLine.includes('\t')) throw createStructureError(accountSite, step);
-  return { text: null, isMissing: isOwnAddress };
+  if (isOwnAddress) return '';
+  throw new SiteError(`${accountSite.name} ${step}: the site shows another page.`, { outlook: 'passing' });
 }
 
 /** Runs in the page, as the one below. */

@@ -16,10 +16,13 @@ const { site, signIn, openWindow, refresh, passDays, read } = await startRefresh
 const { getAccountSummary } = await import('./accountSummary.ts');
 const { getGettyBatchAssetDetails } = await import('./batchList.ts');
 const { getAgency } = await import('../../agencies/agencies.ts');
+const { createScrapeWindow } = await import('../../agencyManager/agencyWindows.ts');
+const { scrapeGettyUnlocked } = await import('../../agencyManager/gettyRun.ts');
 const { updateAgencyState } = await import('../../agencies/agencyState.ts');
 const { getDatabase } = await import('../../database/assetDatabase.ts');
 const { assertStoredAsRecorded } = await import('../../../../../tests/support/history.ts');
 
+const hurriedClock = { ...systemClock, sleep: (ms: number) => systemClock.sleep(ms / site.speed) };
 const TEAM_PURCHASE = Date.parse('2026-01-20T12:00Z');
 
 const output: unknown[] = [];
@@ -158,8 +161,7 @@ test('a public scan that fell due stays due until it has reached its end', async
 
 test('the pages of the batches tell of the published items, too', async () => {
   const window = await openWindow();
-  const clock = { ...systemClock, sleep: (ms: number) => systemClock.sleep(ms / site.speed) };
-  const assets = await getGettyBatchAssetDetails(window, clock);
+  const assets = await getGettyBatchAssetDetails(window, hurriedClock);
   await window.close();
   const { now, getAccount } = site.contributor;
   const submitted = getAccount('getty').items.filter(item => getStage(item, now) !== 'uploaded');
@@ -172,7 +174,7 @@ test('the pages of the batches tell of the published items, too', async () => {
   ]);
 });
 
-test('an error page does not pass for a month without sales, and the next day’s refresh reads that month', async () => {
+test('an error page does not pass for a month without sales, which the user can ask for again on the same day', async () => {
   passDays(30);
   const royalties = site.hosts.accountManagement!['POST /Reports/Royalties']!;
   const isMonth = ({ form }: SiteRequest): boolean => form.get('Months') === '04';
@@ -182,12 +184,15 @@ test('an error page does not pass for a month without sales, and the next day’
   const { success, message } = await refresh();
   assert.equal(success, true);
   assert.match(message!, /could not be read: April 2026\./);
-  assert.equal(site.requests.filter(isMonth).length, 8);
 
   hosts['POST /Reports/Royalties'] = royalties;
-  passDays(1);
-  assert.equal((await refresh()).message, undefined);
-  assert.ok(readMonths().includes('2026-04'));
+  site.requests.length = 0;
+  const now = new Date(site.contributor.now);
+  const outside = { createScrapeWindow, sendProgress: () => {} };
+  await scrapeGettyUnlocked({ now, clock: hurriedClock, isUnattended: true }, outside);
+  assert.deepEqual(readMonths(), []);
+  const again = (await refresh()) as ScrapeSuccess;
+  assert.deepEqual([again.statusOnly, again.message, readMonths()], [true, undefined, ['2026-04']]);
   const sales = createGettyRecords(site).transactions.filter(({ saleDate }) => String(saleDate).startsWith('2026-04'));
   assert.equal(read("SELECT COUNT(*) FROM earnings WHERE sale_date LIKE '2026-04%'"), sales.length);
 });
