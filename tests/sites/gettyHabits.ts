@@ -2,6 +2,8 @@ import { json, page, type Site, type SiteAnswer, type SiteRequest } from './site
 
 /** Odd things that Getty's sites do now and then. Each function begins one of them, and returns what ends it. */
 
+const STATEMENTS = 'POST /Reports/Royalties';
+
 type End = () => void;
 
 type Change = (answer: SiteAnswer, request: SiteRequest) => SiteAnswer;
@@ -11,6 +13,16 @@ export function halveBatches(site: Site): End {
   return changeAnswers(site, 'contributor', '/api/submission/v1/submission_batches/:id/contributions', ({ body }) => {
     return json(halve(JSON.parse(String(body))));
   });
+}
+
+/** Whoever asks for a statement gets an apology, with status 200. */
+export function apologise(site: Site): End {
+  return changeAnswers(site, 'accountManagement', STATEMENTS, () => page('Something went wrong'));
+}
+
+/** The month's statements can't be made: those of all contracts and channels. */
+export function breakStatements(site: Site, month: string): End {
+  return changeStatements(site, month, () => ({ ...page('Server error'), status: 500 }));
 }
 
 /** The month's statements of one contract are not out yet, while those of the others are. */
@@ -34,7 +46,7 @@ export function reissueStatements(site: Site, month: string): End {
 }
 
 function changeStatements(site: Site, month: string, change: Change): End {
-  return changeAnswers(site, 'accountManagement', 'POST /Reports/Royalties', (answer, request) => {
+  return changeAnswers(site, 'accountManagement', STATEMENTS, (answer, request) => {
     const { form } = request;
     return `${form.get('Years')}-${form.get('Months')}` === month ? change(answer, request) : answer;
   });

@@ -151,7 +151,7 @@ async function readGetty(
     agencyId: 'getty',
     statusOnly,
     // Who has no statement yet has seen the rest before.
-    notificationBaselineOnly: !run.assetState.initialImportComplete
+    notificationBaselineOnly: !run.assetState.initialImportComplete || sales?.isHistory === true
       || (sales?.isFirstImport === true && sales.earnings?.initialImportComplete === true),
     ...(problem && { partial: true, message: problem.message, error: problem }),
     warnings,

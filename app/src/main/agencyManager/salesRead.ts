@@ -19,7 +19,8 @@ import type { AccountSummary, DateRange, UnreadPeriod } from '../database/record
 import type { AgencyReader, EarningsReadOptions } from '../scraper/readers.ts';
 import type { EarningsReadResult, SalesStretch } from '../scraper/records.ts';
 import {
-  areTold, createTolerance, describeUnread, getDays, listDue, noteUnread, placeUndated, UNBOOKED,
+  areTold, areUrgent, createTolerance, describeUnread, getDays, listDue, NEVER_SHOWN, noteUnread, placeUndated,
+  UNBOOKED,
 } from '../scraper/unreadSales.ts';
 import type { RefreshRun } from './runSteps.ts';
 
@@ -28,6 +29,8 @@ export interface SalesRead {
   earnings: EarningsReadResult | null;
   /** The agency's sales had never been read to the end before. */
   isFirstImport: boolean;
+  /** It has brought the first sales that the site has ever shown, after a first import without any. */
+  isHistory: boolean;
   /** What the site has failed to show. */
   unreadPeriods: UnreadPeriod[];
   /** These, and what was missing before and has been asked for again. */
@@ -38,7 +41,7 @@ type SalesRun = Pick<RefreshRun, 'agency' | 'scrapeWindow' | 'report' | 'clock'>
   reader: Pick<AgencyReader, 'getEarnings'>;
 };
 
-/** So long an update may ask for what the user no longer hears of; the next one goes on there. */
+/** So long an update may ask for what is no longer urgent; the next one goes on there. */
 const LONGEST_ASKING_MS = 3 * 60 * 1000;
 
 /**
@@ -74,8 +77,9 @@ export async function readSales(
 
   const unreadPeriods = [...earnings?.unreadPeriods ?? []];
   const askedPeriods = new Set([...unreadPeriods, ...isFirstImport ? syncState.unreadSales : []].map(({ period }) => period));
+  let isHistory = false;
   if (!isFirstImport) await askAgain();
-  return { earnings, isFirstImport, unreadPeriods, askedPeriods };
+  return { earnings, isFirstImport, isHistory, unreadPeriods, askedPeriods };
 
   /** The new sales are stored: whatever goes wrong here costs nothing else. */
   async function askAgain(): Promise<void> {
@@ -84,11 +88,12 @@ export async function readSales(
     for (const sales of listDue(syncState.unreadSales, formatLocalDate(new Date(clock.now())))) {
       const { period } = sales;
       if (askedPeriods.has(period)) continue;
-      if (!areTold(sales) && clock.now() > end) return;
+      if (!areUrgent(sales) && clock.now() > end) return;
       const read = () => reader.getEarnings(scrapeWindow, agency, syncState, { ...options, days: getDays(period) });
       try {
         const found = await tolerate(read);
         if (found) await saveSales(found);
+        isHistory ||= sales.shown === NEVER_SHOWN && found !== null && found.transactions.length > 0;
         const stillUnread = found ? found.unreadPeriods ?? [] : syncState.unreadSales.filter(each => each.period === period);
         // The store itself tells what can't be booked.
         unreadPeriods.push(...stillUnread.filter(({ shown }) => shown !== UNBOOKED));

@@ -20,20 +20,28 @@ const MOST_SLOW_PAGES = 2;
 /** Sales that are read, but have no amount or currency that can be booked. */
 export const UNBOOKED = 'unbooked';
 
-/** Whether the user hears of them. */
-export function areTold({ tries }: UnreadSales): boolean {
+/** The site has never shown any sales. Whoever has sold nothing yet sees the same. */
+export const NEVER_SHOWN = 'never shown';
+
+/** Whether each update asks for them. */
+export function areUrgent({ tries }: UnreadSales): boolean {
   return tries <= TOLD_DAYS;
 }
 
-/** What an update asks for on this day, YYYY-MM-DD: first what the user hears of, then what has waited longest. */
+/** Whether the user hears of them. */
+export function areTold(sales: UnreadSales): boolean {
+  return areUrgent(sales) && sales.shown !== NEVER_SHOWN;
+}
+
+/** What an update asks for on this day, YYYY-MM-DD: first what is urgent, then what has waited longest. */
 export function listDue(unreadSales: readonly UnreadSales[], today: string): UnreadSales[] {
   const isDue = (sales: UnreadSales): boolean => {
     // A clock that was years ahead must not put them off until then.
     const daysSince = Math.abs(toDayNumber(today)! - (toDayNumber(sales.askedOn) ?? -Infinity));
-    return areTold(sales) || daysSince >= DAYS_BETWEEN;
+    return areUrgent(sales) || daysSince >= DAYS_BETWEEN;
   };
   return unreadSales.filter(isDue).sort((a, b) => {
-    return Number(areTold(b)) - Number(areTold(a)) || (a.askedOn ?? '').localeCompare(b.askedOn ?? '');
+    return Number(areUrgent(b)) - Number(areUrgent(a)) || (a.askedOn ?? '').localeCompare(b.askedOn ?? '');
   });
 }
 

@@ -4,10 +4,10 @@ import { systemClock } from '../../common/clock.ts';
 import { info, warn } from '../../common/logger.ts';
 import type { EarningsSyncState, RawEarningsTransaction, UnreadPeriod } from '../../database/records.ts';
 import type { EarningsReadOptions } from '../readers.ts';
-import type { EarningsReadResult } from '../records.ts';
+import type { EarningsReadResult, SalesStretch } from '../records.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
-import { SessionError } from '../siteError.ts';
-import { createTolerance } from '../unreadSales.ts';
+import { SessionError, SiteError } from '../siteError.ts';
+import { createTolerance, NEVER_SHOWN } from '../unreadSales.ts';
 import { buildEarningsPeriods, findLatestStatement } from './earningsPeriods.ts';
 import { type Channel, downloadStatement, openExportPage } from './exportPage.ts';
 import { findReplacedSales } from './replacedSales.ts';
@@ -33,8 +33,10 @@ export async function getEarnings(
     clock = systemClock, onProgress, onStretch, days, findStored = () => null, getStoredSales = () => [],
   }: EarningsReadOptions = {},
 ): Promise<EarningsReadResult> {
-  const mayHaveNone = !syncState.latestSaleDate && !syncState.readStretches?.length;
+  /** Whether the site has ever shown a statement. */
+  let hasShownAny = Boolean(syncState.latestSaleDate || syncState.readStretches?.length);
   const openForm = () => {
+    const mayHaveNone = !hasShownAny && !days;
     return openExportPage(scrapeWindow, agency.earningsUrl ?? '/Reports/Export', { mayHaveNone, clock });
   };
   const form = await openForm();
@@ -55,6 +57,7 @@ export async function getEarnings(
   const findKnown = (id: string) => transactions.get(id) ?? findStored(id);
   const unreadPeriods: UnreadPeriod[] = [];
   const wholeStatements: string[] = [];
+  const stretches: SalesStretch[] = [];
 
   const readMonth = async (month: string): Promise<MonthRead> => {
     const read: MonthRead = { sales: [], lost: 0, isShown: true, wholeStatements: [] };
@@ -67,6 +70,7 @@ export async function getEarnings(
         await download(known);
       } else {
         known = { ...kind, month };
+        hasShownAny ||= text !== '';
         texts[kind.channel].push(text);
       }
     }
@@ -96,13 +100,20 @@ export async function getEarnings(
     if (!isWhole) unreadPeriods.push({ period: month, shown: lost > 0 ? `${lost} unreadable` : undefined });
     // A month that lacks sales does not count as read before the user has been told, at the end.
     if (onStretch && isWhole) {
-      await onStretch({ ...range, transactions: sales });
+      stretches.push({ ...range, transactions: sales });
+      // An error page can look like a month without a statement, until the site has shown one.
+      if (hasShownAny) for (const stretch of stretches.splice(0)) await onStretch(stretch);
       continue;
     }
     for (const sale of sales) transactions.set(sale.transactionId, sale);
     wholeStatements.push(...read.wholeStatements);
   }
   info(`[getty] Earnings synchronization complete: ${months.length} month(s)`);
+  if (!hasShownAny && days) throw new SiteError('Getty Images statements: the site has never shown any.');
+  if (!hasShownAny && !syncState.initialImportComplete) {
+    const years = new Set(months.map(({ startDate }) => startDate.slice(0, 'YYYY'.length)));
+    unreadPeriods.push(...Array.from(years, period => ({ period, shown: NEVER_SHOWN })));
+  }
   return {
     transactions: [...transactions.values()],
     availableEarnings: null,

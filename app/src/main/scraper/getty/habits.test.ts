@@ -2,23 +2,32 @@ import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
 
 import {
-  halveBatches, halveStatements, holdBackStatements, reissueStatements,
+  apologise, breakStatements, halveBatches, halveStatements, holdBackStatements, reissueStatements,
 } from '../../../../../tests/sites/gettyHabits.ts';
 import { CONTRACTS, listPublicItems } from '../../../../../tests/sites/records/getty.ts';
 import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
+import type { ScrapeSuccess } from '../../../shared/agencies.ts';
 
 const { site, signIn, refresh, passDays, read } = await startRefreshes('getty', {
-  since: '2025-11-01', now: Date.parse('2026-02-18T09:00Z'), filesPerWeek: 25, salesPerFile: 4,
+  since: '2025-10-15', now: Date.parse('2026-02-08T09:00Z'), filesPerWeek: 25, salesPerFile: 4,
 });
+let endApology = (): void => {};
 const { getDatabase } = await import('../../database/assetDatabase.ts');
 const { assertSalesAsRecorded } = await import('../../../../../tests/support/history.ts');
 
 for (const method of ['log', 'warn', 'error'] as const) mock.method(console, method, () => {});
 
 /** None of these habits is worth a word to the user. */
-async function refreshInSilence(): Promise<void> {
-  const { success, message } = await refresh();
-  assert.deepEqual([success, message], [true, undefined]);
+async function refreshInSilence(): Promise<ScrapeSuccess> {
+  const result = (await refresh()) as ScrapeSuccess;
+  assert.deepEqual([result.success, result.message], [true, undefined]);
+  return result;
+}
+
+/** The months whose statements the last refresh has asked for. */
+function listAskedMonths(): string[] {
+  const months = site.requests.map(({ form }) => form.get('Months') && `${form.get('Years')}-${form.get('Months')}`);
+  return [...new Set(months.filter(month => month !== null))];
 }
 
 test('what came in part is read again the next day: batches, and public items after a page that was refused', async () => {
@@ -27,6 +36,7 @@ test('what came in part is read again the next day: batches, and public items af
     listPublicItems(site).length - (read("SELECT COUNT(*) FROM assets WHERE status = 'online'") as number),
   ];
   await signIn();
+  endApology = apologise(site);
   const end = halveBatches(site);
   site.trouble = ({ query }) => (query.get('page') === '2' ? { kind: 'status', status: 429 } : null);
   await refreshInSilence();
@@ -37,6 +47,30 @@ test('what came in part is read again the next day: batches, and public items af
   passDays(1);
   await refreshInSilence();
   assert.deepEqual(countMissing(), [0, 0]);
+});
+
+test('a first import that was shown no statement goes on when the site shows them, and that is no news', async () => {
+  const months = listAskedMonths();
+  assert.equal(months.length, 12);
+  const asked: string[][] = [];
+  for (let day = 3; day <= 5; day += 1) {
+    passDays(1);
+    const { notificationBaselineOnly } = await refreshInSilence();
+    assert.equal(notificationBaselineOnly, false, 'other agencies may have news');
+    asked.push(listAskedMonths());
+  }
+  assert.deepEqual(asked, [months, months, []]);
+
+  endApology();
+  const end = breakStatements(site, '2025-12');
+  passDays(6);
+  const { message, notificationBaselineOnly } = (await refresh()) as ScrapeSuccess;
+  assert.match(message!, /could not be read: December 2025\./);
+  assert.equal(notificationBaselineOnly, true);
+  end();
+  await refreshInSilence();
+  assert.deepEqual(listAskedMonths(), ['2025-12']);
+  assertSalesAsRecorded('getty', site);
 });
 
 test('the statement of a contract that comes after that of another one is read as soon as it is out', async () => {
