@@ -190,15 +190,6 @@ test('a damaged database ends a refresh at once, and is no failure of the agency
   assert.equal(openWindows, 0);
 });
 
-test('payments that could not be read make even a first build partial, in their own words', async () => {
-  connect('adobe');
-  const problem = 'One payment is missing.';
-  const getEarnings = async () => ({ transactions: [sale], initialImportComplete: true, problem });
-  const { success, partial, message, error } = (await refresh('adobe', createReader({ getEarnings }))) as ScrapeSuccess;
-  assert.deepEqual([success, partial, message, error?.stage], [true, true, problem, 'earnings']);
-  assert.equal(countNormalized('earnings'), 1);
-});
-
 test('sales that wait for an exchange rate are told, until they have it', async ({ mock: ownMock }) => {
   connect('adobe');
   let rate: number | null = null;

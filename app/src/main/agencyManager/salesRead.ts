@@ -148,7 +148,6 @@ export async function bookSales(
   const told = unreadSales.filter(areTold);
   const problems = [
     told.length > 0 && describeUnread(agency, told),
-    sales?.earnings?.problem,
     withoutRate > 0 && t('scraper.ratesMissing', { agency: name, count: withoutRate }),
   ].filter(Boolean);
   if (problems.length === 0) return null;

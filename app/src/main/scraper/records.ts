@@ -19,11 +19,6 @@ export interface EarningsReadResult {
   /** Payout categories that belong to no portfolio item. */
   syntheticAssets?: RawAssetRecord[];
   /**
-   * What is missing although the read reached its end, as a sentence for the user: the run saves the rest and ends as
-   * partial with this message.
-   */
-  problem?: string;
-  /**
    * The months and days that the site has not shown, or not all. The run tells the user, and the next reads find them in
    * their sync state. They don't keep a first import from being complete.
    */
