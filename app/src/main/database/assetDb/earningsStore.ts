@@ -100,19 +100,14 @@ export function getStoredSales(db: Database, agencyId: string, { startDate, endD
 export function removeOutdatedSales(
   agencyId: string, readSales: readonly ReadSales[], transactions: readonly RawEarningsTransaction[],
 ): void {
+  if (readSales.length === 0) return;
   const db = getDatabase();
   const remove = db.prepare(REMOVE_OUTDATED);
-  const keysByDay = new Map<unknown, string[]>(readSales.map(({ saleDate }) => [saleDate, []]));
-  for (const transaction of transactions) {
-    keysByDay.get(transaction.saleDate)?.push(createEarningsTransactionKey(transaction));
-  }
+  const keys = JSON.stringify(transactions.map(createEarningsTransactionKey));
   inTransaction(db, () => {
     for (const { saleDate: day, licenses } of readSales) {
-      const { changes } = remove.run({
-        agencyId, day, nextDay: addDays(day, 1),
-        licenses: licenses ? JSON.stringify(licenses) : null,
-        keys: JSON.stringify(keysByDay.get(day)),
-      });
+      const licenseList = licenses ? JSON.stringify(licenses) : null;
+      const { changes } = remove.run({ agencyId, day, nextDay: addDays(day, 1), licenses: licenseList, keys });
       if (changes > 0) raiseFiguresVersion(db, 'sales');
     }
   });

@@ -27,7 +27,8 @@ function read(pages: object[], payments: object[] = []): Promise<EarningsReadRes
     const state = pages[Number(searchParams.get('page') ?? 1) - 1];
     return { reduxState: { insights: { statistics: range }, ...state } };
   }, { readTable: () => ({ language: 'en', rows: payments }) });
-  return getEarnings(page, getAgency('adobe'), incremental, { clock: createTestClock() });
+  const getStoredSales = () => ['standard', 'other_payment'].map(license => ({ license, count: 1, earnings: 1 }));
+  return getEarnings(page, getAgency('adobe'), incremental, { clock: createTestClock(), getStoredSales });
 }
 
 function createSalesPage(page: number, pages: number, total: number, history: RawEarningsTransaction[]): object {
@@ -37,9 +38,14 @@ function createSalesPage(page: number, pages: number, total: number, history: Ra
 test('sales of all pages come newest first, with the balance, even when it is 0', async () => {
   const sales = [createSale(2, '2026-03-04'), createSale(1, '2026-02-23T08:00:00Z')];
   const pages = [createSalesPage(1, 2, 2, sales.slice(1)), createSalesPage(2, 2, 2, sales.slice(0, 1))];
-  assert.deepEqual(await read(pages), {
-    transactions: sales, availableEarnings: 0, initialImportComplete: true, unreadPeriods: [],
-  });
+  const { readSales, ...result } = await read(pages);
+  assert.deepEqual(result, { transactions: sales, availableEarnings: 0, initialImportComplete: true, unreadPeriods: [] });
+  // What is stored of the days that were read whole is replaced, but for payments, and by nothing when no sale is shown.
+  assert.deepEqual(readSales!.map(({ saleDate }) => saleDate), [
+    ...Array.from({ length: 6 }, (_, index) => `2026-02-${23 + index}`), ...[1, 2, 3, 4, 5].map(day => `2026-03-0${day}`),
+  ]);
+  assert.deepEqual(readSales![0]!.licenses, ['standard']);
+  assert.deepEqual((await read([{ view: { pagination: { total: 0 } } }])).readSales, []);
   assert.deepEqual((await read([{ sales: { history: sales } }])).transactions, sales);
   assert.deepEqual((await read([{ view: { pagination: { total: 0 } } }])).transactions, []);
 });

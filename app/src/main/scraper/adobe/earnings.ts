@@ -5,7 +5,7 @@ import { info, warn } from '../../common/logger.ts';
 import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
 import { toNumber } from '../../database/normalization/assets/normalizer/generalHelpers.ts';
 import type {
-  BalanceValue, DateRange, EarningsSyncState, RawEarningsTransaction, UnreadPeriod,
+  BalanceValue, DateRange, EarningsSyncState, RawEarningsTransaction, ReadSales, UnreadPeriod,
 } from '../../database/records.ts';
 import { MOST_UNLISTED } from '../itemScan.ts';
 import { openPage } from '../openPage.ts';
@@ -15,7 +15,7 @@ import type { ScrapePage } from '../scrapeWindow.ts';
 import { SiteError } from '../siteError.ts';
 import { createTolerance, getDays, placeUndated } from '../unreadSales.ts';
 import { getLatestDay, getYearBefore, planRanges } from './earningsRanges.ts';
-import { loadAllPayments, loadOtherPaymentsRange, type OtherPayments } from './otherPayments.ts';
+import { loadAllPayments, loadOtherPaymentsRange, type OtherPayments, PAYMENT_LICENSES } from './otherPayments.ts';
 import { findInState, type PageState, site } from './page.ts';
 
 /** How often a range is read while its sales are moving. */
@@ -94,8 +94,12 @@ export async function getEarnings(
     return sales.transactions.length > 0;
   };
 
-  // An update without the newest sales is none.
-  for (const range of ranges) await readRange(range, range === ranges[0]);
+  const readSales: ReadSales[] = [];
+  for (const range of ranges) {
+    // An update without the newest sales is none.
+    const hasSold = await readRange(range, range === ranges[0]);
+    if (initialImportComplete && hasSold) readSales.push(...listReadDays(range, today, getStoredSales));
+  }
   const goesBack = days
     ? unreadSales.some(({ period, shown }) => shown === EARLIEST && days.endDate === getDays(period).endDate)
     : !initialImportComplete;
@@ -110,7 +114,22 @@ export async function getEarnings(
     await loadEarningsPage(scrapeWindow, agency, { startDate: yesterday, endDate: yesterday }, 1, clock);
   }
   info('[adobe] Earnings synchronization complete.');
-  return { transactions, availableEarnings, initialImportComplete: true, unreadPeriods };
+  return { transactions, readSales, availableEarnings, initialImportComplete: true, unreadPeriods };
+}
+
+/**
+ * The days that were read whole, without their payments. The site's days are others than those by which sales are stored, so
+ * the first and the last may be read in part.
+ */
+function listReadDays(
+  { startDate, endDate }: DateRange, today: string, getStoredSales: NonNullable<EarningsReadOptions['getStoredSales']>,
+): ReadSales[] {
+  const days: ReadSales[] = [];
+  for (let day = addDays(startDate, 1); day < endDate || day === today; day = addDays(day, 1)) {
+    const licenses = getStoredSales({ startDate: day, endDate: day }).map(({ license }) => license);
+    days.push({ saleDate: day, licenses: licenses.filter(license => !PAYMENT_LICENSES.includes(license)) });
+  }
+  return days;
 }
 
 /** Goes back for as long as something was sold. */

@@ -19,6 +19,9 @@ const ROWS_SETTLED_MS = 500;
 const NO_ROWS_SETTLED_MS = 5000;
 const TABLE_TIMEOUT_MS = 30_000;
 
+/** What stands in the place of a licence, as `normalizePaymentType` tells. */
+export const PAYMENT_LICENSES = ['ai_training', 'free_collection', 'other_payment'];
+
 interface PaymentRow {
   dateText: string;
   paymentType: string;
