@@ -1,5 +1,5 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
-import { addDays } from '../../../shared/calendar.ts';
+import { addDays, formatUtcDate } from '../../../shared/calendar.ts';
 import { type Clock, systemClock } from '../../common/clock.ts';
 import { info, warn } from '../../common/logger.ts';
 import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
@@ -87,7 +87,9 @@ export async function getEarnings(
     availableEarnings ??= sales.availableEarnings;
     const { payments, unreadPeriods: unreadPayments } = await readPayments(range);
     unreadPeriods.push(...unreadPayments);
-    const found = [...sales.transactions, ...payments].sort((a, b) => getSaleTime(b) - getSaleTime(a));
+    const isRead = createDayCheck(range, today);
+    const newSales = initialImportComplete ? sales.transactions.filter(sale => isRead(toDay(sale))) : sales.transactions;
+    const found = [...newSales, ...payments].sort((a, b) => getSaleTime(b) - getSaleTime(a));
     // A range that lacks payments does not count as read before the user has been told, at the end.
     if (onStretch && unreadPayments.length === 0) await onStretch({ ...range, transactions: found });
     else transactions = transactions.concat(found);
@@ -118,14 +120,20 @@ export async function getEarnings(
 }
 
 /**
- * The days that were read whole, without their payments. The site's days are others than those by which sales are stored, so
- * the first and the last may be read in part.
+ * Whether a later read has had all sales of a day. The site's days are others than those by which sales are stored, so the first
+ * and the last may be read in part: they stay as they are.
  */
+function createDayCheck({ startDate, endDate }: DateRange, today: string): (day: string) => boolean {
+  return day => day > startDate && (day < endDate || endDate === today);
+}
+
+/** The days that were read whole, without their payments. */
 function listReadDays(
-  { startDate, endDate }: DateRange, today: string, getStoredSales: NonNullable<EarningsReadOptions['getStoredSales']>,
+  range: DateRange, today: string, getStoredSales: NonNullable<EarningsReadOptions['getStoredSales']>,
 ): ReadSales[] {
+  const isRead = createDayCheck(range, today);
   const days: ReadSales[] = [];
-  for (let day = addDays(startDate, 1); day < endDate || day === today; day = addDays(day, 1)) {
+  for (let day = addDays(range.startDate, 1); isRead(day) && day <= today; day = addDays(day, 1)) {
     const licenses = getStoredSales({ startDate: day, endDate: day }).map(({ license }) => license);
     days.push({ saleDate: day, licenses: licenses.filter(license => !PAYMENT_LICENSES.includes(license)) });
   }
@@ -327,6 +335,10 @@ function countNewSales(page: RawEarningsTransaction[], before: RawEarningsTransa
 /** One item can sell more often in a day than a page has rows. */
 function isOneSaleOnly(transactions: RawEarningsTransaction[]): boolean {
   return new Set(transactions.map(createTransactionKey)).size === 1;
+}
+
+function toDay(sale: RawEarningsTransaction): string {
+  return formatUtcDate(new Date(getSaleTime(sale)));
 }
 
 function getSaleTime({ saleDate }: RawEarningsTransaction): number {

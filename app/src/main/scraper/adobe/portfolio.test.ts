@@ -44,7 +44,7 @@ test('a page that lacks an item is not the last one, and one without its items n
   const pages = [countDown(300), countDown(200, 99), countDown(100)];
   const page = createTestPage(({ searchParams }) => createState(pages[Number(searchParams.get('page')) - 1], 300));
   assert.equal((await scan(page, [], false)).length, 299);
-  await assert.rejects(scan(createTestPage(() => createState([], 300)), [], true), /portfolio React data did not/);
+  await assert.rejects(scan(createTestPage(() => createState([], 300)), [], true), /none of 300 items is shown$/);
 });
 
 test('a later scan ends with the first page that brings nothing new', async () => {

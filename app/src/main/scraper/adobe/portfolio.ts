@@ -3,8 +3,9 @@ import { systemClock } from '../../common/clock.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
 import { createItemReader, createWholeRows, type ItemList, wholeItems, type WholeRow } from '../itemScan.ts';
 import { openPage } from '../openPage.ts';
+import { createSettledLook } from '../pageLoading.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
-import { findInState, LIST_RETRIES, site } from './page.ts';
+import { EMPTY_SETTLED_MS, findInState, LIST_RETRIES, site } from './page.ts';
 
 const pageSize = 100;
 
@@ -28,8 +29,8 @@ export async function openItemLists(
       const { items, total } = await getPortfolioPage(scrapeWindow, agency, page, clock);
       return {
         rows: createWholeRows(site, items),
-        // An empty page is the end, whatever the site counts. And a page can lack an item while others still follow.
-        total: items.length > 0 ? total : null,
+        // An empty page behind others is the end, whatever the site counts. And a page can lack an item while others follow.
+        total: items.length > 0 || page === 1 ? total : null,
         isLast: items.length < pageSize && page * pageSize >= total,
       };
     },
@@ -45,13 +46,13 @@ function getPortfolioPage(
   return openPage(scrapeWindow, site, {
     step: `asset page ${page}`,
     address: `${list}?limit=${pageSize}&page=${page}&sort_by=create_desc`,
-    find: async () => {
-      const list = await findInState(scrapeWindow, ({ content, contentMeta }) => {
+    find: createSettledLook(
+      () => findInState(scrapeWindow, ({ content, contentMeta }) => {
         return Array.isArray(content) ? { items: content, total: Number(contentMeta?.contentTotal ?? 0) } : null;
-      });
-      // The items can come later than their number.
-      return list && (list.items.length > 0 || page > 1 || !(list.total > 0)) ? list : null;
-    },
+      }),
+      ({ items, total }) => (items.length > 0 || page > 1 || !(total > 0) ? 0 : EMPTY_SETTLED_MS),
+      clock,
+    ),
     failure: 'Adobe portfolio React data did not become available.',
     ...LIST_RETRIES,
     pauseMs: 1750,

@@ -21,7 +21,7 @@ beforeEach(() => {
   db.exec('DELETE FROM agency_submissions');
 });
 
-function createLists(lists: Lists) {
+function createLists(lists: Lists, unlisted = 0) {
   return createTestPage(({ pathname, searchParams }) => {
     const status = Object.values(LIST_SOURCE).find(({ path }) => path === pathname)?.key ?? 'online';
     if (lists[status] === null) return undefined;
@@ -29,7 +29,7 @@ function createLists(lists: Lists) {
     const start = (Number(searchParams.get('page')) - 1) * 100;
     return { reduxState: {
       content: items.slice(start, start + 100),
-      contentMeta: { contentTotal: items.length, contentPages: Math.ceil(items.length / 100) },
+      contentMeta: { contentTotal: items.length + unlisted, contentPages: Math.ceil(items.length / 100) },
       view: { pagination: { status } },
     } };
   });
@@ -106,11 +106,10 @@ test('a list that cannot be read saves nothing and names itself', async () => {
   assert.deepEqual(readStatuses(), { 5: ['not_submitted', null] });
 });
 
-test('an empty page of a list that has items is not ready', async () => {
-  const page = createTestPage(() => ({ reduxState: {
-    content: [], contentMeta: { contentTotal: 3, contentPages: 1 }, view: { pagination: { status: 'new' } },
-  } }));
-  await assert.rejects(sync({}, page), /new list data did not become available/);
+test('a site that counts items over an empty list has none, and moves nothing to gone', async () => {
+  await sync({ new: createItems(5, 1) });
+  assert.equal((await sync({}, createLists({}, 3))).gone, 0);
+  assert.deepEqual(readStatuses(), { 5: ['not_submitted', null] });
 });
 
 test('states that are not known are stored and reported once', async () => {

@@ -8,12 +8,13 @@ import {
 import type { RawAssetRecord } from '../../database/records.ts';
 import { findItems } from '../itemScan.ts';
 import { openPage } from '../openPage.ts';
+import { createSettledLook } from '../pageLoading.ts';
 import { getPauseMs } from '../requestKit.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import {
   type FoundItems, type StatusLists, type StatusSyncContext, type StatusSyncResult, createItemRecorder, syncStatusLists,
 } from '../statusSync.ts';
-import { findInState, LIST_RETRIES, type PageState, site } from './page.ts';
+import { EMPTY_SETTLED_MS, findInState, LIST_RETRIES, type PageState, site } from './page.ts';
 import { openItemLists } from './portfolio.ts';
 import {
   type ListMeta, type ListPagination, type ListSource, type ListTotals, LIST_SOURCE, OPEN_SOURCES, OPEN_STATUSES, PAGE_SIZE,
@@ -35,7 +36,7 @@ interface ListPage {
 interface ListReading {
   records: RawAssetRecord[];
   total: number;
-  /** False: more pages follow than are read. */
+  /** False: more pages follow than are read, or the site counts items over an empty list. */
   isComplete: boolean;
 }
 
@@ -57,24 +58,23 @@ export function createAdobeReader(scrapeWindow: ScrapePage, clock = systemClock)
       const { content, meta, pagination } = await readPage(source, page);
       const { total, pages } = readListMeta(meta, pagination, source);
       records.push(...content!);
-      const isComplete = content!.length < PAGE_SIZE || page >= pages;
-      if (isComplete || page >= maxPages || stopWhen?.(content!)) return { records, total, isComplete };
+      const isEmptied = records.length === 0 && total > 0;
+      const isComplete = !isEmptied && (content!.length < PAGE_SIZE || page >= pages);
+      if (isEmptied || isComplete || page >= maxPages || stopWhen?.(content!)) return { records, total, isComplete };
     }
   }
 
   function readPage(source: ListSource, page: number): Promise<ListPage> {
-    // The page can still show the list that was loaded before, or a list whose items are yet to come.
-    const isShown = ({ content, meta, pagination }: ListPage): boolean =>
-      Array.isArray(content) && meta !== null && pagination?.status === source.key
-      && (content.length > 0 || page > 1 || !(Number(meta.contentTotal) > 0));
+    const getSettledMs = ({ content, meta, pagination }: ListPage): number | null => {
+      // The page can still show the list that was loaded before.
+      if (!Array.isArray(content) || meta === null || pagination?.status !== source.key) return null;
+      return content.length > 0 || page > 1 || !(Number(meta.contentTotal) > 0) ? 0 : EMPTY_SETTLED_MS;
+    };
 
     return openPage(scrapeWindow, site, {
       step: `${source.key} list page ${page}`,
       address: buildListUrl(site.origin, source, page),
-      find: async () => {
-        const list = await findInState(scrapeWindow, pickList);
-        return list && isShown(list) ? list : null;
-      },
+      find: createSettledLook(() => findInState(scrapeWindow, pickList), getSettledMs, clock),
       failure: `Adobe ${source.key} list data did not become available.`,
       ...LIST_RETRIES,
       pauseMs: 1250,
