@@ -62,7 +62,7 @@ test('without a usable total the list goes on until a page is empty', async () =
 
 for (const [pages, changes, message] of [
   [[[]], { total: 250 }, 'Shutterstock reports 250 photo assets but page 1 is empty.'],
-  [[[9], [9]], {}, 'Shutterstock returned a repeated photo page at page 2.'],
+  [[[9], [9]], { total: 250 }, 'Shutterstock returned a repeated photo page at page 2.'],
   [[[9]], { state: { sortOrder: 'popular' } }, 'Expected newest sort order but received "popular".'],
   [[[9]], { state: { page: 3 } }, 'Expected page 1 but Shutterstock returned page 3.'],
   [
