@@ -28,8 +28,10 @@ const SAVE_TRANSACTION = `
     raw_json = excluded.raw_json,
     last_seen_at = excluded.last_seen_at`;
 
+// A site's table can have another amount than all of its sales together.
 const GET_STORED = `
-  SELECT raw_json ->> 'license' AS license, COUNT(*) AS count, SUM(raw_json ->> 'earnings') AS earnings
+  SELECT raw_json ->> 'license' AS license, COUNT(*) AS count,
+    SUM(COALESCE(raw_json ->> 'tableEarnings', raw_json ->> 'earnings')) AS earnings
   FROM earnings
   WHERE agency_id = @agencyId AND sale_date >= @startDate AND sale_date < @nextDay AND json_valid(raw_json)
   GROUP BY 1`;

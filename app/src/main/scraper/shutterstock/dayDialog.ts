@@ -171,13 +171,13 @@ export function createDayDialog(scrapeWindow: ScrapePage, clock: Clock, patience
     return table;
   }
 
-  /** Whether this was shown before for something else; remembers it for what comes next. */
+  /** Whether this was shown for something else first; remembers it for what comes next. */
   function isOld(place: string, view: string): boolean {
     const wanted = `${openedDay} ${place}`;
     if (!recentViews.some(recent => recent.wanted === wanted && recent.view === view)) {
       recentViews = [...recentViews, { wanted, view }].slice(-RECENT_VIEWS);
     }
-    return recentViews.some(recent => recent.wanted !== wanted && recent.view === view);
+    return recentViews.find(recent => recent.view === view)!.wanted !== wanted;
   }
 
   function readTable(): Promise<ProductTable | null> {

@@ -12,7 +12,7 @@ interface DayEarnings {
   transactions: RawEarningsTransaction[];
   /** What was read to the end, also when there was nothing. */
   read: ReadSales;
-  /** Everything is there, to the cent. */
+  /** Everything is there, as far as the site has it. */
   isExact: boolean;
   /** How many sales could not be read. */
   missing: number;
@@ -27,6 +27,8 @@ interface ProductSales {
 
 const ATTEMPTS = 2;
 const REOPEN_PAUSE_MS = 500;
+/** So far the items can be off the month's table when the site rounds them. */
+const MOST_ROUNDED_CENTS = 5;
 
 /** Whether the store has what the month's table shows of the day. */
 export function isStored(row: MonthlyEarningsRow, stored: readonly StoredSales[]): boolean {
@@ -105,10 +107,16 @@ async function readDay(
       const amount = parseMoney(row[product.column]) ?? 0;
       try {
         const { items, unreadable } = addUpItems(await scrapeProductTab(dialog, label, amount));
-        const transactions = items.flatMap(item => createAssetSaleTransactions(item, saleDate, product));
-        const addsUp = isSameAmount(addUpEarnings(items), amount);
-        products.set(label, { transactions, unreadable, addsUp });
-        if (!addsUp) warn(`[shutterstock] ${saleDate} ${label}: the items do not add up to the amount in the month's table.`);
+        const sales = items.flatMap(item => createAssetSaleTransactions(item, saleDate, product));
+        const earnings = addUpEarnings(items);
+        let addsUp = isSameAmount(earnings, amount);
+        if (!addsUp) {
+          warn(`[shutterstock] ${saleDate} ${label}: the items bring ${earnings}, the month's table has ${amount}.`);
+          // Twice the same: the site has nothing else. With the table's amount in the store, only a change opens the day again.
+          addsUp = isSameAmount(earnings, amount, MOST_ROUNDED_CENTS) && isSameReading(sales, products.get(label)?.transactions);
+          if (addsUp) for (const sale of sales) sale.tableEarnings = amount / sales.length;
+        }
+        products.set(label, { transactions: sales, unreadable, addsUp });
         isExact &&= addsUp;
       } catch (error) {
         // The other products can still be read.
@@ -120,6 +128,11 @@ async function readDay(
     await dialog.closeDailyEarningsDialog();
   }
   return isExact;
+}
+
+function isSameReading(sales: readonly RawEarningsTransaction[], before: readonly RawEarningsTransaction[] = []): boolean {
+  const describe = ({ transactionId, earnings }: RawEarningsTransaction): string => `${transactionId} ${earnings}`;
+  return sales.map(describe).join() === before.map(describe).join();
 }
 
 /** The product's items from all pages of its table. */

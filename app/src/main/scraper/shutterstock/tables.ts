@@ -32,9 +32,8 @@ export function createPatience() {
   };
 }
 
-/** To the cent. */
-export function isSameAmount(a: number, b: number): boolean {
-  return Math.abs(a - b) < 0.011;
+export function isSameAmount(a: number, b: number, cents = 1): boolean {
+  return Math.abs(a - b) < cents / 100 + 0.001;
 }
 
 /**

@@ -1,0 +1,62 @@
+import assert from 'node:assert/strict';
+import { mock, test } from 'node:test';
+
+import { toDay } from '../../../../../tests/sites/records/values.ts';
+import type { Route } from '../../../../../tests/sites/site.ts';
+import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
+
+const { site, signIn, refresh } = await startRefreshes('shutterstock', {
+  since: '2026-01-10', filesPerWeek: 6, salesPerFile: 8,
+});
+const { assertSalesAsRecorded } = await import('../../../../../tests/support/history.ts');
+
+if (!process.env.LOUD) for (const method of ['log', 'warn', 'error'] as const) mock.method(console, method, () => {});
+
+await signIn();
+await refresh();
+const routes = site.hosts.contributor!;
+const getMonth = routes['/earnings/months/:month']!;
+
+/** The days with sales of items, latest first. */
+function listSaleDays(): string[] {
+  const { sales } = site.contributor.getAccount('shutterstock');
+  return [...new Set(sales.filter(({ amount }) => amount > 0).map(({ time }) => toDay(time)))].sort().reverse();
+}
+
+/** Changes the cells of the month's table. */
+function changeMonths(change: (days: string[][]) => string[][]): Route {
+  return async request => {
+    const answer = await getMonth(request);
+    return { ...answer, body: JSON.stringify(change(JSON.parse(String(answer.body)))) };
+  };
+}
+
+/** A day with so many cents more in the month's table than its items bring. */
+function addCents(day: string, cents: number): Route {
+  const [year, month, date] = day.split('-').map(Number);
+  return changeMonths(days => days.map(cells => {
+    if (cells[0] !== `${month}/${date}/${year}`) return cells;
+    const column = cells.findIndex((text, index) => index > 2 && text !== '-');
+    return cells.with(column, `$${(Number(cells[column]!.slice(1)) + cents / 100).toFixed(2)}`);
+  }));
+}
+
+/** The days that were opened, each once. */
+function readDays(): string[] {
+  return [...new Set(site.requests.filter(({ params }) => params.day && !params.product).map(({ params }) => params.day!))];
+}
+
+async function readMessage(): Promise<string> {
+  return { message: '', ...(await refresh()) }.message;
+}
+
+test('a day whose items are some cents off the month\'s table is read once, and again when that changes', async () => {
+  const [day] = listSaleDays().slice(4);
+  for (const [cents, openedDays] of [[2, [day]], [2, []], [5, [day]], [5, []], [0, [day]], [0, []]] as const) {
+    routes['/earnings/months/:month'] = addCents(day!, cents);
+    assert.deepEqual([await readMessage(), readDays()], ['', openedDays], `${cents} cents`);
+  }
+  assertSalesAsRecorded('shutterstock', site);
+  routes['/earnings/months/:month'] = addCents(day!, 20);
+  assert.match(await readMessage(), /^Sales from Shutterstock that could not be read: /);
+});
