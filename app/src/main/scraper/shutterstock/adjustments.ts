@@ -1,6 +1,7 @@
 import type { Clock } from '../../common/clock.ts';
 import { info, warn } from '../../common/logger.ts';
-import type { RawEarningsTransaction } from '../../database/records.ts';
+import { getDatabase } from '../../database/assetDatabase.ts';
+import type { RawEarningsTransaction, ReadSales } from '../../database/records.ts';
 import { createSettledLook, pollPage } from '../pageLoading.ts';
 import { inPage, lookInPage } from '../pageScript.ts';
 import type { PageTools } from '../pageTools.ts';
@@ -19,11 +20,17 @@ interface AdjustmentTable extends TablePage {
   isShown: boolean;
 }
 
-export interface Adjustments {
+interface Adjustments {
   transactions: RawEarningsTransaction[];
-  /** How many rows could not be read. */
-  unreadable: number;
+  /** Every row could be read. */
+  isWhole: boolean;
+  /** The days with stored ones for which the list tells what counts. */
+  readSales: ReadSales[];
 }
+
+const STORED_DAYS = `
+  SELECT DISTINCT SUBSTR(sale_date, 1, 10) FROM earnings
+  WHERE agency_id = 'shutterstock' AND transaction_key GLOB 'source:shutterstock-adjustment-*'`;
 
 /** What the site has taken back or added since the account was opened. It has a tab of its own on the earnings page. */
 export async function scrapeAdjustments(scrapeWindow: ScrapePage, clock: Clock): Promise<Adjustments> {
@@ -47,8 +54,15 @@ export async function scrapeAdjustments(scrapeWindow: ScrapePage, clock: Clock):
   }
   const transactions = rows.map(createAdjustmentTransaction).filter(transaction => transaction !== null);
   info(`[shutterstock] Adjustments: ${transactions.length}`);
-  const unreadable = rows.filter(row => /\d/.test(row.adjustment)).length - transactions.length;
-  return { transactions: numberEqualAdjustments(transactions), unreadable };
+  const isWhole = transactions.length === rows.filter(row => /\d/.test(row.adjustment)).length;
+  return { transactions: numberEqualAdjustments(transactions), isWhole, readSales: isWhole ? listReadDays(transactions) : [] };
+}
+
+/** From its earliest day on, the list tells what counts. It need not go back to the account's first one. */
+function listReadDays(adjustments: readonly RawEarningsTransaction[]): ReadSales[] {
+  const [earliestDay] = adjustments.map(({ saleDate }) => String(saleDate)).sort();
+  const storedDays = getDatabase().prepare<[], string>(STORED_DAYS).pluck().all();
+  return storedDays.filter(day => earliestDay && day >= earliestDay).map(saleDate => ({ saleDate, licenses: ['adjustment'] }));
 }
 
 async function openAdjustmentsTab(scrapeWindow: ScrapePage): Promise<boolean> {

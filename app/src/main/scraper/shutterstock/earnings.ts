@@ -13,7 +13,7 @@ import { repeatAttempt, requireSitePage } from '../site.ts';
 import { SiteError } from '../siteError.ts';
 import { findUnreadMonths, getMonth } from '../stretches.ts';
 import { areTold, placeUndated } from '../unreadSales.ts';
-import { type Adjustments, scrapeAdjustments } from './adjustments.ts';
+import { scrapeAdjustments } from './adjustments.ts';
 import { type DayDialog, createDayDialog } from './dayDialog.ts';
 import { isStored, scrapeDailyEarnings } from './dayEarnings.ts';
 import {
@@ -123,13 +123,12 @@ async function getEarningsInternal(
 
   // Every read of new sales asks for all of them.
   const adjustments = days ? null : await tolerate(() => scrapeAdjustments(scrapeWindow, clock));
-  const lacksAdjustments = !days && adjustments?.unreadable !== 0;
-  if (lacksAdjustments) sales.unreadPeriods.push(placeUndated('adjustments', syncState.unreadSales, today));
+  if (!days && !adjustments?.isWhole) sales.unreadPeriods.push(placeUndated('adjustments', syncState.unreadSales, today));
   info(`[shutterstock] Earnings synchronization complete: ${months.length} month(s)`);
   return {
     transactions: [...sales.transactions, ...adjustments?.transactions ?? []]
       .sort((a, b) => String(a.saleDate).localeCompare(String(b.saleDate))),
-    readSales: [...sales.readSales, ...adjustments && !isFirstImport ? listCorrectedDays(adjustments, startDate) : []],
+    readSales: [...sales.readSales, ...adjustments?.readSales ?? []],
     unreadPeriods: sales.unreadPeriods,
     availableEarnings,
     availableEarningsCurrency: 'USD',
@@ -206,13 +205,6 @@ export function findStart(
 export function limitToYears({ startDate, endDate }: DateRange, years: readonly number[]): DateRange {
   const [first, last] = [`${Math.min(...years)}-01-01`, `${Math.max(...years)}-12-31`];
   return { startDate: startDate > first ? startDate : first, endDate: endDate < last ? endDate : last };
-}
-
-/** The latest days with adjustments: what else is stored of these has been corrected since. */
-function listCorrectedDays({ transactions, unreadable }: Adjustments, startDate: string): ReadSales[] {
-  if (unreadable > 0) return [];
-  const days = new Set(transactions.map(({ saleDate }) => String(saleDate)));
-  return [...days].filter(day => day >= startDate).map(saleDate => ({ saleDate, licenses: ['adjustment'] }));
 }
 
 /** Opens the days that are not stored as the month's table has them. */

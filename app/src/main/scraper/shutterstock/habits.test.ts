@@ -8,6 +8,7 @@ import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
 const { site, signIn, refresh } = await startRefreshes('shutterstock', {
   since: '2026-01-10', filesPerWeek: 6, salesPerFile: 8,
 });
+const { getDatabase } = await import('../../database/assetDb/connection.ts');
 const { assertSalesAsRecorded } = await import('../../../../../tests/support/history.ts');
 
 if (!process.env.LOUD) for (const method of ['log', 'warn', 'error'] as const) mock.method(console, method, () => {});
@@ -59,4 +60,25 @@ test('a day whose items are some cents off the month\'s table is read once, and 
   assertSalesAsRecorded('shutterstock', site);
   routes['/earnings/months/:month'] = addCents(day!, 20);
   assert.match(await readMessage(), /^Sales from Shutterstock that could not be read: /);
+});
+
+test('the list of adjustments tells what counts from its earliest day on, and an empty one tells nothing', async () => {
+  routes['/earnings/months/:month'] = getMonth;
+  const { sales } = site.contributor.getAccount('shutterstock');
+  const [sold] = sales.slice(-1);
+  const adjust = (day: string, amount: number) => ({ ...sold!, time: Date.parse(`${day}T12:00Z`), amount });
+  const readAdjustments = () => getDatabase()
+    .prepare("SELECT SUBSTR(sale_date, 1, 10), earnings_usd FROM earnings WHERE license_type = 'adjustment' ORDER BY 1, 2").raw().all();
+  const show = async (...adjustments: typeof sales): Promise<unknown> => {
+    sales.splice(0, Infinity, ...sales.filter(({ amount }) => amount > 0), ...adjustments);
+    assert.equal(await readMessage(), '');
+    return readAdjustments();
+  };
+  const [first, second, third] = [adjust('2026-01-12', -1), adjust('2026-01-14', -2), adjust('2026-01-20', -3)];
+  await show(first, second, third, adjust('2026-01-20', -4));
+  const corrected = adjust('2026-01-14', -2.5);
+  // The first one has left the list, the second was corrected, and the last day's were withdrawn.
+  const counting = [['2026-01-12', -1], ['2026-01-14', -2.5]];
+  assert.deepEqual(await show(corrected), counting);
+  assert.deepEqual(await show(), counting);
 });
