@@ -12,14 +12,16 @@ import type { ScrapePage } from '../scrapeWindow.ts';
 import { repeatAttempt, requireSitePage } from '../site.ts';
 import { SiteError } from '../siteError.ts';
 import { findUnreadMonths, getMonth } from '../stretches.ts';
-import { areTold, placeUndated } from '../unreadSales.ts';
+import { areTold, createTolerance, placeUndated } from '../unreadSales.ts';
 import { scrapeAdjustments } from './adjustments.ts';
 import { type DayDialog, createDayDialog } from './dayDialog.ts';
 import { isStored, scrapeDailyEarnings } from './dayEarnings.ts';
 import {
   getAccountCreationDate, getAvailableEarnings, getOfferedYears, loadEarningsPage, readMonthlyRows, selectMonth,
 } from './earningsPage.ts';
-import { MONTHLY_COLUMNS, type MonthlyEarningsRow, createSyntheticAssets, parseShutterstockDate } from './earningsRecords.ts';
+import {
+  MONTHLY_COLUMNS, type MonthlyEarningsRow, createSyntheticAssets, createSyntheticTransactions, parseShutterstockDate,
+} from './earningsRecords.ts';
 import { site } from './page.ts';
 import { createPatience } from './tables.ts';
 
@@ -31,6 +33,8 @@ const FIRST_IMPORT_PAUSE_MS = 200;
 const BARE_DAY = '- -';
 /** So many days after a sale, the site can still book it. */
 const LATE_DAYS = 31;
+/** When a first import has met so many months and days that fail, and no sale, the page has changed or is out of order. */
+const MOST_FAILURES = 10;
 
 interface MonthSales {
   transactions: RawEarningsTransaction[];
@@ -38,11 +42,10 @@ interface MonthSales {
   unreadPeriods: UnreadPeriod[];
 }
 
-type Tolerate = <Found>(read: () => Promise<Found>) => Promise<Found | null>;
-
 interface DaysContext {
   dialog: DayDialog;
-  tolerate: Tolerate;
+  tolerate: ReturnType<typeof createTolerance>;
+  reopenMonth: () => Promise<unknown>;
   clock: Clock;
   report: (share: number) => void;
   today: string;
@@ -82,47 +85,45 @@ async function getEarningsInternal(
   const availableEarnings = await getAvailableEarnings(scrapeWindow) ?? accountSummary?.availableEarnings ?? null;
   const today = formatUtcDate(new Date(clock.now()));
   const { startDate, isKnown } = findStart(syncState, await getAccountCreationDate(scrapeWindow), today);
-  const years = startDate < today.slice(0, 4)
-    ? await lookTwice(scrapeWindow, agency, clock, () => getOfferedYears(scrapeWindow, clock)) : [Number(today.slice(0, 4))];
-  const span = limitToYears({ startDate, endDate: today }, years);
-  const months = days ? [getMonth(days.startDate)] : findUnreadMonths(span, syncState.readStretches ?? []);
   const isFirstImport = !syncState.initialImportComplete;
-  info(`[shutterstock] ${isFirstImport ? 'Initial' : 'Incremental'} earnings import: ${span.startDate} → ${today}`);
+  const tolerate = createTolerance();
+  const months = days ? [getMonth(days.startDate)] : await listMonths();
+  info(`[shutterstock] ${isFirstImport ? 'Initial' : 'Incremental'} earnings import: ${startDate} → ${today}`);
 
   const patience = createPatience();
   const dialog = createDayDialog(scrapeWindow, clock, patience);
-  const tolerate = createTolerance(scrapeWindow, clock);
   const sales = createSales();
   let unprovenMonths = 0;
+  let failures = 0;
+  let hasFound = false;
   for (const [index, range] of months.entries()) {
     const month = range.startDate.slice(0, 7);
     info(`[shutterstock] Retrieving ${month} (${index + 1} of ${months.length})...`);
     const report = (share: number): void => onProgress?.(index + share, months.length, month);
     report(0);
-    // Null: it has neither rows nor a sign that there are none.
-    const rows = await tolerate(() => lookTwice(scrapeWindow, agency, clock, isRepetition => (
-      selectMonth(scrapeWindow, month, clock, patience, isRepetition))));
-    if (rows) {
-      const ofMonth = await scrapeDays(addBareDays(readMonthlyRows(rows), range), {
-        dialog, tolerate, clock, report, today, syncState, days, getStoredSales,
-      });
-      // A month that lacks sales does not count as read before the user has been told, at the end.
-      if (onStretch && isKnown && ofMonth.unreadPeriods.length === 0) await onStretch({ ...range, ...ofMonth });
-      else addSales(sales, ofMonth);
-    } else {
-      unprovenMonths += 1;
-      sales.unreadPeriods.push({ period: month });
-    }
+    const openMonth = () => lookTwice(isRepetition => selectMonth(scrapeWindow, month, clock, patience, isRepetition));
+    const reopenMonth = () => loadEarningsPage(scrapeWindow, agency, clock).then(openMonth);
+    const rows = await openMonth();
+    if (!rows) unprovenMonths += 1;
+    const ofMonth = rows ? await scrapeDays(addBareDays(rows, range), {
+      dialog, tolerate, reopenMonth, clock, report, today, syncState, days, getStoredSales,
+    }) : { ...createSales(), unreadPeriods: [{ period: month }] };
+    failures += ofMonth.unreadPeriods.length;
+    hasFound ||= ofMonth.transactions.some(({ syntheticAsset }) => !syntheticAsset);
+    if (isFirstImport && !hasFound && failures >= MOST_FAILURES) throw new Error('Shutterstock earnings: no day shows its sales.');
+    // A month that lacks sales does not count as read before the user has been told, at the end.
+    if (onStretch && isKnown && ofMonth.unreadPeriods.length === 0) await onStretch({ ...range, ...ofMonth });
+    else addSales(sales, ofMonth);
     await clock.sleep(isFirstImport ? FIRST_IMPORT_PAUSE_MS : PAUSE_MS);
   }
   // A changed page must not pass for months without sales.
   const hasSold = isFirstImport
     ? Number(accountSummary?.lifetimeDownloadsRaw) > 0 && !syncState.readStretches?.length
     : months.some(month => getStoredSales(month).some(({ license }) => license !== 'adjustment'));
-  if (hasSold && unprovenMonths === months.length) throw new Error('Shutterstock earnings: no month shows its sales.');
+  if ((days || hasSold) && unprovenMonths === months.length) throw new Error('Shutterstock earnings: no month shows its sales.');
 
   // Every read of new sales asks for all of them.
-  const adjustments = days ? null : await tolerate(() => scrapeAdjustments(scrapeWindow, clock));
+  const adjustments = days ? null : await lookTwice(() => scrapeAdjustments(scrapeWindow, clock));
   if (!days && !adjustments?.isWhole) sales.unreadPeriods.push(placeUndated('adjustments', syncState.unreadSales, today));
   info(`[shutterstock] Earnings synchronization complete: ${months.length} month(s)`);
   return {
@@ -136,42 +137,26 @@ async function getEarningsInternal(
     initialImportComplete: !isFirstImport || isKnown,
     lastEarningsSync: new Date(clock.now()).toISOString(),
   };
-}
 
-/** Looks at the page once more, loaded anew, when the first look fails or finds nothing. */
-async function lookTwice<Found>(
-  scrapeWindow: ScrapePage, agency: AgencyConfig, clock: Clock, look: (isRepetition: boolean) => Promise<Found>,
-): Promise<Found> {
-  try {
-    const found = await look(false);
-    if (found !== null) return found;
-  } catch (error) {
-    await requireReachable(scrapeWindow, error, clock);
-    warn(`[shutterstock] First attempt failed: ${(error as Error).message}`);
+  /** In a first import the latest comes first: what the site shows at all, it shows there. */
+  async function listMonths(): Promise<DateRange[]> {
+    const thisYear = today.slice(0, 4);
+    const years = startDate < thisYear ? await lookTwice(() => getOfferedYears(scrapeWindow, clock)) : [Number(thisYear)];
+    if (!years) throw new Error('Shutterstock earnings: the page offers no years.');
+    const unread = findUnreadMonths(limitToYears({ startDate, endDate: today }, years), syncState.readStretches ?? []);
+    return isFirstImport ? unread.reverse() : unread;
   }
-  await loadEarningsPage(scrapeWindow, agency, clock);
-  return look(true);
-}
 
-/**
- * Lets a single month or day fail, which the site may never be able to show: null. After two in a row, the site is out of
- * order, and the read ends.
- */
-function createTolerance(scrapeWindow: ScrapePage, clock: Clock): Tolerate {
-  let hasFailed = false;
-  return async read => {
-    try {
-      const found = await read();
-      hasFailed = false;
-      return found;
-    } catch (error) {
-      await requireReachable(scrapeWindow, error, clock);
-      if (hasFailed) throw error;
-      warn(`[shutterstock] ${(error as Error).message}`);
-      hasFailed = true;
-      return null;
-    }
-  };
+  /**
+   * Looks at the page once more, loaded anew, when the first look fails or finds nothing. Null: so does the second. Without a
+   * session or a connection it can't be loaded, and the read ends.
+   */
+  async function lookTwice<Found>(look: (isRepetition: boolean) => Promise<Found | null>): Promise<Found | null> {
+    const found = await tolerate(() => look(false));
+    if (found !== null) return found;
+    await loadEarningsPage(scrapeWindow, agency, clock);
+    return tolerate(() => look(true));
+  }
 }
 
 /** The page stays when its connection or its session ends, and only lacks what it was to show next. So the site is asked. */
@@ -209,7 +194,8 @@ export function limitToYears({ startDate, endDate }: DateRange, years: readonly 
 
 /** Opens the days that are not stored as the month's table has them. */
 async function scrapeDays(
-  rows: readonly MonthlyEarningsRow[], { dialog, tolerate, clock, report, today, syncState, days, getStoredSales }: DaysContext,
+  rows: readonly MonthlyEarningsRow[],
+  { dialog, tolerate, reopenMonth, clock, report, today, syncState, days, getStoredSales }: DaysContext,
 ): Promise<MonthSales> {
   const sales = createSales();
   let openedDays = 0;
@@ -228,7 +214,9 @@ async function scrapeDays(
       if (openedDays > 0 && syncState.initialImportComplete) await clock.sleep(PAUSE_MS);
       openedDays += 1;
       const day = await tolerate(() => scrapeDailyEarnings(row, dialog, clock));
-      sales.transactions.push(...day?.transactions ?? []);
+      // The next days must not fail with it.
+      if (!day) await reopenMonth();
+      sales.transactions.push(...day?.transactions ?? createSyntheticTransactions(row, saleDate));
       // A first import would look in vain for thousands of days.
       if (day && stored.length > 0) sales.readSales.push(day.read);
       // A day that has just gone on is compared again by the next read.

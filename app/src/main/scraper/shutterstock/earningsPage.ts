@@ -84,17 +84,17 @@ export async function getOfferedYears(scrapeWindow: ScrapePage, clock: Clock): P
   return years;
 }
 
-/** Chooses a month (YYYY-MM) and gives the cells of its days; null when it has neither days nor the sign that there are none. */
+/** Chooses a month (YYYY-MM) and gives its days; null when it has neither days nor the sign that there are none. */
 export async function selectMonth(
   scrapeWindow: ScrapePage, month: string, clock: Clock, patience: Patience, isRepetition = false,
-): Promise<string[][] | null> {
+): Promise<MonthlyEarningsRow[] | null> {
   const [year, number] = month.split('-').map(Number);
   await selectFilterValue(scrapeWindow, 'year', year!, clock);
   await selectFilterValue(scrapeWindow, 'month', number!, clock);
   const { rows, isEmptyShown, answer } = await waitForEarningsPeriod(scrapeWindow, month, clock, patience);
   // The panel can be that of the month before. Something else on the page can fail at every click, too.
   const isProven = rows.length > 0 || (isEmptyShown && (isRepetition || answer === 'good'));
-  return isProven ? rows : null;
+  return isProven ? readMonthlyRows(rows) : null;
 }
 
 async function selectFilterValue(scrapeWindow: ScrapePage, filter: Filter, value: number, clock: Clock): Promise<void> {
@@ -139,9 +139,9 @@ export function getSettledMs(view: PeriodView, month: string, doubtfulMs: number
   return toMonth(fileYear, fileMonth) === month && ofMonth > 0 && ofMonth >= rows.length / 2 ? ROWS_SETTLED_MS : null;
 }
 
-/** What can't be read must not pass for a day without earnings. */
+/** What can't be read must not pass for a day without earnings. A sum below the days is none. */
 export function readMonthlyRows(rows: readonly string[][]): MonthlyEarningsRow[] {
-  return rows.filter(([date]) => /\d/.test(date!)).map(cells => {
+  return rows.filter(([date]) => /^\d/.test(date!)).map(cells => {
     const unreadable = MONTHLY_COLUMNS.find((column, index) => {
       const text = cells[index];
       if (text === undefined) return true;

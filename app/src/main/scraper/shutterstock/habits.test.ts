@@ -5,7 +5,7 @@ import { toDay } from '../../../../../tests/sites/records/values.ts';
 import type { Route } from '../../../../../tests/sites/site.ts';
 import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
 
-const { site, signIn, refresh } = await startRefreshes('shutterstock', {
+const { site, signIn, refresh, passDays, read } = await startRefreshes('shutterstock', {
   since: '2026-01-10', filesPerWeek: 6, salesPerFile: 8,
 });
 const { getDatabase } = await import('../../database/assetDb/connection.ts');
@@ -14,7 +14,6 @@ const { assertSalesAsRecorded } = await import('../../../../../tests/support/his
 if (!process.env.LOUD) for (const method of ['log', 'warn', 'error'] as const) mock.method(console, method, () => {});
 
 await signIn();
-await refresh();
 const routes = site.hosts.contributor!;
 const getMonth = routes['/earnings/months/:month']!;
 
@@ -51,6 +50,33 @@ async function readMessage(): Promise<string> {
   return { message: '', ...(await refresh()) }.message;
 }
 
+test('a first import ends when not one of its latest days shows its sales', async () => {
+  site.trouble = ({ params }) => (params.day ? { kind: 'status', status: 500 } : null);
+  const { success, error } = await refresh();
+  assert.deepEqual([success, error?.message], [false, 'Shutterstock earnings: no day shows its sales.']);
+});
+
+test('days that can never be shown cost a first import nothing else, and the user hears of them on three days', async () => {
+  const badDays = listSaleDays().slice(3, 6);
+  site.trouble = ({ params }) => (badDays.includes(params.day!) ? { kind: 'status', status: 500 } : null);
+  assert.match(await readMessage(), /^Sales from Shutterstock that could not be read: /);
+  assert.equal(read('SELECT initial_import_complete FROM earnings_sync_state'), 1);
+  // The month's table has the payments of each day.
+  const { sales, payments } = site.contributor.getAccount('shutterstock');
+  const shownSales = sales.filter(({ time, amount }) => amount < 0 || !badDays.includes(toDay(time)));
+  assert.equal(read('SELECT COUNT(*) FROM earnings'), shownSales.length + payments.length);
+  const messages: boolean[] = [];
+  for (let day = 2; day <= 4; day += 1) {
+    passDays(1);
+    messages.push(await readMessage() !== '');
+  }
+  assert.deepEqual(messages, [true, true, false]);
+  site.trouble = null;
+  passDays(7);
+  assert.equal(await readMessage(), '');
+  assertSalesAsRecorded('shutterstock', site);
+});
+
 test('a day whose items are some cents off the month\'s table is read once, and again when that changes', async () => {
   const [day] = listSaleDays().slice(4);
   for (const [cents, openedDays] of [[2, [day]], [2, []], [5, [day]], [5, []], [0, [day]], [0, []]] as const) {
@@ -60,6 +86,8 @@ test('a day whose items are some cents off the month\'s table is read once, and 
   assertSalesAsRecorded('shutterstock', site);
   routes['/earnings/months/:month'] = addCents(day!, 20);
   assert.match(await readMessage(), /^Sales from Shutterstock that could not be read: /);
+  routes['/earnings/months/:month'] = changeMonths(days => [...days, ['Total of 2026', ...Array<string>(16).fill('$9.99')]]);
+  assert.equal(await readMessage(), '');
 });
 
 test('the list of adjustments tells what counts from its earliest day on, and an empty one tells nothing', async () => {
