@@ -33,7 +33,7 @@ export interface SalesRead {
   isHistory: boolean;
   /** What the site has failed to show. */
   unreadPeriods: UnreadPeriod[];
-  /** These, and what was missing before and has been asked for again. */
+  /** Periods in which something was missing before, and which were read again. */
   askedPeriods: Set<string>;
 }
 
@@ -41,8 +41,9 @@ type SalesRun = Pick<RefreshRun, 'agency' | 'scrapeWindow' | 'report' | 'clock'>
   reader: Pick<AgencyReader, 'getEarnings'>;
 };
 
-/** So long an update may ask for what is no longer urgent; the next one goes on there. */
-const LONGEST_ASKING_MS = 3 * 60 * 1000;
+/** So long an update may ask for what is missing, and so long when it is no longer urgent: the next one goes on there. */
+const LONGEST_ASKING_MS = 15 * 60 * 1000;
+const LONGEST_SILENT_ASKING_MS = 3 * 60 * 1000;
 
 /**
  * Reads the sales since the last stored one, or all of them the first time, and saves them. Then it asks again for what the
@@ -76,22 +77,24 @@ export async function readSales(
   }
 
   const unreadPeriods = [...earnings?.unreadPeriods ?? []];
-  const askedPeriods = new Set([...unreadPeriods, ...isFirstImport ? syncState.unreadSales : []].map(({ period }) => period));
+  const askedPeriods = new Set(isFirstImport ? syncState.unreadSales.map(({ period }) => period) : []);
   let isHistory = false;
   if (!isFirstImport) await askAgain();
   return { earnings, isFirstImport, isHistory, unreadPeriods, askedPeriods };
 
   /** The new sales are stored: whatever goes wrong here costs nothing else. */
   async function askAgain(): Promise<void> {
-    const end = clock.now() + LONGEST_ASKING_MS;
+    const startedAt = clock.now();
     const tolerate = createTolerance();
     for (const sales of listDue(syncState.unreadSales, formatLocalDate(new Date(clock.now())))) {
       const { period } = sales;
-      if (askedPeriods.has(period)) continue;
-      if (!areUrgent(sales) && clock.now() > end) return;
+      if (askedPeriods.has(period) || unreadPeriods.some(each => each.period === period && each.shown === sales.shown)) continue;
+      const passedMs = clock.now() - startedAt;
+      if (!areUrgent(sales) && passedMs > LONGEST_SILENT_ASKING_MS) return;
       const read = () => reader.getEarnings(scrapeWindow, agency, syncState, { ...options, days: getDays(period) });
       try {
-        const found = await tolerate(read);
+        // When the time is up, this day counts all the same: the user would hear of hundreds of days for weeks.
+        const found = passedMs > LONGEST_ASKING_MS ? null : await tolerate(read);
         if (found) await saveSales(found);
         isHistory ||= sales.shown === NEVER_SHOWN && found !== null && found.transactions.length > 0;
         const stillUnread = found ? found.unreadPeriods ?? [] : syncState.unreadSales.filter(each => each.period === period);

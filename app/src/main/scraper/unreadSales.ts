@@ -68,7 +68,10 @@ export function createTolerance({ leavesRest = false } = {}) {
   };
 }
 
-/** What is missing after an update, which has asked for the `asked` periods. */
+/**
+ * What is missing after an update: the `missing` sales, and those from `before` whose period was not `asked` for again. The site was
+ * asked for the missing sales, too, but for those that can't be booked.
+ */
 export function noteUnread(
   before: readonly UnreadSales[], missing: readonly UnreadPeriod[], asked: ReadonlySet<string>, today: string,
 ): UnreadSales[] {
@@ -77,7 +80,7 @@ export function noteUnread(
   const unread = new Map(notAsked.map(sales => [`${sales.period} ${sales.shown}`, sales]));
   for (const { period, shown } of missing) {
     const last = before.find(sales => sales.period === period && sales.shown === shown);
-    const isCounted = last && (!asked.has(period) || last.askedOn === today);
+    const isCounted = last && ((shown === UNBOOKED && !asked.has(period)) || last.askedOn === today);
     unread.set(`${period} ${shown}`, isCounted ? last : { period, shown, tries: (last?.tries ?? 0) + 1, askedOn: today });
   }
   return [...unread.values()];
