@@ -10,7 +10,7 @@ import { ChallengeError, SiteError, UNSOLVED_CHALLENGE } from './siteError.ts';
 /** How often the user is asked within one read. */
 const MAX_CHALLENGE_SOLVES = 2;
 const CHALLENGE_TIMEOUT_MS = 10 * 60 * 1000;
-/** A page can ask a moment after it has loaded. */
+/** A page can show the check a moment after it has loaded: it is solved when none has been there for so long. */
 const SETTLED_MS = 2000;
 
 /**
@@ -39,7 +39,7 @@ async function waitForChallengeSolved(
   const look = createSettledLook(isGone, () => SETTLED_MS, clock);
   try {
     await window.setTitle(t('scraper.botCheckTitle', { agency: site.name }));
-    // Without it, the window shows what it did before.
+    // If this page can't be loaded, the user gets to see the one that the window has.
     await window.load(new URL(path, site.origin).href).catch(() => {});
     await window.show();
     await window.focus();
@@ -52,7 +52,7 @@ async function waitForChallengeSolved(
   }
 }
 
-/** No other read of the run would come further. */
+/** An error that ends the run: the site would answer every other read with the same check. */
 function createEnd(message: string): SiteError {
   return new SiteError(message, { outlook: 'lasting', code: UNSOLVED_CHALLENGE });
 }

@@ -8,7 +8,7 @@ const readers: Record<AgencyId, (() => Promise<AgencyReader>) | null> = {
   depositphotos: () => import('./depositphotos/index.ts'),
   dreamstime: () => import('./dreamstime/index.ts'),
   shutterstock: () => import('./shutterstock/index.ts'),
-  // It has a run of its own, which knows its reader.
+  // Getty has a refresh run of its own, which imports the reader itself.
   getty: null,
 };
 

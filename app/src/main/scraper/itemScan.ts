@@ -11,10 +11,10 @@ import type { AgencySite } from './site.ts';
 /** A list of online items, newest first. */
 export interface ItemList<Row extends ItemRow = ItemRow> {
   site: AgencySite;
-  /** Where the site has a list for each type of items. */
+  /** The type of the listed items, where the site has a list for each. */
   type?: string;
   clock: Clock;
-  /** Loading a page takes long enough by itself. */
+  /** `readPage` takes long enough by itself: no pause is needed between two pages. */
   hasOwnPace?: boolean;
   /** `rowsBefore`: how many rows the pages before this one had. */
   readPage(page: number, rowsBefore: number): Promise<ItemPage<Row>>;
@@ -26,7 +26,7 @@ export interface ItemList<Row extends ItemRow = ItemRow> {
   readItems(rows: Row[]): Promise<RawAssetRecord[]>;
   /** The stored record with what the row says otherwise. */
   update(stored: RawAssetRecord, row: Row): RawAssetRecord;
-  /** Whether the stored record lacks what the site tells of nearly every item: it can have failed to. */
+  /** Whether the record lacks details that nearly every item has: the site may have failed to show them. */
   isIncomplete?(stored: RawAssetRecord): boolean;
 }
 
@@ -41,12 +41,12 @@ export interface ItemRow {
   id: string | null;
 }
 
-/** Of a list that says everything of its items. */
+/** The row of a list that tells everything about its items, so that none has to be read by itself. */
 export interface WholeRow extends ItemRow {
   item: RawAssetRecord;
 }
 
-/** What lists of such rows have in common. */
+/** What all lists of `WholeRow`s have in common. */
 export const wholeItems = {
   groupSize: 100,
   readItems: async (rows: WholeRow[]) => rows.map(({ item }) => item),
@@ -122,7 +122,7 @@ export async function readNewItems<Row extends ItemRow>(
   }
 }
 
-/** Makes the `getAssetDetails` of an agency whose lists are all that it takes. */
+/** Makes the `getAssetDetails` of an agency that needs nothing but its lists for it. */
 export function createItemReader<Window, Row extends ItemRow>(
   openItemLists: (scrapeWindow: Window, agency: AgencyConfig, clock?: Clock) => Promise<ItemList<Row>[]>,
 ) {
@@ -133,8 +133,8 @@ export function createItemReader<Window, Row extends ItemRow>(
 }
 
 /**
- * Those of the items that are online, from lists that go by upload day and say everything: an item that was reviewed late
- * stands deep in them, but not behind what was uploaded before `since`.
+ * Finds those of the items that are online, in lists that go by upload day. An item that was reviewed late stands deep in
+ * its list, but above all that was uploaded before `since`.
  */
 export async function findItems(
   lists: readonly ItemList<WholeRow>[], ids: ReadonlySet<string>, since: number,
@@ -144,7 +144,7 @@ export async function findItems(
     for await (const { rows } of readPages(list)) {
       for (const { id, item } of rows) if (ids.has(id!)) found.set(id!, item);
       const lastUpload = valueToTimestamp(getRawAssetSourceDate(rows.at(-1)?.item)) ?? -Infinity;
-      // The lists of new uploads can tell another time of the same day.
+      // `since` comes from the lists of new uploads, which can tell another time of the same day.
       if (found.size === ids.size || lastUpload < since - DAY_MS) break;
     }
   }
@@ -170,10 +170,12 @@ export async function readTogether<Item, Result>(
 }
 
 /**
- * The list's pages to its end. When items leave it meanwhile, the pages that others have moved to come once more.
+ * Gives the list's pages to its end. When items leave the list meanwhile, later ones move up to pages that were already
+ * given: these pages are given again.
  *
- * `lengths` holds how many rows each page had that the caller is done with. With those of an earlier reading it goes on
- * there: from a page that holds an item which that one has met, as items can have left the list since.
+ * `lengths` holds the number of rows of each page that the caller is done with. Given those of an interrupted reading, this
+ * one goes on behind them. As items can have left the list since, it first goes back to a page with one of the `metIds`, the
+ * items of the interrupted reading.
  */
 export async function* readPages<Row extends ItemRow>(
   { site, type, clock, hasOwnPace, readPage, describeRepeat }: ItemList<Row>,
@@ -195,15 +197,15 @@ export async function* readPages<Row extends ItemRow>(
       lengths.pop();
       continue;
     }
-    // Items that came online meanwhile can have moved the list on by a whole page.
+    // When a whole page of items has come online meanwhile, this page rightly shows what the one before did.
     const hasGrown = (total ?? 0) > (lastTotal ?? 0);
     if (rows[0] && firstIds.has(rows[0].id) && !hasGrown) {
       if (canEnd(lengths, total)) return;
-      // One of the pages before can have been the wrong one.
+      // An earlier page can have been the wrong one, not this: another reading must begin at the first.
       lengths.length = 0;
       throw new Error(describeRepeat?.(number) ?? `${name}: same page returned twice`);
     }
-    // Some pages always count otherwise than others.
+    // Some pages always tell another total than the others: only a change on the same page means that items have gone.
     const goneCount = total === lastTotals.get(number) ? 0 : (lastTotal ?? 0) - (total ?? Infinity);
     lastTotals.set(number, total);
     lastTotal = total;
@@ -223,8 +225,9 @@ export async function* readPages<Row extends ItemRow>(
 }
 
 /**
- * Whether the list can be over although the site counts more. It is behind a short page; behind a full one it has rather got
- * stuck, unless hardly anything is missing: each page can lack a row. Whether a single page is short, nothing tells.
+ * Whether the list can be over although the site counts more. After a page with fewer rows than another, it is. After a full
+ * page the site has more likely got stuck, unless hardly anything is missing: each page can lack a row. A single page has no
+ * other to compare it with: it may lack a fifth of its rows.
  */
 function canEnd(lengths: readonly number[], total: number | null): boolean {
   if (lengths.length === 0 || lengths.at(-1)! < Math.max(...lengths)) return true;

@@ -19,9 +19,9 @@ export interface PageRequest<Found> extends SiteRequest {
   proof?: string;
   /** Takes what the caller wants of the page; null while it is not there yet. */
   find?: () => Promise<Found | false | null>;
-  /** How long the loaded page may take to show both. Default 15 seconds. */
+  /** How long the loaded page may take until `proof` is there and `find` finds something. Default 15 seconds. */
   timeoutMs?: number;
-  /** The message when it has not. */
+  /** The error's message when that time is up. */
   failure?: string;
   /** How long to stay on the finished page before the next step. */
   pauseMs?: number;
@@ -39,7 +39,7 @@ export async function openPage<Found = true>(
   let { isOpen = false } = request;
   const found = await repeatAttempt(site, request, async () => {
     if (!isOpen) {
-      // It can come to its end by itself at this moment.
+      // Stopping can fail, as the load can end by itself at this moment.
       if (window.isLoading()) await window.stopLoading().catch(() => {});
       info(`[${site.id}] Loading ${step}.`);
       await window.load(wanted.href);
@@ -72,7 +72,7 @@ export async function followNavigation(
       window.on('closed', () => reject(new Error(`${site.name}: window closed`))),
     );
   });
-  // It can fail while the start is still busy.
+  // `loaded` can fail while `start` is still busy, when nobody waits for it yet.
   loaded.catch(() => {});
   try {
     await start().catch((error: unknown) => { if (!isLeftPage(error)) throw error; });

@@ -6,7 +6,10 @@ export interface PollOptions {
   clock?: Pick<Clock, 'now' | 'sleep'>;
 }
 
-/** Between two looks at a page passes less, unless the computer sleeps. Then the page waits for its content, too. */
+/**
+ * Two looks at a page are further apart only when the computer has slept between them. The page has got no content
+ * meanwhile: the sleep does not count as waiting.
+ */
 const LONGEST_PAUSE_MS = 3000;
 
 /** Looks again and again until there is something to return; null when the time is up. */
@@ -24,7 +27,7 @@ export async function pollPage<Found>(
 
 /**
  * Finds what `look` sees when it has stayed as it is for long enough: pages replace their content bit by bit, and say
- * nowhere that they are done. `getSettledMs` tells how long that is; null: this can't be what is waited for.
+ * nowhere that they are done. `getSettledMs` tells how long that is; null when the view can't be the one that is waited for.
  */
 export function createSettledLook<View>(
   look: () => Promise<View | null>, getSettledMs: (view: View) => number | null, clock: Pick<Clock, 'now'>,

@@ -44,7 +44,7 @@ export async function waitInPage<Args extends unknown[], Value>(
 
 /** The text that runs the function in a page. */
 export function toPageScript<Args extends unknown[]>(run: PageFunction<Args, unknown>, ...args: Args): string {
-  // Some compilers mark the functions in their output with `__name`.
+  // Some compilers wrap functions in calls of `__name`, which the page doesn't have.
   return `(() => {
     'use strict';
     const __name = target => target;

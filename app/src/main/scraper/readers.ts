@@ -38,19 +38,19 @@ export interface AssetScanOptions {
 }
 
 export interface EarningsReadOptions {
-  /** As this run has read it, for a site that shows the balance nowhere else. */
+  /** The account summary that this run has read: its balance counts where the sales pages show none. */
   accountSummary?: AccountSummary;
   onProgress?: ReportSales;
   /**
    * Given by a first import: takes the sales of days that are read to the end, and saves them. What it took is not
-   * returned again. A reader whose site has no such stretches never calls it.
+   * returned again. A reader that can't tell which days it has read whole never calls it.
    */
   onStretch?: (stretch: SalesStretch) => void | Promise<void>;
   /** Only the sales of these days are read: the site has failed to show them before. */
   days?: DateRange;
   /** The stored transaction with this id, for a site that uses one id for several. */
   findStored?: (transactionId: string) => RawEarningsTransaction | null;
-  /** For a site that tells what each day has brought. */
+  /** What is stored of these days, for a reader that compares it with what the site shows. */
   getStoredSales?: (days: DateRange) => StoredSales[];
   clock?: Clock;
 }

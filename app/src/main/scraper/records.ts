@@ -23,7 +23,7 @@ export interface EarningsReadResult {
    * their sync state. They don't keep a first import from being complete.
    */
   unreadPeriods?: UnreadPeriod[];
-  /** For a site that can take sales back or change them. */
+  /** The days that were read whole: stored sales of theirs that the site no longer shows are removed. */
   readSales?: ReadSales[];
   /** The same for whole statements: the rows of stored sales that these no longer have. */
   replacedRows?: number[];

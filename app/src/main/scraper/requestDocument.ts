@@ -75,7 +75,7 @@ async function fetchDocument<Args extends unknown[], Values>(
   if (view.failure) return { ...view, isProven: false, values: null };
   const content = new DOMParser().parseFromString(text, 'text/html');
   if (!content.querySelector('base[href]')) {
-    // Links would else be taken from the page that asks.
+    // Without it, the document's links would count from the address of the page that asks.
     content.head.prepend(Object.assign(content.createElement('base'), { href: view.address }));
   }
   view.isBotCheck = botCheck?.test(content.body.textContent ?? '') ?? false;

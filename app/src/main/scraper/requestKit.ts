@@ -32,7 +32,7 @@ export function buildFetchScript(path: string): string {
   return toPageScript(fetchJson, path, REQUEST_TIMEOUT_MS);
 }
 
-/** Makes that request from the page in the window. Never rejects for what the site answers. */
+/** Makes the request of `buildFetchScript` from the page in the window. Never rejects for what the site answers. */
 export function requestJson<Body = unknown>(window: ScrapePage, path: string): Promise<PageFetchResult<Body>> {
   return inPage(window, fetchJson<Body>, path, REQUEST_TIMEOUT_MS);
 }

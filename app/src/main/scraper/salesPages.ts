@@ -10,7 +10,7 @@ import { getPauseMs } from './requestKit.ts';
 import type { AgencySite } from './site.ts';
 import { findUnreadDays, getReadStart } from './stretches.ts';
 
-/** A list of sales, newest first, that gives them no number and shows them by the page, not by the day. */
+/** A list of sales, newest first, of a site that gives sales no id and can be asked for a page, but not for a day. */
 export interface SalesList {
   site: AgencySite;
   readPage(page: number): Promise<SalesPage>;
@@ -34,24 +34,28 @@ interface ReadPage extends SalesPage {
   number: number;
   /** How many of its sales were already the last ones of the page before, because new ones had come in. */
   repeated: number;
-  /** How many new sales had been noticed by then. */
+  /** How many new sales had been noticed when this page was read: each has moved all others on by one place. */
   moved: number;
 }
 
 type FoundSales = Required<Pick<EarningsReadResult, 'transactions' | 'readSales'>>;
 
 interface Block {
-  /** They begin with the last page of the block before. */
+  /** The first of them is the last page of the block before. */
   pages: ReadPage[];
   isEnd: boolean;
-  /** What no list can look like that stands still. */
+  /**
+   * What is wrong with a page, such as that it is empty before the end: the list has changed meanwhile, or the site fails.
+   */
   problem?: string;
 }
 
 const ALL_DAYS: DateRange = { startDate: '1990-01-01', endDate: '9999-12-31' };
 /** So many sales are read, checked and handed over at once, or a few more. */
 const BLOCK_SIZE = 200;
-/** These pages are looked at again, as it is new sales that are taken off a list; of the others in a block, each fifth. */
+/**
+ * The list's first pages are all looked at again, as it is new sales that are taken off a list; of later ones, each fifth.
+ */
 const CHECKED_PAGES = 10;
 const CHECK_DISTANCE = 5;
 /** How often a block is read while its sales are moving, and how often its pages are looked at. */
@@ -59,9 +63,9 @@ const MOST_ATTEMPTS = 5;
 const MOST_LOOKS = 3;
 
 /**
- * Every sale, down to the first page that is wholly older than the last days before the read before: sales can be listed late,
- * or corrected. Only whole days are read, so an equal sale gets the same key each time. An interrupted first import goes on
- * where it stopped.
+ * Reads every sale since a few days before the last read (`getReadStart`), as sales can be listed late or corrected. It
+ * reads whole days only, so that equal sales get the same keys each time. An interrupted first import goes on where it
+ * stopped.
  */
 export async function readNewSales(
   { site, readPage }: SalesList,
@@ -104,7 +108,7 @@ export async function readNewSales(
         continue;
       }
       const newPages = pageBefore ? pages.slice(1) : pages;
-      // Some pages always lack a row, which can be a sale that is stored.
+      // Some pages always lack a row. It can be a stored sale: the days of such a page don't count as read whole.
       lackingDays.push(...pages.slice(0, -1).filter(page => page.sales.length < pageSize).map(findDays));
       const sales = newPages.flatMap(page => page.sales.slice(page.repeated));
       // Single rows can stand out of date order: all are saved, and those of a day that goes on are read once more.
@@ -151,7 +155,7 @@ export async function readNewSales(
       return page !== last && (isChecked || page.sales.length < pageSize);
     });
     for (let attempt = 1; attempt <= MOST_LOOKS; attempt += 1) {
-      // Where none of them has moved, the last one hasn't either.
+      // The first time without the block's last page: where no other has moved, it hasn't either.
       const isRepeated = attempt > 1;
       const looks: [page: ReadPage, sales: ListedSale[]][] = [];
       for (const page of isRepeated ? [...doubtful, last!] : doubtful) {
@@ -167,8 +171,8 @@ export async function readNewSales(
 }
 
 /**
- * What a sale has brought, or the text that can't be read: the store knows that it can't book it. A page without any amount
- * that can be read has changed.
+ * What each sale has brought. A text that can't be read stays a text: the store then notes that it can't book the sale. When
+ * none of several can be read, the page has changed.
  */
 export function readSaleAmounts({ name }: AgencySite, texts: readonly string[]): (number | string)[] {
   const amounts = texts.map(text => readAmount(text, 'point') ?? text);
@@ -177,8 +181,8 @@ export function readSaleAmounts({ name }: AgencySite, texts: readonly string[]):
 }
 
 /**
- * The list can end within a day that was read whole before, and its last page begins with days before the range. Such days
- * stay as they are stored, but for the latest, which has gone on since.
+ * Leaves out the days that were not read whole: the one within which the last page ends, and those before the range. They
+ * stay as an earlier read has stored them. Only the latest stored day can have got sales since: its sales are kept.
  */
 function findWholeDays(sales: SaleRecord[], range: DateRange, latestSaleDate: string | null): FoundSales {
   const lastSale = sales.at(-1);
@@ -188,7 +192,7 @@ function findWholeDays(sales: SaleRecord[], range: DateRange, latestSaleDate: st
   const [keptFrom] = [firstDay, latestSaleDate?.slice(0, 10) ?? firstDay].sort();
   const readSales: ReadSales[] = [];
   for (let day = firstDay; day <= lastDay!; day = addDays(day, 1)) readSales.push({ saleDate: day });
-  // What stands above its day has just come in, however old it is.
+  // A sale with an older date that stands above these days has just come in: it is kept, too.
   const end = sales.findLastIndex(({ saleDate }) => saleDate >= keptFrom!) + 1;
   return { transactions: sales.slice(0, end), readSales };
 }
@@ -222,7 +226,8 @@ async function readNextPage(
     if (isSame(page.sales, lastSales) || countRepeated(lastSales, page.sales) === 0) {
       return { ...page, number, repeated: 0, moved: movedInAll };
     }
-    // They can also be equal sales. The page before tells how far its sales have moved, if they now stand still.
+    // What looks repeated can also be other, equal sales. The page before tells how far its sales have really moved, once
+    // two looks at it agree.
     await clock.sleep(getPauseMs(clock.random));
     const { sales } = await readPage(number - 1);
     const moved = lastSales.length - countRepeated(sales, lastSales);
@@ -242,7 +247,7 @@ function findProblem({ number, sales }: ReadPage, lastSales: ListedSale[]): stri
   return isSame(sales, lastSales) && !isOneSaleOnly ? 'same page returned twice' : null;
 }
 
-/** How many of the next sales are the last ones again. */
+/** How many sales from the end of `sales` stand again at the beginning of `next`. */
 function countRepeated(sales: ListedSale[], next: ListedSale[], most = next.length): number {
   for (let count = Math.min(most, sales.length, next.length); count > 0; count -= 1) {
     if (isSame(sales.slice(-count), next.slice(0, count))) return count;
@@ -256,7 +261,7 @@ function isMovedBy(count: number, before: ListedSale[], now: ListedSale[]): bool
   return left.length > 0 && left.length >= before.length - count && isSame(left, before.slice(0, left.length));
 }
 
-/** Whether it can be the same page, to which new sales have added some; also when it is empty. */
+/** Whether `sales` can be the page of the `last` sales again, with new ones above them. Also true for an empty page. */
 function endsWith(sales: ListedSale[], last: ListedSale[]): boolean {
   return sales.length === 0 || isSame(sales.slice(-last.length), last);
 }
@@ -283,7 +288,7 @@ function numberEqualSales(
 ): SaleRecord[] {
   return sales.map(({ identity, record }, index) => {
     const [above, below] = [sales[index - 1], sales[index + 1]].map(sale => sale?.record.saleDate);
-    // Later reads of its day don't come down to it.
+    // A sale below older ones: later reads of its day end before they reach it.
     const isBelowItsDay = above && below && record.saleDate > above && above >= below;
     const count = (counts.get(identity) ?? 0) + 1;
     counts.set(identity, count);

@@ -49,7 +49,7 @@ async function savePage(
   const { href, origin } = new URL(path, site.origin);
   await repeatAttempt(site, request, () => scrapeWindow.load(href));
   await clock.sleep(FILLING_MS);
-  // What is shown instead may be just what the developer has to see.
+  // Another page than the wanted one is saved, too: it may be just what the developer has to see.
   const address = scrapeWindow.getUrl();
   if (!address.startsWith(`${origin}/`)) warn(`[${site.id}] Unexpected address of ${name}:`, redactUrl(address));
   const file = join(folder, `${site.id}-${name}`);

@@ -13,7 +13,7 @@ export interface AgencySite {
   origin: string;
   /** Texts by which a page asks whether the visitor is human. */
   botCheck?: RegExp;
-  /** The page to which the site sends who is signed out, when its name doesn't say so. */
+  /** The path of the page that a signed-out visitor gets instead, where `SIGN_IN_PATH` doesn't match it. */
   signedOutPath?: string;
 }
 
@@ -41,11 +41,11 @@ export interface SiteRequest {
   clock?: Clock;
 }
 
-/** For a page that keeps the run waiting to its end, and for one in whose place the site shows another, such as its news. */
+/** How often a page is tried that doesn't answer in time, or in whose place the site shows another, such as its news. */
 const FEW_ATTEMPTS = 2;
-/** No attempt takes so long by itself. What a sleep has cut off tells nothing about the site. */
+/** An attempt takes longer only when the computer has slept. Then its failure tells nothing about the site. */
 const LONGEST_ATTEMPT_MS = 10 * 60 * 1000;
-/** The computer's own connection comes back a moment later. */
+/** After a sleep, the computer's own connection comes back a moment later. */
 const WAKING_MS = 10_000;
 
 const SIGN_IN_PATH = /^(\/[a-z]{2})?\/(log|sign)-?in\b/i;
@@ -61,7 +61,7 @@ export function requireSitePage(site: AgencySite, step: string, wanted: URL, vie
   if (view.status >= 400) throw createStatusError(site, step, view.status);
 }
 
-/** For a step that goes on after other answers, such as that nobody is signed in. */
+/** Fails when the site is busy or out of order. For a step that itself judges all other answers, such as a refused login. */
 export function requireNoTrouble(site: NamedSite, step: string, status: number): void {
   if (isRetryableStatus(status)) throw createStatusError(site, step, status);
 }

@@ -18,7 +18,7 @@ const TRANSIENT_LOAD_ERRORS = new Set([
 /** Our own reason: nobody has answered the site's bot check. */
 export const UNSOLVED_CHALLENGE = 'UNSOLVED_CHALLENGE';
 
-/** The site has kept the run waiting to the end, or the computer is offline. */
+/** Reasons that no other page of the site escapes: it doesn't answer, can't be found, or its bot check was not solved. */
 const OUT_OF_REACH = new Set([
   'ERR_TIMED_OUT', 'ERR_INTERNET_DISCONNECTED', 'ERR_NAME_NOT_RESOLVED', 'ERR_ADDRESS_UNREACHABLE', UNSOLVED_CHALLENGE,
 ]);
@@ -67,7 +67,7 @@ export class ChallengeError extends SiteError {
   }
 }
 
-/** A site that was not reached, or did not answer in time: whoever reads on would wait as long at every page. */
+/** The site was not reached, or did not answer in time. The latter is lasting: every other page would take as long. */
 export function createConnectionError(agencyName: string, code: string, cause?: unknown): SiteError {
   const isTimeout = code === 'ERR_TIMED_OUT';
   const message = isTimeout ? `${agencyName} did not answer.` : `${agencyName} could not be reached: ${code}`;
@@ -75,7 +75,7 @@ export function createConnectionError(agencyName: string, code: string, cause?: 
   return new SiteError(message, { outlook, code, cause });
 }
 
-/** Whether the site has kept the run waiting to the end. */
+/** Whether the site did not answer in time. */
 export function isTimeout(error: unknown): boolean {
   return error instanceof SiteError && error.code === 'ERR_TIMED_OUT';
 }
@@ -85,7 +85,7 @@ export function isLasting(error: unknown): boolean {
   return isOutOfReach(error) || (error instanceof SiteError && error.outlook === 'lasting');
 }
 
-/** For what the site need not have: null when it answers that there is no such page. */
+/** For a page that the site need not have: null when it answers that there is none. */
 export async function nullIfMissing<Found>(reading: Promise<Found>): Promise<Found | null> {
   return reading.catch((error: unknown) => {
     if (error instanceof SiteError && error.status === 404) return null;
@@ -93,7 +93,7 @@ export async function nullIfMissing<Found>(reading: Promise<Found>): Promise<Fou
   });
 }
 
-/** For one page of many: `instead`, when the site fails at this one again and again. It may do so for good. */
+/** For one page of many: `instead` when the site answers with an error of its own, as it may do for this page for good. */
 export async function unlessBroken<Found>(reading: Promise<Found>, instead: Found): Promise<Found> {
   return reading.catch((error: unknown) => {
     if (!(error instanceof SiteError) || (error.status ?? 0) < 500) throw error;

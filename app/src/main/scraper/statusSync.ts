@@ -50,7 +50,7 @@ export type StatusSyncContext = Pick<SubmissionSyncContext, 'db' | 'agencyId' | 
 
 export interface StatusSyncResult extends SubmissionSyncResult {
   saved: SubmissionSaveCounts;
-  /** Open rows that left the agency's open lists. */
+  /** How many stored items have left the site's lists and were not found elsewhere. */
   gone: number;
   /** Items found online, which are saved. */
   resolvedAssets: RawAssetRecord[];
@@ -61,7 +61,7 @@ export async function syncStatusLists(
   { db, agencyId, knownAssetIds, log, clock = systemClock }: StatusSyncContext, source: StatusSource,
 ): Promise<StatusSyncResult> {
   const { siteName, openStatuses, acceptedStatus } = source;
-  // By this time the store knows what this sync has met, whatever the clock did before or does meanwhile.
+  // All that this sync meets is saved with this one time: by it the store tells which items were not met.
   const now = new Date(clock.now()).toISOString();
   const unseen = { statuses: openStatuses, syncedAt: now };
 
@@ -69,7 +69,8 @@ export async function syncStatusLists(
   const save = (items: NormalizedSubmission[]): void => addCounts(saved, saveSubmissions(db, agencyId, items, now));
 
   const { submissions, isComplete, warnings } = await source.readLists(save);
-  // An accepted item stays open in the store until it was looked for: nobody would do that later.
+  // An accepted item is saved only after it was looked for among the online ones. If that fails, the store still has it as
+  // open, and the next sync looks for it.
   const accepted = new Map(submissions
     .filter(({ sourceId, status }) => status === acceptedStatus && !knownAssetIds.has(sourceId))
     .map(submission => [submission.sourceId, submission]));
@@ -100,8 +101,8 @@ export async function syncStatusLists(
 }
 
 /**
- * Makes the function that saves published items as submissions: every item is one first. What `normalize` refuses, such
- * as an item without an id, has no row here; saving the items themselves is what fails.
+ * Makes the function that saves published items as submissions: every item is one first. Items that `normalize` refuses,
+ * such as one without an id, are left out: they make the saving of the items themselves fail.
  */
 export function createItemRecorder(normalize: (item: RawAssetRecord) => NormalizedSubmission) {
   return (db: Database, agencyId: AgencyId, items: readonly RawAssetRecord[] | null = []): SubmissionSaveCounts => {

@@ -7,9 +7,9 @@ import type { DateRange, EarningsSyncState, ReadStretch } from '../database/reco
  */
 const OVERLAP_DAYS = 7;
 
-/** Where a later read begins; null when nothing tells. */
+/** The day from which a later read asks for sales; null when neither a sale nor a read is known. */
 export function getReadStart({ latestSaleDate, lastEarningsSync }: Partial<EarningsSyncState>): string | null {
-  // A sale with a wrong date must not end all reading.
+  // The earlier day counts: a sale that is dated years ahead must not end all reading.
   const [latestDay] = [latestSaleDate, lastEarningsSync].map(day => day ?? '').filter(day => toDayNumber(day) !== null).sort();
   return latestDay ? addDays(latestDay, -OVERLAP_DAYS) : null;
 }

@@ -8,13 +8,13 @@ import { isLasting, isTimeout } from './siteError.ts';
 import { getMonth, getYear } from './stretches.ts';
 
 /**
- * What a site fails to show beside all else is asked for again by each update, and the user is told so, on three days. After
- * that the site may be unable to show it: it is asked for once a week, in silence.
+ * Sales that a site fails to show, while it shows others, are asked for again by each update, and the user is told so, on
+ * three days. After that the site may be unable to show them: they are asked for once a week, in silence.
  */
 const TOLD_DAYS = 3;
 const DAYS_BETWEEN = 7;
 const MOST_NAMED_PERIODS = 6;
-/** In a row. */
+/** When so many pages in a row don't answer in time, no further ones are asked for. */
 const MOST_SLOW_PAGES = 2;
 
 /** Sales that are read, but have no amount or currency that can be booked. */
@@ -23,12 +23,12 @@ export const UNBOOKED = 'unbooked';
 /** The site has never shown any sales. Whoever has sold nothing yet sees the same. */
 export const NEVER_SHOWN = 'never shown';
 
-/** Whether each update asks for them. */
+/** Whether each update asks for these sales, and not only one a week. */
 export function areUrgent({ tries }: UnreadSales): boolean {
   return tries <= TOLD_DAYS;
 }
 
-/** Whether the user hears of them. */
+/** Whether the user is told that these sales are missing. */
 export function areTold(sales: UnreadSales): boolean {
   return areUrgent(sales) && sales.shown !== NEVER_SHOWN;
 }
@@ -46,9 +46,10 @@ export function listDue(unreadSales: readonly UnreadSales[], today: string): Unr
 }
 
 /**
- * Lets single months or days fail, which the site may never be able to show: null. Only what `isNeeded` has to be there.
- * Reading on makes no sense when the session or the connection has ended, or when the site has kept the run waiting twice in a
- * row. Who `leavesRest` goes without all that is left then: it is null, too.
+ * Makes a function that reads a month or a day, and gives null when the site can't show it: it may never be able to. It
+ * fails only for one that `isNeeded`, and where reading on makes no sense: the session or the connection has ended, or the
+ * site has not answered in time twice in a row. With `leavesRest`, two such pages are no failure, but all that follows is
+ * null.
  */
 export function createTolerance({ leavesRest = false } = {}) {
   let slowPages = 0;
@@ -69,14 +70,15 @@ export function createTolerance({ leavesRest = false } = {}) {
 }
 
 /**
- * What is missing after an update: the `missing` sales, and those from `before` whose period was not `asked` for again. The site was
- * asked for the missing sales, too, but for those that can't be booked.
+ * What is missing after an update: the `missing` sales, and those from `before` whose period was not `asked` for again. To
+ * be missing once more counts as another try, once a day. Unbooked sales are missing in every update: they count only when
+ * their period was asked for.
  */
 export function noteUnread(
   before: readonly UnreadSales[], missing: readonly UnreadPeriod[], asked: ReadonlySet<string>, today: string,
 ): UnreadSales[] {
   const notAsked = before.filter(({ period, shown }) => !asked.has(period) && shown !== UNBOOKED);
-  // A year and one of its months can tell of the same.
+  // Two answers can lack the same sales: a site's statement of a year, and that of one of its months.
   const unread = new Map(notAsked.map(sales => [`${sales.period} ${sales.shown}`, sales]));
   for (const { period, shown } of missing) {
     const last = before.find(sales => sales.period === period && sales.shown === shown);
@@ -86,7 +88,7 @@ export function noteUnread(
   return [...unread.values()];
 }
 
-/** What has no day stands under the month in which it was first met. */
+/** Sales without a readable day are noted under the month in which an update first met them. */
 export function placeUndated(shown: string, before: readonly UnreadPeriod[] = [], today: string): UnreadPeriod {
   return { period: before.find(sales => sales.shown === shown)?.period ?? today.slice(0, 'YYYY-MM'.length), shown };
 }
