@@ -6,10 +6,7 @@ export interface PollOptions {
   clock?: Pick<Clock, 'now' | 'sleep'>;
 }
 
-/**
- * Two looks at a page are further apart only when the computer has slept between them. The page has got no content
- * meanwhile: the sleep does not count as waiting.
- */
+/** Two looks at a page are further apart only if the computer slept between them, which does not count as waiting. */
 const LONGEST_PAUSE_MS = 3000;
 
 /** Looks again and again until there is something to return; null when the time is up. */

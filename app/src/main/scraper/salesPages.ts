@@ -44,18 +44,14 @@ interface Block {
   /** The first of them is the last page of the block before. */
   pages: ReadPage[];
   isEnd: boolean;
-  /**
-   * What is wrong with a page, such as that it is empty before the end: the list has changed meanwhile, or the site fails.
-   */
+  /** What is wrong with a page, such as that it is empty before the end: the list has changed, or the site fails. */
   problem?: string;
 }
 
 const ALL_DAYS: DateRange = { startDate: '1990-01-01', endDate: '9999-12-31' };
 /** So many sales are read, checked and handed over at once, or a few more. */
 const BLOCK_SIZE = 200;
-/**
- * The list's first pages are all looked at again, as it is new sales that are taken off a list; of later ones, each fifth.
- */
+/** So many first pages are all looked at again, as it is new sales that are taken off a list; of later ones, each fifth. */
 const CHECKED_PAGES = 10;
 const CHECK_DISTANCE = 5;
 /** How often a block is read while its sales are moving, and how often its pages are looked at. */

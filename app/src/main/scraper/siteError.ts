@@ -18,7 +18,7 @@ const TRANSIENT_LOAD_ERRORS = new Set([
 /** Our own reason: nobody has answered the site's bot check. */
 export const UNSOLVED_CHALLENGE = 'UNSOLVED_CHALLENGE';
 
-/** Reasons that no other page of the site escapes: it doesn't answer, can't be found, or its bot check was not solved. */
+/** With these, every other page fails too: the site doesn't answer, the computer is offline, or a bot check is unsolved. */
 const OUT_OF_REACH = new Set([
   'ERR_TIMED_OUT', 'ERR_INTERNET_DISCONNECTED', 'ERR_NAME_NOT_RESOLVED', 'ERR_ADDRESS_UNREACHABLE', UNSOLVED_CHALLENGE,
 ]);
