@@ -20,7 +20,7 @@ import { findInState, type PageState, site } from './page.ts';
 
 /** How often a range is read while its sales are moving. */
 const MOST_ATTEMPTS = 3;
-/** What is missing of a period: its table of other payments, or maybe also what came before it. */
+/** What is missing: the table of other payments; or the earliest year that was asked for, and maybe others before it. */
 const PAYMENTS = 'payments';
 const EARLIEST = 'earliest';
 
@@ -45,7 +45,7 @@ export async function getEarnings(
   const { initialImportComplete = false, readStretches = [], unreadSales = [] } = syncState;
   const today = getLatestDay(clock.now());
   if (days && isMonth(days)) {
-    // Only payments are missed by the month: those without a readable date, or all. They can stand in any year.
+    // A whole month is asked for only because of payments: some had no readable date, or all are missing, of whatever year.
     const { payments, ...result } = await loadAllPayments(scrapeWindow, today, unreadSales, getStoredSales, clock);
     return { ...result, transactions: payments, initialImportComplete: true };
   }
@@ -70,13 +70,13 @@ export async function getEarnings(
     onProgress?.(pagesRead, pagesKnown);
   };
   const readPayments = async (range: DateRange): Promise<OtherPayments> => {
-    // When they were missing before, those of all years are asked for by themselves.
+    // When payments were missing after the last update, the run asks for those of all years in a read of their own.
     if (unreadSales.some(({ shown }) => shown === PAYMENTS)) return { payments: [], unreadPeriods: [] };
     const known = [...unreadSales, ...unreadPeriods];
     return await toleratePayments(() => loadOtherPaymentsRange(scrapeWindow, range, known, clock))
       ?? { payments: [], unreadPeriods: [placeUndated(PAYMENTS, known, today)] };
   };
-  /** Resolves to whether something was sold then; null: it is missing. The payments can be those of other days. */
+  /** Whether items were sold in the range; null when its sales are missing. Payments don't count: they can be older. */
   const readRange = async (range: DateRange, isNeeded = false): Promise<boolean | null> => {
     const sales = await tolerate(() => loadShownRange(scrapeWindow, agency, range, clock, onPage), isNeeded);
     if (!sales) {
@@ -98,7 +98,7 @@ export async function getEarnings(
 
   const readSales: ReadSales[] = [];
   for (const range of ranges) {
-    // An update without the newest sales is none.
+    // Without the newest sales, the update fails.
     const hasSold = await readRange(range, range === ranges[0]);
     if (initialImportComplete && hasSold) readSales.push(...listReadDays(range, today, getStoredSales));
   }
@@ -111,7 +111,7 @@ export async function getEarnings(
     unreadPeriods.push(...await readYearsBefore(firstDay, readRange));
   }
   if (unreadPeriods.some(({ period }) => period.length === 'YYYY'.length)) {
-    // A site in trouble doesn't show a day that was read before, either. Then the next import goes on here.
+    // A year is missing. If the site doesn't show yesterday either, it is in trouble: this fails, and the next read goes on.
     const yesterday = addDays(today, -1);
     await loadEarningsPage(scrapeWindow, agency, { startDate: yesterday, endDate: yesterday }, 1, clock);
   }
@@ -120,14 +120,14 @@ export async function getEarnings(
 }
 
 /**
- * Whether a later read has had all sales of a day. The site's days are others than those by which sales are stored, so the first
- * and the last may be read in part: they stay as they are.
+ * Makes the check whether a read of the range has had all sales of a day. The site's days begin at another hour than those
+ * by which sales are stored, so the first and the last day may be read in part: they stay as they are stored.
  */
 function createDayCheck({ startDate, endDate }: DateRange, today: string): (day: string) => boolean {
   return day => day > startDate && (day < endDate || endDate === today);
 }
 
-/** The days that were read whole, without their payments. */
+/** The days that were read whole, with the licences of their stored sales: payments stand in a table of their own. */
 function listReadDays(
   range: DateRange, today: string, getStoredSales: NonNullable<EarningsReadOptions['getStoredSales']>,
 ): ReadSales[] {
@@ -181,7 +181,7 @@ async function loadCompleteEarningsRange(
   }
 }
 
-/** Or what is wrong with it. `readings` has what the attempts before have found. */
+/** Gives the range, or a text that says what doesn't fit together. `readings` has what the attempts before have found. */
 async function loadEarningsRange(
   scrapeWindow: ScrapePage, agency: AgencyConfig, range: DateRange, clock: Clock, readings: Set<string>,
   onPage: (page: number, pages: number) => void,
@@ -219,7 +219,8 @@ async function loadEarningsRange(
     totalPages = Math.max(totalPages, nextPage.pages ?? 1);
     onPage(page, totalPages);
   }
-  // When one is gone, another has moved to a page that was read before. But the site can also count what it never lists.
+  // When a sale was taken off the list, another has moved to a page that was read before. But the site can also count sales
+  // that it never lists: then a second reading finds the same.
   const reading = transactions.map(createTransactionKey).sort().join('||');
   const isAsBefore = readings.has(reading) && Math.abs(expected - transactions.length) <= MOST_UNLISTED;
   readings.add(reading);
@@ -227,8 +228,8 @@ async function loadEarningsRange(
     return `Adobe earnings range ${startDate} → ${endDate} expected ${expected} transactions `
       + `but retrieved ${transactions.length}.`;
   }
-  // A sale that was met again can be another, equal one. But when one came in as one went, the number stays the same, and the
-  // first sales have moved on.
+  // A sale that was met again can be another, equal one. But when one came in while another was taken off the list, the
+  // total is the same as before, and the first page shows a new sale.
   if (isDoubtful) {
     const { transactions: newest, total: lastTotal } = await loadEarningsPage(scrapeWindow, agency, range, 1, clock);
     if (countNewSales(newest, firstPage.transactions) > (lastTotal ?? expected) - expected) {
@@ -276,7 +277,7 @@ function requireEarningsPage(
     throw new SiteError(`Adobe returned earnings page ${returnedPage} while page ${page} was requested.`);
   }
   const firstDay = findFirstDay(statistics, range, today);
-  // Without either, a changed page would pass for one without sales.
+  // With neither sales nor their number, a changed page would pass for one without sales.
   if (!Array.isArray(history) && (pagination?.total ?? null) === null) {
     throw new SiteError('Adobe earnings page failed: sales history missing');
   }
@@ -323,8 +324,8 @@ function createPageSignature(transactions: RawEarningsTransaction[]): string {
 }
 
 /**
- * How many sales a page has that it didn't have before. Those of one moment can come in another order each time: then others
- * of the last moment stand at its end.
+ * How many sales a page has that it didn't have before. Sales of the same moment can come in another order each time, so
+ * those of the page's last moment don't count: others of that moment can have taken their places.
  */
 function countNewSales(page: RawEarningsTransaction[], before: RawEarningsTransaction[]): number {
   const known = new Set(before.map(createTransactionKey));

@@ -41,7 +41,7 @@ export function getYearBefore(day: string): DateRange {
   return { startDate: getOneYearWindowStart(endDate), endDate };
 }
 
-/** The day after the same day of the year before, which 29 February may lack. */
+/** The first day of the year that ends with this one: "2025-03-06" for "2026-03-05". */
 export function getOneYearWindowStart(endDate: string): string {
   const [year, month, day] = endDate.split('-').map(Number) as [number, number, number];
   return addDays(toCalendarDay(year - 1, month, day) ?? `${year - 1}-02-28`, 1);

@@ -19,7 +19,7 @@ const ROWS_SETTLED_MS = 500;
 const NO_ROWS_SETTLED_MS = 5000;
 const TABLE_TIMEOUT_MS = 30_000;
 
-/** What stands in the place of a licence, as `normalizePaymentType` tells. */
+/** What payments have as their licence: the product types of `normalizePaymentType`. */
 export const PAYMENT_LICENSES = ['ai_training', 'free_collection', 'other_payment'];
 
 interface PaymentRow {
@@ -89,7 +89,7 @@ export async function loadAllPayments(
   return all;
 }
 
-/** Runs in the page. Null while that is none of the site's own: an error page must not pass for a time without payments. */
+/** Runs in the page. Null while the page is not the site's own: an error page must not pass for a time without payments. */
 function readTable(page: PageTools): PaymentTable | null {
   if (!('__react_context__' in globalThis) && !document.querySelector('[data-t]')) return null;
   const read = (row: Element, name: string): string => {

@@ -7,9 +7,12 @@ import type { AgencySite } from '../site.ts';
 
 export const site: AgencySite = { id: 'adobe', name: 'Adobe Stock', origin: addresses.agencies.adobe.contributor };
 
-/** The lists of items often come without their items at first. */
-/** The items can come later than their number. But the site can also count some over an empty list. */
+/**
+ * A list's items can come later than their number. But the site can also count items over an empty list: it is taken for
+ * empty when it has stayed so for this long.
+ */
 export const EMPTY_SETTLED_MS = 3000;
+/** The lists of items often come without their items at first. */
 export const LIST_RETRIES = { attempts: 4, retryDelayMs: 1500, repeatsAlways: true, timeoutMs: 5000 };
 
 /** The application state that every page of the site carries: what the readers take of it. */

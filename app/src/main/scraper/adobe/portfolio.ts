@@ -29,8 +29,9 @@ export async function openItemLists(
       const { items, total } = await getPortfolioPage(scrapeWindow, agency, page, clock);
       return {
         rows: createWholeRows(site, items),
-        // An empty page behind others is the end, whatever the site counts. And a page can lack an item while others follow.
+        // An empty page behind others is the end, whatever the site counts.
         total: items.length > 0 || page === 1 ? total : null,
+        // A page can lack an item although others follow.
         isLast: items.length < pageSize && page * pageSize >= total,
       };
     },

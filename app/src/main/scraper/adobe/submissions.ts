@@ -142,7 +142,7 @@ function pickList({ content = null, contentMeta = null, view }: PageState): List
 
 /** This list grows for ever: once it is stored, only its new part is read. */
 function readRejectedList(db: Database, agencyId: AgencyId, reader: StatusListReader): Promise<ListReading> {
-  // A state that is not known can stand on every page.
+  // Rejected items can be stored as unknown, if their state is: without them, every page could seem to have new items.
   const statuses = [SUBMISSION_STATUS.REJECTED, SUBMISSION_STATUS.UNKNOWN];
   const storedIds = new Set(getSubmissionIds(db, agencyId, { statuses }));
   const isStored = ({ id }: RawAssetRecord): boolean => storedIds.has(String(id));
