@@ -44,7 +44,7 @@ export function buildTransactions(rows: string[][]): ListedSale[] {
     if (!saleDate) throw new Error('Depositphotos sales: unreadable sale date');
     const [earnedBeforeTax, taxWithheld] = amounts.map(text => readAmount(text, 'point'));
     const netEarned = earnings[index]!;
-    // A new column can stand behind the known ones, or between them.
+    // A new column does no harm behind the known ones. Between them, it shifts the amounts: these don't add up then.
     const difference = typeof netEarned === 'number' ? (earnedBeforeTax ?? 0) - (taxWithheld ?? 0) - netEarned : 0;
     if (cells.length > COLUMN_COUNT && Math.abs(difference) > MOST_ROUNDING) throw new Error(OTHER_COLUMNS);
     const isItem = /^\d+$/.test(fileId);
@@ -54,7 +54,7 @@ export function buildTransactions(rows: string[][]): ListedSale[] {
         saleDate,
         sourceAssetId: isItem ? fileId : null,
         file_name: isItem ? fileName : null,
-        // A bonus, for example.
+        // A payment without a file, such as a bonus, has its name in the same cell.
         description: isItem ? null : fileName,
         size: size === '-' ? null : size,
         method,

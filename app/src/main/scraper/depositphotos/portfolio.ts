@@ -35,7 +35,7 @@ export async function openItemLists(
   await openPage(scrapeWindow, site, {
     step: 'online list tabs',
     address: '/files.html',
-    // The portfolio's counts have just left it there.
+    // `getPortfolio` has just left the window on this page.
     isOpen: scrapeWindow.getUrl() === `${site.origin}/files.html`,
     proof: TYPE_TABS,
     clock,
@@ -54,7 +54,7 @@ export function buildRecord(item: SiteItem, row: ListRow): RawAssetRecord {
     ...record,
     type: item.type || type,
     ...readFigures(row),
-    // A later reading of the list then tells whether the title has changed since.
+    // The list's title can differ from that in the details. By it, a later reading tells whether the list's has changed.
     ...(title !== record.title && { listTitle: title }),
   };
 }

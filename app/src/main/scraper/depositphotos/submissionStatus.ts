@@ -11,7 +11,7 @@ export interface StatusList {
   status: SubmissionStatus;
 }
 
-/** Every item that is not online stands on one of them. */
+/** Every item that is not online stands on one of these lists. */
 export const STATUS_LISTS: readonly StatusList[] = [
   { key: 'unfinished', path: '/files/unfinished.html', status: SUBMISSION_STATUS.NOT_SUBMITTED },
   { key: 'pending', path: '/files/pending.html', status: SUBMISSION_STATUS.PENDING },

@@ -33,7 +33,7 @@ const MOST_LOOKUPS = 200;
 /** The lists show their items in two ways. */
 const ITEMS = { rows: 'tr.dp-item', pictures: 'img.itemeditor__thumb' };
 const MENU = 'a[href="/files/pending.html"]';
-/** The site can count items over an empty list, which says nowhere that it is empty. */
+/** The site can count items over an empty list. It never says that a list is empty: after this time, it is. */
 const EMPTY_SETTLED_MS = 3000;
 
 interface ListPage {
@@ -70,7 +70,7 @@ export function createReader(scrapeWindow: ScrapePage, clock = systemClock): Sta
   async function readPages(label: string, firstAddress: string, firstPage?: ListPage): Promise<string[]> {
     const ids = new Set<string>();
     const addresses = new Set([firstAddress]);
-    // Grows while it is gone through.
+    // The set grows while it is gone through.
     for (const address of addresses) {
       if (address !== firstAddress) await pause();
       const page = address === firstAddress && firstPage ? firstPage : await openListPage(label, address);
@@ -83,7 +83,7 @@ export function createReader(scrapeWindow: ScrapePage, clock = systemClock): Sta
     return [...ids];
   }
 
-  /** Waits for the list's items, or for what else can stand in their place. */
+  /** Waits for the list's items, or for the element that can stand there `instead`. */
   async function openListPage(label: string, address: string, instead?: string): Promise<ListPage> {
     const look = () => lookInPage(scrapeWindow, readListPage, ITEMS, instead);
     const getSettledMs = ({ ids, hasOther }: ListPage): number => (ids.length > 0 || hasOther ? 0 : EMPTY_SETTLED_MS);
@@ -116,7 +116,7 @@ export async function syncSubmissions(
     for (const list of STATUS_LISTS.filter(({ key }) => counts[key] > 0)) {
       const { key, status } = list;
       const count = counts[key];
-      // An address is made of them.
+      // Each id becomes part of an address.
       const ids = (await reader.readListIds(list)).filter(id => /^\d+$/.test(id));
       log(`[depositphotos] ${key}: ${ids.length} of ${count} item(s).`);
       if (ids.length !== count) {
@@ -132,7 +132,7 @@ export async function syncSubmissions(
         const item = storedItem ?? await unlessBroken(reader.readItem(id), null);
         if (item) {
           const submission = normalizeItem({ ...item, deposit_item_id: id }, status);
-          // Thousands of rejected items take hours: an interrupted sync goes on there.
+          // A new item is saved at once: thousands of rejected ones take hours, and an interrupted sync goes on there.
           if (storedItem) lists.submissions.push(submission);
           else save([submission]);
         } else {
@@ -144,7 +144,7 @@ export async function syncSubmissions(
     return lists;
   }
 
-  /** An item that the contributor brings back stands deep in the online list, where no scan comes. */
+  /** Asks for each item: one that the contributor brings back stands deep in the online list, where no scan comes. */
   async function findMissing(sourceIds: string[]): Promise<FoundItems> {
     const isComplete = sourceIds.length <= MOST_LOOKUPS;
     const found = { submissions: [], assets: [], isComplete } as Required<FoundItems>;
@@ -154,13 +154,13 @@ export async function syncSubmissions(
     for (const id of sourceIds.slice(0, MOST_LOOKUPS)) {
       const item = await reader.readItem(id);
       if (item?.status !== 'approved') {
-        // The next update goes on with the others.
+        // When not all are looked for, these are saved as gone now, so that the next update goes on with the others.
         const submission = normalizeItem({ ...storedItems.get(id), deposit_item_id: id }, SUBMISSION_STATUS.GONE);
         if (!isComplete) found.submissions.push(submission);
         continue;
       }
       found.submissions.push(normalizeItem({ ...item, deposit_item_id: id }, SUBMISSION_STATUS.ONLINE));
-      // Its details don't tell since when it is online. A new item has come online since the last refresh.
+      // An item's details don't tell since when it is online. A new one counts from today: the last refresh hasn't met it.
       const record = buildItemRecord(item, id);
       found.assets.push(reactivatedIds.has(id) ? record : { ...record, onlineDate: today });
     }
@@ -177,7 +177,7 @@ export const recordOnlineSubmissions = createItemRecorder(item => {
   return normalizeItem({ ...item, status: String(item.status ?? 'approved') }, SUBMISSION_STATUS.ONLINE);
 });
 
-/** An item that stays on its list is not asked for at every refresh: the rejected ones alone can be thousands. */
+/** The list's items as stored, which no refresh asks for again: the rejected ones alone can be thousands. */
 function readStoredItems(db: Database, agencyId: AgencyId, { status }: StatusList): Map<string, SiteItem> {
   const rows = getSubmissionsByStatus(db, agencyId, status);
   return new Map(rows.map(row => [row.source_id, parseJson(row.raw_json) as SiteItem]));

@@ -52,7 +52,7 @@ export async function openItemLists(
   await loadPage(scrapeWindow, {
     step: 'online list',
     address: LIST_PATH,
-    // The portfolio's counts have just left it there.
+    // `getPortfolio` has just left the window on this page.
     isOpen: scrapeWindow.getUrl() === site.origin + LIST_PATH,
     proof: LIST,
     clock,
@@ -116,7 +116,7 @@ export function buildRecord(
     filename_orig: filename,
     ...readRow(row),
     ...details,
-    // The statistics cut it short.
+    // The item's statistics cut the description short.
     description: details.description ?? description,
   };
 }

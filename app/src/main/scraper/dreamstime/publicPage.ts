@@ -33,7 +33,7 @@ interface Variant {
   format: string | null;
 }
 
-/** Null when the item has none: it can be on the list before. */
+/** Null when the item has no public page: it can stand on the list before it gets one. */
 export async function readPublicPage(
   window: ScrapePage, address: string | null, clock: Clock,
 ): Promise<PublicPage | null> {
@@ -101,7 +101,7 @@ function pickPublicPage(page: PageTools, content: Document) {
   try {
     facts = JSON.parse(content.querySelector('script[type="application/ld+json"]')!.textContent!) ?? {};
   } catch {
-    // An item without them has no keywords here.
+    // Without these facts, the item has neither a description nor keywords here.
   }
   const toText = (value: unknown): string | null => (value ? String(value) : null);
   return {

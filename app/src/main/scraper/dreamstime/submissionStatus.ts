@@ -14,7 +14,7 @@ export interface StatusList {
   showsAll: boolean;
 }
 
-/** Every item that is not online stands on one of them. */
+/** Every item that is not online stands on one of these lists. */
 export const STATUS_LISTS: readonly StatusList[] = [
   {
     key: 'unfinished', path: '/upload', status: SUBMISSION_STATUS.NOT_SUBMITTED, countField: 'unfinishedFiles',
