@@ -13,11 +13,11 @@ import { findProfileCounts, type ProfileCounts, site } from './page.ts';
 
 const PAGE_TIMEOUT_MS = 10_000;
 const STATISTICS_TIMEOUT_MS = 30_000;
-/** The balances come one by one; an account can be without the one that counts. */
+/** The balances come one by one, and an account can be without the total: it is, when none has come for so long. */
 const BALANCES_SETTLED_MS = 2000;
 /**
- * How long the figures have to stay as they are. Those that the page showed before, or a dash, can also be those of all
- * time.
+ * How long the figures have to stay as they are. Doubtful are a dash, and the figures that stood there before all time was
+ * chosen: either can still be right.
  */
 const NEW_SETTLED_MS = 2500;
 const DOUBTFUL_SETTLED_MS = 5000;
@@ -45,7 +45,7 @@ export async function getAccountSummary(
   const dashboard = await openDashboard(scrapeWindow, agency, clock);
   const profileAddress = getProfileAddress(dashboard);
   const figures = await readAllTimeFigures(scrapeWindow, clock);
-  // The next reader counts the items on this page.
+  // `getPortfolio` comes next, and counts the items on this page.
   const counts = await openPage(scrapeWindow, site, {
     step: 'public profile',
     address: profileAddress,

@@ -23,7 +23,7 @@ export async function getEarnings(
   const result = { availableEarnings: null, initialImportComplete: true };
   const month = days?.startDate.slice(0, 'YYYY-MM'.length);
   if (month && days!.endDate.startsWith(month)) {
-    // The window still shows the page of the read before.
+    // No page has to be opened first: the window still shows one of the site, from which the statement can be requested.
     const rows = await fetchStatement(scrapeWindow, month, clock);
     return { ...result, ...buildTransactions(rows, getYear(month), findStored) };
   }
@@ -76,7 +76,7 @@ async function requireNoSales(scrapeWindow: ScrapeWindow, clock: Clock): Promise
   info('[pond5] No year is offered and no upload was sold: the account has no sales yet.');
 }
 
-/** The years whose statements can have something new, or what is missing of these days. */
+/** The years whose statements can have something new. When `days` are asked for: their year. */
 export function planYears(offered: number[], syncState: Partial<EarningsSyncState>, days?: DateRange): number[] {
   if (days) return [getYear(days.startDate)];
   if (!syncState.initialImportComplete) {

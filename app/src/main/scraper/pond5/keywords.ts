@@ -48,7 +48,7 @@ export async function enrichAssetsWithRemoteMetadata(
   });
 
   if (failures.keywords + failures.descriptions > 0) {
-    // Nobody asks for them again: they must not be missing because the session has ended.
+    // Only the next comparison of the whole portfolio asks for them again. So this request fails if the session has ended.
     await requestText(window, site, { step: 'keywords', path: '/my-recent-sales', clock }, () => {});
     warn(`[pond5] Of ${assets.length} items, ${failures.keywords} are without keywords`
       + ` and ${failures.descriptions} without their full description.`);

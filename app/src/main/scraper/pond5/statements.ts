@@ -44,13 +44,13 @@ interface YearStatement {
 
 interface YearContext {
   tolerate: ReturnType<typeof createTolerance>;
-  /** Of which the user no longer hears: they are asked for by themselves. */
+  /** Months that the site has failed to show for days. The run asks for them one by one, so `fetchYear` leaves them out. */
   lostMonths: ReadonlySet<string>;
   clock: Clock;
   onMonth: (month: string) => void;
 }
 
-/** The years that the site has statements of, oldest first. Only who `mayHaveNone` gets an empty list. */
+/** The years that the site has statements of, oldest first. To have none is a failure, unless the account `mayHaveNone`. */
 export async function getAvailableYears(
   scrapeWindow: ScrapePage, { mayHaveNone, clock }: { mayHaveNone: boolean; clock: Clock },
 ): Promise<number[]> {
@@ -79,9 +79,9 @@ export async function getAvailableYears(
   });
 }
 
-/** The page has several choices, and none is called that of the year: it is the one with the most years. */
+/** The page has several selection lists, and no name tells which is that of the years: it is the one with the most years. */
 export function findYears(choices: readonly string[][], nextYear: number): number[] {
-  // 2000 can also be the size of a page.
+  // 2000 doesn't count as a year: it can be the number of rows on a page.
   const isYear = (value: number): boolean => Number.isInteger(value) && value > 2000 && value <= nextYear;
   const years = choices.map(values => [...new Set(values.map(Number).filter(isYear))]);
   return (years.sort((a, b) => b.length - a.length)[0] ?? []).sort((a, b) => a - b);
@@ -93,21 +93,21 @@ export async function fetchYear(
 ): Promise<YearStatement | null> {
   const fetchWhole = () => fetchStatement(scrapeWindow, `${year}-0`, clock).catch((error: unknown) => {
     if (isLasting(error)) throw error;
-    // The site has changed between them.
+    // At times the site wants "0" for the whole year, at others "00".
     return fetchStatement(scrapeWindow, `${year}-00`, clock);
   });
   const months = MONTHS.map(value => `${year}-${value}`);
-  // Without one of its months, the site can't make that of the year either.
+  // Where the site can't make the statement of a month, it can't make that of the year either.
   const rowsOfYear = months.some(month => lostMonths.has(month)) ? null : await tolerate(fetchWhole);
   if (rowsOfYear) return { rows: rowsOfYear, unreadPeriods: [] };
   warn(`[pond5] Falling back to monthly CSV requests for ${year}.`);
-  // Where the site stands, a month can begin a day later.
+  // At the site, a month can begin a day later than here: until then, its statement may be missing.
   const [lastMonth, currentMonth] = [0, DAY_MS].map(ms => toMonthKey(findMonth(new Date(clock.now() - ms))));
   const statement: YearStatement = { rows: [], unreadPeriods: [] };
   let isShown = false;
   for (const month of months.filter(each => each <= lastMonth! && !lostMonths.has(each)).reverse()) {
     onMonth(month);
-    // An update without the newest sales is none.
+    // Without the newest sales, the update fails.
     const rows = await tolerate(() => fetchStatement(scrapeWindow, month, clock), month === currentMonth);
     statement.rows.push(...rows ?? []);
     isShown ||= rows !== null;
@@ -129,10 +129,10 @@ export function buildTransactions(
     const own = {
       transactionId, sourceAssetId: getItem(row) || null, saleDate: row.created || null, sourceYear: year,
     };
-    // A column that is called like one of these must not change by what a stored sale is recognised.
+    // A column with the name of one of our own fields must not replace it: by these, a stored sale is recognised.
     return [transactionId, { ...own, ...row, ...own }];
   }));
-  // A line without a receipt can also be a sum.
+  // A line without a receipt is a lost sale only if it names an item: it can also be a sum.
   const lostSales = rows.filter(row => (getReceipt(row) === '' ? getItem(row) !== '' : isUndated(row)));
   const lostDays = new Set(lostSales.map(({ created = '' }) => created.slice(0, 'YYYY-MM-DD'.length)));
   return {
@@ -141,9 +141,9 @@ export function buildTransactions(
   };
 }
 
-/** One for each row, oldest first. The same row can be in two statements, and has the same id in both. */
+/** Makes an id for each row; the rows come oldest first. A row can be in two statements, and has the same id in both. */
 function createIds(receipts: readonly StatementRow[], findStored: FindStored): string[] {
-  // Several files can be on one receipt: the one with the lowest number has its id.
+  // Several files can be on one receipt: the one with the lowest number has the receipt's id.
   const firstItems = new Map<string, string>();
   for (const row of receipts) {
     const [receipt, item] = [getReceipt(row), getItem(row)];
@@ -160,14 +160,14 @@ function createIds(receipts: readonly StatementRow[], findStored: FindStored): s
     const [receipt, item] = [getReceipt(row), getItem(row)];
     const booking = describeBooking(row);
     const ids = [receipt, `${receipt}-${item}`];
-    // The statement of a month can lack the receipt's other files.
+    // A stored row keeps its id: the statement of a month can lack the receipt's other files, so that it seems the first.
     const id = ids.find(each => listBookings(each).includes(booking)) ?? ids[firstItems.get(receipt) === item ? 0 : 1]!;
     const known = listBookings(id);
     return numberId(id, known.indexOf(booking) + 1 || known.push(booking));
   });
 }
 
-/** A refund can come in a later year than its sale, whose statement is not read any more. */
+/** What is stored under the id: a refund can come in a later year than its sale, whose statement is not read any more. */
 function listStoredBookings(id: string, findStored: FindStored): string[] {
   const bookings: string[] = [];
   for (let stored = findStored(id); stored; stored = findStored(numberId(id, bookings.length + 1))) {
@@ -185,7 +185,7 @@ function numberId(id: string, position: number): string {
   return position === 1 ? id : `${id}#${position}`;
 }
 
-/** Of a month (YYYY-MM); "YYYY-0" or "YYYY-00" stands for the whole year. */
+/** The statement of a month (YYYY-MM); "YYYY-0" or "YYYY-00" stands for the whole year. */
 export function fetchStatement(scrapeWindow: ScrapePage, month: string, clock: Clock): Promise<StatementRow[]> {
   return requestText(scrapeWindow, site, {
     step: `statement of ${month.replace(/-00?$/, '')}`,

@@ -23,7 +23,7 @@ export interface StatusListReader {
   readStatusList(filter: string): Promise<ListReading>;
   /** Those of the items that are online. Complete when all were found, or the list was read to its end. */
   findOnlineAssets(sourceIds: string[]): Promise<ListReading>;
-  /** The site keeps the filter of the last list for the account. */
+  /** Sets the status filter back to "Online": the site keeps that of the last list for the account. */
   restoreOnline(): Promise<void>;
 }
 
