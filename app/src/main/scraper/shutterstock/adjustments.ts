@@ -24,7 +24,7 @@ interface Adjustments {
   transactions: RawEarningsTransaction[];
   /** Every row could be read. */
   isWhole: boolean;
-  /** The days with stored ones for which the list tells what counts. */
+  /** The days with stored adjustments that the list covers: of these, only those on the list count. */
   readSales: ReadSales[];
 }
 
@@ -45,7 +45,7 @@ export async function scrapeAdjustments(scrapeWindow: ScrapePage, clock: Clock):
       const { rows: lastRows, currentPage } = table;
       await inPage(scrapeWindow, clickElement, `${PANEL} ${NEXT_PAGE}`);
       table = await waitForTable(scrapeWindow, clock, view => {
-        // The pager is ahead of its table.
+        // The pager can show the next number while the table still has the rows of the page before.
         const isNext = view.currentPage === currentPage + 1 && JSON.stringify(view.rows) !== JSON.stringify(lastRows);
         return isNext ? getSettledMs(view) : null;
       });
@@ -58,7 +58,7 @@ export async function scrapeAdjustments(scrapeWindow: ScrapePage, clock: Clock):
   return { transactions: numberEqualAdjustments(transactions), isWhole, readSales: isWhole ? listReadDays(transactions) : [] };
 }
 
-/** From its earliest day on, the list tells what counts. It need not go back to the account's first one. */
+/** The list covers the days from its earliest one on. Older adjustments may no longer be listed: they stay stored. */
 function listReadDays(adjustments: readonly RawEarningsTransaction[]): ReadSales[] {
   const [earliestDay] = adjustments.map(({ saleDate }) => String(saleDate)).sort();
   const storedDays = getDatabase().prepare<[], string>(STORED_DAYS).pluck().all();

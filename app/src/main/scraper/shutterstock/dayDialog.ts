@@ -27,7 +27,7 @@ export interface ProductTable extends TablePage {
   /** The text of the tab that is chosen. */
   tab: string | null;
   isLoading: boolean;
-  /** The site has not answered the last click. */
+  /** A request since the last click has failed. */
   hasFailed: boolean;
 }
 
@@ -55,13 +55,13 @@ const NEXT_PAGE_TIMEOUT_MS = 10_000;
 
 const TABS_SETTLED_MS = 100;
 const PAGE_SETTLED_MS = 150;
-/** After that, a click has had no effect. */
+/** If the clicked tab is not chosen by then, the click has had no effect. */
 const LOST_CLICK_MS = 500;
-/** More than two days show. */
+/** How many views are remembered: more than two days have. */
 const RECENT_VIEWS = 60;
 
 export function createDayDialog(scrapeWindow: ScrapePage, clock: Clock, patience: Patience) {
-  /** What was shown last, and for what. The site can show each again in the place of what comes next. */
+  /** The last tabs and tables, each with what had been asked for. The site can go on showing one in place of the next. */
   let recentViews: { wanted: string; view: string }[] = [];
   let openedDay = '';
   let openedAt = 0;
@@ -156,22 +156,22 @@ export function createDayDialog(scrapeWindow: ScrapePage, clock: Clock, patience
     const isOldTable = ({ rows }: ProductTable): boolean => isOld(`${label} ${page}`, createSignature(rows));
     const readAnswer = async (): Promise<ProductTable | null> => {
       const table = await read();
-      // Something else on the page can fail at every click: the second time, that is no reason.
+      // Another request of the page can fail at every click. So a failure does not count when the day is read once more.
       if (table?.hasFailed && !isRepeated && isOldTable(table)) throw new Error(`${label}: the site did not answer`);
-      // The pager is ahead of its table.
+      // The pager can show the next number while the table still has the rows of the page before.
       return table && page > 1 && createSignature(table.rows) === lastTable ? null : table;
     };
     const getSettledMs = (table: ProductTable) => getTableSettledMs(table, wanted, isOldTable(table), patience.getMs());
     const look = createSettledLook(readAnswer, getSettledMs, clock);
     const table = await pollPage(look, { ...waiting, timeoutMs: timeoutMs + patience.getMs(), clock });
     if (!table) throw new Error(failure);
-    // Of a doubtful table, nobody knows when it came.
+    // Only a table that is surely the wanted one tells how long the site takes to answer.
     if (getSettledMs(table)! <= PAGE_SETTLED_MS) patience.note(clock.now() - startedAt);
     lastTable = createSignature(table.rows);
     return table;
   }
 
-  /** Whether this was shown for something else first; remembers it for what comes next. */
+  /** Whether this view was first shown for another day, tab or page, and can be left from there. Remembers the view. */
   function isOld(place: string, view: string): boolean {
     const wanted = `${openedDay} ${place}`;
     if (!recentViews.some(recent => recent.wanted === wanted && recent.view === view)) {
@@ -214,7 +214,7 @@ export function getTabsSettledMs(
   });
   const hasSameCount = downloads === parseInteger(row.totalDownloads);
   if (hasSameProducts && hasSameCount) return TABS_SETTLED_MS;
-  // A product that this program does not know can be all that sold on both days.
+  // Equal tabs can be right for two days: on both, only a product may have sold that this program does not know.
   return isOld && !hasSameCount ? null : doubtfulMs;
 }
 

@@ -27,7 +27,7 @@ interface ProductSales {
 
 const ATTEMPTS = 2;
 const REOPEN_PAUSE_MS = 500;
-/** So far the items can be off the month's table when the site rounds them. */
+/** By so much the sum of the items can differ from the month's table, as the site rounds them. */
 const MOST_ROUNDED_CENTS = 5;
 
 /** Whether the store has what the month's table shows of the day. */
@@ -41,7 +41,7 @@ export function isStored(row: MonthlyEarningsRow, stored: readonly StoredSales[]
     && columns.every(({ license, column }) => {
       const earnings = stored.find(sales => sales.license === license)?.earnings ?? 0;
       const shown = parseMoney(row[column]) ?? 0;
-      // A payment can be a single cent.
+      // `isSameAmount` lets a cent pass, but a payment can be a single cent.
       return isSameAmount(earnings, shown) && (earnings !== 0 || shown === 0);
     });
 }
@@ -112,7 +112,8 @@ async function readDay(
         let addsUp = isSameAmount(earnings, amount);
         if (!addsUp) {
           warn(`[shutterstock] ${saleDate} ${label}: the items bring ${earnings}, the month's table has ${amount}.`);
-          // Twice the same: the site has nothing else. With the table's amount in the store, only a change opens the day again.
+          // When two readings are the same, the site has nothing else. The sales are stored with the table's amount, so that
+          // the next update opens the day only if the table has changed.
           addsUp = isSameAmount(earnings, amount, MOST_ROUNDED_CENTS) && isSameReading(sales, products.get(label)?.transactions);
           if (addsUp) for (const sale of sales) sale.tableEarnings = amount / sales.length;
         }

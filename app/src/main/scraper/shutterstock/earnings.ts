@@ -50,7 +50,7 @@ interface DaysContext {
   report: (share: number) => void;
   today: string;
   syncState: Partial<EarningsSyncState>;
-  /** The only ones to open. */
+  /** If given, no other days are opened. */
   days: DateRange | undefined;
   getStoredSales: NonNullable<EarningsReadOptions['getStoredSales']>;
 }
@@ -122,7 +122,7 @@ async function getEarningsInternal(
     : months.some(month => getStoredSales(month).some(({ license }) => license !== 'adjustment'));
   if ((days || hasSold) && unprovenMonths === months.length) throw new Error('Shutterstock earnings: no month shows its sales.');
 
-  // Every read of new sales asks for all of them.
+  // A read of single days needs no adjustments: every read of new sales asks for all of them.
   const adjustments = days ? null : await lookTwice(() => scrapeAdjustments(scrapeWindow, clock));
   if (!days && !adjustments?.isWhole) sales.unreadPeriods.push(placeUndated('adjustments', syncState.unreadSales, today));
   info(`[shutterstock] Earnings synchronization complete: ${months.length} month(s)`);
@@ -138,7 +138,7 @@ async function getEarningsInternal(
     lastEarningsSync: new Date(clock.now()).toISOString(),
   };
 
-  /** In a first import the latest comes first: what the site shows at all, it shows there. */
+  /** The months to read. A first import begins with the latest: if the site shows any sales, it shows those. */
   async function listMonths(): Promise<DateRange[]> {
     const thisYear = today.slice(0, 4);
     const years = startDate < thisYear ? await lookTwice(() => getOfferedYears(scrapeWindow, clock)) : [Number(thisYear)];
@@ -169,7 +169,7 @@ async function requireReachable(scrapeWindow: ScrapePage, error: unknown, clock:
   });
 }
 
-/** The first day to read, and whether anything tells that nothing came before it. */
+/** The first day to read. `isKnown`: it comes from a known date, before which there is nothing new, and is no guess. */
 export function findStart(
   syncState: Partial<EarningsSyncState>, createTime: unknown, today: string,
 ): { startDate: string; isKnown: boolean } {
@@ -207,19 +207,19 @@ async function scrapeDays(
     if (isStored(row, stored)) continue;
     const unread = { period: saleDate, shown: `${row.totalDownloads} ${row.totalEarnings}` };
     const known = syncState.unreadSales?.filter(({ period }) => period === saleDate) ?? [];
-    // What the user no longer hears of is asked for by itself.
+    // A day that the site has failed to show for long is asked for in a read of its own.
     if (!days && known.some(sales => sales.shown === unread.shown && !areTold(sales))) continue;
-    // Before stored sales go, two updates must have found none.
+    // The stored sales of a day without a row are removed only when a second update finds no row either.
     if (unread.shown !== BARE_DAY || known.length > 0) {
       if (openedDays > 0 && syncState.initialImportComplete) await clock.sleep(PAUSE_MS);
       openedDays += 1;
       const day = await tolerate(() => scrapeDailyEarnings(row, dialog, clock));
-      // The next days must not fail with it.
+      // What made this day fail must not make the next ones fail, too: they get a page that is loaded anew.
       if (!day) await reopenMonth();
       sales.transactions.push(...day?.transactions ?? createSyntheticTransactions(row, saleDate));
-      // A first import would look in vain for thousands of days.
+      // Without stored sales there are none to remove: a first import would look for them on thousands of days.
       if (day && stored.length > 0) sales.readSales.push(day.read);
-      // A day that has just gone on is compared again by the next read.
+      // Today and yesterday can have got sales while they were read: the next read compares them again.
       if (day?.isExact || (day?.missing === 0 && saleDate >= addDays(today, -1))) continue;
       warn(`[shutterstock] ${saleDate}: the sales are not those of the month's table.`);
     }

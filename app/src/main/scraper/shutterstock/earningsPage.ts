@@ -44,7 +44,7 @@ const MONTH_TIMEOUT_MS = 30_000;
 /** How long a month has to stay as it is: an empty one can be one whose rows are still to come. */
 const ROWS_SETTLED_MS = 400;
 const EMPTY_SETTLED_MS = 1200;
-/** Then there is neither a sale nor a new sign that there is none. */
+/** For a month that shows neither rows nor a new sign that it is empty. */
 const NOTHING_SETTLED_MS = 5000;
 
 export async function loadEarningsPage(scrapeWindow: ScrapePage, agency: AgencyConfig, clock: Clock): Promise<void> {
@@ -92,7 +92,8 @@ export async function selectMonth(
   await selectFilterValue(scrapeWindow, 'year', year!, clock);
   await selectFilterValue(scrapeWindow, 'month', number!, clock);
   const { rows, isEmptyShown, answer } = await waitForEarningsPeriod(scrapeWindow, month, clock, patience);
-  // The panel can be that of the month before. Something else on the page can fail at every click, too.
+  // The sign of an empty month can be left from the month before, unless the site has answered since. But another request of
+  // the page can fail at every click: so when the month is looked at once more, the sign is enough.
   const isProven = rows.length > 0 || (isEmptyShown && (isRepetition || answer === 'good'));
   return isProven ? readMonthlyRows(rows) : null;
 }
@@ -129,7 +130,7 @@ export function getSettledMs(view: PeriodView, month: string, doubtfulMs: number
   const { downloadName, rows, isEmptyShown, isLoading, answer } = view;
   if (toMonth(view.year, view.month) !== month) return null;
   if (rows.length === 0) {
-    // Before an answer, the sign is that of the month before.
+    // Until the site has answered, the sign of an empty month can be left from the month before.
     return isLoading ? null : Math.max(isEmptyShown && answer ? EMPTY_SETTLED_MS : NOTHING_SETTLED_MS, doubtfulMs);
   }
   const ofMonth = rows.filter(([date]) => parseShutterstockDate(date!)?.startsWith(month)).length;
@@ -139,7 +140,7 @@ export function getSettledMs(view: PeriodView, month: string, doubtfulMs: number
   return toMonth(fileYear, fileMonth) === month && ofMonth > 0 && ofMonth >= rows.length / 2 ? ROWS_SETTLED_MS : null;
 }
 
-/** What can't be read must not pass for a day without earnings. A sum below the days is none. */
+/** Fails at a text that can't be read: it must not pass for a day without earnings. Leaves out a sum below the days. */
 export function readMonthlyRows(rows: readonly string[][]): MonthlyEarningsRow[] {
   return rows.filter(([date]) => /^\d/.test(date!)).map(cells => {
     const unreadable = MONTHLY_COLUMNS.find((column, index) => {
@@ -158,7 +159,7 @@ function toMonth(year: string | null | undefined, month: string | null | undefin
   return `${year}-${month?.padStart(2, '0')}`;
 }
 
-/** Runs in the page, as all below. A month without earnings has no table, and its answer can fail. */
+/** Runs in the page, as all below. The filters show that the page is there: a month without earnings has no table. */
 function hasFilters(_page: PageTools, { year, month }: typeof ELEMENTS): boolean {
   return [year, month].every(filter => document.querySelector(filter) !== null);
 }

@@ -71,7 +71,7 @@ export const syntheticAssetDefinitions = ([
   { rowProperty, sourceId: `__shutterstock_${license}__`, name, license, mediaType }
 ));
 
-/** They stand for the items that payments to the account don't have. */
+/** Records that stand for the items that payments to the account don't have. */
 export function createSyntheticAssets(): RawAssetRecord[] {
   return syntheticAssetDefinitions.map(({ sourceId, name, license, mediaType }) => ({
     sourceId,

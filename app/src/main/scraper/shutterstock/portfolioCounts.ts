@@ -22,7 +22,7 @@ export async function getPortfolio(
   const counts = await openPage(scrapeWindow, site, {
     step: 'portfolio counts',
     address: DASHBOARD_PATH,
-    // The account summary has just left it there.
+    // `getAccountSummary` has just left the window on this page.
     isOpen: scrapeWindow.getUrl().startsWith(site.origin + DASHBOARD_PATH),
     find,
     timeoutMs: COUNTS_TIMEOUT_MS,
