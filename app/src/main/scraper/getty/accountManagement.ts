@@ -24,12 +24,12 @@ export function openAccountPage<Found>(scrapeWindow: ScrapePage, request: Accoun
   const { step, address, clock } = request;
   return repeatAttempt(accountSite, { step, attempts: 2, retryDelayMs: 500, repeatsAlways: true, clock }, async () => {
     const wanted = new URL(address, accountSite.origin).href;
-    // An error page passes for the first one: then only the second shows that there is no session.
+    // An error page at the first address can pass for that page: then only the second shows that there is no session.
     for (const page of [accountSite.origin + ENTRY_PATH, wanted]) {
       await scrapeWindow.load(page);
       if (!isAccountPage(scrapeWindow)) await handOver(scrapeWindow, step, clock);
     }
-    // After an error page in place of a session, the next page would seem to have lost one.
+    // An error page gives no session: the next page would look as if one had ended.
     requireNoTrouble(accountSite, step, await getPageStatus(scrapeWindow));
     return openPage(scrapeWindow, accountSite, { ...request, isOpen: scrapeWindow.getUrl() === wanted, attempts: 1 });
   });

@@ -3,7 +3,7 @@ import type { RawAssetRecord } from '../../database/records.ts';
 import type { Contribution } from './batchList.ts';
 
 const ASSET_ID_KEYS = ['sourceId', 'source_id', 'id', 'assetId'];
-/** What the contributor site knows better. */
+/** What the contributor site knows better than the public one. */
 const CONTRIBUTOR_KEYS = ['originalName', 'status'];
 const PUBLIC_KEYS = ['sourceId', 'id', 'assetId', 'title', 'mediaType', 'assetType', 'thumbUrl', 'landingUrl'];
 

@@ -20,9 +20,9 @@ interface MonthRead {
   sales: RawEarningsTransaction[];
   /** How many amounts stand in rows that can't be read. */
   lost: number;
-  /** Each statement, or that there is none. */
+  /** For each statement, the site has shown it or said that there is none. */
   isShown: boolean;
-  /** Those without a row that can't be read, by month and channel. */
+  /** The statements of which every row could be read, by month and channel: "2026-03 standard". */
   wholeStatements: string[];
 }
 
@@ -51,7 +51,7 @@ export async function getEarnings(
   const kinds = CHANNELS.flatMap(channel => form.contractIds.map(contractId => {
     return { channel, contractId, tolerate: createTolerance() };
   }));
-  /** The site has shown it, or should. */
+  /** A statement that the site has shown before, or should be able to show. */
   let known = { ...kinds[0]!, month: latestStatement };
   const transactions = new Map<unknown, RawEarningsTransaction>();
   const findKnown = (id: string) => transactions.get(id) ?? findStored(id);
@@ -66,7 +66,7 @@ export async function getEarnings(
       const text = await kind.tolerate(() => download({ ...kind, month }));
       if (text === null) {
         read.isShown = false;
-        // A site in trouble doesn't show any other, either. Then the read ends here.
+        // If the site doesn't show a known statement either, it is in trouble: this fails, and the read ends here.
         await download(known);
       } else {
         known = { ...kind, month };
@@ -89,7 +89,7 @@ export async function getEarnings(
     const month = range.startDate.slice(0, 7);
     onProgress?.(index, months.length, month);
     let read = await readMonth(month);
-    // What a statement lacks is taken off the books. So a second reading has to lack it, too.
+    // Stored sales that a statement lacks are removed. So where some are missing, the month is read a second time.
     const storedCount = getStoredSales(range).reduce((sum, { count }) => sum + count, 0);
     if (read.isShown && read.sales.length > 0 && read.sales.length < storedCount) {
       const again = await readMonth(month);

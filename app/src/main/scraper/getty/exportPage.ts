@@ -53,7 +53,7 @@ const EXPORT_FORMATS: Record<Channel, string> = { standard: 'tsv', connect: 'cts
 /** How every statement begins. */
 const STATEMENT_HEADER = /^\uFEFF?Name\tContact ID\tContract ID\t.*Gross Royalty in USD/;
 
-/** Only who `mayHaveNone` gets null: the site has no statement of theirs. */
+/** Null when the site has no statement yet. That is a failure, unless the account `mayHaveNone`. */
 export async function openExportPage(
   scrapeWindow: ScrapePage, address: string, { mayHaveNone, clock }: { mayHaveNone: boolean; clock: Clock },
 ): Promise<ExportState | null> {

@@ -1,7 +1,7 @@
 import { getDatabase } from '../../database/assetDatabase.ts';
 import { parseJson } from '../../database/assetDb/helpers.ts';
 
-// Their times do not tell: one refresh with a wrong clock would keep an old address for long.
+// By id, not by time: an address that was saved while the clock was a year ahead would stay the newest for a year.
 const NEWEST_PROFILE_URL = `
   SELECT TRIM(public_profile_url) FROM account_summary_snapshots
   WHERE agency_id = 'getty' AND TRIM(public_profile_url) <> ''

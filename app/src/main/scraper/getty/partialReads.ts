@@ -4,12 +4,12 @@
  */
 const MOST_REPETITIONS = 3;
 
-/** The days on which it came in part, as text: "2026-03-05 2026-03-06". */
+/** Adds a day to those on which something came in part. They are a text: "2026-03-05 2026-03-06". */
 export function addDay(days: string, day: string): string {
   return [...new Set(days.split(' ')).add(day)].join(' ').trim();
 }
 
-/** Whether it is asked for on one more day. */
+/** Whether what came in part on these days is asked for on one more. */
 export function isAskedAgain(days: string): boolean {
   return days !== '' && days.split(' ').length <= MOST_REPETITIONS;
 }

@@ -73,7 +73,7 @@ export async function getAssetDetails(
     }
   }
 
-  /** A part that has begun can do without its further pages, but not a scan without the site. */
+  /** A part can do without the pages after its first. But when the site is out of reach, the whole scan fails. */
   async function readPage(name: string, address: string, page: number): Promise<RawAssetRecord[]> {
     try {
       return await getPortfolioPage(scrapeWindow, address, page, clock);
@@ -85,7 +85,7 @@ export async function getAssetDetails(
     }
   }
 
-  /** They only complete the public records. */
+  /** The batches only complete the public records: the scan can do without them. */
   async function readBatches(): Promise<RawAssetRecord[]> {
     try {
       return await getGettyBatchAssetDetails(scrapeWindow, clock);

@@ -41,7 +41,7 @@ const PAGE_HEADERS = {
 /** The results that the page in the window shows; null while it has none to tell of. */
 export async function lookAtGallery(scrapeWindow: ScrapePage): Promise<Gallery | null> {
   const { data = null, isEmptyShown = false } = (await lookInPage(scrapeWindow, viewSearch)) ?? {};
-  // The data can then still be that of the search before.
+  // When the page says that it has found nothing, its data can still be that of the search before.
   return isEmptyShown ? NO_RESULTS : readGallery(data);
 }
 

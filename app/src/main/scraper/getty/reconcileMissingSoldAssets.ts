@@ -48,7 +48,7 @@ export async function reconcileMissingSoldAssets(
     }
   } catch (error) {
     if (!isOutOfReach(error)) throw error;
-    // The next run finds the others again.
+    // The next run finds the items that are left.
     warn('[getty] Sold-asset reconciliation ended early:', (error as Error).message);
   }
   if (batch.length > 0) await handOver();
@@ -83,7 +83,7 @@ export async function getSoldAssetsRequiringReconciliation(db: Database): Promis
     const facts = readSale(sale);
     candidates.set(sourceAssetId, {
       sourceAssetId,
-      // Each may stand on another sale.
+      // Each of these facts may stand on another sale of the item.
       assetType: found?.assetType || facts.assetType,
       alternateAssetNumber: found?.alternateAssetNumber || facts.alternateAssetNumber,
       transactionOriginalFilename: found?.transactionOriginalFilename || facts.transactionOriginalFilename,

@@ -11,7 +11,7 @@ export function saveGettyPages(scrapeWindow: ScrapePage, clock = systemClock): P
     royalties: '/Reports/Export',
     assets: getCachedGettyPortfolioUrl() ?? publicSite.origin,
   };
-  // They are on different sites: one that is down says nothing of the other.
+  // The pages are on two sites: when one of these is down, the other can still be saved.
   const noteFailure = (name: string, error: unknown) => logError(`[getty] Failed to save ${name}:`, error);
   return savePages(scrapeWindow, { ...accountSite, name: 'Getty' }, pages, clock, noteFailure);
 }

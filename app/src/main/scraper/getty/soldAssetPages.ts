@@ -32,7 +32,7 @@ export async function findAssetPage(scrapeWindow: ScrapePage, candidate: Candida
     ?? loadAssetPage(scrapeWindow, address, sourceAssetId);
 }
 
-/** The site leads from it to the item's page, when the second number is the right one. */
+/** A short address, from which the site leads to the item's page when the second number is the right one. */
 export function buildIstockAssetUrl({ sourceAssetId, assetType, alternateAssetNumber }: Candidate): string | null {
   const [digits] = /\d+/.exec(alternateAssetNumber ?? '') ?? [];
   if (!digits || (assetType !== 'photo' && assetType !== 'video')) return null;

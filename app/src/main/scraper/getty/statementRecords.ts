@@ -15,7 +15,7 @@ type FindStored = NonNullable<EarningsReadOptions['findStored']>;
 
 interface Statement {
   transactions: RawEarningsTransaction[];
-  /** How many rows gave none, and how many of these have an amount. */
+  /** How many rows gave no transaction, and how many of these have an amount: they are `lost`. */
   unreadable: number;
   lost: number;
 }
@@ -23,7 +23,7 @@ interface Statement {
 /** The site writes the months of its statements in the contributor's language. */
 const MONTH_LANGUAGES = ['en', 'nl', 'de', 'es', 'fr', 'it', 'pt'];
 
-/** They stand for the items that royalties through Getty Connect don't name. */
+/** Records that stand for the items that royalties through Getty Connect don't name. */
 export const connectSyntheticAssets: RawAssetRecord[] = (['Photo', 'Video'] as const).map(kind => {
   const type = kind.toLowerCase();
   const id = `__getty_connect_${type}__`;
@@ -116,7 +116,7 @@ export function createConnectTransaction(row: StatementRow): RawEarningsTransact
 }
 
 function readSharedColumns(row: StatementRow, channel: Channel) {
-  // They name the contributor.
+  // These two columns name the contributor: they are not stored.
   const { Name: _, 'Contract Name': __, ...sourceRow } = row;
   return {
     transactionId: createTransactionId(row, channel),

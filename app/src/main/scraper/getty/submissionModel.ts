@@ -142,7 +142,7 @@ export function normalizeBatch(batch: RawBatch): Batch {
   };
 }
 
-/** Those in which something has changed since they were stored, and those that have to be read again on this day. */
+/** The batches that have changed since they were stored, and those that came in part and are asked for again on this day. */
 export function findChangedBatches(
   storedFingerprints: ReadonlyMap<string, string>, currentBatches: readonly Batch[], today: string,
 ): Batch[] {

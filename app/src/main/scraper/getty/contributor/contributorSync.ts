@@ -64,7 +64,8 @@ export async function syncContributorBatches({
   const completeIds: string[] = [];
   for (const batch of changedBatches) {
     const partialDays = getPartialDays(fingerprints, batch);
-    // What came in part on another day is read from a page that was loaded since.
+    // Reloading the page can help a batch that comes in part. One that came so on another day is read from a new page
+    // anyway.
     const items = await fetchItems(batch, partialDays === null ? refresh : null);
     const isComplete = items.length === batch.counts.contributions;
     if (isComplete) completeIds.push(batch.batchId);

@@ -3,7 +3,7 @@ import type { RawAssetRecord } from '../../../database/records.ts';
 
 /** How long an accepted item may take until buyers can find it. */
 export const GRACE_DAYS = 14;
-/** Older ones lie mostly beyond what can be seen of the public site. */
+/** Items that were accepted longer ago lie mostly beyond what can be seen of the public site. */
 export const MAX_OVERDUE_AGE_DAYS = 90;
 
 const NAMED_ITEMS = 10;

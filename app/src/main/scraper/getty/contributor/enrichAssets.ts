@@ -51,7 +51,7 @@ export function buildEnrichmentPatch(raw: RawRecord, row: SubmissionFacts): RawR
 /** Public records have neither the file's name nor keywords: they come from the accepted submissions. */
 export async function enrichAssetsFromSubmissions(db: Database): Promise<EnrichmentSummary> {
   const summary: EnrichmentSummary = { checked: 0, enriched: 0, fields: {} };
-  // The normaliser reads the row again.
+  // Without a version, the normaliser reads the row again.
   const update = db.prepare('UPDATE assets SET raw_json = ?, normalization_version = NULL WHERE id = ?');
   type Row = SubmissionFacts & { id: number; raw_json: string };
   for await (const rows of readInSlices<Row>(db, ACCEPTED_ASSETS)) {

@@ -40,7 +40,7 @@ export function getEarningsPlan(
   };
 }
 
-/** The last month whose statement can be out: its days have begun, or are over. */
+/** The last month whose statement can be out: the first of the days on which it comes out has been reached. */
 export function getDueMonth(date: Date): string {
   const monthsBack = date.getDate() < EARNINGS_WINDOW_FIRST_DAY ? 2 : 1;
   return toMonthKey(getMonthNumber(formatLocalDate(date)) - monthsBack);

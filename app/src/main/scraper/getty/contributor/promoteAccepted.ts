@@ -59,7 +59,7 @@ export function buildAssetFromSubmission(row: SubmissionRow): RawAssetRecord {
     clipLength: isVideo ? clipLengthToSeconds(row.clip_length, row.frame_rate) : null,
     uploadDate,
     dateSubmitted: uploadDate?.slice(0, 10) ?? null,
-    // Only the public site tells.
+    // Only the public site tells whether an item is offline.
     isOffline: null,
     espOnly: true,
     espContributionId: row.contribution_id,
