@@ -148,7 +148,7 @@ for (const countsPages of [true, false]) {
     const dayBefore = (days: number): string => addDays(today, -days);
     const sales = Array.from({ length: 300 }, (_, index) => createSale(dayBefore(Math.floor(index / 15)), index % 14));
     const take = (identity: string): number => sales.findIndex(sale => sale.identity === identity);
-    // Its place is far below its day, where no later read comes.
+    // This sale stands far below the others of its day, where no later read comes.
     sales.splice(250, 0, createSale(dayBefore(3), 700));
     const list = createList(sales, countsPages);
     await refresh(list);
@@ -168,7 +168,7 @@ for (const countsPages of [true, false]) {
     await refresh({ site, readPage });
     assert.deepEqual(listStored(), sales.map(({ identity }) => identity).sort(), 'a page that always lacks a row');
 
-    // A list of the latest sales only says nothing of the rest, nor of all of its last day.
+    // When the site lists only the latest sales, the others stay stored, also those of the last listed day.
     const all = listStored();
     await refresh(createList(sales.slice(0, 40), countsPages));
     assert.deepEqual(listStored(), all);

@@ -15,7 +15,7 @@ test('after an interruption the rest is read, and the last days before it once m
   assert.deepEqual(asTexts(findUnreadDays(span, [newestYear, oldYear])), [
     '2023-08-20 2023-08-31', '2024-09-01 2025-03-03', '2026-02-24 2026-03-05',
   ]);
-  // Read again in the next run, a stretch counts from there.
+  // The next run has read the last days again: after that, only the week before this run is left to be read once more.
   const since: ReadStretch = { startDate: '2026-02-24', endDate: '2026-03-05', readAt: '2026-03-05T08:00:00.000Z' };
   assert.deepEqual(asTexts(findUnreadDays(span, [newestYear, oldYear, since])).at(-1), '2026-02-26 2026-03-05');
   const beforeSpan = { ...since, startDate: '2020-01-01', endDate: '2020-12-31' };

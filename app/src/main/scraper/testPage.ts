@@ -31,7 +31,7 @@ export function createTestPage(
       const value = await runInNewContext(script, {
         location: loads.at(-1), performance: { getEntriesByType: () => [] }, ...globals,
       });
-      // Copied out, as from a real page.
+      // A copy as plain data, as it comes from a real page.
       return JSON.parse(JSON.stringify(value));
     },
   };

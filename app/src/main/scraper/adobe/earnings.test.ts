@@ -40,7 +40,7 @@ test('sales of all pages come newest first, with the balance, even when it is 0'
   const pages = [createSalesPage(1, 2, 2, sales.slice(1)), createSalesPage(2, 2, 2, sales.slice(0, 1))];
   const { readSales, ...result } = await read(pages);
   assert.deepEqual(result, { transactions: sales, availableEarnings: 0, initialImportComplete: true, unreadPeriods: [] });
-  // What is stored of the days that were read whole is replaced, but for payments, and by nothing when no sale is shown.
+  // The stored sales of the days that were read whole are replaced, but not their payments. Without any sale, all stay.
   assert.deepEqual(readSales!.map(({ saleDate }) => saleDate), [
     ...Array.from({ length: 6 }, (_, index) => `2026-02-${23 + index}`), ...[1, 2, 3, 4, 5].map(day => `2026-03-0${day}`),
   ]);
@@ -62,7 +62,7 @@ test('sales that come in while the pages are read move the others on, and each c
 
 test('a range is read again when more than a page was sold meanwhile, or a sale was taken off the list', async () => {
   const sales = [7, 6, 5, 4, 3, 2, 1].map(day => createSale(day, `2026-03-0${day}`));
-  // At last one comes in for the one that goes.
+  // The third time, one sale comes in while another goes.
   for (const later of [sales, sales.slice(4), sales.slice(2).toSpliced(3, 1)]) {
     let requests = 0;
     const page = createTestPage(({ searchParams }) => {
@@ -86,7 +86,7 @@ test('a site that always counts some sales more than it lists is believed', asyn
 test('sales of one moment may stand in another order whenever a page is loaded', async () => {
   const moment = '2026-03-04T10:00:00Z';
   const newest = [createSale(4, moment), createSale(3, moment)];
-  // One of them was sold twice.
+  // Item 3 was sold twice at that moment.
   const older = [createSale(3, moment), createSale(1, '2026-03-02')];
   const page = createTestPage(({ searchParams }) => {
     const number = Number(searchParams.get('page') ?? 1);

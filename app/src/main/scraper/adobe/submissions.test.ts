@@ -10,7 +10,7 @@ import { recordOnlineSubmissions, syncAdobeSubmissions } from './submissions.ts'
 import { LIST_SOURCE, compareOpenCounts, normalizeRecord } from './submissionStatus.ts';
 import { createTestPage } from './testPage.ts';
 
-/** Null: a page without its list. */
+/** The items of each list; null for a page without its list. */
 type Lists = Partial<Record<'new' | 'review' | 'reminder' | 'rejected' | 'online', RawAssetRecord[] | null>>;
 
 const db = openTestDatabase();

@@ -45,7 +45,7 @@ test('a later refresh asks for what is new, while the site goes on selling', asy
   passDays(12);
   site.trouble = { kind: 'status', status: 503, path: '/sales.html', times: 1 };
   site.onRequest = ({ path }) => {
-    // The balance was already read with the account.
+    // The balance can't be read a second time: that of the account summary counts.
     if (path === '/sales/page2.html') site.trouble = { kind: 'nonsense', path: '/request-earnings.html' };
   };
   assert.equal((await refresh()).success, true);

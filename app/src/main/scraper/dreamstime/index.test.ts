@@ -28,7 +28,7 @@ async function waitForQuestion(running: Promise<unknown>): Promise<AppWindow> {
 
 test('a first refresh waits for the user who answers the bot check, and stores everything', async () => {
   await signIn();
-  // It is approved later than 30 newer ones.
+  // One item is approved later than 30 newer ones.
   const { getAccount, now } = site.contributor;
   getAccount('dreamstime').items.filter(item => getStage(item, now) === 'online')[30]!.reviewedAt = now + 1;
   site.onRequest = ({ path, query }) => {
@@ -47,7 +47,7 @@ test('a first refresh waits for the user who answers the bot check, and stores e
 
 test('an item that is approved after newer ones is found, however deep it stands', async () => {
   passDays(5);
-  // Another one has just left the site.
+  // Another item has just left the site, which no longer has its details.
   site.trouble = { kind: 'status', status: 404, path: '/account/earnings-stats', times: 1 };
   assert.equal((await refresh()).success, true);
   assert.equal(site.trouble, null);

@@ -33,7 +33,7 @@ test('an item is what its row, its statistics and its public page tell', () => {
     extendedLicensesUnavailable: ['sr-el'], publicUploadDate: '2024-03-05',
   });
 
-  // Listed before it has a page of its own.
+  // The item is listed before it has a public page.
   const bare = buildRecord({ ...row, meta: '', info: 'File ID: 12' }, details, buildPublicDetails(null, imageUrl));
   const { description, keywords, isEditorial, downloads, onlineDate } = bare;
   assert.deepEqual([description, keywords, isEditorial, downloads, onlineDate], ['A grey…', [], null, null, null]);

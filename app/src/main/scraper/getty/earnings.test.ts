@@ -23,7 +23,7 @@ const form = {
   selectedYear: '2026', selectedMonth: '6',
 };
 
-/** What it answers in place of a statement: a status, a table or page, or why nothing came. */
+/** What the site answers in place of a statement: a status, a table or page, or why nothing came. */
 type Habit = (statement: string, count: number) => number | string | undefined;
 
 /** Reads a site with a sale on each statement. These have names as "2026-03 tsv 88". */

@@ -17,7 +17,7 @@ const { assertSalesAsRecorded } = await import('../../../../../tests/support/his
 
 for (const method of ['log', 'warn', 'error'] as const) mock.method(console, method, () => {});
 
-/** None of these habits is worth a word to the user. */
+/** Refreshes, and expects no message: the user need not hear of any of these habits. */
 async function refreshInSilence(): Promise<ScrapeSuccess> {
   const result = (await refresh()) as ScrapeSuccess;
   assert.deepEqual([result.success, result.message], [true, undefined]);

@@ -111,7 +111,7 @@ test('after a login even a run that only reads uploads looks whose account it is
 test('a month later, new items and the statements that can have changed are read', async () => {
   passDays(28);
   sellToTeam();
-  // On the way to a new session there.
+  // The account site fails once, on the way to a new session there.
   site.trouble = { kind: 'status', status: 503, path: '/Account', times: 1 };
   // The session there ends while statements are read.
   const hosts = site.hosts.accountManagement!;

@@ -32,7 +32,7 @@ function createSite(show: (query: URLSearchParams, page: number) => Gallery) {
     viewSearch: () => {
       const gallery = look(new URL(window.getUrl()));
       const isEmptyShown = gallery === 'no results';
-      // The data is then that of the page before.
+      // A page without results still has the data of the page before.
       return { data: { search: { gallery: isEmptyShown ? { page: 1, assets: [{ id: 'old' }] } : gallery } }, isEmptyShown };
     },
     hasElement: () => true,

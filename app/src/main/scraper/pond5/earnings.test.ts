@@ -21,7 +21,7 @@ function createRow(created: string, receipt: string, item: string, amount = '$10
   return `${created} 08:30:00,${receipt},"${amount}",${item},"two\nlines, ""quoted"""`;
 }
 
-/** Statements by their path: "2026/0" is a year, "2026/03" a month. Others are none, and null never comes. */
+/** Statements by their path: "2026/0" is a year, "2026/03" a month. Other paths have none; null never comes. */
 async function read(
   statements: Record<string, string[] | null>, syncState: Partial<EarningsSyncState> = {},
   {
@@ -199,7 +199,7 @@ test('a booking is a file on a receipt at one moment: its last row counts, and m
     return buildTransactions(rows, 2026).transactions.map(row => [row.transactionId, row.your_payout]);
   };
   assert.deepEqual(readAmounts(sale, corrected), [['7', '$70.00']]);
-  // The newest can stand first.
+  // A statement can begin with its newest row.
   assert.deepEqual(readAmounts(refund, reversal, sale, refund), [['7', '$80.00'], ['7#2', '-$80.00'], ['7#3', '-$80.00']]);
 });
 

@@ -20,7 +20,7 @@ function readYears(): string[] {
   return [...new Set(years)];
 }
 
-/** Somebody has bought another file with one. */
+/** Adds a sale of another file to an earlier one, as when somebody buys both together. */
 function sellTogether(): void {
   const { items, sales } = site.contributor.getAccount('pond5');
   const index = sales.findIndex(({ time }) => time < PURCHASE);

@@ -62,7 +62,7 @@ test('a page that was turned while the dialog began anew is turned again, and no
     click: () => {
       clicks += 1;
       if (clicks === 1) button = createButton();
-      // Its number comes late.
+      // The number of the next page comes late.
       else setTimeout(() => { currentPage = 2; }, 20);
     },
   });

@@ -105,7 +105,7 @@ test('the list of adjustments tells what counts from its earliest day on, and an
   const [first, second, third] = [adjust('2026-01-12', -1), adjust('2026-01-14', -2), adjust('2026-01-20', -3)];
   await show(first, second, third, adjust('2026-01-20', -4));
   const corrected = adjust('2026-01-14', -2.5);
-  // The first one has left the list, the second was corrected, and the last day's were withdrawn.
+  // The first adjustment has left the list and still counts. The second was corrected, and those of the last day withdrawn.
   const counting = [['2026-01-12', -1], ['2026-01-14', -2.5]];
   assert.deepEqual(await show(corrected), counting);
   assert.deepEqual(await show(), counting);

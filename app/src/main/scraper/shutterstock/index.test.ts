@@ -125,7 +125,7 @@ test('a slow and faltering site gives an old account the right sales, and the mi
   let failures = 0;
   site.trouble = ({ params }) => {
     if (params.month === '2026-02') return { kind: 'status', status: 500 };
-    // Every fifth table keeps the rows of the one before.
+    // Every fifth request for a table fails: the page goes on showing the table before.
     if (params.product && (failures += 1) % 5 === 0) return { kind: 'status', status: 500 };
     return params.day ? { kind: 'late', ms: 200 } : null;
   };

@@ -76,7 +76,7 @@ test('only lists that hold something are asked for, and what left the open ones 
     `/api/next/media/review/list?mediaType=video&status=pending&${page}`,
     `/api/next/media/review/list?mediaType=video&status=reviewed&${page}&isRecentlyReviewed=true`,
   ]);
-  // The one item of this site is on every list, and the last one counts.
+  // The one item of this site is on every list: its status is that of the last list.
   assert.deepEqual(warnings, ['Shutterstock photo: 0 not-submitted items stored, dashboard says 1.']);
   assert.deepEqual(readStatuses(), { 1: ['pending', 'not_submitted'] });
   assert.equal((await sync({})).gone, 1);

@@ -9,7 +9,7 @@ const db = openTestDatabase();
 
 interface TestBatch {
   items: RawContribution[];
-  /** What the list says, when it differs from the items. */
+  /** How many items the list of batches counts, when it is another number than there are. */
   count?: number;
 }
 
@@ -91,7 +91,7 @@ test('a batch that comes in part is read again on three more days, once on each'
     reads.push((await sync({ now: `2026-03-${now}:00:00.000Z` })).batchesFetched);
   }
   assert.deepEqual(reads, [1, 0, 1, 1, 1, 0]);
-  // With another change it begins anew, and ends when all is there.
+  // When the batch changes, the days are counted anew. When all its items have come, it is read no more.
   account.a!.count = 3;
   assert.equal((await sync()).batchesFetched, 1);
   account.a!.items = [1, 2, 3].map(id => createItem(id));
