@@ -25,7 +25,7 @@ export interface EarningsReadResult {
   unreadPeriods?: UnreadPeriod[];
   /** The days that were read whole: stored sales of theirs that the site no longer shows are removed. */
   readSales?: ReadSales[];
-  /** The same for whole statements: the rows of stored sales that these no longer have. */
+  /** The ids of database rows with sales that their statement no longer has: these are removed, too. */
   replacedRows?: number[];
   [field: string]: unknown;
 }

@@ -28,7 +28,7 @@ function findAdvice(error: unknown): string | null {
     if (error.code === UNSOLVED_CHALLENGE) return 'botCheckUnsolved';
     return adviseOnCode(error.code);
   }
-  // A site that refuses its visitors for a while has not changed.
+  // With such a status, the site refuses its visitors for a while. It has not changed, so no report is needed.
   return error.status === 403 || isRetryableStatus(error.status ?? 0) ? 'siteTrouble' : null;
 }
 

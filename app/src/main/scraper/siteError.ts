@@ -93,7 +93,7 @@ export async function nullIfMissing<Found>(reading: Promise<Found>): Promise<Fou
   });
 }
 
-/** For one page of many: `instead` when the site answers with an error of its own, as it may do for this page for good. */
+/** For one page of many: `instead` when the site answers with a server error, as it may always do for this page. */
 export async function unlessBroken<Found>(reading: Promise<Found>, instead: Found): Promise<Found> {
   return reading.catch((error: unknown) => {
     if (!(error instanceof SiteError) || (error.status ?? 0) < 500) throw error;

@@ -64,7 +64,7 @@ export async function getEarnings(
   let pagesRead = 0;
   let pagesKnown = ranges.length;
   const onPage = (page: number, pages: number): void => {
-    // Only the first page of a range tells how many it has; how far back the sales go, nobody does.
+    // Only the first page of a range tells how many it has. How far back the sales go is told nowhere.
     if (page === 1) pagesKnown = Math.max(pagesKnown - 1, pagesRead) + pages;
     pagesRead += 1;
     onProgress?.(pagesRead, pagesKnown);

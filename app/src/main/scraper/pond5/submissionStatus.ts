@@ -9,7 +9,7 @@ export const SUBMISSION_STATUS = {
   NEEDS_EDITS: 'needs_edits',
   PENDING: 'pending',
   ONLINE: 'online',
-  /** Or returned. */
+  /** Also for items that the site calls returned. */
   REJECTED: 'rejected',
   /** It left the open lists and was not found online. */
   GONE: 'gone',

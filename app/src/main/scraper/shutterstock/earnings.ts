@@ -169,7 +169,7 @@ async function requireReachable(scrapeWindow: ScrapePage, error: unknown, clock:
   });
 }
 
-/** The first day to read. `isKnown`: it comes from a known date, before which there is nothing new, and is no guess. */
+/** The first day to read. `isKnown` is false when no date tells it: then earlier sales may be missed. */
 export function findStart(
   syncState: Partial<EarningsSyncState>, createTime: unknown, today: string,
 ): { startDate: string; isKnown: boolean } {
