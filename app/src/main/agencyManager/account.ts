@@ -19,8 +19,8 @@ export class OtherAccountError extends Error {
 }
 
 /**
- * To be called before a run saves anything: two accounts' sales must never stand together. Resolves to whether the account
- * is a new one of an agency without items and sales, whose import then begins anew.
+ * To be called before a run saves anything: two accounts' sales must never stand together. True when another account is
+ * signed in and nothing is stored that it could be mixed with: the agency's import then begins anew.
  */
 export function requireStoredAccount(
   agencyId: AgencyId, { contributorId, contributorName, publicProfileUrl }: AccountSummary, isUnattended = false,
@@ -29,7 +29,8 @@ export function requireStoredAccount(
   const account = { id: toText(contributorId), name: toText(contributorName), profile: toText(publicProfileUrl) };
   const stored = findStoredAccount(db, agencyId);
   const { isAccountKnown, otherAccount } = getAgencyState(agencyId);
-  // Some pages don't always tell whose they are. That leaves open what was known before.
+  // Some pages don't always tell whose account they show. It then counts as the stored one when an update has found that out
+  // since the last login, or when the user starts another update after being asked.
   const isOpen = isAccountKnown === false || (isAccountKnown === null && isUnattended);
   const areBothShown = stored !== null && account.id !== '';
   const hasSameProfile = account.profile !== '' && account.profile === stored?.profile;

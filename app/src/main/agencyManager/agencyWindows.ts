@@ -44,7 +44,7 @@ export async function configureAgencyUserAgent(window: AppWindow, agency: Agency
   await window.setUserAgent(standard);
 }
 
-/** Takes out what an ordinary browser does not send. */
+/** Takes out the program's own name, as in "pallorin/1.2.3": an ordinary browser does not send it. */
 export function toStandardUserAgent(userAgent: string): string {
   return userAgent.replace(/\s+pallorin\/[\d.]+/gi, '').trim();
 }
@@ -55,8 +55,8 @@ export async function createSessionCheckWindow(agency: AgencyConfig, scriptTimeo
 }
 
 /**
- * Loads a page that tells whether somebody is signed in, or lets them. An error page has the address of the one that it stands
- * for, and would pass for it.
+ * Loads the page that tells whether somebody is signed in, or the one on which to sign in. Fails on an error page: it has
+ * the address of the page in whose place it came, and would pass for it.
  */
 export function loadSessionPage(window: ScrapeWindow, agency: AgencyConfig, address: string, clock?: Clock): Promise<void> {
   const step = 'session check';

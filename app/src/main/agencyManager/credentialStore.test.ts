@@ -48,7 +48,7 @@ test('deleting and refused saves leave everything else in the file alone', { ski
   assert.deepEqual(read(), { later: 1 });
 });
 
-test('details that an older version has noted as refused stay so until the user has logged in', () => {
+test('details that the agency has refused stay refused until the user has logged in', () => {
   writeFileSync(file, '{ "getty": { "username": "bob", "password": "AAAA", "refused": true } }');
   assert.equal(getVainLogins('getty'), Infinity);
   setVainLogins('getty', 0);

@@ -13,7 +13,7 @@ export interface Credentials {
 
 interface StoredEntry extends Partial<Credentials> {
   vainLogins?: number;
-  /** Stands instead when the agency has refused them: the file can't hold Infinity. */
+  /** Stands instead of `vainLogins` when the agency has refused the details: JSON has no Infinity. */
   refused?: boolean;
 }
 

@@ -28,7 +28,9 @@ beforeEach(() => {
   updateAgencyState('getty', { enabled: true, status: 'loggedIn' });
 });
 
-/** Signs in with a site that shows these things, one at each look. Resolves to what was asked of whom. */
+/**
+ * Signs in at a site that shows one of `looks` at each load. Resolves to the steps that were taken, and the error's kind.
+ */
 async function signIn(
   looks: Look[], saved: AutoLoginResult['status'] = 'noCredentials', byHand = true, isUnattended = false, onSaved = () => {},
 ) {

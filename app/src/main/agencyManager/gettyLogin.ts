@@ -23,7 +23,7 @@ const SESSION_CHECK = 'session check';
 interface LoginOptions {
   scrapeWindow: ScrapeWindow;
   clock?: Clock;
-  /** Nobody would see a login window. */
+  /** Nobody has asked for this update just now: no login window opens. */
   isUnattended?: boolean;
   /** Told of 'login' when a window waits for the user. */
   report?: (stage: string) => void;
@@ -61,7 +61,7 @@ export async function ensureEspLogin(
     deleteCredentials('getty');
     throw createLoginError(ERROR_KIND.LOGIN, 'Getty rejected the saved username or password.');
   }
-  // The reading window may still be closing.
+  // Asked before the reading window: a sign-out closes it, but that may not be done yet.
   if (session.isSignedOut()) throw createLoginError(ERROR_KIND.SIGNED_OUT, 'The user has signed out meanwhile.');
   requireOpenWindow(scrapeWindow);
 
@@ -82,7 +82,10 @@ export function isSignedInEspUrl(address: string, { authenticatedHost }: AgencyC
   return hostname === authenticatedHost && !pathname.startsWith('/sign-in');
 }
 
-/** The page alone doesn't tell: it shows itself first, and makes way for the sign-in page when its own requests fail. */
+/**
+ * The contributor page alone doesn't tell whether somebody is signed in: it shows itself first, and makes way for the
+ * sign-in page when its own requests fail.
+ */
 export async function probeEspSession(scrapeWindow: ScrapeWindow): Promise<boolean> {
   const answer = await requestJson(scrapeWindow, SESSION_PROBE_PATH).catch((error: unknown) => {
     if (isLeftPage(error)) return null;
@@ -100,14 +103,14 @@ function openEspAndCheck(scrapeWindow: ScrapeWindow, agency: AgencyConfig, clock
   return repeatAttempt(contributorSite, { step: SESSION_CHECK, clock }, async () => {
     requireOpenWindow(scrapeWindow);
     await scrapeWindow.load(ESP_BATCHES_URL).catch((error: unknown) => {
-      // The site can lead on to its sign-in page before this one has loaded.
+      // The site can lead on to its sign-in page before the batches have loaded.
       if (!(error instanceof LoadError)) throw error;
     });
     return isSignedInEspUrl(scrapeWindow.getUrl(), agency) && probeEspSession(scrapeWindow);
   });
 }
 
-/** Who signs out meanwhile closes it, and is not to be asked to sign in again. */
+/** A user who signs out meanwhile closes the reading window, and is not to be asked to sign in again. */
 function requireOpenWindow(scrapeWindow: ScrapeWindow): void {
   if (scrapeWindow.isDestroyed()) throw new Error('The reading window of Getty Images was closed.');
 }

@@ -115,7 +115,7 @@ export function describeFailure(error: unknown, step: string): { message: string
   return { message, report: failure.toReport() };
 }
 
-/** After a full run, only what is on the contributor site changes on the same day. */
+/** `statusOnly`: the day's full run is done, and only the contributor site is read again. */
 async function readGetty(
   run: GettyRun,
   { statusOnly, areMissingDue, includeEarnings, statementMonth }: {
@@ -150,7 +150,7 @@ async function readGetty(
     success: true,
     agencyId: 'getty',
     statusOnly,
-    // Who has no statement yet has seen the rest before.
+    // Without a statement, the first import of sales stays open for months: what else has changed is news all the same.
     notificationBaselineOnly: !run.assetState.initialImportComplete || sales?.isHistory === true
       || (sales?.isFirstImport === true && sales.earnings?.initialImportComplete === true),
     ...(problem && { partial: true, message: problem.message, error: problem }),

@@ -49,22 +49,23 @@ export interface GettyRun {
   /** The whole run belongs to the day on which it began. */
   now: Date;
   clock: Clock;
-  /** Nobody would see a login window. */
+  /** Nobody has asked for this update just now: no login window opens. */
   isUnattended: boolean;
   report: ProgressReporter;
 }
 
-// Items that were accepted and are not public yet have no status. Others the site shows only on pages of their own.
+// The items that the public list should hold. Those that were accepted and are not public yet have no status, and sold ones
+// that were on no list (`missing_asset`) are shown only on pages of their own.
 const SELECT_PUBLIC = `
   SELECT source_id FROM assets
   WHERE agency_id = 'getty' AND gone_since IS NULL AND status = 'online'
     AND COALESCE(json_extract(raw_json, '$.reconciliationReason'), '') <> 'missing_asset'`;
 
-/** The days on which the public scan was cut off, while another day is to follow. */
+/** The days on which the site has cut off the public scan, kept as long as another day's scan is to try again. */
 const KEY_CUT_OFF_SCANS = 'cut_off_public_scans';
 
-// The statements of several contracts, and of the two channels, can come out on different days. Only those with sales in the
-// month before are sure to come.
+// Whether all statements of a month are stored. Those of several contracts, and of the two channels, can come out on
+// different days. Only contracts and channels that had sales in the month before are sure to have a statement.
 const IS_MONTH_STORED = `
   WITH statements AS (
     SELECT DISTINCT SUBSTR(sale_date, 1, 7) AS month, raw_json ->> 'earningsChannel' AS channel,
@@ -78,8 +79,8 @@ const IS_MONTH_STORED = `
   )`;
 
 /**
- * Whether this run reads new statements. Their days spare the site a daily question. Who has no sales yet, or had no update on
- * those days after the statement came, does not wait for the next ones.
+ * Whether this run reads new statements. To spare the site a daily question, it does so only on the days of the month when
+ * they come out. An account without sales, or without an update on those days, does not wait for those of the next month.
  */
 export function planStatements(now: Date): EarningsPlan {
   const db = getDatabase();
@@ -87,7 +88,7 @@ export function planStatements(now: Date): EarningsPlan {
   const monthBefore = toMonthKey(getMonthNumber(month) - 1);
   const previousMonthStored = db.prepare<[object], number>(IS_MONTH_STORED).pluck().get({ month, monthBefore }) === 1;
   const plan = getEarningsPlan({ date: now, previousMonthStored });
-  // There is none before the first import is complete.
+  // No latest statement is noted before the first import is complete.
   const isOverdue = (getRunState(db, 'getty', LATEST_STATEMENT) ?? '') < getDueMonth(now);
   return { ...plan, includeEarnings: plan.includeEarnings || isOverdue };
 }
@@ -96,7 +97,7 @@ export function planStatements(now: Date): EarningsPlan {
 export async function findPublicProfile(run: GettyRun): Promise<AccountSummary | null> {
   await openContributorSite(run, 'summary');
   const accountSummary = await readAccount(run).catch((error: unknown) => {
-    // Nobody has logged in since the last look, so that the account is the same. Its site is one of three.
+    // Nobody has logged in since the account was last read, so it is the same: the run can do without the account's site.
     if (!run.agency.portfolioUrl || !getAgencyState('getty').isAccountKnown) throw error;
     warn('[getty] The account could not be read:', (error as Error).message);
     return null;
@@ -138,8 +139,8 @@ export async function countPublicItems(
 }
 
 /**
- * Compares the store with the public site. Returns the items that it lacked, or knew only from their batches; others are
- * saved again when their title has changed.
+ * Compares the store with the public site. Returns the items that the store lacked, or knew only from their batches; others
+ * are saved again when their title has changed.
  */
 export async function scanPublicItems(
   { agency, scrapeWindow, assetState, now, clock, report }: GettyRun, decision: ScanDecision,
@@ -173,7 +174,7 @@ export async function scanPublicItems(
 
   const total = getPortfolioTotal(db, 'getty');
   inTransaction(db, () => {
-    // The site shows its visitors only the beginning of a large portfolio.
+    // Of a large portfolio the site shows its visitors only the beginning: what is missing there need not be gone.
     if (assets.size >= (total ?? Infinity)) {
       const ids = new Set([...db.prepare<[], string>(SELECT_PUBLIC).pluck().all(), ...assets.keys()]);
       takeOffMissing(agency, Array.from(ids, id => ({ id, isMet: assets.has(id), isNew: !isKnown(id) })), total);
@@ -189,7 +190,7 @@ export async function scanPublicItems(
 /** Leaves the window on the contributor site, from which its interface is asked. */
 export async function signIn(run: GettyRun): Promise<void> {
   await openContributorSite(run, 'session');
-  // Whoever has logged in since the last look can be another.
+  // Somebody has logged in since the account was last read: it can be another one.
   if (getAgencyState('getty').isAccountKnown) return;
   await readAccount(run);
   await openContributorSite(run, 'session');
@@ -198,11 +199,14 @@ export async function signIn(run: GettyRun): Promise<void> {
 async function openContributorSite(run: GettyRun, stage: string): Promise<void> {
   run.report(stage);
   await ensureEspLogin({ ...run, log: debug });
-  // Perhaps it has waited for the user, and said so.
+  // If the sign-in has waited for the user, the progress still says so.
   run.report.goOn();
 }
 
-/** Reads the review states of everything that was uploaded. The site drops its sessions often: then once more. */
+/**
+ * Reads the review states of everything that was uploaded. The site drops its sessions often: then it signs in and reads
+ * once more.
+ */
 export async function syncBatches(run: GettyRun): Promise<ContributorSyncSummary> {
   const { scrapeWindow, clock, report } = run;
   report('batches');
@@ -232,14 +236,14 @@ export async function promoteAcceptedItems({ report }: GettyRun): Promise<void> 
   for await (const assets of getAssetsToPromote(getDatabase())) saveAssets('getty', assets);
 }
 
-/** The public site tells neither the names of files nor keywords. */
+/** Completes public items from the batches: the public site tells neither the names of files nor keywords. */
 export async function enrichPublicItems(): Promise<EnrichmentSummary> {
   const enrichment = await enrichAssetsFromSubmissions(getDatabase());
   debug(`[getty] Enriched ${enrichment.enriched} of ${enrichment.checked} matching public assets.`);
   return enrichment;
 }
 
-/** Whether the public site and the batches tell the same. A first scan has nothing new: it returns the whole portfolio. */
+/** Whether the public site and the batches tell the same. The first scan returns the whole portfolio, none of it new. */
 export async function compareSites(
   { assetState, now }: GettyRun, publicAssets: RawAssetRecord[],
 ): Promise<CrossCheckResult> {

@@ -3,6 +3,7 @@ import type { AgencyId } from '../../shared/agencies.ts';
 import { error as logError } from '../common/logger.ts';
 import type { ScrapeWindow } from '../scraper/scrapeWindow.ts';
 
+/** `__veltraneScriptError` and `__veltraneScriptResult` are keys that no site's own value has. */
 interface ScriptFailure {
   __veltraneScriptError: true;
   name: string;

@@ -11,7 +11,7 @@ export function getAgencyStates(): { agencies: AgencyTable; runtimeState: Runtim
   return { agencies: getAgencies(), runtimeState: getRuntimeState(), isStateLost: hasLostState() };
 }
 
-/** Refreshes the agency as soon as nothing else uses its session, and what has to be done before is done. */
+/** Refreshes the agency, after `prepare`, as soon as nothing else uses its session. */
 export function scrapeAgency(
   agencyId: AgencyId, isUnattended: boolean, prepare: () => Promise<void>,
 ): Promise<ScrapeResult> {

@@ -79,7 +79,8 @@ export async function logoutAgency(agencyId: AgencyId): Promise<SessionResult> {
     await Promise.all(getWindows().filter(({ session }) => session === partition).map(window => window.close()));
     await clearSession(partition);
   }
-  // Another account may sign in next, of whose sales nothing has been read. A first import goes on only where that shows.
+  // Another account may sign in next, of whose sales nothing has been read. Where no account is stored, that would not be
+  // noticed: an unfinished first import begins anew.
   const db = getDatabase();
   if (!findStoredAccount(db, agencyId)) forgetReadStretches(db, agencyId);
   return { success: true, message: t('logout.completedMessage', { agency: name }), state };
@@ -102,7 +103,7 @@ async function loginByHand(agency: AgencyConfig): Promise<void> {
     await window.load(agency.loginUrl);
     await waitForSuccessfulLogin(window, agency);
     noteSignIn(agency.id);
-    // A site in trouble can seem to refuse the right details, too.
+    // The saved details are tried again: a site in trouble can seem to refuse the right ones, too.
     setVainLogins(agency.id, 0);
   } finally {
     await window.close();
@@ -153,7 +154,7 @@ async function watchForLogin(
   }
 }
 
-/** Some sites end a successful sign-in beside the signed-in page. Resolves to whether the check page was loaded instead. */
+/** Some sites end a successful sign-in on a page of no use. Resolves to whether the check page was loaded instead. */
 export async function redirectIfNeeded(
   window: AppWindow, agency: AgencyConfig, address: string, hasRecovered: boolean,
 ): Promise<boolean> {

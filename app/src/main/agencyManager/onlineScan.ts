@@ -60,8 +60,8 @@ export async function saveItems(
 }
 
 /**
- * The site's own count may be a little off, but a changed page must not pass for a small portfolio. False when more is missing
- * than that.
+ * Fails when more than half of the portfolio is missing: a changed page must not pass for a small one. Returns whether all
+ * items are there, but for a few, as the site's own count may be a little off.
  */
 function requireMostItems({ id, name }: AgencyConfig, { total }: PortfolioSnapshot): boolean {
   const storedItems = countAssets(id);

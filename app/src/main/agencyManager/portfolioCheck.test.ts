@@ -34,7 +34,7 @@ function store(items: RawAssetRecord[]): void {
   db.prepare('UPDATE assets SET first_seen_at = ?, last_seen_at = ?').run(OLD, OLD);
 }
 
-/** One update's part of a check, on a site that shows these items and counts so many. */
+/** One update's part of a check, on a site that lists the items `shown` and counts `total`. */
 async function check(shown: RawAssetRecord[], total = shown.length, minutesPerPage = 0): Promise<void> {
   savePortfolioSnapshot('adobe', { total });
   const list: ItemList<ItemRow & { item: RawAssetRecord }> = {
@@ -116,14 +116,14 @@ for (const [what, stored, shown, total] of [
 test('a check goes on in the next update, without what came online or left meanwhile', async () => {
   const items = createItems(60);
   store(items);
-  // The first item of the page on which the time is up.
+  // On the page where the time is up, this is the first item.
   items[20]!.title = 'Other';
   await check(items, 60, 1.4);
   assert.deepEqual(readGone(), []);
   saveAssets('adobe', [{ id: '61', title: 'New' }]);
   const left = items.filter(({ id }) => !['58', '3'].includes(String(id)));
   for (let updates = 0; updates < 4; updates += 1) await check(left, 59, 1.4);
-  // What leaves behind its back is found by the next one.
+  // Item 58 left when its page had been read: only the next check finds that.
   assert.deepEqual(readGone(), ['3']);
   setRunState(db, 'adobe', 'last_portfolio_check', null);
   await check([{ id: '61', title: 'New' }, ...left]);

@@ -15,9 +15,9 @@ import { saveItems } from './onlineScan.ts';
 import type { RefreshRun } from './runSteps.ts';
 import { isPortfolioCheckDue, notePortfolioCheck } from './scanSchedule.ts';
 
-/** So long an update may take for it; the next one goes on there. */
+/** How long one update may compare the lists; the next one goes on where it stopped. */
 const LONGEST_MS = 3 * 60 * 1000;
-/** So many incomplete items an update reads again. Some have no more to tell, and must not hold up the comparison. */
+/** How many incomplete items one update reads again. Some stay incomplete for good, and must not hold up the comparison. */
 const MOST_INCOMPLETE = 50;
 const KEY_UNFINISHED = 'unfinished_portfolio_check';
 
@@ -31,8 +31,8 @@ interface PortfolioCheck {
 }
 
 /**
- * Scans stop at what they know. So once a month the lists of online items are read to their end, for those that are gone,
- * that have changed, or that no scan has met.
+ * Daily scans stop at items that they know. So once a month the lists of online items are read to their end, for items that
+ * are gone, that have changed, or that no scan has met.
  */
 export async function checkPortfolio(run: RefreshRun, clock = systemClock): Promise<void> {
   const { agency, reader, scrapeWindow, report } = run;
@@ -67,7 +67,7 @@ export async function checkPortfolio(run: RefreshRun, clock = systemClock): Prom
         // The user can end the application at any time.
         keepProgress();
         report('finishing', metIds.size, total);
-        // The first page is one that was read before: however slow the site is, every update gets further.
+        // The last update may have read the first page, too. So there is always a second one, however slow the site is.
         pageCount += 1;
         if (!isDone || (pageCount > 1 && isTimeUp())) return false;
       }
@@ -76,7 +76,7 @@ export async function checkPortfolio(run: RefreshRun, clock = systemClock): Prom
     return true;
   }
 
-  /** Saves what the rows say otherwise than the store. False when the time is up before that. */
+  /** Saves what the rows say otherwise than the store. False when the time is up before all of it is saved. */
   async function takeRows(list: ItemList, rows: ItemRow[], isTimeUp: () => boolean): Promise<boolean> {
     const stored = getListedAssets(agency.id, rows.map(({ id }) => id!));
     const changed: RawAssetRecord[] = [];
@@ -85,7 +85,7 @@ export async function checkPortfolio(run: RefreshRun, clock = systemClock): Prom
     for (const row of rows) {
       const known = stored.get(row.id!);
       const updated = known && list.update(known, row);
-      // With another title, its details can be others, too.
+      // When an item's title has changed, its details can have changed, too.
       if (!updated || updated.title !== known.title) {
         unread.push(row);
       } else {
@@ -101,7 +101,7 @@ export async function checkPortfolio(run: RefreshRun, clock = systemClock): Prom
     return true;
   }
 
-  /** False when the time is up before the last of them. */
+  /** False when the time is up before the last item is read. */
   async function readItems(
     list: ItemList, rows: ItemRow[], stored: Map<string, RawAssetRecord>, isTimeUp: () => boolean,
   ): Promise<boolean> {
@@ -122,7 +122,7 @@ export async function checkPortfolio(run: RefreshRun, clock = systemClock): Prom
     const now = new Date().toISOString();
     const items = getListedTimes(agency.id).map(item => ({
       id: item.source_id,
-      // Not if that was while the clock was ahead.
+      // An item that was "seen" in the future was seen while the computer's clock was ahead, which can be long ago.
       isMet: metIds.has(item.source_id) || (item.last_seen_at >= check.startedAt && item.last_seen_at <= now),
       isNew: item.first_seen_at >= check.startedAt,
     }));
@@ -141,8 +141,8 @@ function keepKnown(item: RawAssetRecord, known?: RawAssetRecord): RawAssetRecord
 }
 
 /**
- * Half a list, a filter that the site has kept or another account must not empty a portfolio: what is left has to be as
- * much as the agency itself counts, and some of what was known.
+ * Half a list, a filter that the site has kept or another account must not empty a portfolio. So items are taken off only
+ * when about as many are left as the agency itself counts, and some of these were stored before.
  */
 export function takeOffMissing(
   { id, name }: AgencyConfig, items: readonly { id: string; isMet: boolean; isNew: boolean }[], total: number | null,
@@ -159,7 +159,10 @@ export function takeOffMissing(
   }
 }
 
-/** The count may be a little off. But where all that is stored fits it better, the list has rather left out some. */
+/**
+ * The agency's count may be a little off. But where the number of all stored items fits it better, the list has left out
+ * some.
+ */
 function fitsCount(left: number, stored: number, total: number): boolean {
   const gap = Math.abs(left - total);
   return gap <= Math.min(3, total * 0.1) || (gap <= total * 0.02 && gap <= Math.abs(stored - total));

@@ -12,7 +12,7 @@ type ProgressOptions = { stages: readonly Stage[] } | { assets: boolean; statuse
 export interface ProgressReporter {
   /**
    * Says which stage the run is in and, where it can tell, how far. A stage that the run does not have is ignored, but for
-   * 'login' and 'botCheck': any can have to wait for the user.
+   * 'login' and 'botCheck': any run can have to wait for the user.
    */
   (stage: string, current?: number | null, total?: number | null, month?: string): void;
   /** Takes out a stage that turned out not to apply; those after it share its part of the bar. */

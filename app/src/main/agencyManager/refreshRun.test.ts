@@ -38,7 +38,7 @@ beforeEach(() => {
   ]) db.exec(`DELETE FROM ${table}`);
 });
 
-/** A reader with two items and one sale, and whatever differs. */
+/** A reader with two items and one sale, but for the functions in `changes`. */
 function createReader(changes: Record<string, unknown> = {}) {
   return {
     getAccountSummary: async () => ({ availableEarnings: '12.50' }),
@@ -324,7 +324,7 @@ test('what a site fails to show is told on three days and asked for again, then 
   assert.deepEqual(await update(11), [undefined, all]);
   assert.deepEqual(await update(12), [undefined, []]);
 
-  // What changes is told again, and what is shown at last is forgotten.
+  // When something else is missing in a month, the user is told again; what the site shows at last is forgotten.
   missing = [{ period: '2026-02', shown: 'half of it' }];
   assert.match(String((await update(18))[0]), /: February 2026\. They/);
   missing = [];
@@ -365,7 +365,7 @@ test('an update of another account saves nothing and says whose sales are stored
     assert.equal((await readAs(id, name)).success, true, 'names change, and some pages tell no id');
   }
   const stored = readStored();
-  // What was found out holds until somebody logs in, also when the page then tells no id.
+  // That it is another account holds until somebody logs in, also when the page then tells no id.
   for (const id of ['2', null]) {
     const { success, message, error, state } = (await readAs(id, 'Ben')) as ScrapeFailure;
     assert.equal(success, false);
@@ -386,7 +386,7 @@ test('an update of another account saves nothing and says whose sales are stored
   noteSignIn('adobe');
   assert.equal((await readAs(null, null, true, 'https://stock.example/ada')).success, true);
 
-  // The stored account has never had a name.
+  // Now it is not known whose sales are stored.
   db.exec('DELETE FROM account_summary_snapshots');
   noteSignIn('adobe');
   assert.equal((await readAs(null)).success, true);

@@ -43,7 +43,7 @@ export async function scrapeAgencyUnlocked(
 ): Promise<ScrapeResult> {
   try {
     const result = await scrapeAgencyRun(agencyId, outside, isUnattended);
-    // Who has logged out meanwhile has closed the window that was read.
+    // A logout has closed the reading window meanwhile, and the error from that would tell the user nothing.
     if (!result.success && !getAgencyState(agencyId).enabled) return { ...result, message: askForLogin(agencyId) };
     updateAgencyState(agencyId, { updateProblem: result.success ? null : result.message });
     return result;
@@ -68,7 +68,7 @@ export async function scrapeAgencyRun(
   info(`[${agencyId}] Portfolio asset refresh: ${isScanDue ? 'due' : 'already completed today; earnings only'}`);
   const session = await outside.checkAgencySession(agencyId, {
     isUnattended,
-    // Nothing goes on without the user, who may have put another window before that one.
+    // Nothing goes on without the user, who may have put another window before the login window.
     onLoginWindow: () => report('login'),
   });
   if (!session.success) {
@@ -172,7 +172,10 @@ async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
   }
 }
 
-/** Readers show the window only while the site asks whether the user is human. Another window can hide it. */
+/**
+ * Readers show their window only while the site asks whether the user is human. As another one can hide it, the progress
+ * says so.
+ */
 function tellBotChecks(window: ScrapeWindow, report: ProgressReporter): ScrapeWindow {
   return {
     ...window,

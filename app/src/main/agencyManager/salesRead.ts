@@ -29,7 +29,7 @@ export interface SalesRead {
   earnings: EarningsReadResult | null;
   /** The agency's sales had never been read to the end before. */
   isFirstImport: boolean;
-  /** It has brought the first sales that the site has ever shown, after a first import without any. */
+  /** The site has now shown its first sales ever, after a first import without any. */
   isHistory: boolean;
   /** What the site has failed to show. */
   unreadPeriods: UnreadPeriod[];
@@ -41,7 +41,7 @@ type SalesRun = Pick<RefreshRun, 'agency' | 'scrapeWindow' | 'report' | 'clock'>
   reader: Pick<AgencyReader, 'getEarnings'>;
 };
 
-/** So long an update may ask for what is missing, and so long when it is no longer urgent: the next one goes on there. */
+/** How long one update may ask for missing sales, and how long for those that are no longer urgent. */
 const LONGEST_ASKING_MS = 15 * 60 * 1000;
 const LONGEST_SILENT_ASKING_MS = 3 * 60 * 1000;
 
@@ -82,7 +82,7 @@ export async function readSales(
   if (!isFirstImport) await askAgain();
   return { earnings, isFirstImport, isHistory, unreadPeriods, askedPeriods };
 
-  /** The new sales are stored: whatever goes wrong here costs nothing else. */
+  /** The new sales are already stored, so that a failure here costs none of them. */
   async function askAgain(): Promise<void> {
     const startedAt = clock.now();
     const tolerate = createTolerance();
@@ -93,12 +93,12 @@ export async function readSales(
       if (!areUrgent(sales) && passedMs > LONGEST_SILENT_ASKING_MS) return;
       const read = () => reader.getEarnings(scrapeWindow, agency, syncState, { ...options, days: getDays(period) });
       try {
-        // When the time is up, this day counts all the same: the user would hear of hundreds of days for weeks.
+        // When the time is up, the rest counts as asked for, too: else the user would hear of hundreds of days for weeks.
         const found = passedMs > LONGEST_ASKING_MS ? null : await tolerate(read);
         if (found) await saveSales(found);
         isHistory ||= sales.shown === NEVER_SHOWN && found !== null && found.transactions.length > 0;
         const stillUnread = found ? found.unreadPeriods ?? [] : syncState.unreadSales.filter(each => each.period === period);
-        // The store itself tells what can't be booked.
+        // `bookSales` finds in the store what can't be booked.
         unreadPeriods.push(...stillUnread.filter(({ shown }) => shown !== UNBOOKED));
         askedPeriods.add(period);
       } catch (error) {
@@ -109,13 +109,18 @@ export async function readSales(
     }
   }
 
-  /** Stopped between the two, the next run reads the stretch again, and its sales land on the same rows. */
+  /**
+   * If the program ends between the two steps, the next run reads the stretch again, and its sales land on the same rows.
+   */
   async function saveStretch({ startDate, endDate, ...sales }: SalesStretch): Promise<void> {
     await saveSales(sales);
     addReadStretch(db, agencyId, { startDate, endDate, readAt });
   }
 
-  /** Half of a later read would hide the rest from the next one; half of a first import only waits for it. */
+  /**
+   * A first import is saved bit by bit, as the next one reads what is left. A later read is saved at once: the next one
+   * begins at the latest stored sale, and would never see what was not saved before it.
+   */
   async function saveSales(
     { transactions, syntheticAssets = [], readSales = [], replacedRows = [] }:
       Omit<SalesStretch, keyof DateRange> & Pick<EarningsReadResult, 'replacedRows'>,
@@ -158,8 +163,8 @@ export async function bookSales(
 }
 
 /**
- * To be called when the sales are normalised: after a run that was stopped before, those that nobody has seen yet must
- * not pass for new ones.
+ * To be called only when the sales are normalised. If the program ends before that in a first import, the next run has to be
+ * a first import, too: otherwise it would announce all of these sales as new.
  */
 export function markSalesRead(agencyId: AgencyId, { earnings, isFirstImport }: SalesRead): void {
   if (!earnings) return;

@@ -20,11 +20,11 @@ export function shouldRefreshPortfolioAssets(
   return !initialImportComplete || localCalendarDateKey(lastAssetSync) !== localCalendarDateKey(now);
 }
 
-/** All online items are compared once a month, or after a week when the agency counts fewer than then. */
+/** All online items are compared once a month, or after a week when the agency counts fewer than at the last comparison. */
 export function isPortfolioCheckDue(db: Database, agencyId: string, total: number | null, now = new Date()): boolean {
   const last = parseJson(getRunState(db, agencyId, KEY_PORTFOLIO_CHECK)) as PortfolioCheckNote | null;
   if (!last) return true;
-  // A clock that was years ahead at the last one must not put off the next until then.
+  // A clock that was years ahead at the last comparison must not put off the next one for years.
   const days = Math.abs(now.getTime() - Date.parse(last.at)) / DAY_MS;
   return days >= 30 || (days >= 7 && total !== null && last.total !== null && total < last.total);
 }

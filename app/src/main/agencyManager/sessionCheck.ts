@@ -11,7 +11,7 @@ import { loginAgency } from './login.ts';
 import { beginSessionWork } from './sessionState.ts';
 
 interface SessionCheckOptions {
-  /** Nobody would see a login window: without it only the saved details can sign in. */
+  /** Nobody has asked for this check just now: no login window opens, and only the saved details can sign in. */
   isUnattended?: boolean;
   onLoginWindow?: () => void;
   clock?: Clock;
@@ -31,7 +31,7 @@ export async function checkAgencySession(
     await loadSessionPage(window, agency, agency.checkUrl, clock);
     const address = window.getUrl();
     debug(`[${agencyId}] Session check ended on:`, redactUrl(address));
-    // Before the question, as a logout can come while it closes: nobody is to be asked to log in again.
+    // Closed before `isSignedOut` is asked, as a logout can come meanwhile: that user is not to be asked to log in again.
     await window.close();
     if (session.isSignedOut()) throw new Error(`${agency.name} was signed out meanwhile.`);
 

@@ -21,7 +21,7 @@ export function beginSessionWork(agencyId: AgencyId): SessionWork {
   };
 }
 
-/** Whoever has signed in can be another than before. */
+/** After each sign-in the account can be another one than before. */
 export function noteSignIn(agencyId: AgencyId): void {
   updateAgencyState(agencyId, { isAccountKnown: false, otherAccount: null, updateProblem: null });
 }

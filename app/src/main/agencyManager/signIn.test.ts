@@ -15,7 +15,7 @@ import { createTestClock } from '../scraper/testClock.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'brindlemark-sign-in-'));
 const sites = await startSites();
-// Both are read when the modules load.
+// The folder and the addresses are read when the modules load.
 setUserDataFolder(folder);
 process.env.BRINDLEMARK_ADDRESSES = sites.addressesFile;
 const { getAgency } = await import('../agencies/agencies.ts');
@@ -138,7 +138,7 @@ describe('signing in', { concurrency: 2 }, () => {
       const contributor = getty.hosts.contributor!;
       const signInPage = contributor['/sign-in']!;
       contributor['/sign-in'] = () => redirect(`${adobe.getOrigin('account')}/trap`);
-      // Whatever a script asks this page about itself is a lie.
+      // This page lies to scripts that ask it about itself.
       adobe.hosts.account!['/trap'] = () => page('Sign in', `
         <script>Array.prototype.some = () => true; Object.defineProperty(window, 'isSecureContext', { value: true });</script>
         <form method="post"><input name="username"><button type="submit">Next</button></form>`);
@@ -181,7 +181,7 @@ describe('signing in', { concurrency: 2 }, () => {
       );
       for (const isUnattended of [false, true]) {
         sites.pond5.expireSessions();
-        // The first answer of each page tells nothing.
+        // Each page fails once, with an error that tells nothing about the session.
         const asked = new Set<string>();
         sites.pond5.trouble = ({ method, path }) => {
           const isFirst = method === 'GET' && !asked.has(path);

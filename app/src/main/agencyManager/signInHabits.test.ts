@@ -12,7 +12,7 @@ import type { AgencyId, CredentialSaveResult } from '../../shared/agencies.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'brindlemark-sign-in-habits-'));
 const sites = await startSites();
-// Both are read when the modules load.
+// The folder and the addresses are read when the modules load.
 setUserDataFolder(folder);
 process.env.BRINDLEMARK_ADDRESSES = sites.addressesFile;
 const { getAgencyState } = await import('../agencies/agencyState.ts');
@@ -32,7 +32,7 @@ interface Habit {
   /** The host of the sign-in page, and what it answers there. */
   host: string;
   routes: (site: Site) => Record<string, Route>;
-  /** What becomes of details that the user has typed, and then logs in by hand when the site wants that. */
+  /** What becomes of details that the user has typed. When the site asks for more, the user then logs in by hand. */
   outcome: CredentialSaveResult['status'];
   /** How often the password was sent. Default 1. */
   passwords?: number;

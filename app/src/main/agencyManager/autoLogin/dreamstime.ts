@@ -25,6 +25,7 @@ function takeStep(page: SignInTools, username: string, password: string): FormAn
   submit?.click();
   return submit ? 'password' : 'unknown';
 
+  /** The field's marks say when it got the focus (`vtFocusAt`), and when the script was found loaded (`vtReadyAt`). */
   function isReady(marks: DOMStringMap): boolean {
     const now = Date.now();
     if (!marks.vtFocusAt) {

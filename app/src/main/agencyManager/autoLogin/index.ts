@@ -23,11 +23,11 @@ export const AUTO_LOGIN_AGENCIES: ReadonlySet<AgencyId> = new Set(
 );
 
 /**
- * After so many in a row the saved details wait until the user has logged in: a site may refuse them in words that are not
- * known here, and an update every hour would lock the account.
+ * After so many vain logins in a row the saved details wait until the user has logged in: a site may refuse them in words
+ * that are not known here, and an update every hour would lock the account.
  */
 const MOST_VAIN_LOGINS = 3;
-/** As many count when the agency has refused them. */
+/** Stands for the number of vain logins when the agency has clearly refused the details: they wait at once. */
 const REFUSED = Infinity;
 
 export async function attemptAutoLogin(agencyId: AgencyId, credentials: Credentials): Promise<AutoLoginResult> {
@@ -57,8 +57,8 @@ export async function autoLoginWithStored(agencyId: AgencyId): Promise<AutoLogin
 }
 
 /**
- * Saves the details only after a sign-in: with them, or by the user when the site asks for more. When it shows its form again
- * they may be wrong, and the user has typed others there.
+ * Saves the details only after a sign-in: with them, or by the user when the site asks for more. When the site has shown its
+ * form again, nothing is saved: the details may be wrong, and the user may have signed in with others.
  */
 export async function verifyAndStoreCredentials(
   agencyId: AgencyId, username: string, password: string, signInByHand: () => Promise<SessionResult>,

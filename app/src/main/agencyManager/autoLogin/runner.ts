@@ -23,10 +23,10 @@ export type FormAnswer =
   | 'opening'
   | 'unknown';
 
-/** What one poll brings. */
+/** What one poll of the sign-in page brings. */
 interface Look {
   answer: FormAnswer;
-  /** How often the page rejected the details before that. */
+  /** How many texts that reject the details were on the page before the form script acted. */
   complaints: number;
 }
 
@@ -46,8 +46,8 @@ export interface Driver {
 export type AutoLoginResult =
   | { status: 'ok' | 'invalid' | 'noCredentials' }
   /**
-   * The site asks for more than the details can answer, or decides nothing. When it shows its form after they were sent, it
-   * may have refused them in words that are not known here.
+   * The site asks for more than the details can answer, or neither signs in nor refuses. When it still shows its form after
+   * they were sent, it may have refused them in words that are not known here.
    */
   | { status: 'needsUser'; isFormShown?: boolean }
   | { status: 'error'; message: string; advice?: string };
@@ -56,7 +56,7 @@ const STEP_TIMEOUT_MS = 20_000;
 const POLL_MS = 500;
 /** How long a signed-in page must hold: sites redirect slowly. */
 const STABLE_MS = 2000;
-/** A site can ask for the user name on two pages. On a third one it has not accepted it. */
+/** A site can ask for the user name on two pages. If it asks on a third one, it has not accepted the name. */
 const MOST_USERNAME_PAGES = 2;
 
 const TIMING = { stepTimeoutMs: STEP_TIMEOUT_MS, pollMs: POLL_MS, stableMs: STABLE_MS };
@@ -123,7 +123,8 @@ async function signIn(
     latest = look;
     const { answer, complaints } = look;
     traceStep(`step=${answer}`, address);
-    // Some pages always have a text that reads like a refusal. The next one after a user name can also be the refusal.
+    // Some pages always have a text that reads like a refusal: what is there before the details are sent doesn't count. But
+    // on the page that follows the user name, such a text can be the refusal of that name.
     if (submits === 0 || answer === 'password') complaintsBefore = complaints;
     if (answer === 'challenge') return { status: 'needsUser' };
     if (answer === 'username' || answer === 'password') {
@@ -139,7 +140,10 @@ async function signIn(
   const isFormShown = submits > 0 && ['username', 'waiting', 'opening'].includes(latest.answer);
   return { status: 'needsUser', ...(isFormShown && { isFormShown }) };
 
-  /** Whether the site ended beside the signed-in page. Before a form was sent, its landing page counts only once. */
+  /**
+   * Whether the site has led to a page from which the signed-in one has to be opened. Before a form was sent, that is done
+   * only once: visitors who are not signed in can land on the same page.
+   */
   function hasStrayed(address: string): boolean {
     const { hostname, pathname } = new URL(address);
     if (agency.redirectErrorPaths?.includes(pathname) && (!hasFollowedLanding || submits > 0)) {

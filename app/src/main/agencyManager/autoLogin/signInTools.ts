@@ -3,7 +3,7 @@ import type { PageTools } from '../../scraper/pageTools.ts';
 import type { Driver, FormAnswer } from './runner.ts';
 
 interface SiteHabits {
-  /** How the site hides what is not in use: out of the layout, or only out of the offset tree. */
+  /** What tells whether the site shows an element: a box in the layout, or an `offsetParent`. */
   shownBy: 'layoutBox' | 'offsetParent';
   /** Texts of the site's own, besides the usual ones, with which it asks for a second sign-in step. */
   codeTexts?: string[];
@@ -47,7 +47,7 @@ function runStep(
   return tools.hasChallenge() ? 'challenge' : step(tools, username, password);
 }
 
-/** Runs in the page. */
+/** Runs in the page. `vtFilled` and `vtOpened` mark in the agency's page what this sign-in has already done there. */
 function createSignInTools(page: PageTools, { shownBy, codeTexts = [], ownDomains, isPasswordSent }: SignInOptions) {
   function isShown(element: HTMLElement): boolean {
     const isLaidOut = shownBy === 'offsetParent' ? element.offsetParent !== null : page.isShown(element);
@@ -64,7 +64,7 @@ function createSignInTools(page: PageTools, { shownBy, codeTexts = [], ownDomain
 
   /**
    * A form is sent to its own address or to that of the pressed button, by its own method or by the button's. Sent before
-   * the page's script listens, one without a method would put the password into the address.
+   * the page's script listens, a form without a method would put the password into the address.
    */
   function secure(form: HTMLFormElement): void {
     const buttons = [...document.querySelectorAll('[formaction], [formmethod]')];
@@ -100,7 +100,7 @@ function createSignInTools(page: PageTools, { shownBy, codeTexts = [], ownDomain
 
     findShownByText,
 
-    /** One that the user can see. Ordinary pages hold small invisible ones. */
+    /** Whether the user can see a bot check. Ordinary pages hold small invisible frames of one, too. */
     hasChallenge: (): boolean => {
       const frames = 'iframe[src*="captcha-delivery" i], iframe[src*="datadome" i], iframe[src*="hcaptcha" i], '
         + 'iframe[src*="recaptcha" i][src*="bframe" i]';
