@@ -38,7 +38,7 @@ test('the welcome window gives way to the main window, and the language lasts', 
   const first = await launchApplication({ userDataFolder });
   t.after(first.end);
 
-  // While a page takes its place, a window has no address for a moment.
+  // While a window loads its page, it has no address for a moment.
   const isWelcomeOpen = async () =>
     (await first.listWindows()).some(({ url }) => url === '' || url.endsWith('startup.html'));
   await first.waitFor('the welcome window', isWelcomeOpen);

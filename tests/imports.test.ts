@@ -13,7 +13,7 @@ const WRITES = /\b(INSERT|UPDATE|DELETE|REPLACE INTO|CREATE|ALTER|DROP)\b|from "
 
 test('figures only read: they reach no window, no text and nothing that writes', async () => {
   const modules = await loadWithImports(findModules(join(main, 'figures'))
-    // The main process's end of the reading thread.
+    // This module is the main process's end of the reading thread.
     .filter(file => !file.endsWith(join('thread', 'client.ts'))));
   const paths = [...modules.keys()].filter(path => !/^app\/src\/(shared|main\/(figures|common|database))\//.test(path));
   assert.deepEqual(paths.sort(), ['app/src/main/addresses.ts', 'app/src/platform/runMode.ts']);
@@ -21,7 +21,7 @@ test('figures only read: they reach no window, no text and nothing that writes',
   assert.deepEqual(writing.sort(), [
     // A development run reads other addresses from a file.
     'app/src/main/addresses.ts',
-    // Views that are only the connection's own.
+    // It creates temporary views, which only its own connection sees.
     'app/src/main/database/assetDb/disownedRecords.ts',
     // The thread completes what an older version has stored, and then opens the database to read only.
     'app/src/main/database/normalization/figuresMigration.ts',
@@ -54,7 +54,7 @@ function findModules(folder: string): string[] {
     .map(file => join(folder, file));
 }
 
-/** The subject's folder in that of the main process. */
+/** The folder below the main process's that holds the file: "figures". */
 function getFolder(file: string): string {
   return relative(main, file).split(sep)[0]!;
 }

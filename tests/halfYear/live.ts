@@ -11,9 +11,9 @@ const DAYS = Number(process.env.DAYS ?? 182);
 /** On this day the contributor goes on holiday. */
 const HOLIDAY = Math.round(DAYS / 2);
 const HOLIDAY_DAYS = 21;
-/** What changes is noticed at the next check of the portfolio, which can take some updates. */
+/** Changed items are noticed at the next monthly check of the portfolio, which can take some updates. */
 const NOTICED_AFTER_MS = 42 * DAY_MS;
-/** Their lists show keywords. */
+/** The agencies whose lists show keywords. */
 const WITH_KEYWORDS: AgencyId[] = ['adobe', 'shutterstock'];
 
 interface StoredItem {
@@ -44,7 +44,7 @@ export async function liveHalfYear(agencyId: AgencyId): Promise<void> {
   };
   const listStored = (): StoredItem[] => getDatabase().prepare<[], StoredItem>(`
     SELECT source_id, title, keywords, status FROM assets WHERE gone_since IS NULL AND source_id NOT GLOB '__*'`).all();
-  /** No update leaves out what has come online. */
+  /** The items that are online and not stored: after an update there must be none. */
   const findMissing = (): string[] => {
     const storedIds = new Set(listStored().map(item => item.source_id));
     return [...listOnline().keys()].filter(id => !storedIds.has(id));

@@ -58,7 +58,7 @@ export function createAdobe(site: Site): Hosts {
   };
 }
 
-/** Shows the last days' figures until another period is chosen, and those come a moment later. */
+/** Shows the last days' figures until another period is chosen, whose figures come a moment later. */
 function dashboard(site: Site): SiteAnswer {
   const figures = createDashboard(site);
   return statePage('Dashboard', { contentMeta: { contentTotal: listItems(site, 'adobe', 'online').length } }, `

@@ -29,7 +29,9 @@ export interface ContributorOptions {
   joined?: Partial<Record<AgencyId, string>>;
 }
 
-/** An invented contributor at six agencies. Asked again at a later `now`, the past is the same and has gone on. */
+/**
+ * An invented contributor at six agencies. Created with a later `now`, it has the same past, and what has happened since.
+ */
 export function createContributor({
   seed = 1, since = '2025-01-01', now = Date.now(), filesPerWeek = 5, salesPerFile = 4, uploadDays = 0, changed = 0,
   joined = {},

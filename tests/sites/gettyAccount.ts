@@ -111,7 +111,7 @@ function exportPage(site: Site): SiteAnswer {
     </script>`);
 }
 
-/** A table as text. Months without sales have a page instead, those without other royalties nothing at all. */
+/** A statement as text. A month without sales has a page instead; one without royalties of Getty Connect is not found. */
 function statement(site: Site, { form }: SiteRequest): SiteAnswer {
   const isComplete = Object.entries(STATEMENT_FIELDS).every(([name, value]) => form.get(name) === value);
   const channel = CHANNELS[form.get('exportFormat')!];

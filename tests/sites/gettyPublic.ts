@@ -6,7 +6,7 @@ import { page, redirect, type Route, type Site, type SiteAnswer, type SiteReques
 /** Items on a page, and when the visitor has chosen the narrower grid. */
 const PAGE_SIZE = 60;
 const DENSE_PAGE_SIZE = 100;
-/** Beyond it, the site wants its visitors to sign in. */
+/** Beyond this page, the site wants its visitors to sign in. */
 const PAGES_FOR_ALL = 5;
 
 /** The site where buyers find the items. */
@@ -35,7 +35,7 @@ function portfolio(site: Site, { query, headers }: SiteRequest): SiteAnswer {
     page: number, lastPage, pageSize: String(pageSize), totalNumberOfResults: String(items.length),
     assets: shown.items.map(item => createGalleryAsset(site, item)),
   };
-  // Without items, the data is still that of all of them.
+  // When no item is of the wanted kind, the page's data is still that of all kinds.
   const data = items.length > 0 ? { gallery } : { gallery: { page: 1, totalNumberOfResults: 999, assets: [{ id: 1 }] } };
   return page('Portfolio', `
     <div data-testid="gallery-zero-assets" style="${items.length > 0 ? 'visibility: hidden' : ''}">No results</div>
@@ -65,7 +65,7 @@ function isWanted({ file: { kind } }: Item, query: URLSearchParams): boolean {
   return query.get('assetfiletype') !== 'eps' || kind === 'vector';
 }
 
-/** An item also has a short address, when the older number is right. */
+/** An address with both numbers of an item is enough: the site leads on to the one that has its title, too. */
 function itemPage(site: Site, path: string): SiteAnswer {
   const [, id, olderId] = /gm(\d+)-(\d+)$/.exec(path) ?? [];
   const item = listPublicItems(site).find(each => String(each.id) === id);

@@ -6,10 +6,10 @@ import type { Site, SiteRequest, Trouble } from './site.ts';
 /** The shares of requests that fail, and before which the lists change. */
 const FAILING = 0.05;
 const CHANGING = 0.15;
-/** So much is sold and comes online during an update, at most. */
+/** How many sales and items are new during an update, at most. */
 const NEW_SALES = 12;
 const NEW_ITEMS = 3;
-/** So much is taken off the lists. */
+/** How many sales and items are taken off the lists during an update. */
 const GONE_SALES = 1;
 const GONE_ITEMS = 2;
 
@@ -19,7 +19,7 @@ type Change = (chance: number) => void;
 
 /**
  * Hard days for a site: slow answers, some that fail, and lists that grow and shrink while they are read. Each `begin`
- * starts one. What was taken off the lists stays away when a test has put in a later contributor.
+ * starts one. What was taken off the lists stays away, also when a test has put in the contributor of a later day.
  */
 export function createHardDays(site: Site, agencyId: AgencyId, seed: number, onChange: () => void) {
   const gone = new Set<string>();
@@ -46,7 +46,7 @@ export function createHardDays(site: Site, agencyId: AgencyId, seed: number, onC
     removeGone();
   }
 
-  /** They come one by one, in their order. */
+  /** New sales and items are held back at first. Then they come one by one, in their order. */
   function holdBackNews(): Change[] {
     const account = site.contributor.getAccount(agencyId);
     const isNewSale = ({ time }: { time: number }): boolean => time > shownUntil;
@@ -81,7 +81,7 @@ export function createHardDays(site: Site, agencyId: AgencyId, seed: number, onC
     account.items = account.items.filter(({ id }) => !gone.has(String(id)));
   }
 
-  /** By address and turn: requests that are made together come in any order. */
+  /** A request's address, and how often it was asked: requests that are made together come in any order. */
   function nameRequest({ method, host, path, query, form }: SiteRequest): string {
     const address = `${method} ${host}${path}?${query}&${form}`;
     const count = (requestCounts.get(address) ?? 0) + 1;

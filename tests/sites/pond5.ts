@@ -78,7 +78,7 @@ function dashboard(site: Site): SiteAnswer {
     </script>`);
 }
 
-/** Shows the last days' figures until another period is chosen, and those come a while later, one after another. */
+/** Shows the last days' figures until another period is chosen, whose figures come a while later, one after another. */
 function statistics(site: Site): SiteAnswer {
   const periods = Object.entries({ 7: 'Last 7 days', 30: 'Last 30 days', all: 'All time' });
   return page('My statistics', `

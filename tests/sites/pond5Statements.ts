@@ -47,14 +47,14 @@ function statement(site: Site, year: number, month: string): SiteAnswer {
   return { headers: { 'content-type': 'text/csv; charset=utf-8' }, body: createCsv(rows, year) };
 }
 
-/** Every year has its own way of writing them. */
+/** The order of the columns and the line ends change from year to year. */
 function createCsv(rows: Record<string, string>[], year: number): string {
   const columns = ['receipt_id', 'created', 'receipt_type', 'item_id', 'file_name', 'item_title', 'your_payout'];
   const known = [...new Set([...columns, ...rows.flatMap(Object.keys)])];
   const order = year % 2 === 0 ? known.toReversed() : known;
   const lineEnd = year % 2 === 0 ? '\r\n' : '\n';
   const lines = rows.map(row => order.map(column => quote(row[column] ?? '')).join(','));
-  // The last row can stand there twice, and an empty one behind it.
+  // The site writes the last row twice, and an empty one behind it.
   const all = [order.join(', '), ...lines, ...lines.slice(-1), order.map(() => '').join(',')];
   return `\ufeff\ufeff${all.join(lineEnd)}${lineEnd}`;
 }

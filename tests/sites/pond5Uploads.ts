@@ -53,7 +53,7 @@ export function createUploadsPages(site: Site): Record<string, Route> {
   };
 }
 
-/** Its three tables hold the same items, and come one after another when the page has already loaded. */
+/** The page's three tables hold the same items, and come one after another when the page has already loaded. */
 function uploads(site: Site, number: number): SiteAnswer {
   const filter = getUploadsFilter(site);
   const items = site.contributor.getAccount('pond5').items
@@ -103,7 +103,7 @@ const TABLES: Record<string, (asset: Asset) => string> = {
     '', '', escape(asset.originalName), Number(asset.fileSizeBytes).toLocaleString('en-US'),
     escape(asset.techDetails).replace(' / ', '<br> / '), escape(asset.dateUploaded),
   ]),
-  // Its rows have no class.
+  // The rows of this table have no class.
   sales_table: asset => createRow(asset, [
     '', '', '', asset.sales, asset.revenueText, Number(asset.views).toLocaleString('en-US'), asset.binAdds, asset.cartAdds,
     asset.free,

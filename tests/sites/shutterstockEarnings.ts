@@ -112,9 +112,9 @@ function sum(values: number[]): number {
 }
 
 /**
- * Runs in the page. Nothing on it is there at once: controls and rows come late, a dialog opens with the day before in
- * it, or begins anew when a product has been chosen already, and not every click on its close button counts. Without a
- * word, an item table shows its old rows until the answer is there, and for good when there is none; a month is left bare.
+ * Runs in the page. Controls and rows come late. A day's dialog opens with the day that was shown before, or begins anew
+ * when a product has been chosen already, and not every click on its close button counts. The page doesn't say when an
+ * answer is late or missing: an item table goes on to show its old rows, and a month stays empty.
  */
 function runEarningsPage({ speed, years, monthNames, ...period }: PageOptions): void {
   const later = (ms: number, act: () => void) => setTimeout(act, ms / speed);
@@ -156,7 +156,7 @@ function runEarningsPage({ speed, years, monthNames, ...period }: PageOptions): 
   /** Null when the site has failed. */
   async function ask<Answer>(path: string): Promise<Answer | null> {
     const answer = await fetch(path).catch(() => null);
-    // It leads to the sign-in page.
+    // Without a session, the page that is loaded again leads to the sign-in page.
     if (answer?.status === 401) location.reload();
     return answer?.ok ? answer.json() : null;
   }

@@ -38,7 +38,7 @@ export type Trouble = {
   | { kind: 'hang' | 'drop' | 'nonsense' }
   /** Asks whether the visitor is human, until somebody has answered. */
   | { kind: 'botCheck' }
-  /** The right answer, but so much later. */
+  /** The right answer, but `ms` later. */
   | { kind: 'late'; ms: number }
   | { kind: 'status'; status: number }
 );
@@ -50,7 +50,7 @@ export interface Site {
   hosts: Hosts;
   /** The only details that the site accepts. */
   account: { username: string; password: string };
-  /** What the site asks of the user besides them. */
+  /** What the site asks of the user besides the details. */
   asksFor: 'nothing' | 'challenge' | 'code';
   trouble: Trouble | ((request: SiteRequest) => Trouble | null) | null;
   /** Called before each answer: a test can let something happen between two pages. */

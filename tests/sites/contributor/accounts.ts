@@ -15,7 +15,7 @@ export interface Item {
   uploadedAt: number;
   submittedAt: number;
   reviewedAt: number;
-  /** From then on the agency doesn't know it any more, if ever. */
+  /** From this time on the agency doesn't know the item any more. Infinity: it stays. */
   takenDownAt: number;
   verdict: 'accepted' | 'rejected' | 'incomplete';
   /** How well it sells there, 1 on average. */
@@ -47,7 +47,7 @@ export interface Payment {
 export interface Account {
   currency: Market['currency'];
   items: Item[];
-  /** The agency doesn't know them any more. */
+  /** Items that the agency doesn't know any more. */
   takenDown: Item[];
   sales: Sale[];
   payments: Payment[];
@@ -149,7 +149,7 @@ function createSales(
 ): Sale[] {
   const accepted = items.filter(({ verdict }) => verdict === 'accepted').sort((a, b) => a.reviewedAt - b.reviewedAt);
   const sales: Sale[] = [];
-  // How much the items up to each one are wanted together: later ones come behind them and leave the past as it was.
+  // For each item, how much it and all earlier ones are wanted together. So later items don't change the sales of the past.
   const wanted = new Float64Array(accepted.length);
   let week = -1;
   let online = 0;
@@ -239,7 +239,7 @@ function payOut(
   return { payouts, balance };
 }
 
-/** As many as usual when this many are to be expected, often one more or less. */
+/** A random number of events, `mean` of them on average. */
 function countEvents(mean: number, random: Random): number {
   const limit = Math.exp(-mean);
   let count = 0;

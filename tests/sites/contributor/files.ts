@@ -57,7 +57,7 @@ interface FilesOptions {
   changed: number;
 }
 
-/** Every day is drawn from the seed by itself: asked again at a later `now`, the past is the same and has gone on. */
+/** A day's files depend only on the seed and the day: with a later `now`, the earlier ones stay the same. */
 export function createFiles({ seed, start, now, filesPerWeek, changed }: FilesOptions): StockFile[] {
   const files: StockFile[] = [];
   for (let day = start; day <= now; day += DAY_MS) {

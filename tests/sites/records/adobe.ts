@@ -100,7 +100,7 @@ export function createPaymentRow({ label, time, amount }: Payment) {
     : { dateText: `${MONTHS[Number(month) - 1]} ${Number(day)}, ${year}`, paymentType: label, amountText: toMoneyText(amount) };
 }
 
-/** From the second on, counted from the oldest. */
+/** Equal sales are told apart by counting them from the oldest; the first one has no number. */
 function numberEqualSales(newestFirst: RawEarningsTransaction[]): RawEarningsTransaction[] {
   const counters = new Map<string, number>();
   return newestFirst.toReversed().map(sale => {

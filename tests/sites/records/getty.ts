@@ -50,7 +50,7 @@ const PUBLIC_AFTER_MS = 4 * DAY_MS;
 /** A month's statements come out in the middle of the next month. */
 const STATEMENT_DAY = 15;
 const ROYALTY_RATE = 15;
-/** Each has statements of its own. */
+/** Each contract has statements of its own. */
 export const CONTRACTS = { photo: '889120', video: '889121' };
 const CONNECT_TITLES: Record<string, string> = { photo: 'Getty Connect — Photo', video: 'Getty Connect — Video' };
 
@@ -87,7 +87,7 @@ export function createGettyRecords(site: SiteFacts): AgencyRecords {
     submissions: site.contributor.getAccount('getty').items.map(item => createSubmission(site, item)),
     batches: listBatches(site).map(batch => createStoredBatch(site, batch)),
     transactions: [...createTransactions(site, 'standard'), ...createTransactions(site, 'connect')],
-    // No page tells it.
+    // No page tells the balance.
     balance: null,
   };
 }
@@ -206,7 +206,7 @@ function getStatementEnd(now: number): number {
   return Date.UTC(today.getUTCFullYear(), today.getUTCMonth() - (today.getUTCDate() < STATEMENT_DAY ? 1 : 0));
 }
 
-/** Of a statement of sales, or of one of Getty Connect, which names no item of the contributor's. */
+/** A row of a statement of sales, or of one of Getty Connect, which names no item of the contributor's. */
 function createStatementRow(entry: Sale | Payment): Record<string, string> {
   const isSale = 'item' in entry;
   const day = new Date(entry.time);
@@ -290,7 +290,7 @@ function createTransaction(
   };
 }
 
-/** They stand for the items that such royalties don't name. */
+/** These assets stand for the items that royalties of Getty Connect don't name. */
 function createConnectAssets(): RawAssetRecord[] {
   return Object.entries(CONNECT_TITLES).map(([kind, title]) => {
     const id = `__getty_connect_${kind}__`;

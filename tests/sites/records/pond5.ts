@@ -6,7 +6,7 @@ import { type Item, type Payment, type Sale, type Stage, getStage } from '../con
 import type { AgencyRecords } from '../records.ts';
 import { type SiteFacts, countKinds, getPicture, listEntries, listItems, toDay, toMoneyText } from './values.ts';
 
-/** The first year whose statement has a column more. */
+/** The first year whose statement has the column `buyer_region`. */
 const NEW_COLUMN_SINCE = 2025;
 
 /** One of the lists on the uploads page: the value of its filter, the site's word for its items, and what is stored. */
@@ -46,7 +46,7 @@ export function createPond5Records(site: SiteFacts): AgencyRecords {
     assets: online.map(item => createAsset(site, item)),
     submissions: items.map(item => createSubmission(site, item)),
     transactions: listTransactions(site),
-    // It comes with the account summary.
+    // The balance comes with the account summary.
     balance: null,
   };
 }
@@ -126,7 +126,7 @@ export function createStatementRow(entry: Sale | Payment, year: number): Record<
     return { ...row, ...noItem, receipt_id: `${row.receipt_id}0`, receipt_type: isPayout ? 'payday' : entry.label };
   }
   const { id, file } = entry.item;
-  // As contributors type it.
+  // Contributors type titles with quotation marks and line breaks.
   const title = `"${file.title}"\nby Ada Example, ${created.slice(0, 4)}`;
   return { ...row, receipt_type: entry.offer.product, item_id: String(id), file_name: file.name, item_title: title };
 }
@@ -137,7 +137,10 @@ export function getStatementYears({ contributor }: SiteFacts, { time }: Sale | P
   return [...new Set(years)];
 }
 
-/** Each with the last statement that has it. Of several files on a receipt, the one with the lowest number has its id. */
+/**
+ * Each entry with the year of the last statement that lists it. Of several files on a receipt, the one with the lowest
+ * number has the receipt's id.
+ */
 function listTransactions(site: SiteFacts): RawEarningsTransaction[] {
   const firstItems = new Map<string, number>();
   const transactions = listStatementEntries(site).map(entry => {

@@ -102,7 +102,7 @@ export function createShutterstockRecords(site: SiteFacts): AgencyRecords {
   };
 }
 
-/** The list of reviewed items goes back a month; on other pages it leaves out only what was rejected. */
+/** Whether the site still shows the item: rejected ones are only on the list of reviewed items, which goes back a month. */
 export function isShown(site: SiteFacts, item: Item): boolean {
   return getStage(item, site.contributor.now) !== 'rejected' || isRecentlyReviewed(site, item);
 }
@@ -280,7 +280,7 @@ function createAdjustments(sales: Sale[]): RawEarningsTransaction[] {
   });
 }
 
-/** They stand for the items that such payments don't have. */
+/** These assets stand for the items that account-level payments don't have. */
 function createAccountAssets(): RawAssetRecord[] {
   return Object.entries(ACCOUNT_COLUMNS).map(([license, { name, mediaType }]) => ({
     sourceId: `__shutterstock_${license}__`, name, title: name, description: name, mediaType, synthetic: true,
