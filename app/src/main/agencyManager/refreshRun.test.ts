@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
+import { assertUpdated } from '../../../../tests/support/assertUpdated.ts';
 import type { AgencyId, AgencyProgress, ScrapeFailure, ScrapeSuccess } from '../../shared/agencies.ts';
 import { systemClock } from '../common/clock.ts';
 import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
@@ -115,7 +116,7 @@ test('the progress asks for the user while a site shows its bot check', async ()
 test('a first build reads everything; the next refresh of the day leaves the online items out', async () => {
   connect('adobe');
   const first = (await refresh('adobe', createReader())) as ScrapeSuccess;
-  assert.equal(first.success, true);
+  assertUpdated(first);
   assert.equal(first.notificationBaselineOnly, true);
   assert.equal(first.data!.portfolioSkipped, false);
   assert.equal(first.state.lastUpdate, first.state.lastSync);
@@ -215,6 +216,7 @@ test('a scan that fails half-way keeps its batches only during the first import'
       await options.onBatch([{ id: first + 1 }]);
       return [];
     },
+    getEarnings: async () => ({ transactions: [], initialImportComplete: true }),
   });
   connect('depositphotos');
   await refresh('depositphotos', reader);
@@ -227,7 +229,7 @@ test('a scan that fails half-way keeps its batches only during the first import'
   assert.deepEqual(recordedSubmissions, [1]);
 
   fails = false;
-  assert.equal((await refresh('depositphotos', reader)).success, true);
+  assertUpdated(await refresh('depositphotos', reader));
   assert.deepEqual(readAssetIds('depositphotos'), ['1', '2', '3']);
   assert.deepEqual(recordedSubmissions, [1, 2, 3]);
 });
@@ -237,7 +239,7 @@ for (const [total, read, isAccepted] of [[0, 0, true], [3000, 50, false], [100, 
     connect('adobe');
     const getAssetDetails = async () => Array.from({ length: read }, (_, id) => ({ id }));
     const result = await refresh('adobe', createReader({ getAssetDetails, getPortfolio: async () => ({ total }) }));
-    assert.equal(result.success, isAccepted);
+    assert.equal(result.success, isAccepted, result.message);
     if (!isAccepted) assert.equal(result.error?.message, `Adobe Stock portfolio scan: only ${read} of ${total} items could be read`);
   });
 }
@@ -275,7 +277,8 @@ test('an interrupted first import keeps its stretches unseen, and the next run r
     await options!.onStretch!(oldYear);
     return { transactions: createSales(700, 2), initialImportComplete: true };
   }))) as ScrapeSuccess;
-  assert.deepEqual([resumed.success, resumed.notificationBaselineOnly], [true, true]);
+  assertUpdated(resumed);
+  assert.equal(resumed.notificationBaselineOnly, true);
   assert.equal(countNormalized('earnings'), 710);
   assert.equal(readFigures().values!.todayDownloads, 710);
 
@@ -283,7 +286,7 @@ test('an interrupted first import keeps its stretches unseen, and the next run r
     assert.deepEqual([readStretches, options!.onStretch], [[], undefined]);
     return { transactions: [], initialImportComplete: true };
   }));
-  assert.equal(later.success, true);
+  assertUpdated(later);
 
   const readSyncTime = (): unknown => db.prepare('SELECT last_earnings_sync FROM earnings_sync_state').pluck().get();
   const lastCompleteRead = readSyncTime();
@@ -308,7 +311,7 @@ test('what a site fails to show is told on three days and asked for again, then 
   const update = async (day: number) => {
     asked = [];
     const { success, partial = false, message } = (await refresh('adobe', reader, { clock: createClock(day) })) as ScrapeSuccess;
-    assert.deepEqual([success, partial], [true, message !== undefined]);
+    assert.deepEqual([success, partial], [true, message !== undefined], message);
     return [message, asked.slice(1).sort()];
   };
   const told = 'Sales from Adobe Stock that could not be read: January 2, 2026, January 20, 2026, February 2026. '
@@ -362,7 +365,7 @@ test('an update of another account saves nothing and says whose sales are stored
   db.exec('DELETE FROM account_summary_snapshots');
   connect('adobe');
   for (const [id, name] of [['1', 'Ada%20E'], [null, null], ['1', 'Ada M']] as const) {
-    assert.equal((await readAs(id, name)).success, true, 'names change, and some pages tell no id');
+    assertUpdated(await readAs(id, name), 'names change, and some pages tell no id');
   }
   const stored = readStored();
   // That it is another account holds until somebody logs in, also when the page then tells no id.
@@ -381,22 +384,23 @@ test('an update of another account saves nothing and says whose sales are stored
     assert.match(message!, /does not show whose account .* are those of 1\. Nothing was updated\./);
     assert.deepEqual(state.otherAccount, { name: '', files: 2, sales: 1 });
   }
-  assert.equal((await readAs(null)).success, true, 'the user says that it is the stored one');
+  assertUpdated(await readAs(null), 'the user says that it is the stored one');
   await readAs('1', null, false, 'https://stock.example/ada');
   noteSignIn('adobe');
-  assert.equal((await readAs(null, null, true, 'https://stock.example/ada')).success, true);
+  assertUpdated(await readAs(null, null, true, 'https://stock.example/ada'));
 
   // Now it is not known whose sales are stored.
   db.exec('DELETE FROM account_summary_snapshots');
   noteSignIn('adobe');
-  assert.equal((await readAs(null)).success, true);
+  assertUpdated(await readAs(null));
   noteSignIn('adobe');
   assert.match((await readAs('2', 'Ben')).message!, /^You are logged in as Ben \(2\), and Adobe Stock has never shown whose/);
-  assert.equal((await readAs('2', 'Ben')).success, true, 'the user says that it is the same');
+  assertUpdated(await readAs('2', 'Ben'), 'the user says that it is the same');
 
   db.exec('DELETE FROM assets; DELETE FROM earnings');
   const begun = (await readAs('3')) as ScrapeSuccess;
-  assert.deepEqual([begun.success, begun.notificationBaselineOnly, begun.data!.portfolioSkipped], [true, true, false]);
+  assertUpdated(begun);
+  assert.deepEqual([begun.notificationBaselineOnly, begun.data!.portfolioSkipped], [true, false]);
 });
 
 test('payout items are saved, and a reader without a balance can take that of the summary', async () => {

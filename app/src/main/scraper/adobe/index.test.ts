@@ -3,6 +3,7 @@ import { mock, test } from 'node:test';
 
 import { redirect } from '../../../../../tests/sites/site.ts';
 import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
+import { assertUpdated } from '../../../../../tests/support/assertUpdated.ts';
 
 const { site, signIn, refresh, passDays, read } = await startRefreshes('adobe');
 const { deleteRecords } = await import('../../database/testStore.ts');
@@ -44,7 +45,7 @@ test('a first refresh stores everything, to the last page, also what is alike an
 
   site.onRequest = () => {};
   site.trouble = null;
-  assert.equal((await refresh()).success, true);
+  assertUpdated(await refresh());
   assertAllStored();
   assert.equal(readPages('/insights/sales-earnings').includes('3'), false, 'the newest year is stored');
 });
@@ -59,7 +60,7 @@ test('a first import whose list ended too early has the missing files at once', 
     isCut = false;
     return portfolio({ ...request, query: new URLSearchParams({ limit: '100', page: '9' }) });
   };
-  assert.equal((await refresh()).success, true);
+  assertUpdated(await refresh());
   assert.equal(isCut, false);
   assertAllStored();
   routes['/portfolio'] = portfolio;
@@ -91,7 +92,7 @@ test('a changed page and a session that ends half-way name their step, and the n
   routes['/insights/other-payments'] = otherPayments;
 
   await signIn();
-  assert.equal((await refresh()).success, true);
+  assertUpdated(await refresh());
   assertAllStored();
   assert.deepEqual(readPages('/insights/sales-earnings'), [null], 'only the days since the last sale');
 });
@@ -143,10 +144,10 @@ test('another account adds nothing to the stored sales, and after starting anew 
   assert.equal(readStored(), stored);
 
   await deleteRecords('adobe');
-  assert.equal((await refresh()).success, true);
+  assertUpdated(await refresh());
   assert.equal(read('SELECT contributor_id FROM account_summary_snapshots'), '2002');
   routes['/'] = dashboard;
   await deleteRecords('adobe');
-  assert.equal((await refresh()).success, true);
+  assertUpdated(await refresh());
   assertAllStored();
 });

@@ -3,6 +3,7 @@ import { mock, test } from 'node:test';
 
 import { getStage } from '../../../../../tests/sites/contributor.ts';
 import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
+import { assertUpdated } from '../../../../../tests/support/assertUpdated.ts';
 import type { AssetSyncState, EarningsSyncState } from '../../database/records.ts';
 import { createTestClock } from '../testClock.ts';
 
@@ -33,7 +34,7 @@ test('a first import that breaks off goes on, and asks for no file twice', async
 
   site.onRequest = () => {};
   site.trouble = null;
-  assert.equal((await refresh()).success, true);
+  assertUpdated(await refresh());
   const submissions = Number(read("SELECT COUNT(*) FROM agency_submissions WHERE status <> 'online'"));
   assert.equal(readItemRequests().length, Number(read('SELECT COUNT(*) FROM assets')) - known + submissions);
   assert.ok(site.contributor.getAccount('depositphotos').sales.some(({ amount }) => amount < 0), 'money is taken back');
@@ -48,13 +49,13 @@ test('a later refresh asks for what is new, while the site goes on selling', asy
     // The balance can't be read a second time: that of the account summary counts.
     if (path === '/sales/page2.html') site.trouble = { kind: 'nonsense', path: '/request-earnings.html' };
   };
-  assert.equal((await refresh()).success, true);
+  assertUpdated(await refresh());
   site.onRequest = () => {};
   site.trouble = null;
   assertBooked('depositphotos', site.contributor);
   assert.deepEqual(readSalesPages(), ['/sales.html', '/sales.html', '/sales/page2.html', '/sales.html']);
 
-  assert.equal((await refresh()).success, true);
+  assertUpdated(await refresh());
   assertBooked('depositphotos', site.contributor);
   assert.deepEqual(readItemRequests(), []);
 });

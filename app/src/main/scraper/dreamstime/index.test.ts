@@ -4,6 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 
 import { getStage } from '../../../../../tests/sites/contributor.ts';
 import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
+import { assertUpdated } from '../../../../../tests/support/assertUpdated.ts';
 import type { AppWindow } from '../../../platform/types.ts';
 
 const { site, signIn, refresh, passDays, read } = await startRefreshes('dreamstime', {
@@ -39,7 +40,7 @@ test('a first refresh waits for the user who answers the bot check, and stores e
   site.onRequest = () => {};
   assert.equal(await question.runScript('document.title'), 'Dreamstime -- Confirm that you are human');
   await question.runScript('void document.querySelector("button").dispatchEvent(new PointerEvent("pointerdown"))');
-  assert.equal((await running).success, true);
+  assertUpdated(await running);
   assert.ok(site.contributor.getAccount('dreamstime').sales.some(({ amount }) => amount < 0), 'money is taken back');
   assertStoredAsRecorded('dreamstime', site);
   assertBooked('dreamstime', site.contributor);
@@ -49,10 +50,10 @@ test('an item that is approved after newer ones is found, however deep it stands
   passDays(5);
   // Another item has just left the site, which no longer has its details.
   site.trouble = { kind: 'status', status: 404, path: '/account/earnings-stats', times: 1 };
-  assert.equal((await refresh()).success, true);
+  assertUpdated(await refresh());
   assert.equal(site.trouble, null);
   passDays(1);
-  assert.equal((await refresh()).success, true);
+  assertUpdated(await refresh());
   assertBooked('dreamstime', site.contributor);
 });
 
@@ -60,10 +61,10 @@ test('a file whose name the site did not tell gets it when all files are compare
   const countNameless = () => read('SELECT COUNT(*) FROM assets WHERE original_filename IS NULL');
   passDays(5);
   site.trouble = { kind: 'status', status: 200, path: '/account/earnings-stats', times: 1 };
-  assert.equal((await refresh()).success, true);
+  assertUpdated(await refresh());
   assert.equal(countNameless(), 1);
   passDays(31);
-  assert.equal((await refresh()).success, true);
+  assertUpdated(await refresh());
   assert.equal(countNameless(), 0);
 });
 

@@ -6,6 +6,7 @@ import { type Item, getStage } from '../../../../../tests/sites/contributor.ts';
 import { PRIVATE_TEXTS, createGettyRecords, getPublicPath, listPublicItems } from '../../../../../tests/sites/records/getty.ts';
 import { page, redirect, type SiteRequest } from '../../../../../tests/sites/site.ts';
 import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
+import { assertUpdated } from '../../../../../tests/support/assertUpdated.ts';
 import type { ScrapeSuccess } from '../../../shared/agencies.ts';
 import { systemClock } from '../../common/clock.ts';
 
@@ -104,7 +105,7 @@ test('after a login even a run that only reads uploads looks whose account it is
   assert.equal(site.requests.some(({ path }) => path.startsWith('/api/submission')), false);
 
   host['/Account/Profile'] = profile;
-  assert.equal((await refresh()).success, true);
+  assertUpdated(await refresh());
   assert.equal(site.requests.some(({ path }) => path.startsWith('/api/submission')), true);
 });
 
@@ -135,7 +136,7 @@ test('a sold item that neither site lists comes from its public page', async () 
   passDays(1);
   // Without a new statement or a login, the account's own site is not needed.
   site.trouble = { kind: 'status', status: 503, path: '/Account' };
-  assert.equal((await refresh()).success, true);
+  assertUpdated(await refresh());
   site.trouble = null;
   const columns = `SELECT json_array(title, original_filename, public_url) FROM assets WHERE source_id = '${item.id}'`;
   assert.deepEqual(JSON.parse(read(columns) as string), [
@@ -182,8 +183,8 @@ test('an error page does not pass for a month without sales, which the user can 
   hosts['/Error'] = () => page('Something went wrong');
   hosts['POST /Reports/Royalties'] = request => (isMonth(request) ? redirect('/Error') : royalties(request));
   const { success, message } = await refresh();
-  assert.equal(success, true);
   assert.match(message!, /could not be read: April 2026\./);
+  assert.equal(success, true);
 
   hosts['POST /Reports/Royalties'] = royalties;
   site.requests.length = 0;

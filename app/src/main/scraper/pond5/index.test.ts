@@ -3,6 +3,7 @@ import { mock, test } from 'node:test';
 
 import { getUploadsFilter } from '../../../../../tests/sites/pond5Uploads.ts';
 import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
+import { assertUpdated } from '../../../../../tests/support/assertUpdated.ts';
 
 const contributor = { since: '2024-11-01', now: Date.parse('2026-11-20T10:00Z'), filesPerWeek: 5 };
 const { site, signIn, refresh, passDays, openWindow, read } = await startRefreshes('pond5', contributor);
@@ -63,7 +64,7 @@ test('the filter of the account is set back after a failure and after a closed w
     if (form.get('status') === '22') site.trouble = { kind: 'status', status: 500, path: '/index.php', times: 3 };
   };
   const partial = await refresh();
-  assert.ok(partial.success && partial.partial);
+  assert.ok(partial.success && partial.partial, partial.message);
   assert.equal(partial.error!.message, 'Pond5 uploads page: the site answered with status 500.');
   assert.equal(getUploadsFilter(site).status, '30');
 
@@ -84,7 +85,7 @@ test('the filter of the account is set back after a failure and after a closed w
 
   site.onRequest = () => {};
   await signIn();
-  assert.equal((await refresh()).success, true);
+  assertUpdated(await refresh());
   assert.deepEqual(readYears(), ['2026']);
   assertAllStored();
 });

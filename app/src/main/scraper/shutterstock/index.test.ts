@@ -3,6 +3,7 @@ import { mock, test } from 'node:test';
 
 import { toDay } from '../../../../../tests/sites/records/values.ts';
 import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
+import { assertUpdated } from '../../../../../tests/support/assertUpdated.ts';
 
 const { site, signIn, refresh, passDays, read } = await startRefreshes('shutterstock', {
   since: '2025-12-20', filesPerWeek: 5, salesPerFile: 5,
@@ -86,7 +87,7 @@ test('a later refresh opens only the days that the site shows otherwise than bef
   // One of two equal adjustments has become another.
   const refund = sales.findIndex(({ amount }) => amount < 0);
   sales[refund] = { ...sales[refund]!, amount: -0.12 };
-  assert.equal((await refresh()).success, true);
+  assertUpdated(await refresh());
   assert.deepEqual(readDays(), ['2026-02-17']);
   assertStoredAsRecorded('shutterstock', site);
 
@@ -102,7 +103,7 @@ test('a later refresh opens only the days that the site shows otherwise than bef
 
   passDays(30);
   addRush();
-  assert.equal((await refresh()).success, true);
+  assertUpdated(await refresh());
   assertMonthsAddUp();
 });
 

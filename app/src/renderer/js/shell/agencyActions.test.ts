@@ -36,7 +36,8 @@ test('a finished refresh updates the agency and makes all page data due', async 
     const result = await window.appActions.scrapeAgency('pond5', { fromAgenciesPage: true, reason: 'test' });
     return { result, state: window.appActions.getAgencyState('pond5'), due: window.appPageLoadTimer.shouldRefresh('goals') };
   });
-  assert.equal(outcome.result!.success, true);
+  const { success, message } = outcome.result!;
+  assert.deepEqual([success, message], [true, 'Portfolio unread.']);
   assert.ok(Date.now() - Date.parse(outcome.state.lastUpdate!) < 60_000);
   assert.ok(outcome.due);
   assert.deepEqual(calls.find(({ member }) => member === 'scrapeAgency')!.args, ['pond5', { reason: 'test' }]);
