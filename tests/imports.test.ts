@@ -37,7 +37,7 @@ test('no two folders of the main process import each other', () => {
   assert.deepEqual(mutual, []);
 });
 
-/** The code that is left of each module and of all that they import, by path. Types are gone, and so is what none of them uses. */
+/** The code of the modules and of all that they import, by path: without types, and without functions that nothing uses. */
 async function loadWithImports(entryPoints: string[]): Promise<Map<string, string>> {
   const { outputFiles } = await build({
     entryPoints, absWorkingDir: root, outdir: 'dist', write: false,

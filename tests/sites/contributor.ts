@@ -21,7 +21,7 @@ export interface ContributorOptions {
   filesPerWeek?: number;
   /** How often a file sells in a year at Adobe Stock, on average; less often elsewhere. */
   salesPerFile?: number;
-  /** Files are uploaded together, after so many days. */
+  /** How many days of files are uploaded together. 0: each file as soon as it is ready. */
   uploadDays?: number;
   /** The share of files that get another title or other keywords later, and of items that are taken down. */
   changed?: number;

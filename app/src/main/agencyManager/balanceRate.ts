@@ -6,8 +6,8 @@ import { getLatestBalancesByAgency } from '../figures/dashboard/balances.ts';
 import type { DashboardContext } from '../figures/dashboard/context.ts';
 
 /**
- * Sees to it that the agency's latest balance can be shown in dollars: an account that is paid in euros may have no sale
- * of these days whose rate would do. Without an answer the newest known rate goes on to count.
+ * Sees to it that the agency's latest balance can be shown in dollars: an account that is paid in euros may have no recent
+ * sale whose rate would do. Without an answer the newest known rate goes on to count.
  */
 export async function fetchRateOfBalance(
   context: DashboardContext, agencyId: string, provider?: FxProvider,

@@ -150,7 +150,7 @@ async function readGetty(
     success: true,
     agencyId: 'getty',
     statusOnly,
-    // Without a statement, the first import of sales stays open for months: what else has changed is news all the same.
+    // Without a statement, the first import of sales stays open. What else has changed is news all the same.
     notificationBaselineOnly: !run.assetState.initialImportComplete || sales?.isHistory === true
       || (sales?.isFirstImport === true && sales.earnings?.initialImportComplete === true),
     ...(problem && { partial: true, message: problem.message, error: problem }),

@@ -252,7 +252,8 @@ describe('signing in', { concurrency: 2 }, () => {
 
       depositphotos.account.password = password;
       assert.deepEqual(await attempt('depositphotos'), { status: 'ok' });
-      assert.equal((await loginAgency('depositphotos', { skipStored: true })).success, true);
+      const login = await loginAgency('depositphotos', { skipStored: true });
+      assert.deepEqual(login, { success: true, sessionValid: true, state: getAgencyState('depositphotos') });
       assert.equal(await logInUnseen(), 'ok');
 
       depositphotos.asksFor = 'challenge';
