@@ -79,8 +79,8 @@ export async function logoutAgency(agencyId: AgencyId): Promise<SessionResult> {
     await Promise.all(getWindows().filter(({ session }) => session === partition).map(window => window.close()));
     await clearSession(partition);
   }
-  // Another account may sign in next, of whose sales nothing has been read. Where no account is stored, that would not be
-  // noticed: an unfinished first import begins anew.
+  // Another account may sign in next, of whose sales nothing has been read. Where no account is stored, nothing would tell
+  // the two apart: an unfinished first import begins anew.
   const db = getDatabase();
   if (!findStoredAccount(db, agencyId)) forgetReadStretches(db, agencyId);
   return { success: true, message: t('logout.completedMessage', { agency: name }), state };

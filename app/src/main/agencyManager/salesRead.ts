@@ -119,7 +119,7 @@ export async function readSales(
 
   /**
    * A first import is saved bit by bit, as the next one reads what is left. A later read is saved at once: the next one
-   * begins at the latest stored sale, and would never see what was not saved before it.
+   * begins where the stored sales end, and would never see an older one that was not saved.
    */
   async function saveSales(
     { transactions, syntheticAssets = [], readSales = [], replacedRows = [] }:
