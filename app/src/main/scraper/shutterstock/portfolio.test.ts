@@ -91,7 +91,8 @@ test('the portfolio is counted on the dashboard, which is loaded only when it is
 
   const message = 'Shutterstock portfolio data could not be extracted from the dashboard.';
   await assert.rejects(getPortfolio(createTestPage(() => ({})), agency, clock), { message });
-  assert.equal(clock.now(), Date.parse('2026-03-05T10:00:20Z'));
+  // It is given 20 seconds twice, with a pause between.
+  assert.equal(clock.now(), Date.parse('2026-03-05T10:00:43Z'));
 });
 
 const texts = { contributor: 'Contributor ID: 987', profileLinks: [], unpaidEarnings: null };
