@@ -8,6 +8,7 @@ import { DAY_MS } from '../../app/src/shared/calendar.ts';
 import { type Contributor, type ContributorOptions, createContributor } from '../sites/contributor.ts';
 import { startSites } from '../sites/index.ts';
 import type { Site } from '../sites/site.ts';
+import { setSystemTime } from './systemTime.ts';
 
 /** How much faster the readers' pauses pass. */
 const SPEED = 20;
@@ -29,10 +30,10 @@ interface AgencyRefreshes {
 /** Refreshes one agency from its stand-in site, in a real browser and into a real database. */
 export async function startRefreshes(agencyId: AgencyId, options: ContributorOptions = {}): Promise<AgencyRefreshes> {
   const sites = await startSites(0, createContributor({ now: Date.parse('2026-03-05T10:00Z'), ...options }));
+  setSystemTime(sites[agencyId].contributor.now);
   // The addresses are read as soon as a module needs them.
   process.env.BRINDLEMARK_ADDRESSES = sites.addressesFile;
   const { openTestDatabase } = await import('../../app/src/main/database/assetDb/testDatabase.ts');
-  const { addReadStretch, getReadStretches } = await import('../../app/src/main/database/assetDb/salesStretches.ts');
   const { endAllBrowsers } = await import('../../app/src/platform/browserProcess.ts');
   const { getAgency } = await import('../../app/src/main/agencies/agencies.ts');
   const { updateAgencyState } = await import('../../app/src/main/agencies/agencyState.ts');
@@ -63,8 +64,7 @@ export async function startRefreshes(agencyId: AgencyId, options: ContributorOpt
     site.requests.length = 0;
     const clock = createClock(site.contributor);
     const sendProgress = () => {};
-    const lastSync = read('SELECT last_earnings_sync FROM earnings_sync_state') ?? null;
-    const result = await scrapeAgencyRun(agencyId, {
+    return scrapeAgencyRun(agencyId, {
       checkAgencySession,
       createScrapeWindow,
       getScraper,
@@ -74,12 +74,6 @@ export async function startRefreshes(agencyId: AgencyId, options: ContributorOpt
       ),
       sendProgress,
     });
-    // The store has noted this computer's time, not the contributor's.
-    const now = new Date(site.contributor.now).toISOString();
-    db.prepare('UPDATE earnings_sync_state SET last_earnings_sync = ? WHERE last_earnings_sync IS NOT ?')
-      .run(now, lastSync);
-    for (const stretch of getReadStretches(db, agencyId)) addReadStretch(db, agencyId, { ...stretch, readAt: now });
-    return result;
   }
 
   function read(sql: string): unknown {
@@ -88,11 +82,7 @@ export async function startRefreshes(agencyId: AgencyId, options: ContributorOpt
 
   function passDays(days: number): void {
     site.contributor = createContributor({ ...options, now: site.contributor.now + days * DAY_MS });
-    // Scans and checks of online items go by this computer's day, but for Getty Images.
-    db.exec('UPDATE agency_sync_state SET last_asset_sync = NULL');
-    db.prepare(`
-      UPDATE agency_run_state SET value = json_set(value, '$.at', strftime('%FT%TZ', value ->> '$.at', ?))
-      WHERE key = 'last_portfolio_check' AND agency_id <> 'getty'`).run(`-${days} days`);
+    setSystemTime(site.contributor.now);
   }
 
   return {
