@@ -4,7 +4,7 @@ import { mock, test } from 'node:test';
 import type { AgencyId } from '../../app/src/shared/agencies.ts';
 import { DAY_MS } from '../../app/src/shared/calendar.ts';
 import { type Item, getStage } from '../sites/contributor.ts';
-import { createRecords } from '../sites/records.ts';
+import { drawHabits, takeOnHabits } from '../sites/habits.ts';
 import { startRefreshes } from '../support/agencyRefresh.ts';
 
 const DAYS = Number(process.env.DAYS ?? 182);
@@ -13,6 +13,8 @@ const HOLIDAY = Math.round(DAYS / 2);
 const HOLIDAY_DAYS = 21;
 /** Changed items are noticed at the next monthly check of the portfolio, which can take some updates. */
 const NOTICED_AFTER_MS = 42 * DAY_MS;
+/** After so many days with its habits, nobody hears of what the site doesn't show. */
+const TOLD_DAYS = 3;
 /** The agencies whose lists show keywords. */
 const WITH_KEYWORDS: AgencyId[] = ['adobe', 'shutterstock'];
 
@@ -26,7 +28,8 @@ interface StoredItem {
 
 /**
  * Half a year of daily updates, with a holiday. Files come hundreds at a time, reviews end in any order, titles and keywords
- * change, and items are taken down. Then the store has to equal the agency's books.
+ * change, and items are taken down. The site has some habits, drawn by chance or named by the environment variable `HABIT`.
+ * Then the store has to equal the agency's books.
  */
 export async function liveHalfYear(agencyId: AgencyId): Promise<void> {
   const { site, signIn, refresh, passDays } = await startRefreshes(agencyId, {
@@ -35,7 +38,7 @@ export async function liveHalfYear(agencyId: AgencyId): Promise<void> {
     filesPerWeek: agencyId === 'getty' ? 12 : 120,
   });
   const { getDatabase } = await import('../../app/src/main/database/assetDatabase.ts');
-  const { createEarningsTransactionKey } = await import('../../app/src/main/database/assetDb/helpers.ts');
+  const { compareBooks } = await import('../support/books.ts');
 
   const listOnline = (): Map<string, Item> => {
     const { now, getAccount } = site.contributor;
@@ -50,13 +53,18 @@ export async function liveHalfYear(agencyId: AgencyId): Promise<void> {
     return [...listOnline().keys()].filter(id => !storedIds.has(id));
   };
 
-  test(`after ${DAYS} days of updates, every item and every sale equals the books of ${agencyId}`, async () => {
+  const names = process.env.HABIT?.split(',') ?? drawHabits(agencyId);
+  const life = `${DAYS} days of updates from a site with ${names.join(' and ')}`;
+  test(`after ${life}, every item and every sale equals the books of ${agencyId}`, async () => {
     const { log } = console;
     for (const method of ['log', 'warn', 'error'] as const) mock.method(console, method, () => {});
     await signIn();
+    const habits = takeOnHabits(site, agencyId, names);
     for (let day = 0; day <= DAYS; day += 1) {
-      const result = await refresh();
-      assert.deepEqual([result.success, result.message, findMissing()], [true, undefined, []], `day ${day}`);
+      habits.beginDay();
+      const { success, message } = await refresh();
+      assert.deepEqual([success, findMissing()], [true, []], `day ${day}: ${message}`);
+      if (day >= TOLD_DAYS) assert.equal(message, undefined, `day ${day}`);
       if (day % 10 === 0) log(`${agencyId}: day ${day} of ${DAYS}`);
       if (day < DAYS) passDays(day === HOLIDAY ? HOLIDAY_DAYS : 1);
     }
@@ -76,8 +84,6 @@ export async function liveHalfYear(agencyId: AgencyId): Promise<void> {
     });
     assert.deepEqual(outdated, []);
 
-    const keys = createRecords(agencyId, site).transactions.map(createEarningsTransactionKey);
-    const storedKeys = getDatabase().prepare<[], string>('SELECT transaction_key FROM earnings').pluck().all();
-    assert.deepEqual(storedKeys.sort(), [...new Set(keys)].sort());
+    assert.deepEqual(compareBooks(agencyId, site, entry => entry.startsWith('file')), []);
   });
 }

@@ -13,6 +13,12 @@ import { setSystemTime } from './systemTime.ts';
 /** How much faster the readers' pauses pass. */
 const SPEED = 20;
 
+interface RefreshOptions {
+  isUnattended?: boolean;
+  /** How long it waits for a page that may never come. */
+  patienceMs?: number;
+}
+
 interface AgencyRefreshes {
   site: Site;
   /** The agency's session is signed in to the site from now on. */
@@ -20,7 +26,7 @@ interface AgencyRefreshes {
   /** A reading window, to try a single function of a reader. */
   openWindow(): Promise<ScrapeWindow>;
   /** One refresh as the application makes it. The site's record of requests begins anew. */
-  refresh(): Promise<ScrapeResult>;
+  refresh(options?: RefreshOptions): Promise<ScrapeResult>;
   /** Lets days pass for the contributor, the site and the application. */
   passDays(days: number): void;
   /** The first value that the query finds in the application's database. */
@@ -60,20 +66,24 @@ export async function startRefreshes(agencyId: AgencyId, options: ContributorOpt
     updateAgencyState(agencyId, { enabled: true });
   }
 
-  async function refresh(): Promise<ScrapeResult> {
+  async function refresh({ isUnattended = false, patienceMs }: RefreshOptions = {}): Promise<ScrapeResult> {
     site.requests.length = 0;
     const clock = createClock(site.contributor);
     const sendProgress = () => {};
+    const createWindow: typeof createScrapeWindow = async agency => {
+      const window = await createScrapeWindow(agency);
+      return patienceMs === undefined ? window : hurry(window, patienceMs);
+    };
     return scrapeAgencyRun(agencyId, {
       checkAgencySession,
-      createScrapeWindow,
+      createScrapeWindow: createWindow,
       getScraper,
       clock,
       scrapeGettyUnlocked: () => scrapeGettyUnlocked(
-        { now: new Date(clock.now()), clock }, { createScrapeWindow, sendProgress },
+        { now: new Date(clock.now()), clock, isUnattended }, { createScrapeWindow: createWindow, sendProgress },
       ),
       sendProgress,
-    });
+    }, isUnattended);
   }
 
   function read(sql: string): unknown {
@@ -103,4 +113,18 @@ function createClock(contributor: Contributor): Clock {
     time += ms;
   };
   return { now: () => time, sleep, random: () => 0 };
+}
+
+/** The same window, but it gives up earlier, also on what is requested from inside the page. */
+function hurry(window: ScrapeWindow, patienceMs: number): ScrapeWindow {
+  const limitRequests = `AbortSignal.timeout = () => {
+    const controller = new AbortController();
+    setTimeout(() => controller.abort(new DOMException('', 'TimeoutError')), ${patienceMs});
+    return controller.signal;
+  }`;
+  return {
+    ...window,
+    load: (url, options) => window.load(url, { timeoutMs: patienceMs, ...options }),
+    runScript: (script, userGesture) => window.runScript(`(${limitRequests}, ${script})`, userGesture),
+  };
 }

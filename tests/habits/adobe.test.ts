@@ -1,0 +1,15 @@
+import { testHabits } from '../support/habits.ts';
+
+await testHabits('adobe', [
+  [
+    'late sales', 'corrected amounts', 'withdrawn sales', 'renamed products', 'a sale without an amount',
+    'a payment to come', 'a review list that hangs',
+  ],
+  [
+    'counts that differ', 'files listed twice', 'files without a name', 'a slow start', 'a renewed session',
+    'no years before the first sale',
+  ],
+  ['counts too high', 'two days closed', 'no days before the first upload'],
+  ['counts too low', 'a sale more'],
+  ['news in between', 'two days of works', 'figures that never come'],
+]);

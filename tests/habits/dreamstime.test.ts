@@ -1,0 +1,12 @@
+import { testHabits } from '../support/habits.ts';
+
+await testHabits('dreamstime', [
+  [
+    'late sales', 'corrected amounts', 'withdrawn sales', 'renamed products', 'search terms that come later',
+    'a review list that hangs',
+  ],
+  ['counts that differ', 'files listed twice', 'files without a name', 'a slow start', 'a renewed session'],
+  ['counts too high', 'two days closed', 'a wrong year', 'no page numbers'],
+  ['counts too low', 'a sale without an amount', 'sales of tomorrow'],
+  ['news in between', 'two days of works', 'files without details'],
+]);

@@ -1,0 +1,53 @@
+import type { AgencyId } from '../../app/src/shared/agencies.ts';
+import { ACCESS_HABITS } from './habits/access.ts';
+import { BOOK_HABITS } from './habits/books.ts';
+import { GETTY_HABITS } from './habits/getty.ts';
+import type { Habit, HabitDay } from './habits/habit.ts';
+import { LIST_HABITS } from './habits/lists.ts';
+import { SALES_HABITS } from './habits/sales.ts';
+import { SHUTTERSTOCK_HABITS } from './habits/shutterstock.ts';
+import type { Hosts, Route, Site } from './site.ts';
+
+export const HABITS: Record<string, Habit> = {
+  ...ACCESS_HABITS, ...LIST_HABITS, ...BOOK_HABITS, ...SALES_HABITS, ...GETTY_HABITS, ...SHUTTERSTOCK_HABITS,
+};
+
+/** Two habits that leave nothing out of the agency's books. */
+export function drawHabits(agencyId: AgencyId): string[] {
+  const names = Object.keys(HABITS).filter(name => {
+    const ways = HABITS[name]!.sites[agencyId];
+    return ways && !ways.hides && !ways.silence;
+  });
+  return [0, 1].flatMap(() => names.splice(Math.floor(Math.random() * names.length), 1));
+}
+
+/** Lets the site have these habits. `beginDay` is to be called on each day, and tells what is to be expected of it. */
+export function takeOnHabits(site: Site, agencyId: AgencyId, names: string[]) {
+  const { hosts } = site;
+  let number = 0;
+
+  function beginDay() {
+    const { now, getAccount } = site.contributor;
+    number += 1;
+    const day: HabitDay = { number, now, account: getAccount(agencyId), requests: site.requests };
+    const ways = names.map(name => HABITS[name]!.sites[agencyId]!).filter(({ on }) => on?.(day) ?? true);
+    for (const { books } of ways) books?.(day);
+    site.hosts = changePages(hosts, ways.map(({ pages }) => pages?.(day) ?? {}));
+    site.trouble = request => ways.map(({ trouble }) => trouble?.(request, day)).find(Boolean) ?? null;
+    return {
+      silence: ways.map(({ silence }) => silence).find(Boolean),
+      isHidden: (entry: string) => ways.some(({ hides }) => hides?.(entry, day)),
+    };
+  }
+
+  return { beginDay, end: () => void Object.assign(site, { hosts, trouble: null }) };
+}
+
+function changePages(hosts: Hosts, changes: Record<string, (show: Route) => Route>[]): Hosts {
+  const changePage = ([path, route]: [string, Route]): [string, Route] => [
+    path, changes.reduce((changed, change) => (change[path] ?? change['*'])?.(changed) ?? changed, route),
+  ];
+  return Object.fromEntries(Object.entries(hosts).map(([host, routes]) => [
+    host, Object.fromEntries(Object.entries(routes).map(changePage)),
+  ]));
+}

@@ -1,0 +1,123 @@
+import { DAY_MS } from '../../../app/src/shared/calendar.ts';
+import { CONTRACTS } from '../records/getty.ts';
+import { json, page, type Route } from '../site.ts';
+import { between, draw, type Habit, rewrite } from './habit.ts';
+
+const STATEMENTS = 'POST /Reports/Royalties';
+const BATCHES = '/api/submission/v1/submission_batches';
+
+interface BatchList {
+  items: { created_at: string }[];
+}
+
+/** What Getty Images does with its monthly statements and batches of uploads. */
+export const GETTY_HABITS: Record<string, Habit> = {
+  'an apology for statements': {
+    does: 'answers with a page that excuses itself to who asks for a statement on the first day',
+    sites: {
+      getty: {
+        on: between(1, 1),
+        pages: () => ({ [STATEMENTS]: () => () => page('Something went wrong') }),
+        hides: entry => entry.startsWith('sale'),
+      },
+    },
+  },
+  'half a batch': {
+    does: 'leaves out half of the files of each batch on the first day',
+    sites: {
+      getty: {
+        on: between(1, 1),
+        pages: () => ({
+          [`${BATCHES}/:id/contributions`]: changeJson((items: object[]) => items.slice(0, items.length / 2)),
+        }),
+        hides: entry => entry.startsWith('file'),
+      },
+    },
+  },
+  'contracts apart': {
+    does: 'brings out the statements of the second contract five days after those of the first',
+    sites: {
+      getty: {
+        on: ({ now }) => new Date(now).getUTCDate() < 20,
+        pages: ({ now }) => ({
+          [STATEMENTS]: show => request => {
+            const { Years: year, Months: month, contractId } = Object.fromEntries(request.form);
+            const isLatest = Date.UTC(Number(year), Number(month)) > now - 30 * DAY_MS;
+            return isLatest && contractId === CONTRACTS.video ? page('No royalties in this month') : show(request);
+          },
+        }),
+        hides: (entry, { now, account }) => {
+          const lastMonth = new Date(now - 20 * DAY_MS).toISOString().slice(0, 7);
+          const isVideo = account.sales.some(({ item }) => item.file.kind === 'video' && entry.endsWith(String(item.id)));
+          return entry.startsWith(`sale ${lastMonth}`) && (isVideo || entry.endsWith('video__'));
+        },
+      },
+    },
+  },
+  'other invoice numbers': {
+    does: 'makes the statements of January anew in March, with other invoice numbers',
+    sites: {
+      getty: {
+        on: ({ now }) => now > Date.parse('2026-03-01'),
+        pages: () => ({
+          [STATEMENTS]: rewrite((text, { form }) => {
+            if (form.get('Months') !== '01') return text;
+            return text.replace(/(?<=^(?:[^\t\n]*\t){4})\d+/gm, invoice => String(Number(invoice) + 7));
+          }),
+        }),
+      },
+    },
+  },
+  'withdrawn royalties': {
+    does: 'takes some royalties of January back in March',
+    sites: {
+      getty: {
+        on: ({ now }) => now > Date.parse('2026-03-01'),
+        books: ({ account }) => {
+          account.sales = account.sales.filter(sale => draw(sale, 4) > 0.2 || new Date(sale.time).getUTCMonth() !== 0);
+        },
+      },
+    },
+  },
+  'a month in the archive': {
+    does: 'answers with status 500 to who asks for a statement of December',
+    sites: {
+      getty: {
+        trouble: ({ path, form }) => {
+          return path === '/Reports/Royalties' && form.get('Months') === '12' ? { kind: 'status', status: 500 } : null;
+        },
+        hides: entry => entry.startsWith('sale 2025-12'),
+      },
+    },
+  },
+  'young batches only': {
+    does: 'lists only the batches of this year',
+    sites: {
+      getty: {
+        pages: () => ({
+          [BATCHES]: changeJson(({ items }: BatchList) => {
+            const young = items.filter(batch => batch.created_at > '2026');
+            return { items: young, meta: { total_items: young.length } };
+          }),
+        }),
+      },
+    },
+  },
+  'a guarded portfolio': {
+    does: 'refuses the further pages of the public portfolio with status 429 on the first day',
+    sites: {
+      getty: {
+        on: between(1, 1),
+        trouble: ({ path, query }) => {
+          const isFurther = path.startsWith('/portfolio/') && Number(query.get('page') ?? 1) > 1;
+          return isFurther ? { kind: 'status', status: 429 } : null;
+        },
+        hides: entry => entry.startsWith('file'),
+      },
+    },
+  },
+};
+
+function changeJson<Data>(change: (data: Data) => unknown): (show: Route) => Route {
+  return show => async request => json(change(JSON.parse(String((await show(request)).body))));
+}

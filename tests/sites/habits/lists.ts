@@ -1,0 +1,101 @@
+import type { AgencyId } from '../../../app/src/shared/agencies.ts';
+import type { SiteRequest } from '../site.ts';
+import { among, between, EVERY_AGENCY, type Habit, rewrite, type Ways } from './habit.ts';
+
+/** Where a site tells how many files its lists have: the pages, and the numbers on them. */
+const COUNTS: Partial<Record<AgencyId, { paths: string[]; number: RegExp }>> = {
+  adobe: {
+    paths: ['/', '/portfolio', '/portfolio/photos', '/uploads', '/uploads/review'],
+    number: /(?<="(?:contentTotal|total)":)\d+/g,
+  },
+  depositphotos: { paths: ['/files.html', '/files/page:number.html', '/files/:list.html'], number: /(?<=\()\d+(?=\)<)/g },
+  dreamstime: { paths: ['/account/online-files'], number: /(?<=Showing [\d -]+ of )\d+/g },
+  getty: { paths: ['/portfolio/:name'], number: /(?<="totalNumberOfResults":")\d+/g },
+  pond5: { paths: ['/artist/:name'], number: /(?<="(?:Photos|Videos)","value":"?)\d+/g },
+  shutterstock: { paths: ['/portfolio/published/:kind', '/api/next/media/list'], number: /(?<="totalCount":)\d+/g },
+};
+
+/** Whether a request is for the files in review. */
+const ARE_IN_REVIEW: Partial<Record<AgencyId, (request: SiteRequest) => boolean>> = {
+  adobe: ({ path }) => path === '/uploads/review',
+  depositphotos: ({ path }) => path === '/files/pending.html',
+  dreamstime: ({ path }) => path === '/upload/under-review',
+  shutterstock: ({ path, query }) => path.startsWith('/api/next/') && query.get('status') === 'pending',
+};
+
+/** The file whose details a request is for. */
+const DETAILS: Partial<Record<AgencyId, (request: SiteRequest) => string | null | undefined>> = {
+  depositphotos: ({ path }) => /^\/files\/getitem\/(\d+)/.exec(path)?.[1],
+  dreamstime: ({ path }) => /^\/[^/]+-(?:image|video)(\d+)$/.exec(path)?.[1],
+  pond5: ({ query }) => query.get('itemid'),
+};
+
+/** What sites do to the lists of files. */
+export const LIST_HABITS: Record<string, Habit> = {
+  'counts that differ': {
+    does: 'counts a file less on every second page of a list',
+    // Pond5 counts in one place only.
+    sites: without('pond5', changeCounts((count, { params, query }) => {
+      const page = Number(params.number ?? query.get('pg') ?? query.get('page') ?? 1);
+      return count - (page % 2 === 0 ? 1 : 0);
+    })),
+  },
+  'counts too high': {
+    does: 'counts two files more than it lists, also where there are none',
+    sites: changeCounts(count => count + 2),
+  },
+  'counts too low': {
+    does: 'counts a file less than it lists',
+    sites: changeCounts(count => Math.max(count - 1, 0)),
+  },
+  'files listed twice': {
+    does: 'lists some files twice',
+    sites: among(EVERY_AGENCY, {
+      books: ({ account }) => {
+        account.items = account.items.flatMap(item => (item.id % 15 === 0 ? [item, item] : [item]));
+      },
+    }),
+  },
+  'files without a name': {
+    does: 'has lost the names of some files',
+    sites: among(['adobe', 'depositphotos', 'dreamstime', 'pond5'], {
+      books: ({ account }) => {
+        const nameless = new Map(account.items.filter(({ id }) => id % 10 === 0).map(item => [
+          item.id, { ...item, file: { ...item.file, name: '', title: '' } },
+        ]));
+        account.items = account.items.map(item => nameless.get(item.id) ?? item);
+        account.sales = account.sales.map(sale => ({ ...sale, item: nameless.get(sale.item.id) ?? sale.item }));
+      },
+    }),
+  },
+  'files without details': {
+    does: 'fails whenever it is asked for the details of some files',
+    sites: Object.fromEntries(Object.entries(DETAILS).map(([id, getFile]): [string, Ways] => [id, {
+      trouble: request => (isBroken(getFile(request)) ? { kind: 'status', status: 500 } : null),
+      hides: entry => entry.startsWith('file') && isBroken(/\d+$/.exec(entry)?.[0]),
+    }])),
+  },
+  'a review list that hangs': {
+    does: 'gives no answer to who asks for the files in review, on the second and the third day',
+    sites: Object.fromEntries(Object.entries(ARE_IN_REVIEW).map(([id, isAsked]): [string, Ways] => [id, {
+      on: between(2, 3),
+      trouble: request => (isAsked(request) ? { kind: 'hang' } : null),
+      silence: 'some',
+    }])),
+  },
+};
+
+function changeCounts(change: (count: number, request: SiteRequest) => number): Habit['sites'] {
+  return Object.fromEntries(Object.entries(COUNTS).map(([id, { paths, number }]): [string, Ways] => {
+    const changePage = rewrite((text, request) => text.replace(number, count => String(change(Number(count), request))));
+    return [id, { pages: () => Object.fromEntries(paths.map(path => [path, changePage])) }];
+  }));
+}
+
+function without(agencyId: AgencyId, { [agencyId]: _, ...sites }: Habit['sites']): Habit['sites'] {
+  return sites;
+}
+
+function isBroken(id: string | null | undefined): boolean {
+  return Number(id) % 20 === 7;
+}

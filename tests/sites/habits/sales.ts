@@ -1,0 +1,158 @@
+import { DAY_MS } from '../../../app/src/shared/calendar.ts';
+import { toDay } from '../records/values.ts';
+import { among, between, DAILY_AGENCIES, type Habit, rewrite } from './habit.ts';
+
+/** What single sites do to their pages with sales. */
+export const SALES_HABITS: Record<string, Habit> = {
+  'a sale without an amount': {
+    does: 'shows "$NaN" for one sale',
+    sites: among(DAILY_AGENCIES, {
+      books: ({ account, now, number }) => {
+        const since = now - (number + 2) * DAY_MS;
+        account.sales.find(({ time, amount }) => time < since && amount > 0)!.amount = Number.NaN;
+      },
+      hides: (entry, { account }) => {
+        return account.sales.some(({ item, time, amount }) => (
+          Number.isNaN(amount) && entry === `sale ${toDay(time)} ${item.id}`));
+      },
+    }),
+  },
+  'a payment to come': {
+    does: 'lists a payment whose date is still to come',
+    sites: {
+      adobe: {
+        pages: () => ({
+          '/insights/other-payments': rewriteText(/<table><\/table>/, `<table>
+            <tr data-t="insights-other-payments-table-row">
+              <td data-t="insights-other-payments-table-row-date">Pending</td>
+              <td data-t="insights-other-payments-transaction-type">Content Licensing Payment</td>
+              <td data-t="insights-other-payments-table-row-amount">US$12.00</td>
+            </tr></table>`),
+        }),
+      },
+    },
+  },
+  'no years before the first sale': {
+    does: 'answers with status 500 to who asks for the year before the first sale, when the oldest file was there already',
+    sites: {
+      adobe: {
+        books: ({ account }) => { account.items.at(-1)!.uploadedAt = Date.parse('2024-06-01'); },
+        trouble: ({ path, query }) => {
+          const isEmpty = path === '/insights/sales-earnings' && query.get('end_date')! < '2025-12';
+          return isEmpty ? { kind: 'status', status: 500 } : null;
+        },
+      },
+    },
+  },
+  'no days before the first upload': {
+    does: 'begins a range that is asked for with the day of the first upload',
+    sites: {
+      adobe: {
+        pages: ({ account }) => {
+          const firstDay = toDay(account.items.at(-1)!.uploadedAt);
+          return {
+            '/insights/sales-earnings': rewrite(text => text.replace(/(?<="dateStart":")[^"]+/, day => {
+              return day < firstDay ? firstDay : day;
+            })),
+          };
+        },
+      },
+    },
+  },
+  'a sale more': {
+    does: 'counts a sale more than it lists',
+    sites: {
+      adobe: {
+        pages: () => ({
+          '/insights/sales-earnings': rewrite(text => text.replace(/(?<="total":)\d+/, count => String(Number(count) + 1))),
+        }),
+      },
+    },
+  },
+  'figures that never come': {
+    does: 'shows no lifetime figures on its first page',
+    sites: {
+      adobe: { pages: () => ({ '/': rewriteText(/figures\[\d\]\.textContent = /g, '') }) },
+    },
+  },
+  'a new column': {
+    does: 'has another column before the amounts from the third day on',
+    sites: {
+      depositphotos: {
+        on: between(3, Infinity),
+        pages: () => Object.fromEntries(['/sales.html', '/sales/page:number.html'].map(path => [path, rewrite(text => text
+          .replace('<th>Before tax', '<th>Region</th><th>Before tax')
+          .replace(/(?=<td>\s*-?\$-?[\d.,]+ <\/td><td>\s*\$0\.000 <\/td>)/g, '<td>Worldwide</td>'))])),
+      },
+    },
+  },
+  'long dates': {
+    does: 'writes the months in full from the third day on',
+    sites: {
+      depositphotos: {
+        on: between(3, Infinity),
+        pages: () => ({
+          '*': rewrite(text => text.replace(/\b(\w{3})\.(\d+, 20\d\d)/g, (_, month: string, rest: string) => {
+            return `${new Date(`${month} 1, 2026`).toLocaleDateString('en', { month: 'long' })} ${rest}`;
+          })),
+        }),
+      },
+    },
+  },
+  'search terms that come later': {
+    does: 'tells only from the third day on what buyers searched for, also for older sales',
+    sites: {
+      dreamstime: {
+        on: between(1, 2),
+        pages: () => ({ '/account/earnings-images': rewriteText(/Buyer searched for:[^<]*/g, '') }),
+      },
+    },
+  },
+  'no page numbers': {
+    does: 'does not tell how many pages its lists have',
+    sites: {
+      dreamstime: {
+        pages: () => ({
+          '/account/earnings-images': rewriteText(/\d+ of \d+ pages?/g, ''),
+          '/account/online-files': rewriteText(/\d+ of \d+ pages?/g, ''),
+        }),
+      },
+    },
+  },
+  'a lost month': {
+    does: 'can’t make the statement of one month, nor one of the whole year',
+    sites: {
+      pond5: {
+        trouble: ({ path }) => (/\/2026\/(0|00|01)$/.test(path) ? { kind: 'status', status: 500 } : null),
+        hides: entry => entry.startsWith('sale 2026-01'),
+      },
+    },
+  },
+  'page sizes before the years': {
+    does: 'offers a choice of page sizes above that of the years',
+    sites: {
+      pond5: {
+        pages: () => ({
+          '/my-financials': rewriteText(/(?=<select name="currency">)/, `
+            <select name="size"><option value="50">50</option><option value="2000">2000</option></select>`),
+        }),
+      },
+    },
+  },
+  'a single year': {
+    does: 'offers this year’s statements only',
+    sites: {
+      pond5: {
+        books: ({ account }) => {
+          for (const list of [account.sales, account.payments, account.payouts]) {
+            list.splice(0, Infinity, ...list.filter(({ time }) => time > Date.parse('2026-01-01T00:00Z')) as never[]);
+          }
+        },
+      },
+    },
+  },
+};
+
+function rewriteText(pattern: RegExp, text: string) {
+  return rewrite(page => page.replace(pattern, () => text));
+}

@@ -1,0 +1,83 @@
+import { DAY_MS } from '../../../app/src/shared/calendar.ts';
+import { toDay, toMoneyText } from '../records/values.ts';
+import { type Habit, type HabitDay, rewrite } from './habit.ts';
+
+const MONTHS = '/earnings/months/:month';
+const DAYS = '/earnings/days/:day';
+/** Columns of a month's table. */
+const TOTAL = 2;
+const SUBSCRIPTIONS = 3;
+
+/** What Shutterstock does with its tables, of which each is counted by itself. */
+export const SHUTTERSTOCK_HABITS: Record<string, Habit> = {
+  'two cents more': {
+    does: 'has two cents more in the table of a month than in those of some of its days',
+    sites: {
+      shutterstock: {
+        pages: () => ({
+          [MONTHS]: changeRows(row => {
+            const isOff = Number(row[0]!.split('/')[1]) % 3 === 0 && row[SUBSCRIPTIONS] !== '-';
+            return isOff ? addMoney(addMoney(row, TOTAL, 0.02), SUBSCRIPTIONS, 0.02) : row;
+          }),
+        }),
+      },
+    },
+  },
+  'changing adjustments': {
+    does: 'corrects an adjustment of last month on the third day, and takes another back on the fourth',
+    sites: {
+      shutterstock: {
+        books: ({ account, now, number }) => {
+          const sale = account.sales.at(-1)!;
+          const start = now - (number - 1) * DAY_MS;
+          const adjustments = [
+            { ...sale, time: start - 40 * DAY_MS, amount: number < 3 ? -0.3 : -0.25 },
+            ...(number < 4 ? [{ ...sale, time: start - 5 * DAY_MS, amount: -0.1 }] : []),
+          ];
+          account.sales = [...account.sales, ...adjustments].sort((a, b) => b.time - a.time);
+        },
+      },
+    },
+  },
+  'a day that stays closed': {
+    does: 'never shows what was sold on one day',
+    sites: {
+      shutterstock: {
+        trouble: ({ path }, day) => (path.startsWith(`/earnings/days/${getOddDay(day)}`) ? { kind: 'hang' } : null),
+        hides: (entry, day) => entry.startsWith(`sale ${getOddDay(day)}`),
+      },
+    },
+  },
+  'a new product': {
+    does: 'sells in a way that has no column yet',
+    sites: {
+      shutterstock: {
+        pages: day => ({
+          [MONTHS]: changeRows(row => (row[0] === toRowDate(getOddDay(day)) && row[1] !== '-'
+            ? addMoney(row.with(1, String(Number(row[1]) + 1)), TOTAL, 0.5)
+            : row)),
+          [DAYS]: rewrite((text, { params }) => (params.day === getOddDay(day)
+            ? JSON.stringify([...JSON.parse(text) as object[], { key: 'data', label: 'Data', downloads: 1 }])
+            : text)),
+        }),
+      },
+    },
+  },
+};
+
+function getOddDay({ now, number }: HabitDay): string {
+  return toDay(now - (number + 2) * DAY_MS);
+}
+
+function toRowDate(day: string): string {
+  const [year, month, date] = day.split('-').map(Number);
+  return `${month}/${date}/${year}`;
+}
+
+function addMoney(row: string[], column: number, amount: number): string[] {
+  return row.with(column, toMoneyText(Number(row[column]!.replace(/[$,]/g, '')) + amount));
+}
+
+function changeRows(change: (row: string[]) => string[]) {
+  return rewrite(text => JSON.stringify((JSON.parse(text) as string[][]).map(change)));
+}

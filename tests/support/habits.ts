@@ -1,0 +1,90 @@
+import assert from 'node:assert/strict';
+import { mock, test } from 'node:test';
+
+import type { AgencyId } from '../../app/src/shared/agencies.ts';
+import { DAY_MS } from '../../app/src/shared/calendar.ts';
+import { MARKETS } from '../sites/contributor/markets.ts';
+import { HABITS, takeOnHabits } from '../sites/habits.ts';
+import { startRefreshes } from './agencyRefresh.ts';
+
+/** The days between the updates. The next statements of Getty Images belong to a life there. */
+const PAUSES: Partial<Record<AgencyId, number[]>> = { getty: [0, 1, 1, 1, 1, 24, 1] };
+const USUAL_PAUSES = [0, 1, 1, 1, 1, 1];
+/** From this update on, nothing complains any more. */
+const FIRST_QUIET = 4;
+/** Who asks the site more often in one update goes round in circles. */
+const MOST_REQUESTS = 400;
+/** While the site gives no answer, an update does not wait for real. */
+const PATIENCE_MS = 6000;
+const MOST_NAMED = 5;
+
+const SELECT_IMPORTED = `
+  SELECT MIN(initial_import_complete)
+  FROM (SELECT * FROM agency_sync_state UNION ALL SELECT * FROM earnings_sync_state)`;
+
+type Day = ReturnType<ReturnType<typeof takeOnHabits>['beginDay']>;
+
+/**
+ * Lives through some days with a site that has these habits, beginning with the first import: each update ends, all that the
+ * site shows is there at once, and after some days nothing complains any more. The environment variable `HABIT` tries other
+ * habits: their names with a comma between those of one life and a semicolon between lives, or "each" for one after another.
+ * Those that hide each other belong in different lives.
+ */
+export async function testHabits(agencyId: AgencyId, lives: string[][]): Promise<void> {
+  const { site, signIn, refresh, passDays, read } = await startRefreshes(agencyId, {
+    since: '2025-12-01', now: Date.parse('2026-02-16T10:00Z'), uploadDays: 3,
+    // On each site, its lists have several pages.
+    filesPerWeek: agencyId === 'getty' ? 30 : 20,
+    // Shutterstock shows the sales of each day by themselves.
+    salesPerFile: (agencyId === 'shutterstock' ? 12 : 100) / MARKETS[agencyId].pace,
+  });
+  const { deleteRecords } = await import('../../app/src/main/database/testStore.ts');
+  const { updateAgencyState } = await import('../../app/src/main/agencies/agencyState.ts');
+  const { compareBooks } = await import('./books.ts');
+
+  /** Updates on a day with its habits. */
+  async function findFaults({ silence, isHidden }: Day, isQuiet: boolean): Promise<string[]> {
+    const faults: string[] = [];
+    site.onRequest = () => { if (site.requests.length > MOST_REQUESTS) site.trouble = { kind: 'drop' }; };
+    const { success, message } = await refresh({ isUnattended: true, patienceMs: silence && PATIENCE_MS });
+    if (site.requests.length > MOST_REQUESTS) faults.push('has no end');
+    if (silence && message === undefined) faults.push('does not tell that the site gave no answer');
+    if (silence === 'all') return faults;
+
+    if (!success || (isQuiet && !silence && message !== undefined)) faults.push(`says: ${message}`);
+    const wrong = compareBooks(agencyId, site, isHidden);
+    if (wrong.length > 0) faults.push(`has ${wrong.length} entries wrong: ${wrong.slice(0, MOST_NAMED).join('; ')}`);
+    if (isQuiet && read(SELECT_IMPORTED) !== 1) faults.push('leaves the first import open');
+    return faults;
+  }
+
+  if (!process.env.LOUD) for (const method of ['log', 'warn', 'error'] as const) mock.method(console, method, () => {});
+  await signIn();
+  for (const life of chooseLives(agencyId, lives)) {
+    test(`${agencyId} lives with ${life.join(', ')}`, async () => {
+      const habits = takeOnHabits(site, agencyId, life);
+      const birth = site.contributor.now;
+      const faults: string[] = [];
+      try {
+        for (const [index, pause] of (PAUSES[agencyId] ?? USUAL_PAUSES).entries()) {
+          passDays(pause);
+          const found = await findFaults(habits.beginDay(), index + 1 >= FIRST_QUIET);
+          faults.push(...found.map(fault => `update ${index + 1} ${fault}`));
+        }
+      } finally {
+        habits.end();
+        passDays((birth - site.contributor.now) / DAY_MS);
+        await deleteRecords(agencyId);
+        updateAgencyState(agencyId, { lastUpdate: null, lastSync: 'never' });
+      }
+      assert.deepEqual(faults, []);
+    });
+  }
+}
+
+function chooseLives(agencyId: AgencyId, lives: string[][]): string[][] {
+  const chosen = process.env.HABIT;
+  if (!chosen) return lives;
+  const names = chosen === 'each' ? Object.keys(HABITS) : chosen.split(';');
+  return names.map(life => life.split(',')).filter(life => life.every(name => HABITS[name]!.sites[agencyId]));
+}
