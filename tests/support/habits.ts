@@ -12,8 +12,8 @@ const PAUSES: Partial<Record<AgencyId, number[]>> = { getty: [0, 1, 1, 1, 1, 24,
 const USUAL_PAUSES = [0, 1, 1, 1, 1, 1];
 /** From this update on, nothing complains any more. */
 const FIRST_QUIET = 4;
-/** Who asks the site more often in one update goes round in circles. */
-const MOST_REQUESTS = 400;
+/** Who asks the site for the same more often in one update goes round in circles. */
+const MOST_REPETITIONS = 50;
 /** While the site gives no answer, an update does not wait for real. */
 const PATIENCE_MS = 6000;
 const MOST_NAMED = 5;
@@ -32,11 +32,11 @@ type Day = ReturnType<ReturnType<typeof takeOnHabits>['beginDay']>;
  */
 export async function testHabits(agencyId: AgencyId, lives: string[][]): Promise<void> {
   const { site, signIn, refresh, passDays, read } = await startRefreshes(agencyId, {
-    since: '2025-12-01', now: Date.parse('2026-02-16T10:00Z'), uploadDays: 3,
-    // On each site, its lists have several pages.
-    filesPerWeek: agencyId === 'getty' ? 30 : 20,
+    now: Date.parse('2026-02-16T10:00Z'), uploadDays: 3,
+    // Getty Images has statements of months, and the other sites show several pages of files.
+    ...(agencyId === 'getty' ? { since: '2025-08-01', filesPerWeek: 12 } : { since: '2025-12-01', filesPerWeek: 20 }),
     // Shutterstock shows the sales of each day by themselves.
-    salesPerFile: (agencyId === 'shutterstock' ? 12 : 100) / MARKETS[agencyId].pace,
+    salesPerFile: (agencyId === 'shutterstock' || agencyId === 'getty' ? 12 : 100) / MARKETS[agencyId].pace,
   });
   const { deleteRecords } = await import('../../app/src/main/database/testStore.ts');
   const { updateAgencyState } = await import('../../app/src/main/agencies/agencyState.ts');
@@ -45,9 +45,14 @@ export async function testHabits(agencyId: AgencyId, lives: string[][]): Promise
   /** Updates on a day with its habits. */
   async function findFaults({ silence, isHidden }: Day, isQuiet: boolean): Promise<string[]> {
     const faults: string[] = [];
-    site.onRequest = () => { if (site.requests.length > MOST_REQUESTS) site.trouble = { kind: 'drop' }; };
+    const counts = new Map<string, number>();
+    site.onRequest = ({ method, host, path, query, form }) => {
+      const question = `${method} ${host}${path}?${query}&${form}`;
+      counts.set(question, (counts.get(question) ?? 0) + 1);
+      if (counts.get(question)! > MOST_REPETITIONS) site.trouble = { kind: 'drop' };
+    };
     const { success, message } = await refresh({ isUnattended: true, patienceMs: silence && PATIENCE_MS });
-    if (site.requests.length > MOST_REQUESTS) faults.push('has no end');
+    if (Math.max(...counts.values()) > MOST_REPETITIONS) return ['goes round in circles'];
     if (silence && message === undefined) faults.push('does not tell that the site gave no answer');
     if (silence === 'all') return faults;
 
