@@ -138,7 +138,7 @@ async function readGetty(
   const warnings = [...contributor.warnings, ...crossCheck.warnings];
   for (const warning of warnings) warn(`[getty] ${warning}`);
   const sales = includeEarnings || areMissingDue
-    ? await take('earnings', () => readSales({ ...run, reader: { getEarnings } }, undefined, includeEarnings))
+    ? await take('earnings', () => readSales({ ...run, reader: { getEarnings } }, { areNewDue: includeEarnings }))
     : null;
   if (!statusOnly) await take('reconcile', () => completeSoldItems(run));
   run.report('finishing');

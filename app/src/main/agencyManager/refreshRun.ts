@@ -122,7 +122,7 @@ async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
     for (const warning of warnings) warn(`[${agencyId}] ${warning}`);
   });
 
-  const sales = await readSales(run, accountSummary);
+  const sales = await readSales(run, { accountSummary });
   const { earnings, isFirstImport } = sales;
 
   report('finishing');

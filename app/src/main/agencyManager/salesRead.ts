@@ -50,7 +50,8 @@ const LONGEST_SILENT_ASKING_MS = 3 * 60 * 1000;
  * site has failed to show before; only for that when no new sales are due.
  */
 export async function readSales(
-  { agency, reader, scrapeWindow, report, clock }: SalesRun, accountSummary?: AccountSummary, areNewDue = true,
+  { agency, reader, scrapeWindow, report, clock }: SalesRun,
+  { accountSummary, areNewDue = true }: { accountSummary?: AccountSummary; areNewDue?: boolean } = {},
 ): Promise<SalesRead> {
   const { id: agencyId } = agency;
   const db = getDatabase();

@@ -81,9 +81,7 @@ export async function readNewSales(
   }
   const range = days ?? { ...ALL_DAYS, ...(latestSaleDate && { startDate: getReadStart(syncState)! }) };
   await readDays(range);
-  const { transactions, readSales } = findWholeDays([...found.values()], range, latestSaleDate);
-  const isWhole = ({ saleDate }: ReadSales) => !lackingDays.some(({ startDate, endDate }) => startDate <= saleDate && saleDate <= endDate);
-  return { transactions, readSales: readSales.filter(isWhole) };
+  return findWholeDays([...found.values()], range, latestSaleDate, lackingDays);
 
   /**
    * A block counts when its pages still stand where they were read. Otherwise more than a page was sold meanwhile (the
@@ -178,16 +176,21 @@ export function readSaleAmounts({ name }: AgencySite, texts: readonly string[]):
 
 /**
  * Leaves out the days that were not read whole: the one within which the last page ends, and those before the range. They
- * stay as an earlier read has stored them. Only the latest stored day can have got sales since: its sales are kept.
+ * stay as an earlier read has stored them. Only the latest stored day can have got sales since: its sales are kept. What is
+ * stored of the `lackingDays` stays, too.
  */
-function findWholeDays(sales: SaleRecord[], range: DateRange, latestSaleDate: string | null): FoundSales {
+function findWholeDays(
+  sales: SaleRecord[], range: DateRange, latestSaleDate: string | null, lackingDays: readonly DateRange[],
+): FoundSales {
   const lastSale = sales.at(-1);
   if (!lastSale) return { transactions: [], readSales: [] };
   const firstDay = [range.startDate, addDays(lastSale.saleDate, 1)].sort()[1]!;
   const [lastDay] = [range.endDate, sales.map(({ saleDate }) => saleDate).sort().at(-1)!].sort();
   const [keptFrom] = [firstDay, latestSaleDate?.slice(0, 10) ?? firstDay].sort();
   const readSales: ReadSales[] = [];
-  for (let day = firstDay; day <= lastDay!; day = addDays(day, 1)) readSales.push({ saleDate: day });
+  for (let day = firstDay; day <= lastDay!; day = addDays(day, 1)) {
+    if (!lackingDays.some(({ startDate, endDate }) => startDate <= day && day <= endDate)) readSales.push({ saleDate: day });
+  }
   // A sale with an older date that stands above these days has just come in: it is kept, too.
   const end = sales.findLastIndex(({ saleDate }) => saleDate >= keptFrom!) + 1;
   return { transactions: sales.slice(0, end), readSales };

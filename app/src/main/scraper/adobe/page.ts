@@ -7,13 +7,17 @@ import type { AgencySite } from '../site.ts';
 
 export const site: AgencySite = { id: 'adobe', name: 'Adobe Stock', origin: addresses.agencies.adobe.contributor };
 
-/**
- * A list's items can come later than their number. But the site can also count items over an empty list: it is taken for
- * empty when it has stayed so for this long.
- */
-export const EMPTY_SETTLED_MS = 3000;
+const EMPTY_SETTLED_MS = 3000;
 /** The lists of items often come without their items at first. */
 export const LIST_RETRIES = { attempts: 4, retryDelayMs: 1500, repeatsAlways: true, timeoutMs: 5000 };
+
+/**
+ * How long a page of a list has to stay as it is to be taken for complete. Its items can come later than their number. But the
+ * site can also count items over an empty list.
+ */
+export function getListSettledMs(items: readonly unknown[], page: number, total: unknown): number {
+  return items.length > 0 || page > 1 || !(Number(total) > 0) ? 0 : EMPTY_SETTLED_MS;
+}
 
 /** The application state that every page of the site carries: what the readers take of it. */
 export interface PageState {

@@ -5,7 +5,7 @@ import { createItemReader, createWholeRows, type ItemList, wholeItems, type Whol
 import { openPage } from '../openPage.ts';
 import { createSettledLook } from '../pageLoading.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
-import { EMPTY_SETTLED_MS, findInState, LIST_RETRIES, site } from './page.ts';
+import { findInState, getListSettledMs, LIST_RETRIES, site } from './page.ts';
 
 const pageSize = 100;
 
@@ -51,7 +51,7 @@ function getPortfolioPage(
       () => findInState(scrapeWindow, ({ content, contentMeta }) => {
         return Array.isArray(content) ? { items: content, total: Number(contentMeta?.contentTotal ?? 0) } : null;
       }),
-      ({ items, total }) => (items.length > 0 || page > 1 || !(total > 0) ? 0 : EMPTY_SETTLED_MS),
+      ({ items, total }) => getListSettledMs(items, page, total),
       clock,
     ),
     failure: 'Adobe portfolio React data did not become available.',

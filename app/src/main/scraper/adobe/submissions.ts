@@ -14,7 +14,7 @@ import type { ScrapePage } from '../scrapeWindow.ts';
 import {
   type FoundItems, type StatusLists, type StatusSyncContext, type StatusSyncResult, createItemRecorder, syncStatusLists,
 } from '../statusSync.ts';
-import { EMPTY_SETTLED_MS, findInState, LIST_RETRIES, type PageState, site } from './page.ts';
+import { findInState, getListSettledMs, LIST_RETRIES, type PageState, site } from './page.ts';
 import { openItemLists } from './portfolio.ts';
 import {
   type ListMeta, type ListPagination, type ListSource, type ListTotals, LIST_SOURCE, OPEN_SOURCES, OPEN_STATUSES, PAGE_SIZE,
@@ -68,7 +68,7 @@ export function createAdobeReader(scrapeWindow: ScrapePage, clock = systemClock)
     const getSettledMs = ({ content, meta, pagination }: ListPage): number | null => {
       // The page can still show the list that was loaded before.
       if (!Array.isArray(content) || meta === null || pagination?.status !== source.key) return null;
-      return content.length > 0 || page > 1 || !(Number(meta.contentTotal) > 0) ? 0 : EMPTY_SETTLED_MS;
+      return getListSettledMs(content, page, meta.contentTotal);
     };
 
     return openPage(scrapeWindow, site, {
