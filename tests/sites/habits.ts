@@ -35,6 +35,7 @@ export function takeOnHabits(site: Site, agencyId: AgencyId, names: string[]) {
     site.hosts = changePages(hosts, ways.map(({ pages }) => pages?.(day) ?? {}));
     site.trouble = request => ways.map(({ trouble }) => trouble?.(request, day)).find(Boolean) ?? null;
     return {
+      number,
       silence: ways.map(({ silence }) => silence).find(Boolean),
       isHidden: (entry: string) => ways.some(({ hides }) => hides?.(entry, day)),
     };

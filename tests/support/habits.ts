@@ -7,11 +7,10 @@ import { MARKETS } from '../sites/contributor/markets.ts';
 import { HABITS, takeOnHabits } from '../sites/habits.ts';
 import { startRefreshes } from './agencyRefresh.ts';
 
-/** The days between the updates. The next statements of Getty Images belong to a life there. */
-const PAUSES: Partial<Record<AgencyId, number[]>> = { getty: [0, 1, 1, 1, 1, 24, 1] };
-const USUAL_PAUSES = [0, 1, 1, 1, 1, 1];
-/** From this update on, nothing complains any more. */
-const FIRST_QUIET = 4;
+/** On so many days on which the site answers, an update may complain. A life ends with the next one. */
+const TOLD_DAYS = 3;
+/** But the next statements of Getty Images belong to a life there: the pauses until further updates, in days. */
+const LATER_UPDATES: Partial<Record<AgencyId, number[]>> = { getty: [24, 1] };
 /** Who asks the site for the same more often in one update goes round in circles. */
 const MOST_REPETITIONS = 50;
 /** While the site gives no answer, an update does not wait for real. */
@@ -52,14 +51,14 @@ export async function testHabits(agencyId: AgencyId, lives: string[][]): Promise
       if (counts.get(question)! > MOST_REPETITIONS) site.trouble = { kind: 'drop' };
     };
     const { success, message } = await refresh({ isUnattended: true, patienceMs: silence && PATIENCE_MS });
-    if (Math.max(...counts.values()) > MOST_REPETITIONS) return ['goes round in circles'];
-    if (silence && message === undefined) faults.push('does not tell that the site gave no answer');
+    if (Math.max(...counts.values()) > MOST_REPETITIONS) return ['it goes round in circles'];
+    if (silence && message === undefined) faults.push('it does not tell that the site gave no answer');
     if (silence === 'all') return faults;
 
-    if (!success || (isQuiet && !silence && message !== undefined)) faults.push(`says: ${message}`);
+    if (!success || (isQuiet && !silence && message !== undefined)) faults.push(`it says: ${message}`);
     const wrong = compareBooks(agencyId, site, isHidden);
-    if (wrong.length > 0) faults.push(`has ${wrong.length} entries wrong: ${wrong.slice(0, MOST_NAMED).join('; ')}`);
-    if (isQuiet && read(SELECT_IMPORTED) !== 1) faults.push('leaves the first import open');
+    if (wrong.length > 0) faults.push(`${wrong.length} entries are wrong: ${wrong.slice(0, MOST_NAMED).join('; ')}`);
+    if (isQuiet && read(SELECT_IMPORTED) !== 1) faults.push('the first import is still open');
     return faults;
   }
 
@@ -70,11 +69,16 @@ export async function testHabits(agencyId: AgencyId, lives: string[][]): Promise
       const habits = takeOnHabits(site, agencyId, life);
       const birth = site.contributor.now;
       const faults: string[] = [];
+      const laterUpdates = [...LATER_UPDATES[agencyId] ?? []];
+      let answeredDays = 0;
       try {
-        for (const [index, pause] of (PAUSES[agencyId] ?? USUAL_PAUSES).entries()) {
+        for (let pause: number | undefined = 0; pause !== undefined;) {
           passDays(pause);
-          const found = await findFaults(habits.beginDay(), index + 1 >= FIRST_QUIET);
-          faults.push(...found.map(fault => `update ${index + 1} ${fault}`));
+          const day = habits.beginDay();
+          if (day.silence !== 'all') answeredDays += 1;
+          const found = await findFaults(day, answeredDays > TOLD_DAYS);
+          faults.push(...found.map(fault => `update ${day.number}: ${fault}`));
+          pause = answeredDays > TOLD_DAYS ? laterUpdates.shift() : 1;
         }
       } finally {
         habits.end();

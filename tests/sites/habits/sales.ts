@@ -70,16 +70,18 @@ export const SALES_HABITS: Record<string, Habit> = {
     },
   },
   'figures that never come': {
-    does: 'shows no lifetime figures on its first page',
+    does: 'never shows the figures since the account was opened',
     sites: {
       adobe: { pages: () => ({ '/': rewriteText(/figures\[\d\]\.textContent = /g, '') }) },
+      pond5: { trouble: ({ path }) => (path === '/my-statistics' ? { kind: 'status', status: 500 } : null) },
     },
   },
   'a new column': {
-    does: 'has another column before the amounts from the third day on',
+    does: 'has another column before the amounts on the second and the third day, so that nobody can tell which they are',
     sites: {
       depositphotos: {
-        on: between(3, Infinity),
+        on: between(2, 3),
+        silence: 'all',
         pages: () => Object.fromEntries(['/sales.html', '/sales/page:number.html'].map(path => [path, rewrite(text => text
           .replace('<th>Before tax', '<th>Region</th><th>Before tax')
           .replace(/(?=<td>\s*-?\$-?[\d.,]+ <\/td><td>\s*\$0\.000 <\/td>)/g, '<td>Worldwide</td>'))])),

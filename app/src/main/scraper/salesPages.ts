@@ -3,12 +3,12 @@ import { createHash } from 'node:crypto';
 import { addDays } from '../../shared/calendar.ts';
 import { readAmount } from '../common/amounts.ts';
 import { type Clock, systemClock } from '../common/clock.ts';
-import type { DateRange, EarningsSyncState, RawEarningsTransaction, ReadSales } from '../database/records.ts';
+import type { DateRange, EarningsSyncState, RawEarningsTransaction } from '../database/records.ts';
 import type { EarningsReadOptions } from './readers.ts';
 import type { EarningsReadResult } from './records.ts';
 import { getPauseMs } from './requestKit.ts';
 import type { AgencySite } from './site.ts';
-import { findUnreadDays, getReadStart } from './stretches.ts';
+import { findUnreadDays, getReadStart, listWholeDays } from './stretches.ts';
 
 /** A list of sales, newest first, of a site that gives sales no id and can be asked for a page, but not for a day. */
 export interface SalesList {
@@ -187,10 +187,7 @@ function findWholeDays(
   const firstDay = [range.startDate, addDays(lastSale.saleDate, 1)].sort()[1]!;
   const [lastDay] = [range.endDate, sales.map(({ saleDate }) => saleDate).sort().at(-1)!].sort();
   const [keptFrom] = [firstDay, latestSaleDate?.slice(0, 10) ?? firstDay].sort();
-  const readSales: ReadSales[] = [];
-  for (let day = firstDay; day <= lastDay!; day = addDays(day, 1)) {
-    if (!lackingDays.some(({ startDate, endDate }) => startDate <= day && day <= endDate)) readSales.push({ saleDate: day });
-  }
+  const readSales = listWholeDays({ startDate: firstDay, endDate: lastDay! }, lackingDays);
   // A sale with an older date that stands above these days has just come in: it is kept, too.
   const end = sales.findLastIndex(({ saleDate }) => saleDate >= keptFrom!) + 1;
   return { transactions: sales.slice(0, end), readSales };

@@ -8,6 +8,7 @@ import {
 } from '../database/assetDb/submissionsStore.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';
 import type { RawAssetRecord } from '../database/records.ts';
+import { MOST_UNLISTED } from './itemScan.ts';
 import type { SubmissionSyncContext, SubmissionSyncResult } from './records.ts';
 
 /** Two statuses that every agency has beside its own. */
@@ -98,6 +99,11 @@ export async function syncStatusLists(
       ? [...warnings, `${siteName}: some items have a state this app does not recognise. They are stored as unknown.`]
       : warnings,
   };
+}
+
+/** Whether so many items are all of a list on which the site counts `total`. It can always count a few more than it lists. */
+export function isWholeList(itemCount: number, total: number): boolean {
+  return itemCount > 0 && Math.abs(total - itemCount) <= MOST_UNLISTED;
 }
 
 /**

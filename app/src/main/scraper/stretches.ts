@@ -1,5 +1,5 @@
 import { addDays, getFirstDay, getLastDay, getMonthNumber, toDayNumber, toDayText } from '../../shared/calendar.ts';
-import type { DateRange, EarningsSyncState, ReadStretch } from '../database/records.ts';
+import type { DateRange, EarningsSyncState, ReadSales, ReadStretch } from '../database/records.ts';
 
 /**
  * A first import hands over its sales in stretches and can be interrupted between them. What it has read is not read
@@ -58,6 +58,15 @@ function subtract(range: DateRange, read: DateRange): DateRange[] {
     { startDate: range.startDate, endDate: dayBefore < range.endDate ? dayBefore : range.endDate },
     { startDate: dayAfter > range.startDate ? dayAfter : range.startDate, endDate: range.endDate },
   ].filter(({ startDate, endDate }) => startDate <= endDate);
+}
+
+/** The days of a range that was read, without those that lack something: what is stored of the others is replaced. */
+export function listWholeDays({ startDate, endDate }: DateRange, lackingDays: readonly DateRange[]): ReadSales[] {
+  const days: ReadSales[] = [];
+  for (let day = startDate; day <= endDate; day = addDays(day, 1)) {
+    if (!lackingDays.some(lacking => lacking.startDate <= day && day <= lacking.endDate)) days.push({ saleDate: day });
+  }
+  return days;
 }
 
 /** The month of a day, or of a month itself. */

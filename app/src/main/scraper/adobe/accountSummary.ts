@@ -6,6 +6,7 @@ import { openPage } from '../openPage.ts';
 import { inPage, lookInPage, waitInPage } from '../pageScript.ts';
 import type { PageTools } from '../pageTools.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
+import { createTolerance } from '../unreadSales.ts';
 import { site } from './page.ts';
 
 const STATISTICS_TIMEOUT_MS = 20_000;
@@ -39,8 +40,9 @@ export async function getAccountSummary(
   });
   await inPage(scrapeWindow, showLifetime, ELEMENTS);
   const waiting = { timeoutMs: STATISTICS_TIMEOUT_MS, failure: 'Adobe lifetime statistics did not load.', clock };
-  await waitInPage(scrapeWindow, waiting, hasStatistics, ELEMENTS);
+  const hasFigures = await createTolerance()(() => waitInPage(scrapeWindow, waiting, hasStatistics, ELEMENTS));
   const dashboard = await inPage(scrapeWindow, readDashboard, ELEMENTS);
+  if (!hasFigures) Object.assign(dashboard, { lifetimeDownloads: null, lifetimeEarnings: null });
   info('[adobe] Account summary updated');
   return buildAccountSummary(dashboard, new Date(clock.now()).toISOString());
 }

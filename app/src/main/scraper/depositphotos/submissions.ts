@@ -16,7 +16,7 @@ import type { ScrapePage } from '../scrapeWindow.ts';
 import { unlessBroken } from '../siteError.ts';
 import {
   type FoundItems, type StatusLists, type StatusSyncContext, type StatusSyncResult, createItemRecorder,
-  syncStatusLists,
+  isWholeList, syncStatusLists,
 } from '../statusSync.ts';
 import { SUBMISSION_STATUS } from '../submissionStatus.ts';
 import { readItem, readTypeTabs, site, type SiteItem, TYPE_TABS } from './page.ts';
@@ -119,7 +119,7 @@ export async function syncSubmissions(
       // Each id becomes part of an address.
       const ids = (await reader.readListIds(list)).filter(id => /^\d+$/.test(id));
       log(`[depositphotos] ${key}: ${ids.length} of ${count} item(s).`);
-      if (ids.length !== count) {
+      if (!isWholeList(ids.length, count)) {
         lists.isComplete = false;
         lists.warnings.push(
           `Depositphotos: the ${key} list shows ${count} item(s) but ${ids.length} were read. `
@@ -152,7 +152,7 @@ export async function syncSubmissions(
     const reactivatedIds = new Set(getSubmissionIds(db, agencyId, { statuses: [SUBMISSION_STATUS.DEACTIVATED] }));
     const today = formatLocalDate(new Date(clock.now()));
     for (const id of sourceIds.slice(0, MOST_LOOKUPS)) {
-      const item = await reader.readItem(id);
+      const item = await unlessBroken(reader.readItem(id), null);
       if (item?.status !== 'approved') {
         // When not all are looked for, these are saved as gone now, so that the next update goes on with the others.
         const submission = normalizeItem({ ...storedItems.get(id), deposit_item_id: id }, SUBMISSION_STATUS.GONE);

@@ -62,9 +62,9 @@ test('items follow their lists, and what left them is online or gone', async () 
 
 test('a list that shows fewer items than it has moves nothing to gone, unless it always does', async () => {
   await sync({ unfinished: ['1'] });
-  const { gone, warnings } = await sync({ pending: ['2'], rejected: ['3'] }, { pendingFiles: 2, refusedFiles: 5 });
+  const { gone, warnings } = await sync({ pending: ['2'], rejected: ['3'] }, { pendingFiles: 5, refusedFiles: 9 });
   assert.deepEqual([gone, warnings], [
-    0, ['Dreamstime: the pending list shows 2 item(s) but 1 were read. Nothing is marked gone this run.'],
+    0, ['Dreamstime: the pending list shows 5 item(s) but 1 were read. Nothing is marked gone this run.'],
   ]);
   assert.deepEqual(readStatuses()[1], ['not_submitted', null]);
 });

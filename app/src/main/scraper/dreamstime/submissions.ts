@@ -7,7 +7,7 @@ import type { SubmissionSyncContext } from '../records.ts';
 import { getPauseMs } from '../requestKit.ts';
 import type { ScrapeWindow } from '../scrapeWindow.ts';
 import {
-  type FoundItems, type StatusLists, type StatusSyncResult, createItemRecorder, syncStatusLists,
+  type FoundItems, type StatusLists, type StatusSyncResult, createItemRecorder, isWholeList, syncStatusLists,
 } from '../statusSync.ts';
 import { getAccountSummary } from './accountSummary.ts';
 import { loadPage, NO_ITEMS, site } from './page.ts';
@@ -73,7 +73,7 @@ export async function syncSubmissions(
       const cards = await reader.readList(list, count);
       log(`[dreamstime] ${key}: ${cards.length} item(s)${count === null ? '' : ` of ${count}`}.`);
       lists.submissions.push(...cards.map(card => normalizeItem(card, status)));
-      if (!showsAll || cards.length === count) continue;
+      if (!showsAll || isWholeList(cards.length, count!)) continue;
       lists.isComplete = false;
       lists.warnings.push(
         `Dreamstime: the ${key} list shows ${count} item(s) but ${cards.length} were read. `

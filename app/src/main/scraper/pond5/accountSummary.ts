@@ -9,6 +9,7 @@ import { hasElement, inPage, lookInPage } from '../pageScript.ts';
 import type { PageTools } from '../pageTools.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { requireOwnAddress } from '../site.ts';
+import { createTolerance } from '../unreadSales.ts';
 import { findProfileCounts, type ProfileCounts, site } from './page.ts';
 
 const PAGE_TIMEOUT_MS = 10_000;
@@ -44,7 +45,8 @@ export async function getAccountSummary(
 ): Promise<AccountSummary> {
   const dashboard = await openDashboard(scrapeWindow, agency, clock);
   const profileAddress = getProfileAddress(dashboard);
-  const figures = await readAllTimeFigures(scrapeWindow, clock);
+  // Nothing else needs these figures.
+  const figures = await createTolerance()(() => readAllTimeFigures(scrapeWindow, clock)) ?? {};
   // `getPortfolio` comes next, and counts the items on this page.
   const counts = await openPage(scrapeWindow, site, {
     step: 'public profile',

@@ -1,13 +1,16 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
+import { formatUtcDate } from '../../../shared/calendar.ts';
 import { type Clock, systemClock } from '../../common/clock.ts';
 import { info } from '../../common/logger.ts';
 import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
-import type { DateRange, EarningsSyncState, RawEarningsTransaction, UnreadPeriod } from '../../database/records.ts';
+import type {
+  DateRange, EarningsSyncState, RawEarningsTransaction, ReadSales, UnreadPeriod,
+} from '../../database/records.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import type { EarningsReadResult } from '../records.ts';
 import type { ScrapeWindow } from '../scrapeWindow.ts';
 import { SiteError } from '../siteError.ts';
-import { findUnreadYears, getReadStart } from '../stretches.ts';
+import { findUnreadYears, getReadStart, listWholeDays } from '../stretches.ts';
 import { areTold, createTolerance, getDays } from '../unreadSales.ts';
 import { buildTransactions, fetchStatement, fetchYear, getAvailableYears, NO_YEARS } from './statements.ts';
 import { ONLINE_FILTER } from './submissionStatus.ts';
@@ -43,6 +46,7 @@ export async function getEarnings(
   const lostMonths = new Set(syncState.unreadSales?.filter(sales => sales.shown === undefined && !areTold(sales))
     .map(({ period }) => period));
   const unreadPeriods: UnreadPeriod[] = [];
+  const readSales: ReadSales[] = [];
   let shownYears = 0;
   for (const [index, year] of years.entries()) {
     const onMonth = (period: string): void => onProgress?.(index, years.length, period);
@@ -55,6 +59,7 @@ export async function getEarnings(
     const missing = [...statement?.unreadPeriods ?? [{ period: String(year) }], ...found.unreadPeriods];
     unreadPeriods.push(...missing);
     if (statement) shownYears += 1;
+    readSales.push(...listReadDays(year, found.transactions, missing));
     // A year that lacks something does not count as read before the user has been told, at the end.
     if (onStretch && missing.length === 0) {
       await onStretch({ ...getDays(String(year)), transactions: sortByTime(found.transactions) });
@@ -65,7 +70,18 @@ export async function getEarnings(
     await clock.sleep(YEAR_PAUSE_MS);
   }
   if (years.length > 0 && shownYears === 0) throw new SiteError('Pond5 statements: the site shows none.');
-  return { ...result, transactions: sortByTime(transactions.values()), unreadPeriods };
+  return { ...result, transactions: sortByTime(transactions.values()), unreadPeriods, readSales };
+
+  /** A later read replaces what is stored of the last days, as sales can be taken back. */
+  function listReadDays(year: number, sales: RawEarningsTransaction[], missing: UnreadPeriod[]): ReadSales[] {
+    const start = getReadStart(syncState);
+    if (!syncState.initialImportComplete || !start) return [];
+    // Sales of the first day can stand in the statement of the year before.
+    const startDate = [start, `${year}-01-02`].sort()[1]!;
+    const latestSale = valueToTimestamp(sales.at(-1)?.saleDate) ?? 0;
+    const endDate = formatUtcDate(new Date(Math.min(latestSale, clock.now())));
+    return listWholeDays({ startDate, endDate }, [...lostMonths, ...missing.map(({ period }) => period)].map(getDays));
+  }
 }
 
 /** A changed page must not pass for an account that has never sold anything. */
