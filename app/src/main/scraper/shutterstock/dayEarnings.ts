@@ -25,7 +25,7 @@ interface ProductSales {
   addsUp: boolean;
 }
 
-const ATTEMPTS = 2;
+const ATTEMPTS = 3;
 const REOPEN_PAUSE_MS = 500;
 /** By so much the sum of the items can differ from the month's table, as the site rounds them. */
 const MOST_ROUNDED_CENTS = 5;
@@ -84,8 +84,8 @@ async function scrapeDailyAssetSales(
       if (await readDay(row, saleDate, products, dialog, attempt > 1)) return;
     } catch (error) {
       const { message } = error as Error;
-      if (attempt === ATTEMPTS) throw new Error(`Shutterstock earnings of ${saleDate} failed twice. Last error: ${message}`);
-      warn(`[shutterstock] ${saleDate}: first attempt failed: ${message}`);
+      if (attempt === ATTEMPTS) throw new Error(`Shutterstock earnings of ${saleDate} failed ${ATTEMPTS} times. Last error: ${message}`);
+      warn(`[shutterstock] ${saleDate}: attempt ${attempt} failed: ${message}`);
     }
   }
 }
