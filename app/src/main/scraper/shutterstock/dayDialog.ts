@@ -98,11 +98,13 @@ export function createDayDialog(scrapeWindow: ScrapePage, clock: Clock, patience
 
   /** The products of the day that the month's table has in this row. */
   async function waitForDailyProductTabs(row: MonthlyEarningsRow): Promise<ProductTab[]> {
-    const readTabs = async (): Promise<ProductTab[]> => {
-      const texts = await lookInPage(scrapeWindow, (page, selector) => page.texts(selector), `${ELEMENTS.tabs} button`);
-      return (texts ?? []).flatMap(text => parseProductTab(text) ?? []);
-    };
     const isOldBar = (tabs: ProductTab[]): boolean => isOld('tabs', JSON.stringify(tabs));
+    const readTabs = async (): Promise<ProductTab[]> => {
+      const { texts, hasFailed } = await lookInPage(scrapeWindow, readTabBar, getLastAnswer, ELEMENTS.tabs) ?? { texts: [] };
+      const tabs = texts.flatMap(text => parseProductTab(text) ?? []);
+      if (hasFailed && !isRepeated && (tabs.length === 0 || isOldBar(tabs))) throw new Error('the site did not answer');
+      return tabs;
+    };
     const getSettledMs = (tabs: ProductTab[]) => getTabsSettledMs(tabs, row, isOldBar(tabs), patience.getMs());
     const look = createSettledLook(readTabs, getSettledMs, clock);
     const tabs = await pollPage(look, { timeoutMs: TABS_TIMEOUT_MS + patience.getMs(), intervalMs: 50, clock });
@@ -253,6 +255,10 @@ function clickNextPage(_page: PageTools, selector: string, turn: string): boolea
   performance.clearResourceTimings();
   button.click();
   return true;
+}
+
+function readTabBar(page: PageTools, getAnswer: typeof getLastAnswer, tabs: string): { texts: string[]; hasFailed?: boolean } {
+  return { texts: page.texts(`${tabs} button`), hasFailed: getAnswer() === 'error' };
 }
 
 function clickTab(page: PageTools, tabs: string, label: string): boolean {
