@@ -48,7 +48,9 @@ export function addUpFiles({ sales }: SalesData, { count, ofSale }: SoldFiles, s
 export function sortFiles({ files, ...values }: FileSums, sort: SoldFilesSort): Int32Array {
   const [name, direction] = sort.split('-') as ['earnings' | 'downloads', 'asc' | 'desc'];
   const sign = direction === 'asc' ? 1 : -1;
-  return files.slice().sort((one, other) => sign * (values[name][one]! - values[name][other]!));
+  // In cents: the same earnings from other sales can differ in the last digits of their sum.
+  const getValue = (file: number): number => Math.round(values[name][file]! * 100);
+  return files.slice().sort((one, other) => sign * (getValue(one) - getValue(other)));
 }
 
 /** Of several files at once: each is given by its sales, oldest first. */

@@ -125,6 +125,16 @@ test('what sells well is marked, by all sales of a file', async () => {
     [`Trend ${index}`, ...expected, index === 1 ? { count: 50, label: '50+ SALES' } : null])));
 });
 
+test('files that have earned the same stand in the order of their first sales', async () => {
+  await storeRecords('getty', {
+    items: [1, 2].map(id => ({ sourceId: 600 + id, originalFilename: `equal-${id}.jpg`, title: `Equal ${id}` })),
+    sales: [sellAtGetty(601, '2026-03-01', 0.3), ...[0.1, 0.1, 0.1].map(amount => sellAtGetty(602, '2026-03-02', amount))],
+  });
+  for (const sort of ['earnings-desc', 'earnings-asc'] as const) {
+    assert.deepEqual(pick({ tab: 'best', search: 'equal-', period: 'all', sort }, 'title'), [['Equal 1'], ['Equal 2']]);
+  }
+});
+
 test('a refund that only takes money back is no download of its file', async () => {
   await storeRecords('adobe', {
     items: [{ id: 500, originalName: 'returned.jpg', title: 'Returned' }],
