@@ -68,6 +68,22 @@ export const GETTY_HABITS: Record<string, Habit> = {
       },
     },
   },
+  'half a statement': {
+    does: 'shows only half of a statement of January to who asks for it first on a day in March',
+    sites: {
+      getty: {
+        on: ({ now }) => now > Date.parse('2026-03-01'),
+        pages: ({ requests }) => ({
+          [STATEMENTS]: rewrite((text, { form }) => {
+            const isRepetition = requests.filter(request => String(request.form) === String(form)).length > 1;
+            if (form.get('Months') !== '01' || isRepetition) return text;
+            const lines = text.split('\r\n');
+            return lines.slice(0, Math.ceil(lines.length / 2)).join('\r\n');
+          }),
+        }),
+      },
+    },
+  },
   'withdrawn royalties': {
     does: 'takes some royalties of January back in March',
     sites: {

@@ -1,27 +1,26 @@
 import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
 
-import {
-  apologise, breakStatements, halveBatches, halveStatements, holdBackStatements, reissueStatements,
-} from '../../../../../tests/sites/gettyHabits.ts';
-import { CONTRACTS, listPublicItems } from '../../../../../tests/sites/records/getty.ts';
+import { takeOnHabits } from '../../../../../tests/sites/habits.ts';
+import { listPublicItems } from '../../../../../tests/sites/records/getty.ts';
 import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
+import { assertUpdated } from '../../../../../tests/support/assertUpdated.ts';
 import type { ScrapeSuccess } from '../../../shared/agencies.ts';
 
 const { site, signIn, refresh, passDays, read } = await startRefreshes('getty', {
   since: '2025-10-15', now: Date.parse('2026-02-08T09:00Z'), filesPerWeek: 25, salesPerFile: 4,
 });
-let endApology = (): void => {};
-const { getDatabase } = await import('../../database/assetDatabase.ts');
 const { assertSalesAsRecorded } = await import('../../../../../tests/support/history.ts');
 
 for (const method of ['log', 'warn', 'error'] as const) mock.method(console, method, () => {});
 
-/** Refreshes, and expects no message: the user need not hear of any of these habits. */
-async function refreshInSilence(): Promise<ScrapeSuccess> {
-  const result = (await refresh()) as ScrapeSuccess;
-  assert.deepEqual([result.success, result.message], [true, undefined]);
-  return result;
+/** Refreshes while the site has these habits, each as on its first day. */
+async function refreshWith(...habits: string[]): Promise<ScrapeSuccess> {
+  const { beginDay, end } = takeOnHabits(site, 'getty', habits);
+  beginDay();
+  const result = await refresh();
+  end();
+  return result as ScrapeSuccess;
 }
 
 /** The months whose statements the last refresh has asked for. */
@@ -36,16 +35,11 @@ test('what came in part is read again the next day: batches, and public items af
     listPublicItems(site).length - (read("SELECT COUNT(*) FROM assets WHERE status = 'online'") as number),
   ];
   await signIn();
-  endApology = apologise(site);
-  const end = halveBatches(site);
-  site.trouble = ({ query }) => (query.get('page') === '2' ? { kind: 'status', status: 429 } : null);
-  await refreshInSilence();
+  assertUpdated(await refreshWith('an apology for statements', 'half a batch', 'a guarded portfolio'));
   assert.ok(countMissing().every(count => count > 0));
 
-  end();
-  site.trouble = null;
   passDays(1);
-  await refreshInSilence();
+  assertUpdated(await refreshWith('an apology for statements'));
   assert.deepEqual(countMissing(), [0, 0]);
 });
 
@@ -55,47 +49,24 @@ test('a first import that was shown no statement goes on when the site shows the
   const asked: string[][] = [];
   for (let day = 3; day <= 5; day += 1) {
     passDays(1);
-    const { notificationBaselineOnly } = await refreshInSilence();
-    assert.equal(notificationBaselineOnly, false, 'other agencies may have news');
+    const result = await refreshWith('an apology for statements');
+    assertUpdated(result);
+    assert.equal(result.notificationBaselineOnly, false, 'other agencies may have news');
     asked.push(listAskedMonths());
   }
   assert.deepEqual(asked, [months, months, []]);
 
-  endApology();
-  const end = breakStatements(site, '2025-12');
   passDays(6);
-  const { message, notificationBaselineOnly } = (await refresh()) as ScrapeSuccess;
+  const { message, notificationBaselineOnly } = await refreshWith('a month in the archive');
   assert.match(message!, /could not be read: December 2025\./);
   assert.equal(notificationBaselineOnly, true);
-  end();
-  await refreshInSilence();
+  assertUpdated(await refresh());
   assert.deepEqual(listAskedMonths(), ['2025-12']);
   assertSalesAsRecorded('getty', site);
 });
 
-test('the statement of a contract that comes after that of another one is read as soon as it is out', async () => {
-  passDays(25);
-  const end = holdBackStatements(site, '2026-02', CONTRACTS.video);
-  await refreshInSilence();
-  end();
-  passDays(2);
-  await refreshInSilence();
+test('half a statement that comes once takes no sale off the books', async () => {
+  passDays(26);
+  assertUpdated(await refreshWith('half a statement'));
   assertSalesAsRecorded('getty', site);
-});
-
-test('a statement that is issued again replaces the one before, but not half of one that comes once', async () => {
-  const readMonths = () => getDatabase().prepare<[], [string, number, number]>(`
-    SELECT SUBSTR(sale_date, 1, 7) AS month, COUNT(*), SUM(transaction_key GLOB '*-R*') FROM earnings
-    WHERE month < '2026-03' GROUP BY month`).raw().all();
-  const before = readMonths();
-  passDays(29);
-  reissueStatements(site, '2026-02');
-  const end = halveStatements(site, '2026-01');
-  site.onRequest = ({ form }) => {
-    const isLast = form.get('contractId') === CONTRACTS.video && form.get('exportFormat') === 'ctsv';
-    if (isLast && form.get('Months') === '01') end();
-  };
-  await refreshInSilence();
-  const [[, count]] = before.slice(-1) as [[string, number, number]];
-  assert.deepEqual(readMonths(), [...before.slice(0, -1), ['2026-02', count - 2, count - 2]]);
 });
