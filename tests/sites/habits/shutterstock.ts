@@ -13,14 +13,7 @@ export const SHUTTERSTOCK_HABITS: Record<string, Habit> = {
   'two cents more': {
     does: 'has two cents more in the table of a month than in those of some of its days',
     sites: {
-      shutterstock: {
-        pages: () => ({
-          [MONTHS]: changeRows(row => {
-            const isOff = Number(row[0]!.split('/')[1]) % 3 === 0 && row[SUBSCRIPTIONS] !== '-';
-            return isOff ? addMoney(addMoney(row, TOTAL, 0.02), SUBSCRIPTIONS, 0.02) : row;
-          }),
-        }),
-      },
+      shutterstock: { pages: () => ({ [MONTHS]: addCents(2, date => Number(date.split('/')[1]) % 3 === 0) }) },
     },
   },
   'changing adjustments': {
@@ -44,7 +37,8 @@ export const SHUTTERSTOCK_HABITS: Record<string, Habit> = {
     sites: {
       shutterstock: {
         trouble: ({ path }, day) => (path.startsWith(`/earnings/days/${getOddDay(day)}`) ? { kind: 'hang' } : null),
-        hides: (entry, day) => entry.startsWith(`sale ${getOddDay(day)}`),
+        // The month's table has the payments of each day.
+        hides: (entry, day) => entry.startsWith(`sale ${getOddDay(day)}`) && !entry.endsWith('__'),
       },
     },
   },
@@ -64,6 +58,13 @@ export const SHUTTERSTOCK_HABITS: Record<string, Habit> = {
     },
   },
 };
+
+/** On some days, "2/18/2026", the table of a month has so many cents more than the items of the day bring. */
+export function addCents(cents: number, isOff: (date: string) => boolean) {
+  return changeRows(row => (isOff(row[0]!) && row[SUBSCRIPTIONS] !== '-'
+    ? addMoney(addMoney(row, TOTAL, cents / 100), SUBSCRIPTIONS, cents / 100)
+    : row));
+}
 
 function getOddDay({ now, number }: HabitDay): string {
   return toDay(now - (number + 2) * DAY_MS);

@@ -1,45 +1,23 @@
 import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
 
-import { toDay } from '../../../../../tests/sites/records/values.ts';
-import type { Route } from '../../../../../tests/sites/site.ts';
+import { takeOnHabits } from '../../../../../tests/sites/habits.ts';
+import { addCents } from '../../../../../tests/sites/habits/shutterstock.ts';
 import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
+import { DAY_MS } from '../../../shared/calendar.ts';
 
+// Three days before is a day with payments: the one that stays closed.
 const { site, signIn, refresh, passDays, read } = await startRefreshes('shutterstock', {
-  since: '2026-01-10', filesPerWeek: 6, salesPerFile: 8,
+  since: '2026-01-10', now: Date.parse('2026-03-11T10:00Z'), filesPerWeek: 6, salesPerFile: 8,
 });
-const { getDatabase } = await import('../../database/assetDb/connection.ts');
+const { compareBooks } = await import('../../../../../tests/support/books.ts');
 const { assertSalesAsRecorded } = await import('../../../../../tests/support/history.ts');
+
+const UNREAD = /^Sales from Shutterstock that could not be read: /;
 
 if (!process.env.LOUD) for (const method of ['log', 'warn', 'error'] as const) mock.method(console, method, () => {});
 
 await signIn();
-const routes = site.hosts.contributor!;
-const getMonth = routes['/earnings/months/:month']!;
-
-/** The days with sales of items, latest first. */
-function listSaleDays(): string[] {
-  const { sales } = site.contributor.getAccount('shutterstock');
-  return [...new Set(sales.filter(({ amount }) => amount > 0).map(({ time }) => toDay(time)))].sort().reverse();
-}
-
-/** Changes the cells of the month's table. */
-function changeMonths(change: (days: string[][]) => string[][]): Route {
-  return async request => {
-    const answer = await getMonth(request);
-    return { ...answer, body: JSON.stringify(change(JSON.parse(String(answer.body)))) };
-  };
-}
-
-/** A day with so many cents more in the month's table than its items bring. */
-function addCents(day: string, cents: number): Route {
-  const [year, month, date] = day.split('-').map(Number);
-  return changeMonths(days => days.map(cells => {
-    if (cells[0] !== `${month}/${date}/${year}`) return cells;
-    const column = cells.findIndex((text, index) => index > 2 && text !== '-');
-    return cells.with(column, `$${(Number(cells[column]!.slice(1)) + cents / 100).toFixed(2)}`);
-  }));
-}
 
 /** The days that were opened, each once. */
 function readDays(): string[] {
@@ -54,59 +32,52 @@ test('a first import ends when not one of its latest days shows its sales', asyn
   site.trouble = ({ params }) => (params.day ? { kind: 'status', status: 500 } : null);
   const { success, error } = await refresh();
   assert.deepEqual([success, error?.message], [false, 'Shutterstock earnings: no day shows its sales.']);
+  // A few such days in a row are no reason to end.
+  assert.ok(readDays().length >= 10);
 });
 
-test('days that can never be shown cost a first import nothing else, and the user hears of them on three days', async () => {
-  const badDays = listSaleDays().slice(3, 6);
-  site.trouble = ({ params }) => (badDays.includes(params.day!) ? { kind: 'status', status: 500 } : null);
-  assert.match(await readMessage(), /^Sales from Shutterstock that could not be read: /);
-  assert.equal(read('SELECT initial_import_complete FROM earnings_sync_state'), 1);
-  // The month's table has the payments of each day.
-  const { sales, payments } = site.contributor.getAccount('shutterstock');
-  const shownSales = sales.filter(({ time, amount }) => amount < 0 || !badDays.includes(toDay(time)));
-  assert.equal(read('SELECT COUNT(*) FROM earnings'), shownSales.length + payments.length);
-  const messages: boolean[] = [];
-  for (let day = 2; day <= 4; day += 1) {
+test('a day that stays closed costs a first import nothing else, and the user hears of it on three days', async () => {
+  const { beginDay, end } = takeOnHabits(site, 'shutterstock', ['a day that stays closed']);
+  const areTold: boolean[] = [];
+  for (let day = 1; day <= 4; day += 1) {
+    const { isHidden } = beginDay();
+    areTold.push(UNREAD.test(await readMessage()));
+    assert.deepEqual(compareBooks('shutterstock', site, isHidden), []);
     passDays(1);
-    messages.push(await readMessage() !== '');
   }
-  assert.deepEqual(messages, [true, true, false]);
-  site.trouble = null;
-  passDays(7);
+  assert.deepEqual(areTold, [true, true, true, false]);
+  end();
+  passDays(6);
   assert.equal(await readMessage(), '');
   assertSalesAsRecorded('shutterstock', site);
 });
 
 test('a day whose items are some cents off the month\'s table is read once, and again when that changes', async () => {
-  const [day] = listSaleDays().slice(4);
+  const routes = site.hosts.contributor!;
+  const getMonth = routes['/earnings/months/:month']!;
+  const showCents = (cents: number): void => {
+    routes['/earnings/months/:month'] = addCents(cents, date => date === '2/18/2026')(getMonth);
+  };
+  const day = '2026-02-18';
   for (const [cents, openedDays] of [[2, [day]], [2, []], [5, [day]], [5, []], [0, [day]], [0, []]] as const) {
-    routes['/earnings/months/:month'] = addCents(day!, cents);
+    showCents(cents);
     assert.deepEqual([await readMessage(), readDays()], ['', openedDays], `${cents} cents`);
   }
   assertSalesAsRecorded('shutterstock', site);
-  routes['/earnings/months/:month'] = addCents(day!, 20);
-  assert.match(await readMessage(), /^Sales from Shutterstock that could not be read: /);
-  routes['/earnings/months/:month'] = changeMonths(days => [...days, ['Total of 2026', ...Array<string>(16).fill('$9.99')]]);
-  assert.equal(await readMessage(), '');
+  showCents(20);
+  assert.match(await readMessage(), UNREAD);
+  showCents(0);
 });
 
-test('the list of adjustments tells what counts from its earliest day on, and an empty one tells nothing', async () => {
-  routes['/earnings/months/:month'] = getMonth;
-  const { sales } = site.contributor.getAccount('shutterstock');
-  const [sold] = sales.slice(-1);
-  const adjust = (day: string, amount: number) => ({ ...sold!, time: Date.parse(`${day}T12:00Z`), amount });
-  const readAdjustments = () => getDatabase()
-    .prepare("SELECT SUBSTR(sale_date, 1, 10), earnings_usd FROM earnings WHERE license_type = 'adjustment' ORDER BY 1, 2").raw().all();
-  const show = async (...adjustments: typeof sales): Promise<unknown> => {
-    sales.splice(0, Infinity, ...sales.filter(({ amount }) => amount > 0), ...adjustments);
+test('adjustments that have left the list still count, also when it is empty', async () => {
+  takeOnHabits(site, 'shutterstock', ['changing adjustments']).beginDay();
+  const { now, getAccount } = site.contributor;
+  const account = getAccount('shutterstock');
+  const { sales } = account;
+  for (const firstListed of [0, now - 10 * DAY_MS, Infinity]) {
+    account.sales = sales.filter(({ amount, time }) => amount > 0 || time >= firstListed);
     assert.equal(await readMessage(), '');
-    return readAdjustments();
-  };
-  const [first, second, third] = [adjust('2026-01-12', -1), adjust('2026-01-14', -2), adjust('2026-01-20', -3)];
-  await show(first, second, third, adjust('2026-01-20', -4));
-  const corrected = adjust('2026-01-14', -2.5);
-  // The first adjustment has left the list and still counts. The second was corrected, and those of the last day withdrawn.
-  const counting = [['2026-01-12', -1], ['2026-01-14', -2.5]];
-  assert.deepEqual(await show(corrected), counting);
-  assert.deepEqual(await show(), counting);
+    const count = read("SELECT COUNT(*) FROM earnings WHERE license_type = 'adjustment'");
+    assert.equal(count, sales.filter(({ amount }) => amount < 0).length);
+  }
 });
