@@ -103,7 +103,7 @@ export async function syncStatusLists(
 
 /** Whether so many items are all of a list on which the site counts `total`. It can always count a few more than it lists. */
 export function isWholeList(itemCount: number, total: number): boolean {
-  return itemCount > 0 && Math.abs(total - itemCount) <= MOST_UNLISTED;
+  return Math.abs(total - itemCount) <= MOST_UNLISTED;
 }
 
 /**

@@ -106,9 +106,9 @@ test('a list that cannot be read saves nothing and names itself', async () => {
   assert.deepEqual(readStatuses(), { 5: ['not_submitted', null] });
 });
 
-test('a site that counts items over an empty list has none, and moves nothing to gone', async () => {
+test('a site that counts several items over an empty list moves nothing to gone', async () => {
   await sync({ new: createItems(5, 1) });
-  assert.equal((await sync({}, createLists({}, 3))).gone, 0);
+  assert.equal((await sync({}, createLists({}, 5))).gone, 0);
   assert.deepEqual(readStatuses(), { 5: ['not_submitted', null] });
 });
 

@@ -12,7 +12,7 @@ import { createSettledLook } from '../pageLoading.ts';
 import { getPauseMs } from '../requestKit.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import {
-  type FoundItems, type StatusLists, type StatusSyncContext, type StatusSyncResult, createItemRecorder, syncStatusLists,
+  type FoundItems, type StatusLists, type StatusSyncContext, type StatusSyncResult, createItemRecorder, isWholeList, syncStatusLists,
 } from '../statusSync.ts';
 import { findInState, getListSettledMs, LIST_RETRIES, type PageState, site } from './page.ts';
 import { openItemLists } from './portfolio.ts';
@@ -58,7 +58,7 @@ export function createAdobeReader(scrapeWindow: ScrapePage, clock = systemClock)
       const { content, meta, pagination } = await readPage(source, page);
       const { total, pages } = readListMeta(meta, pagination, source);
       records.push(...content!);
-      const isEmptied = records.length === 0 && total > 0;
+      const isEmptied = records.length === 0 && !isWholeList(0, total);
       const isComplete = !isEmptied && (content!.length < PAGE_SIZE || page >= pages);
       if (isEmptied || isComplete || page >= maxPages || stopWhen?.(content!)) return { records, total, isComplete };
     }

@@ -90,7 +90,7 @@ test('when hundreds of items leave their list at once, each update looks for a p
 
 for (const [what, lists, states, counts, warning] of [
   ['misses items', { pending: ['2'] }, {}, { pending: 5 }, 'the pending list shows 5 item(s) but 1 were read.'],
-  ['names only what is no item', { pending: ['../x'] }, {}, {}, 'the pending list shows 1 item(s) but 0 were read.'],
+  ['names what is no item', { pending: ['2', '../4', '../5', '../6', '../7'] }, {}, {}, 'the pending list shows 5 item(s) but 1 were read.'],
   ['names an unknown item', { pending: ['2'] }, { 2: null }, {}, 'item details missing for an item in the pending list.'],
 ] as [string, Lists, Record<string, null>, Partial<ListCounts>, string][]) {
   test(`a list that ${what} moves nothing to gone, and says so`, async () => {

@@ -36,11 +36,10 @@ interface StatusListReader {
 }
 
 export function createReader(scrapeWindow: ScrapeWindow, clock = systemClock): StatusListReader {
-  async function readList({ key, path, showsAll }: StatusList, expected: number | null): Promise<ListCard[]> {
+  async function readList({ key, path }: StatusList, expected: number | null): Promise<ListCard[]> {
     const getSettledMs = ({ cards, isEmpty }: ListView): number | null => {
       if (cards.length > 0) return cards.length === expected ? 0 : SETTLED_MS.filling;
-      // A list that is known to have items must not pass for an empty one.
-      return isEmpty && !showsAll ? SETTLED_MS.empty : null;
+      return isEmpty ? SETTLED_MS.empty : null;
     };
     const { cards } = await loadPage(scrapeWindow, {
       step: `${key} list`,

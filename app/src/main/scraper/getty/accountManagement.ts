@@ -4,6 +4,7 @@ import { getPageStatus, openPage, type PageRequest } from '../openPage.ts';
 import { pollPage } from '../pageLoading.ts';
 import { lookInPage } from '../pageScript.ts';
 import type { PageTools } from '../pageTools.ts';
+import { isRetryableStatus } from '../requestKit.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { repeatAttempt, requireNoTrouble, requireSitePage } from '../site.ts';
 import { accountSite, contributorSite } from './sites.ts';
@@ -15,6 +16,8 @@ const LINK_TIMEOUT_MS = 15_000;
 /** As long as any page may take. */
 const ARRIVAL_TIMEOUT_MS = 90_000;
 const LOOK_INTERVAL_MS = 200;
+/** For so long a page is loaded again when the site has trouble with it. */
+const TROUBLE_TIMEOUT_MS = 2000;
 
 /**
  * Opens a page of the Account Management site. Its session is shorter than that of the contributor site and comes from
@@ -26,7 +29,10 @@ export function openAccountPage<Found>(scrapeWindow: ScrapePage, request: Accoun
     const wanted = new URL(address, accountSite.origin).href;
     // An error page at the first address can pass for that page: then only the second shows that there is no session.
     for (const page of [accountSite.origin + ENTRY_PATH, wanted]) {
-      await scrapeWindow.load(page);
+      await pollPage(async () => {
+        await scrapeWindow.load(page);
+        return !isRetryableStatus(await getPageStatus(scrapeWindow));
+      }, { timeoutMs: TROUBLE_TIMEOUT_MS, intervalMs: TROUBLE_TIMEOUT_MS / 2, clock });
       if (!isAccountPage(scrapeWindow)) await handOver(scrapeWindow, step, clock);
     }
     // An error page gives no session: the next page would look as if one had ended.
@@ -46,9 +52,12 @@ async function handOver(scrapeWindow: ScrapePage, step: string, clock: Clock): P
     return lookInPage(scrapeWindow, followAccountLink, host);
   }, waiting);
   const hasArrived = isFollowed
-    && await pollPage(async () => isAccountPage(scrapeWindow) && !scrapeWindow.isLoading(), {
-      ...waiting, timeoutMs: ARRIVAL_TIMEOUT_MS,
-    });
+    && await pollPage(async () => {
+      const status = await getPageStatus(scrapeWindow);
+      if (isAccountPage(scrapeWindow)) return !scrapeWindow.isLoading();
+      requireNoTrouble(contributorSite, step, status);
+      return false;
+    }, { ...waiting, timeoutMs: ARRIVAL_TIMEOUT_MS });
   if (!hasArrived) throw new Error('The contributor site did not lead to Account Management.');
 }
 
