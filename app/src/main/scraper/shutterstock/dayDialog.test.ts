@@ -43,6 +43,7 @@ for (const [situation, changes, wanted, isOld, settledMs] of [
   ['another amount than the month has', {}, { amount: 0.5 }, false, 900],
   ['the tab of another product', { tab: 'Enhanced video (3)' }, {}, false, null],
   ['rows that were shown for another one', {}, {}, true, 900],
+  ['rows that were shown for another one, and a rounded amount', {}, { amount: 0.22 }, true, 900],
   ['rows that were shown for another one, and another amount', {}, { amount: 0.5 }, true, null],
   ['rows that were shown for another one, while it loads', { isLoading: true }, {}, true, null],
   ['another page', { currentPage: 1 }, { page: 2 }, false, null],

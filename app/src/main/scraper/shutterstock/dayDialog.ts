@@ -9,7 +9,8 @@ import {
   parseInteger, parseMoney,
 } from './earningsRecords.ts';
 import {
-  clickElement, getLastAnswer, isSameAmount, LOADING_SIGNS, NEXT_PAGE, type Patience, readPager, type TablePage,
+  clickElement, getLastAnswer, isSameAmount, LOADING_SIGNS, MOST_ROUNDED_CENTS, NEXT_PAGE, type Patience, readPager,
+  type TablePage,
 } from './tables.ts';
 
 /** What opens when a day is clicked: a tab for each product, with a table of the items that sold. */
@@ -229,9 +230,9 @@ export function getTableSettledMs(
   const downloads = countDownloads(table.rows);
   const isWhole = page === 1 && !table.hasNextPage;
   if (downloads === 0 || (isWhole ? downloads !== announced : downloads > announced)) return null;
-  const addsUp = !isWhole || amount === null || isSameAmount(addUpEarnings(addUpItems(table.rows).items), amount);
-  if (isOld && (table.isLoading || !addsUp)) return null;
-  if (isOld || !addsUp) return doubtfulMs;
+  const difference = isWhole && amount !== null ? addUpEarnings(addUpItems(table.rows).items) - amount : 0;
+  if (isOld && (table.isLoading || !isSameAmount(difference, 0, MOST_ROUNDED_CENTS))) return null;
+  if (isOld || !isSameAmount(difference, 0)) return doubtfulMs;
   return isWhole ? 0 : PAGE_SETTLED_MS;
 }
 

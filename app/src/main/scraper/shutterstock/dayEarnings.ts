@@ -6,7 +6,7 @@ import {
   type MonthlyEarningsRow, type ProductAssetRow, addUpEarnings, addUpItems, assetProductTypes, createAssetSaleTransactions,
   createSyntheticTransactions, parseInteger, parseMoney, parseShutterstockDate, syntheticAssetDefinitions,
 } from './earningsRecords.ts';
-import { isSameAmount } from './tables.ts';
+import { isSameAmount, MOST_ROUNDED_CENTS } from './tables.ts';
 
 interface DayEarnings {
   transactions: RawEarningsTransaction[];
@@ -27,8 +27,6 @@ interface ProductSales {
 
 const ATTEMPTS = 3;
 const REOPEN_PAUSE_MS = 500;
-/** By so much the sum of the items can differ from the month's table, as the site rounds them. */
-const MOST_ROUNDED_CENTS = 5;
 
 /** Whether the store has what the month's table shows of the day. */
 export function isStored(row: MonthlyEarningsRow, stored: readonly StoredSales[]): boolean {

@@ -14,6 +14,9 @@ export const LOADING_SIGNS = [
 /** The button in a pager. */
 export const NEXT_PAGE = 'button[aria-label="next page"]';
 
+/** By so much the sum of a day's items can differ from the month's table, as the site rounds them. */
+export const MOST_ROUNDED_CENTS = 5;
+
 const LEAST_PATIENCE_MS = 300;
 /** No answer takes longer: the computer has slept meanwhile. */
 const LONGEST_ANSWER_MS = 60_000;
