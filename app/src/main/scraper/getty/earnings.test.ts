@@ -57,7 +57,7 @@ async function read(habit: Habit, syncState: Partial<EarningsSyncState> = {}, da
   return { sales, unreadPeriods, initialImportComplete, stretches: stretches.length, asked };
 }
 
-for (const [title, habit, sales, shown] of [
+for (const [title, habit, sales, shown, unreadMonths = ['03']] of [
   ['never comes', statement => (statement.startsWith('2026-03') ? 'ERR_TIMED_OUT' : undefined), 20, undefined],
   ['can’t be made', statement => (statement.startsWith('2026-03') ? 500 : undefined), 20, undefined],
   ['lacks one contract', statement => (statement === '2026-03 tsv 88' ? 500 : undefined), 23, undefined],
@@ -66,22 +66,30 @@ for (const [title, habit, sales, shown] of [
     statement => (statement === '2026-03 tsv 88' ? `${HEADINGS.join('\t')}\n\t\t88\t1\tmar-2026\t\t2.00` : undefined),
     23, '1 unreadable',
   ],
-] as [string, Habit, number, string | undefined][]) {
+  [
+    'never comes, as none before it', statement => (statement < '2026-04' ? 'ERR_TIMED_OUT' : undefined),
+    12, undefined, ['03', '02', '01'],
+  ],
+  [
+    'always lacks a contract that has ended', statement => (statement.endsWith(' 88') ? 500 : undefined),
+    12, undefined, ['06', '05', '04', '03', '02', '01'],
+  ],
+] as [string, Habit, number, string | undefined, string[]?][]) {
   test(`a month whose statement ${title} is missing beside all others, also for a first import`, async () => {
     const { asked: _, ...result } = await read(habit);
     assert.deepEqual(result, {
-      sales, unreadPeriods: [{ period: '2026-03', shown }], initialImportComplete: true, stretches: 5,
+      sales,
+      unreadPeriods: unreadMonths.map(month => ({ period: `2026-${month}`, shown })),
+      initialImportComplete: true,
+      stretches: 6 - unreadMonths.length,
     });
   });
 }
 
 for (const [title, habit, message, count] of [
-  ['no statement', () => 503, /status 503/, 6],
+  ['no statement', () => 503, /status 503/, 15],
   ['none any more', (_, count) => (count > 8 ? 503 : undefined), /status 503/, 14],
-  [
-    'none of one kind in time', statement => (statement.includes('ctsv 88') ? 'ERR_TIMED_OUT' : undefined),
-    /did not answer/, 10,
-  ],
+  ['none in time', () => 'ERR_TIMED_OUT', /did not answer/, 4],
 ] as [string, Habit, RegExp, number][]) {
   test(`a site that shows ${title} ends the read soon`, async () => {
     await assert.rejects(read(habit), (error: Error & { asked: string[] }) => {

@@ -6,7 +6,7 @@ import type { EarningsSyncState, RawEarningsTransaction, UnreadPeriod } from '..
 import type { EarningsReadOptions } from '../readers.ts';
 import type { EarningsReadResult, SalesStretch } from '../records.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
-import { SessionError, SiteError } from '../siteError.ts';
+import { isLasting, SessionError, SiteError } from '../siteError.ts';
 import { createTolerance, NEVER_SHOWN } from '../unreadSales.ts';
 import { buildEarningsPeriods, findLatestStatement } from './earningsPeriods.ts';
 import { type Channel, downloadStatement, openExportPage } from './exportPage.ts';
@@ -26,7 +26,7 @@ interface MonthRead {
   wholeStatements: string[];
 }
 
-/** The royalties of every month whose statements can have changed since the last read, oldest first. */
+/** The royalties of every month whose statements can have changed since the last read. */
 export async function getEarnings(
   scrapeWindow: ScrapePage, agency: AgencyConfig, syncState: Partial<EarningsSyncState> = {},
   {
@@ -45,14 +45,16 @@ export async function getEarnings(
   const months = days
     ? buildEarningsPeriods(form).filter(({ startDate, endDate }) => startDate <= days.endDate && endDate >= days.startDate)
     : buildEarningsPeriods(form, syncState);
+  // Where the site's archive hangs, only what lies before it is left for later.
+  if (!syncState.initialImportComplete) months.reverse();
   info(`[getty] Earnings periods to retrieve: ${months.length}`);
 
   const latestStatement = toMonthKey(findLatestStatement(form));
   const kinds = CHANNELS.flatMap(channel => form.contractIds.map(contractId => {
-    return { channel, contractId, tolerate: createTolerance() };
+    return { channel, contractId, tolerate: createTolerance({ leavesRest: true }) };
   }));
-  /** A statement that the site has shown before, or should be able to show. */
-  let known = { ...kinds[0]!, month: latestStatement };
+  /** What the site has shown before; until then, statements of which it should be able to show one. */
+  let known = kinds.map(kind => ({ ...kind, month: latestStatement }));
   const transactions = new Map<unknown, RawEarningsTransaction>();
   const findKnown = (id: string) => transactions.get(id) ?? findStored(id);
   const unreadPeriods: UnreadPeriod[] = [];
@@ -66,10 +68,9 @@ export async function getEarnings(
       const text = await kind.tolerate(() => download({ ...kind, month }));
       if (text === null) {
         read.isShown = false;
-        // If the site doesn't show a known statement either, it is in trouble: this fails, and the read ends here.
-        await download(known);
+        await requireKnown();
       } else {
-        known = { ...kind, month };
+        known = [{ ...kind, month }];
         hasShownAny ||= text !== '';
         texts[kind.channel].push(text);
       }
@@ -124,6 +125,19 @@ export async function getEarnings(
     replacedRows: await findReplacedSales(wholeStatements, [...transactions.values()]),
     latestStatement,
   };
+
+  /** If the site doesn't show a known statement either, it is in trouble: this fails, and the read ends here. */
+  async function requireKnown(): Promise<void> {
+    const [statement, ...others] = known;
+    try {
+      await download(statement!);
+    } catch (error) {
+      // A contract that has ended can be one that the site never shows.
+      if (others.length === 0 || isLasting(error)) throw error;
+      known = others;
+      await requireKnown();
+    }
+  }
 
   /** A first import can take longer than a session lasts here. The contributor site gives another one. */
   async function download(
