@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
 
 import { openTestDatabase } from '../../../database/assetDb/testDatabase.ts';
+import { GettyScrapeError } from '../../scrapeError.ts';
 import type { RawBatch, RawContribution } from '../submissionModel.ts';
 import { type ContributorSyncOptions, syncContributorBatches } from './contributorSync.ts';
 
@@ -97,6 +98,24 @@ test('a batch that comes in part is read again on three more days, once on each'
   account.a!.items = [1, 2, 3].map(id => createItem(id));
   assert.equal((await sync()).batchesFetched, 1);
   assert.equal((await sync()).batchesFetched, 0);
+});
+
+test('a batch that the site never shows costs only itself, but where many fail, the sync does', async () => {
+  const ids = ['a', 'b', 'c', 'd'];
+  account = Object.fromEntries(ids.map((id, index) => [id, { items: [createItem(index + 1)] }]));
+  let brokenCount = 4;
+  const listBatches = async () => ids.map(id => ({ id, contributions_count: 1 }));
+  const fetchBatchItems = async (id: string) => {
+    if (ids.indexOf(id) >= brokenCount) return account[id]!.items;
+    throw new GettyScrapeError({ step: 'fetch-batch-items', kind: 'http', message: 'Unexpected HTTP 500.' });
+  };
+  const failing = { listBatches, fetchBatchItems };
+  await assert.rejects(sync({ client: failing }), { message: 'Unexpected HTTP 500.' });
+  brokenCount = 1;
+  const reads: number[] = [];
+  for (let count = 0; count < 5; count += 1) reads.push((await sync({ client: failing })).batchesFetched);
+  assert.deepEqual(reads, [4, 1, 1, 0, 0]);
+  assert.deepEqual(Object.keys(readRows()), ['1002', '1003', '1004']);
 });
 
 test('a batch that vanishes and comes back is read again', async () => {

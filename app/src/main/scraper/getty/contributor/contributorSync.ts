@@ -8,12 +8,12 @@ import {
   type NormalizedSubmission, type SubmissionSaveCounts, getSubmissionStatusCounts, isSubmissionIdTaken, saveSubmissions,
 } from '../../../database/assetDb/submissionsStore.ts';
 import { inTransaction } from '../../../database/assetDb/transaction.ts';
-import { ERROR_KIND, GettyScrapeError } from '../../scrapeError.ts';
+import { ERROR_KIND, type ErrorKind, GettyScrapeError } from '../../scrapeError.ts';
 import { textOrNull } from '../../submissionStatus.ts';
 import { addDay } from '../partialReads.ts';
 import {
-  type Batch, type RawBatch, SUBMISSION_STATUS, createContributionKey, findChangedBatches, getPartialDays, normalizeBatch,
-  normalizeContribution,
+  type Batch, type RawBatch, type RawContribution, SUBMISSION_STATUS, createContributionKey, findChangedBatches,
+  getPartialDays, normalizeBatch, normalizeContribution,
 } from '../submissionModel.ts';
 import type { EspClient } from './espClient.ts';
 
@@ -40,6 +40,10 @@ export interface ContributorSyncSummary {
   statusCounts: Record<string, number>;
 }
 
+/** What can be the matter with a single batch. When more of them fail in one sync, their interface is out of order. */
+const BATCH_FAILURES: ErrorKind[] = [ERROR_KIND.HTTP, ERROR_KIND.SHAPE];
+const MOST_FAILURES = 3;
+
 /** Brings the review state of everything that the contributor has uploaded into the store. */
 export async function syncContributorBatches({
   client, db, refresh = null, log = () => {}, onProgress = () => {}, now = new Date().toISOString(),
@@ -62,6 +66,7 @@ export async function syncContributorBatches({
     statusCounts: {},
   };
   const completeIds: string[] = [];
+  const failedIds = new Set<string>();
   for (const batch of changedBatches) {
     const partialDays = getPartialDays(fingerprints, batch);
     // Reloading the page can help a batch that comes in part. One that came so on another day is read from a new page
@@ -80,14 +85,14 @@ export async function syncContributorBatches({
 
   async function fetchItems(batch: Batch, reload: (() => Promise<void>) | null): Promise<NormalizedSubmission[]> {
     const { batchId, counts: { contributions: reported } } = batch;
-    let items = await client.fetchBatchItems(batchId);
+    let items = await fetchShown(batchId);
     if (reload && items.length !== reported) {
       log(
         `[getty] Batch ${batchId}: ${items.length} items, batch reports ${reported}. `
         + 'Refreshing the page and fetching again.',
       );
       await reload();
-      items = await client.fetchBatchItems(batchId);
+      items = await fetchShown(batchId);
       summary.refreshes += 1;
     }
     if (items.length !== reported) {
@@ -95,6 +100,18 @@ export async function syncContributorBatches({
       summary.warnings.push(`Batch ${batchId}: ${items.length} items fetched, batch reports ${reported}${note}.`);
     }
     return items.map(item => normalizeContribution(item, batch));
+  }
+
+  /** A batch that the site may never be able to show counts as one that comes in part. */
+  async function fetchShown(batchId: string): Promise<RawContribution[]> {
+    try {
+      return await client.fetchBatchItems(batchId);
+    } catch (error) {
+      const isOfBatch = error instanceof GettyScrapeError && BATCH_FAILURES.includes(error.kind);
+      if (!isOfBatch || failedIds.add(batchId).size > MOST_FAILURES) throw error;
+      summary.warnings.push(`Batch ${batchId}: ${error.message}`);
+      return [];
+    }
   }
 
   /** The fingerprint comes last: a sync that stops before it reads the batch again. */

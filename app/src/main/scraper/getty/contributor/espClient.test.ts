@@ -34,6 +34,8 @@ test('the list is read to its end, at a visitor’s pace', async () => {
   assert.deepEqual(paths.map(({ searchParams }) => searchParams.get('page')), ['1', '2', '3']);
   assert.equal(paths[0]!.searchParams.get('date_to'), '2027-12-31');
   assert.deepEqual(pauses, [1000, 1000]);
+  // The site can count some that it doesn't list.
+  assert.equal((await createClient([createPage(5, 7), createPage(0, 7)]).client.listBatches()).length, 5);
   assert.deepEqual(await createClient([createPage(0, 0)]).client.listBatches(), []);
 });
 

@@ -4,6 +4,7 @@ import {
 } from '../../requestKit.ts';
 import { ERROR_KIND, GettyScrapeError, type ScrapeErrorDetails } from '../../scrapeError.ts';
 import type { ScrapePage } from '../../scrapeWindow.ts';
+import { isWholeList } from '../../statusSync.ts';
 import {
   type RawBatch, type RawContribution, REQUIRED_CONTRIBUTION_FIELDS, findMissingContributionFields,
 } from '../submissionModel.ts';
@@ -55,7 +56,7 @@ export function createEspClient({ fetchJson, log = () => {}, clock = systemClock
       batches.push(...items);
       const lastPage = Math.ceil(total / BATCH_PAGE_SIZE) + 2;
       if (batches.length < total && items.length > 0 && page < lastPage) continue;
-      if (batches.length === total) return batches;
+      if (batches.length === total || isWholeList(batches.length, total)) return batches;
       throw createShapeError(step, {
         message: `Collected ${batches.length} batches but Getty reports ${total}.`, expected: `${total} batches`,
         found: { collected: batches.length },
