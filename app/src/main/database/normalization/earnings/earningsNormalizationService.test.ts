@@ -192,7 +192,10 @@ test('a service that has no rate for some days is asked for the others', async (
     if (date !== '2025-03-05') throw new FxRateRefusedError('no rate');
     return { rateDate: date, rateToUsd: 1.1, source: 'test' };
   };
-  assert.equal((await normalizePendingEarnings(db, { fxProvider, logger: createLog() })).normalized, 1);
+  const { normalized, failures } = await normalizePendingEarnings(db, { fxProvider, logger: createLog() });
+  assert.equal(normalized, 1);
+  // Nobody is told for ever that these wait for a rate.
+  assert.ok(failures.every(({ isRateMissing }) => !isRateMissing));
 });
 
 test('a full disk ends the run and leaves the whole slice pending', async () => {

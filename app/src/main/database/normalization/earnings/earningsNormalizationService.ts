@@ -14,7 +14,7 @@ import {
   parseRawJson,
   type NormalizedEarnings,
 } from './earningsNormalizer.ts';
-import type { FxProvider } from './frankfurterFxProvider.ts';
+import { type FxProvider, FxRateRefusedError } from './frankfurterFxProvider.ts';
 import { addUsdConversion, FxRateMissingError, limitFxRequests, type ConversionOptions } from './fxRateService.ts';
 
 interface EarningsNormalizationOptions {
@@ -84,7 +84,8 @@ export async function normalizePendingEarnings(
       for (const { row, error } of failed.sort((a, b) => a.row.id - b.row.id)) {
         const { id, agency_id, transaction_key, sale_date } = row;
         const message = error instanceof Error ? error.message : String(error);
-        const isRateMissing = error instanceof FxRateMissingError;
+        // A currency for which the service has no rates may never get one: then the sale can't be booked.
+        const isRateMissing = error instanceof FxRateMissingError && !(error.cause instanceof FxRateRefusedError);
         result.failures.push({ id, agency_id, transaction_key, sale_date, message, isRateMissing });
         logger.error(`[database] Earnings normalization failed for ${agency_id}:${transaction_key || id}: ${message}`);
       }
