@@ -7,6 +7,7 @@ import type { RefreshRun } from '../agencyManager/runSteps.ts';
 import { readSales } from '../agencyManager/salesRead.ts';
 import { markInitialEarningsImportComplete } from '../database/assetDatabase.ts';
 import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
+import { setUnreadSales } from '../database/assetDb/unreadSales.ts';
 import type { EarningsSyncState } from '../database/records.ts';
 import type { AgencyReader } from './readers.ts';
 import { type ListedSale, readNewSales, type SalesList } from './salesPages.ts';
@@ -192,4 +193,23 @@ test('a site that repeats a page does not pass for one with few sales', async ()
   const repeating = { ...list, readPage: () => list.readPage(1) };
   const message = 'Dreamstime sales list: same page returned twice';
   await assert.rejects(readNewSales(repeating, {}, { clock: createTestClock() }), { message });
+});
+
+test('a day that is asked for by itself changes no other day', async () => {
+  for (const countsPages of [true, false]) {
+    db.exec(FORGET_ALL);
+    const dayBefore = (days: number): string => addDays(today, -days);
+    const createSales = (firstFile: number) => Array.from({ length: 300 }, (_, index) => {
+      return createSale(dayBefore(Math.floor(index / 15)), firstFile + index % 15);
+    });
+    await refresh(createList(createSales(0), countsPages));
+    markInitialEarningsImportComplete(site.id);
+    setUnreadSales(db, site.id, [{ period: dayBefore(12), tries: 1, askedOn: dayBefore(1) }]);
+    // The site has given all its products other names meanwhile.
+    await refresh(createList(createSales(100), countsPages));
+    const isReadAgain = (day: string): boolean => day >= dayBefore(7) || day === dayBefore(12);
+    const expected = [...createSales(0), ...createSales(100)]
+      .filter(({ record: { saleDate, file } }) => isReadAgain(saleDate) === Number(file) >= 100);
+    assert.deepEqual(listStored(), expected.map(({ identity }) => identity).sort());
+  }
 });

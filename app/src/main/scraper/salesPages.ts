@@ -190,7 +190,8 @@ function findWholeDays(
   const readSales = listWholeDays({ startDate: firstDay, endDate: lastDay! }, lackingDays);
   // A sale with an older date that stands above these days has just come in: it is kept, too.
   const end = sales.findLastIndex(({ saleDate }) => saleDate >= keptFrom!) + 1;
-  return { transactions: sales.slice(0, end), readSales };
+  // Days that stand above a range that was asked for can have changed since they were read: their sales would count twice.
+  return { transactions: sales.slice(0, end).filter(({ saleDate }) => saleDate <= range.endDate), readSales };
 }
 
 /** The last page before the day's first sale, found in a few steps. */
