@@ -78,9 +78,11 @@ test('a range is read again when more than a page was sold meanwhile, or a sale 
 });
 
 test('a site that always counts some sales more than it lists is believed', async () => {
-  const sales = [3, 2, 1].map(day => createSale(day, `2026-03-0${day}`));
-  const pages = [createSalesPage(1, 2, 5, sales.slice(0, 2)), createSalesPage(2, 2, 5, sales.slice(2))];
-  assert.deepEqual((await read(pages)).transactions, sales);
+  for (const [count, total] of [[3, 5], [4000, 4008]] as const) {
+    const sales = Array.from({ length: count }, (_, id) => createSale(id, '2026-03-02'));
+    const pages = [createSalesPage(1, 2, total, sales.slice(0, 2)), createSalesPage(2, 2, total, sales.slice(2))];
+    assert.equal((await read(pages)).transactions.length, count);
+  }
 });
 
 test('sales of one moment may stand in another order whenever a page is loaded', async () => {

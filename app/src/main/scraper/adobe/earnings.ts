@@ -222,7 +222,8 @@ async function loadEarningsRange(
   // When a sale was taken off the list, another has moved to a page that was read before. But the site can also count sales
   // that it never lists: then a second reading finds the same.
   const reading = transactions.map(createTransactionKey).sort().join('||');
-  const isAsBefore = readings.has(reading) && Math.abs(expected - transactions.length) <= MOST_UNLISTED;
+  const mostUnlisted = Math.max(MOST_UNLISTED, expected / 500);
+  const isAsBefore = readings.has(reading) && Math.abs(expected - transactions.length) <= mostUnlisted;
   readings.add(reading);
   if (transactions.length !== expected && !isAsBefore) {
     return `Adobe earnings range ${startDate} → ${endDate} expected ${expected} transactions `
