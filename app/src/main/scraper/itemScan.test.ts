@@ -145,5 +145,11 @@ test('a site that repeats a page, or shows fewer items than it counts, does not 
   });
   const empty = { ...list, readPage: async () => ({ rows: [], total: 50, isLast: false }) };
   await assert.rejects(scan(empty, ['150'], true), { message: 'Dreamstime online list: none of 50 items is shown' });
-  await assert.rejects(scan(createList(['x7']).list), { message: 'Dreamstime online list: row without item id' });
+  await assert.rejects(scan(createList(['x7', '']).list), { message: 'Dreamstime online list: rows without item id' });
+});
+
+test('a file to which the site gives no number keeps no other out', async () => {
+  const ids = countDown(150, 40);
+  assert.deepEqual(await scan(createList(['', ...ids]).list), ids);
+  assert.deepEqual(await scan(createList([...ids, '']).list), ids);
 });

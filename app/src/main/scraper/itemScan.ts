@@ -152,10 +152,8 @@ export async function findItems(
 }
 
 /** The rows of a list that says everything of its items. */
-export function createWholeRows({ id: siteId }: AgencySite, items: readonly RawAssetRecord[]): WholeRow[] {
-  const rows = items.map(item => ({ id: String(item.id ?? ''), item })).filter(({ id }) => id !== '');
-  if (rows.length < items.length) warn(`[${siteId}] ${items.length - rows.length} item(s) without ID were skipped.`);
-  return rows;
+export function createWholeRows(items: readonly RawAssetRecord[]): WholeRow[] {
+  return items.map(item => ({ id: String(item.id ?? ''), item }));
 }
 
 /** Reads all at once. Also when one fails, it waits for the others: they use the same page. */
@@ -190,8 +188,11 @@ export async function* readPages<Row extends ItemRow>(
     if (requests > 0 && !hasOwnPace) await clock.sleep(getPauseMs(clock.random));
     const number = lengths.length + 1;
     const rowsBefore = lengths.reduce((sum, length) => sum + length, 0);
-    const { rows, total, isLast } = await readPage(number, rowsBefore);
-    if (!rows.every(({ id }) => /^\d+$/.test(id ?? ''))) throw new Error(`${name}: row without item id`);
+    const { rows: found, total, isLast } = await readPage(number, rowsBefore);
+    const rows = found.filter(({ id }) => /^\d+$/.test(id ?? ''));
+    // A single one can be a file that the site has lost or is still taking in.
+    if (rows.length === 0 && found.length > 1) throw new Error(`${name}: rows without item id`);
+    if (rows.length < found.length) warn(`${name}: ${found.length - rows.length} row(s) without item id`);
     isSure ||= number === 1 || rows.some(({ id }) => metIds.has(id!));
     if (!isSure) {
       lengths.pop();
@@ -219,7 +220,7 @@ export async function* readPages<Row extends ItemRow>(
     }
     if (rows[0]) firstIds.add(rows[0].id);
     yield { number, rows, total };
-    lengths.push(rows.length);
+    lengths.push(found.length);
     if (isLast || rows.length === 0) return;
   }
 }

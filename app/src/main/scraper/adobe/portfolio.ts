@@ -28,7 +28,7 @@ export async function openItemLists(
     readPage: async page => {
       const { items, total } = await getPortfolioPage(scrapeWindow, agency, page, clock);
       return {
-        rows: createWholeRows(site, items),
+        rows: createWholeRows(items),
         // An empty page behind others is the end, whatever the site counts.
         total: items.length > 0 || page === 1 ? total : null,
         // A page can lack an item although others follow.

@@ -49,8 +49,10 @@ export function createReader(scrapeWindow: ScrapeWindow, clock = systemClock): S
       timeoutMs: LIST_TIMEOUT_MS,
       clock,
     });
-    if (!cards.every(({ id }) => id)) throw new Error(`Dreamstime ${key} list: item without id`);
-    return [...new Map(cards.map(card => [card.id, card])).values()];
+    const items = new Map(cards.filter(({ id }) => id).map(card => [card.id, card]));
+    // A single one can be a file that the site is still taking in.
+    if (items.size === 0 && cards.length > 1) throw new Error(`Dreamstime ${key} list: items without id`);
+    return [...items.values()];
   }
 
   return { readList, findOnlineItems: ids => findOnlineItems(scrapeWindow, ids, clock) };

@@ -41,7 +41,7 @@ export async function openItemLists(
       }
       const pageSize = Math.max(items.length, Math.ceil(rowsBefore / (page - 1 || 1)));
       return {
-        rows: createWholeRows(site, items),
+        rows: createWholeRows(items),
         // An empty page is the end, whatever the site counts.
         total: items.length > 0 ? total : null,
         isLast: Boolean(total && page * pageSize >= total),
