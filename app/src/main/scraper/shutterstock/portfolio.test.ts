@@ -60,8 +60,12 @@ test('without a usable total the list goes on until a page is empty', async () =
   }
 });
 
+test('a kind that the site counts but doesn’t list keeps the other one in', async () => {
+  assert.deepEqual(await scan(createCatalogue({ photo: [[9]], video: [[]] }, { total: 5 }), [], false), [9]);
+});
+
 for (const [pages, changes, message] of [
-  [[[]], { total: 250 }, 'Shutterstock reports 250 photo assets but page 1 is empty.'],
+  [[[]], { total: 250 }, 'Shutterstock online list: none of 500 items is shown'],
   [[[9], [9]], { total: 250 }, 'Shutterstock returned a repeated photo page at page 2.'],
   [[[9]], { state: { sortOrder: 'popular' } }, 'Expected newest sort order but received "popular".'],
   [[[9]], { state: { page: 3 } }, 'Expected page 1 but Shutterstock returned page 3.'],

@@ -36,14 +36,11 @@ export async function openItemLists(
     hasOwnPace: true,
     readPage: async (page, rowsBefore) => {
       const { items, total } = await loadPortfolioPage(scrapeWindow, kind, page, clock);
-      if (page === 1 && items.length === 0 && total) {
-        throw new Error(`Shutterstock reports ${total} ${kind} assets but page 1 is empty.`);
-      }
       const pageSize = Math.max(items.length, Math.ceil(rowsBefore / (page - 1 || 1)));
       return {
         rows: createWholeRows(items),
-        // An empty page is the end, whatever the site counts.
-        total: items.length > 0 ? total : null,
+        // A later page that is empty is the end, whatever the site counts.
+        total: items.length > 0 || page === 1 ? total : null,
         isLast: Boolean(total && page * pageSize >= total),
       };
     },
