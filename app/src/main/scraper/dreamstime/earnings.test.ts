@@ -23,13 +23,11 @@ test('a row becomes a sale, known by all that it shows but its title', () => {
   assert.equal(found!.identity, '12|2024-03-05|$0.35|35%|Subscription|Large|grey heron');
 });
 
-test('a row that cannot be read ends the read', () => {
-  for (const [changes, message] of [
-    [{ date: null }, 'Dreamstime sales: unreadable sale date'],
-    [{ imageId: null }, 'Dreamstime sales: row without item id'],
-  ] as const) {
-    assert.throws(() => buildTransactions([{ ...sale, ...changes } as SaleRow]), { message });
-  }
+test('a sale without a day ends the read, and so does a page without any file or readable amount', () => {
+  assert.throws(() => buildTransactions([{ ...sale, date: null }]), { message: 'Dreamstime sales: unreadable sale date' });
+  const lost = { ...sale, imageId: null };
+  assert.deepEqual(buildTransactions([lost, sale]).map(({ record }) => record.sourceAssetId), [null, '12']);
+  assert.throws(() => buildTransactions([lost, lost]), { message: 'Dreamstime sales: rows without item id' });
   const broken = { ...sale, parts: ['$NaN'] };
   assert.deepEqual(buildTransactions([broken, sale]).map(({ record }) => record.earned), ['$NaN', 0.35]);
   assert.throws(() => buildTransactions([broken, broken]), { message: 'Dreamstime sales: unreadable amounts' });

@@ -37,11 +37,12 @@ export async function getEarnings(
 
 export function buildTransactions(rows: SaleRow[]): ListedSale[] {
   const earnings = readSaleAmounts(site, rows.map(({ parts: [amount = ''] }) => amount));
+  // A single sale can be that of a file that is gone.
+  if (rows.length > 1 && rows.every(({ imageId }) => !imageId)) throw new Error('Dreamstime sales: rows without item id');
   return rows.map(({ date, imageId, title, parts, search }, index) => {
     const [amount = '', royalty = '', priceType = '', size = ''] = parts;
     const saleDate = readSiteDay(date ?? '');
     if (!saleDate) throw new Error('Dreamstime sales: unreadable sale date');
-    if (!/^\d+$/.test(imageId ?? '')) throw new Error('Dreamstime sales: row without item id');
     return {
       identity: [imageId, saleDate, amount, royalty, priceType, size, search ?? ''].join('|'),
       record: {
