@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
+import { DAY_MS } from '../../shared/calendar.ts';
 import { getAgency } from '../agencies/agencies.ts';
 import { markAssetsGone, saveAssets, savePortfolioSnapshot } from '../database/assetDatabase.ts';
 import { setRunState } from '../database/assetDb/runState.ts';
@@ -138,6 +139,16 @@ for (const [what, details] of [['', {}], [', and has no keywords for any item', 
     assert.deepEqual(readGone(), ['1']);
   });
 }
+
+test('a list that the site never shows to its end is given up on the fourth day, until the next month', async () => {
+  const shown = [...createItems(20), { id: 'x' }, { id: 'y' }];
+  const complaints = [0, 0, 0, 0, 0];
+  for (const day of complaints.keys()) {
+    for (let update = 1; update <= 2; update += 1) await check(shown).catch(() => { complaints[day]! += 1; });
+    await clock.sleep(DAY_MS);
+  }
+  assert.deepEqual(complaints, [2, 2, 2, 1, 0]);
+});
 
 test('a check is due after a month, or after a week when the agency counts fewer', () => {
   const isDue = (days: number, total: number | null) =>

@@ -1,4 +1,5 @@
 import type { AgencyConfig } from '../../shared/agencies.ts';
+import { formatLocalDate } from '../../shared/calendar.ts';
 import { systemClock } from '../common/clock.ts';
 import { info, warn } from '../common/logger.ts';
 import { getDatabase, markAssetsGone } from '../database/assetDatabase.ts';
@@ -11,6 +12,7 @@ import { getPortfolioTotal } from '../database/newestSnapshots.ts';
 import { normalizePendingAssets } from '../database/normalization/assets/index.ts';
 import type { RawAssetRecord } from '../database/records.ts';
 import { type ItemList, type ItemRow, readPages } from '../scraper/itemScan.ts';
+import { addDay, isAskedAgain } from '../scraper/partialReads.ts';
 import { saveItems } from './onlineScan.ts';
 import type { RefreshRun } from './runSteps.ts';
 import { isPortfolioCheckDue, notePortfolioCheck } from './scanSchedule.ts';
@@ -28,6 +30,8 @@ interface PortfolioCheck {
   /** How many rows each page of a list had. */
   lengths: Record<string, number[]>;
   metIds: string[];
+  /** The days on which the site has failed to show a list. */
+  failedOn?: string;
 }
 
 /**
@@ -47,7 +51,10 @@ export async function checkPortfolio(run: RefreshRun, clock = systemClock): Prom
   try {
     if (await readLists()) finish();
   } catch (error) {
+    check.failedOn = addDay(check.failedOn ?? '', formatLocalDate(new Date(clock.now())));
     keepProgress();
+    // The site may never show this list to its end: then the next comparison is a month away.
+    if (!isAskedAgain(check.failedOn)) end();
     throw error;
   } finally {
     await normalizePendingAssets(db, { agencyId: agency.id });
@@ -128,9 +135,13 @@ export async function checkPortfolio(run: RefreshRun, clock = systemClock): Prom
     }));
     inTransaction(db, () => {
       takeOffMissing(agency, items, total);
-      notePortfolioCheck(db, agency.id, total);
-      setRunState(db, agency.id, KEY_UNFINISHED, null);
+      end();
     });
+  }
+
+  function end(): void {
+    notePortfolioCheck(db, agency.id, total);
+    setRunState(db, agency.id, KEY_UNFINISHED, null);
   }
 }
 

@@ -10,7 +10,7 @@ import {
 import { inTransaction } from '../../../database/assetDb/transaction.ts';
 import { ERROR_KIND, type ErrorKind, GettyScrapeError } from '../../scrapeError.ts';
 import { textOrNull } from '../../submissionStatus.ts';
-import { addDay } from '../partialReads.ts';
+import { addDay } from '../../partialReads.ts';
 import {
   type Batch, type RawBatch, type RawContribution, SUBMISSION_STATUS, createContributionKey, findChangedBatches,
   getPartialDays, normalizeBatch, normalizeContribution,
