@@ -3,7 +3,7 @@ import { testHabits } from '../support/habits.ts';
 await testHabits('getty', [
   [
     'an apology for statements', 'half a batch', 'contracts apart', 'other invoice numbers', 'withdrawn royalties',
-    'renamed products',
+    'renamed products', 'a closed portfolio',
   ],
   [
     'counts that differ', 'files listed twice', 'young batches only', 'a guarded portfolio', 'a slow start',

@@ -119,6 +119,16 @@ export const GETTY_HABITS: Record<string, Habit> = {
       },
     },
   },
+  'a closed portfolio': {
+    does: 'refuses the public portfolio with status 403 on the second and the third day',
+    sites: {
+      getty: {
+        on: between(2, 3),
+        trouble: ({ path }) => (path.startsWith('/portfolio/') ? { kind: 'status', status: 403 } : null),
+        silence: 'some',
+      },
+    },
+  },
   'a guarded portfolio': {
     does: 'refuses the further pages of the public portfolio with status 429 on the first day',
     sites: {

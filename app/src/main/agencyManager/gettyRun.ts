@@ -6,6 +6,7 @@ import { systemClock } from '../common/clock.ts';
 import { isDamage } from '../common/damage.ts';
 import { error as logError, warn } from '../common/logger.ts';
 import { t } from '../common/translations.ts';
+import { isOwnTrouble } from '../common/trouble.ts';
 import {
   getAssetSyncState, getDatabase, markAssetSyncComplete, markInitialImportComplete,
 } from '../database/assetDatabase.ts';
@@ -18,7 +19,7 @@ import { getCachedGettyPortfolioUrl } from '../scraper/getty/gettyPortfolioUrl.t
 import { getEarnings } from '../scraper/getty/index.ts';
 import { ERROR_KIND, type ErrorReport, GettyScrapeError } from '../scraper/scrapeError.ts';
 import { getSiteAdvice } from '../scraper/siteAdvice.ts';
-import { SiteError } from '../scraper/siteError.ts';
+import { isOutOfReach, isTimeout, SiteError } from '../scraper/siteError.ts';
 import { listDue } from '../scraper/unreadSales.ts';
 import { OtherAccountError } from './account.ts';
 import { closeScrapeWindow, createScrapeWindow } from './agencyWindows.ts';
@@ -124,11 +125,20 @@ async function readGetty(
   take: TakeStep,
 ): Promise<ScrapeSuccess> {
   let publicPart = NOT_READ;
+  let publicProblem: RefreshError | null = null;
   if (!statusOnly) {
-    const accountSummary = await take('public-profile-url', () => findPublicProfile(run));
-    const { portfolio, decision } = await take('public-counts', () => countPublicItems(run));
-    const assets = await take('public-scan', () => scanPublicItems(run, decision));
-    publicPart = { accountSummary, portfolio, decision, assets };
+    publicPart = { ...NOT_READ, accountSummary: await take('public-profile-url', () => findPublicProfile(run)) };
+    try {
+      const { portfolio, decision } = await take('public-counts', () => countPublicItems(run));
+      const assets = await take('public-scan', () => scanPublicItems(run, decision));
+      publicPart = { ...publicPart, portfolio, decision, assets };
+    } catch (error) {
+      // Statements and uploads are on other sites. But a first import needs all of them.
+      const isOver = !run.assetState.initialImportComplete || (isOutOfReach(error) && !isTimeout(error));
+      if (isOver || isOwnTrouble(error)) throw error;
+      logError('[getty] The public portfolio could not be read; all else is updated:', error);
+      publicProblem = toRefreshError(error, describeFailure(error, 'public-scan').report);
+    }
   }
   await take('login', () => signIn(run));
   const contributor = await take('contributor-batches', () => syncBatches(run));
@@ -142,9 +152,10 @@ async function readGetty(
     : null;
   if (!statusOnly) await take('reconcile', () => completeSoldItems(run));
   run.report('finishing');
-  const problem = await take('normalize', () => bookSales(run, sales));
+  const salesProblem = await take('normalize', () => bookSales(run, sales));
+  const problem = salesProblem ?? publicProblem;
 
-  markComplete(run, statusOnly, sales);
+  markComplete(run, !statusOnly && publicProblem === null, sales);
   const completedAt = new Date().toISOString();
   return {
     success: true,
@@ -153,7 +164,11 @@ async function readGetty(
     // Without a statement, the first import of sales stays open. What else has changed is news all the same.
     notificationBaselineOnly: !run.assetState.initialImportComplete || sales?.isHistory === true
       || (sales?.isFirstImport === true && sales.earnings?.initialImportComplete === true),
-    ...(problem && { partial: true, message: problem.message, error: problem }),
+    ...(problem && {
+      partial: true,
+      message: salesProblem?.message ?? t('scraper.portfolioReadProblem', { agency: run.agency.name }),
+      error: problem,
+    }),
     warnings,
     data: {
       accountSummary: publicPart.accountSummary,
@@ -170,11 +185,11 @@ async function readGetty(
 }
 
 /** Only at the end: until then, what was stored has been seen by nobody, and the day does not count as done. */
-function markComplete({ assetState, now }: GettyRun, statusOnly: boolean, sales: SalesRead | null): void {
+function markComplete({ assetState, now }: GettyRun, isDayDone: boolean, sales: SalesRead | null): void {
   const db = getDatabase();
   inTransaction(db, () => {
     if (sales) markSalesRead('getty', sales);
-    if (statusOnly) return;
+    if (!isDayDone) return;
     if (!assetState.initialImportComplete) markInitialImportComplete('getty');
     markAssetSyncComplete('getty');
     setRunState(db, 'getty', KEY_LAST_SUCCESS, now.toISOString());
