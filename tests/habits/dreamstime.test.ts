@@ -7,6 +7,6 @@ await testHabits('dreamstime', [
   ],
   ['counts that differ', 'files listed twice', 'files without a name', 'a slow start', 'a renewed session'],
   ['counts too high', 'two days closed', 'a wrong year', 'no page numbers'],
-  ['counts too low', 'a sale without an amount', 'sales of tomorrow'],
+  ['counts too low', 'a file without a number', 'a sale without an amount', 'sales of tomorrow'],
   ['news in between', 'two days of works', 'files without details'],
 ]);

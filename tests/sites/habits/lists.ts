@@ -30,6 +30,12 @@ const DETAILS: Partial<Record<AgencyId, (request: SiteRequest) => string | null 
   pond5: ({ query }) => query.get('itemid'),
 };
 
+/** On the lists of online files, the first number that ends with 7. */
+const NUMBERS: Partial<Record<AgencyId, { path: string; number: RegExp }>> = {
+  depositphotos: { path: '/files.html', number: /(?<="online-table-row" id=")\d*7(?=")/ },
+  dreamstime: { path: '/account/online-files', number: /(?<=File ID: )\d*7\b/ },
+};
+
 /** What sites do to the lists of files. */
 export const LIST_HABITS: Record<string, Habit> = {
   'counts that differ': {
@@ -68,10 +74,20 @@ export const LIST_HABITS: Record<string, Habit> = {
       },
     }),
   },
+  'a file without a number': {
+    does: 'shows one file on a page without its number',
+    sites: Object.fromEntries(Object.entries(NUMBERS).map(([id, { path, number }]): [string, Ways] => [id, {
+      pages: () => ({ [path]: rewrite(text => text.replace(number, '')) }),
+      hides: entry => /^file.*7$/.test(entry),
+    }])),
+  },
   'files without details': {
     does: 'fails whenever it is asked for the details of some files',
     sites: Object.fromEntries(Object.entries(DETAILS).map(([id, getFile]): [string, Ways] => [id, {
-      trouble: request => (isBroken(getFile(request)) ? { kind: 'status', status: 500 } : null),
+      trouble: request => {
+        const file = getFile(request);
+        return isBroken(file) ? { kind: 'status', status: Number(file) % 40 === 7 ? 500 : 410 } : null;
+      },
       hides: entry => entry.startsWith('file') && isBroken(/\d+$/.exec(entry)?.[0]),
     }])),
   },

@@ -93,10 +93,10 @@ export async function nullIfMissing<Found>(reading: Promise<Found>): Promise<Fou
   });
 }
 
-/** For one page of many: `instead` when the site answers with a server error, as it may always do for this page. */
+/** For one page of many: `instead` when the site shows an error or another page, as it may always do for this one. */
 export async function unlessBroken<Found>(reading: Promise<Found>, instead: Found): Promise<Found> {
   return reading.catch((error: unknown) => {
-    if (!(error instanceof SiteError) || (error.status ?? 0) < 500) throw error;
+    if (!(error instanceof SiteError) || error.code !== null || isLasting(error)) throw error;
     warn(error.message);
     return instead;
   });

@@ -140,7 +140,7 @@ function readRow({ title, url, thumb, meta, info }: ListRow): RawAssetRecord {
 async function readItems(scrapeWindow: ScrapeWindow, rows: ListRow[], clock: Clock): Promise<RawAssetRecord[]> {
   await clock.sleep(getPauseMs(clock.random, 1200, 1600));
   const items = await withChallengeRecovery(scrapeWindow, site, '/account', () => readTogether(rows, async row => {
-    const details = await nullIfMissing(unlessBroken(readItem(scrapeWindow, row.id!, clock), NO_DETAILS));
+    const details = await unlessBroken(nullIfMissing(readItem(scrapeWindow, row.id!, clock)), NO_DETAILS);
     const publicPage = details && await unlessBroken(readPublicPage(scrapeWindow, row.url, clock), null);
     return details && buildRecord(row, details, buildPublicDetails(publicPage, row.url));
   }), clock);
