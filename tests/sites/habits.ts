@@ -24,12 +24,13 @@ export function drawHabits(agencyId: AgencyId): string[] {
 /** Lets the site have these habits. `beginDay` is to be called on each day, and tells what is to be expected of it. */
 export function takeOnHabits(site: Site, agencyId: AgencyId, names: string[]) {
   const { hosts } = site;
+  const startedAt = site.contributor.now;
   let number = 0;
 
   function beginDay() {
     const { now, getAccount } = site.contributor;
     number += 1;
-    const day: HabitDay = { number, now, account: getAccount(agencyId), requests: site.requests };
+    const day: HabitDay = { number, now, startedAt, account: getAccount(agencyId), requests: site.requests };
     const ways = names.map(name => HABITS[name]!.sites[agencyId]!).filter(({ on }) => on?.(day) ?? true);
     for (const { books } of ways) books?.(day);
     site.hosts = changePages(hosts, ways.map(({ pages }) => pages?.(day) ?? {}));

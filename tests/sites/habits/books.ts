@@ -53,9 +53,8 @@ export const BOOK_HABITS: Record<string, Habit> = {
   'a wrong year': {
     does: 'dates one sale of last week a year ahead',
     sites: among(['depositphotos', 'dreamstime', 'pond5'], {
-      books: ({ account, now, number }) => {
-        const since = now - (number + 6) * DAY_MS;
-        const index = account.sales.findLastIndex(({ time }) => time > since);
+      books: ({ account, startedAt }) => {
+        const index = account.sales.findLastIndex(({ time }) => time > startedAt - 7 * DAY_MS);
         const [sale] = account.sales.splice(index, 1);
         account.sales.unshift({ ...sale!, time: sale!.time + 365 * DAY_MS });
       },

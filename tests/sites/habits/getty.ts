@@ -107,12 +107,12 @@ export const GETTY_HABITS: Record<string, Habit> = {
     },
   },
   'young batches only': {
-    does: 'lists only the batches of this year',
+    does: 'lists only the batches of the last two months',
     sites: {
       getty: {
-        pages: () => ({
+        pages: ({ now }) => ({
           [BATCHES]: changeJson(({ items }: BatchList) => {
-            const young = items.filter(batch => batch.created_at > '2026');
+            const young = items.filter(batch => Date.parse(batch.created_at) > now - 60 * DAY_MS);
             return { items: young, meta: { total_items: young.length } };
           }),
         }),

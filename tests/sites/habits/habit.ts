@@ -7,6 +7,8 @@ export interface HabitDay {
   /** 1 on the day on which the site takes on the habit. */
   number: number;
   now: number;
+  /** When the site took on the habit. */
+  startedAt: number;
   /** What the agency has booked, as the site shows it. */
   account: Account;
   /** What the site has been asked in this update. */

@@ -7,9 +7,8 @@ export const SALES_HABITS: Record<string, Habit> = {
   'a sale without an amount': {
     does: 'shows "$NaN" for one sale',
     sites: among(DAILY_AGENCIES, {
-      books: ({ account, now, number }) => {
-        const since = now - (number + 2) * DAY_MS;
-        account.sales.find(({ time, amount }) => time < since && amount > 0)!.amount = Number.NaN;
+      books: ({ account, startedAt }) => {
+        account.sales.find(({ time, amount }) => time < startedAt - 3 * DAY_MS && amount > 0)!.amount = Number.NaN;
       },
       hides: (entry, { account }) => {
         return account.sales.some(({ item, time, amount }) => (

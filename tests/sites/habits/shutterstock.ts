@@ -20,12 +20,11 @@ export const SHUTTERSTOCK_HABITS: Record<string, Habit> = {
     does: 'corrects an adjustment of last month on the third day, and takes another back on the fourth',
     sites: {
       shutterstock: {
-        books: ({ account, now, number }) => {
+        books: ({ account, startedAt, number }) => {
           const sale = account.sales.at(-1)!;
-          const start = now - (number - 1) * DAY_MS;
           const adjustments = [
-            { ...sale, time: start - 40 * DAY_MS, amount: number < 3 ? -0.3 : -0.25 },
-            ...(number < 4 ? [{ ...sale, time: start - 5 * DAY_MS, amount: -0.1 }] : []),
+            { ...sale, time: startedAt - 40 * DAY_MS, amount: number < 3 ? -0.3 : -0.25 },
+            ...(number < 4 ? [{ ...sale, time: startedAt - 5 * DAY_MS, amount: -0.1 }] : []),
           ];
           account.sales = [...account.sales, ...adjustments].sort((a, b) => b.time - a.time);
         },
@@ -66,8 +65,8 @@ export function addCents(cents: number, isOff: (date: string) => boolean) {
     : row));
 }
 
-function getOddDay({ now, number }: HabitDay): string {
-  return toDay(now - (number + 2) * DAY_MS);
+function getOddDay({ startedAt }: HabitDay): string {
+  return toDay(startedAt - 3 * DAY_MS);
 }
 
 function toRowDate(day: string): string {
