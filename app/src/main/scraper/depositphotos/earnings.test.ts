@@ -33,8 +33,9 @@ test('a new column is no harm behind the others, and ends the read where it shif
   }
 });
 
-test('other pages end the read, but no single amount and no empty table', () => {
+test('other pages end the read, but no single amount, no empty table and no rows of others', () => {
   assert.deepEqual(buildTransactions([['You have no sales yet']]), []);
+  assert.deepEqual(buildTransactions([['_ga', '2 years'], sale, ['Total', '$0.250']]), buildTransactions([sale]));
   assert.throws(() => buildTransactions([sale.slice(1)]), { message: 'Depositphotos sales: unexpected column count' });
   assert.throws(() => buildWith({ 3: 'yesterday' }), { message: 'Depositphotos sales: unreadable sale date' });
   const broken = ['$NaN', ''].map(text => [...sale.slice(0, 8), text]);

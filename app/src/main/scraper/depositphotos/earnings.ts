@@ -33,12 +33,11 @@ export async function getEarnings(
 }
 
 export function buildTransactions(rows: string[][]): ListedSale[] {
-  // An empty table can say so in a cell of its own.
-  const isEmpty = rows.length === 1 && rows[0]!.length === 1;
-  if (isEmpty) return [];
-  if (rows.some(cells => cells.length < COLUMN_COUNT)) throw new Error(OTHER_COLUMNS);
-  const earnings = readSaleAmounts(site, rows.map(cells => cells[COLUMN_COUNT - 1]!));
-  return rows.map((cells, index) => {
+  // Short rows without a date are no sales: an empty table that says so, a sum, or the table of a consent dialog.
+  const sales = rows.filter(cells => cells.length >= COLUMN_COUNT || cells.some(text => readSiteDay(text) !== null));
+  if (sales.some(cells => cells.length < COLUMN_COUNT)) throw new Error(OTHER_COLUMNS);
+  const earnings = readSaleAmounts(site, sales.map(cells => cells[COLUMN_COUNT - 1]!));
+  return sales.map((cells, index) => {
     const [, fileId = '', fileName = '', date = '', size = '', method = '', ...amounts] = cells.slice(0, COLUMN_COUNT);
     const saleDate = readSiteDay(date);
     if (!saleDate) throw new Error('Depositphotos sales: unreadable sale date');
