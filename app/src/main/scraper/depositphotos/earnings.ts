@@ -10,6 +10,7 @@ import type { EarningsReadResult } from '../records.ts';
 import { type ListedSale, readNewSales, readSaleAmounts } from '../salesPages.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { readSiteDay } from '../siteDates.ts';
+import { nullIfMissing } from '../siteError.ts';
 import { getBalance } from './accountSummary.ts';
 import { site } from './page.ts';
 
@@ -25,7 +26,10 @@ export async function getEarnings(
 ): Promise<EarningsReadResult> {
   const { accountSummary, clock = systemClock } = options;
   const readPage = async (page: number) => {
-    return { sales: buildTransactions(await readSaleRows(scrapeWindow, page, clock)), pages: null };
+    const reading = readSaleRows(scrapeWindow, page, clock);
+    // Behind the last page there can be none.
+    const rows = page > 1 ? await nullIfMissing(reading) ?? [] : await reading;
+    return { sales: buildTransactions(rows), pages: null };
   };
   const sales = await readNewSales({ site, readPage }, syncState, options);
   const availableEarnings = await getBalance(scrapeWindow, clock) ?? accountSummary?.availableEarnings ?? null;
