@@ -62,5 +62,5 @@ function readProfile(page: PageTools): Profile {
 }
 
 function readBalance(): string | null {
-  return /available to withdraw:\s*(.*\d.*)/i.exec(document.body.innerText)?.[1] ?? null;
+  return /available\s+to\s+withdraw:\s*(.*\d.*)/i.exec(document.body.innerText)?.[1] ?? null;
 }

@@ -74,7 +74,7 @@ function readBalance({ entries }: Dashboard): number | null {
 /** Runs in the page. */
 function readDashboard(page: PageTools): Dashboard {
   const entries = Array.from(document.querySelectorAll<HTMLElement>('.dashboard-stats li'), entry => {
-    const [heading, value] = entry.innerText.split('\n').map(line => line.trim()).filter(Boolean);
+    const [heading, value] = entry.innerText.split('\n').map(line => line.replace(/\s+/g, ' ').trim()).filter(Boolean);
     return value === undefined ? [] : [[heading!.toUpperCase(), value] as const];
   });
   return {
