@@ -10,7 +10,8 @@ export const site: AgencySite = {
   id: 'dreamstime',
   name: 'Dreamstime',
   origin: addresses.agencies.dreamstime.main,
-  botCheck: /press\s*&\s*hold|confirm you are a human/i,
+  // Titles of files can have the first words, too.
+  botCheck: /press\s*&\s*hold[^]{0,60}\bhuman\b|confirm you are a human/i,
 };
 
 /** Loads a page of the site. When that asks whether the visitor is human, the user answers. */
