@@ -9,7 +9,7 @@ await testHabits('adobe', [
     'counts that differ', 'files listed twice', 'files without a name', 'a slow start', 'a renewed session',
     'no years before the first sale',
   ],
-  ['counts too high', 'two days closed', 'no days before the first upload'],
-  ['counts too low', 'a sale more'],
-  ['news in between', 'two days of works', 'figures that never come'],
+  ['counts too high', 'two days closed', 'no days before the first upload', 'renamed files'],
+  ['counts too low', 'a sale more', 'times with an offset', 'files put back'],
+  ['news in between', 'two days of works', 'figures that never come', 'numbers as texts', 'amounts before the currency'],
 ]);

@@ -1,4 +1,5 @@
 import type { AgencyId } from '../../../app/src/shared/agencies.ts';
+import type { StockFile } from '../contributor.ts';
 import type { SiteRequest } from '../site.ts';
 import { among, between, EVERY_AGENCY, type Habit, rewrite, type Ways } from './habit.ts';
 
@@ -65,13 +66,31 @@ export const LIST_HABITS: Record<string, Habit> = {
   'files without a name': {
     does: 'has lost the names of some files',
     sites: among(['adobe', 'depositphotos', 'dreamstime', 'pond5'], {
-      books: ({ account }) => {
-        const nameless = new Map(account.items.filter(({ id }) => id % 10 === 0).map(item => [
-          item.id, { ...item, file: { ...item.file, name: '', title: '' } },
-        ]));
-        account.items = account.items.map(item => nameless.get(item.id) ?? item);
-        account.sales = account.sales.map(sale => ({ ...sale, item: nameless.get(sale.item.id) ?? sale.item }));
-      },
+      books: changeFiles(10, () => ({ name: '', title: '' })),
+    }),
+  },
+  'renamed files': {
+    does: 'has other names for some files from the third day on, also in what was sold before',
+    sites: among(['adobe', 'depositphotos', 'dreamstime'], {
+      on: between(3, Infinity),
+      books: changeFiles(5, ({ name, title }) => ({ name: `new_${name}`, title: `${title}, new` })),
+    }),
+  },
+  'titles like notices': {
+    does: 'has files whose titles read like what the site says itself',
+    sites: among(['depositphotos', 'dreamstime'], {
+      books: changeFiles(4, ({ id }) => ({
+        title: ['Press &amp; hold the button', 'Planner, 1 of 12 pages', 'Showing 1 - 3 of 5 fingers'][id % 3]!,
+      })),
+    }),
+  },
+  'files put back': {
+    does: 'takes some files off its lists on the second day and puts them back on the fourth',
+    sites: among(['adobe', 'depositphotos', 'dreamstime'], {
+      on: between(2, 3),
+      books: ({ account }) => { account.items = account.items.filter(({ id }) => id % 12 !== 3); },
+      // Whether the others are still there is looked up once a month.
+      hides: entry => entry.startsWith('file') && Number(/\d+$/.exec(entry)) % 12 === 3,
     }),
   },
   'a file without a number': {
@@ -100,6 +119,17 @@ export const LIST_HABITS: Record<string, Habit> = {
     }])),
   },
 };
+
+/** Gives every so many files other names, also where they were sold. */
+function changeFiles(distance: number, change: (file: StockFile) => Partial<StockFile>): Ways['books'] {
+  return ({ account }) => {
+    const changed = new Map(account.items.filter(({ id }) => id % distance === 0).map(item => [
+      item.id, { ...item, file: { ...item.file, ...change(item.file) } },
+    ]));
+    account.items = account.items.map(item => changed.get(item.id) ?? item);
+    account.sales = account.sales.map(sale => ({ ...sale, item: changed.get(sale.item.id) ?? sale.item }));
+  };
+}
 
 function changeCounts(change: (count: number, request: SiteRequest) => number): Habit['sites'] {
   return Object.fromEntries(Object.entries(COUNTS).map(([id, { paths, number }]): [string, Ways] => {

@@ -1,5 +1,6 @@
 import { DAY_MS } from '../../../app/src/shared/calendar.ts';
 import { toDay } from '../records/values.ts';
+import { page } from '../site.ts';
 import { among, between, DAILY_AGENCIES, type Habit, rewrite } from './habit.ts';
 
 /** What single sites do to their pages with sales. */
@@ -75,6 +76,79 @@ export const SALES_HABITS: Record<string, Habit> = {
       pond5: { trouble: ({ path }) => (path === '/my-statistics' ? { kind: 'status', status: 500 } : null) },
     },
   },
+  'times with an offset': {
+    does: 'writes the times of sales with an offset from the third day on',
+    sites: {
+      adobe: {
+        on: between(3, Infinity),
+        pages: () => ({ '/insights/sales-earnings': rewriteText(/(?<="saleDate":"[^"]{19})\.000Z/g, '+00:00') }),
+      },
+    },
+  },
+  'numbers as texts': {
+    does: 'writes the numbers in its data as texts from the third day on',
+    sites: {
+      adobe: {
+        on: between(3, Infinity),
+        pages: () => ({
+          '*': rewrite(text => text.replace(/(?<="(?:id|commissionAmount|total|contentTotal|pages|page)":)-?[\d.]+/g, '"$&"')),
+        }),
+      },
+    },
+  },
+  'blanks that hold words together': {
+    does: 'has no-break spaces in its texts from the third day on',
+    sites: among(['depositphotos', 'dreamstime'], {
+      on: between(3, Infinity),
+      pages: () => ({
+        // Between two tags, and not in the code of a script.
+        '*': rewrite(text => text.replace(/(?<=>\s*)[^\s<>][^<>=;{}"]*(?=<)/g, words => {
+          return words.replace(/(?<=\S) (?=\S)/g, '&nbsp;');
+        })),
+      }),
+    }),
+  },
+  'amounts before the currency': {
+    does: 'writes "0.35 USD" in place of "$0.35" from the third day on',
+    sites: among(['adobe', 'depositphotos', 'dreamstime'], {
+      on: between(3, Infinity),
+      pages: () => ({ '*': rewrite(text => text.replace(/(-?)(?:US)?\$(-?[\d.,]*\d)/g, '$1$2 USD')) }),
+    }),
+  },
+  'a consent dialog': {
+    does: 'asks for consent above its pages, with a table of cookies',
+    sites: among(['adobe', 'depositphotos', 'dreamstime'], {
+      pages: () => ({
+        '*': rewriteText(/(?=<h1>)/, `<div role="dialog"><h2>We value your privacy</h2>
+          <table><tr><th>Cookie</th><th>Kept for</th></tr><tr><td>_ga</td><td>2 years</td></tr></table>
+          <button>Accept</button></div>`),
+      }),
+    }),
+  },
+  'a sum below the table': {
+    does: 'adds up its sales in a last row',
+    sites: {
+      depositphotos: {
+        pages: () => Object.fromEntries(['/sales.html', '/sales/page:number.html'].map(path => [
+          path, rewriteText(/(?=<\/table>)/, '<tr><td colspan="8">Total</td><td>$12.300</td></tr>'),
+        ])),
+      },
+    },
+  },
+  'nothing after the last page': {
+    does: 'has only full pages of sales, and answers with status 404 to who asks for another one',
+    sites: {
+      depositphotos: {
+        books: ({ account: { sales, payments } }) => { sales.splice(0, (sales.length + payments.length) % 25); },
+        pages: ({ account: { sales, payments } }) => ({
+          '/sales/page:number.html': show => request => {
+            const isThere = (Number(request.params.number) - 1) * 25 < sales.length + payments.length;
+            return isThere ? show(request) : { ...page('Not found'), status: 404 };
+          },
+        }),
+      },
+    },
+  },
   'a new column': {
     does: 'has another column before the amounts on the second and the third day, so that nobody can tell which they are',
     sites: {
@@ -106,6 +180,15 @@ export const SALES_HABITS: Record<string, Habit> = {
       dreamstime: {
         on: between(1, 2),
         pages: () => ({ '/account/earnings-images': rewriteText(/Buyer searched for:[^<]*/g, '') }),
+      },
+    },
+  },
+  'sales of deleted files': {
+    does: 'has deleted some files, and has no link to them where they were sold',
+    sites: {
+      dreamstime: {
+        pages: () => ({ '/account/earnings-images': rewriteText(/<a href="[^"]*imageid=\d*7"><img><\/a>/g, '') }),
+        hides: entry => /^sale \S+ (\d*7)?$/.test(entry),
       },
     },
   },
