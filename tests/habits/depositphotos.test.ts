@@ -5,8 +5,8 @@ await testHabits('depositphotos', [
   ['counts that differ', 'files listed twice', 'files without a name', 'a slow start', 'a renewed session', 'long dates'],
   ['counts too high', 'two days closed', 'a wrong year', 'a consent dialog', 'renamed files'],
   [
-    'counts too low', 'a file without a number', 'a sale without an amount', 'sales of tomorrow', 'a sum below the table', 'files put back',
-    'blanks that hold words together',
+    'counts too low', 'a file without a number', 'a sale without an amount', 'sales of tomorrow', 'a sum below the table',
+    'files put back', 'blanks that hold words together',
   ],
   [
     'news in between', 'two days of works', 'files without details', 'nothing after the last page', 'titles like notices',

@@ -20,6 +20,11 @@ interface LoadingListener {
   painted(): void;
 }
 
+/** A page whose document is whole waits for so long for the rest: a picture or somebody else's script can hang. */
+const LATECOMERS_MS = 5000;
+/** When a page has stopped loading, its end or the next page is told a moment later. */
+const STOPPED_MS = 1000;
+
 const WAIT_FOR_PAINT = `new Promise(resolve => {
   new PerformanceObserver(() => resolve(true)).observe({ type: 'paint', buffered: true });
 })`;
@@ -53,7 +58,13 @@ export function followLoading({ id: mainFrameId, url: firstUrl, page }: Target, 
     if (frameId === mainFrameId) isLoading = true;
   });
   page.on('Page.frameStoppedLoading', ({ frameId }) => {
-    if (frameId === mainFrameId) isLoading = false;
+    if (frameId !== mainFrameId) return;
+    isLoading = false;
+    const { own, isSame } = { own: attempt, isSame: rememberPage() };
+    // An answer that breaks off has no end.
+    setTimeout(() => {
+      if (own?.isAccepted && isSame() && !isLoading) own.end(new LoadError('ERR_CONNECTION_CLOSED', own.url));
+    }, STOPPED_MS).unref();
   });
   page.on('Page.frameNavigated', ({ frame }: { frame: Frame }) => {
     const isMainFrame = frame.id === mainFrameId;
@@ -71,18 +82,31 @@ export function followLoading({ id: mainFrameId, url: firstUrl, page }: Target, 
   page.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
     if (frameId === mainFrameId) current.url = url;
   });
-  page.on('Page.loadEventFired', () => {
-    current.isLoaded = true;
-    if (!current.isPage) return;
-    if (!attempt) listener.finished();
-    else if (attempt.isAccepted) attempt.end();
+  page.on('Page.domContentEventFired', () => {
+    const isSame = rememberPage();
+    setTimeout(() => { if (isSame()) finish(); }, LATECOMERS_MS).unref();
   });
+  page.on('Page.loadEventFired', finish);
   page.on('Page.lifecycleEvent', ({ frameId, loaderId, name }) => {
     const isCurrentPage = frameId === mainFrameId && loaderId === current.documentId && current.isPage;
     if (name === 'firstPaint' && isCurrentPage) listener.painted();
   });
   page.on('Inspector.targetCrashed', () => attempt?.end(new Error('Page.navigate: page crashed')));
   void page.closed.then(() => attempt?.end(new Error('Page.navigate: page closed')));
+
+  /** Gives a function that tells whether this page is still there and still not loaded. */
+  function rememberPage(): () => boolean {
+    const { documentId } = current;
+    return () => current.documentId === documentId && !current.isLoaded;
+  }
+
+  function finish(): void {
+    if (current.isLoaded) return;
+    current.isLoaded = true;
+    if (!current.isPage) return;
+    if (!attempt) listener.finished();
+    else if (attempt.isAccepted) attempt.end();
+  }
 
   function tellFailure(error: LoadError, isMainFrame: boolean): void {
     listener.failed({ url: error.url, code: error.code, description: error.message, isMainFrame });

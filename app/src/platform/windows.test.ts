@@ -52,6 +52,13 @@ after(async () => {
 
 function answer(request: IncomingMessage, response: ServerResponse): void {
   if (request.url === '/silent') return;
+  if (request.url === '/broken') {
+    response.writeHead(200, { 'content-type': 'text/html', 'content-length': 999 }).write('<title>Site</title>Half a page');
+    return void setTimeout(() => response.destroy(), 50);
+  }
+  if (request.url === '/waiting') {
+    return void response.setHeader('content-type', 'text/html').end('<img src="/silent">A page whose picture never comes');
+  }
   if (request.url === '/moved') return void response.writeHead(302, { location: '/', 'set-cookie': 'moved=1' }).end();
   if (request.url === '/sign-in') response.setHeader('set-cookie', 'user=jo');
   response.setHeader('content-type', 'text/html');
@@ -196,8 +203,11 @@ test('every wait for a page ends, with its reason', async () => {
       return error.code === 'ERR_UNSAFE_PORT' && !error.message.includes('token');
     });
     await assert.rejects(window.load(`${siteUrl}/silent`, { timeoutMs: 200 }), { code: 'ERR_TIMED_OUT' });
+    await assert.rejects(window.load(`${siteUrl}/broken`, { timeoutMs: 30_000 }), { code: 'ERR_CONNECTION_CLOSED' });
+    await window.load(`${siteUrl}/waiting`, { timeoutMs: 30_000 });
+    assert.equal(await window.runScript('document.body.innerText'), 'A page whose picture never comes');
     await window.load(siteUrl);
-    assert.deepEqual(failures, ['ERR_UNSAFE_PORT', 'ERR_TIMED_OUT']);
+    assert.deepEqual(failures, ['ERR_UNSAFE_PORT', 'ERR_TIMED_OUT', 'ERR_CONNECTION_CLOSED']);
     await assert.rejects(window.runScript('new Promise(() => { location.reload(); })'));
     await assert.rejects(window.runScript('null.x'), { name: 'TypeError', message: /^Cannot read prop/ });
     await assert.rejects(window.runScript('Promise.reject(new Error("x".repeat(1e6)))'), { message: `${'x'.repeat(499)}…` });

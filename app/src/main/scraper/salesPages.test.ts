@@ -5,7 +5,7 @@ import { createRandom } from '../../../../tests/support/random.ts';
 import { addDays, formatUtcDate } from '../../shared/calendar.ts';
 import type { RefreshRun } from '../agencyManager/runSteps.ts';
 import { readSales } from '../agencyManager/salesRead.ts';
-import { markInitialEarningsImportComplete } from '../database/assetDatabase.ts';
+import { markEarningsSyncComplete, markInitialEarningsImportComplete } from '../database/assetDatabase.ts';
 import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
 import { setUnreadSales } from '../database/assetDb/unreadSales.ts';
 import type { EarningsSyncState } from '../database/records.ts';
@@ -185,6 +185,16 @@ test('an empty page is the end of a list, but not where more sales are known', a
   const readPage = async (page: number) => (page < 2 ? list.readPage(page) : { sales: [], pages: 3 });
   const reading = readNewSales({ ...list, readPage }, {}, { clock: createTestClock() });
   await assert.rejects(reading, /page 2 was empty before the end$/);
+});
+
+test('the first sales of an account that had none are all stored', async () => {
+  db.exec(FORGET_ALL);
+  await refresh(createList([], true));
+  markInitialEarningsImportComplete(site.id);
+  markEarningsSyncComplete(site.id);
+  const sales = [0, 0, 1, 2, 2].map((days, file) => createSale(addDays(today, -days), file));
+  await refresh(createList(sales, true));
+  assert.deepEqual(listStored(), sales.map(({ identity }) => identity).sort());
 });
 
 test('a site that repeats a page does not pass for one with few sales', async () => {

@@ -186,7 +186,7 @@ function findWholeDays(
   if (!lastSale) return { transactions: [], readSales: [] };
   const firstDay = [range.startDate, addDays(lastSale.saleDate, 1)].sort()[1]!;
   const [lastDay] = [range.endDate, sales.map(({ saleDate }) => saleDate).sort().at(-1)!].sort();
-  const [keptFrom] = [firstDay, latestSaleDate?.slice(0, 10) ?? firstDay].sort();
+  const [keptFrom] = [firstDay, latestSaleDate?.slice(0, 10) ?? ALL_DAYS.startDate].sort();
   const readSales = listWholeDays({ startDate: firstDay, endDate: lastDay! }, lackingDays);
   // A sale with an older date that stands above these days has just come in: it is kept, too.
   const end = sales.findLastIndex(({ saleDate }) => saleDate >= keptFrom!) + 1;
