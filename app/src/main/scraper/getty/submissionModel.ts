@@ -25,8 +25,8 @@ export const MEDIA_KIND = {
   UNKNOWN: 'unknown',
 } as const;
 
-/** An item that was never submitted has no `master_id` yet. */
-export const REQUIRED_CONTRIBUTION_FIELDS = ['id', 'file_name', 'status'] as const;
+/** An item that was never submitted has no `master_id` yet, and a failed upload can lack its name. */
+export const REQUIRED_CONTRIBUTION_FIELDS = ['id', 'status'] as const;
 
 /** An upload batch as the site's interface lists it. */
 export interface RawBatch {

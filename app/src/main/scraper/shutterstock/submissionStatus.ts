@@ -93,7 +93,7 @@ export function normalizeRecord(
 ): NormalizedSubmission {
   const sourceId = getSourceId(record);
   const fileName = textOrNull(record.originalFilename ?? record.uploadedFilename ?? record.filename);
-  if (!sourceId || !fileName) throw new Error('Shutterstock record without id or file name.');
+  if (!sourceId) throw new Error('Shutterstock record without id.');
   const { review, reviewDatetime, reviewRejectionReasons } = toRecord(record.hadronStatusInfo);
   const rejectionReasons = toTexts(reviewRejectionReasons);
   const isVideo = mediaKind === 'video';

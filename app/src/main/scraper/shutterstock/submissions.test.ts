@@ -124,8 +124,8 @@ test('an item that gets a new id when it is submitted keeps its row, unless its 
     { id: 459, mediaType: 'Video', originalFilename: 'new.mov', status: 'Approved' },
     { id: 460, mediaType: 'photo' },
   ]);
-  const statuses = readStatuses();
-  assert.deepEqual([statuses[456], statuses[459], statuses[460]], [['approved', 'pending'], ['approved', null], undefined]);
+  const { 456: first, 459: second, 460: nameless } = readStatuses();
+  assert.deepEqual([first, second, nameless], [['approved', 'pending'], ['approved', null], ['approved', null]]);
 });
 
 test('a busy site is asked again, and every other answer saves nothing and names itself', async () => {
@@ -138,7 +138,7 @@ test('a busy site is asked again, and every other answer saves nothing and names
     [{ status: 404 }, ['http', 'Unexpected response status 404.', 1]],
     [{ status: 500 }, ['http', 'Unexpected response status 500.', 3]],
     [{ body: { items: [] } }, ['shape', 'The list response has no data array.', 1]],
-    [{ body: { data: [nameless] } }, ['shape', 'Shutterstock record without id or file name.', 1]],
+    [{ body: { data: [nameless] } }, ['shape', 'Shutterstock record without id.', 1]],
   ] as const) {
     await assert.rejects(sync({ pendingApproval: 1 }, () => answer), (error: ShutterstockScrapeError) => {
       assert.deepEqual([error.kind, error.message, error.attempts], expected);

@@ -91,7 +91,7 @@ function normalizeCatalogItem(item: RawAssetRecord): NormalizedSubmission {
 export function moveRowsToLatestId(db: Database, agencyId: AgencyId, records: readonly NormalizedSubmission[]): number {
   const readIds = new Set(records.map(({ sourceId }) => sourceId));
   const leftRows = getSubmissionsByStatus(db, agencyId, SUBMISSION_STATUS.NOT_SUBMITTED)
-    .filter(row => !readIds.has(row.source_id));
+    .filter(row => row.file_name && !readIds.has(row.source_id));
   let moved = 0;
   for (const { source_id: sourceId, media_kind: kind, file_name: name } of leftRows) {
     // Only a name that stands for one item on either side tells which has become which.
@@ -163,7 +163,7 @@ function normalizeListRecord(record: RawAssetRecord, source: ListSource, mediaKi
   } catch (error) {
     throw new ShutterstockScrapeError({
       step: 'submission-normalize', kind: ERROR_KIND.SHAPE, message: (error as Error).message,
-      expected: 'id and original file name on every record', found: record,
+      expected: 'id on every record', found: record,
     });
   }
 }

@@ -56,10 +56,10 @@ for (const [title, answers, failure, requests] of [
 }
 
 test('a busy site is asked again when it says, and an item has to be complete', async () => {
-  const items = [{ id: 7, file_name: ' ', status: 'review' }];
+  const items = [{ id: 7, file_name: 'a.jpg', status: ' ' }];
   const busy = { status: 429, retryAfter: '120' };
   const { client, paths, pauses, log } = createClient([busy, { status: 0 }, { body: items }]);
-  await assert.rejects(client.fetchBatchItems('a/b'), { message: 'An item is missing required fields: file_name.' });
+  await assert.rejects(client.fetchBatchItems('a/b'), { message: 'An item is missing required fields: status.' });
   assert.ok(paths[0]!.pathname.endsWith('/submission_batches/a%2Fb/contributions'));
   assert.deepEqual(pauses, [60_000, 15_000]);
   assert.equal(log[1], '[getty] fetch-batch-items: HTTP network error, retrying in 15s.');
