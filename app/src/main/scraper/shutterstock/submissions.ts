@@ -23,6 +23,11 @@ import {
 
 const MAX_PAGES = 50;
 
+interface ListAnswer {
+  data?: unknown;
+  totalCount?: unknown;
+}
+
 interface ListReading {
   records: RawAssetRecord[];
   /** False: more pages follow than are read. */
@@ -123,7 +128,7 @@ async function fetchList(
   const records: RawAssetRecord[] = [];
   for (let page = 1; ; page += 1) {
     const path = buildListPath(source, mediaKind, page);
-    const answer = await getJson(scrapeWindow, path, clock) as { data?: unknown; totalCount?: unknown } | null;
+    const answer = await getList(scrapeWindow, path, clock);
     if (!Array.isArray(answer?.data)) {
       throw new ShutterstockScrapeError({
         step: 'submission-lists', kind: ERROR_KIND.SHAPE, message: 'The list response has no data array.', url: path,
@@ -137,18 +142,19 @@ async function fetchList(
   }
 }
 
-/** Asks as the site's own pages do, and again where the site is busy. */
-async function getJson(scrapeWindow: ScrapePage, path: string, clock: Clock): Promise<unknown> {
+/** Asks as the site's own pages do, and again where the site is busy or excuses itself. */
+async function getList(scrapeWindow: ScrapePage, path: string, clock: Clock): Promise<ListAnswer | null> {
   for (let attempt = 0; ; attempt += 1) {
-    const { status, retryAfter, body, code } = await requestJson(scrapeWindow, path);
-    if (status === 200) return body;
+    const { status, retryAfter, body, code } = await requestJson<ListAnswer>(scrapeWindow, path);
+    const isList = Array.isArray((body as ListAnswer | null)?.data);
+    if (status === 200 && (isList || attempt > 0)) return body as ListAnswer | null;
     if (code) throw createConnectionError(site.name, code);
     const failure = { step: 'submission-lists', status, url: path };
     if (status === 401 || status === 403) {
       const message = 'Shutterstock rejected the session.';
       throw new ShutterstockScrapeError({ ...failure, kind: ERROR_KIND.AUTH, message });
     }
-    const delayMs = isRetryableStatus(status) ? getRetryDelayMs(attempt, retryAfter) : null;
+    const delayMs = status === 200 || isRetryableStatus(status) ? getRetryDelayMs(attempt, retryAfter) : null;
     if (delayMs === null) {
       const message = `Unexpected response status ${status}.`;
       throw new ShutterstockScrapeError({ ...failure, kind: ERROR_KIND.HTTP, message, attempts: attempt + 1 });

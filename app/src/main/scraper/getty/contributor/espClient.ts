@@ -45,7 +45,7 @@ export function createEspClient({ fetchJson, log = () => {}, clock = systemClock
     for (let page = 1; ; page += 1) {
       const path = `${API_BASE}/submission_batches?page_size=${BATCH_PAGE_SIZE}&page=${page}`
         + `&date_from=2000-01-01&date_to=${lastDay}&sort_column=created_at&sort_order=DESC`;
-      const answer = await request(step, path);
+      const answer = await request(step, path, isBatchListPage);
       if (!isBatchListPage(answer)) {
         throw createShapeError(step, {
           message: 'The batch list has an unexpected structure.', url: path, expected: 'items[] and meta.total_items',
@@ -68,7 +68,7 @@ export function createEspClient({ fetchJson, log = () => {}, clock = systemClock
     const step = 'fetch-batch-items';
     const path = `${API_BASE}/submission_batches/${encodeURIComponent(batchId)}/contributions`
       + '?with_asset_view_data=true&with_brief_notes=true';
-    const items = await request(step, path);
+    const items = await request(step, path, Array.isArray);
     if (!Array.isArray(items)) {
       throw createShapeError(step, {
         message: 'The batch items have an unexpected structure.', url: path, expected: 'array of contributions',
@@ -86,13 +86,15 @@ export function createEspClient({ fetchJson, log = () => {}, clock = systemClock
     return items;
   }
 
-  async function request(step: string, path: string): Promise<unknown> {
+  /** An answer that is not as `isExpected` is asked for once more: it can be an apology with status 200. */
+  async function request(step: string, path: string, isExpected: (answer: unknown) => boolean): Promise<unknown> {
     if (callCount > 0) await clock.sleep(getPauseMs(clock.random));
     callCount += 1;
     for (let attempt = 0; ; attempt += 1) {
       const { status, retryAfter, body, networkError } = await fetchJson(path);
       const failure = { step, status, url: path, attempts: attempt + 1 };
-      if (status >= 200 && status <= 299) {
+      const isAnswer = status >= 200 && status <= 299;
+      if (isAnswer && (attempt > 0 || isExpected(body))) {
         if (body !== null && !(body as { __unparsable?: true }).__unparsable) return body;
         throw createShapeError(step, {
           ...failure, message: 'The response was not valid JSON.', expected: 'JSON body', found: body,
@@ -102,7 +104,7 @@ export function createEspClient({ fetchJson, log = () => {}, clock = systemClock
         const message = `Getty rejected the session (HTTP ${status}).`;
         throw new GettyScrapeError({ ...failure, kind: ERROR_KIND.AUTH, message });
       }
-      const delayMs = status === 0 || isRetryableStatus(status) ? getRetryDelayMs(attempt, retryAfter) : null;
+      const delayMs = isAnswer || status === 0 || isRetryableStatus(status) ? getRetryDelayMs(attempt, retryAfter) : null;
       if (delayMs === null) throw createRequestError(failure, networkError);
       const reason = status === 0 ? 'network error' : status;
       log(`[getty] ${step}: HTTP ${reason}, retrying in ${Math.round(delayMs / 1000)}s.`);
