@@ -99,6 +99,12 @@ test('a list is read to its end, in pages and at a visitor\'s pace', async () =>
     return { body: { data: items.slice(end - 100, end) } };
   });
   assert.deepEqual([Object.keys(readStatuses()).length, pauses], [250, [1000, 1000]]);
+
+  const { asked, gone } = await sync({ pendingApproval: 250 }, query => {
+    const end = Number(query.get('page')) * 50;
+    return { body: { data: items.slice(end - 50, end), totalCount: 250 } };
+  });
+  assert.deepEqual([asked.length, gone], [5, 0]);
 });
 
 test('a list that is longer than the reader goes moves nothing to gone, and says so', async () => {

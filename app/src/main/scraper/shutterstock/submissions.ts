@@ -136,7 +136,9 @@ async function fetchList(
       });
     }
     records.push(...answer.data);
-    const isComplete = answer.data.length < PAGE_SIZE || records.length >= Number(answer.totalCount ?? Number.NaN);
+    // The site can put fewer items on a page than it was asked for.
+    const pageSize = answer.totalCount === undefined ? PAGE_SIZE : 1;
+    const isComplete = answer.data.length < pageSize || records.length >= Number(answer.totalCount ?? Number.NaN);
     if (isComplete || page === MAX_PAGES) return { records, isComplete };
     await clock.sleep(getPauseMs(clock.random));
   }
