@@ -84,8 +84,9 @@ function requireList(
   if (Number(page) !== wantedPage) {
     throw new Error(`Expected page ${wantedPage} but Shutterstock returned page ${page}.`);
   }
-  const stranger = items.find(({ mediaType }) => mediaType && mediaType !== kind);
-  if (stranger) throw new Error(`Unexpected Shutterstock media type "${stranger.mediaType}" on ${kind} page.`);
+  // Single items of the other kind can stand among them.
+  const areStrangers = items.length > 0 && items.every(({ mediaType }) => mediaType && mediaType !== kind);
+  if (areStrangers) throw new Error(`Unexpected Shutterstock media type "${items[0]!.mediaType}" on ${kind} page.`);
   return { items, total: toNumber(total) };
 }
 
