@@ -94,11 +94,11 @@ test('an invoice that comes again in another month is a sale of its own, however
   ]);
 });
 
-test('rows that can’t be read are counted, and an amount that goes missing with one most of all', () => {
+test('rows that can’t be read are counted, and an amount that goes missing with one most of all; a sum is none', () => {
   const statement = createStatement(
     ['1', 'mar-2026', 'soon', '9', 'PHOTO', '1.00'], ['2', 'mar-2026', '05-mar-2026', '9', 'PHOTO', ''],
     ['3', 'mrt.-2026', '', '9', 'ILLUSTRATION', '-1.5'],
-  );
+  ) + `\r\nTotal${'\t'.repeat(9)}0.5`;
   const standard = readStatements([statement], 'standard');
   assert.deepEqual([standard.transactions.length, standard.unreadable, standard.lost], [0, 3, 2]);
   const { transactions: [royalty, other] } = readStatements([statement], 'connect');

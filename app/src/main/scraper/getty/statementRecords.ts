@@ -52,7 +52,9 @@ export function readStatements(
   const rows: StatementRow[] = [];
   for (const text of texts) {
     const known = new Set(rows.map(row => JSON.stringify(row)));
-    for (const row of parseTsv(text)) if (!known.has(JSON.stringify(row))) rows.push(row);
+    // A line without a contract is no sale but a sum.
+    const sales = parseTsv(text).filter(row => row['Contract ID']?.trim());
+    for (const row of sales) if (!known.has(JSON.stringify(row))) rows.push(row);
   }
   const transactions: RawEarningsTransaction[] = [];
   let lost = 0;
