@@ -53,8 +53,8 @@ export async function getEarnings(
   const kinds = CHANNELS.flatMap(channel => form.contractIds.map(contractId => {
     return { channel, contractId, tolerate: createTolerance({ leavesRest: true }) };
   }));
-  /** What the site has shown before; until then, statements of which it should be able to show one. */
-  let known = kinds.map(kind => ({ ...kind, month: latestStatement }));
+  /** What the site has shown in this read; until then, statements of which it should be able to show one. */
+  let known = kinds.map(kind => ({ ...kind, month: latestStatement, isShown: false }));
   const transactions = new Map<unknown, RawEarningsTransaction>();
   const findKnown = (id: string) => transactions.get(id) ?? findStored(id);
   const unreadPeriods: UnreadPeriod[] = [];
@@ -69,11 +69,17 @@ export async function getEarnings(
       if (text === null) {
         read.isShown = false;
         await requireKnown();
-      } else {
-        known = [{ ...kind, month }];
-        hasShownAny ||= text !== '';
+      } else if (text) {
+        known = [{ ...kind, month, isShown: true }];
+        hasShownAny = true;
         texts[kind.channel].push(text);
       }
+    }
+    // When the site excuses itself, every month seems to have no statement.
+    const isEmpty = read.isShown && Object.values(texts).flat().length === 0;
+    const [shown] = known;
+    if (isEmpty && shown!.isShown && !await download(shown!)) {
+      throw new SiteError('Getty Images statements: the site shows none any more.', { outlook: 'passing' });
     }
     for (const channel of CHANNELS) {
       const statement = readStatements(texts[channel], channel, findKnown);
@@ -144,10 +150,12 @@ export async function getEarnings(
     { month, channel, contractId }: { month: string; channel: Channel; contractId: string },
   ): Promise<string> {
     const ask = () => downloadStatement(scrapeWindow, month, channel, contractId, clock);
-    return ask().catch(async (error: unknown) => {
+    const text = await ask().catch(async (error: unknown) => {
       if (!(error instanceof SessionError)) throw error;
       await openForm();
       return ask();
     });
+    // A page can be an apology: the statement is there a moment later.
+    return text ?? await ask() ?? '';
   }
 }

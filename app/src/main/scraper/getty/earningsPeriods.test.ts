@@ -79,6 +79,6 @@ for (const [path, status, text, outcome] of [
     const isOwnAddress = path === '/Reports/Royalties';
     const read = () => readAnswer({ status, address: accountSite.origin + path, isOwnAddress, text }, 'statement');
     if (outcome instanceof RegExp) return assert.throws(read, outcome);
-    assert.equal(read(), outcome === 'a statement' ? text : '');
+    assert.equal(read() ?? '', outcome === 'a statement' ? text : '');
   });
 }

@@ -85,10 +85,13 @@ export function readExportState(form: ExportForm): ExportState | null {
   return isFilled ? { years, months, selectedYear, contractIds: contractIds.length > 0 ? contractIds : [''] } : null;
 }
 
-/** The statement of a month (YYYY-MM) as a table in text. Empty when the site has none. */
+/**
+ * The statement of a month (YYYY-MM) as a table in text. Empty when the site has none; null when it shows a page instead,
+ * which most likely means the same.
+ */
 export async function downloadStatement(
   scrapeWindow: ScrapePage, month: string, channel: Channel, contractId: string, clock: Clock,
-): Promise<string> {
+): Promise<string | null> {
   const step = `${channel} statement ${month}`;
   info(`[getty] Retrieving ${step}`);
   const fields = {
@@ -111,7 +114,7 @@ export async function downloadStatement(
 /** A lost session, a changed table and an error page must not pass for a month without a statement. */
 export function readAnswer(
   { status, address, isOwnAddress, text }: Omit<StatementAnswer, 'failure'>, step: string,
-): string {
+): string | null {
   if (status === 404) return '';
   const isSignIn = /login|sign-?in/i.test(new URL(address).pathname) || /<input[^>]+type=["']?password/i.test(text);
   if (isSignIn) throw new SessionError(accountSite.name, step);
@@ -119,7 +122,7 @@ export function readAnswer(
   if (STATEMENT_HEADER.test(text)) return text;
   const [firstLine = ''] = text.split(/[\r\n]/, 1);
   if (firstLine.includes('\t')) throw createStructureError(accountSite, step);
-  if (isOwnAddress) return '';
+  if (isOwnAddress) return null;
   throw new SiteError(`${accountSite.name} ${step}: the site shows another page.`, { outlook: 'passing' });
 }
 
