@@ -7,8 +7,11 @@ await testHabits('pond5', [
   ],
   [
     'files listed twice', 'files without a name', 'files without details', 'a slow start', 'a renewed session',
-    'a lost month',
+    'a lost month', 'another order', 'refunds larger than sales',
   ],
-  ['counts too high', 'two days closed', 'a wrong year', 'figures that never come'],
-  ['counts too low', 'two days of works', 'news in between', 'a single year', 'sales of tomorrow'],
+  [
+    'counts too high', 'two days closed', 'a wrong year', 'figures that never come', 'quotes in names',
+    'a year without a statement',
+  ],
+  ['counts too low', 'two days of works', 'news in between', 'a single year', 'sales of tomorrow', 'a notice above'],
 ]);

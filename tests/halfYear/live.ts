@@ -46,7 +46,8 @@ export async function liveHalfYear(agencyId: AgencyId): Promise<void> {
     return new Map(online.map(item => [String(item.id), item]));
   };
   const listStored = (): StoredItem[] => getDatabase().prepare<[], StoredItem>(`
-    SELECT source_id, title, keywords, status FROM assets WHERE gone_since IS NULL AND source_id NOT GLOB '__*'`).all();
+    SELECT source_id, COALESCE(title, '') AS title, keywords, status FROM assets
+    WHERE gone_since IS NULL AND source_id NOT GLOB '__*'`).all();
   /** The items that are online and not stored: after an update there must be none. */
   const findMissing = (): string[] => {
     const storedIds = new Set(listStored().map(item => item.source_id));

@@ -1,5 +1,11 @@
-import { page, redirect, type Route, type SiteRequest } from '../site.ts';
-import { among, between, EVERY_AGENCY, type Habit } from './habit.ts';
+import { json, page, redirect, type Route, type SiteRequest } from '../site.ts';
+import { among, between, EVERY_AGENCY, type Habit, rewrite } from './habit.ts';
+
+const NOTICE = `<div role="dialog" style="position: fixed; inset: 0">
+  <p>We use cookies to tell people from robots. This site is protected by reCAPTCHA.</p>
+  <form><select><option value="1">All</option><option value="2">Some</option></select>
+  <button type="button" aria-label="Close">Accept</button></form><table><tbody><tr><td>Cookie</td></tr></tbody></table>
+</div>`;
 
 /** How sites treat their visitors. */
 export const ACCESS_HABITS: Record<string, Habit> = {
@@ -31,6 +37,24 @@ export const ACCESS_HABITS: Record<string, Habit> = {
         const same = requests.filter(request => request.method === method && request.path === path);
         return same.length === 1 ? { kind: 'status', status: 503 } : null;
       },
+    }),
+  },
+  'an apology in data': {
+    does: 'excuses itself, with status 200, to the first who asks for a list of uploads on a day',
+    sites: among(['getty', 'shutterstock'], {
+      pages: ({ requests }) => ({
+        '*': show => request => {
+          const isSame = ({ path, query }: SiteRequest) => path === request.path && String(query) === String(request.query);
+          const isFirst = request.path.startsWith('/api/') && requests.filter(isSame).length === 1;
+          return isFirst ? json({ error: 'Something went wrong' }) : show(request);
+        },
+      }),
+    }),
+  },
+  'a notice above': {
+    does: 'lays a notice about cookies over each of its pages',
+    sites: among(['getty', 'pond5', 'shutterstock'], {
+      pages: () => ({ '*': rewrite(text => text.replace(/(?<=^<!doctype.*<body>)/, NOTICE)) }),
     }),
   },
   'news in between': {

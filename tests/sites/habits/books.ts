@@ -31,6 +31,16 @@ export const BOOK_HABITS: Record<string, Habit> = {
       },
     }),
   },
+  'refunds larger than sales': {
+    does: 'takes back twice what one sale in ten has brought',
+    sites: among(['getty', 'pond5', 'shutterstock'], {
+      books: ({ account }) => {
+        account.sales = account.sales.flatMap(sale => (sale.amount > 0 && draw(sale, 5) < 0.1
+          ? [{ ...sale, time: sale.time + 1000, amount: -2 * sale.amount }, sale]
+          : [sale]));
+      },
+    }),
+  },
   'renamed products': {
     does: 'gives its products other names on the third day, also in what was sold before',
     sites: among(['adobe', 'depositphotos', 'dreamstime', 'pond5', 'getty'], {

@@ -22,6 +22,50 @@ export const GETTY_HABITS: Record<string, Habit> = {
       },
     },
   },
+  'some apologies': {
+    does: 'excuses itself to every third who asks for a statement on the first day',
+    sites: {
+      getty: {
+        on: between(1, 1),
+        pages: ({ requests }) => ({
+          [STATEMENTS]: show => request => (requests.length % 3 === 0 ? page('Something went wrong') : show(request)),
+        }),
+        hides: entry => entry.startsWith('sale'),
+      },
+    },
+  },
+  'an hour of apologies': {
+    does: 'excuses itself for a while on the first day, when it has shown some statements',
+    sites: {
+      getty: {
+        on: between(1, 1),
+        pages: () => {
+          let [statements, apologies] = [0, 0];
+          return {
+            [STATEMENTS]: rewrite(text => {
+              if (text.includes('Invoice Number')) statements += 1;
+              if (statements < 6 || apologies > 20) return text;
+              apologies += 1;
+              return '<h1>Something went wrong</h1>';
+            }),
+          };
+        },
+        silence: 'all',
+      },
+    },
+  },
+  'a total below': {
+    does: 'writes the total below each statement',
+    sites: {
+      getty: {
+        pages: () => ({
+          [STATEMENTS]: rewrite(text => text.replace(/(?<=^\uFEFF(.*)\r\n[^]*)$/, (_, columns: string) => {
+            return columns.replace(/[^\t]+/g, name => ({ Name: 'Total', 'Gross Royalty in USD': '99.99' })[name] ?? '');
+          })),
+        }),
+      },
+    },
+  },
   'half a batch': {
     does: 'leaves out half of the files of each batch on the first day',
     sites: {

@@ -65,8 +65,20 @@ export const LIST_HABITS: Record<string, Habit> = {
   },
   'files without a name': {
     does: 'has lost the names of some files',
-    sites: among(['adobe', 'depositphotos', 'dreamstime', 'pond5'], {
-      books: changeFiles(10, () => ({ name: '', title: '' })),
+    sites: among(EVERY_AGENCY, { books: changeFiles(10, () => ({ name: '', title: '' })) }),
+  },
+  'quotes in names': {
+    does: 'has files whose names and titles hold quotes, entities and tags',
+    sites: among(['getty', 'pond5', 'shutterstock'], {
+      books: changeFiles(10, ({ name, title }) => ({ name: `5" ${name}`, title: `“Café” &amp; 5" <b>${title}</b>` })),
+    }),
+  },
+  'another order': {
+    does: 'sorts its files by their titles on the second day',
+    sites: among(['getty', 'pond5', 'shutterstock'], {
+      on: between(2, 2),
+      books: ({ account }) => void account.items.sort((a, b) => a.file.title.localeCompare(b.file.title)),
+      hides: entry => entry.startsWith('file'),
     }),
   },
   'renamed files': {

@@ -223,6 +223,15 @@ export const SALES_HABITS: Record<string, Habit> = {
       },
     },
   },
+  'a year without a statement': {
+    does: 'offers a year in which nothing was sold, and has no statement of it',
+    sites: {
+      pond5: {
+        pages: () => ({ '/my-financials': rewriteText(/(?<=\[[\d,]*2025)(?=\])/, ',2024') }),
+        trouble: ({ path }) => (path.includes('/2024/') ? { kind: 'status', status: 404 } : null),
+      },
+    },
+  },
   'a single year': {
     does: 'offers this year’s statements only',
     sites: {

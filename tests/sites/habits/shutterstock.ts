@@ -10,6 +10,29 @@ const SUBSCRIPTIONS = 3;
 
 /** What Shutterstock does with its tables, of which each is counted by itself. */
 export const SHUTTERSTOCK_HABITS: Record<string, Habit> = {
+  'a video among photos': {
+    does: 'lists a video on each page of the photos',
+    sites: {
+      shutterstock: {
+        pages: () => ({
+          '/portfolio/published/:kind': rewrite(text => text.replace('"mediaType":"photo"', '"mediaType":"video"')),
+        }),
+      },
+    },
+  },
+  'a month that lags': {
+    does: 'counts a sale less in the table of the month than today has',
+    sites: {
+      shutterstock: {
+        pages: ({ now }) => ({
+          [MONTHS]: changeRows(row => {
+            return row[0] === toRowDate(toDay(now)) && Number(row[1]) > 1 ? row.with(1, String(Number(row[1]) - 1)) : row;
+          }),
+        }),
+        hides: (entry, { now }) => entry.startsWith(`sale ${toDay(now)}`),
+      },
+    },
+  },
   'two cents more': {
     does: 'has two cents more in the table of a month than in those of some of its days',
     sites: {
