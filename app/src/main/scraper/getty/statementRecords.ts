@@ -52,8 +52,8 @@ export function readStatements(
   const rows: StatementRow[] = [];
   for (const text of texts) {
     const known = new Set(rows.map(row => JSON.stringify(row)));
-    // A line without a contract is no sale but a sum.
-    const sales = parseTsv(text).filter(row => row['Contract ID']?.trim());
+    // A line without a contract and an invoice is no sale but a sum.
+    const sales = parseTsv(text).filter(row => row['Contract ID']?.trim() || row['Invoice Number']?.trim());
     for (const row of sales) if (!known.has(JSON.stringify(row))) rows.push(row);
   }
   const transactions: RawEarningsTransaction[] = [];

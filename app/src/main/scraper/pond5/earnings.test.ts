@@ -169,7 +169,9 @@ test('the choice with the most years is that of the year, and a single one is en
 
 test('files on one receipt are sales of their own, and keep their ids in every order', () => {
   const rows = [['7', '20'], ['7', ''], [' 7 ', '3'], ['7', '20'], ['8', '20']]
-    .map(([receipt, item]) => ({ receipt_id: receipt!, item_id: item!, created: '2026-01-01', transactionId: 'x' }));
+    .map(([receipt, item]) => ({
+      receipt_id: receipt!, item_id: item!, created: '2026-01-01', your_payout: '$1.00', transactionId: 'x',
+    }));
   const getIds = (order: typeof rows) => buildTransactions(order, 2026).transactions.map(({ transactionId }) => transactionId);
   assert.deepEqual(getIds(rows), ['7-20', '7-', '7', '8']);
   assert.deepEqual(getIds(rows.toReversed()).sort(), ['7', '7-', '7-20', '8']);
@@ -199,6 +201,8 @@ test('a booking is a file on a receipt at one moment: its last row counts, and m
     return buildTransactions(rows, 2026).transactions.map(row => [row.transactionId, row.your_payout]);
   };
   assert.deepEqual(readAmounts(sale, corrected), [['7', '$70.00']]);
+  const other = { ...sale, your_payout: '80,00 $' };
+  assert.throws(() => readAmounts(other, other), { message: 'Pond5 sales: unreadable amounts' });
   // A statement can begin with its newest row.
   assert.deepEqual(readAmounts(refund, reversal, sale, refund), [['7', '$80.00'], ['7#2', '-$80.00'], ['7#3', '-$80.00']]);
 });

@@ -10,6 +10,7 @@ import { createSettledLook } from '../pageLoading.ts';
 import { lookInPage } from '../pageScript.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import { requestText } from '../requestDocument.ts';
+import { readSaleAmounts } from '../salesPages.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { isLasting, SiteError } from '../siteError.ts';
 import type { createTolerance } from '../unreadSales.ts';
@@ -123,6 +124,8 @@ export function buildTransactions(
 ): { transactions: RawEarningsTransaction[]; unreadPeriods: UnreadPeriod[] } {
   const receipts = rows.filter(row => getReceipt(row) !== '')
     .sort((a, b) => getTime(a) - getTime(b) || Number(isTakenBack(a)) - Number(isTakenBack(b)));
+  // Fails for a changed way of writing amounts: it must not replace what is booked.
+  readSaleAmounts(site, receipts.map(({ your_payout: amount = '' }) => amount));
   const ids = createIds(receipts, findStored);
   const transactions = new Map(receipts.map((row, index): [string, RawEarningsTransaction] => {
     const transactionId = ids[index]!;
