@@ -66,12 +66,11 @@ export function createDayDialog(scrapeWindow: ScrapePage, clock: Clock, patience
   let recentViews: { wanted: string; view: string }[] = [];
   let openedDay = '';
   let openedAt = 0;
-  let isRepeated = false;
+  let isLastAttempt = false;
   let lastTable = '';
   let pageTurns = 0;
 
-  /** `isRepetition`: the day was open just before, and something was missing. */
-  async function openDailyEarningsDialog(saleDate: string, isRepetition: boolean): Promise<void> {
+  async function openDailyEarningsDialog(saleDate: string, isLast: boolean): Promise<void> {
     // The sales of another day would pass for this one's.
     if (await isOpen()) await closeDailyEarningsDialog();
     if (await isOpen()) throw new Error(`Shutterstock earnings of ${saleDate}: another day could not be closed.`);
@@ -79,7 +78,7 @@ export function createDayDialog(scrapeWindow: ScrapePage, clock: Clock, patience
       throw new Error(`Shutterstock earnings date could not be opened: ${saleDate}`);
     }
     openedDay = saleDate;
-    isRepeated = isRepetition;
+    isLastAttempt = isLast;
     openedAt = clock.now();
     const failure = `Shutterstock earnings of ${saleDate} did not open.`;
     await waitInPage(scrapeWindow, { timeoutMs: OPEN_TIMEOUT_MS, failure, clock }, hasElement, ELEMENTS.tabs);
@@ -103,7 +102,7 @@ export function createDayDialog(scrapeWindow: ScrapePage, clock: Clock, patience
     const readTabs = async (): Promise<ProductTab[]> => {
       const { texts, hasFailed } = await lookInPage(scrapeWindow, readTabBar, getLastAnswer, ELEMENTS.tabs) ?? { texts: [] };
       const tabs = texts.flatMap(text => parseProductTab(text) ?? []);
-      if (hasFailed && !isRepeated && (tabs.length === 0 || isOldBar(tabs))) throw new Error('the site did not answer');
+      if (hasFailed && !isLastAttempt && (tabs.length === 0 || isOldBar(tabs))) throw new Error('the site did not answer');
       return tabs;
     };
     const getSettledMs = (tabs: ProductTab[]) => getTabsSettledMs(tabs, row, isOldBar(tabs), patience.getMs());
@@ -159,8 +158,8 @@ export function createDayDialog(scrapeWindow: ScrapePage, clock: Clock, patience
     const isOldTable = ({ rows }: ProductTable): boolean => isOld(`${label} ${page}`, createSignature(rows));
     const readAnswer = async (): Promise<ProductTable | null> => {
       const table = await read();
-      // Another request of the page can fail at every click. So a failure does not count when the day is read once more.
-      if (table?.hasFailed && !isRepeated && isOldTable(table)) throw new Error(`${label}: the site did not answer`);
+      // Another request of the page can fail at every click. So a failure does not count in the last attempt.
+      if (table?.hasFailed && !isLastAttempt && isOldTable(table)) throw new Error(`${label}: the site did not answer`);
       // The pager can show the next number while the table still has the rows of the page before.
       return table && page > 1 && createSignature(table.rows) === lastTable ? null : table;
     };

@@ -79,7 +79,7 @@ async function scrapeDailyAssetSales(
   for (let attempt = 1; attempt <= ATTEMPTS; attempt += 1) {
     if (attempt > 1) await clock.sleep(REOPEN_PAUSE_MS);
     try {
-      if (await readDay(row, saleDate, products, dialog, attempt > 1)) return;
+      if (await readDay(row, saleDate, products, dialog, attempt === ATTEMPTS)) return;
     } catch (error) {
       const { message } = error as Error;
       if (attempt === ATTEMPTS) throw new Error(`Shutterstock earnings of ${saleDate} failed ${ATTEMPTS} times. Last error: ${message}`);
@@ -90,13 +90,16 @@ async function scrapeDailyAssetSales(
 
 /** Reads the products that are still missing or don't add up. Whether all do now. */
 async function readDay(
-  row: MonthlyEarningsRow, saleDate: string, products: Map<string, ProductSales>, dialog: DayDialog, isRepetition: boolean,
+  row: MonthlyEarningsRow, saleDate: string, products: Map<string, ProductSales>, dialog: DayDialog, isLastAttempt: boolean,
 ): Promise<boolean> {
   let isExact = true;
-  await dialog.openDailyEarningsDialog(saleDate, isRepetition);
+  await dialog.openDailyEarningsDialog(saleDate, isLastAttempt);
   try {
-    for (const { label, count, product } of await dialog.waitForDailyProductTabs(row)) {
-      if (count === 0 || products.get(label)?.addsUp) continue;
+    const tabs = (await dialog.waitForDailyProductTabs(row)).filter(({ count }) => count > 0);
+    // An attempt before can have taken the tabs of another day for this one's.
+    for (const [label, { addsUp }] of products) if (!addsUp && !tabs.some(tab => tab.label === label)) products.delete(label);
+    for (const { label, count, product } of tabs) {
+      if (products.get(label)?.addsUp) continue;
       if (!product) {
         warn(`[shutterstock] Unknown product tab: ${label}`);
         products.set(label, { transactions: [], unreadable: count, addsUp: true });
