@@ -8,7 +8,7 @@ for (const [agencyId, signedIn, signedOut] of [
   ['adobe', ['https://contributor.stock.adobe.com/any/path'], ['https://stock.adobe.com/', '']],
   [
     'pond5',
-    ['https://www.pond5.com/es/my-recent-sales?page=2'],
+    ['https://www.pond5.com/es/my-recent-sales?page=2', 'https://www.pond5.com/my-recent-sales/'],
     ['https://www.pond5.com/my-recent-sales/x', 'https://pond5.com/my-recent-sales'],
   ],
   ['getty', ['https://esp.gettyimages.com/#top'], ['https://esp.gettyimages.com/sign-in', 'esp.gettyimages.com/']],

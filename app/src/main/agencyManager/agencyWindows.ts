@@ -12,12 +12,13 @@ import { guardScripts } from './guardedScripts.ts';
 /** Whether the address is one that only a signed-in session reaches. */
 export function isAuthenticatedPage(agency: AgencyConfig, address: string): boolean {
   if (!URL.canParse(address)) return false;
-  const { hostname, pathname } = new URL(address);
+  const { hostname, pathname: path } = new URL(address);
   if (hostname !== agency.authenticatedHost) return false;
   if (agency.authenticatedPath === undefined) return true;
+  // Sites can put a slash at the end.
   return agency.authenticatedPathMode === 'exact'
-    ? pathname === agency.authenticatedPath
-    : pathname.endsWith(agency.authenticatedPath);
+    ? path === agency.authenticatedPath
+    : path.replace(/\/$/, '').endsWith(agency.authenticatedPath);
 }
 
 /** Opens a window on the agency's session, ready for its first load. */

@@ -143,6 +143,12 @@ test('a site that repeats a page, or shows fewer items than it counts, does not 
   await assert.rejects(scan(ending), {
     message: 'Dreamstime online list: page 3 was empty before the end (20 of 50 items read)',
   });
+  let requests = 0;
+  const hesitating = {
+    ...list,
+    readPage: async (page: number) => ((requests += 1) === 3 ? { rows: [], total: 50, isLast: false } : list.readPage(page, 0)),
+  };
+  assert.equal((await scan(hesitating)).length, 50);
   const empty = { ...list, readPage: async () => ({ rows: [], total: 50, isLast: false }) };
   await assert.rejects(scan(empty, ['150'], true), { message: 'Dreamstime online list: none of 50 items is shown' });
   await assert.rejects(scan(createList(['x7', '']).list), { message: 'Dreamstime online list: rows without item id' });

@@ -55,6 +55,7 @@ export const wholeItems = {
 
 /** So many items are saved at once, or a few more. */
 const BATCH_SIZE = 50;
+const MOST_EMPTY_PAGES = 3;
 /** Sites count a few items that they don't list: some that are gone, or still in review. */
 export const MOST_UNLISTED = 3;
 
@@ -184,6 +185,7 @@ export async function* readPages<Row extends ItemRow>(
   const lastTotals = new Map<number, number | null>();
   let lastTotal: number | null = null;
   let isSure = lengths.length === 0;
+  let emptyPages = 0;
   for (let requests = 0; ; requests += 1) {
     if (requests > 0 && !hasOwnPace) await clock.sleep(getPauseMs(clock.random));
     const number = lengths.length + 1;
@@ -216,6 +218,9 @@ export async function* readPages<Row extends ItemRow>(
       continue;
     }
     if (rows.length === 0 && rowsBefore < (total ?? 0) && !canEnd(lengths, total)) {
+      // The page can be empty for a moment.
+      emptyPages += 1;
+      if (emptyPages < MOST_EMPTY_PAGES) continue;
       throw new Error(`${name}: page ${number} was empty before the end (${rowsBefore} of ${total} items read)`);
     }
     if (rows[0]) firstIds.add(rows[0].id);
