@@ -29,8 +29,8 @@ import {
 import {
   getAccountSummary, getAssetDetails, getPortfolio, reconcileMissingSoldAssets,
 } from '../scraper/getty/index.ts';
-import { addDay, isAskedAgain } from '../scraper/partialReads.ts';
 import { SUBMISSION_STATUS } from '../scraper/getty/submissionModel.ts';
+import { addDay, isAskedAgain } from '../scraper/partialReads.ts';
 import { ERROR_KIND, GettyScrapeError } from '../scraper/scrapeError.ts';
 import type { ScrapeWindow } from '../scraper/scrapeWindow.ts';
 import { requireStoredAccount } from './account.ts';
