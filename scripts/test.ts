@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { build } from './build.mjs';
 import { requireBrowser, requireDesktopServices, requireVirtualDisplay, startVirtualDisplay } from './system.ts';
 
-const TEST_FOLDERS = ['tests', 'app'];
+const TEST_FOLDERS = ['app', 'tests'];
 /** The linter's part that knows the types. The linter looks for it only among npm's links, which some folders lack. */
 const typeLinter = `node_modules/@oxlint-tsgolint/${process.platform}-${process.arch}/tsgolint${process.platform === 'win32' ? '.exe' : ''}`;
 

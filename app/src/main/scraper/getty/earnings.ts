@@ -2,9 +2,9 @@ import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { toMonthKey } from '../../../shared/calendar.ts';
 import { systemClock } from '../../common/clock.ts';
 import { info, warn } from '../../common/logger.ts';
-import type { EarningsSyncState, RawEarningsTransaction, UnreadPeriod } from '../../database/records.ts';
+import type { DateRange, EarningsSyncState, RawEarningsTransaction, UnreadPeriod } from '../../database/records.ts';
 import type { EarningsReadOptions } from '../readers.ts';
-import type { EarningsReadResult, SalesStretch } from '../records.ts';
+import type { EarningsReadResult } from '../records.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { isLasting, SessionError, SiteError } from '../siteError.ts';
 import { createTolerance, NEVER_SHOWN } from '../unreadSales.ts';
@@ -59,11 +59,12 @@ export async function getEarnings(
   const findKnown = (id: string) => transactions.get(id) ?? findStored(id);
   const unreadPeriods: UnreadPeriod[] = [];
   const wholeStatements: string[] = [];
-  const stretches: SalesStretch[] = [];
+  const silentMonths: DateRange[] = [];
 
   const readMonth = async (month: string): Promise<MonthRead> => {
     const read: MonthRead = { sales: [], lost: 0, isShown: true, wholeStatements: [] };
     const texts: Record<Channel, string[]> = { standard: [], connect: [] };
+    let lacksAny = false;
     for (const kind of kinds) {
       const text = await kind.tolerate(() => download({ ...kind, month }));
       if (text === null) {
@@ -73,12 +74,13 @@ export async function getEarnings(
         known = [{ ...kind, month, isShown: true }];
         hasShownAny = true;
         texts[kind.channel].push(text);
+      } else {
+        lacksAny = true;
       }
     }
-    // When the site excuses itself, every month seems to have no statement.
-    const isEmpty = read.isShown && Object.values(texts).flat().length === 0;
+    // A site that excuses itself seems to have no statement. But then it doesn't show a known one either.
     const [shown] = known;
-    if (isEmpty && shown!.isShown && !await download(shown!)) {
+    if (lacksAny && shown!.isShown && !await download(shown!)) {
       throw new SiteError('Getty Images statements: the site shows none any more.', { outlook: 'passing' });
     }
     for (const channel of CHANNELS) {
@@ -107,9 +109,13 @@ export async function getEarnings(
     if (!isWhole) unreadPeriods.push({ period: month, shown: lost > 0 ? `${lost} unreadable` : undefined });
     // A month that lacks sales does not count as read before the user has been told, at the end.
     if (onStretch && isWhole) {
-      stretches.push({ ...range, transactions: sales });
-      // An error page can look like a month without a statement, until the site has shown one.
-      if (hasShownAny) for (const stretch of stretches.splice(0)) await onStretch(stretch);
+      if (hasShownAny) {
+        await onStretch({ ...range, transactions: sales });
+        // The site can have excused itself in the months before its first statement: they are read again.
+        months.push(...silentMonths.splice(0));
+      } else {
+        silentMonths.push(range);
+      }
       continue;
     }
     for (const sale of sales) transactions.set(sale.transactionId, sale);
