@@ -12,11 +12,14 @@ export const HABITS: Record<string, Habit> = {
   ...ACCESS_HABITS, ...LIST_HABITS, ...BOOK_HABITS, ...SALES_HABITS, ...GETTY_HABITS, ...SHUTTERSTOCK_HABITS,
 };
 
+/** With a wrong count for each kind of files, a few that were taken down stay: they could be what a list has left out. */
+const WRONG_COUNTS = ['counts too high', 'counts too low'];
+
 /** Two habits that leave nothing out of the agency's books. */
 export function drawHabits(agencyId: AgencyId): string[] {
   const names = Object.keys(HABITS).filter(name => {
     const ways = HABITS[name]!.sites[agencyId];
-    return ways && !ways.hides && !ways.silence;
+    return ways && !ways.hides && !ways.silence && !WRONG_COUNTS.includes(name);
   });
   return [0, 1].flatMap(() => names.splice(Math.floor(Math.random() * names.length), 1));
 }

@@ -12,7 +12,8 @@ import { createSettledLook } from '../pageLoading.ts';
 import { getPauseMs } from '../requestKit.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import {
-  type FoundItems, type StatusLists, type StatusSyncContext, type StatusSyncResult, createItemRecorder, isWholeList, syncStatusLists,
+  type FoundItems, type StatusLists, type StatusSyncContext, type StatusSyncResult, createItemRecorder, isWholeList,
+  syncStatusLists,
 } from '../statusSync.ts';
 import { findInState, getListSettledMs, LIST_RETRIES, type PageState, site } from './page.ts';
 import { openItemLists } from './portfolio.ts';

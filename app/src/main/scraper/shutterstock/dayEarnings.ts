@@ -82,7 +82,9 @@ async function scrapeDailyAssetSales(
       if (await readDay(row, saleDate, products, dialog, attempt === ATTEMPTS)) return;
     } catch (error) {
       const { message } = error as Error;
-      if (attempt === ATTEMPTS) throw new Error(`Shutterstock earnings of ${saleDate} failed ${ATTEMPTS} times. Last error: ${message}`);
+      if (attempt === ATTEMPTS) {
+        throw new Error(`Shutterstock earnings of ${saleDate} failed ${ATTEMPTS} times. Last error: ${message}`);
+      }
       warn(`[shutterstock] ${saleDate}: attempt ${attempt} failed: ${message}`);
     }
   }
