@@ -6,7 +6,8 @@ import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
-const main = join(root, 'app', 'src', 'main');
+const source = join(root, 'app', 'src');
+const main = join(source, 'main');
 
 /** SQL that changes something, and files beside the database. */
 const WRITES = /\b(INSERT|UPDATE|DELETE|REPLACE INTO|CREATE|ALTER|DROP)\b|from "node:fs/;
@@ -16,7 +17,7 @@ test('figures only read: they reach no window, no text and nothing that writes',
     // This module is the main process's end of the reading thread.
     .filter(file => !file.endsWith(join('thread', 'client.ts'))));
   const paths = [...modules.keys()].filter(path => !/^app\/src\/(shared|main\/(figures|common|database))\//.test(path));
-  assert.deepEqual(paths.sort(), ['app/src/main/addresses.ts', 'app/src/platform/runMode.ts']);
+  assert.deepEqual(paths.sort(), ['app/src/main/addresses.ts', 'app/src/platform/logger.ts', 'app/src/platform/runMode.ts']);
   const writing = [...modules].filter(([, code]) => WRITES.test(code)).map(([path]) => path);
   assert.deepEqual(writing.sort(), [
     // A development run reads other addresses from a file.
@@ -29,10 +30,10 @@ test('figures only read: they reach no window, no text and nothing that writes',
   ]);
 });
 
-test('no two folders of the main process import each other', () => {
-  const imports = findModules(main).flatMap(file => (
+test('no two folders import each other', () => {
+  const imports = findModules(source).flatMap(file => (
     [...readFileSync(file, 'utf8').matchAll(/(?:from |import\()'(\.[^']+)'/g)]
-      .map(([, path]) => ({ file: relative(main, file), from: getFolder(file), to: getFolder(join(file, '..', path!)) }))));
+      .map(([, path]) => ({ file: relative(source, file), from: getFolder(file), to: getFolder(join(file, '..', path!)) }))));
   const mutual = imports.filter(({ from, to }) => from !== to && imports.some(other => other.from === to && other.to === from));
   assert.deepEqual(mutual, []);
 });
@@ -54,7 +55,8 @@ function findModules(folder: string): string[] {
     .map(file => join(folder, file));
 }
 
-/** The folder below the main process's that holds the file: "figures". */
+/** The subject that the file belongs to: "platform" or "main/figures". */
 function getFolder(file: string): string {
-  return relative(main, file).split(sep)[0]!;
+  const [folder, subject] = relative(source, file).split(sep);
+  return folder === 'main' ? `main/${subject}` : folder!;
 }

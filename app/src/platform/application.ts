@@ -1,9 +1,9 @@
 import { EventEmitter } from 'node:events';
-import { error as logError, warn } from '../main/common/logger.ts';
 import { type BrowserProcess, acquireBrowser, endAllBrowsers, setDebuggingOrder } from './browserProcess.ts';
 import type { StartedBrowser } from './browserStart.ts';
 import { setNotificationIcon } from './busNotifications.ts';
 import { watchLaunches } from './instanceLock.ts';
+import { error as logError, warn } from './logger.ts';
 import { expectFirstWindow } from './nativeWindow.ts';
 import { setPagesFolder } from './ownPages.ts';
 import { followTargets } from './targets.ts';

@@ -1,4 +1,4 @@
-import { redactUrl } from '../main/common/logger.ts';
+import { redactUrl } from './logger.ts';
 
 /** A page that could not be loaded. `code` is the browser's own name of the reason: "ERR_NAME_NOT_RESOLVED". */
 export class LoadError extends Error {

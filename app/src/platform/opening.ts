@@ -4,7 +4,7 @@ import { access } from 'node:fs/promises';
 import { dirname, win32 } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
-import { redactUrl } from '../main/common/logger.ts';
+import { redactUrl } from './logger.ts';
 
 const OPENABLE_PROTOCOLS = ['http:', 'https:', 'mailto:'];
 // Some openers stay for as long as the program they have started.

@@ -6,7 +6,7 @@ import { basename, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { isDeepStrictEqual } from 'node:util';
-import { replaceFile } from '../main/common/files.ts';
+import { replaceFile } from './files.ts';
 import { getUserDataFolder } from './userData.ts';
 
 const PLACEHOLDER_FILE = 'window.html';

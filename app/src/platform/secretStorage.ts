@@ -1,7 +1,7 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { AsyncEntry } from '@napi-rs/keyring';
-import { warn } from '../main/common/logger.ts';
+import { warn } from './logger.ts';
 
 const CIPHER = 'aes-256-gcm';
 const KEY_BYTES = 32;

@@ -1,11 +1,11 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 
+import { replaceFile } from '../../platform/files.ts';
 import { application } from '../../platform/index.ts';
+import { error as logError } from '../../platform/logger.ts';
 import { getUserDataFolder } from '../../platform/userData.ts';
 import type { AgencyId, AgencyState, RuntimeState } from '../../shared/agencies.ts';
-import { replaceFile } from '../common/files.ts';
-import { error as logError } from '../common/logger.ts';
 import { getAgencies } from './agencies.ts';
 
 let isSavedStateLost = false;

@@ -1,9 +1,9 @@
 import { createWindow } from '../../platform/index.ts';
+import { debug, error as logError, info } from '../../platform/logger.ts';
 import type { AppWindow, WindowOptions } from '../../platform/types.ts';
 import type { AgencyConfig, AgencyId } from '../../shared/agencies.ts';
 import { getAgencyDomains } from '../agencies/agencyDomains.ts';
 import type { Clock } from '../common/clock.ts';
-import { debug, error as logError, info } from '../common/logger.ts';
 import { getPageStatus } from '../scraper/openPage.ts';
 import { explainLoads, limitScripts, type ScrapeWindow } from '../scraper/scrapeWindow.ts';
 import { repeatAttempt, requireNoTrouble } from '../scraper/site.ts';

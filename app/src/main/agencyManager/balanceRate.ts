@@ -1,5 +1,5 @@
+import { warn } from '../../platform/logger.ts';
 import { formatUtcDate } from '../../shared/calendar.ts';
-import { warn } from '../common/logger.ts';
 import { type FxProvider, resolveFxRateToUsd } from '../database/normalization/earnings/index.ts';
 import { normalizeCurrencyCode } from '../database/normalization/earnings/normalizer/money.ts';
 import { getLatestBalancesByAgency } from '../figures/dashboard/balances.ts';

@@ -1,10 +1,10 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 
+import { replaceFile } from '../../platform/files.ts';
 import { secretStorage } from '../../platform/secretStorage.ts';
 import { getUserDataFolder } from '../../platform/userData.ts';
 import type { AgencyId, CredentialStatus } from '../../shared/agencies.ts';
-import { replaceFile } from '../common/files.ts';
 
 export interface Credentials {
   username: string;

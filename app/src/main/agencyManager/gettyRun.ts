@@ -1,10 +1,10 @@
+import { error as logError, warn } from '../../platform/logger.ts';
 import type { RefreshError, ScrapeResult, ScrapeSuccess } from '../../shared/agencies.ts';
 import { formatLocalDate } from '../../shared/calendar.ts';
 import { getAgency } from '../agencies/agencies.ts';
 import { getAgencyState, updateAgencyState } from '../agencies/agencyState.ts';
 import { systemClock } from '../common/clock.ts';
 import { isDamage } from '../common/damage.ts';
-import { error as logError, warn } from '../common/logger.ts';
 import { t } from '../common/translations.ts';
 import { isOwnTrouble } from '../common/trouble.ts';
 import {

@@ -1,9 +1,9 @@
 import { isLeftPage } from '../../platform/errors.ts';
+import { debug, warn } from '../../platform/logger.ts';
 import type { AgencyConfig } from '../../shared/agencies.ts';
 import { formatLocalDate, getMonthNumber, toMonthKey } from '../../shared/calendar.ts';
 import { getAgencyState } from '../agencies/agencyState.ts';
 import type { Clock } from '../common/clock.ts';
-import { debug, warn } from '../common/logger.ts';
 import {
   getAssetSyncState, getDatabase, saveAccountSummarySnapshot, saveAssets, savePortfolioSnapshot,
 } from '../database/assetDatabase.ts';

@@ -1,6 +1,6 @@
 import { LONGEST_PAGE_ERROR } from '../../platform/errors.ts';
+import { error as logError } from '../../platform/logger.ts';
 import type { AgencyId } from '../../shared/agencies.ts';
-import { error as logError } from '../common/logger.ts';
 import type { ScrapeWindow } from '../scraper/scrapeWindow.ts';
 
 /** `__veltraneScriptError` and `__veltraneScriptResult` are keys that no site's own value has. */

@@ -2,10 +2,10 @@ import { setTimeout as sleep } from 'node:timers/promises';
 
 import { isGone } from '../../platform/errors.ts';
 import { clearSession, getWindows } from '../../platform/index.ts';
+import { debug, error as logError, info, redactUrl } from '../../platform/logger.ts';
 import type { AppWindow } from '../../platform/types.ts';
 import type { AgencyConfig, AgencyId, SessionResult } from '../../shared/agencies.ts';
 import { getAgency } from '../agencies/agencies.ts';
-import { debug, error as logError, info, redactUrl } from '../common/logger.ts';
 import { t } from '../common/translations.ts';
 import { getDatabase } from '../database/assetDatabase.ts';
 import { findStoredAccount } from '../database/assetDb/agencyRecords.ts';

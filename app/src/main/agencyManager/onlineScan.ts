@@ -1,5 +1,5 @@
+import { debug } from '../../platform/logger.ts';
 import type { AgencyConfig } from '../../shared/agencies.ts';
-import { debug } from '../common/logger.ts';
 import {
   getDatabase, markAssetSyncComplete, markInitialImportComplete, saveAssets, savePortfolioSnapshot,
 } from '../database/assetDatabase.ts';

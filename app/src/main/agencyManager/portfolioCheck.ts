@@ -1,7 +1,7 @@
+import { info, warn } from '../../platform/logger.ts';
 import type { AgencyConfig } from '../../shared/agencies.ts';
 import { formatLocalDate } from '../../shared/calendar.ts';
 import { systemClock } from '../common/clock.ts';
-import { info, warn } from '../common/logger.ts';
 import { getDatabase, markAssetsGone } from '../database/assetDatabase.ts';
 import { getListedAssets, getListedTimes, getSourceId } from '../database/assetDb/assetsStore.ts';
 import { parseJson } from '../database/assetDb/helpers.ts';

@@ -1,10 +1,10 @@
+import { debug, error as logError, info, warn } from '../../platform/logger.ts';
 import type { AgencyId, RefreshError, ScrapeFailure, ScrapeResult, ScrapeSuccess } from '../../shared/agencies.ts';
 import { hasAgencyDatabase } from '../../shared/agencyDatabase.ts';
 import { getAgency } from '../agencies/agencies.ts';
 import { getAgencyState, updateAgencyState } from '../agencies/agencyState.ts';
 import { systemClock } from '../common/clock.ts';
 import { isDamage } from '../common/damage.ts';
-import { debug, error as logError, info, warn } from '../common/logger.ts';
 import { t } from '../common/translations.ts';
 import { isOwnTrouble } from '../common/trouble.ts';
 import { getAssetSyncState, getDatabase, saveAccountSummarySnapshot } from '../database/assetDatabase.ts';

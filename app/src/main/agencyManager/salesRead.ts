@@ -1,6 +1,6 @@
+import { info, warn } from '../../platform/logger.ts';
 import type { AgencyId, RefreshError } from '../../shared/agencies.ts';
 import { formatLocalDate, toDayNumber } from '../../shared/calendar.ts';
-import { info, warn } from '../common/logger.ts';
 import { t } from '../common/translations.ts';
 import { isOwnTrouble } from '../common/trouble.ts';
 import {

@@ -1,7 +1,7 @@
+import { debug, error as logError, info, redactUrl } from '../../platform/logger.ts';
 import type { AgencyId, SessionResult } from '../../shared/agencies.ts';
 import { getAgency } from '../agencies/agencies.ts';
 import type { Clock } from '../common/clock.ts';
-import { debug, error as logError, info, redactUrl } from '../common/logger.ts';
 import { t } from '../common/translations.ts';
 import type { ScrapeWindow } from '../scraper/scrapeWindow.ts';
 import { getSiteAdvice } from '../scraper/siteAdvice.ts';

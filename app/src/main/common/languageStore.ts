@@ -1,9 +1,9 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 
+import { replaceFile } from '../../platform/files.ts';
 import { getUserDataFolder } from '../../platform/userData.ts';
 import type { Language } from '../../shared/application.ts';
-import { replaceFile } from './files.ts';
 import { fallbackLanguage, isSupportedLanguage } from './translations.ts';
 
 /** Remembers the chosen language for the windows that open before a page can say it. */

@@ -1,5 +1,5 @@
+import { error as logError } from '../../platform/logger.ts';
 import { isDamage } from './damage.ts';
-import { error as logError } from './logger.ts';
 import { t } from './translations.ts';
 
 const DISK_FULL = /^(SQLITE_FULL|ENOSPC|EDQUOT)$/;

@@ -1,11 +1,11 @@
 import type { Database } from 'better-sqlite3';
 
+import { error as logError, info } from '../../platform/logger.ts';
 import type { AppWindow, NotificationOptions } from '../../platform/types.ts';
 import { AGENCY_NAMES, type AgencyId } from '../../shared/agencies.ts';
 import { formatUtcDate } from '../../shared/calendar.ts';
 import type { CollectionProject } from '../../shared/collections.ts';
 import type { NotificationList, NotificationSettings, NotificationTest } from '../../shared/notifications.ts';
-import { error as logError, info } from '../common/logger.ts';
 import { numberValue } from '../common/numbers.ts';
 import { t } from '../common/translations.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';

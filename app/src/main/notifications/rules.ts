@@ -1,5 +1,5 @@
+import { debug } from '../../platform/logger.ts';
 import type { NotificationRule, NotificationSettings } from '../../shared/notifications.ts';
-import { debug } from '../common/logger.ts';
 import type { Reading } from '../figures/thread/models.ts';
 import type { NewNotification, NotificationStore } from './store.ts';
 

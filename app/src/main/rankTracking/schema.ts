@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3';
 
-import { warn } from '../common/logger.ts';
+import { warn } from '../../platform/logger.ts';
 import { addMissingColumns } from '../database/normalization/typedColumns.ts';
 
 const SCHEMA = `

@@ -1,4 +1,5 @@
 import { createWindow } from '../../platform/index.ts';
+import { redactUrl } from '../../platform/logger.ts';
 import type { AppWindow } from '../../platform/types.ts';
 import type { AgencyConfig } from '../../shared/agencies.ts';
 import {
@@ -7,7 +8,6 @@ import {
 } from '../../shared/rankTracking.ts';
 import { getAgency } from '../agencies/agencies.ts';
 import { type Clock, systemClock } from '../common/clock.ts';
-import { redactUrl } from '../common/logger.ts';
 import { t } from '../common/translations.ts';
 import { assetMatches, type SearchResultItem } from '../figures/rankTracking/index.ts';
 import type { OwnedAsset } from '../figures/rankTracking/portfolioItems.ts';

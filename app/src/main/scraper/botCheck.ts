@@ -1,5 +1,5 @@
+import { info } from '../../platform/logger.ts';
 import { systemClock } from '../common/clock.ts';
-import { info } from '../common/logger.ts';
 import { t } from '../common/translations.ts';
 import { showsBotCheck } from './openPage.ts';
 import { createSettledLook, pollPage } from './pageLoading.ts';

@@ -1,7 +1,7 @@
+import { warn } from '../../platform/logger.ts';
 import type { AgencyConfig } from '../../shared/agencies.ts';
 import { DAY_MS } from '../../shared/calendar.ts';
 import type { Clock } from '../common/clock.ts';
-import { warn } from '../common/logger.ts';
 import { getRawAssetSourceDate, valueToTimestamp } from '../database/assetDb/helpers.ts';
 import type { AssetSyncState, RawAssetRecord } from '../database/records.ts';
 import type { AssetScanOptions } from './readers.ts';

@@ -1,6 +1,6 @@
+import { warn } from '../../platform/logger.ts';
 import type { AgencyConfig } from '../../shared/agencies.ts';
 import { toDayNumber } from '../../shared/calendar.ts';
-import { warn } from '../common/logger.ts';
 import { getLanguage, t } from '../common/translations.ts';
 import { isOwnTrouble } from '../common/trouble.ts';
 import type { DateRange, UnreadPeriod, UnreadSales } from '../database/records.ts';

@@ -3,10 +3,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
 import { application, createWindow, DataFolderError, getWindows, showSystemMessage } from '../../platform/index.ts';
+import { error as logError } from '../../platform/logger.ts';
 import { setUserDataFolder } from '../../platform/userData.ts';
 import { isDamage } from '../common/damage.ts';
 import { getLanguageStore } from '../common/languageStore.ts';
-import { error as logError } from '../common/logger.ts';
 import { loadLanguage, t } from '../common/translations.ts';
 import { explainTrouble } from '../common/trouble.ts';
 import { DatabaseOpenError, getDatabasePath } from '../database/assetDb/damage.ts';

@@ -1,10 +1,10 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 
 import { application, getPrimaryDisplay } from '../../platform/index.ts';
+import { error as logError, redactUrl } from '../../platform/logger.ts';
 import type { AppWindow, Bounds, LoadFailure, MessageSender } from '../../platform/types.ts';
 import { handleMessage, push } from '../common/channel.ts';
 import { getLanguageStore } from '../common/languageStore.ts';
-import { error as logError, redactUrl } from '../common/logger.ts';
 import { loadLanguage } from '../common/translations.ts';
 import { onDamage } from '../common/trouble.ts';
 import { getDatabase } from '../database/assetDatabase.ts';

@@ -1,5 +1,5 @@
+import { warn } from '../../platform/logger.ts';
 import { addresses } from '../addresses.ts';
-import { warn } from '../common/logger.ts';
 import { ReportError, type Report, type ReportFailure } from './reports.ts';
 
 const SEND_TIMEOUT_MS = 30_000;

@@ -1,4 +1,4 @@
-import { warn } from '../common/logger.ts';
+import { warn } from '../../platform/logger.ts';
 import { detectImageMime } from './imageType.ts';
 
 export const MAX_THUMBNAIL_BYTES = 15 * 1024 * 1024;

@@ -3,12 +3,12 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Database } from 'better-sqlite3';
 
+import { replaceLargeFile } from '../../platform/files.ts';
 import { handleScheme } from '../../platform/index.ts';
+import { warn } from '../../platform/logger.ts';
 import type { SchemeResponse } from '../../platform/types.ts';
 import { getUserDataFolder } from '../../platform/userData.ts';
 import { safeCacheFilename, toThumbnailKey } from '../common/fileNames.ts';
-import { replaceLargeFile } from '../common/files.ts';
-import { warn } from '../common/logger.ts';
 import { normalizedFilename } from '../database/normalization/assets/originalFilename.ts';
 import { downloadThumbnail } from './download.ts';
 import { detectImageMime } from './imageType.ts';

@@ -1,5 +1,5 @@
+import { warn } from '../../platform/logger.ts';
 import type { UpdateCheckStatus, UpdatePhase, UpdateState } from '../../shared/updates.ts';
-import { warn } from '../common/logger.ts';
 import { downloadArtifact, requireUnchanged } from './download.ts';
 import { type Desktop, installerFor } from './installers.ts';
 import { fetchSignedManifest, type UpdateArtifact, type UpdateManifest } from './manifest.ts';

@@ -1,14 +1,14 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 
+import { replaceFile } from '../../platform/files.ts';
+import { error as logError, redactUrl } from '../../platform/logger.ts';
 import type { AppWindow, Bounds, MessageSender } from '../../platform/types.ts';
 import { getUserDataFolder } from '../../platform/userData.ts';
 import type { DesktopWidgetSettings, ThemeName, WidgetTexts } from '../../shared/application.ts';
 import type { DashboardData } from '../../shared/dashboard.ts';
 import { isThemeName } from '../../shared/themes.ts';
 import { push } from '../common/channel.ts';
-import { replaceFile } from '../common/files.ts';
-import { error as logError, redactUrl } from '../common/logger.ts';
 import { widgetPage } from '../common/paths.ts';
 
 const SIZE = { width: 288, height: 320 };

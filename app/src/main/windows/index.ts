@@ -1,9 +1,9 @@
 import { readFileSync } from 'node:fs';
 
 import { createWindow, getDisplayMatching } from '../../platform/index.ts';
+import { error as logError } from '../../platform/logger.ts';
 import type { AppWindow, Bounds } from '../../platform/types.ts';
 import { productName } from '../common/appInfo.ts';
-import { error as logError } from '../common/logger.ts';
 import { bridgeFile, shellPage, updateBridgeFile, updatePage } from '../common/paths.ts';
 import { t } from '../common/translations.ts';
 import { welcomeWindow } from './welcomeWindow.ts';

@@ -1,7 +1,7 @@
 import { clearSession } from '../../../platform/index.ts';
+import { info } from '../../../platform/logger.ts';
 import type { AgencyId, CredentialSaveResult, SessionResult } from '../../../shared/agencies.ts';
 import { getAgency } from '../../agencies/agencies.ts';
-import { info } from '../../common/logger.ts';
 import {
   type Credentials, getCredentials, getVainLogins, saveCredentials, setVainLogins,
 } from '../credentialStore.ts';

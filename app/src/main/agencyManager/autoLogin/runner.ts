@@ -1,10 +1,10 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 
 import { isLeftPage } from '../../../platform/errors.ts';
+import { debug } from '../../../platform/logger.ts';
 import type { AgencyConfig, AgencyId } from '../../../shared/agencies.ts';
 import { getAgency } from '../../agencies/agencies.ts';
 import { getAgencyDomains, isAgencyHost } from '../../agencies/agencyDomains.ts';
-import { debug } from '../../common/logger.ts';
 import { getPageStatus } from '../../scraper/openPage.ts';
 import type { ScrapeWindow } from '../../scraper/scrapeWindow.ts';
 import { getSiteAdvice } from '../../scraper/siteAdvice.ts';

@@ -1,6 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Database } from 'better-sqlite3';
-import { info } from '../../common/logger.ts';
+import { info } from '../../../platform/logger.ts';
 import { raiseFiguresVersion } from '../figuresVersion.ts';
 import type { AssetSyncState, RawAssetRecord } from '../records.ts';
 import { getDatabase } from './connection.ts';

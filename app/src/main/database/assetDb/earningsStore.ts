@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3';
 
+import { info } from '../../../platform/logger.ts';
 import { addDays } from '../../../shared/calendar.ts';
-import { info } from '../../common/logger.ts';
 import { raiseFiguresVersion } from '../figuresVersion.ts';
 import { prepareOnce } from '../normalization/preparedStatements.ts';
 import type {

@@ -1,4 +1,4 @@
-import { info, warn } from '../../common/logger.ts';
+import { info, warn } from '../../../platform/logger.ts';
 import type { RawAssetRecord, RawEarningsTransaction } from '../records.ts';
 import { getDatabase } from './connection.ts';
 import { isStructure, parseJson } from './helpers.ts';

@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3';
-import { warn } from '../../common/logger.ts';
+import { warn } from '../../../platform/logger.ts';
 
 const RAW_TABLES = [
   `CREATE TABLE IF NOT EXISTS assets (

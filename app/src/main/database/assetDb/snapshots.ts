@@ -1,4 +1,4 @@
-import { info } from '../../common/logger.ts';
+import { info } from '../../../platform/logger.ts';
 import type { AccountSummary, PortfolioSnapshot } from '../records.ts';
 import { getDatabase } from './connection.ts';
 import { toColumnValue } from './helpers.ts';

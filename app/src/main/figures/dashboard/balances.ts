@@ -1,5 +1,5 @@
+import { warn } from '../../../platform/logger.ts';
 import { readAmount, readBalanceCurrency } from '../../common/amounts.ts';
-import { warn } from '../../common/logger.ts';
 import { numberValue, round } from '../../common/numbers.ts';
 import { getNewestSnapshots } from '../../database/newestSnapshots.ts';
 import { getNearestPreviousFxRate } from '../../database/normalization/earnings/fxRateRepository.ts';

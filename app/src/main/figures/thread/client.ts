@@ -1,6 +1,6 @@
 import { Worker } from 'node:worker_threads';
 
-import { error as logError } from '../../common/logger.ts';
+import { error as logError } from '../../../platform/logger.ts';
 import { readingThreadFile } from '../../common/paths.ts';
 import { createMarks, endWork } from '../../common/undisturbed.ts';
 import type { ForgetOrder, Problem, Question, Reply, ThreadData } from './messages.ts';

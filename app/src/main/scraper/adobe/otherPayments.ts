@@ -1,7 +1,7 @@
+import { info, warn } from '../../../platform/logger.ts';
 import { addDays } from '../../../shared/calendar.ts';
 import { readAmount, readCurrency } from '../../common/amounts.ts';
 import { systemClock } from '../../common/clock.ts';
-import { info, warn } from '../../common/logger.ts';
 import type { DateRange, RawEarningsTransaction, UnreadPeriod } from '../../database/records.ts';
 import { openPage } from '../openPage.ts';
 import { createSettledLook } from '../pageLoading.ts';

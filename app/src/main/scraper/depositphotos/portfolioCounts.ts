@@ -1,6 +1,6 @@
+import { info } from '../../../platform/logger.ts';
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { systemClock } from '../../common/clock.ts';
-import { info } from '../../common/logger.ts';
 import type { PortfolioSnapshot } from '../../database/records.ts';
 import { openPage } from '../openPage.ts';
 import { inPage } from '../pageScript.ts';

@@ -1,7 +1,7 @@
+import { info } from '../../../platform/logger.ts';
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { readAmount, readCount } from '../../common/amounts.ts';
 import { type Clock, systemClock } from '../../common/clock.ts';
-import { info } from '../../common/logger.ts';
 import type { AccountSummary } from '../../database/records.ts';
 import { lookInPage } from '../pageScript.ts';
 import type { PageTools } from '../pageTools.ts';

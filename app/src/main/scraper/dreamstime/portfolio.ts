@@ -1,7 +1,7 @@
+import { warn } from '../../../platform/logger.ts';
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { readCount } from '../../common/amounts.ts';
 import { type Clock, systemClock } from '../../common/clock.ts';
-import { warn } from '../../common/logger.ts';
 import type { AssetSyncState, RawAssetRecord } from '../../database/records.ts';
 import { withChallengeRecovery } from '../botCheck.ts';
 import { type ItemList, readNewItems, readTogether } from '../itemScan.ts';

@@ -1,5 +1,5 @@
+import { info } from '../../../platform/logger.ts';
 import type { Clock } from '../../common/clock.ts';
-import { info } from '../../common/logger.ts';
 import { getPageStatus, openPage, type PageRequest } from '../openPage.ts';
 import { pollPage } from '../pageLoading.ts';
 import { lookInPage } from '../pageScript.ts';

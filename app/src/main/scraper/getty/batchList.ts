@@ -1,7 +1,7 @@
+import { info, warn } from '../../../platform/logger.ts';
 import { getBaseDomain } from '../../agencies/agencyDomains.ts';
 import { readCount } from '../../common/amounts.ts';
 import type { Clock } from '../../common/clock.ts';
-import { info, warn } from '../../common/logger.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
 import { openPage } from '../openPage.ts';
 import { pollPage } from '../pageLoading.ts';

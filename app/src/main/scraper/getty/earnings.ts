@@ -1,7 +1,7 @@
+import { info, warn } from '../../../platform/logger.ts';
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { toMonthKey } from '../../../shared/calendar.ts';
 import { systemClock } from '../../common/clock.ts';
-import { info, warn } from '../../common/logger.ts';
 import type { DateRange, EarningsSyncState, RawEarningsTransaction, UnreadPeriod } from '../../database/records.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import type { EarningsReadResult } from '../records.ts';

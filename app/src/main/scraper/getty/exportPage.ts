@@ -1,5 +1,5 @@
+import { info } from '../../../platform/logger.ts';
 import type { Clock } from '../../common/clock.ts';
-import { info } from '../../common/logger.ts';
 import { createSettledLook } from '../pageLoading.ts';
 import { inPage, lookInPage } from '../pageScript.ts';
 import type { PageTools } from '../pageTools.ts';

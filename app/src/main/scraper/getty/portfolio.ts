@@ -1,6 +1,6 @@
+import { info, warn } from '../../../platform/logger.ts';
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { type Clock, systemClock } from '../../common/clock.ts';
-import { info, warn } from '../../common/logger.ts';
 import type { AssetSyncState, RawAssetRecord } from '../../database/records.ts';
 import { openPage } from '../openPage.ts';
 import { pollPage } from '../pageLoading.ts';

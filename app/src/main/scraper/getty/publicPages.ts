@@ -1,5 +1,5 @@
+import { warn } from '../../../platform/logger.ts';
 import { getBaseDomain } from '../../agencies/agencyDomains.ts';
-import { warn } from '../../common/logger.ts';
 import { isStructure } from '../../database/assetDb/helpers.ts';
 import { toNumber } from '../../database/normalization/assets/normalizer/generalHelpers.ts';
 import type { RawAssetRecord } from '../../database/records.ts';

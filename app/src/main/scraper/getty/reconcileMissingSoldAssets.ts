@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3';
 
+import { info, warn } from '../../../platform/logger.ts';
 import { systemClock } from '../../common/clock.ts';
-import { info, warn } from '../../common/logger.ts';
 import { readFirst, toText } from '../../database/assetDb/helpers.ts';
 import { getNamelessSales } from '../../database/assetDb/soldItems.ts';
 import type { RawAssetRecord, RawEarningsTransaction } from '../../database/records.ts';

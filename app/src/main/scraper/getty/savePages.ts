@@ -1,5 +1,5 @@
+import { error as logError } from '../../../platform/logger.ts';
 import { systemClock } from '../../common/clock.ts';
-import { error as logError } from '../../common/logger.ts';
 import { savePages, type SavedPages } from '../savePages.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';
 import { getCachedGettyPortfolioUrl } from './gettyPortfolioUrl.ts';

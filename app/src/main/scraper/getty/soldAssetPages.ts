@@ -1,4 +1,4 @@
-import { warn } from '../../common/logger.ts';
+import { warn } from '../../../platform/logger.ts';
 import { isStructure, readFirst, toText } from '../../database/assetDb/helpers.ts';
 import { lookInPage } from '../pageScript.ts';
 import type { ScrapePage } from '../scrapeWindow.ts';

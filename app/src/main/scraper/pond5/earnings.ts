@@ -1,7 +1,7 @@
+import { info } from '../../../platform/logger.ts';
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { formatUtcDate } from '../../../shared/calendar.ts';
 import { type Clock, systemClock } from '../../common/clock.ts';
-import { info } from '../../common/logger.ts';
 import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
 import type {
   DateRange, EarningsSyncState, RawEarningsTransaction, ReadSales, UnreadPeriod,

@@ -1,5 +1,5 @@
+import { warn } from '../../../platform/logger.ts';
 import { type Clock, systemClock } from '../../common/clock.ts';
-import { warn } from '../../common/logger.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
 import { readTogether } from '../itemScan.ts';
 import { inPage } from '../pageScript.ts';

@@ -1,8 +1,8 @@
+import { error as logError, warn } from '../../../platform/logger.ts';
 import { DAY_MS, findMonth, toMonthKey } from '../../../shared/calendar.ts';
 import { readAmount } from '../../common/amounts.ts';
 import type { Clock } from '../../common/clock.ts';
 import { parseCsv } from '../../common/csv.ts';
-import { error as logError, warn } from '../../common/logger.ts';
 import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
 import type { RawEarningsTransaction, UnreadPeriod } from '../../database/records.ts';
 import { openPage } from '../openPage.ts';

@@ -1,7 +1,7 @@
+import { info } from '../../../platform/logger.ts';
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { getAgencyDomains } from '../../agencies/agencyDomains.ts';
 import { systemClock } from '../../common/clock.ts';
-import { info } from '../../common/logger.ts';
 import type { AccountSummary } from '../../database/records.ts';
 import { openPage } from '../openPage.ts';
 import { inPage } from '../pageScript.ts';

@@ -1,5 +1,5 @@
+import { info, warn } from '../../../platform/logger.ts';
 import type { Clock } from '../../common/clock.ts';
-import { info, warn } from '../../common/logger.ts';
 import { getDatabase } from '../../database/assetDatabase.ts';
 import type { RawEarningsTransaction, ReadSales } from '../../database/records.ts';
 import { createSettledLook, pollPage } from '../pageLoading.ts';

@@ -1,5 +1,5 @@
+import { warn } from '../../../platform/logger.ts';
 import type { Clock } from '../../common/clock.ts';
-import { warn } from '../../common/logger.ts';
 import { createSettledLook, type PollOptions, pollPage } from '../pageLoading.ts';
 import { hasElement, inPage, lookInPage, waitInPage } from '../pageScript.ts';
 import type { PageTools } from '../pageTools.ts';

@@ -1,5 +1,5 @@
+import { info, warn } from '../../../platform/logger.ts';
 import type { Clock } from '../../common/clock.ts';
-import { info, warn } from '../../common/logger.ts';
 import type { RawEarningsTransaction, ReadSales, StoredSales } from '../../database/records.ts';
 import { type DayDialog, countDownloads, parseProductTab } from './dayDialog.ts';
 import {

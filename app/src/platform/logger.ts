@@ -1,4 +1,4 @@
-import { isPackaged } from '../../platform/runMode.ts';
+import { isPackaged } from './runMode.ts';
 
 /** The README names the variable to users of a packaged program. Quenmoor is the program's maker. */
 export const isDebugEnabled = process.env.QUENMOOR_DEBUG === '1' || !isPackaged;
