@@ -2,7 +2,7 @@ import { after } from 'node:test';
 import { setTimeout as wait } from 'node:timers/promises';
 
 import type { Clock } from '../../app/src/main/common/clock.ts';
-import type { ScrapeWindow } from '../../app/src/main/scraper/scrapeWindow.ts';
+import type { ScrapeWindow } from '../../app/src/main/scraper/pages/scrapeWindow.ts';
 import type { AgencyId, ScrapeResult } from '../../app/src/shared/agencies.ts';
 import { DAY_MS } from '../../app/src/shared/calendar.ts';
 import { type Contributor, type ContributorOptions, createContributor } from '../sites/contributor.ts';

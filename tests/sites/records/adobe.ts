@@ -1,6 +1,6 @@
 import type { NormalizedSubmission } from '../../../app/src/main/database/assetDb/submissionsStore.ts';
 import type { RawAssetRecord, RawEarningsTransaction } from '../../../app/src/main/database/records.ts';
-import { getSubmissionMediaType } from '../../../app/src/main/scraper/submissionMediaType.ts';
+import { getSubmissionMediaType } from '../../../app/src/main/scraper/items/submissionMediaType.ts';
 import { type Item, type Payment, type Sale, type Stage, getStage } from '../contributor.ts';
 import type { AgencyRecords } from '../records.ts';
 import { type SiteFacts, MONTHS, countKinds, getPicture, listItems, toDay, toMoneyText } from './values.ts';

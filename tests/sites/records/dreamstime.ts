@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 
 import type { NormalizedSubmission } from '../../../app/src/main/database/assetDb/submissionsStore.ts';
 import type { RawAssetRecord, RawEarningsTransaction } from '../../../app/src/main/database/records.ts';
-import { getSubmissionMediaType } from '../../../app/src/main/scraper/submissionMediaType.ts';
+import { getSubmissionMediaType } from '../../../app/src/main/scraper/items/submissionMediaType.ts';
 import { type Item, type Sale, type Stage, getStage } from '../contributor.ts';
 import type { AgencyRecords } from '../records.ts';
 import { type SiteFacts, countKinds, getPicture, listItems, toAddressWords, toChangingMoneyText, toDay } from './values.ts';

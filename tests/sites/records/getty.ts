@@ -1,7 +1,7 @@
 import type { SubmissionBatch } from '../../../app/src/main/database/assetDb/submissionBatches.ts';
 import type { NormalizedSubmission } from '../../../app/src/main/database/assetDb/submissionsStore.ts';
 import type { RawAssetRecord, RawEarningsTransaction } from '../../../app/src/main/database/records.ts';
-import { getSubmissionMediaType } from '../../../app/src/main/scraper/submissionMediaType.ts';
+import { getSubmissionMediaType } from '../../../app/src/main/scraper/items/submissionMediaType.ts';
 import { DAY_MS } from '../../../app/src/shared/calendar.ts';
 import {
   type FileKind, type Item, type Payment, type Sale, type Stage, type StockFile, getStage,

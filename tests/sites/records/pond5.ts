@@ -1,6 +1,6 @@
 import type { NormalizedSubmission } from '../../../app/src/main/database/assetDb/submissionsStore.ts';
 import type { RawAssetRecord, RawEarningsTransaction } from '../../../app/src/main/database/records.ts';
-import { getSubmissionMediaType } from '../../../app/src/main/scraper/submissionMediaType.ts';
+import { getSubmissionMediaType } from '../../../app/src/main/scraper/items/submissionMediaType.ts';
 import { DAY_MS } from '../../../app/src/shared/calendar.ts';
 import { type Item, type Payment, type Sale, type Stage, getStage } from '../contributor.ts';
 import type { AgencyRecords } from '../records.ts';

@@ -4,9 +4,9 @@ import type { AppWindow, WindowOptions } from '../../platform/types.ts';
 import type { AgencyConfig, AgencyId } from '../../shared/agencies.ts';
 import { getAgencyDomains } from '../agencies/agencyDomains.ts';
 import type { Clock } from '../common/clock.ts';
-import { getPageStatus } from '../scraper/openPage.ts';
-import { explainLoads, limitScripts, type ScrapeWindow } from '../scraper/scrapeWindow.ts';
-import { repeatAttempt, requireNoTrouble } from '../scraper/site.ts';
+import { getPageStatus } from '../scraper/pages/openPage.ts';
+import { explainLoads, limitScripts, type ScrapeWindow } from '../scraper/pages/scrapeWindow.ts';
+import { repeatAttempt, requireNoTrouble } from '../scraper/pages/site.ts';
 import { guardScripts } from './guardedScripts.ts';
 
 /** Whether the address is one that only a signed-in session reaches. */

@@ -3,11 +3,11 @@ import { beforeEach, mock, test } from 'node:test';
 
 import { LoadError } from '../../platform/errors.ts';
 import type { SessionResult } from '../../shared/agencies.ts';
+import { createTestClock } from '../common/testClock.ts';
 import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
-import type { PageFetchResult } from '../scraper/requestKit.ts';
-import type { ScrapeWindow } from '../scraper/scrapeWindow.ts';
-import { createConnectionError } from '../scraper/siteError.ts';
-import { createTestClock } from '../scraper/testClock.ts';
+import type { PageFetchResult } from '../scraper/pages/requestKit.ts';
+import type { ScrapeWindow } from '../scraper/pages/scrapeWindow.ts';
+import { createConnectionError } from '../scraper/pages/siteError.ts';
 import type { AutoLoginResult } from './autoLogin/runner.ts';
 
 // The saved state is read from the data folder as soon as the module loads.

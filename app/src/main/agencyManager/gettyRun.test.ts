@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
+import { createTestClock } from '../common/testClock.ts';
 import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
-import { ERROR_KIND, type ErrorKind, GettyScrapeError } from '../scraper/scrapeError.ts';
-import { createConnectionError } from '../scraper/siteError.ts';
-import { createTestClock } from '../scraper/testClock.ts';
-import { createTestPage } from '../scraper/testPage.ts';
+import { ERROR_KIND, type ErrorKind, GettyScrapeError } from '../scraper/pages/scrapeError.ts';
+import { createConnectionError } from '../scraper/pages/siteError.ts';
+import { createTestPage } from '../scraper/pages/testPage.ts';
 import type { GettyRun } from './gettySteps.ts';
 
 // The saved state is read from the data folder as soon as the module loads.

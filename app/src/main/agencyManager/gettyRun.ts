@@ -17,10 +17,10 @@ import type { AccountSummary, PortfolioSnapshot, RawAssetRecord } from '../datab
 import { hasRunToday, type ScanDecision } from '../scraper/getty/contributor/gettySchedule.ts';
 import { getCachedGettyPortfolioUrl } from '../scraper/getty/gettyPortfolioUrl.ts';
 import { getEarnings } from '../scraper/getty/index.ts';
-import { ERROR_KIND, type ErrorReport, GettyScrapeError } from '../scraper/scrapeError.ts';
-import { getSiteAdvice } from '../scraper/siteAdvice.ts';
-import { isOutOfReach, isTimeout, SiteError } from '../scraper/siteError.ts';
-import { listDue } from '../scraper/unreadSales.ts';
+import { ERROR_KIND, type ErrorReport, GettyScrapeError } from '../scraper/pages/scrapeError.ts';
+import { getSiteAdvice } from '../scraper/pages/siteAdvice.ts';
+import { isOutOfReach, isTimeout, SiteError } from '../scraper/pages/siteError.ts';
+import { listDue } from '../scraper/sales/unreadSales.ts';
 import { OtherAccountError } from './account.ts';
 import { closeScrapeWindow, createScrapeWindow } from './agencyWindows.ts';
 import {

@@ -30,9 +30,9 @@ import {
   getAccountSummary, getAssetDetails, getPortfolio, reconcileMissingSoldAssets,
 } from '../scraper/getty/index.ts';
 import { SUBMISSION_STATUS } from '../scraper/getty/submissionModel.ts';
-import { addDay, isAskedAgain } from '../scraper/partialReads.ts';
-import { ERROR_KIND, GettyScrapeError } from '../scraper/scrapeError.ts';
-import type { ScrapeWindow } from '../scraper/scrapeWindow.ts';
+import { ERROR_KIND, GettyScrapeError } from '../scraper/pages/scrapeError.ts';
+import type { ScrapeWindow } from '../scraper/pages/scrapeWindow.ts';
+import { addDay, isAskedAgain } from '../scraper/sales/partialReads.ts';
 import { requireStoredAccount } from './account.ts';
 import { ensureEspLogin } from './gettyLogin.ts';
 import { takeOffMissing } from './portfolioCheck.ts';

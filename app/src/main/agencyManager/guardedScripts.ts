@@ -1,7 +1,7 @@
 import { LONGEST_PAGE_ERROR } from '../../platform/errors.ts';
 import { error as logError } from '../../platform/logger.ts';
 import type { AgencyId } from '../../shared/agencies.ts';
-import type { ScrapeWindow } from '../scraper/scrapeWindow.ts';
+import type { ScrapeWindow } from '../scraper/pages/scrapeWindow.ts';
 
 /** `__veltraneScriptError` and `__veltraneScriptResult` are keys that no site's own value has. */
 interface ScriptFailure {

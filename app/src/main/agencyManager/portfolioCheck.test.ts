@@ -3,12 +3,12 @@ import { beforeEach, mock, test } from 'node:test';
 
 import { DAY_MS } from '../../shared/calendar.ts';
 import { getAgency } from '../agencies/agencies.ts';
+import { createTestClock } from '../common/testClock.ts';
 import { markAssetsGone, saveAssets, savePortfolioSnapshot } from '../database/assetDatabase.ts';
 import { setRunState } from '../database/assetDb/runState.ts';
 import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
 import type { RawAssetRecord } from '../database/records.ts';
-import type { ItemList, ItemRow } from '../scraper/itemScan.ts';
-import { createTestClock } from '../scraper/testClock.ts';
+import type { ItemList, ItemRow } from '../scraper/items/itemScan.ts';
 import { checkPortfolio } from './portfolioCheck.ts';
 import type { RefreshRun } from './runSteps.ts';
 import { isPortfolioCheckDue, notePortfolioCheck } from './scanSchedule.ts';

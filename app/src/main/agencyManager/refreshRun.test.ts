@@ -4,13 +4,13 @@ import { beforeEach, mock, test } from 'node:test';
 import { assertUpdated } from '../../../../tests/support/assertUpdated.ts';
 import type { AgencyId, AgencyProgress, ScrapeFailure, ScrapeSuccess } from '../../shared/agencies.ts';
 import { systemClock } from '../common/clock.ts';
+import { createTestClock } from '../common/testClock.ts';
 import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
 import type { AssetSyncState, RawAssetRecord, ReadStretch, UnreadPeriod } from '../database/records.ts';
 import { createDashboardRepository } from '../figures/dashboard/index.ts';
+import type { ScrapeWindow } from '../scraper/pages/scrapeWindow.ts';
+import { createConnectionError } from '../scraper/pages/siteError.ts';
 import type { AgencyReader } from '../scraper/readers.ts';
-import type { ScrapeWindow } from '../scraper/scrapeWindow.ts';
-import { createConnectionError } from '../scraper/siteError.ts';
-import { createTestClock } from '../scraper/testClock.ts';
 
 const db = openTestDatabase();
 // The saved state is read from the data folder as soon as the module loads.

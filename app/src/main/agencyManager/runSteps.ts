@@ -1,8 +1,8 @@
 import type { AgencyConfig } from '../../shared/agencies.ts';
 import type { Clock } from '../common/clock.ts';
 import type { AssetSyncState } from '../database/records.ts';
+import type { ScrapeWindow } from '../scraper/pages/scrapeWindow.ts';
 import type { AgencyReader } from '../scraper/readers.ts';
-import type { ScrapeWindow } from '../scraper/scrapeWindow.ts';
 import type { ProgressReporter } from './progress.ts';
 
 /** What every step of one run works with. */

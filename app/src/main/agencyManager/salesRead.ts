@@ -21,7 +21,7 @@ import type { EarningsReadResult, SalesStretch } from '../scraper/records.ts';
 import {
   areTold, areUrgent, createTolerance, describeUnread, getDays, listDue, NEVER_SHOWN, noteUnread, placeUndated,
   UNBOOKED,
-} from '../scraper/unreadSales.ts';
+} from '../scraper/sales/unreadSales.ts';
 import type { RefreshRun } from './runSteps.ts';
 
 export interface SalesRead {

@@ -11,7 +11,7 @@ import { endAllBrowsers } from '../../platform/browserProcess.ts';
 import { getWindows } from '../../platform/index.ts';
 import { setUserDataFolder } from '../../platform/userData.ts';
 import type { AgencyId, SessionResult } from '../../shared/agencies.ts';
-import { createTestClock } from '../scraper/testClock.ts';
+import { createTestClock } from '../common/testClock.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'brindlemark-sign-in-'));
 const sites = await startSites();

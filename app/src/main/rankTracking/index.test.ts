@@ -4,7 +4,7 @@ import { beforeEach, mock, test } from 'node:test';
 import type { RankObservation, RankTrackerDetails, TrackerSettings } from '../../shared/rankTracking.ts';
 import { runAgencyTask } from '../agencyManager/taskQueue.ts';
 import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
-import { createConnectionError } from '../scraper/siteError.ts';
+import { createConnectionError } from '../scraper/pages/siteError.ts';
 import { createRankTrackingService } from './index.ts';
 import type { RankScanResult, ScanOptions, SearchScan } from './searchScan.ts';
 import { createRankTrackingRepository } from './store.ts';

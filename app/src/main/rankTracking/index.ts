@@ -5,7 +5,7 @@ import {
 import { getAgencyTaskState, runAgencyTask } from '../agencyManager/taskQueue.ts';
 import { t } from '../common/translations.ts';
 import { noteFailure } from '../common/trouble.ts';
-import { SiteError } from '../scraper/siteError.ts';
+import { SiteError } from '../scraper/pages/siteError.ts';
 import type { ScanOptions, SearchScan } from './searchScan.ts';
 import type { RankTrackingRepository } from './store.ts';
 

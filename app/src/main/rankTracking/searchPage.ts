@@ -1,8 +1,8 @@
 import type { SearchedAgencyId } from '../../shared/rankTracking.ts';
 import type { SearchResultItem } from '../figures/rankTracking/index.ts';
 import type { ContributorIdentity } from '../figures/rankTracking/portfolioItems.ts';
-import { toPageScript } from '../scraper/pageScript.ts';
-import type { PageTools } from '../scraper/pageTools.ts';
+import { toPageScript } from '../scraper/pages/pageScript.ts';
+import type { PageTools } from '../scraper/pages/pageTools.ts';
 
 export interface SearchPageResult {
   items: SearchResultItem[];

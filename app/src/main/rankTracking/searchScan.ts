@@ -13,9 +13,9 @@ import { assetMatches, type SearchResultItem } from '../figures/rankTracking/ind
 import type { OwnedAsset } from '../figures/rankTracking/portfolioItems.ts';
 import { normalizedSearchMediaType, SEARCH_SITES, searchUrl } from '../figures/rankTracking/searchAddress.ts';
 import type { Reading } from '../figures/thread/models.ts';
-import { pollPage } from '../scraper/pageLoading.ts';
-import { explainLoads, limitScripts, type ScrapeWindow } from '../scraper/scrapeWindow.ts';
-import { getSiteAdvice } from '../scraper/siteAdvice.ts';
+import { pollPage } from '../scraper/pages/pageLoading.ts';
+import { explainLoads, limitScripts, type ScrapeWindow } from '../scraper/pages/scrapeWindow.ts';
+import { getSiteAdvice } from '../scraper/pages/siteAdvice.ts';
 import { extractionScript, type SearchPageResult } from './searchPage.ts';
 
 export interface ScanOptions {

@@ -6,21 +6,21 @@ import type {
   AccountSummary, AssetSyncState, DateRange, EarningsSyncState, PortfolioSnapshot, RawAssetRecord, RawEarningsTransaction,
   StoredSales,
 } from '../database/records.ts';
-import type { ItemList } from './itemScan.ts';
+import type { ItemList } from './items/itemScan.ts';
+import type { ScrapeWindow } from './pages/scrapeWindow.ts';
 import type { EarningsReadResult, SalesStretch, SubmissionSyncContext, SubmissionSyncResult } from './records.ts';
-import type { ScrapeWindow } from './scrapeWindow.ts';
 
 /**
  * The modules that read the agencies. A reader returns plain records and throws when it cannot read something; its
  * message begins with the agency's name and the step.
  *
  * Each agency has a folder with the same files: `index.ts` is what the runs call, `page.ts` tells about the site, and
- * every kind of data has its own. Beside the folders stands what they share:
- * - to get a page: `openPage.ts` (in the window), `requestDocument.ts` and `requestKit.ts` (from inside it)
- * - to look into it: `pageScript.ts`, with `pageTools.ts` for the functions that run there, and `pageLoading.ts`
- * - to go through lists: `itemScan.ts` (online items), `salesPages.ts` (sales), `statusSync.ts` (items in review)
- * - to go on with an interrupted first import of sales: `stretches.ts`
- * - to ask again for sales that a site has not shown: `unreadSales.ts`
+ * every kind of data has its own. Beside these folders stands what they share:
+ * - `pages/` to get a page, in the window (`openPage.ts`) or from inside it (`requestDocument.ts`, `requestKit.ts`), and
+ *   to look into it (`pageScript.ts`)
+ * - `items/` to go through lists of items: online (`itemScan.ts`) and in review (`statusSync.ts`)
+ * - `sales/` to go through lists of sales (`salesPages.ts`), to go on with an interrupted first import (`stretches.ts`),
+ *   and to ask again for what a site has not shown (`unreadSales.ts`)
  */
 
 type ReportCount = (current: number | null, total: number | null) => void;

@@ -5,7 +5,7 @@ import type { Clock } from '../common/clock.ts';
 import type {
   AccountSummary, BalanceValue, DateRange, RawAssetRecord, RawEarningsTransaction, ReadSales, UnreadPeriod,
 } from '../database/records.ts';
-import type { ScrapeWindow } from './scrapeWindow.ts';
+import type { ScrapeWindow } from './pages/scrapeWindow.ts';
 
 /** What the agency readers hand to the refresh run. Named fields are those that the run reads itself. */
 export interface EarningsReadResult {

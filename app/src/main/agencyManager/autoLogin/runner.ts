@@ -5,9 +5,9 @@ import { debug } from '../../../platform/logger.ts';
 import type { AgencyConfig, AgencyId } from '../../../shared/agencies.ts';
 import { getAgency } from '../../agencies/agencies.ts';
 import { getAgencyDomains, isAgencyHost } from '../../agencies/agencyDomains.ts';
-import { getPageStatus } from '../../scraper/openPage.ts';
-import type { ScrapeWindow } from '../../scraper/scrapeWindow.ts';
-import { getSiteAdvice } from '../../scraper/siteAdvice.ts';
+import { getPageStatus } from '../../scraper/pages/openPage.ts';
+import type { ScrapeWindow } from '../../scraper/pages/scrapeWindow.ts';
+import { getSiteAdvice } from '../../scraper/pages/siteAdvice.ts';
 import { createSessionCheckWindow, isAuthenticatedPage, loadSessionPage } from '../agencyWindows.ts';
 import type { Credentials } from '../credentialStore.ts';
 

@@ -1,5 +1,5 @@
-import { toPageScript } from '../../scraper/pageScript.ts';
-import type { PageTools } from '../../scraper/pageTools.ts';
+import { toPageScript } from '../../scraper/pages/pageScript.ts';
+import type { PageTools } from '../../scraper/pages/pageTools.ts';
 import type { Driver, FormAnswer } from './runner.ts';
 
 interface SiteHabits {

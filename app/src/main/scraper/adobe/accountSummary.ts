@@ -2,11 +2,11 @@ import { info } from '../../../platform/logger.ts';
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { systemClock } from '../../common/clock.ts';
 import type { AccountSummary } from '../../database/records.ts';
-import { openPage } from '../openPage.ts';
-import { inPage, lookInPage, waitInPage } from '../pageScript.ts';
-import type { PageTools } from '../pageTools.ts';
-import type { ScrapePage } from '../scrapeWindow.ts';
-import { createTolerance } from '../unreadSales.ts';
+import { openPage } from '../pages/openPage.ts';
+import { inPage, lookInPage, waitInPage } from '../pages/pageScript.ts';
+import type { PageTools } from '../pages/pageTools.ts';
+import type { ScrapePage } from '../pages/scrapeWindow.ts';
+import { createTolerance } from '../sales/unreadSales.ts';
 import { site } from './page.ts';
 
 const STATISTICS_TIMEOUT_MS = 20_000;

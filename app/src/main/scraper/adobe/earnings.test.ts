@@ -2,10 +2,10 @@ import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
 import { getAgency } from '../../agencies/agencies.ts';
+import { createTestClock } from '../../common/testClock.ts';
 import type { DateRange, EarningsSyncState, RawEarningsTransaction } from '../../database/records.ts';
+import { createConnectionError, SiteError } from '../pages/siteError.ts';
 import type { EarningsReadResult, SalesStretch } from '../records.ts';
-import { createConnectionError, SiteError } from '../siteError.ts';
-import { createTestClock } from '../testClock.ts';
 import { getEarnings } from './earnings.ts';
 import { createTestPage } from './testPage.ts';
 

@@ -7,13 +7,13 @@ import { toNumber } from '../../database/normalization/assets/normalizer/general
 import type {
   BalanceValue, DateRange, EarningsSyncState, RawEarningsTransaction, ReadSales, UnreadPeriod,
 } from '../../database/records.ts';
-import { MOST_UNLISTED } from '../itemScan.ts';
-import { openPage } from '../openPage.ts';
+import { MOST_UNLISTED } from '../items/itemScan.ts';
+import { openPage } from '../pages/openPage.ts';
+import type { ScrapePage } from '../pages/scrapeWindow.ts';
+import { SiteError } from '../pages/siteError.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import type { EarningsReadResult } from '../records.ts';
-import type { ScrapePage } from '../scrapeWindow.ts';
-import { SiteError } from '../siteError.ts';
-import { createTolerance, getDays, placeUndated } from '../unreadSales.ts';
+import { createTolerance, getDays, placeUndated } from '../sales/unreadSales.ts';
 import { getLatestDay, getYearBefore, planRanges } from './earningsRanges.ts';
 import { loadAllPayments, loadOtherPaymentsRange, type OtherPayments, PAYMENT_LICENSES } from './otherPayments.ts';
 import { findInState, type PageState, site } from './page.ts';

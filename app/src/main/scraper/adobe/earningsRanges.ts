@@ -1,7 +1,7 @@
 import { addDays, formatLocalDate, formatUtcDate, toCalendarDay } from '../../../shared/calendar.ts';
 import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
 import type { DateRange, EarningsSyncState } from '../../database/records.ts';
-import { findUnreadDays, getReadStart } from '../stretches.ts';
+import { findUnreadDays, getReadStart } from '../sales/stretches.ts';
 
 /** Sales can carry an earlier date than the item's own record. */
 const initialImportMarginDays = 30;

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
-import { createTestClock } from '../testClock.ts';
+import { createTestClock } from '../../common/testClock.ts';
 import { buildOtherPayments, loadOtherPaymentsRange, normalizePaymentType } from './otherPayments.ts';
 import { createTestPage } from './testPage.ts';
 

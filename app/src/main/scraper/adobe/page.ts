@@ -1,9 +1,9 @@
 import { addresses } from '../../addresses.ts';
 import type { BalanceValue, RawAssetRecord, RawEarningsTransaction } from '../../database/records.ts';
-import { lookInPage } from '../pageScript.ts';
-import type { PageTools } from '../pageTools.ts';
-import type { ScrapePage } from '../scrapeWindow.ts';
-import type { AgencySite } from '../site.ts';
+import { lookInPage } from '../pages/pageScript.ts';
+import type { PageTools } from '../pages/pageTools.ts';
+import type { ScrapePage } from '../pages/scrapeWindow.ts';
+import type { AgencySite } from '../pages/site.ts';
 
 export const site: AgencySite = { id: 'adobe', name: 'Adobe Stock', origin: addresses.agencies.adobe.contributor };
 

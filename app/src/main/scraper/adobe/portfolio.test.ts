@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
 import { getAgency } from '../../agencies/agencies.ts';
-import { createTestClock } from '../testClock.ts';
+import { createTestClock } from '../../common/testClock.ts';
 import { buildAccountSummary } from './accountSummary.ts';
 import { getAssetDetails } from './portfolio.ts';
 import { getPortfolio } from './portfolioCounts.ts';

@@ -1,10 +1,10 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { systemClock } from '../../common/clock.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
-import { createItemReader, createWholeRows, type ItemList, wholeItems, type WholeRow } from '../itemScan.ts';
-import { openPage } from '../openPage.ts';
-import { createSettledLook } from '../pageLoading.ts';
-import type { ScrapePage } from '../scrapeWindow.ts';
+import { createItemReader, createWholeRows, type ItemList, wholeItems, type WholeRow } from '../items/itemScan.ts';
+import { openPage } from '../pages/openPage.ts';
+import { createSettledLook } from '../pages/pageLoading.ts';
+import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { findInState, getListSettledMs, LIST_RETRIES, site } from './page.ts';
 
 const pageSize = 100;

@@ -3,9 +3,9 @@ import { beforeEach, mock, test } from 'node:test';
 
 import { DAY_MS } from '../../../shared/calendar.ts';
 import { getAgency } from '../../agencies/agencies.ts';
+import { createTestClock } from '../../common/testClock.ts';
 import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
-import { createTestClock } from '../testClock.ts';
 import { recordOnlineSubmissions, syncAdobeSubmissions } from './submissions.ts';
 import { LIST_SOURCE, compareOpenCounts, normalizeRecord } from './submissionStatus.ts';
 import { createTestPage } from './testPage.ts';

@@ -6,15 +6,15 @@ import {
   type NormalizedSubmission, getFirstUpload, getSubmissionIds, getSubmissionStatusCounts,
 } from '../../database/assetDb/submissionsStore.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
-import { findItems } from '../itemScan.ts';
-import { openPage } from '../openPage.ts';
-import { createSettledLook } from '../pageLoading.ts';
-import { getPauseMs } from '../requestKit.ts';
-import type { ScrapePage } from '../scrapeWindow.ts';
+import { findItems } from '../items/itemScan.ts';
 import {
   type FoundItems, type StatusLists, type StatusSyncContext, type StatusSyncResult, createItemRecorder, isWholeList,
   syncStatusLists,
-} from '../statusSync.ts';
+} from '../items/statusSync.ts';
+import { openPage } from '../pages/openPage.ts';
+import { createSettledLook } from '../pages/pageLoading.ts';
+import { getPauseMs } from '../pages/requestKit.ts';
+import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { findInState, getListSettledMs, LIST_RETRIES, type PageState, site } from './page.ts';
 import { openItemLists } from './portfolio.ts';
 import {

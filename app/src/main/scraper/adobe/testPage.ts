@@ -1,4 +1,4 @@
-import { type TestPage, createTestPage as createPage } from '../testPage.ts';
+import { type TestPage, createTestPage as createPage } from '../pages/testPage.ts';
 
 export type { TestPage };
 

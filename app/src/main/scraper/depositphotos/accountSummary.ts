@@ -3,11 +3,11 @@ import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { readAmount } from '../../common/amounts.ts';
 import { type Clock, systemClock } from '../../common/clock.ts';
 import type { AccountSummary } from '../../database/records.ts';
-import { openPage } from '../openPage.ts';
-import { pollPage } from '../pageLoading.ts';
-import { inPage, lookInPage } from '../pageScript.ts';
-import type { PageTools } from '../pageTools.ts';
-import type { ScrapePage } from '../scrapeWindow.ts';
+import { openPage } from '../pages/openPage.ts';
+import { pollPage } from '../pages/pageLoading.ts';
+import { inPage, lookInPage } from '../pages/pageScript.ts';
+import type { PageTools } from '../pages/pageTools.ts';
+import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { site } from './page.ts';
 
 const BALANCE_TIMEOUT_MS = 5000;

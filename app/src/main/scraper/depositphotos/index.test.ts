@@ -4,8 +4,8 @@ import { mock, test } from 'node:test';
 import { getStage } from '../../../../../tests/sites/contributor.ts';
 import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
 import { assertUpdated } from '../../../../../tests/support/assertUpdated.ts';
+import { createTestClock } from '../../common/testClock.ts';
 import type { AssetSyncState, EarningsSyncState } from '../../database/records.ts';
-import { createTestClock } from '../testClock.ts';
 
 const { site, signIn, openWindow, refresh, passDays, read } = await startRefreshes('depositphotos', {
   since: '2025-09-01', salesPerFile: 20,

@@ -2,11 +2,11 @@ import { addresses } from '../../addresses.ts';
 import { readCount } from '../../common/amounts.ts';
 import type { Clock } from '../../common/clock.ts';
 import { isStructure, parseJson, toRecord } from '../../database/assetDb/helpers.ts';
-import type { PageTools } from '../pageTools.ts';
-import { requestText } from '../requestDocument.ts';
-import type { ScrapePage } from '../scrapeWindow.ts';
-import { type AgencySite, createStructureError } from '../site.ts';
-import { nullIfMissing } from '../siteError.ts';
+import type { PageTools } from '../pages/pageTools.ts';
+import { requestText } from '../pages/requestDocument.ts';
+import type { ScrapePage } from '../pages/scrapeWindow.ts';
+import { type AgencySite, createStructureError } from '../pages/site.ts';
+import { nullIfMissing } from '../pages/siteError.ts';
 
 export const site: AgencySite = {
   id: 'depositphotos', name: 'Depositphotos', origin: addresses.agencies.depositphotos.main,

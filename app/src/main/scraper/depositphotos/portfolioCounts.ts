@@ -2,9 +2,9 @@ import { info } from '../../../platform/logger.ts';
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { systemClock } from '../../common/clock.ts';
 import type { PortfolioSnapshot } from '../../database/records.ts';
-import { openPage } from '../openPage.ts';
-import { inPage } from '../pageScript.ts';
-import type { ScrapePage } from '../scrapeWindow.ts';
+import { openPage } from '../pages/openPage.ts';
+import { inPage } from '../pages/pageScript.ts';
+import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { readTabCount, readTypeTabs, site, TYPE_TABS, type TypeTab } from './page.ts';
 
 export async function getPortfolio(

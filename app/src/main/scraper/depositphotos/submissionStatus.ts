@@ -1,8 +1,8 @@
 import { readCount } from '../../common/amounts.ts';
 import type { NormalizedSubmission } from '../../database/assetDb/submissionsStore.ts';
 import { stripDepositphotosPrefix } from '../../database/normalization/assets/originalFilename.ts';
-import { getSubmissionMediaType } from '../submissionMediaType.ts';
-import { type SubmissionStatus, SUBMISSION_STATUS, toCleanText } from '../submissionStatus.ts';
+import { getSubmissionMediaType } from '../items/submissionMediaType.ts';
+import { type SubmissionStatus, SUBMISSION_STATUS, toCleanText } from '../items/submissionStatus.ts';
 import { readTabCount, type SiteItem, type TypeTab } from './page.ts';
 
 export interface StatusList {

@@ -2,9 +2,9 @@ import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
 import { formatLocalDate } from '../../../shared/calendar.ts';
+import { createTestClock } from '../../common/testClock.ts';
 import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
-import type { ScrapePage } from '../scrapeWindow.ts';
-import { createTestClock } from '../testClock.ts';
+import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import type { SiteItem } from './page.ts';
 import { recordOnlineSubmissions, syncSubmissions } from './submissions.ts';
 import { type ListCounts, normalizeItem, parseMenuCounts } from './submissionStatus.ts';

@@ -7,18 +7,18 @@ import { parseJson } from '../../database/assetDb/helpers.ts';
 import {
   type NormalizedSubmission, getSubmissionIds, getSubmissionsByStatus,
 } from '../../database/assetDb/submissionsStore.ts';
-import { openPage } from '../openPage.ts';
-import { createSettledLook } from '../pageLoading.ts';
-import { inPage, lookInPage } from '../pageScript.ts';
-import type { PageTools } from '../pageTools.ts';
-import { getPauseMs } from '../requestKit.ts';
-import type { ScrapePage } from '../scrapeWindow.ts';
-import { unlessBroken } from '../siteError.ts';
 import {
   type FoundItems, type StatusLists, type StatusSyncContext, type StatusSyncResult, createItemRecorder,
   isWholeList, syncStatusLists,
-} from '../statusSync.ts';
-import { SUBMISSION_STATUS } from '../submissionStatus.ts';
+} from '../items/statusSync.ts';
+import { SUBMISSION_STATUS } from '../items/submissionStatus.ts';
+import { openPage } from '../pages/openPage.ts';
+import { createSettledLook } from '../pages/pageLoading.ts';
+import { inPage, lookInPage } from '../pages/pageScript.ts';
+import type { PageTools } from '../pages/pageTools.ts';
+import { getPauseMs } from '../pages/requestKit.ts';
+import type { ScrapePage } from '../pages/scrapeWindow.ts';
+import { unlessBroken } from '../pages/siteError.ts';
 import { readItem, readTypeTabs, site, type SiteItem, TYPE_TABS } from './page.ts';
 import { buildItemRecord } from './portfolio.ts';
 import {

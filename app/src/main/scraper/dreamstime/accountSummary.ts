@@ -3,9 +3,9 @@ import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { readAmount, readCount } from '../../common/amounts.ts';
 import { type Clock, systemClock } from '../../common/clock.ts';
 import type { AccountSummary } from '../../database/records.ts';
-import { lookInPage } from '../pageScript.ts';
-import type { PageTools } from '../pageTools.ts';
-import type { ScrapeWindow } from '../scrapeWindow.ts';
+import { lookInPage } from '../pages/pageScript.ts';
+import type { PageTools } from '../pages/pageTools.ts';
+import type { ScrapeWindow } from '../pages/scrapeWindow.ts';
 import { loadPage } from './page.ts';
 
 /** The site's own script knows who is signed in. */

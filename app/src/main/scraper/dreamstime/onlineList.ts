@@ -1,8 +1,8 @@
 import type { Clock } from '../../common/clock.ts';
-import { withChallengeRecovery } from '../botCheck.ts';
-import type { PageTools } from '../pageTools.ts';
-import { requestDocument } from '../requestDocument.ts';
-import type { ScrapePage, ScrapeWindow } from '../scrapeWindow.ts';
+import { withChallengeRecovery } from '../pages/botCheck.ts';
+import type { PageTools } from '../pages/pageTools.ts';
+import { requestDocument } from '../pages/requestDocument.ts';
+import type { ScrapePage, ScrapeWindow } from '../pages/scrapeWindow.ts';
 import { parseListTotal, parsePageCount, readPageCounters, site } from './page.ts';
 
 export const LIST = '.account-list, .account-pagination__counter';

@@ -1,10 +1,10 @@
 import { addresses } from '../../addresses.ts';
 import { readCount } from '../../common/amounts.ts';
-import { withChallengeRecovery } from '../botCheck.ts';
-import { openPage, type PageRequest } from '../openPage.ts';
-import type { PageTools } from '../pageTools.ts';
-import type { ScrapeWindow } from '../scrapeWindow.ts';
-import type { AgencySite } from '../site.ts';
+import { withChallengeRecovery } from '../pages/botCheck.ts';
+import { openPage, type PageRequest } from '../pages/openPage.ts';
+import type { PageTools } from '../pages/pageTools.ts';
+import type { ScrapeWindow } from '../pages/scrapeWindow.ts';
+import type { AgencySite } from '../pages/site.ts';
 
 export const site: AgencySite = {
   id: 'dreamstime',

@@ -2,11 +2,11 @@ import { info } from '../../../platform/logger.ts';
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { systemClock } from '../../common/clock.ts';
 import type { PortfolioSnapshot } from '../../database/records.ts';
-import { withChallengeRecovery } from '../botCheck.ts';
-import { lookInPage } from '../pageScript.ts';
-import { requestDocument } from '../requestDocument.ts';
-import { getPauseMs } from '../requestKit.ts';
-import type { ScrapeWindow } from '../scrapeWindow.ts';
+import { withChallengeRecovery } from '../pages/botCheck.ts';
+import { lookInPage } from '../pages/pageScript.ts';
+import { requestDocument } from '../pages/requestDocument.ts';
+import { getPauseMs } from '../pages/requestKit.ts';
+import type { ScrapeWindow } from '../pages/scrapeWindow.ts';
 import { loadPage, NO_ITEMS, parseListTotal, site } from './page.ts';
 
 /** The site counts photos, vectors and illustrations together. */

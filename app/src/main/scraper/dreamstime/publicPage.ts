@@ -1,10 +1,10 @@
 import type { Clock } from '../../common/clock.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
-import type { PageTools } from '../pageTools.ts';
-import { requestDocument } from '../requestDocument.ts';
-import type { ScrapePage } from '../scrapeWindow.ts';
-import { requireOwnAddress } from '../site.ts';
-import { nullIfMissing } from '../siteError.ts';
+import type { PageTools } from '../pages/pageTools.ts';
+import { requestDocument } from '../pages/requestDocument.ts';
+import type { ScrapePage } from '../pages/scrapeWindow.ts';
+import { requireOwnAddress } from '../pages/site.ts';
+import { nullIfMissing } from '../pages/siteError.ts';
 import { site } from './page.ts';
 
 const UNITS: Record<string, number> = { kb: 1024, mb: 1024 ** 2, gb: 1024 ** 3 };

@@ -1,8 +1,8 @@
 import type { NormalizedSubmission } from '../../database/assetDb/submissionsStore.ts';
 import type { AccountSummary, RawAssetRecord } from '../../database/records.ts';
-import { readSiteDay } from '../siteDates.ts';
-import { getSubmissionMediaType } from '../submissionMediaType.ts';
-import { type SubmissionStatus, SUBMISSION_STATUS, toCleanText } from '../submissionStatus.ts';
+import { getSubmissionMediaType } from '../items/submissionMediaType.ts';
+import { type SubmissionStatus, SUBMISSION_STATUS, toCleanText } from '../items/submissionStatus.ts';
+import { readSiteDay } from '../pages/siteDates.ts';
 
 export interface StatusList {
   key: 'unfinished' | 'pending' | 'rejected' | 'deactivated';

@@ -2,10 +2,10 @@ import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
 import { getAgency } from '../../agencies/agencies.ts';
+import { createTestClock } from '../../common/testClock.ts';
 import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
 import type { AccountSummary } from '../../database/records.ts';
-import type { ScrapeWindow } from '../scrapeWindow.ts';
-import { createTestClock } from '../testClock.ts';
+import type { ScrapeWindow } from '../pages/scrapeWindow.ts';
 import { recordOnlineSubmissions, syncSubmissions } from './submissions.ts';
 import { type ListCard, type StatusList, getListCounts, normalizeItem } from './submissionStatus.ts';
 

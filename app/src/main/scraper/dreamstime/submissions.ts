@@ -1,14 +1,14 @@
 import { systemClock } from '../../common/clock.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
-import { createSettledLook } from '../pageLoading.ts';
-import { lookInPage } from '../pageScript.ts';
-import type { PageTools } from '../pageTools.ts';
-import type { SubmissionSyncContext } from '../records.ts';
-import { getPauseMs } from '../requestKit.ts';
-import type { ScrapeWindow } from '../scrapeWindow.ts';
 import {
   type FoundItems, type StatusLists, type StatusSyncResult, createItemRecorder, isWholeList, syncStatusLists,
-} from '../statusSync.ts';
+} from '../items/statusSync.ts';
+import { createSettledLook } from '../pages/pageLoading.ts';
+import { lookInPage } from '../pages/pageScript.ts';
+import type { PageTools } from '../pages/pageTools.ts';
+import { getPauseMs } from '../pages/requestKit.ts';
+import type { ScrapeWindow } from '../pages/scrapeWindow.ts';
+import type { SubmissionSyncContext } from '../records.ts';
 import { getAccountSummary } from './accountSummary.ts';
 import { loadPage, NO_ITEMS, site } from './page.ts';
 import { findOnlineItems } from './portfolio.ts';

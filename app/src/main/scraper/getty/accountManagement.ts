@@ -1,12 +1,12 @@
 import { info } from '../../../platform/logger.ts';
 import type { Clock } from '../../common/clock.ts';
-import { getPageStatus, openPage, type PageRequest } from '../openPage.ts';
-import { pollPage } from '../pageLoading.ts';
-import { lookInPage } from '../pageScript.ts';
-import type { PageTools } from '../pageTools.ts';
-import { isRetryableStatus } from '../requestKit.ts';
-import type { ScrapePage } from '../scrapeWindow.ts';
-import { repeatAttempt, requireNoTrouble, requireSitePage } from '../site.ts';
+import { getPageStatus, openPage, type PageRequest } from '../pages/openPage.ts';
+import { pollPage } from '../pages/pageLoading.ts';
+import { lookInPage } from '../pages/pageScript.ts';
+import type { PageTools } from '../pages/pageTools.ts';
+import { isRetryableStatus } from '../pages/requestKit.ts';
+import type { ScrapePage } from '../pages/scrapeWindow.ts';
+import { repeatAttempt, requireNoTrouble, requireSitePage } from '../pages/site.ts';
 import { accountSite, contributorSite } from './sites.ts';
 
 type AccountPageRequest<Found> = PageRequest<Found> & { clock: Clock };

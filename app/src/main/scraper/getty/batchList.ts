@@ -3,11 +3,11 @@ import { getBaseDomain } from '../../agencies/agencyDomains.ts';
 import { readCount } from '../../common/amounts.ts';
 import type { Clock } from '../../common/clock.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
-import { openPage } from '../openPage.ts';
-import { pollPage } from '../pageLoading.ts';
-import { inPage, waitInPage } from '../pageScript.ts';
-import type { PageTools } from '../pageTools.ts';
-import type { ScrapePage } from '../scrapeWindow.ts';
+import { openPage } from '../pages/openPage.ts';
+import { pollPage } from '../pages/pageLoading.ts';
+import { inPage, waitInPage } from '../pages/pageScript.ts';
+import type { PageTools } from '../pages/pageTools.ts';
+import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { contributorSite, publicSite } from './sites.ts';
 
 /** The contributor's batches as their pages show them. The interface behind these pages tells the same much faster. */

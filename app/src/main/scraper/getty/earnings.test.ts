@@ -2,11 +2,11 @@ import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
 
 import { getAgency } from '../../agencies/agencies.ts';
+import { createTestClock } from '../../common/testClock.ts';
 import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
 import type { DateRange, EarningsSyncState } from '../../database/records.ts';
+import { createTestPage } from '../pages/testPage.ts';
 import type { SalesStretch } from '../records.ts';
-import { createTestClock } from '../testClock.ts';
-import { createTestPage } from '../testPage.ts';
 import { accountSite } from './sites.ts';
 
 openTestDatabase();

@@ -2,9 +2,9 @@ import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
 
 import { getAgency } from '../../agencies/agencies.ts';
+import { createTestClock } from '../../common/testClock.ts';
 import type { EarningsSyncState } from '../../database/records.ts';
-import { createTestClock } from '../testClock.ts';
-import { createTestPage } from '../testPage.ts';
+import { createTestPage } from '../pages/testPage.ts';
 import { getEarnings } from './earnings.ts';
 import { buildEarningsPeriods } from './earningsPeriods.ts';
 import { type ExportForm, readExportState, readAnswer } from './exportPage.ts';

@@ -1,6 +1,6 @@
 import { findMonth, getFirstDay, getLastDay, toDayText } from '../../../shared/calendar.ts';
 import type { DateRange, EarningsSyncState } from '../../database/records.ts';
-import { findUnreadMonths } from '../stretches.ts';
+import { findUnreadMonths } from '../sales/stretches.ts';
 import type { ExportState } from './exportPage.ts';
 
 /** Statements of the months before the last read are corrected now and then. */

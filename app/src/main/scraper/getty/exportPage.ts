@@ -1,11 +1,11 @@
 import { info } from '../../../platform/logger.ts';
 import type { Clock } from '../../common/clock.ts';
-import { createSettledLook } from '../pageLoading.ts';
-import { inPage, lookInPage } from '../pageScript.ts';
-import type { PageTools } from '../pageTools.ts';
-import type { ScrapePage } from '../scrapeWindow.ts';
-import { createStructureError, repeatAttempt, requireSitePage } from '../site.ts';
-import { createConnectionError, SessionError, SiteError } from '../siteError.ts';
+import { createSettledLook } from '../pages/pageLoading.ts';
+import { inPage, lookInPage } from '../pages/pageScript.ts';
+import type { PageTools } from '../pages/pageTools.ts';
+import type { ScrapePage } from '../pages/scrapeWindow.ts';
+import { createStructureError, repeatAttempt, requireSitePage } from '../pages/site.ts';
+import { createConnectionError, SessionError, SiteError } from '../pages/siteError.ts';
 import { openAccountPage } from './accountManagement.ts';
 import { accountSite } from './sites.ts';
 

@@ -2,9 +2,9 @@ import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
 import { getAgency } from '../../agencies/agencies.ts';
-import { createConnectionError } from '../siteError.ts';
-import { createTestClock } from '../testClock.ts';
-import { createTestPage } from '../testPage.ts';
+import { createTestClock } from '../../common/testClock.ts';
+import { createConnectionError } from '../pages/siteError.ts';
+import { createTestPage } from '../pages/testPage.ts';
 import { mergeGettyAssetCollections } from './assetMerge.ts';
 import { getAssetDetails } from './portfolio.ts';
 import { createPortfolioAddress, getPortfolio } from './portfolioCounts.ts';

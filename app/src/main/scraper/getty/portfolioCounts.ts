@@ -2,8 +2,8 @@ import { info, warn } from '../../../platform/logger.ts';
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { systemClock } from '../../common/clock.ts';
 import type { PortfolioSnapshot } from '../../database/records.ts';
-import { openPage } from '../openPage.ts';
-import type { ScrapePage } from '../scrapeWindow.ts';
+import { openPage } from '../pages/openPage.ts';
+import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { type Gallery, isPortfolioAddress, lookAtGallery } from './publicPages.ts';
 import { publicSite } from './sites.ts';
 

@@ -3,9 +3,9 @@ import { getBaseDomain } from '../../agencies/agencyDomains.ts';
 import { isStructure } from '../../database/assetDb/helpers.ts';
 import { toNumber } from '../../database/normalization/assets/normalizer/generalHelpers.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
-import { lookInPage } from '../pageScript.ts';
-import type { PageTools } from '../pageTools.ts';
-import type { ScrapePage } from '../scrapeWindow.ts';
+import { lookInPage } from '../pages/pageScript.ts';
+import type { PageTools } from '../pages/pageTools.ts';
+import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { publicSite } from './sites.ts';
 
 /**

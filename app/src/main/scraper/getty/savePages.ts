@@ -1,7 +1,7 @@
 import { error as logError } from '../../../platform/logger.ts';
 import { systemClock } from '../../common/clock.ts';
-import { savePages, type SavedPages } from '../savePages.ts';
-import type { ScrapePage } from '../scrapeWindow.ts';
+import { savePages, type SavedPages } from '../pages/savePages.ts';
+import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { getCachedGettyPortfolioUrl } from './gettyPortfolioUrl.ts';
 import { accountSite, publicSite } from './sites.ts';
 

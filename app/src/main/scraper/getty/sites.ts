@@ -1,5 +1,5 @@
 import { addresses } from '../../addresses.ts';
-import type { AgencySite } from '../site.ts';
+import type { AgencySite } from '../pages/site.ts';
 
 const { contributor, accountManagement, public: publicOrigin } = addresses.agencies.getty;
 const agency = { id: 'getty', name: 'Getty Images' } as const;

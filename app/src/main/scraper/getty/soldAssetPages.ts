@@ -1,8 +1,8 @@
 import { warn } from '../../../platform/logger.ts';
 import { isStructure, readFirst, toText } from '../../database/assetDb/helpers.ts';
-import { lookInPage } from '../pageScript.ts';
-import type { ScrapePage } from '../scrapeWindow.ts';
-import { isOutOfReach } from '../siteError.ts';
+import { lookInPage } from '../pages/pageScript.ts';
+import type { ScrapePage } from '../pages/scrapeWindow.ts';
+import { isOutOfReach } from '../pages/siteError.ts';
 import { findPageData, requestPublicPage, toPublicAddress } from './publicPages.ts';
 import { publicSite } from './sites.ts';
 import type { AssetDetail, SoldAssetCandidate } from './soldAssetRecord.ts';

@@ -1,14 +1,14 @@
 import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
+import { createTestClock } from '../../common/testClock.ts';
 import { saveAssets } from '../../database/assetDb/assetsStore.ts';
 import { saveEarnings } from '../../database/assetDb/earningsStore.ts';
 import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
 import { normalizePendingAssets } from '../../database/normalization/assets/index.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
-import type { ScrapePage } from '../scrapeWindow.ts';
-import { createConnectionError } from '../siteError.ts';
-import { createTestClock } from '../testClock.ts';
+import type { ScrapePage } from '../pages/scrapeWindow.ts';
+import { createConnectionError } from '../pages/siteError.ts';
 import { findPageData, isPortfolioAddress, toPublicAddress } from './publicPages.ts';
 import { reconcileMissingSoldAssets } from './reconcileMissingSoldAssets.ts';
 import { publicSite } from './sites.ts';

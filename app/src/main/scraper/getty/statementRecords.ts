@@ -4,8 +4,8 @@ import { toCalendarDay } from '../../../shared/calendar.ts';
 import { parseCsv } from '../../common/csv.ts';
 import { toRecord } from '../../database/assetDb/helpers.ts';
 import type { RawAssetRecord, RawEarningsTransaction } from '../../database/records.ts';
+import { readMonthName } from '../pages/siteDates.ts';
 import type { EarningsReadOptions } from '../readers.ts';
-import { readMonthName } from '../siteDates.ts';
 import type { Channel } from './exportPage.ts';
 
 /** A row of a statement: texts by the headings of its columns. */

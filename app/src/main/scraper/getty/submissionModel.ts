@@ -1,8 +1,8 @@
 import type { SubmissionBatch } from '../../database/assetDb/submissionBatches.ts';
 import type { NormalizedSubmission } from '../../database/assetDb/submissionsStore.ts';
-import { isAskedAgain } from '../partialReads.ts';
-import { getSubmissionMediaType } from '../submissionMediaType.ts';
-import { textOrNull } from '../submissionStatus.ts';
+import { getSubmissionMediaType } from '../items/submissionMediaType.ts';
+import { textOrNull } from '../items/submissionStatus.ts';
+import { isAskedAgain } from '../sales/partialReads.ts';
 
 /** The review states of uploaded items. The site shows them in the contributor's language; its interface has keys. */
 export const SUBMISSION_STATUS = {

@@ -2,10 +2,10 @@ import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
 import { getAgency } from '../../agencies/agencies.ts';
+import { createTestClock } from '../../common/testClock.ts';
 import type { DateRange, EarningsSyncState, RawEarningsTransaction } from '../../database/records.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import type { SalesStretch } from '../records.ts';
-import { createTestClock } from '../testClock.ts';
 import { getEarnings, planYears } from './earnings.ts';
 import { site } from './page.ts';
 import { buildTransactions, findYears, readStatement } from './statements.ts';

@@ -6,12 +6,12 @@ import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
 import type {
   DateRange, EarningsSyncState, RawEarningsTransaction, ReadSales, UnreadPeriod,
 } from '../../database/records.ts';
+import type { ScrapeWindow } from '../pages/scrapeWindow.ts';
+import { SiteError } from '../pages/siteError.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import type { EarningsReadResult } from '../records.ts';
-import type { ScrapeWindow } from '../scrapeWindow.ts';
-import { SiteError } from '../siteError.ts';
-import { findUnreadYears, getReadStart, listWholeDays } from '../stretches.ts';
-import { areTold, createTolerance, getDays } from '../unreadSales.ts';
+import { findUnreadYears, getReadStart, listWholeDays } from '../sales/stretches.ts';
+import { areTold, createTolerance, getDays } from '../sales/unreadSales.ts';
 import { buildTransactions, fetchStatement, fetchYear, getAvailableYears, NO_YEARS } from './statements.ts';
 import { ONLINE_FILTER } from './submissionStatus.ts';
 import { readUploads } from './uploadsPage.ts';

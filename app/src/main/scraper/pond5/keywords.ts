@@ -1,11 +1,11 @@
 import { warn } from '../../../platform/logger.ts';
 import { type Clock, systemClock } from '../../common/clock.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
-import { readTogether } from '../itemScan.ts';
-import { inPage } from '../pageScript.ts';
-import { requestText } from '../requestDocument.ts';
-import { requestJson } from '../requestKit.ts';
-import type { ScrapePage } from '../scrapeWindow.ts';
+import { readTogether } from '../items/itemScan.ts';
+import { inPage } from '../pages/pageScript.ts';
+import { requestText } from '../pages/requestDocument.ts';
+import { requestJson } from '../pages/requestKit.ts';
+import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { site } from './page.ts';
 
 const WORKERS = 4;

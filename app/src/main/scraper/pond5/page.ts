@@ -1,8 +1,8 @@
 import { addresses } from '../../addresses.ts';
 import { readCount } from '../../common/amounts.ts';
-import { lookInPage } from '../pageScript.ts';
-import type { ScrapePage } from '../scrapeWindow.ts';
-import type { AgencySite } from '../site.ts';
+import { lookInPage } from '../pages/pageScript.ts';
+import type { ScrapePage } from '../pages/scrapeWindow.ts';
+import type { AgencySite } from '../pages/site.ts';
 
 declare global {
   /** What the site's pages know of the account. `_lpp` stands before their paths in another language. */

@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
 import { getAgency } from '../../agencies/agencies.ts';
+import { createTestClock } from '../../common/testClock.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
-import { createTestClock } from '../testClock.ts';
 import { buildAccountSummary } from './accountSummary.ts';
 import { enrichAssetsWithRemoteMetadata } from './keywords.ts';
 import { buildProfileCounts, site } from './page.ts';

@@ -1,8 +1,8 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { systemClock } from '../../common/clock.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
-import { createItemReader, type ItemList, type ItemRow } from '../itemScan.ts';
-import type { ScrapeWindow } from '../scrapeWindow.ts';
+import { createItemReader, type ItemList, type ItemRow } from '../items/itemScan.ts';
+import type { ScrapeWindow } from '../pages/scrapeWindow.ts';
 import { enrichAssetsWithRemoteMetadata, isCut } from './keywords.ts';
 import { site } from './page.ts';
 import { ONLINE_FILTER } from './submissionStatus.ts';

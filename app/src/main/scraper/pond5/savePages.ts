@@ -1,7 +1,7 @@
 import { getAgency } from '../../agencies/agencies.ts';
 import { systemClock } from '../../common/clock.ts';
-import { savePages, type SavedPages } from '../savePages.ts';
-import type { ScrapePage } from '../scrapeWindow.ts';
+import { savePages, type SavedPages } from '../pages/savePages.ts';
+import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { getProfileAddress, openDashboard } from './accountSummary.ts';
 import { site } from './page.ts';
 import { UPLOADS_PATH } from './uploadsPage.ts';

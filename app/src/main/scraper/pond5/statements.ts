@@ -5,15 +5,15 @@ import type { Clock } from '../../common/clock.ts';
 import { parseCsv } from '../../common/csv.ts';
 import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
 import type { RawEarningsTransaction, UnreadPeriod } from '../../database/records.ts';
-import { openPage } from '../openPage.ts';
-import { createSettledLook } from '../pageLoading.ts';
-import { lookInPage } from '../pageScript.ts';
+import { openPage } from '../pages/openPage.ts';
+import { createSettledLook } from '../pages/pageLoading.ts';
+import { lookInPage } from '../pages/pageScript.ts';
+import { requestText } from '../pages/requestDocument.ts';
+import type { ScrapePage } from '../pages/scrapeWindow.ts';
+import { isLasting, SiteError } from '../pages/siteError.ts';
 import type { EarningsReadOptions } from '../readers.ts';
-import { requestText } from '../requestDocument.ts';
-import { readSaleAmounts } from '../salesPages.ts';
-import type { ScrapePage } from '../scrapeWindow.ts';
-import { isLasting, SiteError } from '../siteError.ts';
-import type { createTolerance } from '../unreadSales.ts';
+import { readSaleAmounts } from '../sales/salesPages.ts';
+import type { createTolerance } from '../sales/unreadSales.ts';
 import { site } from './page.ts';
 
 /** The site offers everything that was sold and paid in a year, or in a month, as a file. */

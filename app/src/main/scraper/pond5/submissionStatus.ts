@@ -1,7 +1,7 @@
 import type { NormalizedSubmission } from '../../database/assetDb/submissionsStore.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
-import { getSubmissionMediaType } from '../submissionMediaType.ts';
-import { toCleanText, toToken } from '../submissionStatus.ts';
+import { getSubmissionMediaType } from '../items/submissionMediaType.ts';
+import { toCleanText, toToken } from '../items/submissionStatus.ts';
 
 /** The states of an item on its way to a buyer, as they are stored. */
 export const SUBMISSION_STATUS = {

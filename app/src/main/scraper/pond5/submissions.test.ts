@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
+import { createTestClock } from '../../common/testClock.ts';
 import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
-import { createTestClock } from '../testClock.ts';
 import { type StatusListReader, createPond5Reader, recordOnlineSubmissions, syncPond5Submissions } from './submissions.ts';
 import { getSubmissionStatusKey, normalizeAsset } from './submissionStatus.ts';
 import { createTestPage } from './testPage.ts';

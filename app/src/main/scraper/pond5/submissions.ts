@@ -2,11 +2,11 @@ import { warn } from '../../../platform/logger.ts';
 import { type Clock, systemClock } from '../../common/clock.ts';
 import type { NormalizedSubmission } from '../../database/assetDb/submissionsStore.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
-import type { SubmissionSyncResult } from '../records.ts';
-import type { ScrapeWindow } from '../scrapeWindow.ts';
 import {
   type FoundItems, type StatusLists, type StatusSyncContext, createItemRecorder, syncStatusLists,
-} from '../statusSync.ts';
+} from '../items/statusSync.ts';
+import type { ScrapeWindow } from '../pages/scrapeWindow.ts';
+import type { SubmissionSyncResult } from '../records.ts';
 import { enrichAssetsWithRemoteMetadata } from './keywords.ts';
 import { normalizeAsset, ONLINE_FILTER, OPEN_STATUSES, STATUS_FILTERS, SUBMISSION_STATUS } from './submissionStatus.ts';
 import { openUploads, readUploads } from './uploadsPage.ts';

@@ -1,5 +1,5 @@
-import type { ScrapeWindow } from '../scrapeWindow.ts';
-import { type TestPage, createTestPage as createPage } from '../testPage.ts';
+import type { ScrapeWindow } from '../pages/scrapeWindow.ts';
+import { type TestPage, createTestPage as createPage } from '../pages/testPage.ts';
 
 type SiteAnswer = { status?: number; address?: string; body: string } | null;
 

@@ -2,11 +2,11 @@ import { readAmount, readCount } from '../../common/amounts.ts';
 import type { Clock } from '../../common/clock.ts';
 import { toNumber } from '../../database/normalization/assets/normalizer/generalHelpers.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
-import { followNavigation, openPage } from '../openPage.ts';
-import { inPage, lookInPage } from '../pageScript.ts';
-import type { PageTools } from '../pageTools.ts';
-import type { ScrapeWindow } from '../scrapeWindow.ts';
-import { repeatAttempt, requireOwnAddress } from '../site.ts';
+import { followNavigation, openPage } from '../pages/openPage.ts';
+import { inPage, lookInPage } from '../pages/pageScript.ts';
+import type { PageTools } from '../pages/pageTools.ts';
+import type { ScrapeWindow } from '../pages/scrapeWindow.ts';
+import { repeatAttempt, requireOwnAddress } from '../pages/site.ts';
 import { site } from './page.ts';
 
 /** The contributor's items in three tables, under a filter that the site keeps for the account. */

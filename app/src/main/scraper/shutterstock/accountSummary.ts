@@ -3,10 +3,10 @@ import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { getAgencyDomains } from '../../agencies/agencyDomains.ts';
 import { systemClock } from '../../common/clock.ts';
 import type { AccountSummary } from '../../database/records.ts';
-import { openPage } from '../openPage.ts';
-import { inPage } from '../pageScript.ts';
-import type { PageTools } from '../pageTools.ts';
-import type { ScrapePage } from '../scrapeWindow.ts';
+import { openPage } from '../pages/openPage.ts';
+import { inPage } from '../pages/pageScript.ts';
+import type { PageTools } from '../pages/pageTools.ts';
+import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { DASHBOARD_PATH, findInState, type PageState, site } from './page.ts';
 
 const UNPAID_EARNINGS = '[data-testid="unpaidEarnings"]';

@@ -2,10 +2,10 @@ import { info, warn } from '../../../platform/logger.ts';
 import type { Clock } from '../../common/clock.ts';
 import { getDatabase } from '../../database/assetDatabase.ts';
 import type { RawEarningsTransaction, ReadSales } from '../../database/records.ts';
-import { createSettledLook, pollPage } from '../pageLoading.ts';
-import { inPage, lookInPage } from '../pageScript.ts';
-import type { PageTools } from '../pageTools.ts';
-import type { ScrapePage } from '../scrapeWindow.ts';
+import { createSettledLook, pollPage } from '../pages/pageLoading.ts';
+import { inPage, lookInPage } from '../pages/pageScript.ts';
+import type { PageTools } from '../pages/pageTools.ts';
+import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { type AdjustmentRow, createAdjustmentTransaction, numberEqualAdjustments } from './earningsRecords.ts';
 import { clickElement, getLastAnswer, NEXT_PAGE, readPager, type TablePage } from './tables.ts';
 

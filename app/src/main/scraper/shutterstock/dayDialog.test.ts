@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
 import { systemClock } from '../../common/clock.ts';
-import { createTestPage } from '../testPage.ts';
+import { createTestPage } from '../pages/testPage.ts';
 import { createDayDialog, type ProductTable, getTableSettledMs, getTabsSettledMs, parseProductTab } from './dayDialog.ts';
 import { readMonthlyRows } from './earningsPage.ts';
 import type { ProductAssetRow } from './earningsRecords.ts';

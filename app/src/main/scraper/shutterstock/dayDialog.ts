@@ -1,9 +1,9 @@
 import { warn } from '../../../platform/logger.ts';
 import type { Clock } from '../../common/clock.ts';
-import { createSettledLook, type PollOptions, pollPage } from '../pageLoading.ts';
-import { hasElement, inPage, lookInPage, waitInPage } from '../pageScript.ts';
-import type { PageTools } from '../pageTools.ts';
-import type { ScrapePage } from '../scrapeWindow.ts';
+import { createSettledLook, type PollOptions, pollPage } from '../pages/pageLoading.ts';
+import { hasElement, inPage, lookInPage, waitInPage } from '../pages/pageScript.ts';
+import type { PageTools } from '../pages/pageTools.ts';
+import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import {
   type MonthlyEarningsRow, type ProductAssetRow, type ProductType, addUpItems, addUpEarnings, assetProductTypes,
   parseInteger, parseMoney,

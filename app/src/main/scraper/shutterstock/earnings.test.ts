@@ -2,9 +2,9 @@ import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
 import { getAgency } from '../../agencies/agencies.ts';
+import { createTestClock } from '../../common/testClock.ts';
 import type { EarningsSyncState } from '../../database/records.ts';
-import { createConnectionError } from '../siteError.ts';
-import { createTestClock } from '../testClock.ts';
+import { createConnectionError } from '../pages/siteError.ts';
 import { findStart, getEarnings, limitToYears } from './earnings.ts';
 import { createTestPage } from './testPage.ts';
 

@@ -6,13 +6,13 @@ import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
 import type {
   DateRange, EarningsSyncState, RawEarningsTransaction, ReadSales, UnreadPeriod,
 } from '../../database/records.ts';
+import type { ScrapePage } from '../pages/scrapeWindow.ts';
+import { repeatAttempt, requireSitePage } from '../pages/site.ts';
+import { SiteError } from '../pages/siteError.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import type { EarningsReadResult } from '../records.ts';
-import type { ScrapePage } from '../scrapeWindow.ts';
-import { repeatAttempt, requireSitePage } from '../site.ts';
-import { SiteError } from '../siteError.ts';
-import { findUnreadMonths, getMonth } from '../stretches.ts';
-import { areTold, createTolerance, placeUndated } from '../unreadSales.ts';
+import { findUnreadMonths, getMonth } from '../sales/stretches.ts';
+import { areTold, createTolerance, placeUndated } from '../sales/unreadSales.ts';
 import { scrapeAdjustments } from './adjustments.ts';
 import { type DayDialog, createDayDialog } from './dayDialog.ts';
 import { isStored, scrapeDailyEarnings } from './dayEarnings.ts';

@@ -1,10 +1,10 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import type { Clock } from '../../common/clock.ts';
-import { openPage } from '../openPage.ts';
-import { createSettledLook, pollPage } from '../pageLoading.ts';
-import { inPage, lookInPage, waitInPage } from '../pageScript.ts';
-import type { PageTools } from '../pageTools.ts';
-import type { ScrapePage } from '../scrapeWindow.ts';
+import { openPage } from '../pages/openPage.ts';
+import { createSettledLook, pollPage } from '../pages/pageLoading.ts';
+import { inPage, lookInPage, waitInPage } from '../pages/pageScript.ts';
+import type { PageTools } from '../pages/pageTools.ts';
+import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import {
   MONTHLY_COLUMNS, type MonthlyEarningsRow, parseInteger, parseMoney, parseShutterstockDate,
 } from './earningsRecords.ts';

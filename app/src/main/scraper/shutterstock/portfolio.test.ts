@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
 import { getAgency } from '../../agencies/agencies.ts';
-import { createTestClock } from '../testClock.ts';
-import type { TestPage } from '../testPage.ts';
+import { createTestClock } from '../../common/testClock.ts';
+import type { TestPage } from '../pages/testPage.ts';
 import { buildAccountSummary } from './accountSummary.ts';
 import { getAssetDetails } from './portfolio.ts';
 import { getPortfolio } from './portfolioCounts.ts';

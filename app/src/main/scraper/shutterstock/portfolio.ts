@@ -3,10 +3,10 @@ import { type Clock, systemClock } from '../../common/clock.ts';
 import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
 import { toNumber } from '../../database/normalization/assets/normalizer/generalHelpers.ts';
 import type { AssetSyncState, RawAssetRecord } from '../../database/records.ts';
-import { createWholeRows, type ItemList, readNewItems, wholeItems, type WholeRow } from '../itemScan.ts';
-import { openPage } from '../openPage.ts';
+import { createWholeRows, type ItemList, readNewItems, wholeItems, type WholeRow } from '../items/itemScan.ts';
+import { openPage } from '../pages/openPage.ts';
+import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import type { AssetScanOptions } from '../readers.ts';
-import type { ScrapePage } from '../scrapeWindow.ts';
 import { findInState, type PageState, site } from './page.ts';
 
 /** The catalogue has two lists; the first also holds vectors and illustrations. */

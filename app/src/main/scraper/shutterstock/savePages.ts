@@ -1,6 +1,6 @@
 import { systemClock } from '../../common/clock.ts';
-import { savePages, type SavedPages } from '../savePages.ts';
-import type { ScrapePage } from '../scrapeWindow.ts';
+import { savePages, type SavedPages } from '../pages/savePages.ts';
+import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { DASHBOARD_PATH, site } from './page.ts';
 
 export function saveShutterstockPages(scrapeWindow: ScrapePage, clock = systemClock): Promise<SavedPages> {

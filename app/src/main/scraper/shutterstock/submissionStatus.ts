@@ -1,8 +1,8 @@
 import { toRecord, toText } from '../../database/assetDb/helpers.ts';
 import type { NormalizedSubmission } from '../../database/assetDb/submissionsStore.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
-import { getSubmissionMediaType } from '../submissionMediaType.ts';
-import { textOrNull, toToken } from '../submissionStatus.ts';
+import { getSubmissionMediaType } from '../items/submissionMediaType.ts';
+import { textOrNull, toToken } from '../items/submissionStatus.ts';
 
 /** The states of an item on its way to a buyer, as they are stored. */
 export const SUBMISSION_STATUS = {

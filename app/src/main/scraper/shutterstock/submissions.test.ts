@@ -2,10 +2,10 @@ import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
 import { getAgency } from '../../agencies/agencies.ts';
+import { createTestClock } from '../../common/testClock.ts';
 import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
-import { createTestClock } from '../testClock.ts';
-import { createTestPage } from '../testPage.ts';
+import { createTestPage } from '../pages/testPage.ts';
 import { recordCatalogSubmissions, ShutterstockScrapeError, syncShutterstockSubmissions } from './submissions.ts';
 import { getSourceId, getSubmissionStatusKey, normalizeRecord } from './submissionStatus.ts';
 

@@ -6,14 +6,14 @@ import {
   type NormalizedSubmission, changeSubmissionId, getFirstUpload, getSubmissionsByStatus, getSubmissionStatusCounts,
 } from '../../database/assetDb/submissionsStore.ts';
 import type { AccountSummary, RawAssetRecord } from '../../database/records.ts';
-import { findItems } from '../itemScan.ts';
-import { getPauseMs, getRetryDelayMs, isRetryableStatus, requestJson } from '../requestKit.ts';
-import { ERROR_KIND, GettyScrapeError } from '../scrapeError.ts';
-import type { ScrapePage } from '../scrapeWindow.ts';
-import { createConnectionError } from '../siteError.ts';
+import { findItems } from '../items/itemScan.ts';
 import {
   type FoundItems, type StatusLists, type StatusSyncContext, type StatusSyncResult, createItemRecorder, syncStatusLists, toSubmissions,
-} from '../statusSync.ts';
+} from '../items/statusSync.ts';
+import { getPauseMs, getRetryDelayMs, isRetryableStatus, requestJson } from '../pages/requestKit.ts';
+import { ERROR_KIND, GettyScrapeError } from '../pages/scrapeError.ts';
+import type { ScrapePage } from '../pages/scrapeWindow.ts';
+import { createConnectionError } from '../pages/siteError.ts';
 import { site } from './page.ts';
 import { openItemLists } from './portfolio.ts';
 import {

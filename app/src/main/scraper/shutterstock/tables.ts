@@ -1,4 +1,4 @@
-import type { PageTools } from '../pageTools.ts';
+import type { PageTools } from '../pages/pageTools.ts';
 
 /** What the tables of the earnings page have in common. */
 

@@ -1,4 +1,4 @@
-import { type TestPage, createTestPage as createPage } from '../testPage.ts';
+import { type TestPage, createTestPage as createPage } from '../pages/testPage.ts';
 import type { PageState } from './page.ts';
 
 /** A page of the site with the state that the address gives. */

@@ -3,7 +3,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { test, type TestContext } from 'node:test';
 import BetterSqlite from 'better-sqlite3';
-import { createTestClock } from '../../../scraper/testClock.ts';
+import { createTestClock } from '../../../common/testClock.ts';
 import { applySchema } from '../../assetDb/connection.ts';
 import { fetchFrankfurterRateToUsd } from './frankfurterFxProvider.ts';
 import { getExactFxRate, getNearestPreviousFxRate, upsertFxRate } from './fxRateRepository.ts';

@@ -8,9 +8,9 @@ import {
   type NormalizedSubmission, type SubmissionSaveCounts, getSubmissionStatusCounts, isSubmissionIdTaken, saveSubmissions,
 } from '../../../database/assetDb/submissionsStore.ts';
 import { inTransaction } from '../../../database/assetDb/transaction.ts';
-import { addDay } from '../../partialReads.ts';
-import { ERROR_KIND, type ErrorKind, GettyScrapeError } from '../../scrapeError.ts';
-import { textOrNull } from '../../submissionStatus.ts';
+import { textOrNull } from '../../items/submissionStatus.ts';
+import { ERROR_KIND, type ErrorKind, GettyScrapeError } from '../../pages/scrapeError.ts';
+import { addDay } from '../../sales/partialReads.ts';
 import {
   type Batch, type RawBatch, type RawContribution, SUBMISSION_STATUS, createContributionKey, findChangedBatches,
   getPartialDays, normalizeBatch, normalizeContribution,

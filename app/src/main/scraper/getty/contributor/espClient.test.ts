@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
-import type { PageFetchResult } from '../../requestKit.ts';
-import { createTestClock } from '../../testClock.ts';
+import { createTestClock } from '../../../common/testClock.ts';
+import type { PageFetchResult } from '../../pages/requestKit.ts';
 import { createEspClient } from './espClient.ts';
 
 type Answer = Partial<PageFetchResult>;

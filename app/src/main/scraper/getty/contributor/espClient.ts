@@ -1,10 +1,10 @@
 import { type Clock, systemClock } from '../../../common/clock.ts';
+import { isWholeList } from '../../items/statusSync.ts';
 import {
   type PageFetchResult, getPauseMs, getRetryDelayMs, isRetryableStatus, requestJson,
-} from '../../requestKit.ts';
-import { ERROR_KIND, GettyScrapeError, type ScrapeErrorDetails } from '../../scrapeError.ts';
-import type { ScrapePage } from '../../scrapeWindow.ts';
-import { isWholeList } from '../../statusSync.ts';
+} from '../../pages/requestKit.ts';
+import { ERROR_KIND, GettyScrapeError, type ScrapeErrorDetails } from '../../pages/scrapeError.ts';
+import type { ScrapePage } from '../../pages/scrapeWindow.ts';
 import {
   type RawBatch, type RawContribution, REQUIRED_CONTRIBUTION_FIELDS, findMissingContributionFields,
 } from '../submissionModel.ts';

@@ -1,4 +1,4 @@
-import { type Clock, systemClock } from '../common/clock.ts';
+import { type Clock, systemClock } from '../../common/clock.ts';
 
 export interface PollOptions {
   timeoutMs: number;

@@ -1,5 +1,5 @@
-import { isLeftPage } from '../../platform/errors.ts';
-import { readCount } from '../common/amounts.ts';
+import { isLeftPage } from '../../../platform/errors.ts';
+import { readCount } from '../../common/amounts.ts';
 import { type PollOptions, pollPage } from './pageLoading.ts';
 import { createPageTools, type PageTools } from './pageTools.ts';
 import type { ScrapePage } from './scrapeWindow.ts';

@@ -1,7 +1,7 @@
-import { isWindowGone } from '../../platform/errors.ts';
-import { info, redactUrl, warn } from '../../platform/logger.ts';
-import type { AgencyId } from '../../shared/agencies.ts';
-import { type Clock, systemClock } from '../common/clock.ts';
+import { isWindowGone } from '../../../platform/errors.ts';
+import { info, redactUrl, warn } from '../../../platform/logger.ts';
+import type { AgencyId } from '../../../shared/agencies.ts';
+import { type Clock, systemClock } from '../../common/clock.ts';
 import { isRetryableStatus } from './requestKit.ts';
 import { ChallengeError, isTimeout, SessionError, SiteError } from './siteError.ts';
 

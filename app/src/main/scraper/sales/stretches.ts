@@ -1,5 +1,5 @@
-import { addDays, getFirstDay, getLastDay, getMonthNumber, toDayNumber, toDayText } from '../../shared/calendar.ts';
-import type { DateRange, EarningsSyncState, ReadSales, ReadStretch } from '../database/records.ts';
+import { addDays, getFirstDay, getLastDay, getMonthNumber, toDayNumber, toDayText } from '../../../shared/calendar.ts';
+import type { DateRange, EarningsSyncState, ReadSales, ReadStretch } from '../../database/records.ts';
 
 /**
  * A first import hands over its sales in stretches and can be interrupted between them. What it has read is not read

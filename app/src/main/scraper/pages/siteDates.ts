@@ -1,4 +1,4 @@
-import { toCalendarDay } from '../../shared/calendar.ts';
+import { toCalendarDay } from '../../../shared/calendar.ts';
 
 const TIME = /(\d{1,2}):(\d{2})(?::(\d{2}))?(?:\s*([ap])\.?\s?m\b)?/i;
 

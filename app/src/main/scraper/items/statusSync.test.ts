@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
-import { getSubmissionIds, getSubmissionStatusCounts } from '../database/assetDb/submissionsStore.ts';
-import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
+import { createTestClock } from '../../common/testClock.ts';
+import { getSubmissionIds, getSubmissionStatusCounts } from '../../database/assetDb/submissionsStore.ts';
+import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
 import { type StatusSource, syncStatusLists } from './statusSync.ts';
-import { createTestClock } from './testClock.ts';
 
 const db = openTestDatabase();
 const clock = createTestClock();

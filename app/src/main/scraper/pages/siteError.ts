@@ -1,5 +1,5 @@
-import { isWindowGone } from '../../platform/errors.ts';
-import { warn } from '../../platform/logger.ts';
+import { isWindowGone } from '../../../platform/errors.ts';
+import { warn } from '../../../platform/logger.ts';
 
 /** What another attempt at the same page would bring. */
 type Outlook =

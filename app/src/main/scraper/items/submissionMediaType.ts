@@ -1,5 +1,5 @@
-import { getAssetTypeFromFilename } from '../database/normalization/assets/normalizer/mediaType.ts';
-import type { MediaType } from '../database/records.ts';
+import { getAssetTypeFromFilename } from '../../database/normalization/assets/normalizer/mediaType.ts';
+import type { MediaType } from '../../database/records.ts';
 
 /** The agencies' own kinds of items in the application's terms. */
 export const KIND_TO_MEDIA_TYPE: ReadonlyMap<string, MediaType> = new Map([

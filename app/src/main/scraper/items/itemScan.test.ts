@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
-import type { RawAssetRecord } from '../database/records.ts';
+import { createTestClock } from '../../common/testClock.ts';
+import type { RawAssetRecord } from '../../database/records.ts';
+import type { AgencySite } from '../pages/site.ts';
 import { type ItemList, readNewItems, readPages } from './itemScan.ts';
-import type { AgencySite } from './site.ts';
-import { createTestClock } from './testClock.ts';
 
 const PAGE_SIZE = 10;
 

@@ -1,6 +1,6 @@
-import { info } from '../../platform/logger.ts';
-import { systemClock } from '../common/clock.ts';
-import { t } from '../common/translations.ts';
+import { info } from '../../../platform/logger.ts';
+import { systemClock } from '../../common/clock.ts';
+import { t } from '../../common/translations.ts';
 import { showsBotCheck } from './openPage.ts';
 import { createSettledLook, pollPage } from './pageLoading.ts';
 import type { ScrapeWindow } from './scrapeWindow.ts';

@@ -1,6 +1,6 @@
-import { redactUrl } from '../../platform/logger.ts';
-import type { AgencyId } from '../../shared/agencies.ts';
-import { addresses } from '../addresses.ts';
+import { redactUrl } from '../../../platform/logger.ts';
+import type { AgencyId } from '../../../shared/agencies.ts';
+import { addresses } from '../../addresses.ts';
 
 /** Stable keys: reports carry them, and the user's message depends on them. */
 export const ERROR_KIND = {

@@ -1,6 +1,6 @@
-import { isLeftPage } from '../../platform/errors.ts';
-import { info } from '../../platform/logger.ts';
-import { systemClock } from '../common/clock.ts';
+import { isLeftPage } from '../../../platform/errors.ts';
+import { info } from '../../../platform/logger.ts';
+import { systemClock } from '../../common/clock.ts';
 import { pollPage } from './pageLoading.ts';
 import { lookInPage } from './pageScript.ts';
 import type { PageTools } from './pageTools.ts';

@@ -1,4 +1,4 @@
-import type { Clock } from '../common/clock.ts';
+import type { Clock } from './clock.ts';
 
 /** A clock that stands still until something sleeps, and notes the pauses. */
 export function createTestClock(start = Date.parse('2026-03-05T10:00Z')): Clock & { pauses: number[] } {

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
-import { LoadError } from '../../platform/errors.ts';
+import { LoadError } from '../../../platform/errors.ts';
 import { ERROR_KIND, type ErrorKind, GettyScrapeError } from './scrapeError.ts';
 import { getSiteAdvice } from './siteAdvice.ts';
 import { createConnectionError, SessionError, SiteError } from './siteError.ts';

@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict';
 import { afterEach, beforeEach, mock, test } from 'node:test';
 
-import { json, page, redirect } from '../../../../tests/sites/site.ts';
-import { startRefreshes } from '../../../../tests/support/agencyRefresh.ts';
+import { json, page, redirect } from '../../../../../tests/sites/site.ts';
+import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
+import { createTestClock } from '../../common/testClock.ts';
 import type { PageTools } from './pageTools.ts';
 import type { AgencySite } from './site.ts';
-import { createTestClock } from './testClock.ts';
 
 const { site: standIn, openWindow } = await startRefreshes('dreamstime');
 const { followNavigation, openPage } = await import('./openPage.ts');

@@ -1,18 +1,18 @@
 import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
-import { createRandom } from '../../../../tests/support/random.ts';
-import { addDays, formatUtcDate } from '../../shared/calendar.ts';
-import type { RefreshRun } from '../agencyManager/runSteps.ts';
-import { readSales } from '../agencyManager/salesRead.ts';
-import { markEarningsSyncComplete, markInitialEarningsImportComplete } from '../database/assetDatabase.ts';
-import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
-import { setUnreadSales } from '../database/assetDb/unreadSales.ts';
-import type { EarningsSyncState } from '../database/records.ts';
-import type { AgencyReader } from './readers.ts';
+import { createRandom } from '../../../../../tests/support/random.ts';
+import { addDays, formatUtcDate } from '../../../shared/calendar.ts';
+import type { RefreshRun } from '../../agencyManager/runSteps.ts';
+import { readSales } from '../../agencyManager/salesRead.ts';
+import { createTestClock } from '../../common/testClock.ts';
+import { markEarningsSyncComplete, markInitialEarningsImportComplete } from '../../database/assetDatabase.ts';
+import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
+import { setUnreadSales } from '../../database/assetDb/unreadSales.ts';
+import type { EarningsSyncState } from '../../database/records.ts';
+import type { AgencySite } from '../pages/site.ts';
+import type { AgencyReader } from '../readers.ts';
 import { type ListedSale, readNewSales, type SalesList } from './salesPages.ts';
-import type { AgencySite } from './site.ts';
-import { createTestClock } from './testClock.ts';
 
 const site = { id: 'dreamstime', name: 'Dreamstime' } as AgencySite;
 const PAGE_SIZE = 20;

@@ -1,12 +1,12 @@
-import { warn } from '../../platform/logger.ts';
-import type { AgencyConfig } from '../../shared/agencies.ts';
-import { DAY_MS } from '../../shared/calendar.ts';
-import type { Clock } from '../common/clock.ts';
-import { getRawAssetSourceDate, valueToTimestamp } from '../database/assetDb/helpers.ts';
-import type { AssetSyncState, RawAssetRecord } from '../database/records.ts';
-import type { AssetScanOptions } from './readers.ts';
-import { getPauseMs } from './requestKit.ts';
-import type { AgencySite } from './site.ts';
+import { warn } from '../../../platform/logger.ts';
+import type { AgencyConfig } from '../../../shared/agencies.ts';
+import { DAY_MS } from '../../../shared/calendar.ts';
+import type { Clock } from '../../common/clock.ts';
+import { getRawAssetSourceDate, valueToTimestamp } from '../../database/assetDb/helpers.ts';
+import type { AssetSyncState, RawAssetRecord } from '../../database/records.ts';
+import { getPauseMs } from '../pages/requestKit.ts';
+import type { AgencySite } from '../pages/site.ts';
+import type { AssetScanOptions } from '../readers.ts';
 
 /** A list of online items, newest first. */
 export interface ItemList<Row extends ItemRow = ItemRow> {

@@ -1,4 +1,4 @@
-import { toText } from '../database/assetDb/helpers.ts';
+import { toText } from '../../database/assetDb/helpers.ts';
 
 /** The states of an item on its way to a buyer, as they are stored. For sites with a list for each. */
 export const SUBMISSION_STATUS = {

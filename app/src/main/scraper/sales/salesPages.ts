@@ -1,13 +1,13 @@
 import { createHash } from 'node:crypto';
 
-import { addDays } from '../../shared/calendar.ts';
-import { readAmount } from '../common/amounts.ts';
-import { type Clock, systemClock } from '../common/clock.ts';
-import type { DateRange, EarningsSyncState, RawEarningsTransaction } from '../database/records.ts';
-import type { EarningsReadOptions } from './readers.ts';
-import type { EarningsReadResult } from './records.ts';
-import { getPauseMs } from './requestKit.ts';
-import type { AgencySite } from './site.ts';
+import { addDays } from '../../../shared/calendar.ts';
+import { readAmount } from '../../common/amounts.ts';
+import { type Clock, systemClock } from '../../common/clock.ts';
+import type { DateRange, EarningsSyncState, RawEarningsTransaction } from '../../database/records.ts';
+import { getPauseMs } from '../pages/requestKit.ts';
+import type { AgencySite } from '../pages/site.ts';
+import type { EarningsReadOptions } from '../readers.ts';
+import type { EarningsReadResult } from '../records.ts';
 import { findUnreadDays, getReadStart, listWholeDays } from './stretches.ts';
 
 /** A list of sales, newest first, of a site that gives sales no id and can be asked for a page, but not for a day. */

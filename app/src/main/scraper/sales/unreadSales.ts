@@ -1,10 +1,10 @@
-import { warn } from '../../platform/logger.ts';
-import type { AgencyConfig } from '../../shared/agencies.ts';
-import { toDayNumber } from '../../shared/calendar.ts';
-import { getLanguage, t } from '../common/translations.ts';
-import { isOwnTrouble } from '../common/trouble.ts';
-import type { DateRange, UnreadPeriod, UnreadSales } from '../database/records.ts';
-import { isLasting, isTimeout } from './siteError.ts';
+import { warn } from '../../../platform/logger.ts';
+import type { AgencyConfig } from '../../../shared/agencies.ts';
+import { toDayNumber } from '../../../shared/calendar.ts';
+import { getLanguage, t } from '../../common/translations.ts';
+import { isOwnTrouble } from '../../common/trouble.ts';
+import type { DateRange, UnreadPeriod, UnreadSales } from '../../database/records.ts';
+import { isLasting, isTimeout } from '../pages/siteError.ts';
 import { getMonth, getYear } from './stretches.ts';
 
 /**

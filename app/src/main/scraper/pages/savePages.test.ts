@@ -3,12 +3,12 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { mock, test } from 'node:test';
 
-import { createTestFolder, openTestDatabase } from '../database/assetDb/testDatabase.ts';
-import { saveGettyPages } from './getty/savePages.ts';
+import { createTestClock } from '../../common/testClock.ts';
+import { createTestFolder, openTestDatabase } from '../../database/assetDb/testDatabase.ts';
+import { saveGettyPages } from '../getty/savePages.ts';
+import { saveShutterstockPages } from '../shutterstock/savePages.ts';
 import { savePages } from './savePages.ts';
 import type { ScrapePage } from './scrapeWindow.ts';
-import { saveShutterstockPages } from './shutterstock/savePages.ts';
-import { createTestClock } from './testClock.ts';
 
 openTestDatabase();
 const home = createTestFolder();

@@ -1,5 +1,5 @@
-import { LoadError } from '../../platform/errors.ts';
-import type { AppWindow } from '../../platform/types.ts';
+import { LoadError } from '../../../platform/errors.ts';
+import type { AppWindow } from '../../../platform/types.ts';
 import { createConnectionError, SiteError } from './siteError.ts';
 
 /** The page in an agency's reading window: all that most readers use, so that a test can stand in for it. */

@@ -1,15 +1,15 @@
 import type { Database } from 'better-sqlite3';
 
-import type { AgencyId } from '../../shared/agencies.ts';
-import { systemClock } from '../common/clock.ts';
-import { saveAssets } from '../database/assetDb/assetsStore.ts';
+import type { AgencyId } from '../../../shared/agencies.ts';
+import { systemClock } from '../../common/clock.ts';
+import { saveAssets } from '../../database/assetDb/assetsStore.ts';
 import {
   type NormalizedSubmission, type SubmissionSaveCounts, getSubmissionIds, markMissingSubmissions, saveSubmissions,
-} from '../database/assetDb/submissionsStore.ts';
-import { inTransaction } from '../database/assetDb/transaction.ts';
-import type { RawAssetRecord } from '../database/records.ts';
+} from '../../database/assetDb/submissionsStore.ts';
+import { inTransaction } from '../../database/assetDb/transaction.ts';
+import type { RawAssetRecord } from '../../database/records.ts';
+import type { SubmissionSyncContext, SubmissionSyncResult } from '../records.ts';
 import { MOST_UNLISTED } from './itemScan.ts';
-import type { SubmissionSyncContext, SubmissionSyncResult } from './records.ts';
 
 /** Two statuses that every agency has beside its own. */
 const GONE = 'gone';

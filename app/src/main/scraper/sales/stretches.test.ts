@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
-import type { DateRange, ReadStretch } from '../database/records.ts';
+import type { DateRange, ReadStretch } from '../../database/records.ts';
 import { findUnreadDays, findUnreadMonths, findUnreadYears } from './stretches.ts';
 
 const span = { startDate: '2023-08-20', endDate: '2026-03-05' };

@@ -1,10 +1,10 @@
 import { join } from 'node:path';
 
-import { replaceFile } from '../../platform/files.ts';
-import { getDesktopFolder } from '../../platform/index.ts';
-import { info, redactUrl, warn } from '../../platform/logger.ts';
-import { isPackaged } from '../../platform/runMode.ts';
-import { type Clock, systemClock } from '../common/clock.ts';
+import { replaceFile } from '../../../platform/files.ts';
+import { getDesktopFolder } from '../../../platform/index.ts';
+import { info, redactUrl, warn } from '../../../platform/logger.ts';
+import { isPackaged } from '../../../platform/runMode.ts';
+import { type Clock, systemClock } from '../../common/clock.ts';
 import { inPage } from './pageScript.ts';
 import type { ScrapePage } from './scrapeWindow.ts';
 import { type AgencySite, repeatAttempt } from './site.ts';

@@ -1,6 +1,6 @@
-import { isGone, LoadError } from '../../platform/errors.ts';
-import { t } from '../common/translations.ts';
-import { explainTrouble } from '../common/trouble.ts';
+import { isGone, LoadError } from '../../../platform/errors.ts';
+import { t } from '../../common/translations.ts';
+import { explainTrouble } from '../../common/trouble.ts';
 import { isRetryableStatus } from './requestKit.ts';
 import { ERROR_KIND, GettyScrapeError } from './scrapeError.ts';
 import { SessionError, SiteError, UNSOLVED_CHALLENGE } from './siteError.ts';

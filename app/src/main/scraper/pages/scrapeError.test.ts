@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { inspect } from 'node:util';
 import { test } from 'node:test';
 
-import { addresses } from '../addresses.ts';
+import { addresses } from '../../addresses.ts';
 import { describeShape, GettyScrapeError } from './scrapeError.ts';
 
 test('an error says where it happened and keeps nothing of the account', () => {
