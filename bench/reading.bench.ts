@@ -228,7 +228,7 @@ async function compare(): Promise<void> {
 
 /** Asks a thread that has read nothing yet, and makes of the answers what a page is sent. */
 async function measureTimes({ first, next }: Read): Promise<Times> {
-  const script = new URL('../tests/support/readingThread.mjs', import.meta.url);
+  const script = new URL('../app/src/main/figures/thread/thread.ts', import.meta.url);
   const { reading, end } = createReadingThread(getDatabase().name, { script });
   await reading.dashboard.getLatestSales(1);
   const silence = watchSilence();

@@ -1,8 +1,8 @@
 // Runs the benchmarks: all of them, or those named, for example `npm run bench -- store --scale=0.1`.
-import { spawnSync } from 'node:child_process';
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { build } from './build.mjs';
+import { runProgram } from './runProgram.mjs';
 import { requireBrowser, requireVirtualDisplay, startVirtualDisplay } from './system.ts';
 
 const options = process.argv.slice(2).filter(argument => argument.startsWith('--'));
@@ -17,7 +17,7 @@ if (process.platform === 'linux') {
   env.DISPLAY = (await startVirtualDisplay()).name;
 }
 for (const name of names.length > 0 ? names : available) {
-  const { status } = spawnSync(process.execPath, ['--import', 'tsx', join('bench', `${name}.bench.ts`), ...options], { stdio: 'inherit', env });
-  if (status !== 0) process.exit(status ?? 1);
+  const status = await runProgram(process.execPath, [join('bench', `${name}.bench.ts`), ...options], env);
+  if (status !== 0) process.exit(status);
 }
 process.exit(0);

@@ -32,7 +32,7 @@ async function buildInto(folder, packaged) {
     logLevel: 'warning',
     define: { BRINDLEMARK_PACKAGED: String(packaged) },
   };
-  const program = { ...shared, outdir: folder, platform: 'node', format: 'esm', target: 'node20', packages: 'external' };
+  const program = { ...shared, outdir: folder, platform: 'node', format: 'esm', target: 'node22', packages: 'external' };
   await Promise.all([
     // A file by itself, of the kind that Node.js loads fastest: it starts the browser, and the rest loads meanwhile.
     bundle({

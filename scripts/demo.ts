@@ -14,7 +14,7 @@ await build();
 
 console.log('Inventing a portfolio with years of sales: the window shows in some ten seconds…');
 const demo = await startDemo();
-for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, () => void demo.end());
+for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => void demo.end());
 console.log('Close the main window to end the demo.');
 console.log(`The agencies take the user name "${DEMO_ACCOUNT.username}" with the password "${DEMO_ACCOUNT.password}".`);
 const exitCode = await demo.ended;

@@ -1,13 +1,18 @@
 // Makes a folder that runs by itself on this kind of system: built files, the packages that they need, Node.js and a launcher.
-import { chmodSync, copyFileSync, cpSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, copyFileSync, cpSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join, relative, resolve } from 'node:path';
 import { build as bundle } from 'esbuild';
 import { build } from './build.mjs';
+import { stop } from './system.ts';
 
 const windows = process.platform === 'win32';
 const target = resolve('release', `brindlemark-${process.platform}-${process.arch}`);
 const application = join(target, 'application');
 
+// Another one may need libraries that only this computer has.
+if (!/[\\/]node_modules[\\/]node-/.test(process.execPath)) {
+  stop('Packaging needs the Node.js of the npm packages, which is missing or does not start on this computer.');
+}
 rmSync(target, { recursive: true, force: true });
 await build({ outputFolder: application, packaged: true });
 await copyLoadedPackages();
@@ -30,14 +35,12 @@ async function copyLoadedPackages(): Promise<void> {
 
 /** Leaves out what a package was compiled from or installed with, and packages inside packages, which are listed themselves. */
 function isNeededAtRunTime(path: string): boolean {
-  const [first, second, third] = path.split(/[\\/]/);
+  const [first, second] = path.split(/[\\/]/);
   if (['node_modules', 'deps', 'src', 'script', 'test'].includes(first!)) return false;
-  // The language model's runtime brings the files of every system.
+  // The database and the language model's runtime bring the files of every system.
+  if (first === 'prebuilds' && second) return second === `${process.platform}-${process.arch}.node`;
   const [, system, processor] = /^bin[\\/]napi-v\d+[\\/](\w+)(?:[\\/](\w+))?/.exec(path) ?? [];
   if (system !== undefined) return system === process.platform && (processor ?? process.arch) === process.arch;
-  if (first === 'build') {
-    return second === undefined || (second === 'Release' && (third === undefined || /(?<!^test_extension)\.node$/.test(third)));
-  }
   return /^licen[cs]e/i.test(basename(path)) || !/\.(ts|map|md|c|cc|cpp|h|gyp|gypi)$/.test(basename(path));
 }
 
@@ -50,7 +53,7 @@ function writePackageInformation(): void {
 function writeLauncher(): void {
   const node = windows ? 'node.exe' : 'node';
   copyFileSync(process.execPath, join(target, node));
-  copyNodeLicence();
+  copyFileSync(join(dirname(process.execPath), '..', 'LICENSE'), join(target, 'node-license.txt'));
   if (windows) {
     writeFileSync(join(target, 'Brindlemark.cmd'), '@set NODE_OPTIONS=\r\n@start "" /b "%~dp0node.exe" "%~dp0application\\main.cjs"\r\n');
     return;
@@ -59,11 +62,4 @@ function writeLauncher(): void {
   writeFileSync(launcher, '#!/bin/sh\nunset NODE_OPTIONS\nhere=$(dirname "$(readlink -f "$0")")\nexec "$here/node" "$here/application/main.cjs"\n');
   chmodSync(launcher, 0o755);
   chmodSync(join(target, node), 0o755);
-}
-
-/** The licence lies beside Node.js on Windows, above its folder in other downloads, and where Linux keeps documents. */
-function copyNodeLicence(): void {
-  const folder = dirname(process.execPath);
-  const licence = [join(folder, 'LICENSE'), join(folder, '..', 'LICENSE'), '/usr/share/doc/nodejs/LICENSE'].find(existsSync);
-  if (licence) copyFileSync(licence, join(target, 'node-license.txt'));
 }

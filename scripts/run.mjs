@@ -1,63 +1,56 @@
 // Runs one of the project's tasks (start, demo, test, bench, package) on a machine that may have nothing but Node.js:
-// installs the npm packages first when they are missing or out of date.
+// installs the npm packages first when they are missing or out of date. One of them is the Node.js that the tasks run in.
 import { spawnSync } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
-import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { runProgram } from './runProgram.mjs';
 
-const root = fileURLToPath(new URL('..', import.meta.url));
-process.chdir(root);
+const windows = process.platform === 'win32';
+process.chdir(fileURLToPath(new URL('..', import.meta.url)));
 
 const [major, minor] = process.versions.node.split('.').map(Number);
 if (major < 20 || (major === 20 && minor < 19)) {
-  console.error(`Brindlemark needs Node.js 20.19 or newer; this is ${process.version}.`);
-  process.exit(1);
+  stop(`Brindlemark needs Node.js 20.19 or newer; this is ${process.version}.`);
 }
-installPackages();
+if (!hasWantedPackages()) installPackages();
 
 const [task, ...options] = process.argv.slice(2);
-process.argv.splice(2, process.argv.length, ...options);
-const { register } = await import('tsx/esm/api');
-register();
-await import(`./${task}.ts`);
+process.exit(await runProgram(findNode(), [join('scripts', `${task}.ts`), ...options]));
 
 function installPackages() {
-  if (hasWantedPackages() && canOpenDatabases()) return;
   console.log('Installing the npm packages…');
-  const windows = process.platform === 'win32';
-  const { status } = spawnSync(windows ? 'npm.cmd' : 'npm', ['ci', '--include=dev', '--no-audit', '--no-fund'], {
-    stdio: 'inherit',
-    shell: windows,
-    // The package onnxruntime-node would else fetch files for graphics cards, which nothing here uses.
-    env: { ...process.env, ONNXRUNTIME_NODE_INSTALL: 'skip' },
-  });
-  if (status !== 0) {
-    console.error('The npm packages could not be installed; the lines above say why.');
-    process.exit(1);
-  }
+  // npm would warn that some packages need a newer Node.js: they get it.
+  const options = ['ci', '--include=dev', '--include=optional', '--loglevel=error', '--no-audit', '--no-fund'];
+  const { status } = spawnSync(windows ? 'npm.cmd' : 'npm', options, { stdio: 'inherit', shell: windows });
+  if (status !== 0) stop('The npm packages could not be installed; the lines above say why.');
 }
 
 /** Compares with the list that npm leaves of what it has installed. Packages for other systems are not among them. */
 function hasWantedPackages() {
-  const installedList = join(root, 'node_modules', '.package-lock.json');
+  const installedList = join('node_modules', '.package-lock.json');
   if (!existsSync(installedList)) return false;
-  const installed = readPackages(installedList);
-  return Object.entries(readPackages(join(root, 'package-lock.json')))
+  const installed = readJson(installedList).packages;
+  return Object.entries(readJson('package-lock.json').packages)
     .every(([folder, { version, optional }]) => folder === '' || (installed[folder] ? installed[folder].version === version : optional));
 }
 
-/** False after a change of Node.js: better-sqlite3 is compiled for one of its major versions. */
-function canOpenDatabases() {
-  try {
-    const Database = createRequire(import.meta.url)('better-sqlite3');
-    new Database(':memory:').close();
-    return true;
-  } catch {
-    return false;
-  }
+/** The one of the npm packages that fits. Where none starts, as on a Linux without glibc, the one that runs this may do. */
+function findNode() {
+  const own = Object.keys(readJson('package.json').optionalDependencies)
+    .map(name => join('node_modules', name, 'bin', windows ? 'node.exe' : 'node'))
+    .find(node => spawnSync(node, ['--version']).status === 0);
+  if (own) return own;
+  if (process.features.typescript) return process.execPath;
+  return stop('Brindlemark\'s own Node.js is missing or does not start on this computer. Delete the folder node_modules and try again, '
+    + `or install Node.js 22.18 or newer; this is ${process.version}.`);
 }
 
-function readPackages(lockFile) {
-  return JSON.parse(readFileSync(lockFile, 'utf8')).packages;
+function readJson(file) {
+  return JSON.parse(readFileSync(file, 'utf8'));
+}
+
+function stop(message) {
+  console.error(message);
+  process.exit(1);
 }

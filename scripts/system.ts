@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import type { Socket } from 'node:net';
 import { delimiter, join } from 'node:path';
@@ -41,27 +41,40 @@ export async function useDisplay(): Promise<NodeJS.ProcessEnv> {
 
 /** Starts a display that nobody sees, with a window manager, and returns its name and how to end both. */
 export async function startVirtualDisplay(): Promise<{ name: string; stop: () => void }> {
-  const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1600x1000x24', '-nolisten', 'tcp'], {
-    stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
-  });
-  const name = await readDisplayName(server);
+  const server = await startServer('Xvfb', ['-displayfd', '3', '-screen', '0', '1600x1000x24', '-nolisten', 'tcp']);
+  const name = `:${server.address}`;
   const windowManager = spawn('openbox', [], { stdio: 'ignore', env: { ...process.env, DISPLAY: name } });
-  const stopBoth = () => {
-    windowManager.kill();
-    server.kill();
-  };
-  process.once('exit', stopBoth);
-  // A script that has nothing else to do may end.
-  for (const handle of [server, windowManager, server.stdio[3] as Socket]) handle.unref();
-  return { name, stop: stopBoth };
+  windowManager.unref();
+  // It ends with its display.
+  return { name, stop: server.stop };
 }
 
-function readDisplayName(server: ChildProcess): Promise<string> {
-  return new Promise((resolve, reject) => {
-    server.once('error', reject);
-    server.once('exit', code => reject(new Error(`The virtual display ended with code ${code}.`)));
-    (server.stdio[3] as Socket).once('data', data => resolve(`:${data.toString().trim()}`));
+/** Starts a message bus with an unlocked key ring, and returns its address. What the bus starts gets this environment. */
+export async function startMessageBus(env: NodeJS.ProcessEnv): Promise<string> {
+  const { address } = await startServer('dbus-daemon', ['--session', '--nofork', '--print-address=3'], env);
+  // It goes on by itself, and ends with its bus.
+  spawnSync('gnome-keyring-daemon', ['--unlock', '--components=secrets'], {
+    input: 'test', env: { ...env, DBUS_SESSION_BUS_ADDRESS: address },
   });
+  return address;
+}
+
+/** Starts a server that ends with this process, and writes its address to its file 3. */
+async function startServer(
+  program: string, options: string[], env = process.env,
+): Promise<{ address: string; stop: () => void }> {
+  const server = spawn(program, options, { stdio: ['ignore', 'ignore', 'ignore', 'pipe'], env });
+  const stop = () => void server.kill();
+  process.once('exit', stop);
+  const output = server.stdio[3] as Socket;
+  const address = await new Promise<string>((resolve, reject) => {
+    server.once('error', reject);
+    server.once('exit', code => reject(new Error(`${program} ended with code ${code}.`)));
+    output.once('data', data => resolve(data.toString().trim()));
+  });
+  // A script that has nothing else to do may end.
+  for (const handle of [server, output]) handle.unref();
+  return { address, stop };
 }
 
 function requirePrograms(programs: Program[]): void {

@@ -1,26 +1,26 @@
-import { spawnSync } from 'node:child_process';
 import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { availableParallelism, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { build } from './build.mjs';
-import { requireBrowser, requireDesktopServices, requireVirtualDisplay, startVirtualDisplay } from './system.ts';
+import { runProgram } from './runProgram.mjs';
+import {
+  requireBrowser, requireDesktopServices, requireVirtualDisplay, startMessageBus, startVirtualDisplay,
+} from './system.ts';
 
 const TEST_FOLDERS = ['app', 'tests'];
-/** The linter's part that knows the types. The linter looks for it only among npm's links, which some folders lack. */
+/** The linter's part that knows the types. The linter looks for it only among npm's links, which `.npmrc` does without. */
 const typeLinter = `node_modules/@oxlint-tsgolint/${process.platform}-${process.arch}/tsgolint${process.platform === 'win32' ? '.exe' : ''}`;
 
 const chosen = process.argv.slice(2);
 const files = chosen.length > 0 ? chosen : TEST_FOLDERS.flatMap(findTests);
 
-run(process.execPath, ['node_modules/typescript/bin/tsc', '-p', '.'], process.env);
-run(process.execPath, ['node_modules/oxlint/bin/oxlint'], { ...process.env, OXLINT_TSGOLINT_PATH: typeLinter });
+await run(['node_modules/typescript/bin/tsc', '-p', '.'], process.env);
+await run(['node_modules/oxlint/bin/oxlint'], { ...process.env, OXLINT_TSGOLINT_PATH: typeLinter });
 requireBrowser();
 await build();
 
 const env: NodeJS.ProcessEnv = { ...process.env };
 delete env.WAYLAND_DISPLAY;
-const command = [process.execPath, '--import', 'tsx', '--test', `--test-concurrency=${Math.max(2, availableParallelism() - 1)}`, ...files];
-
 if (process.platform === 'linux') {
   requireVirtualDisplay();
   requireDesktopServices();
@@ -29,11 +29,9 @@ if (process.platform === 'linux') {
   const home = mkdtempSync(join(tmpdir(), 'brindlemark-keyring-'));
   process.once('exit', () => rmSync(home, { recursive: true, force: true }));
   env.XDG_DATA_HOME = home;
-  const unlock = 'printf test | gnome-keyring-daemon --unlock --components=secrets >/dev/null 2>&1; exec "$@"';
-  run('dbus-run-session', ['--', 'sh', '-c', unlock, 'sh', ...command], env);
-} else {
-  run(command[0]!, command.slice(1), env);
+  env.DBUS_SESSION_BUS_ADDRESS = await startMessageBus(env);
 }
+await run(['--test', `--test-concurrency=${Math.max(2, availableParallelism() - 1)}`, ...files], env);
 process.exit(0);
 
 function findTests(folder: string): string[] {
@@ -43,7 +41,7 @@ function findTests(folder: string): string[] {
     .sort();
 }
 
-function run(program: string, options: string[], environment: NodeJS.ProcessEnv): void {
-  const { status } = spawnSync(program, options, { stdio: 'inherit', env: environment });
-  if (status !== 0) process.exit(status ?? 1);
+async function run(options: string[], environment: NodeJS.ProcessEnv): Promise<void> {
+  const status = await runProgram(process.execPath, options, environment);
+  if (status !== 0) process.exit(status);
 }

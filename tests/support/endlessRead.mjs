@@ -1,9 +1,6 @@
 // A process that wants to end while its reading thread is busy with a statement that never ends.
 import { setTimeout as sleep } from 'node:timers/promises';
 import { isMainThread, parentPort, workerData } from 'node:worker_threads';
-import { register } from 'tsx/esm/api';
-
-register();
 
 if (isMainThread) {
   const { createReadingThread } = await import('../../app/src/main/figures/thread/client.ts');

@@ -28,7 +28,7 @@ test('of several launches one holds the data folder, hears of later ones, and fr
     rmSync(folder, { recursive: true });
   });
   const start = async () => {
-    const launch = spawn(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', LAUNCH, folder], {
+    const launch = spawn(process.execPath, ['--input-type=module', '-e', LAUNCH, folder], {
       stdio: ['ignore', 'pipe', 'inherit'],
     });
     launches.push(launch);

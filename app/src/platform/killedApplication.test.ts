@@ -30,7 +30,7 @@ const APPLICATION = `
 `;
 
 async function launch(moment: 'starting' | 'running'): Promise<ChildProcess> {
-  const options = ['--import', 'tsx', '--input-type=module', '--eval', APPLICATION, '--', `--user-data-dir=${folder}`];
+  const options = ['--input-type=module', '--eval', APPLICATION, '--', `--user-data-dir=${folder}`];
   const child = spawn(process.execPath, options, { stdio: ['ignore', 'pipe', 'inherit'] });
   await new Promise<void>((resolve, reject) => {
     child.stdout!.on('data', text => { if (String(text).includes(moment)) resolve(); });

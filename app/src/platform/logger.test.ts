@@ -15,7 +15,7 @@ const PROGRAM = `
 `;
 
 test('the program goes on when nobody reads its output any more', async () => {
-  const program = spawn(process.execPath, ['--import', 'tsx', '--input-type=module', '--eval', PROGRAM]);
+  const program = spawn(process.execPath, ['--input-type=module', '--eval', PROGRAM]);
   await once(program.stdout, 'data');
   program.stdout.destroy();
   program.stdin.write('go on');

@@ -13,7 +13,7 @@ const hasKeyRing = ['dbus-run-session', 'gnome-keyring-daemon'].every(program =>
 function runBesideKeyRing(folder: string, password: string, script: string): string {
   const program = `import { secretStorage } from ${JSON.stringify(new URL('secretStorage.ts', import.meta.url).href)}; ${script}`;
   const unlock = `printf ${password} | gnome-keyring-daemon --unlock --components=secrets >/dev/null; exec "$@"`;
-  const application = [process.execPath, '--import', 'tsx', '--input-type=module', '-e', program];
+  const application = [process.execPath, '--input-type=module', '-e', program];
   const { DISPLAY, ...env } = process.env;
   const { stdout, stderr } = spawnSync('dbus-run-session', ['--', 'sh', '-c', unlock, 'sh', ...application], {
     env: { ...env, XDG_DATA_HOME: folder },

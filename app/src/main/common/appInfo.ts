@@ -1,4 +1,4 @@
-import packageFile from '../../../../package.json';
+import packageFile from '../../../../package.json' with { type: 'json' };
 
 export const productName = packageFile.productName;
 export const version = packageFile.version;

@@ -1,8 +1,8 @@
 import type { Dictionary, Language } from '../../shared/application.ts';
-import de from '../locales/de.json';
-import en from '../locales/en.json';
-import es from '../locales/es.json';
-import nl from '../locales/nl.json';
+import de from '../locales/de.json' with { type: 'json' };
+import en from '../locales/en.json' with { type: 'json' };
+import es from '../locales/es.json' with { type: 'json' };
+import nl from '../locales/nl.json' with { type: 'json' };
 
 const localeFiles: Record<Language, Dictionary> = { en, es, nl, de };
 

@@ -8,13 +8,13 @@ import { createKeywordThemesRepository } from '../figures/keywordThemes/index.ts
 import { createReadingThread } from '../figures/thread/client.ts';
 import { createKeywordThemesService } from './index.ts';
 
-const support = new URL('../../../../tests/support/', import.meta.url);
+const worker = new URL('worker.ts', import.meta.url);
 const db = openTestDatabase();
 const { reading: { keywordThemes: reading }, end, forgetAnswers } = createReadingThread(db.name, {
-  script: new URL('readingThread.mjs', support),
+  script: new URL('../figures/thread/thread.ts', import.meta.url),
 });
 after(end);
-const { calculateKeywordThemes } = createKeywordThemesService(db, reading, new URL('keywordThemeWorker.mjs', support));
+const { calculateKeywordThemes } = createKeywordThemesService(db, reading, worker);
 
 const readAssets = () => JSON.parse(new TextDecoder().decode(createKeywordThemesRepository(db).getThemeAssets()));
 
@@ -93,7 +93,7 @@ test('the process can be left while the model works', () => {
       title: 'Waves', keywords: ['sea', 'wave', 'surfing'].map(word => word + file % 10), agencies: [], example: null, earnings: 0,
     }));
     const marks = createMarks();
-    runThemeWorker(new TextEncoder().encode(JSON.stringify(assets)), new URL('${new URL('keywordThemeWorker.mjs', support)}'), marks)
+    runThemeWorker(new TextEncoder().encode(JSON.stringify(assets)), new URL('${worker}'), marks)
       .finally(() => process.exit(2));
     // The first piece of work loads the model, the next ones use it.
     for (const isWorking of [1, 0, 1]) {
@@ -101,6 +101,6 @@ test('the process can be left while the model works', () => {
     }
     process.exit(0);
   })()`;
-  const { status, signal, stderr } = spawnSync(process.execPath, ['--import', 'tsx', '-e', program]);
+  const { status, signal, stderr } = spawnSync(process.execPath, ['-e', program]);
   assert.deepEqual([status, signal], [0, null], String(stderr));
 });

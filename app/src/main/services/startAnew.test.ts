@@ -11,7 +11,7 @@ const { getAgencyState, updateAgencyState } = await import('../agencies/agencySt
 const { getAssetSyncState, getEarningsSyncState, saveAccountSummarySnapshot } = await import('../database/assetDatabase.ts');
 const { finishStartingAnew, startAnew } = await import('./startAnew.ts');
 
-const script = new URL('../../../../tests/support/readingThread.mjs', import.meta.url);
+const script = new URL('../figures/thread/thread.ts', import.meta.url);
 const readingThread = createReadingThread(db.name, { script });
 after(readingThread.end);
 

@@ -21,7 +21,7 @@ const IMPORT_WITHOUT_END = `
 
 test('an import killed in the middle keeps every batch that it reported, and no part of another', async () => {
   const folder = createTestFolder();
-  const child = spawn(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', IMPORT_WITHOUT_END, folder], {
+  const child = spawn(process.execPath, ['--input-type=module', '-e', IMPORT_WITHOUT_END, folder], {
     stdio: ['ignore', 'pipe', 'inherit'],
   });
   const exit = once(child, 'exit');

@@ -47,7 +47,7 @@ test('what an older version has not stored is added before the first answer, fro
   assert.equal(countFilled.get(), 0, 'the start does not wait for it');
   assert.equal(hasFiguresToAdd(db), true);
   const { reading, end } = createReadingThread(db.name, {
-    script: new URL('../../../../../tests/support/readingThread.mjs', import.meta.url),
+    script: new URL('../../figures/thread/thread.ts', import.meta.url),
   });
   after(end);
   assert.equal((await reading.sales.getSalesAnalytics({ period: 'all' })).kpis.downloads, 3);

@@ -8,8 +8,7 @@ import { formatLocalDate } from '../../../shared/calendar.ts';
 import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
 import { createReadingThread } from './client.ts';
 
-const support = new URL('../../../../../tests/support/', import.meta.url);
-const script = new URL('readingThread.mjs', support);
+const script = new URL('thread.ts', import.meta.url);
 const db = openTestDatabase();
 const { reading, end } = createReadingThread(db.name, { script });
 after(end);
@@ -50,7 +49,7 @@ test('a thread that has ended fails what it was asked, and the next question sta
 });
 
 test('the process ends although the thread is busy', { timeout: 30_000 }, async t => {
-  const program = fileURLToPath(new URL('endlessRead.mjs', support));
+  const program = fileURLToPath(new URL('../../../../../tests/support/endlessRead.mjs', import.meta.url));
   const child = spawn(process.execPath, [program, db.name], { stdio: 'inherit' });
   t.after(() => child.kill('SIGKILL'));
   // By its own hand: it would have to wait for good.
