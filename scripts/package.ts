@@ -1,5 +1,5 @@
 // Makes a folder that runs by itself on this kind of system: built files, the packages that they need, Node.js and a launcher.
-import { chmodSync, copyFileSync, cpSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, copyFileSync, cpSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join, relative, resolve } from 'node:path';
 import { build as bundle } from 'esbuild';
 import { build } from './build.mjs';
@@ -10,7 +10,7 @@ const target = resolve('release', `brindlemark-${process.platform}-${process.arc
 const application = join(target, 'application');
 
 // Another one may need libraries that only this computer has.
-if (!/[\\/]node_modules[\\/]node-/.test(process.execPath)) {
+if (!process.execPath.startsWith(realpathSync('node_modules'))) {
   stop('Packaging needs the Node.js of the npm packages, which is missing or does not start on this computer.');
 }
 rmSync(target, { recursive: true, force: true });
