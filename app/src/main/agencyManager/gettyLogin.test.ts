@@ -68,9 +68,9 @@ for (const [title, looks, saved, byHand, steps, error] of [
   ['an aborted load may have led to the sign-in page', [ABORTED, SIGNED_IN], 'ok', true, 'look saved look', null],
   ['a closed window ends it', [SIGNED_OUT], 'noCredentials', false, 'look saved login', 'signed-out'],
   ['as at a challenge', [SIGNED_OUT, SIGNED_OUT], 'ok', false, 'look saved look login', 'captcha'],
-  ['a site that does not answer is asked once more and tells nothing', [NO_ANSWER, NO_ANSWER], undefined, true, 'look look', 'SiteError'],
+  ['a site that does not answer is asked once more and tells nothing', [NO_ANSWER, NO_ANSWER], undefined, true, 'look look', 'network'],
   ['one that is busy is asked again', [{ status: 503 }, { status: 500 }, SIGNED_IN], undefined, true, 'look look look', null],
-  ['and tells nothing either', [{ status: 503 }, { status: 503 }, { status: 503 }], undefined, true, 'look look look', 'SiteError'],
+  ['and tells nothing either', [{ status: 503 }, { status: 503 }, { status: 503 }], undefined, true, 'look look look', 'unknown'],
 ] as const) {
   test(`signing in: ${title}`, async () => {
     assert.deepEqual(await signIn([...looks], saved, byHand), [steps, error]);

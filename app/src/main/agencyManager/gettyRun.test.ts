@@ -3,8 +3,7 @@ import { test } from 'node:test';
 
 import { createTestClock } from '../common/testClock.ts';
 import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
-import { ERROR_KIND, type ErrorKind, GettyScrapeError } from '../scraper/pages/scrapeError.ts';
-import { createConnectionError } from '../scraper/pages/siteError.ts';
+import { createConnectionError, ERROR_KIND, type ErrorKind, GettyScrapeError } from '../scraper/pages/siteError.ts';
 import { createTestPage } from '../scraper/pages/testPage.ts';
 import type { GettyRun } from './gettySteps.ts';
 

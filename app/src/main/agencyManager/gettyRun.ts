@@ -17,9 +17,8 @@ import type { AccountSummary, PortfolioSnapshot, RawAssetRecord } from '../datab
 import { hasRunToday, type ScanDecision } from '../scraper/getty/contributor/gettySchedule.ts';
 import { getCachedGettyPortfolioUrl } from '../scraper/getty/gettyPortfolioUrl.ts';
 import { getEarnings } from '../scraper/getty/index.ts';
-import { ERROR_KIND, type ErrorReport, GettyScrapeError } from '../scraper/pages/scrapeError.ts';
 import { getSiteAdvice } from '../scraper/pages/siteAdvice.ts';
-import { isOutOfReach, isTimeout, SiteError } from '../scraper/pages/siteError.ts';
+import { type ErrorReport, GettyScrapeError, isOutOfReach, isTimeout, SiteError } from '../scraper/pages/siteError.ts';
 import { listDue } from '../scraper/sales/unreadSales.ts';
 import { OtherAccountError } from './account.ts';
 import { closeScrapeWindow, createScrapeWindow } from './agencyWindows.ts';
@@ -99,20 +98,11 @@ export async function scrapeGettyUnlocked(
 /** The user's message for a failure, and what a bug report may hold of it. */
 export function describeFailure(error: unknown, step: string): { message: string; report: ErrorReport } {
   const { name: agency } = getAgency('getty');
-  const isUnreached = error instanceof SiteError && error.code !== null;
-  const failure = error instanceof GettyScrapeError ? error : new GettyScrapeError({
-    step,
-    kind: isUnreached ? ERROR_KIND.NETWORK : ERROR_KIND.UNKNOWN,
-    message: (error instanceof Error ? error.message : String(error ?? '')) || 'Unknown error',
-    status: error instanceof SiteError ? error.status : null,
-  });
-  const messages: Partial<Record<ErrorReport['kind'], string>> = {
-    login: t('scraper.wrongPassword', { agency }),
-    'signed-out': t('scraper.sessionEnded', { agency }),
-    captcha: t('scraper.gettyNeedsUser'),
-  };
-  const message = (error instanceof OtherAccountError ? error.advice : messages[failure.kind])
-    ?? getSiteAdvice(error, agency) ?? t('scraper.gettyRunFailed', { step: failure.step });
+  const { code = null, status = null } = error instanceof SiteError ? error : {};
+  const text = (error instanceof Error ? error.message : String(error ?? '')) || 'Unknown error';
+  const failure = error instanceof GettyScrapeError ? error : new GettyScrapeError({ step, message: text, code, status });
+  const message = (error instanceof OtherAccountError ? error.advice : getSiteAdvice(error, agency))
+    ?? t('scraper.gettyRunFailed', { step: failure.step });
   return { message, report: failure.toReport() };
 }
 

@@ -30,8 +30,8 @@ import {
   getAccountSummary, getAssetDetails, getPortfolio, reconcileMissingSoldAssets,
 } from '../scraper/getty/index.ts';
 import { SUBMISSION_STATUS } from '../scraper/getty/submissionModel.ts';
-import { ERROR_KIND, GettyScrapeError } from '../scraper/pages/scrapeError.ts';
 import type { ScrapeWindow } from '../scraper/pages/scrapeWindow.ts';
+import { ERROR_KIND, GettyScrapeError } from '../scraper/pages/siteError.ts';
 import { addDay, isAskedAgain } from '../scraper/sales/partialReads.ts';
 import { requireStoredAccount } from './account.ts';
 import { ensureEspLogin } from './gettyLogin.ts';

@@ -23,7 +23,7 @@ export function limitScripts(window: ScrapeWindow, agencyName: string, timeoutMs
       let timer: NodeJS.Timeout | undefined;
       const timeout = new Promise<never>((_, reject) => {
         const message = `${agencyName}: the page did not answer within ${timeoutMs / 1000} seconds`;
-        timer = setTimeout(reject, timeoutMs, new SiteError(message, { outlook: 'lasting', code: 'ERR_TIMED_OUT' }));
+        timer = setTimeout(reject, timeoutMs, new SiteError(message, { code: 'ERR_TIMED_OUT' }));
       });
       try {
         return await Promise.race([window.runScript<T>(expression, userGesture), timeout]);

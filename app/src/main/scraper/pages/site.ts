@@ -67,8 +67,7 @@ export function requireNoTrouble(site: NamedSite, step: string, status: number):
 }
 
 function createStatusError({ name }: NamedSite, step: string, status: number): SiteError {
-  const outlook = isRetryableStatus(status) ? 'passing' : 'unclear';
-  return new SiteError(`${name} ${step}: the site answered with status ${status}.`, { outlook, status });
+  return new SiteError(`${name} ${step}: the site answered with status ${status}.`, { status });
 }
 
 /** An address that a page names, if it is the site's own. No other is opened in the signed-in session. */

@@ -2,9 +2,10 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
 import { LoadError } from '../../../platform/errors.ts';
-import { ERROR_KIND, type ErrorKind, GettyScrapeError } from './scrapeError.ts';
 import { getSiteAdvice } from './siteAdvice.ts';
-import { createConnectionError, SessionError, SiteError } from './siteError.ts';
+import {
+  createConnectionError, ERROR_KIND, type ErrorKind, GettyScrapeError, SessionError, SiteError,
+} from './siteError.ts';
 
 const createScrapeError = (kind: ErrorKind, status: number | null = null): GettyScrapeError => (
   new GettyScrapeError({ step: 'list-batches', message: kind, kind, status }));

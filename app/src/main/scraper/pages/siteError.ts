@@ -1,5 +1,27 @@
 import { isWindowGone } from '../../../platform/errors.ts';
-import { warn } from '../../../platform/logger.ts';
+import { redactUrl, warn } from '../../../platform/logger.ts';
+import type { AgencyId } from '../../../shared/agencies.ts';
+import { addresses } from '../../addresses.ts';
+import { isRetryableStatus } from './requestKit.ts';
+
+/** Stable keys: reports carry them, and the user's message depends on them. */
+export const ERROR_KIND = {
+  /** The saved user name or password was rejected. */
+  LOGIN: 'login',
+  /** There is no saved login, and nobody has signed in by hand. */
+  SIGNED_OUT: 'signed-out',
+  /** The site needs the user: a picture test or a second sign-in step. */
+  CAPTCHA: 'captcha',
+  /** The site has ended the session, or rejects it. */
+  AUTH: 'auth',
+  HTTP: 'http',
+  NETWORK: 'network',
+  /** The answer is not what the step expects: the interface has changed. */
+  SHAPE: 'shape',
+  UNKNOWN: 'unknown',
+} as const;
+
+export type ErrorKind = (typeof ERROR_KIND)[keyof typeof ERROR_KIND];
 
 /** What another attempt at the same page would bring. */
 type Outlook =
@@ -24,26 +46,30 @@ const OUT_OF_REACH = new Set([
 ]);
 
 interface Details {
+  kind?: ErrorKind;
+  /** Where neither code nor status tells it. */
   outlook?: Outlook;
   /** The browser's own name of the reason when nothing was loaded: "ERR_CONNECTION_RESET". */
-  code?: string;
+  code?: string | null;
   /** The HTTP status of an error page. */
-  status?: number;
+  status?: number | null;
   cause?: unknown;
 }
 
 /** An agency's site did not give what was asked of it. The message is for the log and for reports. */
 export class SiteError extends Error {
   override name = 'SiteError';
+  readonly kind: ErrorKind;
   readonly outlook: Outlook;
   readonly code: string | null;
   readonly status: number | null;
 
-  constructor(message: string, { outlook = 'unclear', code, status, cause }: Details = {}) {
+  constructor(message: string, { code = null, status = null, kind, outlook, cause }: Details = {}) {
     super(message, { cause });
-    this.outlook = outlook;
-    this.code = code ?? null;
-    this.status = status ?? null;
+    this.code = code;
+    this.status = status;
+    this.kind = kind ?? (code ? ERROR_KIND.NETWORK : ERROR_KIND.UNKNOWN);
+    this.outlook = outlook ?? foresee(code, status);
   }
 }
 
@@ -52,7 +78,8 @@ export class SessionError extends SiteError {
   override name = 'SessionError';
 
   constructor(agencyName: string, step: string) {
-    super(`${agencyName} ${step}: the site has ended the session. Please log in again.`, { outlook: 'lasting' });
+    const message = `${agencyName} ${step}: the site has ended the session. Please log in again.`;
+    super(message, { kind: ERROR_KIND.AUTH, outlook: 'lasting' });
   }
 }
 
@@ -67,12 +94,71 @@ export class ChallengeError extends SiteError {
   }
 }
 
-/** The site was not reached, or did not answer in time. The latter is lasting: every other page would take as long. */
+/** The structure of a value without its content. */
+type Shape = string | Shape[] | { [key: string]: Shape };
+
+export interface StepDetails extends Details {
+  /** The step that failed, a short key such as "list-batches". */
+  step: string;
+  message: string;
+  url?: string | null;
+  expected?: string | null;
+  /** What was found; only its structure is kept. */
+  found?: unknown;
+  attempts?: number;
+}
+
+/** What a bug report gets to know of it. */
+export interface ErrorReport extends Pick<
+  GettyScrapeError, 'step' | 'kind' | 'message' | 'status' | 'url' | 'expected' | 'found' | 'attempts'
+> {
+  agency: AgencyId;
+  at: string;
+}
+
+const MAX_TEXT = 300;
+const MAX_KEYS = 40;
+
+/** A failed step at a contributor interface, with what a bug report needs and nothing of the account. */
+export class GettyScrapeError extends SiteError {
+  override name = 'GettyScrapeError';
+  readonly step: string;
+  readonly url: string | null;
+  readonly expected: string | null;
+  readonly found: Shape | null;
+  readonly attempts: number;
+
+  constructor({ step, message, url, expected = null, found = null, attempts = 1, ...details }: StepDetails) {
+    super(message, details);
+    this.step = step;
+    this.url = url ? redactPath(url) : null;
+    this.expected = expected;
+    this.found = found === null ? null : describeShape(found);
+    this.attempts = attempts;
+  }
+
+  /** Another agency's error names its own site here. */
+  protected getSite(): { agency: AgencyId; origin: string } {
+    return { agency: 'getty', origin: addresses.agencies.getty.contributor };
+  }
+
+  toReport(): ErrorReport {
+    const { agency, origin } = this.getSite();
+    const { step, kind, message, status, url, expected, found, attempts } = this;
+    return {
+      agency, step, kind, status, found, attempts,
+      message: message.slice(0, MAX_TEXT),
+      url: url === null ? null : origin + url,
+      expected: expected?.slice(0, MAX_TEXT) ?? null,
+      at: new Date().toISOString(),
+    };
+  }
+}
+
+/** The site was not reached, or did not answer in time. */
 export function createConnectionError(agencyName: string, code: string, cause?: unknown): SiteError {
-  const isTimeout = code === 'ERR_TIMED_OUT';
-  const message = isTimeout ? `${agencyName} did not answer.` : `${agencyName} could not be reached: ${code}`;
-  const outlook = isTimeout ? 'lasting' : TRANSIENT_LOAD_ERRORS.has(code) ? 'passing' : 'unclear';
-  return new SiteError(message, { outlook, code, cause });
+  const message = code === 'ERR_TIMED_OUT' ? `${agencyName} did not answer.` : `${agencyName} could not be reached: ${code}`;
+  return new SiteError(message, { code, cause });
 }
 
 /** Whether the site did not answer in time. */
@@ -108,4 +194,27 @@ export async function unlessBroken<Found>(reading: Promise<Found>, instead: Foun
  */
 export function isOutOfReach(error: unknown): boolean {
   return isWindowGone(error) || (error instanceof SiteError && OUT_OF_REACH.has(error.code ?? ''));
+}
+
+function foresee(code: string | null, status: number | null): Outlook {
+  // Every other page would take as long.
+  if (code === 'ERR_TIMED_OUT') return 'lasting';
+  return TRANSIENT_LOAD_ERRORS.has(code ?? '') || isRetryableStatus(status ?? 0) ? 'passing' : 'unclear';
+}
+
+export function describeShape(value: unknown, depth = 2): Shape {
+  if (value === null || value === undefined) return 'null';
+  if (Array.isArray(value)) return depth > 0 && value.length > 0 ? [describeShape(value[0], depth - 1)] : 'array';
+  if (typeof value !== 'object') return typeof value;
+  if (depth <= 0) return 'object';
+  const entries = Object.entries(value).slice(0, MAX_KEYS);
+  return Object.fromEntries(entries.map(([key, inner]) => [key, describeShape(inner, depth - 1)]));
+}
+
+/** The path alone, with long numbers taken out: they name items and accounts. */
+function redactPath(address: string): string {
+  // The origin only makes a bare path readable and is dropped again.
+  const origin = addresses.agencies.getty.contributor;
+  if (URL.canParse(address, origin)) return new URL(redactUrl(new URL(address, origin))).pathname;
+  return redactUrl(address).replace(/(^|\/)\d{6,}(?=\/|$)/g, '$1:id');
 }

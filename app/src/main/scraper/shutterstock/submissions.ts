@@ -11,9 +11,8 @@ import {
   type FoundItems, type StatusLists, type StatusSyncContext, type StatusSyncResult, createItemRecorder, syncStatusLists, toSubmissions,
 } from '../items/statusSync.ts';
 import { getPauseMs, getRetryDelayMs, isRetryableStatus, requestJson } from '../pages/requestKit.ts';
-import { ERROR_KIND, GettyScrapeError } from '../pages/scrapeError.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
-import { createConnectionError } from '../pages/siteError.ts';
+import { createConnectionError, ERROR_KIND, GettyScrapeError } from '../pages/siteError.ts';
 import { site } from './page.ts';
 import { openItemLists } from './portfolio.ts';
 import {

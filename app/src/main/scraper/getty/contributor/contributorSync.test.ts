@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
 
 import { openTestDatabase } from '../../../database/assetDb/testDatabase.ts';
-import { GettyScrapeError } from '../../pages/scrapeError.ts';
+import { GettyScrapeError } from '../../pages/siteError.ts';
 import type { RawBatch, RawContribution } from '../submissionModel.ts';
 import { type ContributorSyncOptions, syncContributorBatches } from './contributorSync.ts';
 

@@ -9,7 +9,7 @@ import {
 } from '../../../database/assetDb/submissionsStore.ts';
 import { inTransaction } from '../../../database/assetDb/transaction.ts';
 import { textOrNull } from '../../items/submissionStatus.ts';
-import { ERROR_KIND, type ErrorKind, GettyScrapeError } from '../../pages/scrapeError.ts';
+import { ERROR_KIND, type ErrorKind, GettyScrapeError } from '../../pages/siteError.ts';
 import { addDay } from '../../sales/partialReads.ts';
 import {
   type Batch, type RawBatch, type RawContribution, SUBMISSION_STATUS, createContributionKey, findChangedBatches,

@@ -3,8 +3,8 @@ import { isWholeList } from '../../items/statusSync.ts';
 import {
   type PageFetchResult, getPauseMs, getRetryDelayMs, isRetryableStatus, requestJson,
 } from '../../pages/requestKit.ts';
-import { ERROR_KIND, GettyScrapeError, type ScrapeErrorDetails } from '../../pages/scrapeError.ts';
 import type { ScrapePage } from '../../pages/scrapeWindow.ts';
+import { ERROR_KIND, GettyScrapeError, type StepDetails } from '../../pages/siteError.ts';
 import {
   type RawBatch, type RawContribution, REQUIRED_CONTRIBUTION_FIELDS, findMissingContributionFields,
 } from '../submissionModel.ts';
@@ -129,12 +129,12 @@ function isBatchListPage(answer: unknown): answer is BatchListPage {
   return Array.isArray(items) && Number.isInteger(meta?.total_items);
 }
 
-function createShapeError(step: string, details: Omit<ScrapeErrorDetails, 'step' | 'kind'>): GettyScrapeError {
+function createShapeError(step: string, details: Omit<StepDetails, 'step' | 'kind'>): GettyScrapeError {
   return new GettyScrapeError({ step, kind: ERROR_KIND.SHAPE, ...details });
 }
 
 function createRequestError(
-  failure: Omit<ScrapeErrorDetails, 'message' | 'kind'>, networkError = 'no response',
+  failure: Omit<StepDetails, 'message' | 'kind'>, networkError = 'no response',
 ): GettyScrapeError {
   if (failure.status !== 0) {
     return new GettyScrapeError({ ...failure, kind: ERROR_KIND.HTTP, message: `Unexpected HTTP ${failure.status}.` });

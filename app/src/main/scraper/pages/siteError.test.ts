@@ -3,7 +3,7 @@ import { inspect } from 'node:util';
 import { test } from 'node:test';
 
 import { addresses } from '../../addresses.ts';
-import { describeShape, GettyScrapeError } from './scrapeError.ts';
+import { describeShape, GettyScrapeError } from './siteError.ts';
 
 test('an error says where it happened and keeps nothing of the account', () => {
   const error = new GettyScrapeError({
