@@ -34,10 +34,12 @@ export interface SiteRequest {
   step: string;
   /** How often it is tried in all. Default 3. */
   attempts?: number;
-  /** The pause after the nth failed attempt is n times as long. Default 3 seconds. */
+  /** The pause after the nth failed attempt is n times as long, unless its error tells another. Default 3 seconds. */
   retryDelayMs?: number;
   /** Tries again also when the answer is not as expected, not only when the site had a moment of weakness. */
   repeatsAlways?: boolean;
+  /** Hears of failed attempts. By default, they are warnings. */
+  log?: (text: string) => void;
   clock?: Clock;
 }
 
@@ -80,15 +82,15 @@ export function createStructureError({ name }: AgencySite, step: string): SiteEr
   return new SiteError(`${name} ${step}: expected page structure not found`);
 }
 
-/** Tries again where that can help, at a visitor's pace. */
+/** Tries again where that can help, at a visitor's pace. `attempt` gets its number, from 1. */
 export async function repeatAttempt<Result>(
-  site: NamedSite, request: SiteRequest, attempt: () => Promise<Result>,
+  site: NamedSite, request: SiteRequest, attempt: (count: number) => Promise<Result>,
 ): Promise<Result> {
-  const { step, retryDelayMs = 3000, repeatsAlways = false, clock = systemClock } = request;
+  const { step, retryDelayMs = 3000, repeatsAlways = false, log = warn, clock = systemClock } = request;
   for (let count = 1; ; count += 1) {
     const startedAt = clock.now();
     try {
-      return await attempt();
+      return await attempt(count);
     } catch (error) {
       if (clock.now() - startedAt > LONGEST_ATTEMPT_MS) {
         info(`[${site.id}] ${step}: begins anew, as the computer has slept.`);
@@ -98,13 +100,13 @@ export async function repeatAttempt<Result>(
       }
       const attempts = countAttempts(error, request);
       const reason = (error as Error).message.replace(`${site.name} ${step}: `, '');
-      if (attempts > 1) warn(`[${site.id}] ${step}: attempt ${count} of ${attempts} failed: ${reason}`);
+      if (attempts > 1) log(`[${site.id}] ${step}: attempt ${count} of ${attempts} failed: ${reason}`);
       if (count >= attempts) {
         const isUnclear = !(error instanceof SiteError) || error.outlook === 'unclear';
         if (attempts === 1 || !repeatsAlways || !isUnclear) throw error;
         throw new SiteError(`Could not load ${site.name} ${step} after ${attempts} attempts. Last error: ${reason}`);
       }
-      await clock.sleep(count * retryDelayMs);
+      await clock.sleep((error as Partial<SiteError>).pauseMs ?? count * retryDelayMs);
     }
   }
 }
@@ -113,8 +115,8 @@ export async function repeatAttempt<Result>(
 function countAttempts(error: unknown, { attempts = 3, repeatsAlways = false }: SiteRequest): number {
   const { outlook, status, code } = error instanceof SiteError ? error : { outlook: 'unclear', status: 0, code: null };
   if (outlook === 'passing' || (outlook === 'unclear' && repeatsAlways && !isWindowGone(error))) return attempts;
-  const isOtherPage = outlook === 'unclear' && status === null && code === null;
-  return isOtherPage || isTimeout(error) ? Math.min(attempts, FEW_ATTEMPTS) : 1;
+  const isOtherAnswer = outlook === 'unclear' && code === null && (status === null || status === 200);
+  return isOtherAnswer || isTimeout(error) ? Math.min(attempts, FEW_ATTEMPTS) : 1;
 }
 
 function isSignInPage({ signedOutPath }: AgencySite, path: string): boolean {

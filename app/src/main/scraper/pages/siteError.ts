@@ -53,6 +53,8 @@ interface Details {
   code?: string | null;
   /** The HTTP status of an error page. */
   status?: number | null;
+  /** How long to leave the site alone before another attempt. */
+  pauseMs?: number | null;
   cause?: unknown;
 }
 
@@ -63,13 +65,15 @@ export class SiteError extends Error {
   readonly outlook: Outlook;
   readonly code: string | null;
   readonly status: number | null;
+  readonly pauseMs: number | null;
 
-  constructor(message: string, { code = null, status = null, kind, outlook, cause }: Details = {}) {
+  constructor(message: string, { code = null, status = null, kind, outlook, pauseMs = null, cause }: Details = {}) {
     super(message, { cause });
     this.code = code;
     this.status = status;
     this.kind = kind ?? (code ? ERROR_KIND.NETWORK : ERROR_KIND.UNKNOWN);
     this.outlook = outlook ?? foresee(code, status);
+    this.pauseMs = pauseMs;
   }
 }
 

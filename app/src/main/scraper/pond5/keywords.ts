@@ -1,4 +1,4 @@
-import { warn } from '../../../platform/logger.ts';
+import { debug, warn } from '../../../platform/logger.ts';
 import { type Clock, systemClock } from '../../common/clock.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
 import { readTogether } from '../items/itemScan.ts';
@@ -6,6 +6,8 @@ import { inPage } from '../pages/pageScript.ts';
 import { requestText } from '../pages/requestDocument.ts';
 import { requestJson } from '../pages/requestKit.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
+import { repeatAttempt } from '../pages/site.ts';
+import { SiteError } from '../pages/siteError.ts';
 import { site } from './page.ts';
 
 const WORKERS = 4;
@@ -58,13 +60,14 @@ export async function enrichAssetsWithRemoteMetadata(
 
 /** Null when the site did not tell, however often it was asked. */
 async function requestAnswer(window: ScrapePage, path: string, clock: Clock): Promise<Answer | null> {
-  for (let attempt = 1; ; attempt += 1) {
+  const request = { step: 'keywords', attempts: ATTEMPTS, retryDelayMs: RETRY_DELAY_MS, log: debug, clock };
+  return repeatAttempt(site, request, async attempt => {
     const { status, body } = await requestJson<Answer>(window, path);
     const isAnswer = status >= 200 && status < 300 && body && typeof body === 'object' && !('__unparsable' in body);
     if (isAnswer && !body.has_error) return body;
     if (attempt === ATTEMPTS) return null;
-    await clock.sleep(attempt * RETRY_DELAY_MS);
-  }
+    throw new SiteError(`nothing told, with status ${status}`, { outlook: 'passing' });
+  });
 }
 
 function addKeywords(asset: RawAssetRecord, { keywords }: Answer): void {

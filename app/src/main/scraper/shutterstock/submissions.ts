@@ -10,9 +10,10 @@ import { findItems } from '../items/itemScan.ts';
 import {
   type FoundItems, type StatusLists, type StatusSyncContext, type StatusSyncResult, createItemRecorder, syncStatusLists, toSubmissions,
 } from '../items/statusSync.ts';
-import { getPauseMs, getRetryDelayMs, isRetryableStatus, requestJson } from '../pages/requestKit.ts';
+import { getPauseMs, getRetryDelayMs, requestJson } from '../pages/requestKit.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
-import { createConnectionError, ERROR_KIND, GettyScrapeError } from '../pages/siteError.ts';
+import { repeatAttempt } from '../pages/site.ts';
+import { createConnectionError, ERROR_KIND, GettyScrapeError, SiteError } from '../pages/siteError.ts';
 import { site } from './page.ts';
 import { openItemLists } from './portfolio.ts';
 import {
@@ -23,7 +24,7 @@ import {
 const MAX_PAGES = 50;
 
 interface ListAnswer {
-  data?: unknown;
+  data: RawAssetRecord[];
   totalCount?: unknown;
 }
 
@@ -128,12 +129,6 @@ async function fetchList(
   for (let page = 1; ; page += 1) {
     const path = buildListPath(source, mediaKind, page);
     const answer = await getList(scrapeWindow, path, clock);
-    if (!Array.isArray(answer?.data)) {
-      throw new ShutterstockScrapeError({
-        step: 'submission-lists', kind: ERROR_KIND.SHAPE, message: 'The list response has no data array.', url: path,
-        expected: '{ data: [], totalCount }', found: answer,
-      });
-    }
     records.push(...answer.data);
     // The site can put fewer items on a page than it was asked for.
     const pageSize = answer.totalCount === undefined ? PAGE_SIZE : 1;
@@ -144,24 +139,23 @@ async function fetchList(
 }
 
 /** Asks as the site's own pages do, and again where the site is busy or excuses itself. */
-async function getList(scrapeWindow: ScrapePage, path: string, clock: Clock): Promise<ListAnswer | null> {
-  for (let attempt = 0; ; attempt += 1) {
+async function getList(scrapeWindow: ScrapePage, path: string, clock: Clock): Promise<ListAnswer> {
+  const step = 'submission-lists';
+  const answer = await repeatAttempt(site, { step, clock }, async attempts => {
     const { status, retryAfter, body, code } = await requestJson<ListAnswer>(scrapeWindow, path);
-    const isList = Array.isArray((body as ListAnswer | null)?.data);
-    if (status === 200 && (isList || attempt > 0)) return body as ListAnswer | null;
-    if (code) throw createConnectionError(site.name, code);
-    const failure = { step: 'submission-lists', status, url: path };
-    if (status === 401 || status === 403) {
-      const message = 'Shutterstock rejected the session.';
-      throw new ShutterstockScrapeError({ ...failure, kind: ERROR_KIND.AUTH, message });
-    }
-    const delayMs = status === 200 || isRetryableStatus(status) ? getRetryDelayMs(attempt, retryAfter) : null;
-    if (delayMs === null) {
-      const message = `Unexpected response status ${status}.`;
-      throw new ShutterstockScrapeError({ ...failure, kind: ERROR_KIND.HTTP, message, attempts: attempt + 1 });
-    }
-    await clock.sleep(delayMs);
-  }
+    // Returned and not thrown: without a connection, the list is not asked for again.
+    if (code) return createConnectionError(site.name, code);
+    if (status === 200 && Array.isArray((body as ListAnswer | null)?.data)) return body as ListAnswer;
+    const pauseMs = getRetryDelayMs(attempts - 1, retryAfter);
+    const details = status === 200
+      ? { kind: ERROR_KIND.SHAPE, message: 'The list response has no data array.', expected: '{ data: [], totalCount }', found: body }
+      : status === 401 || status === 403
+        ? { kind: ERROR_KIND.AUTH, status, message: 'Shutterstock rejected the session.' }
+        : { kind: ERROR_KIND.HTTP, status, message: `Unexpected response status ${status}.`, attempts };
+    throw new ShutterstockScrapeError({ step, url: path, pauseMs, ...details });
+  });
+  if (answer instanceof SiteError) throw answer;
+  return answer;
 }
 
 function normalizeListRecord(record: RawAssetRecord, source: ListSource, mediaKind: MediaKind): NormalizedSubmission {

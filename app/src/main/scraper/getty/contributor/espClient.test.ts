@@ -62,5 +62,5 @@ test('a busy site is asked again when it says, and an item has to be complete', 
   await assert.rejects(client.fetchBatchItems('a/b'), { message: 'An item is missing required fields: status.' });
   assert.ok(paths[0]!.pathname.endsWith('/submission_batches/a%2Fb/contributions'));
   assert.deepEqual(pauses, [60_000, 15_000]);
-  assert.equal(log[1], '[getty] fetch-batch-items: HTTP network error, retrying in 15s.');
+  assert.equal(log[1], '[getty] fetch-batch-items: attempt 2 of 3 failed: The request failed: no response.');
 });

@@ -1,10 +1,10 @@
 import { type Clock, systemClock } from '../../../common/clock.ts';
 import { isWholeList } from '../../items/statusSync.ts';
-import {
-  type PageFetchResult, getPauseMs, getRetryDelayMs, isRetryableStatus, requestJson,
-} from '../../pages/requestKit.ts';
+import { type PageFetchResult, getPauseMs, getRetryDelayMs, requestJson } from '../../pages/requestKit.ts';
 import type { ScrapePage } from '../../pages/scrapeWindow.ts';
+import { repeatAttempt } from '../../pages/site.ts';
 import { ERROR_KIND, GettyScrapeError, type StepDetails } from '../../pages/siteError.ts';
+import { contributorSite } from '../sites.ts';
 import {
   type RawBatch, type RawContribution, REQUIRED_CONTRIBUTION_FIELDS, findMissingContributionFields,
 } from '../submissionModel.ts';
@@ -45,14 +45,9 @@ export function createEspClient({ fetchJson, log = () => {}, clock = systemClock
     for (let page = 1; ; page += 1) {
       const path = `${API_BASE}/submission_batches?page_size=${BATCH_PAGE_SIZE}&page=${page}`
         + `&date_from=2000-01-01&date_to=${lastDay}&sort_column=created_at&sort_order=DESC`;
-      const answer = await request(step, path, isBatchListPage);
-      if (!isBatchListPage(answer)) {
-        throw createShapeError(step, {
-          message: 'The batch list has an unexpected structure.', url: path, expected: 'items[] and meta.total_items',
-          found: answer,
-        });
-      }
-      const { items, meta: { total_items: total } } = answer;
+      const { items, meta: { total_items: total } } = await request(step, path, isBatchListPage, {
+        message: 'The batch list has an unexpected structure.', expected: 'items[] and meta.total_items',
+      });
       batches.push(...items);
       const lastPage = Math.ceil(total / BATCH_PAGE_SIZE) + 2;
       if (batches.length < total && items.length > 0 && page < lastPage) continue;
@@ -68,14 +63,10 @@ export function createEspClient({ fetchJson, log = () => {}, clock = systemClock
     const step = 'fetch-batch-items';
     const path = `${API_BASE}/submission_batches/${encodeURIComponent(batchId)}/contributions`
       + '?with_asset_view_data=true&with_brief_notes=true';
-    const items = await request(step, path, Array.isArray);
-    if (!Array.isArray(items)) {
-      throw createShapeError(step, {
-        message: 'The batch items have an unexpected structure.', url: path, expected: 'array of contributions',
-        found: items,
-      });
-    }
-    for (const item of items as RawContribution[]) {
+    const items = await request<RawContribution[]>(step, path, Array.isArray, {
+      message: 'The batch items have an unexpected structure.', expected: 'array of contributions',
+    });
+    for (const item of items) {
       const missing = findMissingContributionFields(item);
       if (missing.length === 0) continue;
       throw createShapeError(step, {
@@ -87,29 +78,30 @@ export function createEspClient({ fetchJson, log = () => {}, clock = systemClock
   }
 
   /** An answer that is not as `isExpected` is asked for once more: it can be an apology with status 200. */
-  async function request(step: string, path: string, isExpected: (answer: unknown) => boolean): Promise<unknown> {
+  async function request<Answer>(
+    step: string, path: string, isExpected: (answer: unknown) => answer is Answer,
+    mismatch: Pick<StepDetails, 'message' | 'expected'>,
+  ): Promise<Answer> {
     if (callCount > 0) await clock.sleep(getPauseMs(clock.random));
     callCount += 1;
-    for (let attempt = 0; ; attempt += 1) {
-      const { status, retryAfter, body, networkError } = await fetchJson(path);
-      const failure = { step, status, url: path, attempts: attempt + 1 };
-      const isAnswer = status >= 200 && status <= 299;
-      if (isAnswer && (attempt > 0 || isExpected(body))) {
-        if (body !== null && !(body as { __unparsable?: true }).__unparsable) return body;
-        throw createShapeError(step, {
-          ...failure, message: 'The response was not valid JSON.', expected: 'JSON body', found: body,
-        });
+    return repeatAttempt(contributorSite, { step, log, clock }, async attempts => {
+      const { status, retryAfter, body, networkError = 'no response' } = await fetchJson(path);
+      const pauseMs = getRetryDelayMs(attempts - 1, retryAfter);
+      const failure = { step, status: status || null, url: path, attempts, pauseMs };
+      if (status < 200 || status > 299) {
+        const details = status === 0
+          ? { kind: ERROR_KIND.NETWORK, outlook: 'passing', message: `The request failed: ${networkError}.` } as const
+          : status === 401 || status === 403
+            ? { kind: ERROR_KIND.AUTH, message: `Getty rejected the session (HTTP ${status}).` }
+            : { kind: ERROR_KIND.HTTP, message: `Unexpected HTTP ${status}.` };
+        throw new GettyScrapeError({ ...failure, ...details });
       }
-      if (status === 401 || status === 403) {
-        const message = `Getty rejected the session (HTTP ${status}).`;
-        throw new GettyScrapeError({ ...failure, kind: ERROR_KIND.AUTH, message });
-      }
-      const delayMs = isAnswer || status === 0 || isRetryableStatus(status) ? getRetryDelayMs(attempt, retryAfter) : null;
-      if (delayMs === null) throw createRequestError(failure, networkError);
-      const reason = status === 0 ? 'network error' : status;
-      log(`[getty] ${step}: HTTP ${reason}, retrying in ${Math.round(delayMs / 1000)}s.`);
-      await clock.sleep(delayMs);
-    }
+      if (isExpected(body)) return body;
+      const isJson = body !== null && !(body as { __unparsable?: true }).__unparsable;
+      throw createShapeError(step, isJson
+        ? { ...mismatch, url: path, found: body, pauseMs }
+        : { ...failure, message: 'The response was not valid JSON.', expected: 'JSON body', found: body });
+    });
   }
 
   return { listBatches, fetchBatchItems, getCallCount: () => callCount };
@@ -131,14 +123,4 @@ function isBatchListPage(answer: unknown): answer is BatchListPage {
 
 function createShapeError(step: string, details: Omit<StepDetails, 'step' | 'kind'>): GettyScrapeError {
   return new GettyScrapeError({ step, kind: ERROR_KIND.SHAPE, ...details });
-}
-
-function createRequestError(
-  failure: Omit<StepDetails, 'message' | 'kind'>, networkError = 'no response',
-): GettyScrapeError {
-  if (failure.status !== 0) {
-    return new GettyScrapeError({ ...failure, kind: ERROR_KIND.HTTP, message: `Unexpected HTTP ${failure.status}.` });
-  }
-  const message = `The request failed: ${networkError}.`;
-  return new GettyScrapeError({ ...failure, status: null, kind: ERROR_KIND.NETWORK, message });
 }
