@@ -1,6 +1,6 @@
 // Makes a folder that runs by itself on this kind of system: built files, the packages that they need, Node.js and a launcher.
 import { chmodSync, copyFileSync, cpSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
-import { basename, dirname, join, relative, resolve } from 'node:path';
+import { basename, join, relative, resolve } from 'node:path';
 import { build as bundle } from 'esbuild';
 import { build } from './build.mjs';
 import { stop } from './system.ts';
@@ -53,7 +53,8 @@ function writePackageInformation(): void {
 function writeLauncher(): void {
   const node = windows ? 'node.exe' : 'node';
   copyFileSync(process.execPath, join(target, node));
-  copyFileSync(join(dirname(process.execPath), '..', 'LICENSE'), join(target, 'node-license.txt'));
+  // The npm package for Windows comes without its licence.
+  copyFileSync(join('scripts', 'node-license.txt'), join(target, 'node-license.txt'));
   if (windows) {
     writeFileSync(join(target, 'Brindlemark.cmd'), '@set NODE_OPTIONS=\r\n@start "" /b "%~dp0node.exe" "%~dp0application\\main.cjs"\r\n');
     return;
