@@ -134,6 +134,25 @@ test('filters are read once they are complete, and no agency has the figures of 
   assert.deepEqual(await readTexts('#sales-stats-notice, #sales-stats-payouts'), ['No sales match these filters.', 'No unattributed payouts US$0.00']);
 });
 
+test('the licence card begins with an agency that the user has', async () => {
+  const loggedOut = agencyState({ enabled: false, status: 'loggedOut' });
+  const { page, readTexts } = await openStats({
+    getAppState: () => ({
+      productName: '', language: 'en', translations: readLocaleFile('en'), agencies: getAgencies(),
+      runtimeState: { adobe: loggedOut, pond5: agencyState(), dreamstime: agencyState() },
+    }),
+    logoutAgency: () => ({ success: true, state: loggedOut }),
+  });
+  assert.deepEqual(await readTexts('#sales-stats-licenses'), ['Not enough data Pond5 sold no images in this period.']);
+
+  await page.evaluate(() => window.appRouter.showPage('agencies'));
+  const row = page.locator('.agency-row[data-agency="pond5"]');
+  await row.getByRole('button', { name: 'Logout' }).click();
+  await row.getByRole('button', { name: 'Login' }).waitFor();
+  await page.evaluate(() => window.appRouter.showPage('sales-stats'));
+  assert.deepEqual(await readTexts('#sales-stats-licenses'), ['Not enough data Dreamstime sold no images in this period.']);
+});
+
 test('a failed read leaves the old figures and says so until one succeeds', async () => {
   let hasFailed = true;
   const { page, settle, readTexts } = await openStats({
@@ -189,6 +208,18 @@ test('amounts of six digits have room beside the charts of a small window', asyn
   const lefts = await page.locator('.card:has(#sales-stats-rpd)').locator('h2, .chart-axis text')
     .evaluateAll(parts => parts.map(part => part.getBoundingClientRect().left));
   assert.equal(Math.min(...lefts), lefts[0], 'the heading begins before them');
+});
+
+test('a newest value of nothing stands clear of the dates', async () => {
+  const trends = [3, 2, 1, 2, 3, 0].map((rpi, month) => (
+    { key: `2026-0${month + 1}`, rpd: null, rpi, downloads: 0, earnings: rpi, portfolioAssets: 1 }));
+  const { page, settle } = await openStats({ getSalesStats: query => ({ ...answer(query), trends }) });
+  await page.setViewportSize({ width: 1280, height: 800 });
+  await page.selectOption('#sales-stats-period', '6m');
+  await settle();
+  const [value, date] = await page.locator('#sales-stats-rpi').evaluate(chart => (
+    ['.chart-value', '.chart-labels > :last-child'].map(part => chart.querySelector(part)!.getBoundingClientRect().toJSON())));
+  assert.ok(value.bottom < date.top, `${value.bottom} is above ${date.top}`);
 });
 
 test('charts and lists are read by keyboard', async () => {

@@ -5,7 +5,8 @@ import { bindChoice, getChoice, setChoice } from '../../controls/choice.ts';
 import { bindFilters, readDay } from '../../controls/filters.ts';
 import { createFirstStep } from '../../controls/firstStep.ts';
 import { findElement, readValue, setDisabled } from '../../elements.ts';
-import { showText } from '../../shell/translations.ts';
+import { syncAgencyDropdown } from '../../shell/agencyFilters.ts';
+import { showText, t } from '../../shell/translations.ts';
 import { getAgencyName } from '../../texts/agencyNames.ts';
 import { formatDate, formatMoney, formatNumber, formatPercent } from '../../texts/formats.ts';
 import { definePage } from '../definePage.ts';
@@ -29,7 +30,7 @@ const ownMedia: Record<'license' | 'dimension', Media> = { license: 'image', dim
 
 const page = definePage<SalesStats, SalesStatsQuery>({
   name: 'sales-stats',
-  bind({ refresh, redraw, hasNewQuery }) {
+  bind({ refresh, redraw, redrawPart, hasNewQuery }) {
     bindLineCharts();
     bindFilters(findElement('sales-stats-filters'), () => {
       if (hasNewQuery()) void refresh();
@@ -45,6 +46,8 @@ const page = definePage<SalesStats, SalesStatsQuery>({
       licenseAgency = (event.target as HTMLSelectElement).value as AgencyId;
       redraw();
     });
+    // The agency of that card can be logged out of while the page is out of sight.
+    window.addEventListener('app:agency-state-changed', redrawPart(stats => renderLicenses(stats, getMeasure())));
     bindPayoutExports(readQuery);
   },
   readQuery,
@@ -70,7 +73,7 @@ function readQuery(): SalesStatsQuery {
 }
 
 function render(stats: SalesStats): void {
-  const measure = getChoice<Measure>(findElement('sales-stats-measures'));
+  const measure = getMeasure();
   const isEmpty = !(stats.kpis.earnings > 0);
   findElement('page-sales-stats').classList.toggle('is-empty', isEmpty);
   showNotice(page.hasFailed() ? 'salesStatsPage.loadError' : isEmpty ? 'salesStatsPage.noData' : null);
@@ -98,6 +101,10 @@ function render(stats: SalesStats): void {
   }
 }
 
+function getMeasure(): Measure {
+  return getChoice(findElement('sales-stats-measures'));
+}
+
 function renderProducts({ productTypes }: SalesStats, measure: Measure): void {
   const all = productTypes.reduce((sum, { sales, earnings }) => (
     { label: '', sales: sum.sales + sales, earnings: sum.earnings + earnings }), { label: '', sales: 0, earnings: 0 });
@@ -109,10 +116,12 @@ function renderLicenses({ agencies, filters, licensesByAgencyAndMedia: licenses 
   const list = findElement<HTMLSelectElement>('sales-stats-license-agency');
   offerAgencies(list, agencies);
   list.value = filters.agency === 'all' ? licenseAgency : filters.agency;
+  // One that the user doesn't have gives way to the first that the user has.
+  syncAgencyDropdown(list);
   const media = syncMedia('license', filters);
   const missing = media === 'image' ? 'missingImageLicenses' : 'missingVideoLicenses';
   renderBars('sales-stats-licenses', licenses[list.value as AgencyId]?.[media] ?? [], measure, {
-    missing: tr(missing, { agency: getAgencyName(list.value) }),
+    missing: list.value ? tr(missing, { agency: getAgencyName(list.value) }) : t('dashboard.trend.loginAgency'),
   });
 }
 

@@ -14,6 +14,8 @@ type TrendField = 'rpd' | 'rpi';
 const PLOT: Plot = { left: 45, right: 605, top: 14, bottom: 160 };
 const MIDDLE = 310;
 const LABELS_AT = 183;
+/** Between lower dots and the dates no value has room. */
+const LOWEST_ABOVE_VALUE = 135;
 const MOST_LABELS = 6;
 const COLOUR = 'tone-0';
 /** With the least value for which the scale has room. */
@@ -75,12 +77,20 @@ function describePoint(point: SalesTrendPoint, field: TrendField, write: (value:
 function drawLatest(places: readonly Point[], text: string): SVGElement {
   const latest = places.at(-1)!;
   const nearby = places.filter(({ x }, index) => x > latest.x - 65 || index === places.length - 2);
-  const isBelow = nearby.some(({ y }) => y < latest.y - 3);
+  const fall = latest.y - Math.min(...nearby.map(({ y }) => y));
   const anchor = places.length === 1 ? 'middle' : 'end';
   const value = drawText(latest, text, anchor, 'chart-value');
-  // Letters keep their size in a small chart, and so must their distance.
-  value.setAttribute('dy', isBelow ? '1.2em' : '-1.1em');
+  const [dx, dy] = findSide(latest.y, fall);
+  value.setAttribute('dx', dx);
+  value.setAttribute('dy', dy);
   return value;
+}
+
+/** Letters keep their size in a small chart, and so must their distance. */
+function findSide(y: number, fall: number): [dx: string, dy: string] {
+  if (fall > 3 && y < LOWEST_ABOVE_VALUE) return ['0', '1.2em'];
+  // A line that falls steeply leaves room before its end.
+  return fall > 30 ? ['-1em', '-0.8em'] : ['0', '-1.1em'];
 }
 
 function showMissing(field: TrendField, reason: string | null): void {
