@@ -156,9 +156,10 @@ export interface PortfolioTrendsReport {
   decay: UploadEarningsDecay;
 }
 
-/** A chart for a PDF file: `title` gives the proposed file name, the size is in pixels. */
+/** A chart for a PDF file: `title` gives the proposed file name, `heading` the title in it; the size is in pixels. */
 export interface ChartPdfExportRequest {
   title: string;
+  heading: string;
   svg: string;
   width: number;
   height: number;

@@ -15,9 +15,12 @@ setUserDataFolder(createTestFolder());
 
 test('a chart is printed at the width of the sheet, and a high one on several sheets', async () => {
   const pages = await Promise.all([760, 2600].map(async height => {
-    const { name, content } = await createChartFile({ svg: createChart(height), title: ' Café & -Ziele', width: 1440, height }, NOW);
+    const request = { svg: createChart(height), title: ' Café & -Ziele', heading: 'Goal <1>', width: 1440, height };
+    const { name, content } = await createChartFile(request, NOW);
     assert.equal(name, 'caf-ziele-2026-03-18.pdf');
-    return (content as Buffer).toString('latin1').match(/\/Type \/Page\b/g)!.length;
+    const text = (content as Buffer).toString('latin1');
+    assert.ok(text.includes('/Title (Goal <1>)'));
+    return text.match(/\/Type \/Page\b/g)!.length;
   }));
   assert.deepEqual(pages, [1, 3]);
 });

@@ -2,6 +2,7 @@ import { printToPdf } from '../../platform/index.ts';
 import type { AppWindow, FileToSave } from '../../platform/types.ts';
 import { formatUtcDate } from '../../shared/calendar.ts';
 import type { ChartPdfExportRequest } from '../../shared/portfolioTrends.ts';
+import { escapeHtml } from './printedPage.ts';
 import { saveExport } from './saveExport.ts';
 
 const LONGEST_SVG = 8_000_000;
@@ -23,7 +24,8 @@ export async function createChartFile(
     width: clampSize(request.width, { least: 320, usual: 1400, most: 1600 }),
     height: clampSize(request.height, { least: 240, usual: 900, most: 1200 }),
   };
-  const content = await printToPdf(createDocument(svg), { landscape: true, printBackground: true, viewport });
+  const document = createDocument(svg, String(request.heading ?? ''));
+  const content = await printToPdf(document, { landscape: true, printBackground: true, viewport });
   return { name: createFileName(request.title, now), content };
 }
 
@@ -38,10 +40,11 @@ function clampSize(value: unknown, { least, usual, most }: Record<'least' | 'usu
 }
 
 /** The document to print. It may load nothing and run nothing, whatever the picture holds. */
-function createDocument(svg: string): string {
+function createDocument(svg: string, heading: string): string {
   return `<!DOCTYPE html>
 <meta charset="utf-8">
 <meta http-equiv="Content-Security-Policy" content="default-src 'none'; img-src data:; style-src 'unsafe-inline'">
+<title>${escapeHtml(heading)}</title>
 <style>
 @page { size: A4 landscape; margin: 8mm; }
 html, body { margin: 0; padding: 0; background: white; }

@@ -25,8 +25,10 @@ export async function saveImagePdf(picture: Picture, name: string): Promise<void
 
 /** Has the picture printed on a sheet, sharp at any size. The main process asks for the file, named for the title. */
 export async function printPicture(picture: Picture, title: string): Promise<void> {
-  const { width, height } = picture;
-  await window.api.exportPortfolioHealthPdf({ title, svg: wrapForPrint(picture), width, height });
+  const { svg, width, height } = picture;
+  // The first line of a picture says what it shows.
+  const heading = svg.querySelector('text')!.textContent!;
+  await window.api.exportPortfolioHealthPdf({ title, heading, svg: wrapForPrint(picture), width, height });
 }
 
 /** Saves a chart in the format that an export menu names: `pdf`, `png` or `svg`. */

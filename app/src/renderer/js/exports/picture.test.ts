@@ -96,7 +96,9 @@ test('pictures are saved as files, and a printed one brings its font into a page
   }
   await page.evaluate(() => (window as any).printPicture((window as any).picture, 'goal-winter'));
   const [{ svg, ...rest }] = requests;
-  assert.deepEqual(rest, { title: 'goal-winter', width: 600, height: 200 });
+  assert.deepEqual(rest, {
+    title: 'goal-winter', heading: 'A title that is far too long for the room beside the name of the program', width: 600, height: 200,
+  });
   assert.match(svg, /^<svg [^>]*><image [^>]*href="data:image\/svg\+xml;charset=utf-8,%3Csvg[^"<>]*"\/><\/svg>$/);
 
   await page.evaluate(() => (window as any).printPicture({ ...(window as any).picture, height: 1000, breaks: [300, 500, 700] }, 'long'));
