@@ -1,4 +1,4 @@
-import type { AgencyId, AgencyState, ScrapeResult } from '../../../shared/agencies.ts';
+import { type AgencyId, type AgencyState, needsLogin, type ScrapeResult } from '../../../shared/agencies.ts';
 import { hasAgencyDatabase } from '../../../shared/agencyDatabase.ts';
 import { syncAgencyDropdowns } from './agencyFilters.ts';
 import { type AgencyPhase, announce } from './events.ts';
@@ -62,6 +62,19 @@ export function broadcastAgencyState(agencyId: AgencyId, phase: AgencyPhase = 'u
     scraping: appActions.isAgencyScraping(agencyId),
     state: { ...appActions.getAgencyState(agencyId) },
   });
+}
+
+/** An update can have the user log in. From then on nothing asks for that login any more, long before the update ends. */
+export async function noticeLogin(agencyId: AgencyId): Promise<void> {
+  if (!needsLogin(appActions.getAgencyState(agencyId))) return;
+  try {
+    const state = (await window.api.getAppState()).runtimeState[agencyId];
+    if (state.status !== 'loggedIn') return;
+    mergeAgencyState(agencyId, state);
+    broadcastAgencyState(agencyId);
+  } catch (error) {
+    console.error(`[renderer] Could not read the state of ${agencyId}:`, error);
+  }
 }
 
 /**

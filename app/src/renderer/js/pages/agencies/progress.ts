@@ -1,5 +1,6 @@
 import type { AgencyId, AgencyProgress } from '../../../../shared/agencies.ts';
 import { createElement } from '../../elements.ts';
+import { noticeLogin } from '../../shell/agencyActions.ts';
 import { appState } from '../../shell/state.ts';
 import { t } from '../../shell/translations.ts';
 import { formatDate, formatNumber, formatPercent } from '../../texts/formats.ts';
@@ -54,7 +55,9 @@ export function startProgressListener(): void {
       delete appState.agencyProgress[agencyId];
       return;
     }
+    const isNextStage = appState.agencyProgress[agencyId]?.stage !== progress.stage;
     appState.agencyProgress[agencyId] = progress;
+    if (isNextStage) void noticeLogin(agencyId);
     const view = findAgencyRow(agencyId)?.querySelector<HTMLElement>('.agency-progress');
     if (view) applyProgress(view, progress);
   });

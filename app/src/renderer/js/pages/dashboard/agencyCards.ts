@@ -36,7 +36,7 @@ export function renderAgencies(): void {
 /** The rest of the cards stays, with what the pointer and the keyboard are on. */
 export function renderAges(): void {
   const ages = document.querySelectorAll('.dashboard-agency-age');
-  getConnectedAgencies().forEach((agency, index) => { ages[index]!.textContent = describeAge(agency); });
+  getConnectedAgencies().forEach((agency, index) => { ages[index]!.textContent = relativeCompact(getLastUpdate(agency)); });
 }
 
 function createAgencyCard(agency: DashboardAgency): HTMLElement {
@@ -51,20 +51,17 @@ function createAgencyCard(agency: DashboardAgency): HTMLElement {
     createElement('span', {
       className: `status ${getStatusClass(problem ? 'error' : agency.status)}`, role: 'img', title: status, ariaLabel: status,
     }),
-    createElement('span', { className: 'dashboard-agency-name', title: agency.name }, agency.name),
+    createElement('span', { className: 'dashboard-agency-name', title: agency.name },
+      agency.name, ...(needsLogin(agency) ? [createElement('small', {}, translateStatus(agency))] : [])),
     createElement('strong', {}, currency(agency.values[dashboardState.selectedMetric])),
     createUpdateButton(agency),
-    createElement('span', { className: 'dashboard-agency-age', title: updatedLabel }, describeAge(agency)));
+    createElement('span', { className: 'dashboard-agency-age', title: updatedLabel }, relativeCompact(lastUpdate)));
 }
 
 /** Why the latest update has failed, as the agency's own row says it. A running one may do better. */
 function findUpdateProblem(agency: DashboardAgency): string | null {
   if (needsLogin(agency) || appActions.isAgencyScraping(agency.id)) return null;
   return appActions.getAgencyState(agency.id).updateProblem ?? null;
-}
-
-function describeAge(agency: DashboardAgency): string {
-  return needsLogin(agency) ? translateStatus(agency) : relativeCompact(getLastUpdate(agency));
 }
 
 function createUpdateButton(agency: DashboardAgency): HTMLButtonElement {

@@ -68,7 +68,7 @@ async function openDashboard(answers: PageOptions['answers'] = {}, language: Lan
 test('the page shows totals, connected agencies, the trend and the latest sales', async () => {
   const { page, reads, readTexts } = await openDashboard();
   assert.deepEqual(await readTexts('.kpi'), ['Today $3.50', 'This week ? -$2.00', 'This month ? $1,234.50', 'Balance $99.00']);
-  assert.deepEqual(await readTexts('.dashboard-agency'), ['Adobe Stock $1,234.50 now', 'Pond5 $0.00 —', 'Dreamstime $0.00 Login needed']);
+  assert.deepEqual(await readTexts('.dashboard-agency'), ['Adobe Stock $1,234.50 now', 'Pond5 $0.00 —', 'Dreamstime Login needed $0.00 now']);
   assert.deepEqual(await readTexts('#dashboard-connected'), ['3 agencies connected']);
   const axis = await page.locator('#page-dashboard .chart-axis text').allTextContents();
   assert.deepEqual(axis, ['$200.00', '$150.00', '$100.00', '$50.00', '$0.00']);
@@ -84,7 +84,7 @@ test('the page shows totals, connected agencies, the trend and the latest sales'
   assert.equal(reads(), 1);
 });
 
-test('an agency that needs a login keeps its name, and its card the height of the others', async () => {
+test('an agency that needs a login keeps its name, and its card the height of the others and their amounts in line', async () => {
   const agencies = Object.values(getAgencies()).map(({ id }) => agency(id, {
     status: id === 'depositphotos' ? 'loggedOut' : 'loggedIn', values: { ...NO_VALUES, month: 1836.72 },
   }));
@@ -92,9 +92,11 @@ test('an agency that needs a login keeps its name, and its card the height of th
     const { page } = await openDashboard({ getDashboardData: () => ({ ...DATA, agencies }) }, language);
     const cards = await page.locator('.dashboard-agency').evaluateAll(all => all.map(card => {
       const name = card.querySelector('.dashboard-agency-name')!;
-      return [card.clientHeight, name.scrollWidth > name.clientWidth && name.textContent].join();
+      const toAmount = card.getBoundingClientRect().right - card.querySelector('strong')!.getBoundingClientRect().right;
+      return [card.clientHeight, name.scrollWidth > name.clientWidth && name.textContent, toAmount].join();
     }));
-    assert.deepEqual([...new Set(cards)], ['38,false'], language);
+    assert.equal(new Set(cards).size, 1, `${language}: ${cards.join(' ')}`);
+    assert.match(cards[0]!, /^38,false,/);
   }
 });
 
@@ -108,9 +110,32 @@ test('a card tells the last update by the clock of this computer', async () => {
 test('the cards go on telling how long ago their agencies were read', async () => {
   const { page, readTexts } = await openDashboard({}, 'en', new Date(DATA.agencies[0]!.lastUpdate!));
   const readAges = () => readTexts('.dashboard-agency-age');
-  assert.deepEqual(await readAges(), ['now', '—', 'Login needed']);
+  assert.deepEqual(await readAges(), ['now', '—', 'now']);
   await page.clock.fastForward('03:00:00');
-  assert.deepEqual(await readAges(), ['3h', '—', 'Login needed']);
+  assert.deepEqual(await readAges(), ['3h', '—', '3h']);
+});
+
+test('a card asks for a login until the user has logged in, not until the update ends', async () => {
+  let pond5 = agencyState({ status: 'loggedOut' });
+  const { page, calls, push, readTexts } = await openDashboard({
+    getAppState: () => ({
+      productName: '', language: 'en', translations: readLocaleFile('en'), agencies: getAgencies(), runtimeState: { pond5 },
+    }),
+    getDashboardData: () => ({ ...DATA, agencies: [agency('pond5', pond5)] }),
+    scrapeAgency: () => new Promise(() => {}),
+  });
+  await page.getByRole('button', { name: 'Update Pond5' }).click();
+  const countAsked = () => calls.filter(({ member }) => member === 'getAppState').length;
+  for (const status of ['checking', 'loggedOut'] as const) {
+    pond5 = { ...pond5, status };
+    const asked = countAsked();
+    await push('onAgencyProgress', { agencyId: 'pond5', progress: { stage: status, current: null, total: null, percent: 0 } });
+    while (countAsked() === asked) await page.waitForTimeout(10);
+    assert.match((await readTexts('.dashboard-agency'))[0]!, /^Pond5 Login needed/);
+  }
+  pond5 = { ...pond5, status: 'loggedIn' };
+  await push('onAgencyProgress', { agencyId: 'pond5', progress: { stage: 'summary', current: null, total: null, percent: 3 } });
+  await page.locator('.dashboard-agency:not(:has(small))').waitFor();
 });
 
 test('an agency that logs in again brings its stored earnings back into the trend', async () => {
