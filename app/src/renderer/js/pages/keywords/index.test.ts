@@ -119,6 +119,8 @@ test('a month opens its leaders, and another year closes them', async () => {
   const { page, settle, readTexts } = await openKeywords();
   await page.locator('#keyword-month-strip button').nth(11).click();
   assert.equal((await readTexts('#keyword-selected-month'))[0], 'December · All time');
+  await page.locator('#keyword-month-table').getByText('Assets', { exact: true }).hover();
+  await page.getByRole('tooltip').getByText('a file counts once for each December').waitFor();
   assert.equal((await readTexts('#keyword-month-table tbody tr')).find(row => row.includes('winter')),
     '<b>winter</b> 10 5 50.0% 5 US$15.00 US$3.00 US$1.5000 1');
   await page.locator('#keyword-leader-year').selectOption('2025');

@@ -48,8 +48,9 @@ export function renderMonthly({ years, selectedYear, leaders }: KeywordMonths, o
 
   findElement('keyword-month-detail').hidden = openMonth === null;
   if (openMonth === null) return;
-  const year = selectedYear === 'all' ? tr('allTime') : selectedYear;
-  findElement('keyword-selected-month').textContent = `${formatMonthName(openMonth, 'long')} · ${year}`;
+  const month = formatMonthName(openMonth, 'long');
+  const isAllTime = selectedYear === 'all';
+  findElement('keyword-selected-month').textContent = `${month} · ${isAllTime ? tr('allTime') : selectedYear}`;
   const { rows } = leaders[openMonth]!;
   drawTable(findElement('keyword-month-table'), {
     rows,
@@ -57,7 +58,7 @@ export function renderMonthly({ years, selectedYear, leaders }: KeywordMonths, o
     onOpen,
     columns: createColumns(rows, {
       name: 'rpi', heading: 'RPI', isNumber: true, createContent: ({ rpi }) => formatMoney(rpi, { decimals: 4 }),
-    }),
+    }, isAllTime ? tr('allTimeAssetsHelp', { month }) : undefined),
   });
 }
 

@@ -32,8 +32,13 @@ export function renderTable({ rows, pagination }: KeywordAnalysisResult, actions
   showPager(findElement('keyword-pager'), { page, pages: pageCount, label });
 }
 
-/** The columns of this table and of the months' leaders. Each measures what an item brings in its own way: `perAsset`. */
-export function createColumns<Shown extends Row>(rows: readonly Shown[], perAsset: Column<Shown>): Column<Shown>[] {
+/**
+ * The columns of this table and of the months' leaders. Each measures what an item brings in its own way: `perAsset`.
+ * `assetsHelp` says how the items are counted.
+ */
+export function createColumns<Shown extends Row>(
+  rows: readonly Shown[], perAsset: Column<Shown>, assetsHelp?: string,
+): Column<Shown>[] {
   const most = Math.max(...rows.map(({ earnings }) => earnings));
   const column = (name: KeywordSort, heading: string, write: (row: Shown) => Node | string, look = ''): Column<Shown> => (
     { name, heading, isNumber: true, look, createContent: write });
@@ -42,8 +47,8 @@ export function createColumns<Shown extends Row>(rows: readonly Shown[], perAsse
       name: 'keyword', heading: tr('keyword'), fixed: 'is-fixed',
       createContent: ({ keyword }) => createElement('span', { className: 'keyword-name', title: keyword }, keyword),
     },
-    column('assets', tr('assets'), ({ assets }) => formatNumber(assets)),
-    column('soldAssets', tr('soldShort'), ({ soldAssets }) => formatNumber(soldAssets)),
+    { ...column('assets', tr('assets'), ({ assets }) => formatNumber(assets)), help: assetsHelp },
+    { ...column('soldAssets', tr('soldShort'), ({ soldAssets }) => formatNumber(soldAssets)), help: assetsHelp },
     column('soldPercent', tr('soldPercent'), ({ soldPercent }) => formatPercent(soldPercent, 1)),
     column('downloads', tr('downloads'), ({ downloads }) => formatNumber(downloads)),
     column('earnings', tr('earnings'), ({ earnings }) => (
