@@ -75,7 +75,7 @@ async function open(browser: BrowserProcess, options: WindowOptions): Promise<Op
   if (first) return { target: first, native: takeControl(browser, first, x11, catchingFirst, options) };
   const url = `${browser.placeholder}?${++lastNumber}`;
   const opening = openTarget(browser, url, () => openPage(browser, url, options.background === true && !x11));
-  const catching = x11 && catchWindow(x11, browser.placeholder, opening);
+  const catching = x11 && catchWindow(x11, url, opening);
   const target = await opening;
   return { target, native: takeControl(browser, target, x11, catching, options) };
 }
@@ -103,13 +103,13 @@ async function catchFirstWindow(pid: number): Promise<number | null> {
   return x11 && catchNewWindow(x11.display, { pid }, caughtWindows, () => performance.now() > endOfCatchingFirst).catch(() => null);
 }
 
-function catchWindow({ display }: Desktop, placeholder: string, opening: Promise<unknown>): Promise<number | null> {
-  // The title that the browser gives a window until its page has one.
-  const title = placeholder.replace('file://', '_');
+function catchWindow({ display }: Desktop, url: string, opening: Promise<unknown>): Promise<number | null> {
+  // The titles that the browser gives a window until its page has one: at first, and when the empty page has loaded.
+  const titles = [url.replace('file://', '_').replace(/\?.*/, ''), url.slice(url.lastIndexOf('/') + 1)];
   let end = Infinity;
   const setEnd = (): void => { end = performance.now() + CATCH_TIMEOUT_MS; };
   opening.then(setEnd, setEnd);
-  return catchNewWindow(display, { title }, caughtWindows, () => performance.now() > end).catch(() => null);
+  return catchNewWindow(display, { titles }, caughtWindows, () => performance.now() > end).catch(() => null);
 }
 
 /** Null where windows are not shown through an X server: macOS, Windows, Wayland alone. */

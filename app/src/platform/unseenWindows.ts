@@ -3,7 +3,7 @@ import { waitUntil } from './patience.ts';
 import { type X11Connection, numbers } from './x11Connection.ts';
 import { getProperty, internAtom, isMapped, readNumbers } from './x11Properties.ts';
 
-const OPCODES = { changeAttributes: 2, configure: 12, queryTree: 15 };
+const OPCODES = { changeAttributes: 2, unmap: 10, configure: 12, queryTree: 15 };
 const WINDOW_NAME = 39;
 const PROCESS = '_NET_WM_PID';
 const ROLE = 'WM_WINDOW_ROLE';
@@ -18,8 +18,8 @@ const OUT_OF_SIGHT = -20_000;
 const SEARCH_PAUSE_MS = 4;
 const LONGEST_REQUEST_MS = 2000;
 
-/** By its title, or as the only window without tabs of a process that has just been started. */
-type WantedWindow = { title: string } | { pid: number };
+/** By one of its titles, or as the only window without tabs of a process that has just been started. */
+type WantedWindow = { titles: string[] } | { pid: number };
 
 /**
  * Takes a window that the browser is about to open out of sight before it appears, so that it neither flashes up nor
@@ -46,10 +46,13 @@ export async function catchNewWindow(
       await waitUntilMapped(display, window);
       return window;
     }
-    // This process was busy for too long, and the window has appeared.
+    // This process was busy for too long, and the window has appeared: it goes before anything else is asked about it.
     const managedWindows = await listManagedWindows(display);
     const managedWindow = await find(managedWindows);
-    if (managedWindow !== null) return managedWindow;
+    if (managedWindow !== null) {
+      display.tell(OPCODES.unmap, 0, numbers(managedWindow));
+      return managedWindow;
+    }
     // Without those that have gone since the first look: a new window can get the number of one of them.
     const present = [...unmanagedWindows, ...managedWindows];
     olderWindows = new Set(olderWindows ? present.filter(other => olderWindows!.has(other)) : present);
@@ -83,7 +86,7 @@ async function createMatcher(display: X11Connection, wanted: WantedWindow): Prom
   const readText = async (window: number, property: number): Promise<string> => {
     return (await getProperty(display, window, property)).toString('latin1');
   };
-  if ('title' in wanted) return async window => await readText(window, WINDOW_NAME) === wanted.title;
+  if ('titles' in wanted) return async window => wanted.titles.includes(await readText(window, WINDOW_NAME));
   const [process, role] = await Promise.all([internAtom(display, PROCESS), internAtom(display, ROLE)]);
   return async window => {
     const [pid] = readNumbers(await getProperty(display, window, process));
