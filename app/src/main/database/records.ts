@@ -103,3 +103,58 @@ export interface EarningsSyncState {
   /** What earlier reads have left out. */
   unreadSales: UnreadSales[];
 }
+
+/** Some sites show payments or adjustments in lists of their own. */
+export type SalesList = 'sales' | 'payments' | 'adjustments';
+
+/** `amounts` are read, but can't be booked. */
+export type LackingKind = SalesList | 'amounts' | 'history' | 'details' | 'batch' | 'list';
+
+/** What a site has refused. */
+export interface Lacking {
+  kind: LackingKind;
+  /** A year, a month or a day as YYYY, YYYY-MM or YYYY-MM-DD, or the id of a file, a batch or a list. */
+  what: string;
+}
+
+export interface LackingNote extends Lacking {
+  /** On how many days updates have asked in vain. */
+  tries: number;
+  /** The last of these days. */
+  askedOn: string;
+}
+
+/** A sale as far as it matters whether it is still there. */
+export interface Sale {
+  key: string;
+  /** Its day, or the month of the statement on which it stands; null when the site doesn't tell it. */
+  place: string | null;
+  /** Empty for a payment of the account. */
+  file: string;
+  list: SalesList;
+  /** It stands in its list below older ones: a later read of its day can end before it. */
+  isOutOfOrder: boolean;
+}
+
+export interface StoredSale extends Sale {
+  firstSeenAt: string;
+  lastSeenAt: string;
+  missing: Missing | null;
+}
+
+/** Since when a stored sale is missing. */
+export interface Missing {
+  since: string;
+  /** The answer that lacked it proves little: it showed no sale at all, or only a part of the day. */
+  isDoubtful: boolean;
+}
+
+/** What an answer of a site says of the stored sales. */
+export interface Verdict {
+  /** The keys of the sales that go. */
+  gone: string[];
+  /** Since when others are missing, by their keys; null for those that are not missing after all. */
+  missing: Map<string, Missing | null>;
+  /** For the keys of new sales that take the place of others: since when these were known. */
+  knownSince: Map<string, string>;
+}

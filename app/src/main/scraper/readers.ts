@@ -3,12 +3,13 @@ import type { Database } from 'better-sqlite3';
 import type { AgencyConfig, AgencyId } from '../../shared/agencies.ts';
 import type { Clock } from '../common/clock.ts';
 import type {
-  AccountSummary, AssetSyncState, DateRange, EarningsSyncState, PortfolioSnapshot, RawAssetRecord, RawEarningsTransaction,
+  AccountSummary, AssetSyncState, DateRange, EarningsSyncState, Lacking, PortfolioSnapshot, RawAssetRecord, RawEarningsTransaction,
   StoredSales,
 } from '../database/records.ts';
 import type { ItemList } from './items/itemScan.ts';
 import type { ScrapeWindow } from './pages/scrapeWindow.ts';
 import type { EarningsReadResult, SalesStretch, SubmissionSyncContext, SubmissionSyncResult } from './records.ts';
+import type { SalesAnswer } from './sales/answers.ts';
 
 /**
  * The modules that read the agencies. A reader returns plain records and throws when it cannot read something; its
@@ -48,6 +49,14 @@ export interface EarningsReadOptions {
   onStretch?: (stretch: SalesStretch) => void | Promise<void>;
   /** Only the sales of these days are read: the site has failed to show them before. */
   days?: DateRange;
+  /** Takes what the site has shown, and saves it. What it took is not returned again. */
+  onAnswer?: (answer: SalesAnswer) => void | Promise<void>;
+  /** Only this is read: it was lacking, or has to be looked at once more. */
+  only?: Lacking;
+  /** Whether this is not to be asked for now: the site has refused it for days. */
+  isSpared?: (lacking: Lacking) => boolean;
+  /** Whether this was already lacking on another day. */
+  wasLacking?: (lacking: Lacking) => boolean;
   /** The stored transaction with this id, for a site that uses one id for several. */
   findStored?: (transactionId: string) => RawEarningsTransaction | null;
   /** What is stored of these days, for a reader that compares it with what the site shows. */

@@ -15,7 +15,7 @@ export interface Account {
 }
 
 /** What an import has reached, apart from the records themselves. */
-const IMPORT_TABLES = ['agency_sync_state', 'earnings_sync_state', 'agency_run_state'];
+const IMPORT_TABLES = ['agency_sync_state', 'earnings_sync_state', 'agency_run_state', 'agency_lacking'];
 
 /** SQL for the file name of a deleted row, whose picture can go. A sale of a stored item has the name of that item. */
 const FILENAMES: Partial<Record<string, string>> = {

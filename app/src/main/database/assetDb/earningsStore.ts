@@ -26,7 +26,8 @@ const SAVE_TRANSACTION = `
     END,
     sale_date = CASE WHEN raw_json = excluded.raw_json THEN sale_date ELSE excluded.sale_date END,
     raw_json = excluded.raw_json,
-    last_seen_at = excluded.last_seen_at`;
+    last_seen_at = excluded.last_seen_at,
+    missing_since = NULL`;
 
 // A site's table can have another amount than all of its sales together.
 const GET_STORED = `
@@ -139,6 +140,11 @@ export function markInitialEarningsImportComplete(agencyId: string): void {
     forgetReadStretches(db, agencyId);
   });
   info(`[database] ${agencyId} initial earnings import complete.`);
+}
+
+/** The agency's next read of sales is a first import again. */
+export function reopenEarningsImport(agencyId: string): void {
+  getDatabase().prepare('UPDATE earnings_sync_state SET initial_import_complete = 0 WHERE agency_id = ?').run(agencyId);
 }
 
 export function markEarningsSyncComplete(agencyId: string): void {

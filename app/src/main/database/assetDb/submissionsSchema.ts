@@ -84,7 +84,15 @@ const CREATE_RUN_TABLES = `
     fingerprint TEXT NOT NULL,
     last_fetched_at TEXT NOT NULL,
     PRIMARY KEY (agency_id, batch_id)
-  );`;
+  );
+  CREATE TABLE IF NOT EXISTS agency_lacking (
+    agency_id TEXT NOT NULL,
+    kind TEXT NOT NULL,
+    what TEXT NOT NULL,
+    tries INTEGER NOT NULL,
+    asked_on TEXT NOT NULL,
+    PRIMARY KEY (agency_id, kind, what)
+  ) WITHOUT ROWID;`;
 
 /** Creates or completes the submission tables; safe at every start. */
 export function createSubmissionTables(db: Database): void {

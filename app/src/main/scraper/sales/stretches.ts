@@ -78,3 +78,11 @@ export function getMonth(day: string): DateRange {
 export function getYear(day: string): DateRange {
   return { startDate: `${day.slice(0, 4)}-01-01`, endDate: `${day.slice(0, 4)}-12-31` };
 }
+
+/** The day, the month or the years that hold the days: as few as name them. */
+export function listPeriods({ startDate, endDate }: DateRange): string[] {
+  if (startDate === endDate) return [startDate];
+  if (startDate.slice(0, 'YYYY-MM'.length) === endDate.slice(0, 'YYYY-MM'.length)) return [startDate.slice(0, 'YYYY-MM'.length)];
+  const [first, last] = [startDate, endDate].map(day => Number(day.slice(0, 'YYYY'.length)));
+  return Array.from({ length: last! - first! + 1 }, (_, index) => String(first! + index));
+}

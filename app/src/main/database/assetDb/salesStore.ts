@@ -1,0 +1,163 @@
+import type { Database } from 'better-sqlite3';
+
+import { addDays } from '../../../shared/calendar.ts';
+import { raiseFiguresVersion } from '../figuresVersion.ts';
+import { normalizeDateOnly } from '../normalization/earnings/normalizer/dates.ts';
+import { getAssetId, getTransactionType } from '../normalization/earnings/normalizer/fields.ts';
+import type {
+  DateRange, EarningsSyncState, Lacking, LackingKind, LackingNote, RawAssetRecord, RawEarningsTransaction, ReadStretch, Sale,
+  StoredSale, Verdict,
+} from '../records.ts';
+import { saveAssets } from './assetsStore.ts';
+import {
+  getEarningsSyncState, markEarningsSyncComplete, markInitialEarningsImportComplete, reopenEarningsImport, saveEarnings,
+} from './earningsStore.ts';
+import { createEarningsTransactionKey, parseRecord } from './helpers.ts';
+import { getLackingNotes, replaceLackingNotes } from './lackingNotes.ts';
+import { LATEST_STATEMENT, setRunState } from './runState.ts';
+import { addReadStretch } from './salesStretches.ts';
+import { saveInSlices } from './slices.ts';
+import { inTransaction } from './transaction.ts';
+
+/** What a read of an agency's sales finds stored, and what it changes there. */
+export interface SalesStore {
+  getSyncState(): Promise<EarningsSyncState>;
+  hasSales(): boolean;
+  /** The next read is a first import again. */
+  reopenImport(): void;
+  getNotes(): LackingNote[];
+  setNotes(notes: readonly LackingNote[]): void;
+  describe(sale: RawEarningsTransaction): Sale;
+  /** The stored sales of these days or of the statement of this month, and those of further days. */
+  find(read: DateRange | string, days: readonly string[]): StoredSale[];
+  /** Where sales are missing: days, or months of statements. */
+  findDoubtful(): Lacking[];
+  saveItems(items: readonly RawAssetRecord[]): Promise<void>;
+  save(changes: SalesChanges): Promise<void>;
+  complete(ending: SalesEnding): void;
+}
+
+export interface SalesChanges extends Verdict {
+  sales: readonly RawEarningsTransaction[];
+  notes: readonly LackingNote[];
+  /** The days that an unfinished first import has read now. */
+  stretch: ReadStretch | null;
+}
+
+export interface SalesEnding {
+  isImportComplete: boolean;
+  /** The next read begins where this one did when something is missing. */
+  isReadComplete: boolean;
+  latestStatement?: string | undefined;
+  notes: readonly LackingNote[];
+}
+
+interface EarningsRow {
+  transaction_key: string;
+  raw_json: string;
+  first_seen_at: string;
+  last_seen_at: string;
+  missing_since: string | null;
+  missing_is_doubtful: number | null;
+}
+
+/** The notes that belong to sales. */
+export const SALES_NOTES: readonly LackingKind[] = ['sales', 'payments', 'adjustments', 'amounts', 'history'];
+
+const SELECT_SALES = `
+  SELECT transaction_key, raw_json, first_seen_at, last_seen_at, missing_since, missing_is_doubtful FROM earnings`;
+const SELECT_OF_DAYS = `${SELECT_SALES} WHERE agency_id = @agencyId AND sale_date >= @startDate AND sale_date < @nextDay`;
+// In these words, the index of the statements serves both.
+const OF_STATEMENTS = "agency_id = 'getty' AND json_valid(raw_json)";
+const SELECT_STATEMENTS = `SELECT DISTINCT raw_json ->> 'royaltyMonth' FROM earnings WHERE ${OF_STATEMENTS}`;
+const SELECT_OF_STATEMENT = `${SELECT_SALES} WHERE ${OF_STATEMENTS} AND raw_json ->> 'royaltyMonth' = ?`;
+const SELECT_MISSING = `${SELECT_SALES} WHERE agency_id = ? AND missing_since IS NOT NULL`;
+
+const DELETE_SALE = 'DELETE FROM earnings WHERE agency_id = ? AND transaction_key = ?';
+const SET_MISSING = `
+  UPDATE earnings SET missing_since = @since, missing_is_doubtful = @isDoubtful
+  WHERE agency_id = @agencyId AND transaction_key = @key`;
+const SET_KNOWN_SINCE = 'UPDATE earnings SET first_seen_at = ? WHERE agency_id = ? AND transaction_key = ?';
+
+/** `getStatement`: for an agency whose sales come in statements, the month (YYYY-MM) of that on which a sale stands. */
+export function createSalesStore(
+  db: Database, agencyId: string, getStatement?: (sale: RawEarningsTransaction) => string | null,
+): SalesStore {
+  const getNotes = () => getLackingNotes(db, agencyId, SALES_NOTES);
+  const setNotes = (notes: readonly LackingNote[]) => replaceLackingNotes(db, agencyId, getNotes(), notes);
+
+  function describe(sale: RawEarningsTransaction): Sale {
+    const file = getAssetId(agencyId, sale) ?? '';
+    const isAdjustment = getTransactionType(agencyId, sale) === 'adjustment';
+    return {
+      key: createEarningsTransactionKey(sale),
+      place: getStatement ? getStatement(sale) : normalizeDateOnly(sale.saleDate ?? sale.created),
+      file,
+      list: isAdjustment ? 'adjustments' : file.startsWith('__') ? 'payments' : 'sales',
+      isOutOfOrder: Boolean(sale.isBelowItsDay),
+    };
+  }
+
+  function toStoredSale(row: EarningsRow): StoredSale {
+    return {
+      ...describe(parseRecord(row.raw_json)),
+      key: row.transaction_key,
+      firstSeenAt: row.first_seen_at,
+      lastSeenAt: row.last_seen_at,
+      missing: row.missing_since === null ? null : { since: row.missing_since, isDoubtful: row.missing_is_doubtful === 1 },
+    };
+  }
+
+  function find(read: DateRange | string, days: readonly string[]): StoredSale[] {
+    if (typeof read === 'string') {
+      const texts = db.prepare<[], string>(SELECT_STATEMENTS).pluck().all();
+      return texts.filter(royaltyMonth => getStatement!({ royaltyMonth }) === read)
+        .flatMap(text => db.prepare<[string], EarningsRow>(SELECT_OF_STATEMENT).all(text).map(toStoredSale));
+    }
+    const select = db.prepare<[object], EarningsRow>(SELECT_OF_DAYS);
+    // Until a sale is normalised, the store has its day in UTC.
+    const [startDate, endDate] = [addDays(read.startDate, -1), addDays(read.endDate, 1)];
+    const others = days.filter(day => day < startDate || day > endDate).map(day => ({ startDate: day, endDate: day }));
+    return [{ startDate, endDate }, ...others].flatMap(range => (
+      select.all({ agencyId, startDate: range.startDate, nextDay: addDays(range.endDate, 1) }).map(toStoredSale)));
+  }
+
+  function findDoubtful(): Lacking[] {
+    const places = db.prepare<[string], EarningsRow>(SELECT_MISSING).all(agencyId).map(toStoredSale);
+    const named = new Map(places.map(({ list, place }) => [`${list} ${place}`, { kind: list, what: place! }]));
+    return [...named.values()];
+  }
+
+  async function save({ sales, notes, stretch, gone, missing, knownSince }: SalesChanges): Promise<void> {
+    if (stretch) await saveInSlices(db, sales, slice => saveEarnings(agencyId, slice));
+    inTransaction(db, () => {
+      if (!stretch) saveEarnings(agencyId, sales);
+      const remove = db.prepare(DELETE_SALE);
+      for (const key of gone) remove.run(agencyId, key);
+      for (const [key, since] of knownSince) db.prepare(SET_KNOWN_SINCE).run(since, agencyId, key);
+      for (const [key, value] of missing) {
+        db.prepare(SET_MISSING).run({ agencyId, key, since: value?.since ?? null, isDoubtful: value && Number(value.isDoubtful) });
+      }
+      setNotes(notes);
+      if (stretch) addReadStretch(db, agencyId, stretch);
+      if (gone.length > 0) raiseFiguresVersion(db, 'sales');
+    });
+  }
+
+  function complete({ isImportComplete, isReadComplete, latestStatement, notes }: SalesEnding): void {
+    inTransaction(db, () => {
+      if (latestStatement) setRunState(db, agencyId, LATEST_STATEMENT, latestStatement);
+      if (isImportComplete) markInitialEarningsImportComplete(agencyId);
+      if (isReadComplete) markEarningsSyncComplete(agencyId);
+      setNotes(notes);
+    });
+  }
+
+  return {
+    getSyncState: () => getEarningsSyncState(agencyId),
+    hasSales: () => db.prepare('SELECT 1 FROM earnings WHERE agency_id = ? LIMIT 1').get(agencyId) !== undefined,
+    reopenImport: () => reopenEarningsImport(agencyId),
+    getNotes, setNotes, describe, find, findDoubtful, save, complete,
+    saveItems: async items => saveAssets(agencyId, items),
+  };
+}

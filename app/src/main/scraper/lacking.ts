@@ -1,0 +1,53 @@
+import { toDayNumber } from '../../shared/calendar.ts';
+import type { Lacking, LackingNote } from '../database/records.ts';
+
+/**
+ * What a site has refused is asked for again by each update, and the user is told so, on three days. After that the site may
+ * be unable to show it: it is asked for once a week, in silence.
+ */
+const TOLD_DAYS = 3;
+const DAYS_BETWEEN = 7;
+
+/** Whether each update asks for it and the user is told, and not only one a week in silence. */
+export function isUrgent({ tries }: LackingNote): boolean {
+  return tries <= TOLD_DAYS;
+}
+
+export function isDue(note: LackingNote, today: string): boolean {
+  // A clock that was years ahead must not put it off until then.
+  return isUrgent(note) || countDaysBetween(note.askedOn, today) >= DAYS_BETWEEN;
+}
+
+/** What an update asks for on this day: first what is urgent, then what has waited longest. */
+export function listDue(notes: readonly LackingNote[], today: string): LackingNote[] {
+  return notes.filter(note => isDue(note, today))
+    .sort((a, b) => Number(isUrgent(b)) - Number(isUrgent(a)) || a.askedOn.localeCompare(b.askedOn));
+}
+
+/**
+ * The notes after an answer: those that it doesn't speak of, and what it lacks. To be lacking once more counts as another try
+ * once a day, and only when it was due. What is lacking `inSilence` is never told.
+ */
+export function noteLacking(
+  notes: readonly LackingNote[], isAnswered: (note: LackingNote) => boolean, lacking: readonly Lacking[], today: string,
+  { inSilence = false } = {},
+): LackingNote[] {
+  const left = new Map(notes.filter(note => !isAnswered(note)).map(note => [nameNote(note), note]));
+  const before = new Map(notes.map(note => [nameNote(note), note]));
+  for (const { kind, what } of lacking) {
+    const name = nameNote({ kind, what });
+    const last = before.get(name);
+    const isCounted = last && (last.askedOn === today || !isDue(last, today));
+    const tries = last?.tries ?? (inSilence ? TOLD_DAYS : 0);
+    left.set(name, isCounted ? last : { kind, what, tries: tries + 1, askedOn: today });
+  }
+  return [...left.values()];
+}
+
+function nameNote({ kind, what }: Lacking): string {
+  return `${kind} ${what}`;
+}
+
+export function countDaysBetween(day: string, other: string): number {
+  return Math.abs((toDayNumber(day) ?? -Infinity) - toDayNumber(other)!);
+}

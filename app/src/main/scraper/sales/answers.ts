@@ -1,0 +1,55 @@
+import type { DateRange, Lacking, RawEarningsTransaction, SalesList } from '../../database/records.ts';
+import { getMonth, getYear } from './stretches.ts';
+
+const ALL_LISTS: readonly SalesList[] = ['sales', 'payments', 'adjustments'];
+
+/**
+ * Some days or one statement, as the site has shown them. A reader hands such answers over one by one. What follows from them
+ * is decided in one place for all agencies: `judging.ts`.
+ */
+export interface SalesAnswer {
+  /** The days that were read to the end, or the month of the statement as YYYY-MM. */
+  read: DateRange | string;
+  /** The lists that were read; absent where the site has only one. */
+  lists?: readonly SalesList[];
+  /** What could be read, also of other days. A sale without a file and a payout without an amount belong to it. */
+  sales: RawEarningsTransaction[];
+  /** What the site has refused, and the rows that can't be read. Empty: the answer is whole. */
+  lacking: LackingSales[];
+  /**
+   * Days at the edge may be shown in part: the first and the last one where the site's days begin at another hour than ours,
+   * the first one of a list that may be cut.
+   */
+  edges?: 'both' | 'first';
+  /** The days that were not read anew, as the site's sums are those of the store. */
+  asStored?: readonly string[];
+  /** How many sales the site counts beyond those that it lists. */
+  unlisted?: number;
+}
+
+export interface LackingSales {
+  /** A year, a month or a day as YYYY, YYYY-MM or YYYY-MM-DD. */
+  what: string;
+  /** The file of a row whose day can't be read. */
+  file?: string;
+  /** For reports: what is the matter, such as the column that can't be read. */
+  reason?: string;
+}
+
+/** The days of a year, a month or a single day. */
+export function getDays(period: string): DateRange {
+  if (period.length === 'YYYY-MM-DD'.length) return { startDate: period, endDate: period };
+  return period.length === 'YYYY'.length ? getYear(period) : getMonth(period);
+}
+
+export function isWithin(day: string, { startDate, endDate }: DateRange): boolean {
+  return startDate <= day && day <= endDate;
+}
+
+/** Whether the answer tells if this is still lacking. */
+export function isOfAnswer({ kind, what }: Lacking, { read, lists = ALL_LISTS }: Pick<SalesAnswer, 'read' | 'lists'>): boolean {
+  if (!(lists as string[]).includes(kind)) return false;
+  if (typeof read === 'string') return read === what;
+  const { startDate, endDate } = getDays(what);
+  return isWithin(startDate, read) && isWithin(endDate, read);
+}

@@ -1,0 +1,90 @@
+import { warn } from '../../../platform/logger.ts';
+import type { AgencyConfig } from '../../../shared/agencies.ts';
+import { isOwnTrouble } from '../../common/trouble.ts';
+import { createEarningsTransactionKey } from '../../database/assetDb/helpers.ts';
+import type { EarningsSyncState, RawEarningsTransaction } from '../../database/records.ts';
+import type { EarningsReadOptions } from '../readers.ts';
+import type { EarningsReadResult } from '../records.ts';
+import { isLasting, isTimeout } from '../pages/siteError.ts';
+import type { SalesAnswer } from './answers.ts';
+import { listPeriods } from './stretches.ts';
+
+/** When so many parts in a row don't answer in time, no further ones are asked for: they count as refused. */
+const MOST_SLOW_PARTS = 2;
+
+interface Part extends Pick<SalesAnswer, 'read' | 'lists'> {
+  /** The latest sales are among them. Without these, the whole read fails when it has ended. */
+  isNewest?: boolean;
+}
+
+export type SalesReading = ReturnType<typeof createSalesReading>;
+
+/**
+ * Reads sales part by part, such as months. What the site refuses of them costs itself alone, and is handed over as lacking.
+ * But when it shows nothing at all, it is out of order: the read fails, and nothing counts as lacking.
+ */
+export function createSalesReading(take: (answer: SalesAnswer) => void | Promise<void>, { hasShownAny = false } = {}) {
+  const refused: SalesAnswer[] = [];
+  let slowParts = 0;
+  let failure: unknown = null;
+  let newestFailure: unknown = null;
+
+  async function handOver(answer: SalesAnswer): Promise<void> {
+    hasShownAny = true;
+    await takeRefused();
+    await take(answer);
+  }
+
+  /** `read` gives the answer of the part, or hands over several itself. Returns whether the site has shown the part. */
+  async function ask({ isNewest = false, read: asked, lists }: Part, read: () => Promise<SalesAnswer | void>): Promise<boolean> {
+    if (slowParts < MOST_SLOW_PARTS || isNewest) {
+      try {
+        const answer = await read();
+        if (answer) await handOver(answer);
+        slowParts = 0;
+        return true;
+      } catch (error) {
+        if (isOwnTrouble(error) || (isLasting(error) && !isTimeout(error))) throw error;
+        warn('[sales]', (error as Error).message);
+        slowParts = isTimeout(error) ? slowParts + 1 : 0;
+        failure = error;
+        if (isNewest) newestFailure = error;
+      }
+    }
+    const lacking = (typeof asked === 'string' ? [asked] : listPeriods(asked)).map(what => ({ what }));
+    refused.push({ read: asked, ...(lists && { lists }), sales: [], lacking });
+    await takeRefused();
+    return false;
+  }
+
+  async function takeRefused(): Promise<void> {
+    if (hasShownAny) for (const answer of refused.splice(0)) await take(answer);
+  }
+
+  /** To be called when all parts were asked for. */
+  function end(): void {
+    if (newestFailure ?? (hasShownAny ? null : failure)) throw newestFailure ?? failure;
+  }
+
+  return { ask, handOver, end };
+}
+
+/** Makes the `getEarnings` of an agency. When nobody takes the answers, it returns their sales, each once. */
+export function createEarningsReader<Window>(
+  read: (
+    scrapeWindow: Window, agency: AgencyConfig, syncState: Partial<EarningsSyncState>, options: EarningsReadOptions,
+    reading: SalesReading,
+  ) => Promise<Omit<EarningsReadResult, 'transactions'>>,
+) {
+  return async (
+    scrapeWindow: Window, agency: AgencyConfig, syncState: Partial<EarningsSyncState> = {}, options: EarningsReadOptions = {},
+  ): Promise<EarningsReadResult> => {
+    const transactions = new Map<string, RawEarningsTransaction>();
+    const reading = createSalesReading(options.onAnswer ?? (({ sales }) => {
+      for (const sale of sales) transactions.set(createEarningsTransactionKey(sale), sale);
+    }));
+    const result = await read(scrapeWindow, agency, syncState, options, reading);
+    reading.end();
+    return { transactions: [...transactions.values()], ...result } as EarningsReadResult;
+  };
+}
