@@ -27,7 +27,7 @@ import {
   planStatements, promoteAcceptedItems, scanPublicItems, signIn, syncBatches,
 } from './gettySteps.ts';
 import { createProgressReporter, getGettyStages, sendToEveryWindow } from './progress.ts';
-import { bookSales, markSalesRead, readSales, type SalesRead } from './salesRead.ts';
+import { bookSales, markSalesRead, readSales } from './salesRead.ts';
 
 type GettyRunStep =
   | 'public-profile-url' | 'public-counts' | 'public-scan' | 'login' | 'contributor-batches' | 'promote-accepted'
@@ -152,8 +152,8 @@ async function readGetty(
     agencyId: 'getty',
     statusOnly,
     // Without a statement, the first import of sales stays open. What else has changed is news all the same.
-    notificationBaselineOnly: !run.assetState.initialImportComplete || sales?.isHistory === true
-      || (sales?.isFirstImport === true && sales.earnings?.initialImportComplete === true),
+    notificationBaselineOnly: !run.assetState.initialImportComplete
+      || (sales?.isHistory === true && sales.earnings?.initialImportComplete !== false),
     ...(problem && {
       partial: true,
       message: salesProblem?.message ?? t('scraper.portfolioReadProblem', { agency: run.agency.name }),
@@ -175,10 +175,10 @@ async function readGetty(
 }
 
 /** Only at the end: until then, what was stored has been seen by nobody, and the day does not count as done. */
-function markComplete({ assetState, now }: GettyRun, isDayDone: boolean, sales: SalesRead | null): void {
+function markComplete({ assetState, now, clock }: GettyRun, isDayDone: boolean, sales: Awaited<ReturnType<typeof readSales>> | null): void {
   const db = getDatabase();
   inTransaction(db, () => {
-    if (sales) markSalesRead('getty', sales);
+    if (sales) markSalesRead('getty', sales, clock);
     if (!isDayDone) return;
     if (!assetState.initialImportComplete) markInitialImportComplete('getty');
     markAssetSyncComplete('getty');

@@ -123,12 +123,12 @@ async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
   });
 
   const sales = await readSales(run, { accountSummary });
-  const { earnings, isFirstImport } = sales;
+  const { earnings, isHistory } = sales;
 
   report('finishing');
   const earningsProblem = await bookSales(run, sales);
   await fetchRateOfBalance({ db: getDatabase() }, agencyId);
-  markSalesRead(agencyId, sales);
+  markSalesRead(agencyId, sales, clock);
   await tolerate('portfolio-check', () => checkPortfolio(run), true);
 
   // What is missing in the earnings comes before what is missing elsewhere.
@@ -140,7 +140,7 @@ async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
   return {
     success: true,
     agencyId,
-    notificationBaselineOnly: !assetState.initialImportComplete || isFirstImport,
+    notificationBaselineOnly: !assetState.initialImportComplete || isHistory,
     ...(problem && {
       partial: true,
       message: earningsProblem?.message ?? t('scraper.portfolioReadProblem', { agency: name }),

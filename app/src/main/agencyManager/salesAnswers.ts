@@ -1,8 +1,14 @@
 import { info, warn } from '../../platform/logger.ts';
-import { formatLocalDate } from '../../shared/calendar.ts';
+import type { RefreshError } from '../../shared/agencies.ts';
+import { formatLocalDate, toDayNumber } from '../../shared/calendar.ts';
 import type { Clock } from '../common/clock.ts';
+import { getLanguage, t } from '../common/translations.ts';
 import { isOwnTrouble } from '../common/trouble.ts';
-import type { SalesStore } from '../database/assetDb/salesStore.ts';
+import { getDatabase } from '../database/assetDatabase.ts';
+import { findEarning, getStoredSales } from '../database/assetDb/earningsStore.ts';
+import { createSalesStore, type SalesStore } from '../database/assetDb/salesStore.ts';
+import { normalizePendingAssets } from '../database/normalization/assets/index.ts';
+import { normalizePendingEarnings } from '../database/normalization/earnings/index.ts';
 import type { AccountSummary, Lacking, LackingNote, SalesList } from '../database/records.ts';
 import { isDue, isUrgent, listDue, noteLacking } from '../scraper/lacking.ts';
 import { SiteError } from '../scraper/pages/siteError.ts';
@@ -32,6 +38,7 @@ type SalesRun = Pick<RefreshRun, 'agency' | 'scrapeWindow' | 'report' | 'clock'>
 /** How long one update may ask for what is lacking, and how long for what it asks in silence. */
 const LONGEST_ASKING_MS = 15 * 60 * 1000;
 const LONGEST_SILENT_ASKING_MS = 3 * 60 * 1000;
+const MOST_NAMED_PERIODS = 6;
 
 /** An account that has sold nothing looks like one whose sales the site doesn't show. So all is asked for again at times. */
 const HISTORY: Lacking = { kind: 'history', what: '' };
@@ -64,6 +71,8 @@ export async function readSales(
     onAnswer: takeAnswer,
     isSpared: lacking => isNotedAs(lacking, note => !isDue(note, today)),
     wasLacking: lacking => isNotedAs(lacking, ({ askedOn }) => askedOn !== today),
+    findStored: transactionId => findEarning(agency.id, { transactionId }),
+    getStoredSales: days => getStoredSales(getDatabase(), agency.id, days),
     clock,
   };
   const earnings = areNewDue ? await reader.getEarnings(scrapeWindow, agency, syncState, options) : null;
@@ -120,6 +129,38 @@ export async function readSales(
   }
 }
 
+/** Works out the figures of all that is stored. Notes which amounts can't be booked, and tells the user what is lacking. */
+export async function bookSales(
+  { agency, clock }: Pick<RefreshRun, 'agency' | 'clock'>, sales: Pick<SalesRead, 'answered'> | null,
+): Promise<RefreshError | null> {
+  const { id: agencyId, name } = agency;
+  const db = getDatabase();
+  const store = createSalesStore(db, agencyId);
+  await normalizePendingAssets(db, { agencyId });
+  const { failures } = await normalizePendingEarnings(db, { agencyId });
+  const withoutRate = failures.filter(({ isRateMissing }) => isRateMissing).length;
+  // A sale without a readable day goes by that on which it was first met.
+  const unbookedDays = new Set(failures.filter(({ isRateMissing }) => !isRateMissing)
+    .map(({ sale_date: day, first_seen_at: firstSeenAt }) => (toDayNumber(day) === null ? firstSeenAt : day!).slice(0, 10)));
+  const notesBefore = store.getNotes();
+  // To be unbooked still counts as another try only when the day was read again.
+  const waiting = notesBefore.filter(({ kind, what }) => (
+    kind === 'amounts' && unbookedDays.has(what) && !sales?.answered.some(answer => isOfAnswer({ kind: 'sales', what }, answer))));
+  for (const { what } of waiting) unbookedDays.delete(what);
+  const notes = noteLacking(
+    notesBefore, note => note.kind === 'amounts' && !waiting.includes(note),
+    Array.from(unbookedDays, (what): Lacking => ({ kind: 'amounts', what })), formatLocalDate(new Date(clock.now())),
+  );
+  store.setNotes(notes);
+  const told = notes.filter(isUrgent);
+  const problems = [
+    told.length > 0 && t('scraper.monthsUnread', { agency: name, months: describePeriods(told.map(({ what }) => what)) }),
+    withoutRate > 0 && t('scraper.ratesMissing', { agency: name, count: withoutRate }),
+  ].filter(Boolean);
+  if (problems.length === 0) return null;
+  return { name: 'Error', message: problems.join(' '), stage: 'earnings', found: failures[0]?.message };
+}
+
 /**
  * To be called only when the sales are normalised. If the program ends before that in a first import, the next run has to be
  * a first import, too: otherwise it would announce all of these sales as new.
@@ -139,4 +180,14 @@ export function markSalesRead(store: SalesStore, { earnings, isFirstImport }: Sa
       { inSilence: true },
     ),
   });
+}
+
+function describePeriods(lacking: readonly string[]): string {
+  const periods = [...new Set(lacking)].sort();
+  if (periods.length > MOST_NAMED_PERIODS) return [...new Set(periods.map(period => period.slice(0, 4)))].join(', ');
+  return periods.map(period => {
+    const month = period.length > 'YYYY'.length ? 'long' : undefined;
+    const day = period.length > 'YYYY-MM'.length ? 'numeric' : undefined;
+    return new Date(period).toLocaleDateString(getLanguage(), { day, month, year: 'numeric', timeZone: 'UTC' });
+  }).join(', ');
 }

@@ -1,6 +1,7 @@
 import { info, warn } from '../../platform/logger.ts';
 import type { AgencyId, RefreshError } from '../../shared/agencies.ts';
 import { formatLocalDate, toDayNumber } from '../../shared/calendar.ts';
+import type { Clock } from '../common/clock.ts';
 import { t } from '../common/translations.ts';
 import { isOwnTrouble } from '../common/trouble.ts';
 import {
@@ -9,6 +10,7 @@ import {
 } from '../database/assetDatabase.ts';
 import { findEarning, getStoredSales, removeOutdatedSales, removeSales } from '../database/assetDb/earningsStore.ts';
 import { LATEST_STATEMENT, setRunState } from '../database/assetDb/runState.ts';
+import { createSalesStore } from '../database/assetDb/salesStore.ts';
 import { addReadStretch } from '../database/assetDb/salesStretches.ts';
 import { saveAtOnce, saveInSlices } from '../database/assetDb/slices.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';
@@ -23,6 +25,7 @@ import {
   UNBOOKED,
 } from '../scraper/sales/unreadSales.ts';
 import type { RefreshRun } from './runSteps.ts';
+import * as answers from './salesAnswers.ts';
 
 export interface SalesRead {
   /** Null when no new sales were due. */
@@ -38,7 +41,7 @@ export interface SalesRead {
 }
 
 type SalesRun = Pick<RefreshRun, 'agency' | 'scrapeWindow' | 'report' | 'clock'> & {
-  reader: Pick<AgencyReader, 'getEarnings'>;
+  reader: Pick<AgencyReader, 'getEarnings' | 'getStatement'>;
 };
 
 /** How long one update may ask for missing sales, and how long for those that are no longer urgent. */
@@ -52,9 +55,13 @@ const LONGEST_SILENT_ASKING_MS = 3 * 60 * 1000;
 export async function readSales(
   { agency, reader, scrapeWindow, report, clock }: SalesRun,
   { accountSummary, areNewDue = true }: { accountSummary?: AccountSummary; areNewDue?: boolean } = {},
-): Promise<SalesRead> {
+): Promise<SalesRead | answers.SalesRead> {
   const { id: agencyId } = agency;
   const db = getDatabase();
+  if ('handsOverAnswers' in reader.getEarnings) {
+    const store = createSalesStore(db, agencyId, reader.getStatement);
+    return answers.readSales({ agency, reader, scrapeWindow, report, clock }, store, { accountSummary, areNewDue });
+  }
   const syncState = await getEarningsSyncState(agencyId);
   const isFirstImport = !syncState.initialImportComplete;
   info(`[${agencyId}] Initial earnings import complete:`, syncState.initialImportComplete);
@@ -81,7 +88,7 @@ export async function readSales(
   const askedPeriods = new Set(isFirstImport ? syncState.unreadSales.map(({ period }) => period) : []);
   let isHistory = false;
   if (!isFirstImport) await askAgain();
-  return { earnings, isFirstImport, isHistory, unreadPeriods, askedPeriods };
+  return { earnings, isFirstImport, isHistory: isFirstImport || isHistory, unreadPeriods, askedPeriods };
 
   /** The new sales are already stored, so that a failure here costs none of them. */
   async function askAgain(): Promise<void> {
@@ -139,8 +146,9 @@ export async function readSales(
 
 /** Works out the figures of all that is stored. Notes what is missing in the earnings, and tells the user. */
 export async function bookSales(
-  { agency, clock }: Pick<RefreshRun, 'agency' | 'clock'>, sales: SalesRead | null,
+  { agency, clock }: Pick<RefreshRun, 'agency' | 'clock'>, sales: SalesRead | answers.SalesRead | null,
 ): Promise<RefreshError | null> {
+  if (sales && 'answered' in sales) return answers.bookSales({ agency, clock }, sales);
   const { id: agencyId, name } = agency;
   const db = getDatabase();
   await normalizePendingAssets(db, { agencyId });
@@ -167,7 +175,9 @@ export async function bookSales(
  * To be called only when the sales are normalised. If the program ends before that in a first import, the next run has to be
  * a first import, too: otherwise it would announce all of these sales as new.
  */
-export function markSalesRead(agencyId: AgencyId, { earnings, isFirstImport }: SalesRead): void {
+export function markSalesRead(agencyId: AgencyId, sales: SalesRead | answers.SalesRead, clock: Clock): void {
+  if ('answered' in sales) return answers.markSalesRead(createSalesStore(getDatabase(), agencyId), sales, clock);
+  const { earnings, isFirstImport } = sales;
   if (!earnings) return;
   const db = getDatabase();
   inTransaction(db, () => {

@@ -78,6 +78,8 @@ export interface AgencyReader {
   getEarnings(
     scrapeWindow: ScrapeWindow, agency: AgencyConfig, syncState: EarningsSyncState, options?: EarningsReadOptions,
   ): Promise<EarningsReadResult>;
+  /** For an agency whose sales come in statements: the month (YYYY-MM) of that on which a sale stands. */
+  getStatement?(sale: RawEarningsTransaction): string | null;
   /** Brings the stored submissions in line with the site's lists of items that are not online yet. */
   syncSubmissions(context: SubmissionSyncContext): Promise<SubmissionSyncResult>;
   /** Saves scanned items as submissions: every item is one first. */

@@ -114,6 +114,8 @@ export async function repeatAttempt<Result>(
 /** How often in all a page is tried that has failed in this way. */
 function countAttempts(error: unknown, { attempts = 3, repeatsAlways = false }: SiteRequest): number {
   const { outlook, status, code } = error instanceof SiteError ? error : { outlook: 'unclear', status: 0, code: null };
+  // There is no such page, and there won't be one in a moment.
+  if (status === 404) return 1;
   if (outlook === 'passing' || (outlook === 'unclear' && repeatsAlways && !isWindowGone(error))) return attempts;
   const isOtherAnswer = outlook === 'unclear' && code === null && (status === null || status === 200);
   return isOtherAnswer || isTimeout(error) ? Math.min(attempts, FEW_ATTEMPTS) : 1;

@@ -3,12 +3,12 @@ import { beforeEach, mock, test } from 'node:test';
 
 import { getAgency } from '../../agencies/agencies.ts';
 import { createTestClock } from '../../common/testClock.ts';
-import type { DateRange, EarningsSyncState, RawEarningsTransaction } from '../../database/records.ts';
+import type { DateRange, EarningsSyncState, Lacking, RawEarningsTransaction } from '../../database/records.ts';
 import type { EarningsReadOptions } from '../readers.ts';
-import type { SalesStretch } from '../records.ts';
+import type { SalesAnswer } from '../sales/answers.ts';
 import { getEarnings, planYears } from './earnings.ts';
 import { site } from './page.ts';
-import { buildTransactions, findYears, readStatement } from './statements.ts';
+import { buildSales, findYears, readStatement } from './statements.ts';
 import { createTestPage } from './testPage.ts';
 
 beforeEach(() => {
@@ -21,12 +21,11 @@ function createRow(created: string, receipt: string, item: string, amount = '$10
   return `${created} 08:30:00,${receipt},"${amount}",${item},"two\nlines, ""quoted"""`;
 }
 
-/** Statements by their path: "2026/0" is a year, "2026/03" a month. Other paths have none; null never comes. */
+/** Statements by their path: "2026/0" is a year, "2026/03" a month. Others get `status`; null never comes. */
 async function read(
   statements: Record<string, string[] | null>, syncState: Partial<EarningsSyncState> = {},
-  {
-    findStored = undefined as EarningsReadOptions['findStored'], save = (_stretch: SalesStretch) => {},
-    days = undefined as DateRange | undefined, years = ['2025', '2026'],
+  { years = ['2025', '2026'], status = 200, take = () => {}, ...options }: EarningsReadOptions & {
+    years?: string[]; status?: number; take?: (answer: SalesAnswer) => void;
   } = {},
 ) {
   const asked: string[] = [];
@@ -35,88 +34,76 @@ async function read(
     asked.push(period!);
     const rows = statements[period!];
     if (rows === null) throw new DOMException('', 'TimeoutError');
-    return rows ? { body: [HEADER, ...rows].join('\r\n') } : { body: '<!doctype html>' };
+    return rows ? { body: [HEADER, ...rows].join('\r\n') } : { status, body: '<!doctype html>' };
   });
   await page.load(`${site.origin}/my-financials`);
-  const stretches: SalesStretch[] = [];
-  const onStretch = (stretch: SalesStretch): void => {
-    stretches.push(stretch);
-    save(stretch);
+  const answers: SalesAnswer[] = [];
+  const onAnswer = (answer: SalesAnswer): void => {
+    answers.push(answer);
+    take(answer);
   };
-  const options = { clock: createTestClock(), findStored, days, ...(!syncState.initialImportComplete && { onStretch }) };
-  const result = await getEarnings(page, getAgency('pond5'), syncState, options);
-  const missing = result.unreadPeriods?.map(({ period }) => period);
-  return { asked: [...new Set(asked)], stretches, result, missing };
+  const failure = await getEarnings(page, getAgency('pond5'), syncState, { clock: createTestClock(), ...options, onAnswer })
+    .then(() => null, (error: Error) => error.message);
+  const lacking = answers.flatMap(answer => answer.lacking.map(({ what }) => what));
+  return { asked: [...new Set(asked)], answers, lacking, failure };
 }
 
-test('a first import hands over each year, and a year in which a month is missing is still to be read', async () => {
-  const months = { '2026/01': [createRow('2026-01-05', '8', '1')], '2026/03': [] };
-  const { stretches, result, missing } = await read({ '2025/00': [createRow('2025-04-01', '7', '1')], ...months });
-  assert.deepEqual(stretches.map(({ startDate, endDate, transactions }) => [startDate, endDate, transactions.length]), [
-    ['2025-01-01', '2025-12-31', 1],
+test('a first import goes on behind the years that were read, and what a row lacks costs itself alone', async () => {
+  const statements = {
+    '2025/00': [createRow('2025-04-01', '7', '1'), createRow('2025-04-02', '8', '1', 'soon')],
+    '2026/01': [createRow('2026-01-05', '8', '1')], '2026/03': [],
+  };
+  const { answers, lacking } = await read(statements);
+  assert.deepEqual(answers.map(({ read: days, sales }) => [(days as DateRange).startDate, sales.length]), [
+    ['2025-01-01', 1], ['2026-03-01', 0], ['2026-02-01', 0], ['2026-01-01', 1],
   ]);
-  // The months after March are still to come.
-  assert.deepEqual([result.transactions.length, missing, result.initialImportComplete], [1, ['2026-02'], true]);
-
-  const readStretches = [{ ...stretches[0]!, readAt: '2026-03-05T10:00:00.000Z' }];
-  const next = await read({ ...months, '2026/02': [] }, { readStretches });
-  assert.equal(next.asked.some(period => period.startsWith('2025')), false);
-  assert.deepEqual([next.stretches.length, next.missing], [1, []]);
+  assert.deepEqual(lacking, ['2025-04-02', '2026-02'], 'the months after March are still to come');
+  const readStretches = [{ startDate: '2025-01-01', endDate: '2025-12-31', readAt: '2026-03-05T10:00:00.000Z' }];
+  assert.equal((await read(statements, { readStretches })).asked.some(period => period.startsWith('2025')), false);
 });
 
-for (const [what, statements, missing] of [
-  [
-    'a year and a month that never come',
-    { '2025/0': [], '2026/0': null, '2026/03': [], '2026/02': null, '2026/01': [] }, ['2026-02'],
-  ],
-  ['a year without any statement', { '2026/0': [] }, ['2025']],
-  ['two pages in a row that never come', { '2025/0': null, '2025/12': null, '2025/11': [], '2026/0': [] }, ['2025']],
+for (const [what, statements, lacking] of [
+  ['a year and a month that never come', { '2025/0': [], '2026/0': null, '2026/03': [], '2026/02': null, '2026/01': [] }, ['2026-02']],
+  ['an old year without any statement', { '2026/0': [] }, Array.from({ length: 12 }, (_, month) => `2025-${String(12 - month).padStart(2, '0')}`)],
 ] as [string, Record<string, [] | null>, string[]][]) {
   test(`${what} cost nothing else`, async () => {
-    assert.deepEqual((await read(statements)).missing, missing);
+    const { lacking: found, failure } = await read(statements);
+    assert.deepEqual([found, failure], [lacking, null]);
   });
 }
 
-test('without the newest sales or any statement at all, a read fails', async () => {
-  await assert.rejects(read({ '2025/0': [], '2026/01': [], '2026/02': [] }), /statement of 2026-03/);
-  await assert.rejects(read({ '2025/0': [], '2026/0': null, '2026/03': null, '2026/02': [] }), /did not answer/);
-  await assert.rejects(read({}, {}, { years: ['2023', '2024'] }), /the site shows none/);
+test('a new year has no statement before its first sale', async () => {
+  const { lacking, failure } = await read({ '2025/0': [] }, {}, { status: 404 });
+  assert.deepEqual([lacking, failure], [[], null]);
 });
 
-test('what is missing needs one statement, and the others come without it when nobody hears of it any more', async () => {
-  const unreadSales = [{ period: '2026-01', tries: 4 }, { period: '2026-03', shown: 'unbooked', tries: 4 }];
-  const syncState = { initialImportComplete: true, latestSaleDate: '2026-03-01', unreadSales };
-  const { asked, missing } = await read({ '2026/02': [], '2026/03': [] }, syncState);
-  assert.deepEqual([asked, missing], [['2026/03', '2026/02'], []]);
-  for (const [startDate, endDate, statement] of [
-    ['2026-01-01', '2026-01-31', '2026/01'], ['2025-12-31', '2025-12-31', '2025/12'], ['2025-01-01', '2025-12-31', '2025/0'],
-  ] as const) {
-    assert.deepEqual((await read({ [statement]: [] }, syncState, { days: { startDate, endDate } })).asked, [statement]);
+test('without the newest sales or any statement at all, a read fails', async () => {
+  assert.match((await read({ '2025/0': [], '2026/0': null, '2026/03': null, '2026/02': [] })).failure!, /did not answer/);
+  assert.match((await read({}, {}, { years: ['2023', '2024'] })).failure!, /statement of 2024-01/);
+});
+
+test('what is lacking needs one statement, and the others come without it when it is not asked for now', async () => {
+  const syncState = { initialImportComplete: true, latestSaleDate: '2026-03-01' };
+  const isSpared = ({ what }: Lacking) => what === '2026-01';
+  const { asked, lacking } = await read({ '2026/02': [], '2026/03': [] }, syncState, { isSpared });
+  assert.deepEqual([asked, lacking], [['2026/03', '2026/02'], []]);
+  for (const [what, statement] of [['2026-01', '2026/01'], ['2025-12-31', '2025/12'], ['2025', '2025/0']] as const) {
+    assert.deepEqual((await read({ [statement]: [] }, syncState, { only: { kind: 'sales', what } })).asked, [statement]);
   }
 });
 
-test('a later read goes on with the year of the last one, and sales around the turn of the year count once', async () => {
-  const turn = createRow('2025-12-31', '6', '1');
-  const { asked, result } = await read({
-    '2025/0': [turn, createRow('2025-12-30', '5', '1')],
-    '2026/0': [createRow('2026-01-03', '9', '2'), turn],
-  }, { initialImportComplete: true, latestSaleDate: '2026-01-03', lastEarningsSync: '2026-01-04T10:00:00.000Z' });
-  assert.deepEqual(asked, ['2025/0', '2026/0']);
-  assert.deepEqual(result.transactions.map(({ transactionId, sourceYear }) => [transactionId, sourceYear]), [
-    ['5', 2025], ['6', 2026], ['9', 2026],
-  ]);
+test('a later read goes on with the year of the last one', async () => {
+  const syncState = { initialImportComplete: true, latestSaleDate: '2026-01-03', lastEarningsSync: '2026-01-04T10:00:00.000Z' };
+  assert.deepEqual((await read({ '2025/0': [], '2026/0': [] }, syncState)).asked, ['2025/0', '2026/0']);
 });
 
-test('sales without a receipt or a day are missing, but no sum and no payout', async () => {
+test('sales without a receipt, a day or an amount are lacking, but no sum and no payout', async () => {
   const day = '2026-01-05';
-  const { stretches, result } = await read({
+  const { lacking, answers } = await read({
     '2025/0': [createRow(day, '', ''), createRow(day, '10', '', '')],
-    '2026/0': [
-      createRow(day, ' ', '1'), createRow('soon', '9', '1'),
-    ],
+    '2026/0': [createRow(day, ' ', '1'), createRow('soon', '9', '1'), createRow(day, '11', '1', '')],
   });
-  assert.equal(stretches.length, 1);
-  assert.deepEqual(result.unreadPeriods, [{ period: '2026', shown: day }, { period: '2026', shown: 'soon 08:30' }]);
+  assert.deepEqual([answers[0]!.sales.length, lacking], [1, [day, '2026', day]]);
 });
 
 test('a read ends when a logout closes its window', async () => {
@@ -172,7 +159,7 @@ test('files on one receipt are sales of their own, and keep their ids in every o
     .map(([receipt, item]) => ({
       receipt_id: receipt!, item_id: item!, created: '2026-01-01', your_payout: '$1.00', transactionId: 'x',
     }));
-  const getIds = (order: typeof rows) => buildTransactions(order, 2026).transactions.map(({ transactionId }) => transactionId);
+  const getIds = (order: typeof rows) => buildSales(order, '2026').sales.map(({ transactionId }) => transactionId);
   assert.deepEqual(getIds(rows), ['7-20', '7-', '7', '8']);
   assert.deepEqual(getIds(rows.toReversed()).sort(), ['7', '7-', '7-20', '8']);
 });
@@ -186,8 +173,8 @@ test('a month that is read by itself gives the ids that the whole year gives', (
   for (const reads of [[january, february], [february, january], [[...january, ...february], february]]) {
     const stored = new Map<unknown, RawEarningsTransaction>();
     for (const rows of [...reads, [...january, ...february]]) {
-      const { transactions } = buildTransactions(rows, 2026, id => stored.get(id) ?? null);
-      for (const transaction of transactions) stored.set(transaction.transactionId, transaction);
+      const { sales } = buildSales(rows, '2026', id => stored.get(id) ?? null);
+      for (const transaction of sales) stored.set(transaction.transactionId, transaction);
     }
     assert.equal(stored.size, 3);
   }
@@ -198,11 +185,10 @@ test('a booking is a file on a receipt at one moment: its last row counts, and m
   const corrected = { ...sale, your_payout: '$70.00' };
   const [reversal, refund] = [{ ...sale, your_payout: '-$80.00' }, { ...sale, created: '2026-01-09', your_payout: '-$80.00' }];
   const readAmounts = (...rows: typeof sale[]) => {
-    return buildTransactions(rows, 2026).transactions.map(row => [row.transactionId, row.your_payout]);
+    return buildSales(rows, '2026').sales.map(row => [row.transactionId, row.your_payout]);
   };
   assert.deepEqual(readAmounts(sale, corrected), [['7', '$70.00']]);
-  const other = { ...sale, your_payout: '80,00 $' };
-  assert.throws(() => readAmounts(other, other), { message: 'Pond5 sales: unreadable amounts' });
+  assert.deepEqual(readAmounts({ ...sale, your_payout: '80,00 $' }), [], 'another way of writing must not replace a sale');
   // A statement can begin with its newest row.
   assert.deepEqual(readAmounts(refund, reversal, sale, refund), [['7', '$80.00'], ['7#2', '-$80.00'], ['7#3', '-$80.00']]);
 });
@@ -213,14 +199,10 @@ test('a refund in the year after its sale leaves the sale as it is, however ofte
   };
   const stored = new Map<unknown, RawEarningsTransaction>();
   for (const syncState of [{}, { initialImportComplete: true }, { initialImportComplete: true, latestSaleDate: '2026-02-01' }]) {
-    const { result, stretches } = await read(statements, syncState, {
+    await read(statements, syncState, {
       findStored: id => stored.get(id) ?? null,
-      save: ({ transactions }) => {
-        for (const transaction of transactions) stored.set(transaction.transactionId, transaction);
-      },
+      take: ({ sales }) => { for (const sale of sales) stored.set(sale.transactionId, sale); },
     });
-    assert.equal(stretches.length, 'initialImportComplete' in syncState ? 0 : 2);
-    for (const transaction of result.transactions) stored.set(transaction.transactionId, transaction);
     assert.deepEqual([...stored].map(([id, { your_payout }]) => [id, your_payout]), [['7', '$10.00'], ['7#2', '-$10.00']]);
   }
 });

@@ -1,19 +1,18 @@
-import { error as logError, warn } from '../../../platform/logger.ts';
-import { DAY_MS, findMonth, toMonthKey } from '../../../shared/calendar.ts';
+import { error as logError } from '../../../platform/logger.ts';
 import { readAmount } from '../../common/amounts.ts';
 import type { Clock } from '../../common/clock.ts';
 import { parseCsv } from '../../common/csv.ts';
 import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
-import type { RawEarningsTransaction, UnreadPeriod } from '../../database/records.ts';
+import { normalizeDateOnly } from '../../database/normalization/earnings/normalizer/dates.ts';
+import type { RawEarningsTransaction } from '../../database/records.ts';
 import { openPage } from '../pages/openPage.ts';
 import { createSettledLook } from '../pages/pageLoading.ts';
 import { lookInPage } from '../pages/pageScript.ts';
 import { requestText } from '../pages/requestDocument.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
-import { isLasting, SiteError } from '../pages/siteError.ts';
+import { SiteError } from '../pages/siteError.ts';
 import type { EarningsReadOptions } from '../readers.ts';
-import { readSaleAmounts } from '../sales/salesPages.ts';
-import type { createTolerance } from '../sales/unreadSales.ts';
+import type { SalesAnswer } from '../sales/answers.ts';
 import { site } from './page.ts';
 
 /** The site offers everything that was sold and paid in a year, or in a month, as a file. */
@@ -23,9 +22,6 @@ const STATEMENTS_PATH = '/ajax/user-account/financials-sales-csv/';
 const YEARS_SETTLED_MS = 1000;
 const NO_YEARS_SETTLED_MS = 10_000;
 const PAGE_TIMEOUT_MS = 20_000;
-const MONTH_PAUSE_MS = 250;
-
-const MONTHS = Array.from({ length: 12 }, (_, index) => String(index + 1).padStart(2, '0'));
 
 export const NO_YEARS = 'Pond5 financial years could not be detected.';
 
@@ -33,23 +29,9 @@ export const NO_YEARS = 'Pond5 financial years could not be detected.';
 const COLUMNS = ['receipt_id', 'created', 'your_payout'];
 
 /** A row with the texts of its columns. */
-type StatementRow = Record<string, string>;
+export type StatementRow = Record<string, string>;
 
 type FindStored = NonNullable<EarningsReadOptions['findStored']>;
-
-interface YearStatement {
-  rows: StatementRow[];
-  /** The months of which the site can't make a statement. */
-  unreadPeriods: UnreadPeriod[];
-}
-
-interface YearContext {
-  tolerate: ReturnType<typeof createTolerance>;
-  /** Months that the site has failed to show for days. The run asks for them one by one, so `fetchYear` leaves them out. */
-  lostMonths: ReadonlySet<string>;
-  clock: Clock;
-  onMonth: (month: string) => void;
-}
 
 /** The years that the site has statements of, oldest first. To have none is a failure, unless the account `mayHaveNone`. */
 export async function getAvailableYears(
@@ -88,60 +70,39 @@ export function findYears(choices: readonly string[][], nextYear: number): numbe
   return (years.sort((a, b) => b.length - a.length)[0] ?? []).sort((a, b) => a - b);
 }
 
-/** One statement for the whole year, or else what the statements of its months have; null when there is none of them. */
-export async function fetchYear(
-  scrapeWindow: ScrapePage, year: number, { tolerate, lostMonths, clock, onMonth }: YearContext,
-): Promise<YearStatement | null> {
-  const fetchWhole = () => fetchStatement(scrapeWindow, `${year}-0`, clock).catch((error: unknown) => {
-    if (isLasting(error)) throw error;
-    // At times the site wants "0" for the whole year, at others "00".
-    return fetchStatement(scrapeWindow, `${year}-00`, clock);
-  });
-  const months = MONTHS.map(value => `${year}-${value}`);
-  // Where the site can't make the statement of a month, it can't make that of the year either.
-  const rowsOfYear = months.some(month => lostMonths.has(month)) ? null : await tolerate(fetchWhole);
-  if (rowsOfYear) return { rows: rowsOfYear, unreadPeriods: [] };
-  warn(`[pond5] Falling back to monthly CSV requests for ${year}.`);
-  // At the site, a month can begin a day later than here: until then, its statement may be missing.
-  const [lastMonth, currentMonth] = [0, DAY_MS].map(ms => toMonthKey(findMonth(new Date(clock.now() - ms))));
-  const statement: YearStatement = { rows: [], unreadPeriods: [] };
-  let isShown = false;
-  for (const month of months.filter(each => each <= lastMonth! && !lostMonths.has(each)).reverse()) {
-    onMonth(month);
-    // Without the newest sales, the update fails.
-    const rows = await tolerate(() => fetchStatement(scrapeWindow, month, clock), month === currentMonth);
-    statement.rows.push(...rows ?? []);
-    isShown ||= rows !== null;
-    if (!rows && month <= currentMonth!) statement.unreadPeriods.push({ period: month });
-    await clock.sleep(MONTH_PAUSE_MS);
-  }
-  return isShown || statement.unreadPeriods.length === 0 ? statement : null;
-}
-
-/** Each sale and payment once, under an id that it keeps in every statement; and what the store can't book. */
-export function buildTransactions(
-  rows: readonly StatementRow[], year: number, findStored: FindStored = () => null,
-): { transactions: RawEarningsTransaction[]; unreadPeriods: UnreadPeriod[] } {
-  const receipts = rows.filter(row => getReceipt(row) !== '')
-    .sort((a, b) => getTime(a) - getTime(b) || Number(isTakenBack(a)) - Number(isTakenBack(b)));
-  // Fails for a changed way of writing amounts: it must not replace what is booked.
-  readSaleAmounts(site, receipts.map(({ your_payout: amount = '' }) => amount));
+/** Each sale and payment once, under an id that it keeps in every statement; and the rows that can't be read. */
+export function buildSales(
+  rows: readonly StatementRow[], period: string, findStored: FindStored = () => null,
+): Pick<SalesAnswer, 'sales' | 'lacking'> {
+  // A line without a receipt and an item is a sum, or only ends the file.
+  const [readable, lost] = [true, false].map(each => rows.filter(row => getReceipt(row) + getItem(row) !== '' && isReadable(row) === each));
+  const receipts = readable!.sort((a, b) => getTime(a) - getTime(b) || Number(isTakenBack(a)) - Number(isTakenBack(b)));
   const ids = createIds(receipts, findStored);
-  const transactions = new Map(receipts.map((row, index): [string, RawEarningsTransaction] => {
+  const sales = new Map(receipts.map((row, index): [string, RawEarningsTransaction] => {
     const transactionId = ids[index]!;
     const own = {
-      transactionId, sourceAssetId: getItem(row) || null, saleDate: row.created || null, sourceYear: year,
+      transactionId, sourceAssetId: getItem(row) || null, saleDate: row.created || null, sourceYear: Number(period.slice(0, 4)),
     };
     // A column with the name of one of our own fields must not replace it: by these, a stored sale is recognised.
     return [transactionId, { ...own, ...row, ...own }];
   }));
-  // A line without a receipt is a lost sale only if it names an item: it can also be a sum.
-  const lostSales = rows.filter(row => (getReceipt(row) === '' ? getItem(row) !== '' : isUndated(row)));
-  const lostDays = new Set(lostSales.map(({ created = '' }) => created.slice(0, 'YYYY-MM-DD'.length)));
-  return {
-    transactions: [...transactions.values()],
-    unreadPeriods: Array.from(lostDays, shown => ({ period: String(year), shown })),
-  };
+  const lacking = lost!.map(row => {
+    const day = normalizeDateOnly(row.created);
+    return { what: day ?? period, ...(!day && { file: getItem(row) }), reason: `a row can’t be read: ${describeForm(row)}` };
+  });
+  return { sales: [...sales.values()], lacking };
+}
+
+/** A payout can be without an amount, but no sale. */
+function isReadable(row: StatementRow): boolean {
+  const amount = row.your_payout?.trim() ?? '';
+  const hasAmount = amount === '' ? getItem(row) === '' : readAmount(amount, 'point') !== null;
+  return getReceipt(row) !== '' && getTime(row) > 0 && hasAmount;
+}
+
+/** How the site writes a row, without what it tells: "9999-99-99 99:99 $9.99". */
+function describeForm({ created = '', your_payout: amount = '' }: StatementRow): string {
+  return `${created} ${amount}`.replace(/\d/g, '9');
 }
 
 /** Makes an id for each row; the rows come oldest first. A row can be in two statements, and has the same id in both. */
@@ -225,11 +186,6 @@ function isTakenBack(row: StatementRow): boolean {
 /** A payment without an item comes last. */
 function isBefore(item: string, other: string): boolean {
   return item !== '' && (other === '' || Number(item) < Number(other));
-}
-
-/** Without a day, money is in no figure. The store itself tells which amounts it can't book. */
-function isUndated({ your_payout: amount = '', created }: StatementRow): boolean {
-  return amount.trim() !== '' && valueToTimestamp(created) === null;
 }
 
 /** Runs in the page: the values of every choice in the account's own part. */

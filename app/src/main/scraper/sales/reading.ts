@@ -44,7 +44,7 @@ export function createSalesReading(take: (answer: SalesAnswer) => void | Promise
         slowParts = 0;
         return true;
       } catch (error) {
-        if (isOwnTrouble(error) || (isLasting(error) && !isTimeout(error))) throw error;
+        if (!isRefusal(error)) throw error;
         warn('[sales]', (error as Error).message);
         slowParts = isTimeout(error) ? slowParts + 1 : 0;
         failure = error;
@@ -69,6 +69,11 @@ export function createSalesReading(take: (answer: SalesAnswer) => void | Promise
   return { ask, handOver, end };
 }
 
+/** Whether only this was refused: without a session or a connection, and when the computer fails, reading on makes no sense. */
+export function isRefusal(error: unknown): boolean {
+  return isTimeout(error) || !(isLasting(error) || isOwnTrouble(error));
+}
+
 /** Makes the `getEarnings` of an agency. When nobody takes the answers, it returns their sales, each once. */
 export function createEarningsReader<Window>(
   read: (
@@ -76,7 +81,7 @@ export function createEarningsReader<Window>(
     reading: SalesReading,
   ) => Promise<Omit<EarningsReadResult, 'transactions'>>,
 ) {
-  return async (
+  const getEarnings = async (
     scrapeWindow: Window, agency: AgencyConfig, syncState: Partial<EarningsSyncState> = {}, options: EarningsReadOptions = {},
   ): Promise<EarningsReadResult> => {
     const transactions = new Map<string, RawEarningsTransaction>();
@@ -87,4 +92,6 @@ export function createEarningsReader<Window>(
     reading.end();
     return { transactions: [...transactions.values()], ...result } as EarningsReadResult;
   };
+  // Until all agencies do.
+  return Object.assign(getEarnings, { handsOverAnswers: true });
 }

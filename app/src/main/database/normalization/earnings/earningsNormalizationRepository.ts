@@ -4,10 +4,10 @@ import { createRowUpdate } from '../typedColumns.ts';
 import { EARNINGS_COLUMNS } from './earningsNormalizationMigration.ts';
 import type { EarningsRow, NormalizedEarnings, SoldAsset } from './earningsNormalizer.ts';
 
-export type StoredEarningsRow = EarningsRow & { id: number; transaction_key: string };
+export type StoredEarningsRow = EarningsRow & { id: number; transaction_key: string; first_seen_at: string };
 
 const SELECT_BY_ID = `
-  SELECT id, agency_id, transaction_key, sale_date, raw_json FROM earnings
+  SELECT id, agency_id, transaction_key, sale_date, raw_json, first_seen_at FROM earnings
   WHERE id = @id AND (@agencyId IS NULL OR agency_id = @agencyId)`;
 
 const SELECT_ASSET = 'SELECT id, asset_type, original_filename FROM assets';

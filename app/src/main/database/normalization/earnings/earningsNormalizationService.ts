@@ -33,7 +33,7 @@ interface EarningsNormalizationResult {
   failures: EarningsFailure[];
 }
 
-interface EarningsFailure extends Pick<StoredEarningsRow, 'id' | 'agency_id' | 'transaction_key' | 'sale_date'> {
+interface EarningsFailure extends Pick<StoredEarningsRow, 'id' | 'agency_id' | 'transaction_key' | 'sale_date' | 'first_seen_at'> {
   message: string;
   /** It waits only for its exchange rate. */
   isRateMissing: boolean;
@@ -82,11 +82,11 @@ export async function normalizePendingEarnings(
       result.normalized += rows.length - failed.length;
       result.failed += failed.length;
       for (const { row, error } of failed.sort((a, b) => a.row.id - b.row.id)) {
-        const { id, agency_id, transaction_key, sale_date } = row;
+        const { id, agency_id, transaction_key, sale_date, first_seen_at } = row;
         const message = error instanceof Error ? error.message : String(error);
         // A currency for which the service has no rates may never get one: then the sale can't be booked.
         const isRateMissing = error instanceof FxRateMissingError && !(error.cause instanceof FxRateRefusedError);
-        result.failures.push({ id, agency_id, transaction_key, sale_date, message, isRateMissing });
+        result.failures.push({ id, agency_id, transaction_key, sale_date, first_seen_at, message, isRateMissing });
         logger.error(`[database] Earnings normalization failed for ${agency_id}:${transaction_key || id}: ${message}`);
       }
     }
