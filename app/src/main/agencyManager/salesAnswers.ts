@@ -107,6 +107,7 @@ export async function readSales(
     const startedAt = clock.now();
     const due = listDue(store.getNotes(), today).filter(({ kind }) => kind !== HISTORY.kind);
     const [urgent, others] = [due.filter(isUrgent), due.filter(note => !isUrgent(note))];
+    const answeredBefore = answered.length;
     const reading = createSalesReading(takeAnswer, { hasShownAny: earnings !== null });
     try {
       for (const [lacking, longestMs] of [
@@ -114,7 +115,9 @@ export async function readSales(
         ...[...store.findDoubtful(), ...others].map(each => [each, LONGEST_SILENT_ASKING_MS] as const),
       ]) {
         const only = { kind: lacking.kind === 'amounts' ? 'sales' : lacking.kind as SalesList, what: lacking.what };
-        if (answered.some(answer => isOfAnswer(only, answer)) || options.isSpared!(only)) continue;
+        // Where a sale is missing, this read may have had half an answer: it looks once more.
+        const lately = 'tries' in lacking ? answered : answered.slice(answeredBefore);
+        if (lately.some(answer => isOfAnswer(only, answer)) || options.isSpared!(only)) continue;
         // What isn't reached is still due with the next update.
         if (clock.now() - startedAt > longestMs) return;
         await reading.ask({ read: getDays(only.what), lists: [only.kind] }, async () => {
