@@ -43,6 +43,7 @@ export const getEarnings = createEarningsReader(async (
     return result;
   }
   const years = only ? [Number(only.what)] : planYears(offeredYears, syncState);
+  if (!syncState.initialImportComplete) years.reverse();
   info(`[pond5] ${syncState.initialImportComplete ? 'Incremental earnings synchronization' : 'Initial earnings import'}: ${years.join(', ')}`);
   for (const [index, year] of years.entries()) {
     onProgress?.(index, years.length, String(year));

@@ -11,6 +11,8 @@ import { listPeriods } from './stretches.ts';
 
 /** When so many parts in a row don't answer in time, no further ones are asked for: they count as refused. */
 const MOST_SLOW_PARTS = 2;
+/** When so many parts were refused and none was shown, the site is out of order. So a first import begins with the latest sales. */
+const MOST_REFUSED_PARTS = 5;
 
 interface Part extends Pick<SalesAnswer, 'read' | 'lists'> {
   /** The latest sales are among them. Without these, the whole read fails when it has ended. */
@@ -54,6 +56,7 @@ export function createSalesReading(take: (answer: SalesAnswer) => void | Promise
     const lacking = (typeof asked === 'string' ? [asked] : listPeriods(asked)).map(what => ({ what }));
     refused.push({ read: asked, ...(lists && { lists }), sales: [], lacking });
     await takeRefused();
+    if (refused.length >= MOST_REFUSED_PARTS) throw failure;
     return false;
   }
 
