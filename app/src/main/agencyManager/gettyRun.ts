@@ -1,6 +1,5 @@
 import { error as logError, warn } from '../../platform/logger.ts';
 import type { RefreshError, ScrapeResult, ScrapeSuccess } from '../../shared/agencies.ts';
-import { formatLocalDate } from '../../shared/calendar.ts';
 import { getAgency } from '../agencies/agencies.ts';
 import { getAgencyState, updateAgencyState } from '../agencies/agencyState.ts';
 import { systemClock } from '../common/clock.ts';
@@ -11,15 +10,14 @@ import {
   getAssetSyncState, getDatabase, markAssetSyncComplete, markInitialImportComplete,
 } from '../database/assetDatabase.ts';
 import { getRunState, setRunState } from '../database/assetDb/runState.ts';
+import { createSalesStore } from '../database/assetDb/salesStore.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';
-import { getUnreadSales } from '../database/assetDb/unreadSales.ts';
 import type { AccountSummary, PortfolioSnapshot, RawAssetRecord } from '../database/records.ts';
 import { hasRunToday, type ScanDecision } from '../scraper/getty/contributor/gettySchedule.ts';
 import { getCachedGettyPortfolioUrl } from '../scraper/getty/gettyPortfolioUrl.ts';
-import { getEarnings } from '../scraper/getty/index.ts';
+import { getEarnings, getStatement } from '../scraper/getty/index.ts';
 import { getSiteAdvice } from '../scraper/pages/siteAdvice.ts';
 import { type ErrorReport, GettyScrapeError, isOutOfReach, isTimeout, SiteError } from '../scraper/pages/siteError.ts';
-import { listDue } from '../scraper/sales/unreadSales.ts';
 import { OtherAccountError } from './account.ts';
 import { closeScrapeWindow, createScrapeWindow } from './agencyWindows.ts';
 import {
@@ -27,6 +25,7 @@ import {
   planStatements, promoteAcceptedItems, scanPublicItems, signIn, syncBatches,
 } from './gettySteps.ts';
 import { createProgressReporter, getGettyStages, sendToEveryWindow } from './progress.ts';
+import { findDue } from './salesAnswers.ts';
 import { bookSales, markSalesRead, readSales } from './salesRead.ts';
 
 type GettyRunStep =
@@ -70,10 +69,11 @@ export async function scrapeGettyUnlocked(
   };
   try {
     const agency = { ...getAgency('getty'), portfolioUrl: getCachedGettyPortfolioUrl() ?? undefined };
+    const { isHistoryDue, isLackingDue } = findDue(createSalesStore(getDatabase(), 'getty', getStatement), clock);
     const statements = statusOnly ? { includeEarnings: false, statementMonth: null } : planStatements(now);
+    statements.includeEarnings ||= !statusOnly && isHistoryDue;
     // After the day's full run, only who asks for an update gets what is missing.
-    const areMissingDue = !(statusOnly && isUnattended)
-      && listDue(getUnreadSales(getDatabase(), 'getty'), formatLocalDate(now)).length > 0;
+    const areMissingDue = isLackingDue && !(statusOnly && isUnattended);
     const stages = getGettyStages({ earnings: statements.includeEarnings || areMissingDue, statusOnly });
     const report = createProgressReporter('getty', { stages }, outside.sendProgress);
     const assetState = getAssetSyncState('getty');
@@ -138,7 +138,7 @@ async function readGetty(
   const warnings = [...contributor.warnings, ...crossCheck.warnings];
   for (const warning of warnings) warn(`[getty] ${warning}`);
   const sales = includeEarnings || areMissingDue
-    ? await take('earnings', () => readSales({ ...run, reader: { getEarnings } }, { areNewDue: includeEarnings }))
+    ? await take('earnings', () => readSales({ ...run, reader: { getEarnings, getStatement } }, { areNewDue: includeEarnings }))
     : null;
   if (!statusOnly) await take('reconcile', () => completeSoldItems(run));
   run.report('finishing');

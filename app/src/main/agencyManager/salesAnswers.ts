@@ -56,7 +56,7 @@ export async function readSales(
   const isNotedAs = ({ kind, what }: Lacking, isSo: (note: LackingNote) => boolean): boolean => (
     store.getNotes().some(note => note.kind === kind && note.what === what && isSo(note)));
   const before = await store.getSyncState();
-  if (isNotedAs(HISTORY, note => isDue(note, today))) store.reopenImport();
+  if (areNewDue && findDue(store, clock).isHistoryDue) store.reopenImport();
   const syncState = await store.getSyncState();
   const isFirstImport = !syncState.initialImportComplete;
   info(`[${agency.id}] Initial earnings import complete:`, syncState.initialImportComplete);
@@ -130,6 +130,15 @@ export async function readSales(
       warn(`[${agency.id}] What is lacking is not asked for any further:`, error);
     }
   }
+}
+
+/** Whether anything is asked for again today: all, as the site has never shown a sale, or what is lacking. */
+export function findDue(store: SalesStore, clock: Clock): { isHistoryDue: boolean; isLackingDue: boolean } {
+  const due = listDue(store.getNotes(), formatLocalDate(new Date(clock.now())));
+  return {
+    isHistoryDue: due.some(({ kind }) => kind === HISTORY.kind),
+    isLackingDue: due.some(({ kind }) => kind !== HISTORY.kind) || store.findDoubtful().length > 0,
+  };
 }
 
 /** Works out the figures of all that is stored. Notes which amounts can't be booked, and tells the user what is lacking. */

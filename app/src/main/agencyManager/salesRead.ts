@@ -148,7 +148,7 @@ export async function readSales(
 export async function bookSales(
   { agency, clock }: Pick<RefreshRun, 'agency' | 'clock'>, sales: SalesRead | answers.SalesRead | null,
 ): Promise<RefreshError | null> {
-  if (sales && 'answered' in sales) return answers.bookSales({ agency, clock }, sales);
+  if (!sales || 'answered' in sales) return answers.bookSales({ agency, clock }, sales);
   const { id: agencyId, name } = agency;
   const db = getDatabase();
   await normalizePendingAssets(db, { agencyId });

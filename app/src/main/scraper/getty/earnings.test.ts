@@ -3,10 +3,11 @@ import { mock, test } from 'node:test';
 
 import { getAgency } from '../../agencies/agencies.ts';
 import { createTestClock } from '../../common/testClock.ts';
+import { saveEarnings } from '../../database/assetDb/earningsStore.ts';
 import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
-import type { DateRange, EarningsSyncState } from '../../database/records.ts';
 import { createTestPage } from '../pages/testPage.ts';
-import type { SalesStretch } from '../records.ts';
+import type { EarningsReadOptions } from '../readers.ts';
+import type { SalesAnswer } from '../sales/answers.ts';
 import { accountSite } from './sites.ts';
 
 openTestDatabase();
@@ -27,86 +28,90 @@ const form = {
 type Habit = (statement: string, count: number) => number | string | undefined;
 
 /** Reads a site with a sale on each statement. These have names as "2026-03 tsv 88". */
-async function read(habit: Habit, syncState: Partial<EarningsSyncState> = {}, days?: DateRange) {
+async function read(habit: Habit, options: EarningsReadOptions = {}, lists = form) {
   const asked: string[] = [];
-  const stretches: SalesStretch[] = [];
+  const answers: SalesAnswer[] = [];
   const window = createTestPage(() => ({}), {
     viewPage: () => ({ address: window.getUrl(), status: 200, isBotCheck: false, isProven: true }),
-    readForm: () => form,
+    readForm: () => lists,
     sendForm: script => {
       const [year, month, contract, format] = ['Years', 'Months', 'contractId', 'exportFormat']
         .map(name => new RegExp(`"${name}": "(\\w+)"`).exec(script)![1]!) as [string, string, string, string];
       const statement = `${year}-${month} ${format} ${contract}`;
       asked.push(statement);
-      const royaltyMonth = `${MONTHS[Number(month) - 1]}-${year}`;
-      const sale = ['', '', contract, `${contract}${month}`, royaltyMonth, `05-${royaltyMonth}`, '1.50'];
-      const answer = habit(statement, asked.length) ?? [HEADINGS, sale].map(cells => cells.join('\t')).join('\n');
+      const answer = habit(statement, asked.length) ?? createStatement(contract, month);
       return {
         failure: String(answer).startsWith('ERR') ? answer : null, status: typeof answer === 'number' ? answer : 200,
         address: `${accountSite.origin}/Reports/Royalties`, isOwnAddress: true, text: String(answer),
       };
     },
   });
-  const reading = getEarnings(window, getAgency('getty'), syncState, {
-    clock: createTestClock(), days, onStretch: days ? undefined : stretch => void stretches.push(stretch),
-  });
-  const { transactions, unreadPeriods, initialImportComplete } = await reading.catch((error: Error) => {
-    throw Object.assign(error, { asked });
-  });
-  const sales = [...stretches, { transactions }].reduce((sum, stretch) => sum + stretch.transactions.length, 0);
-  return { sales, unreadPeriods, initialImportComplete, stretches: stretches.length, asked };
+  const onAnswer = (answer: SalesAnswer): void => void answers.push(answer);
+  const reading = getEarnings(window, getAgency('getty'), {}, { clock: createTestClock(), onAnswer, ...options });
+  const { failure, initialImportComplete } = await reading.then(
+    result => ({ failure: null, ...result }), (error: Error) => ({ failure: error.message, initialImportComplete: false }));
+  return {
+    failure, initialImportComplete, asked,
+    sales: answers.reduce((sum, answer) => sum + answer.sales.length, 0),
+    whole: answers.filter(({ lacking }) => lacking.length === 0).map(({ read: month }) => String(month).slice(5)),
+    lacking: answers.flatMap(({ lacking }) => lacking.map(({ what }) => what.slice(5))),
+  };
 }
 
-for (const [title, habit, sales, shown, unreadMonths = ['03']] of [
-  ['never comes', statement => (statement.startsWith('2026-03') ? 'ERR_TIMED_OUT' : undefined), 20, undefined],
-  ['can’t be made', statement => (statement.startsWith('2026-03') ? 500 : undefined), 20, undefined],
-  ['lacks one contract', statement => (statement === '2026-03 tsv 88' ? 500 : undefined), 23, undefined],
-  [
-    'has a row without a day',
-    statement => (statement === '2026-03 tsv 88' ? `${HEADINGS.join('\t')}\n\t\t88\t1\tmar-2026\t\t2.00` : undefined),
-    23, '1 unreadable',
-  ],
-  [
-    'never comes, as none before it', statement => (statement < '2026-04' ? 'ERR_TIMED_OUT' : undefined),
-    12, undefined, ['03', '02', '01'],
-  ],
-  [
-    'always lacks a contract that has ended', statement => (statement.endsWith(' 88') ? 500 : undefined),
-    12, undefined, ['06', '05', '04', '03', '02', '01'],
-  ],
-] as [string, Habit, number, string | undefined, string[]?][]) {
-  test(`a month whose statement ${title} is missing beside all others, also for a first import`, async () => {
-    const { asked: _, ...result } = await read(habit);
-    assert.deepEqual(result, {
-      sales,
-      unreadPeriods: unreadMonths.map(month => ({ period: `2026-${month}`, shown })),
-      initialImportComplete: true,
-      stretches: 6 - unreadMonths.length,
-    });
+function createStatement(contract: string, month: string): string {
+  const royaltyMonth = `${MONTHS[Number(month) - 1]}-2026`;
+  const sale = ['', '', contract, `${contract}${month}`, royaltyMonth, `05-${royaltyMonth}`, '1.50'];
+  return [HEADINGS, sale].map(cells => cells.join('\t')).join('\n');
+}
+
+const EXCUSE = '<h1>Something went wrong</h1>';
+const UNDATED = `${HEADINGS.join('\t')}\n\t\t88\t1\tmar-2026\t\t2.00`;
+const isOfMarch = (statement: string): boolean => statement.startsWith('2026-03');
+
+for (const [title, habit, sales, lacking] of [
+  ['never comes', statement => (isOfMarch(statement) ? 'ERR_TIMED_OUT' : undefined), 20, ['03']],
+  ['can’t be made', statement => (isOfMarch(statement) ? 500 : undefined), 20, ['03']],
+  ['lacks one contract', statement => (statement === '2026-03 tsv 88' ? 500 : undefined), 23, ['03']],
+  ['has a row without a day', statement => (statement === '2026-03 tsv 88' ? UNDATED : undefined), 23, ['03']],
+  ['never comes, as none before it', statement => (statement < '2026-04' ? 'ERR_TIMED_OUT' : undefined), 12, ['03', '02', '01']],
+  ['is not there', statement => (isOfMarch(statement) ? EXCUSE : undefined), 20, []],
+] as [string, Habit, number, string[]][]) {
+  test(`a month whose statement ${title} costs no other one, also in a first import`, async () => {
+    const result = await read(habit);
+    assert.deepEqual([result.sales, result.lacking, result.initialImportComplete], [sales, lacking, true]);
   });
 }
+
+test('a site that excuses itself for a while is asked once more, for older months and for those before its first statement', async () => {
+  for (const excuses of [[1, 6], [9, 12], [10, 14]] as const) {
+    const { sales, failure, whole } = await read((_, count) => (excuses[0] <= count && count <= excuses[1] ? EXCUSE : undefined));
+    if (failure) assert.match(failure, /shows none any more/);
+    else assert.equal(sales, 24, String(excuses));
+    // What is not read now is due with the next update.
+    assert.equal(sales, whole.length * 4);
+  }
+});
 
 for (const [title, habit, message, count] of [
-  ['no statement', () => 503, /status 503/, 15],
-  ['none any more', (_, count) => (count > 8 ? 503 : undefined), /status 503/, 14],
+  ['no statement', () => 503, /status 503/, 60],
+  ['none any more', (_, count) => (count > 8 ? 503 : undefined), /shows none any more/, 23],
   ['none in time', () => 'ERR_TIMED_OUT', /did not answer/, 4],
 ] as [string, Habit, RegExp, number][]) {
-  test(`a site that shows ${title} ends the read soon`, async () => {
-    await assert.rejects(read(habit), (error: Error & { asked: string[] }) => {
-      assert.match(error.message, message);
-      assert.equal(error.asked.length, count);
-      return true;
-    });
+  test(`a site that shows ${title} ends the read`, async () => {
+    const { failure, asked, lacking } = await read(habit);
+    assert.match(failure!, message);
+    assert.deepEqual([asked.length, lacking], [count, []]);
   });
 }
 
-test('what is missing is asked for by itself: the month of a day, or a year as far as it is out', async () => {
-  const syncState = { initialImportComplete: true, latestSaleDate: '2026-06-05' };
-  for (const [startDate, endDate, months] of [
-    ['2026-03-05', '2026-03-05', ['03']], ['2026-01-01', '2026-12-31', ['01', '02', '03', '04', '05', '06']],
-  ] as const) {
-    const { asked, unreadPeriods } = await read(() => undefined, syncState, { startDate, endDate });
-    assert.deepEqual([...new Set(asked.map(statement => statement.slice(5, 7)))], months);
-    assert.deepEqual(unreadPeriods, []);
-  }
+test('what is lacking is asked for by itself', async () => {
+  const { asked } = await read(() => undefined, { only: { kind: 'sales', what: '2026-03' } });
+  assert.deepEqual([...new Set(asked.map(statement => statement.slice(5, 7)))], ['03']);
+});
+
+test('a page of statements without a year is right for whoever has sold nothing yet, and for nobody else', async () => {
+  const empty = { ...form, years: [], months: [], contractIds: [''], selectedYear: '', selectedMonth: '' };
+  assert.deepEqual((await read(() => undefined, {}, empty)).initialImportComplete, false);
+  saveEarnings('getty', [{ transactionId: '1', royaltyMonth: 'jun-2026', saleDate: '2026-06-01' }]);
+  assert.match((await read(() => undefined, {}, empty)).failure!, /configuration could not be read/);
 });

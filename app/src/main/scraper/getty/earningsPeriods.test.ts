@@ -1,11 +1,7 @@
 import assert from 'node:assert/strict';
-import { mock, test } from 'node:test';
+import { test } from 'node:test';
 
-import { getAgency } from '../../agencies/agencies.ts';
-import { createTestClock } from '../../common/testClock.ts';
 import type { EarningsSyncState } from '../../database/records.ts';
-import { createTestPage } from '../pages/testPage.ts';
-import { getEarnings } from './earnings.ts';
 import { buildEarningsPeriods } from './earningsPeriods.ts';
 import { type ExportForm, readExportState, readAnswer } from './exportPage.ts';
 import { accountSite } from './sites.ts';
@@ -43,26 +39,6 @@ test('the form counts when its lists are filled, and every contract is one to as
     assert.equal(readExportState({ ...lists, ...empty }), null);
   }
 });
-
-for (const [title, syncState, isFine] of [
-  ['whoever has sold nothing yet, and keeps the first import open', {}, true],
-  ['nobody who has sales', { latestSaleDate: '2026-02-14' }, false],
-] as [string, Partial<EarningsSyncState>, boolean][]) {
-  test(`a page of statements without a year is right for ${title}`, async () => {
-    for (const method of ['log', 'warn'] as const) mock.method(console, method, () => {});
-    const lists: ExportForm = {
-      reportTypes: ['monthly'], years: [], months: [], contractIds: [''], selectedYear: '', selectedMonth: '',
-    };
-    const window = createTestPage(() => ({}), {
-      viewPage: () => ({ address: window.getUrl(), status: 200, isBotCheck: false, isProven: true }),
-      readForm: () => lists,
-    });
-    const reading = getEarnings(window, getAgency('getty'), syncState, { clock: createTestClock() });
-    if (!isFine) return assert.rejects(reading, /configuration could not be read/);
-    const { transactions, initialImportComplete } = await reading;
-    assert.deepEqual([transactions, initialImportComplete], [[], false]);
-  });
-}
 
 for (const [path, status, text, outcome] of [
   ['/Reports/Royalties', 200, '\uFEFFName\tContact ID\tContract ID\tGross Royalty in USD\r\n', 'a statement'],

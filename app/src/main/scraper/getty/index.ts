@@ -4,3 +4,4 @@ export { getAssetDetails } from './portfolio.ts';
 export { getPortfolio } from './portfolioCounts.ts';
 export { reconcileMissingSoldAssets } from './reconcileMissingSoldAssets.ts';
 export { saveGettyPages } from './savePages.ts';
+export { getStatement } from './statementRecords.ts';

@@ -72,8 +72,8 @@ export function parseTsv(text: string): StatementRow[] {
 }
 
 /** The statement on which a sale stands: its month, its channel and its contract. */
-export function nameStatement(sale: RawEarningsTransaction): string {
-  return `${getRoyaltyMonth(sale)} ${sale.earningsChannel} ${toRecord(sale.sourceRow)['Contract ID']}`;
+function nameStatement(sale: RawEarningsTransaction): string {
+  return `${getStatement(sale)} ${sale.earningsChannel} ${toRecord(sale.sourceRow)['Contract ID']}`;
 }
 
 /** A sale of one of the contributor's items; null when its amount or its day can't be read. */
@@ -162,7 +162,7 @@ function keepApart(transactions: RawEarningsTransaction[], findStored: FindStore
   }
   for (const transaction of transactions) {
     const stored = findStored(String(transaction.transactionId));
-    const isOfMonth = stored && getRoyaltyMonth(stored) === getRoyaltyMonth(transaction);
+    const isOfMonth = stored && getStatement(stored) === getStatement(transaction);
     if (isOfMonth && !names.has(nameStatement(stored))) firstItems.delete(transaction.transactionId);
   }
   const counts = new Map<string, number>();
@@ -179,13 +179,13 @@ function keepApart(transactions: RawEarningsTransaction[], findStored: FindStore
 /** An invoice can come again in a later month, with a refund: that is no new version of its sale. */
 function addMonth(transaction: RawEarningsTransaction, findStored: FindStored): RawEarningsTransaction {
   const id = String(transaction.transactionId);
-  const [month, storedMonth] = [transaction, findStored(id)].map(getRoyaltyMonth);
+  const [month, storedMonth] = [transaction, findStored(id)].map(getStatement);
   const isOther = month && storedMonth && month !== storedMonth;
   return isOther ? { ...transaction, transactionId: `${id}-${month}` } : transaction;
 }
 
-/** YYYY-MM. */
-function getRoyaltyMonth(sale: RawEarningsTransaction | null): string | null {
+/** The month of the statement on which a sale stands, YYYY-MM: the sale itself can be older. */
+export function getStatement(sale: RawEarningsTransaction | null): string | null {
   return parseRoyaltyMonth(sale?.royaltyMonth as string)?.slice(0, 'YYYY-MM'.length) ?? null;
 }
 
