@@ -5,7 +5,7 @@ import type { Clock } from '../common/clock.ts';
 import { getLanguage, t } from '../common/translations.ts';
 import { isOwnTrouble } from '../common/trouble.ts';
 import { getDatabase } from '../database/assetDatabase.ts';
-import { findEarning, getStoredSales } from '../database/assetDb/earningsStore.ts';
+import { findEarning, getStoredSales, saveBalanceSnapshot } from '../database/assetDb/earningsStore.ts';
 import { createSalesStore, type SalesStore } from '../database/assetDb/salesStore.ts';
 import { normalizePendingAssets } from '../database/normalization/assets/index.ts';
 import { normalizePendingEarnings } from '../database/normalization/earnings/index.ts';
@@ -77,6 +77,7 @@ export async function readSales(
   };
   const earnings = areNewDue ? await reader.getEarnings(scrapeWindow, agency, syncState, options) : null;
   await store.saveItems(earnings?.syntheticAssets ?? []);
+  saveBalanceSnapshot(agency.id, earnings?.availableEarnings);
   if (!isFirstImport) await askAgain();
   const isHistory = isFirstImport && (!before.initialImportComplete || earliestSale < (getReadStart(before) ?? ''));
   return { earnings, isFirstImport, isHistory, answered };
