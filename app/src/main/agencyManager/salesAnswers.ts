@@ -10,7 +10,7 @@ import { createSalesStore, type SalesStore } from '../database/assetDb/salesStor
 import { normalizePendingAssets } from '../database/normalization/assets/index.ts';
 import { normalizePendingEarnings } from '../database/normalization/earnings/index.ts';
 import type { AccountSummary, Lacking, LackingNote, SalesList } from '../database/records.ts';
-import { isDue, isUrgent, listDue, noteLacking } from '../scraper/lacking.ts';
+import { isDue, isTold, isUrgent, listDue, noteLacking } from '../scraper/lacking.ts';
 import { SiteError } from '../scraper/pages/siteError.ts';
 import type { AgencyReader, EarningsReadOptions } from '../scraper/readers.ts';
 import type { EarningsReadResult } from '../scraper/records.ts';
@@ -165,7 +165,7 @@ export async function bookSales(
     Array.from(unbookedDays, (what): Lacking => ({ kind: 'amounts', what })), formatLocalDate(new Date(clock.now())),
   );
   store.setNotes(notes);
-  const told = notes.filter(isUrgent);
+  const told = notes.filter(isTold);
   const problems = [
     told.length > 0 && t('scraper.monthsUnread', { agency: name, months: describePeriods(told.map(({ what }) => what)) }),
     withoutRate > 0 && t('scraper.ratesMissing', { agency: name, count: withoutRate }),
@@ -190,7 +190,6 @@ export function markSalesRead(store: SalesStore, { earnings, isFirstImport }: Sa
     latestStatement,
     notes: noteLacking(
       store.getNotes(), ({ kind }) => isImportComplete && kind === HISTORY.kind, lacking, formatLocalDate(new Date(clock.now())),
-      { inSilence: true },
     ),
   });
 }

@@ -8,9 +8,14 @@ import type { Lacking, LackingNote } from '../database/records.ts';
 const TOLD_DAYS = 3;
 const DAYS_BETWEEN = 7;
 
-/** Whether each update asks for it and the user is told, and not only one a week in silence. */
+/** Whether each update asks for it, and not only one a week. */
 export function isUrgent({ tries }: LackingNote): boolean {
   return tries <= TOLD_DAYS;
+}
+
+/** Whether the user is told. Who has never sold anything need not hear that the site shows no sales. */
+export function isTold(note: LackingNote): boolean {
+  return isUrgent(note) && note.kind !== 'history';
 }
 
 export function isDue(note: LackingNote, today: string): boolean {
@@ -26,11 +31,10 @@ export function listDue(notes: readonly LackingNote[], today: string): LackingNo
 
 /**
  * The notes after an answer: those that it doesn't speak of, and what it lacks. To be lacking once more counts as another try
- * once a day, and only when it was due. What is lacking `inSilence` is never told.
+ * once a day, and only when it was due.
  */
 export function noteLacking(
   notes: readonly LackingNote[], isAnswered: (note: LackingNote) => boolean, lacking: readonly Lacking[], today: string,
-  { inSilence = false } = {},
 ): LackingNote[] {
   const left = new Map(notes.filter(note => !isAnswered(note)).map(note => [nameNote(note), note]));
   const before = new Map(notes.map(note => [nameNote(note), note]));
@@ -38,8 +42,7 @@ export function noteLacking(
     const name = nameNote({ kind, what });
     const last = before.get(name);
     const isCounted = last && (last.askedOn === today || !isDue(last, today));
-    const tries = last?.tries ?? (inSilence ? TOLD_DAYS : 0);
-    left.set(name, isCounted ? last : { kind, what, tries: tries + 1, askedOn: today });
+    left.set(name, isCounted ? last : { kind, what, tries: (last?.tries ?? 0) + 1, askedOn: today });
   }
   return [...left.values()];
 }

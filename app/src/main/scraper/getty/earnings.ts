@@ -52,18 +52,19 @@ export const getEarnings = createEarningsReader(async (
     const lacking: SalesAnswer['lacking'] = [];
     let failure: unknown = null;
     const statements = CHANNELS.flatMap(channel => form!.contractIds.map(contractId => ({ month, channel, contractId })));
-    const readAll = async (wanted: StatementName[]): Promise<StatementName[]> => {
+    const readAll = async (wanted: StatementName[], ask = download): Promise<StatementName[]> => {
       const absent: StatementName[] = [];
       for (const statement of wanted) {
         try {
-          const text = await download(statement);
+          const text = await ask(statement);
           if (text) known = statement;
           if (text) texts[statement.channel].push(text);
           else absent.push(statement);
         } catch (error) {
-          if (!isRefusal(error) || isTimeout(error)) throw error;
+          if (!isRefusal(error)) throw error;
           failure = error;
           lacking.push({ what: month });
+          if (isTimeout(error)) break;
         }
       }
       return absent;
@@ -71,9 +72,10 @@ export const getEarnings = createEarningsReader(async (
     const absent = await readAll(statements);
     if (known && absent.length + lacking.length > 0) {
       await requireKnown(known);
-      await readAll(absent);
+      reading.prove();
+      if (!isTimeout(failure)) await readAll(absent, downloadAtLength);
     }
-    if (lacking.length === statements.length) throw failure;
+    if (lacking.length === statements.length || isTimeout(failure)) throw failure;
     if (!known) {
       silentMonths.push(month);
       return;
@@ -89,11 +91,16 @@ export const getEarnings = createEarningsReader(async (
 
   /** Ends the read when the site doesn't show the known statement either: it is in trouble, and the next read goes on. */
   async function requireKnown(statement: StatementName): Promise<void> {
-    const text = await download(statement).catch((error: unknown) => {
+    const text = await downloadAtLength(statement).catch((error: unknown) => {
       if (!isRefusal(error)) throw error;
       return '';
     });
     if (!text) throw new SiteError('Getty Images statements: the site shows none any more.', { outlook: 'lasting' });
+  }
+
+  /** An excuse can be one of a moment. */
+  async function downloadAtLength(statement: StatementName): Promise<string> {
+    return await download(statement) || download(statement);
   }
 
   /** A first import can take longer than a session lasts here. The contributor site gives another one. */

@@ -43,22 +43,23 @@ test('what came in part is read again the next day: batches, and public items af
   assert.deepEqual(countMissing(), [0, 0]);
 });
 
-test('an account without a statement is asked again after a week, and what it then shows is no news', async () => {
+test('an account without a statement is asked again in silence, and what it then shows is no news', async () => {
+  const months = listAskedMonths();
+  assert.equal(months.length, 12);
   const asked: string[][] = [];
-  for (const days of [1, 4]) {
-    passDays(days);
+  for (let day = 3; day <= 5; day += 1) {
+    passDays(1);
     const result = await refreshWith('an apology for statements');
     assertUpdated(result);
     assert.equal(result.notificationBaselineOnly, false, 'other agencies may have news');
     asked.push(listAskedMonths());
   }
-  assert.deepEqual(asked, [[], []]);
+  assert.deepEqual(asked, [months, months, []]);
 
-  passDays(1);
+  passDays(6);
   const { message, notificationBaselineOnly } = await refreshWith('a month in the archive');
   assert.match(message!, /could not be read: December 2025\./);
   assert.equal(notificationBaselineOnly, true);
-  assert.equal(listAskedMonths().length, 13);
   assertUpdated(await refresh());
   assert.deepEqual(listAskedMonths(), ['2025-12']);
   assertSalesAsRecorded('getty', site);

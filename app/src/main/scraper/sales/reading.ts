@@ -64,12 +64,17 @@ export function createSalesReading(take: (answer: SalesAnswer) => void | Promise
     if (hasShownAny) for (const answer of refused.splice(0)) await take(answer);
   }
 
+  /** To be called when something else has shown that the site is well: what it refuses is lacking, and no sign of an outage. */
+  function prove(): void {
+    hasShownAny = true;
+  }
+
   /** To be called when all parts were asked for. */
   function end(): void {
     if (newestFailure ?? (hasShownAny ? null : failure)) throw newestFailure ?? failure;
   }
 
-  return { ask, handOver, end };
+  return { ask, handOver, prove, end };
 }
 
 /** Whether only this was refused: without a session or a connection, and when the computer fails, reading on makes no sense. */
