@@ -1,6 +1,6 @@
 import { info, warn } from '../../platform/logger.ts';
 import type { RefreshError } from '../../shared/agencies.ts';
-import { formatLocalDate, toDayNumber } from '../../shared/calendar.ts';
+import { DAY_MS, formatLocalDate, toDayNumber } from '../../shared/calendar.ts';
 import type { Clock } from '../common/clock.ts';
 import { getLanguage, t } from '../common/translations.ts';
 import { isOwnTrouble } from '../common/trouble.ts';
@@ -9,13 +9,13 @@ import { findEarning, getStoredSales, saveBalanceSnapshot } from '../database/as
 import { createSalesStore, type SalesStore } from '../database/assetDb/salesStore.ts';
 import { normalizePendingAssets } from '../database/normalization/assets/index.ts';
 import { normalizePendingEarnings } from '../database/normalization/earnings/index.ts';
-import type { AccountSummary, Lacking, LackingNote, SalesList } from '../database/records.ts';
-import { isDue, isTold, isUrgent, listDue, noteLacking } from '../scraper/lacking.ts';
+import type { AccountSummary, Lacking, LackingNote, SalesList, Verdict } from '../database/records.ts';
+import { isDue, isTold, isUrgent, listDue, noteLacking, wasLackingBefore } from '../scraper/lacking.ts';
 import { SiteError } from '../scraper/pages/siteError.ts';
 import type { AgencyReader, EarningsReadOptions } from '../scraper/readers.ts';
 import type { EarningsReadResult } from '../scraper/records.ts';
-import { getDays, isOfAnswer, type SalesAnswer } from '../scraper/sales/answers.ts';
-import { isUnreadable, judgeAnswer } from '../scraper/sales/judging.ts';
+import { getDays, isOfAnswer, isWithin, type SalesAnswer } from '../scraper/sales/answers.ts';
+import { DAYS_WITHOUT_SALES, isUnreadable, judgeAnswer } from '../scraper/sales/judging.ts';
 import { createSalesReading } from '../scraper/sales/reading.ts';
 import { getReadStart } from '../scraper/sales/stretches.ts';
 import type { RefreshRun } from './runSteps.ts';
@@ -27,8 +27,11 @@ export interface SalesRead {
   isFirstImport: boolean;
   /** What this read has found is no news: nobody has looked for it before, or the site had not shown it. */
   isHistory: boolean;
+  hasShownSales: boolean;
+  /** From this time on, the next read has to look for sales: an ISO 8601 time. */
+  readUntil: string;
   /** What the site has answered, or refused to. */
-  answered: Pick<SalesAnswer, 'read' | 'lists'>[];
+  answered: Pick<SalesAnswer, 'read' | 'lists' | 'edges'>[];
 }
 
 type SalesRun = Pick<RefreshRun, 'agency' | 'scrapeWindow' | 'report' | 'clock'> & {
@@ -42,6 +45,9 @@ const MOST_NAMED_PERIODS = 6;
 
 /** An account that has sold nothing looks like one whose sales the site doesn't show. So all is asked for again at times. */
 const HISTORY: Lacking = { kind: 'history', what: '' };
+
+/** Of an answer that proves nothing: no stored sale goes. */
+const NO_VERDICT: Verdict = { gone: [], missing: new Map(), knownSince: new Map() };
 
 /**
  * Reads the sales since the last stored one, or all of them the first time, and saves them. Then it asks again for what is
@@ -65,41 +71,55 @@ export async function readSales(
   report('earnings');
   const answered: SalesRead['answered'] = [];
   let earliestSale = today;
+  /** The site is not out of order. */
+  let hasShownAny = false;
+  let hasShownSales = false;
   const options: EarningsReadOptions = {
     accountSummary,
     onProgress: (current, total, month) => report('earnings', current, total, month),
     onAnswer: takeAnswer,
     isSpared: lacking => isNotedAs(lacking, note => !isDue(note, today)),
-    wasLacking: lacking => isNotedAs(lacking, ({ askedOn }) => askedOn !== today),
+    wasLacking: lacking => isNotedAs(lacking, note => wasLackingBefore(note, today)),
     findStored: transactionId => findEarning(agency.id, { transactionId }),
     getStoredSales: days => getStoredSales(getDatabase(), agency.id, days),
     clock,
   };
-  const earnings = areNewDue ? await reader.getEarnings(scrapeWindow, agency, syncState, options) : null;
+  const earnings = areNewDue || isFirstImport ? await reader.getEarnings(scrapeWindow, agency, syncState, options) : null;
   await store.saveItems(earnings?.syntheticAssets ?? []);
   saveBalanceSnapshot(agency.id, earnings?.availableEarnings);
   if (!isFirstImport) await askAgain();
   const isHistory = isFirstImport && (!before.initialImportComplete || earliestSale < (getReadStart(before) ?? ''));
-  return { earnings, isFirstImport, isHistory, answered };
+  // A site can show no sales for a while. So after a long pause, a read without any brings the next one only a week further.
+  const weekAfterLast = Date.parse(before.lastEarningsSync ?? '') + DAYS_WITHOUT_SALES * DAY_MS;
+  const readUntil = hasShownSales || !(weekAfterLast < now.getTime()) ? now : new Date(weekAfterLast);
+  return { earnings, isFirstImport, isHistory, hasShownSales, readUntil: readUntil.toISOString(), answered };
 
   /** What was read counts at once. */
   async function takeAnswer(answer: SalesAnswer): Promise<void> {
-    const { read, lists, sales, lacking } = answer;
+    const { read, lists, edges, sales, lacking, asStored } = answer;
     const notesBefore = store.getNotes();
     const lackingSales = lacking.map(({ what }): Lacking => ({ kind: lists?.[0] ?? 'sales', what }));
-    const notes = noteLacking(notesBefore, note => isOfAnswer(note, answer), lackingSales, today);
-    if (isUnreadable(answer, notesBefore, today)) {
-      store.setNotes(notes);
+    const answeredNotes = notesBefore.filter(note => isOfAnswer(note, answer, today));
+    const isRefused = lacking.length > 0 && sales.length === 0 && !asStored?.length;
+    hasShownAny ||= !isRefused;
+    hasShownSales ||= sales.length > 0 || (asStored ?? []).length > 0;
+    // Who refuses a month shows none of its days either.
+    if (isRefused) lackingSales.push(...answeredNotes);
+    const notes = noteLacking(notesBefore, note => answeredNotes.includes(note), lackingSales, today);
+    const hasChanged = isUnreadable(answer, notesBefore, today);
+    const shown = sales.map(store.describe);
+    const days = [...new Set(shown.map(({ place }) => place))].filter(day => day !== null);
+    const verdict = hasChanged ? NO_VERDICT : judgeAnswer(answer, shown, store.find(read, days), today);
+    // What comes empty costs little, and is read again when the import goes on later.
+    const isRead = isFirstImport && !hasChanged && sales.length > 0 && (!lists || lists.includes('sales'));
+    // The start of the whole read stands for that of each stretch: a day too many is read again, never one too few.
+    const stretch = isRead ? { ...(typeof read === 'string' ? getDays(read) : read), readAt: now.toISOString() } : null;
+    await store.save({ ...verdict, sales, notes, stretch });
+    if (hasChanged) {
       const { what, reason = 'most rows can’t be read' } = lacking.find(row => row.reason) ?? lacking[0]!;
       throw new SiteError(`${agency.name} sales of ${what}: ${reason}`, { outlook: 'lasting' });
     }
-    const shown = sales.map(store.describe);
-    const days = [...new Set(shown.map(({ place }) => place))].filter(day => day !== null);
-    const verdict = judgeAnswer(answer, shown, store.find(read, days), today);
-    // The start of the whole read stands for that of each stretch: a day too many is read again, never one too few.
-    const stretch = isFirstImport ? { ...(typeof read === 'string' ? getDays(read) : read), readAt: now.toISOString() } : null;
-    await store.save({ ...verdict, sales, notes, stretch });
-    answered.push({ read, ...(lists && { lists }) });
+    answered.push({ read, ...(lists && { lists }), ...(edges && { edges }) });
     earliestSale = [earliestSale, ...days].sort()[0]!;
   }
 
@@ -107,24 +127,26 @@ export async function readSales(
   async function askAgain(): Promise<void> {
     const startedAt = clock.now();
     const due = listDue(store.getNotes(), today).filter(({ kind }) => kind !== HISTORY.kind);
-    const [urgent, others] = [due.filter(isUrgent), due.filter(note => !isUrgent(note))];
-    const answeredBefore = answered.length;
-    const reading = createSalesReading(takeAnswer, { hasShownAny: earnings !== null });
+    const [urgent, others] = [true, false].map(each => due.filter(note => isUrgent(note, today) === each)) as [LackingNote[], LackingNote[]];
+    const reading = createSalesReading(takeAnswer, { hasShownAny });
+    const ask = (only: Lacking) => reading.ask({ read: getDays(only.what), what: only.what, lists: [only.kind as SalesList] }, async () => {
+      const onAnswer = (answer: SalesAnswer) => reading.handOver(limitAnswer(answer, only.what, store));
+      await reader.getEarnings(scrapeWindow, agency, syncState, { ...options, onAnswer, only });
+    });
     try {
       for (const [lacking, longestMs] of [
         ...urgent.map(note => [note, LONGEST_ASKING_MS] as const),
         ...[...store.findDoubtful(), ...others].map(each => [each, LONGEST_SILENT_ASKING_MS] as const),
       ]) {
-        const only = { kind: lacking.kind === 'amounts' ? 'sales' : lacking.kind as SalesList, what: lacking.what };
-        // Where a sale is missing, this read may have had half an answer: it looks once more.
-        const lately = 'tries' in lacking ? answered : answered.slice(answeredBefore);
-        if (lately.some(answer => isOfAnswer(only, answer)) || options.isSpared!(only)) continue;
+        const only: Lacking = { kind: lacking.kind === 'amounts' ? 'sales' : lacking.kind, what: lacking.what };
+        if (answered.some(answer => isOfAnswer(only, answer, today)) || options.isSpared!(only)) continue;
         // What isn't reached is still due with the next update.
-        if (clock.now() - startedAt > longestMs) return;
-        await reading.ask({ read: getDays(only.what), lists: [only.kind] }, async () => {
-          await reader.getEarnings(scrapeWindow, agency, syncState, { ...options, only });
-        });
+        if (clock.now() - startedAt > longestMs) break;
+        await ask(only);
       }
+      // Who has refused all of it can be out of order. Sales that are known tell.
+      const known: Lacking = { kind: 'sales', what: syncState.latestSaleDate?.slice(0, 'YYYY-MM'.length) ?? '' };
+      if (reading.isInDoubt() && known.what && !isNotedAs(known, () => true)) await ask(known);
       reading.end();
     } catch (error) {
       if (isOwnTrouble(error)) throw error;
@@ -155,17 +177,17 @@ export async function bookSales(
   // A sale without a readable day goes by that on which it was first met.
   const unbookedDays = new Set(failures.filter(({ isRateMissing }) => !isRateMissing)
     .map(({ sale_date: day, first_seen_at: firstSeenAt }) => (toDayNumber(day) === null ? firstSeenAt : day!).slice(0, 10)));
-  const notesBefore = store.getNotes();
+  const [notesBefore, today] = [store.getNotes(), formatLocalDate(new Date(clock.now()))];
   // To be unbooked still counts as another try only when the day was read again.
   const waiting = notesBefore.filter(({ kind, what }) => (
-    kind === 'amounts' && unbookedDays.has(what) && !sales?.answered.some(answer => isOfAnswer({ kind: 'sales', what }, answer))));
+    kind === 'amounts' && unbookedDays.has(what) && !sales?.answered.some(answer => isOfAnswer({ kind: 'sales', what }, answer, today))));
   for (const { what } of waiting) unbookedDays.delete(what);
   const notes = noteLacking(
     notesBefore, note => note.kind === 'amounts' && !waiting.includes(note),
-    Array.from(unbookedDays, (what): Lacking => ({ kind: 'amounts', what })), formatLocalDate(new Date(clock.now())),
+    Array.from(unbookedDays, (what): Lacking => ({ kind: 'amounts', what })), today,
   );
   store.setNotes(notes);
-  const told = notes.filter(isTold);
+  const told = notes.filter(note => isTold(note, today));
   const problems = [
     told.length > 0 && t('scraper.monthsUnread', { agency: name, months: describePeriods(told.map(({ what }) => what)) }),
     withoutRate > 0 && t('scraper.ratesMissing', { agency: name, count: withoutRate }),
@@ -175,18 +197,32 @@ export async function bookSales(
 }
 
 /**
+ * Without the sales around a single day that was asked for. Where the site has renamed its sales, these would be doubtful next,
+ * and then those around them, through all years.
+ */
+function limitAnswer(answer: SalesAnswer, what: string, store: SalesStore): SalesAnswer {
+  if (typeof answer.read === 'string' || what.length < 'YYYY-MM-DD'.length) return answer;
+  const asked = getDays(what);
+  return {
+    ...answer,
+    sales: answer.sales.filter(sale => isWithin(store.describe(sale).place ?? '', asked)),
+    lacking: answer.lacking.filter(row => getDays(row.what).endDate >= asked.startDate && getDays(row.what).startDate <= asked.endDate),
+  };
+}
+
+/**
  * To be called only when the sales are normalised. If the program ends before that in a first import, the next run has to be
  * a first import, too: otherwise it would announce all of these sales as new.
  */
-export function markSalesRead(store: SalesStore, { earnings, isFirstImport }: SalesRead, clock: Clock): void {
+export function markSalesRead(store: SalesStore, { earnings, isFirstImport, hasShownSales, readUntil }: SalesRead, clock: Clock): void {
   if (!earnings) return;
   const { initialImportComplete, latestStatement } = earnings;
   const isImportComplete = isFirstImport && initialImportComplete;
-  const lacking = isImportComplete && !store.hasSales() ? [HISTORY] : [];
+  const lacking = isImportComplete && !hasShownSales ? [HISTORY] : [];
   store.complete({
     isImportComplete,
     // When something is missing in a later read, the next one begins where this one did.
-    isReadComplete: isFirstImport || initialImportComplete,
+    readUntil: isFirstImport || initialImportComplete ? readUntil : null,
     latestStatement,
     notes: noteLacking(
       store.getNotes(), ({ kind }) => isImportComplete && kind === HISTORY.kind, lacking, formatLocalDate(new Date(clock.now())),

@@ -145,8 +145,8 @@ export interface StoredSale extends Sale {
 /** Since when a stored sale is missing. */
 export interface Missing {
   since: string;
-  /** The answer that lacked it proves little: it showed no sale at all, or only a part of the day. */
-  isDoubtful: boolean;
+  /** What lacked it: an answer that showed only a part of the sales there, one without any sale, or a whole one. */
+  from: 'part' | 'empty' | 'whole';
 }
 
 /** What an answer of a site says of the stored sales. */

@@ -9,24 +9,29 @@ const TOLD_DAYS = 3;
 const DAYS_BETWEEN = 7;
 
 /** Whether each update asks for it, and not only one a week. */
-export function isUrgent({ tries }: LackingNote): boolean {
-  return tries <= TOLD_DAYS;
+export function isUrgent({ tries, askedOn }: LackingNote, today: string): boolean {
+  return tries < TOLD_DAYS || (tries === TOLD_DAYS && askedOn === today);
 }
 
 /** Whether the user is told. Who has never sold anything need not hear that the site shows no sales. */
-export function isTold(note: LackingNote): boolean {
-  return isUrgent(note) && note.kind !== 'history';
+export function isTold({ kind, tries, askedOn }: LackingNote, today: string): boolean {
+  return tries <= TOLD_DAYS && askedOn === today && kind !== 'history';
 }
 
 export function isDue(note: LackingNote, today: string): boolean {
   // A clock that was years ahead must not put it off until then.
-  return isUrgent(note) || countDaysBetween(note.askedOn, today) >= DAYS_BETWEEN;
+  return isUrgent(note, today) || countDaysBetween(note.askedOn, today) >= DAYS_BETWEEN;
+}
+
+/** Whether it was already lacking on an earlier day. The first of several updates a day has set `askedOn` to today. */
+export function wasLackingBefore({ tries, askedOn }: LackingNote, today: string): boolean {
+  return tries > 1 || askedOn !== today;
 }
 
 /** What an update asks for on this day: first what is urgent, then what has waited longest. */
 export function listDue(notes: readonly LackingNote[], today: string): LackingNote[] {
   return notes.filter(note => isDue(note, today))
-    .sort((a, b) => Number(isUrgent(b)) - Number(isUrgent(a)) || a.askedOn.localeCompare(b.askedOn));
+    .sort((a, b) => Number(isUrgent(b, today)) - Number(isUrgent(a, today)) || a.askedOn.localeCompare(b.askedOn));
 }
 
 /**

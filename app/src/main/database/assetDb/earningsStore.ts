@@ -147,10 +147,10 @@ export function reopenEarningsImport(agencyId: string): void {
   getDatabase().prepare('UPDATE earnings_sync_state SET initial_import_complete = 0 WHERE agency_id = ?').run(agencyId);
 }
 
-export function markEarningsSyncComplete(agencyId: string): void {
+export function markEarningsSyncComplete(agencyId: string, readUntil = new Date().toISOString()): void {
   getDatabase()
     .prepare('UPDATE earnings_sync_state SET last_earnings_sync = ? WHERE agency_id = ?')
-    .run(new Date().toISOString(), agencyId);
+    .run(readUntil, agencyId);
 }
 
 function readBalance(balance: BalanceValue) {

@@ -86,8 +86,8 @@ const ADD_GONE_SINCE = 'ALTER TABLE assets ADD COLUMN gone_since TEXT';
 const INDEX_GONE_SINCE = `
   CREATE INDEX IF NOT EXISTS idx_assets_gone ON assets (agency_id, gone_since) WHERE gone_since IS NOT NULL`;
 
-/** Since when the agency's site no longer shows a sale, and whether that is doubtful. The index holds the few that are missing. */
-const SALE_COLUMNS = [['missing_since', 'TEXT'], ['missing_is_doubtful', 'INTEGER']] as const;
+/** Since when the agency's site no longer shows a sale, and what lacked it. The index holds the few that are missing. */
+const SALE_COLUMNS = [['missing_since', 'TEXT'], ['missing_from', 'TEXT']] as const;
 const INDEX_MISSING = `
   CREATE INDEX IF NOT EXISTS idx_earnings_missing ON earnings (agency_id) WHERE missing_since IS NOT NULL`;
 /** The months of Getty Images' statements: their sales can be of other months. */

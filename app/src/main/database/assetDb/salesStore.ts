@@ -5,7 +5,7 @@ import { raiseFiguresVersion } from '../figuresVersion.ts';
 import { normalizeDateOnly } from '../normalization/earnings/normalizer/dates.ts';
 import { getAssetId, getTransactionType } from '../normalization/earnings/normalizer/fields.ts';
 import type {
-  DateRange, EarningsSyncState, Lacking, LackingKind, LackingNote, RawAssetRecord, RawEarningsTransaction, ReadStretch, Sale,
+  DateRange, EarningsSyncState, Lacking, LackingKind, LackingNote, Missing, RawAssetRecord, RawEarningsTransaction, ReadStretch, Sale,
   StoredSale, Verdict,
 } from '../records.ts';
 import { saveAssets } from './assetsStore.ts';
@@ -22,7 +22,6 @@ import { inTransaction } from './transaction.ts';
 /** What a read of an agency's sales finds stored, and what it changes there. */
 export interface SalesStore {
   getSyncState(): Promise<EarningsSyncState>;
-  hasSales(): boolean;
   /** The next read is a first import again. */
   reopenImport(): void;
   getNotes(): LackingNote[];
@@ -46,8 +45,8 @@ export interface SalesChanges extends Verdict {
 
 export interface SalesEnding {
   isImportComplete: boolean;
-  /** The next read begins where this one did when something is missing. */
-  isReadComplete: boolean;
+  /** From this time on, the next read has to look for sales; null to leave it as it is. */
+  readUntil: string | null;
   latestStatement?: string | undefined;
   notes: readonly LackingNote[];
 }
@@ -58,14 +57,14 @@ interface EarningsRow {
   first_seen_at: string;
   last_seen_at: string;
   missing_since: string | null;
-  missing_is_doubtful: number | null;
+  missing_from: Missing['from'];
 }
 
 /** The notes that belong to sales. */
 export const SALES_NOTES: readonly LackingKind[] = ['sales', 'payments', 'adjustments', 'amounts', 'history'];
 
 const SELECT_SALES = `
-  SELECT transaction_key, raw_json, first_seen_at, last_seen_at, missing_since, missing_is_doubtful FROM earnings`;
+  SELECT transaction_key, raw_json, first_seen_at, last_seen_at, missing_since, missing_from FROM earnings`;
 const SELECT_OF_DAYS = `${SELECT_SALES} WHERE agency_id = @agencyId AND sale_date >= @startDate AND sale_date < @nextDay`;
 // In these words, the index of the statements serves both.
 const OF_STATEMENTS = "agency_id = 'getty' AND json_valid(raw_json)";
@@ -75,7 +74,7 @@ const SELECT_MISSING = `${SELECT_SALES} WHERE agency_id = ? AND missing_since IS
 
 const DELETE_SALE = 'DELETE FROM earnings WHERE agency_id = ? AND transaction_key = ?';
 const SET_MISSING = `
-  UPDATE earnings SET missing_since = @since, missing_is_doubtful = @isDoubtful
+  UPDATE earnings SET missing_since = @since, missing_from = @from
   WHERE agency_id = @agencyId AND transaction_key = @key`;
 const SET_KNOWN_SINCE = 'UPDATE earnings SET first_seen_at = ? WHERE agency_id = ? AND transaction_key = ?';
 
@@ -104,7 +103,7 @@ export function createSalesStore(
       key: row.transaction_key,
       firstSeenAt: row.first_seen_at,
       lastSeenAt: row.last_seen_at,
-      missing: row.missing_since === null ? null : { since: row.missing_since, isDoubtful: row.missing_is_doubtful === 1 },
+      missing: row.missing_since === null ? null : { since: row.missing_since, from: row.missing_from },
     };
   }
 
@@ -136,7 +135,7 @@ export function createSalesStore(
       for (const key of gone) remove.run(agencyId, key);
       for (const [key, since] of knownSince) db.prepare(SET_KNOWN_SINCE).run(since, agencyId, key);
       for (const [key, value] of missing) {
-        db.prepare(SET_MISSING).run({ agencyId, key, since: value?.since ?? null, isDoubtful: value && Number(value.isDoubtful) });
+        db.prepare(SET_MISSING).run({ agencyId, key, since: value?.since ?? null, from: value?.from ?? null });
       }
       setNotes(notes);
       if (stretch) addReadStretch(db, agencyId, stretch);
@@ -144,18 +143,17 @@ export function createSalesStore(
     });
   }
 
-  function complete({ isImportComplete, isReadComplete, latestStatement, notes }: SalesEnding): void {
+  function complete({ isImportComplete, readUntil, latestStatement, notes }: SalesEnding): void {
     inTransaction(db, () => {
       if (latestStatement) setRunState(db, agencyId, LATEST_STATEMENT, latestStatement);
       if (isImportComplete) markInitialEarningsImportComplete(agencyId);
-      if (isReadComplete) markEarningsSyncComplete(agencyId);
+      if (readUntil) markEarningsSyncComplete(agencyId, readUntil);
       setNotes(notes);
     });
   }
 
   return {
     getSyncState: () => getEarningsSyncState(agencyId),
-    hasSales: () => db.prepare('SELECT 1 FROM earnings WHERE agency_id = ? LIMIT 1').get(agencyId) !== undefined,
     reopenImport: () => reopenEarningsImport(agencyId),
     getNotes, setNotes, describe, find, findDoubtful, save, complete,
     saveItems: async items => saveAssets(agencyId, items),

@@ -19,7 +19,7 @@ const CHANNELS: Channel[] = ['standard', 'connect'];
 /** The royalties of every month whose statements can have changed since the last read. */
 export const getEarnings = createEarningsReader(async (
   scrapeWindow: ScrapePage, agency: AgencyConfig, syncState: Partial<EarningsSyncState>,
-  { clock = systemClock, onProgress, only, findStored }: EarningsReadOptions, reading: SalesReading,
+  { clock = systemClock, onProgress, only, findStored, getStoredSales = () => [] }: EarningsReadOptions, reading: SalesReading,
 ) => {
   const result = { availableEarnings: null, availableEarningsCurrency: 'USD', syntheticAssets: connectSyntheticAssets };
   /** A statement that the site has. Where it seems to lack another one, it may only excuse itself: then it lacks this one, too. */
@@ -38,7 +38,14 @@ export const getEarnings = createEarningsReader(async (
   const silentMonths: string[] = [];
   for (const [index, month] of months.entries()) {
     onProgress?.(index, months.length, month);
-    await reading.ask({ read: month }, () => readMonth(month));
+    await reading.ask({ read: month }, async () => {
+      const answer = await readMonth(month);
+      const storedCount = getStoredSales(getDays(month)).reduce((sum, { count }) => sum + count, 0);
+      if (!answer || answer.sales.length >= storedCount) return answer;
+      // Statements can come in half, without a word and on several days. The older ones are asked for no more after that.
+      const again = await readMonth(month);
+      return again && again.sales.length > answer.sales.length ? again : answer;
+    });
     // The site can have excused itself in the months before the first statement that it has shown: they are read again.
     if (known) months.push(...silentMonths.splice(0));
   }
@@ -72,7 +79,6 @@ export const getEarnings = createEarningsReader(async (
     const absent = await readAll(statements);
     if (known && absent.length + lacking.length > 0) {
       await requireKnown(known);
-      reading.prove();
       if (!isTimeout(failure)) await readAll(absent, downloadAtLength);
     }
     if (lacking.length === statements.length || isTimeout(failure)) throw failure;

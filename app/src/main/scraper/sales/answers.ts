@@ -1,3 +1,4 @@
+import { addDays } from '../../../shared/calendar.ts';
 import type { DateRange, Lacking, RawEarningsTransaction, SalesList } from '../../database/records.ts';
 import { getMonth, getYear } from './stretches.ts';
 
@@ -10,15 +11,15 @@ const ALL_LISTS: readonly SalesList[] = ['sales', 'payments', 'adjustments'];
 export interface SalesAnswer {
   /** The days that were read to the end, or the month of the statement as YYYY-MM. */
   read: DateRange | string;
-  /** The lists that were read; absent where the site has only one. */
+  /** The lists that were read; absent where the site has only one. The sales come last: with them, a first import has read the days. */
   lists?: readonly SalesList[];
   /** What could be read, also of other days. A sale without a file and a payout without an amount belong to it. */
   sales: RawEarningsTransaction[];
   /** What the site has refused, and the rows that can't be read. Empty: the answer is whole. */
   lacking: LackingSales[];
   /**
-   * Days at the edge may be shown in part: the first and the last one where the site's days begin at another hour than ours,
-   * the first one of a list that may be cut.
+   * Days at the edge may be shown in part: the first and the last one where the site's days begin at another hour than ours
+   * (ranges that follow each other have to share a day then), the first one of a list that may be cut.
    */
   edges?: 'both' | 'first';
   /** The days that were not read anew, as the site's sums are those of the store. */
@@ -46,10 +47,26 @@ export function isWithin(day: string, { startDate, endDate }: DateRange): boolea
   return startDate <= day && day <= endDate;
 }
 
-/** Whether the answer tells if this is still lacking. */
-export function isOfAnswer({ kind, what }: Lacking, { read, lists = ALL_LISTS }: Pick<SalesAnswer, 'read' | 'lists'>): boolean {
+/** The days of which the answer has shown all sales, and not only some as at its edges. */
+export function getWholeDays({ read, edges }: Pick<SalesAnswer, 'edges'> & { read: DateRange }, today: string): DateRange {
+  return {
+    startDate: edges ? addDays(read.startDate, 1) : read.startDate,
+    // Today has no other edge than now.
+    endDate: edges === 'both' && read.endDate < today ? addDays(read.endDate, -1) : read.endDate,
+  };
+}
+
+/**
+ * Whether the answer tells if this is still lacking. Of a year or a month that goes on, there is nothing after today. And where
+ * a list ends, the site has no more of the day, the month or the year.
+ */
+export function isOfAnswer(
+  { kind, what }: Lacking, { read, lists = ALL_LISTS, edges }: Pick<SalesAnswer, 'read' | 'lists' | 'edges'>, today: string,
+): boolean {
   if (!(lists as string[]).includes(kind)) return false;
   if (typeof read === 'string') return read === what;
   const { startDate, endDate } = getDays(what);
-  return isWithin(startDate, read) && isWithin(endDate, read);
+  const whole = edges === 'both' ? getWholeDays({ read, edges }, today) : read;
+  const begins = edges === 'first' ? endDate >= read.startDate : startDate >= whole.startDate;
+  return begins && (endDate <= whole.endDate || today <= whole.endDate);
 }

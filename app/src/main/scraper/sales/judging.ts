@@ -1,8 +1,7 @@
-import { addDays } from '../../../shared/calendar.ts';
 import { groupBy } from '../../common/groupBy.ts';
-import type { DateRange, LackingNote, Sale, StoredSale, Verdict } from '../../database/records.ts';
-import { countDaysBetween } from '../lacking.ts';
-import { getDays, isWithin, type LackingSales, type SalesAnswer } from './answers.ts';
+import type { LackingNote, Missing, Sale, StoredSale, Verdict } from '../../database/records.ts';
+import { countDaysBetween, wasLackingBefore } from '../lacking.ts';
+import { getDays, getWholeDays, isWithin, type LackingSales, type SalesAnswer } from './answers.ts';
 
 /**
  * Decides which stored sales go when a site no longer shows them. Sites leave out for a day what they show again on the next
@@ -10,7 +9,7 @@ import { getDays, isWithin, type LackingSales, type SalesAnswer } from './answer
  */
 
 /** Who shows nothing at all may have lost everything for a moment. */
-const DAYS_WITHOUT_SALES = 7;
+export const DAYS_WITHOUT_SALES = 7;
 /** When most of so many rows can't be read, the site writes them otherwise. */
 const FEWEST_ROWS = 10;
 
@@ -19,35 +18,60 @@ export function judgeAnswer(
   answer: SalesAnswer, shown: readonly Sale[], stored: readonly StoredSale[], today: string,
 ): Verdict {
   const verdict: Verdict = { gone: [], missing: new Map(), knownSince: new Map() };
+  // Where the site's sums are those of the store, all of its sales are there.
+  for (const { key, place, missing } of stored) if (missing && answer.asStored?.includes(place!)) verdict.missing.set(key, null);
   const shownKeys = new Set(shown.map(({ key }) => key));
+  // What has to be looked at again is looked at on another day.
+  for (const { key, missing } of stored) {
+    if (missing?.from === 'part' && missing.since === today && shownKeys.has(key)) verdict.missing.set(key, missing);
+  }
   const absent = stored.filter(sale => !shownKeys.has(sale.key) && isAnswered(sale, answer));
   if (absent.length === 0) return verdict;
 
   const takeSuccessor = createSuccession(shown, stored);
   const isWhole = createWholeCheck(answer, today);
+  const replaced: [sale: StoredSale, successor: Sale][] = [];
   const withoutSuccessor: StoredSale[] = [];
   for (const sale of absent) {
     const successor = takeSuccessor(sale);
     if (!isWhole(sale.place)) {
-      // The rest of the day may have both. The next update looks at all of it.
-      if (successor) verdict.missing.set(sale.key, sale.missing ?? { since: today, isDoubtful: true });
+      // The rest of the day may have both.
+      if (successor) lookAgain(sale);
+      // Where a list ends, no later answer tells more.
+      else if (sale.missing && answer.edges === 'first') verdict.missing.set(sale.key, null);
     } else if (successor) {
-      verdict.gone.push(sale.key);
-      verdict.knownSince.set(successor.key, sale.firstSeenAt);
+      replaced.push([sale, successor]);
     } else if (!sale.isOutOfOrder) {
       withoutSuccessor.push(sale);
     }
   }
 
-  const showsNone = shown.length === 0 && !answer.asStored?.length;
+  // The site counts as many more than it lists: they can be any of the absent ones.
   const unlisted = answer.unlisted ?? 0;
-  for (const { key } of withoutSuccessor.slice(0, unlisted)) verdict.missing.set(key, null);
+  for (const sale of [...withoutSuccessor, ...replaced.map(([sale]) => sale)].slice(0, unlisted)) lookAgain(sale);
+  for (const [sale, successor] of replaced.slice(Math.max(0, unlisted - withoutSuccessor.length))) {
+    verdict.gone.push(sale.key);
+    verdict.knownSince.set(successor.key, sale.firstSeenAt);
+    // It can also be another sale, and the site has left out the old one.
+    if (!successor.isOutOfOrder) verdict.missing.set(successor.key, { since: today, from: 'part' });
+  }
+  const from = shown.length === 0 && !answer.asStored?.length ? 'empty' : 'whole';
   for (const { key, missing } of withoutSuccessor.slice(unlisted)) {
-    const isDoubtful = showsNone || (missing?.isDoubtful ?? false);
-    if (missing && countDaysBetween(missing.since, today) >= (isDoubtful ? DAYS_WITHOUT_SALES : 1)) verdict.gone.push(key);
-    else if (!missing || (missing.isDoubtful && !showsNone)) verdict.missing.set(key, { since: today, isDoubtful: showsNone });
+    if (missing && isProof(missing, from, today)) verdict.gone.push(key);
+    else if (missing?.from !== 'whole' && missing?.from !== from) verdict.missing.set(key, { since: today, from });
   }
   return verdict;
+
+  /** The next update looks at the whole place. */
+  function lookAgain({ key, missing, isOutOfOrder }: StoredSale): void {
+    if (!missing && !isOutOfOrder) verdict.missing.set(key, { since: today, from: 'part' });
+  }
+}
+
+/** Whether a sale that was missing before has gone, now that another answer lacks it. */
+function isProof(missing: Missing, from: Missing['from'], today: string): boolean {
+  if (missing.from === 'part') return false;
+  return countDaysBetween(missing.since, today) >= (missing.from === 'empty' || from === 'empty' ? DAYS_WITHOUT_SALES : 1);
 }
 
 /**
@@ -57,7 +81,7 @@ export function judgeAnswer(
 export function isUnreadable(
   { sales, lacking, asStored = [] }: SalesAnswer, notes: readonly LackingNote[], today: string,
 ): boolean {
-  const isKnown = lacking.some(({ what }) => notes.some(note => note.what === what && note.askedOn !== today));
+  const isKnown = lacking.some(({ what }) => notes.some(note => note.what === what && wasLackingBefore(note, today)));
   const readable = sales.length + asStored.length;
   return !isKnown && lacking.length > readable && lacking.length + readable >= FEWEST_ROWS;
 }
@@ -75,11 +99,7 @@ function isAnswered({ place, file, list }: StoredSale, { read, lists, lacking, a
 /** Whether the answer has shown all sales of a place, and not only some of a day at its edge. */
 function createWholeCheck({ read, edges }: SalesAnswer, today: string): (place: string | null) => boolean {
   if (typeof read === 'string') return place => place === read;
-  const whole: DateRange = {
-    startDate: edges ? addDays(read.startDate, 1) : read.startDate,
-    // Today has no other edge than now.
-    endDate: edges === 'both' && read.endDate < today ? addDays(read.endDate, -1) : read.endDate,
-  };
+  const whole = getWholeDays({ read, edges }, today);
   return place => isWithin(place!, whole);
 }
 
@@ -99,6 +119,7 @@ function createSuccession(
   };
 }
 
-function nameTarget({ place, file }: Sale): string {
-  return `${place} ${file}`;
+/** What stands out of order is corrected where it stands. A read that has not reached it shows only others. */
+function nameTarget({ place, file, isOutOfOrder }: Sale): string {
+  return `${place} ${file} ${isOutOfOrder}`;
 }

@@ -15,6 +15,8 @@ const MOST_SLOW_PARTS = 2;
 const MOST_REFUSED_PARTS = 5;
 
 interface Part extends Pick<SalesAnswer, 'read' | 'lists'> {
+  /** Its name when it was lacking before. */
+  what?: string;
   /** The latest sales are among them. Without these, the whole read fails when it has ended. */
   isNewest?: boolean;
 }
@@ -38,7 +40,7 @@ export function createSalesReading(take: (answer: SalesAnswer) => void | Promise
   }
 
   /** `read` gives the answer of the part, or hands over several itself. Returns whether the site has shown the part. */
-  async function ask({ isNewest = false, read: asked, lists }: Part, read: () => Promise<SalesAnswer | void>): Promise<boolean> {
+  async function ask({ isNewest = false, read: asked, what, lists }: Part, read: () => Promise<SalesAnswer | void>): Promise<boolean> {
     if (slowParts < MOST_SLOW_PARTS || isNewest) {
       try {
         const answer = await read();
@@ -53,8 +55,8 @@ export function createSalesReading(take: (answer: SalesAnswer) => void | Promise
         if (isNewest) newestFailure = error;
       }
     }
-    const lacking = (typeof asked === 'string' ? [asked] : listPeriods(asked)).map(what => ({ what }));
-    refused.push({ read: asked, ...(lists && { lists }), sales: [], lacking });
+    const names = what ? [what] : typeof asked === 'string' ? [asked] : listPeriods(asked);
+    refused.push({ read: asked, ...(lists && { lists }), sales: [], lacking: names.map(name => ({ what: name })) });
     await takeRefused();
     if (refused.length >= MOST_REFUSED_PARTS) throw failure;
     return false;
@@ -64,17 +66,17 @@ export function createSalesReading(take: (answer: SalesAnswer) => void | Promise
     if (hasShownAny) for (const answer of refused.splice(0)) await take(answer);
   }
 
-  /** To be called when something else has shown that the site is well: what it refuses is lacking, and no sign of an outage. */
-  function prove(): void {
-    hasShownAny = true;
+  /** Whether all that was asked for was refused: what is lacking, or the whole site. */
+  function isInDoubt(): boolean {
+    return !hasShownAny && failure !== null;
   }
 
   /** To be called when all parts were asked for. */
   function end(): void {
-    if (newestFailure ?? (hasShownAny ? null : failure)) throw newestFailure ?? failure;
+    if (newestFailure ?? isInDoubt()) throw newestFailure ?? failure;
   }
 
-  return { ask, handOver, prove, end };
+  return { ask, handOver, isInDoubt, end };
 }
 
 /** Whether only this was refused: without a session or a connection, and when the computer fails, reading on makes no sense. */

@@ -1,4 +1,6 @@
-import { addDays, getFirstDay, getLastDay, getMonthNumber, toDayNumber, toDayText } from '../../../shared/calendar.ts';
+import {
+  addDays, getFirstDay, getLastDay, getMonthNumber, getYear as getYearNumber, toDayNumber, toDayText, toMonthKey,
+} from '../../../shared/calendar.ts';
 import type { DateRange, EarningsSyncState, ReadSales, ReadStretch } from '../../database/records.ts';
 
 /**
@@ -6,6 +8,8 @@ import type { DateRange, EarningsSyncState, ReadSales, ReadStretch } from '../..
  * again, except the last days before each reading: their sales come late or are corrected.
  */
 const OVERLAP_DAYS = 7;
+/** Longer ranges are named by their years. */
+const MOST_MONTHS = 12;
 
 /** The day from which a later read asks for sales; null when neither a sale nor a read is known. */
 export function getReadStart({ latestSaleDate, lastEarningsSync }: Partial<EarningsSyncState>): string | null {
@@ -79,10 +83,10 @@ export function getYear(day: string): DateRange {
   return { startDate: `${day.slice(0, 4)}-01-01`, endDate: `${day.slice(0, 4)}-12-31` };
 }
 
-/** The day, the month or the years that hold the days: as few as name them. */
+/** The day, the months or the years that hold the days. Who asks for them again gets the more, the fewer days each of them has. */
 export function listPeriods({ startDate, endDate }: DateRange): string[] {
   if (startDate === endDate) return [startDate];
-  if (startDate.slice(0, 'YYYY-MM'.length) === endDate.slice(0, 'YYYY-MM'.length)) return [startDate.slice(0, 'YYYY-MM'.length)];
-  const [first, last] = [startDate, endDate].map(day => Number(day.slice(0, 'YYYY'.length)));
-  return Array.from({ length: last! - first! + 1 }, (_, index) => String(first! + index));
+  const [first, last] = [startDate, endDate].map(getMonthNumber) as [number, number];
+  if (last - first <= MOST_MONTHS) return Array.from({ length: last - first + 1 }, (_, index) => toMonthKey(first + index));
+  return Array.from({ length: getYearNumber(last) - getYearNumber(first) + 1 }, (_, index) => String(getYearNumber(first) + index));
 }
