@@ -26,7 +26,9 @@ for (const [text, language, date] of [
 
 test('of an English date without the month\'s name, nothing is guessed', () => {
   const texts = ['Oct.24, 2026', '05 March 2024', '05/03/2024', 'Mon 05/03/2024', '24 Okt. 2026'];
-  assert.deepEqual(texts.map(readSiteDay), ['2026-10-24', '2024-03-05', null, null, null]);
+  assert.deepEqual(texts.map(text => readSiteDay(text)), ['2026-10-24', '2024-03-05', null, null, null]);
+  const now = Date.parse('2026-03-01T08:00Z');
+  assert.deepEqual(['Today', ' yesterday', 'Today 5'].map(text => readSiteDay(text, now)), ['2026-03-01', '2026-02-28', null]);
 });
 
 test('a month is known by its name, its abbreviation, or so much of it that only one is left', () => {

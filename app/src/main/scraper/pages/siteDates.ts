@@ -1,4 +1,4 @@
-import { toCalendarDay } from '../../../shared/calendar.ts';
+import { addDays, formatUtcDate, toCalendarDay } from '../../../shared/calendar.ts';
 
 const TIME = /(\d{1,2}):(\d{2})(?::(\d{2}))?(?:\s*([ap])\.?\s?m\b)?/i;
 
@@ -21,8 +21,13 @@ export function readSiteDate(text: string, language: string): string | null {
   return date.toISOString();
 }
 
-/** The day of an English date, YYYY-MM-DD. Its month has to be named: "05/03/2024" can be in March or in May. */
-export function readSiteDay(text: string): string | null {
+/**
+ * The day of an English date, YYYY-MM-DD. Its month has to be named: "05/03/2024" can be in March or in May. What a site calls
+ * "Today" is understood where the time is given.
+ */
+export function readSiteDay(text: string, now?: number): string | null {
+  const [recent] = /^(to|yester)day$/i.exec(text.trim()) ?? [];
+  if (recent && now !== undefined) return addDays(formatUtcDate(new Date(now)), /^t/i.test(recent) ? 0 : -1);
   const isNamed = text.match(/\d+/g)?.length === 2;
   return isNamed ? readSiteDate(text, 'en')?.slice(0, 10) ?? null : null;
 }
