@@ -9,49 +9,47 @@ import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { readSiteDay } from '../pages/siteDates.ts';
 import { nullIfMissing } from '../pages/siteError.ts';
 import type { EarningsReadOptions } from '../readers.ts';
-import type { EarningsReadResult } from '../records.ts';
-import { type ListedSale, readNewSales, readSaleAmounts } from '../sales/salesPages.ts';
+import { createEarningsReader, type SalesReading } from '../sales/reading.ts';
+import { findProblem, type ListedSale, readSalesList } from '../sales/salesPages.ts';
 import { getBalance } from './accountSummary.ts';
 import { site } from './page.ts';
 
 const COLUMN_COUNT = 9;
-const OTHER_COLUMNS = 'Depositphotos sales: unexpected column count';
 /** Each of the three amounts is rounded to a tenth of a cent. */
 const MOST_ROUNDING = 0.0011;
 
 /** Every sale and other payment since the last read, each once, newest first. */
-export async function getEarnings(
-  scrapeWindow: ScrapePage, _agency: AgencyConfig, syncState: Partial<EarningsSyncState> = {},
-  options: EarningsReadOptions = {},
-): Promise<EarningsReadResult> {
-  const { accountSummary, clock = systemClock } = options;
+export const getEarnings = createEarningsReader(async (
+  scrapeWindow: ScrapePage, _agency: AgencyConfig, syncState: Partial<EarningsSyncState>, options: EarningsReadOptions,
+  reading: SalesReading,
+) => {
+  const { accountSummary, clock = systemClock, only } = options;
   const readPage = async (page: number) => {
-    const reading = readSaleRows(scrapeWindow, page, clock);
+    const found = readSaleRows(scrapeWindow, page, clock);
     // Behind the last page there can be none.
-    const rows = page > 1 ? await nullIfMissing(reading) ?? [] : await reading;
-    return { sales: buildTransactions(rows), pages: null };
+    const rows = page > 1 ? await nullIfMissing(found) ?? [] : await found;
+    return { sales: buildTransactions(rows, clock.now()), pages: null };
   };
-  const sales = await readNewSales({ site, readPage }, syncState, options);
-  const availableEarnings = await getBalance(scrapeWindow, clock) ?? accountSummary?.availableEarnings ?? null;
-  return { ...sales, availableEarnings, initialImportComplete: true };
-}
+  const initialImportComplete = await readSalesList({ site, readPage }, syncState, options, reading);
+  const balance = only ? null : await getBalance(scrapeWindow, clock);
+  return { availableEarnings: balance ?? accountSummary?.availableEarnings ?? null, initialImportComplete };
+});
 
-export function buildTransactions(rows: string[][]): ListedSale[] {
-  // Short rows without a date are no sales: an empty table that says so, a sum, or the table of a consent dialog.
-  const sales = rows.filter(cells => cells.length >= COLUMN_COUNT || cells.some(text => readSiteDay(text) !== null));
-  if (sales.some(cells => cells.length < COLUMN_COUNT)) throw new Error(OTHER_COLUMNS);
-  const earnings = readSaleAmounts(site, sales.map(cells => cells[COLUMN_COUNT - 1]!));
-  return sales.map((cells, index) => {
+export function buildTransactions(rows: string[][], now?: number): ListedSale[] {
+  return rows.flatMap((cells): ListedSale[] => {
     const [, fileId = '', fileName = '', date = '', size = '', method = '', ...amounts] = cells.slice(0, COLUMN_COUNT);
-    const saleDate = readSiteDay(date);
-    if (!saleDate) throw new Error('Depositphotos sales: unreadable sale date');
-    const [earnedBeforeTax, taxWithheld] = amounts.map(text => readAmount(text, 'point'));
-    const netEarned = earnings[index]!;
+    const [earnedBeforeTax = null, taxWithheld = null, netEarned = null] = amounts.map(text => readAmount(text, 'point'));
     // A new column does no harm behind the known ones. Between them, it shifts the amounts: these don't add up then.
-    const difference = typeof netEarned === 'number' ? (earnedBeforeTax ?? 0) - (taxWithheld ?? 0) - netEarned : 0;
-    if (cells.length > COLUMN_COUNT && Math.abs(difference) > MOST_ROUNDING) throw new Error(OTHER_COLUMNS);
+    const difference = netEarned === null ? 0 : (earnedBeforeTax ?? 0) - (taxWithheld ?? 0) - netEarned;
+    if (cells.length < COLUMN_COUNT || (cells.length > COLUMN_COUNT && Math.abs(difference) > MOST_ROUNDING)) {
+      const saleDate = cells.map(text => readSiteDay(text)).find(Boolean) ?? null;
+      // Short rows without a date are no sales: an empty table that says so, a sum, or the table of a consent dialog.
+      if (cells.length < COLUMN_COUNT && !saleDate) return [];
+      return [{ identity: cells.join('|'), record: { saleDate }, problem: 'unexpected column count' }];
+    }
+    const saleDate = readSiteDay(date, now);
     const isItem = /^\d+$/.test(fileId);
-    return {
+    return [{
       identity: [fileId, fileName, saleDate, size, method, ...amounts].join('|'),
       record: {
         saleDate,
@@ -66,7 +64,8 @@ export function buildTransactions(rows: string[][]): ListedSale[] {
         netEarned,
         currencyCode: 'USD',
       },
-    };
+      problem: findProblem(saleDate, netEarned, `${date} ${amounts.at(-1)}`),
+    }];
   });
 }
 

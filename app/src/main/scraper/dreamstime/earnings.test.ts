@@ -14,6 +14,7 @@ test('a row becomes a sale, known by all that it shows but its title', () => {
       saleDate: '2024-03-05', sourceAssetId: '12', title: 'Heron', earned: 0.35, royaltyPercent: 35,
       licenseType: 'Subscription', size: 'Large', searchTerm: null, currencyCode: 'USD',
     },
+    problem: null,
   });
   const [refund, found] = buildTransactions([
     { ...sale, date: '5 March 2024', parts: ['-$1,000.35'] }, { ...sale, search: 'grey heron' },
@@ -23,12 +24,9 @@ test('a row becomes a sale, known by all that it shows but its title', () => {
   assert.equal(found!.identity, '12|2024-03-05|$0.35|35%|Subscription|Large|grey heron');
 });
 
-test('a sale without a day ends the read, and so does a page without any file or readable amount', () => {
-  assert.throws(() => buildTransactions([{ ...sale, date: null }]), { message: 'Dreamstime sales: unreadable sale date' });
-  const lost = { ...sale, imageId: null };
-  assert.deepEqual(buildTransactions([lost, sale]).map(({ record }) => record.sourceAssetId), [null, '12']);
-  assert.throws(() => buildTransactions([lost, lost]), { message: 'Dreamstime sales: rows without item id' });
-  const broken = { ...sale, parts: ['$NaN'] };
-  assert.deepEqual(buildTransactions([broken, sale]).map(({ record }) => record.earned), ['$NaN', 0.35]);
-  assert.throws(() => buildTransactions([broken, broken]), { message: 'Dreamstime sales: unreadable amounts' });
+test('a sale of a file that is gone is one, but none without a day or an amount', () => {
+  const rows = [{ ...sale, imageId: null }, { ...sale, date: null }, { ...sale, parts: ['$NaN'] }];
+  assert.deepEqual(buildTransactions(rows).map(({ problem }) => problem), [
+    null, 'unreadable sale date: null $9.99', 'unreadable amount: March 9, 9999 $NaN',
+  ]);
 });

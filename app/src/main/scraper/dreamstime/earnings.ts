@@ -8,8 +8,8 @@ import { requestDocument } from '../pages/requestDocument.ts';
 import type { ScrapeWindow } from '../pages/scrapeWindow.ts';
 import { readSiteDay } from '../pages/siteDates.ts';
 import type { EarningsReadOptions } from '../readers.ts';
-import type { EarningsReadResult } from '../records.ts';
-import { type ListedSale, readNewSales, readSaleAmounts, type SalesPage } from '../sales/salesPages.ts';
+import { createEarningsReader, type SalesReading } from '../sales/reading.ts';
+import { findProblem, type ListedSale, readSalesList, type SalesPage } from '../sales/salesPages.ts';
 import { getBalance } from './accountSummary.ts';
 import { parsePageCount, readPageCounters, site } from './page.ts';
 
@@ -25,37 +25,34 @@ export interface SaleRow {
 }
 
 /** Every sale since the last read, each once, newest first. */
-export async function getEarnings(
-  scrapeWindow: ScrapeWindow, _agency: AgencyConfig, syncState: Partial<EarningsSyncState> = {},
-  options: EarningsReadOptions = {},
-): Promise<EarningsReadResult> {
-  const { clock = systemClock } = options;
+export const getEarnings = createEarningsReader(async (
+  scrapeWindow: ScrapeWindow, _agency: AgencyConfig, syncState: Partial<EarningsSyncState>, options: EarningsReadOptions,
+  reading: SalesReading,
+) => {
+  const { clock = systemClock, only } = options;
   const readPage = (page: number): Promise<SalesPage> => readEarningsPage(scrapeWindow, page, clock);
-  const sales = await readNewSales({ site, readPage }, syncState, options);
-  return { ...sales, availableEarnings: await getBalance(scrapeWindow, clock), initialImportComplete: true };
-}
+  const initialImportComplete = await readSalesList({ site, readPage }, syncState, options, reading);
+  return { availableEarnings: only ? null : await getBalance(scrapeWindow, clock), initialImportComplete };
+});
 
-export function buildTransactions(rows: SaleRow[]): ListedSale[] {
-  const earnings = readSaleAmounts(site, rows.map(({ parts: [amount = ''] }) => amount));
-  // A single sale can be that of a file that is gone.
-  if (rows.length > 1 && rows.every(({ imageId }) => !imageId)) throw new Error('Dreamstime sales: rows without item id');
-  return rows.map(({ date, imageId, title, parts, search }, index) => {
+export function buildTransactions(rows: SaleRow[], now?: number): ListedSale[] {
+  return rows.map(({ date, imageId, title, parts, search }) => {
     const [amount = '', royalty = '', priceType = '', size = ''] = parts;
-    const saleDate = readSiteDay(date ?? '');
-    if (!saleDate) throw new Error('Dreamstime sales: unreadable sale date');
+    const [saleDate, earned] = [readSiteDay(date ?? '', now), readAmount(amount, 'point')];
     return {
       identity: [imageId, saleDate, amount, royalty, priceType, size, search ?? ''].join('|'),
       record: {
         saleDate,
         sourceAssetId: imageId,
         title,
-        earned: earnings[index],
+        earned,
         royaltyPercent: readAmount(royalty, 'point'),
         licenseType: priceType || null,
         size: size || null,
         searchTerm: search,
         currencyCode: 'USD',
       },
+      problem: findProblem(saleDate, earned, `${date} ${amount}`),
     };
   });
 }
@@ -66,7 +63,7 @@ async function readEarningsPage(scrapeWindow: ScrapeWindow, page: number, clock:
   const { rows, counters } = await withChallengeRecovery(scrapeWindow, site, '/account/earnings-images', () => {
     return requestDocument(scrapeWindow, site, request, pickRows, readPageCounters);
   }, clock);
-  return { sales: buildTransactions(rows), pages: parsePageCount(counters) };
+  return { sales: buildTransactions(rows, clock.now()), pages: parsePageCount(counters) };
 }
 
 /** Runs in the page. */

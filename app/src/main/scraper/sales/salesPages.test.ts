@@ -2,28 +2,45 @@ import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
 import { createRandom } from '../../../../../tests/support/random.ts';
-import { addDays, formatUtcDate } from '../../../shared/calendar.ts';
+import { setSystemTime } from '../../../../../tests/support/systemTime.ts';
+import { addDays, DAY_MS } from '../../../shared/calendar.ts';
 import type { RefreshRun } from '../../agencyManager/runSteps.ts';
-import { readSales } from '../../agencyManager/salesRead.ts';
+import { markSalesRead, readSales } from '../../agencyManager/salesRead.ts';
 import { createTestClock } from '../../common/testClock.ts';
-import { markEarningsSyncComplete, markInitialEarningsImportComplete } from '../../database/assetDatabase.ts';
 import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
-import { setUnreadSales } from '../../database/assetDb/unreadSales.ts';
 import type { EarningsSyncState } from '../../database/records.ts';
 import type { AgencySite } from '../pages/site.ts';
-import type { AgencyReader } from '../readers.ts';
-import { type ListedSale, readNewSales, type SalesList } from './salesPages.ts';
+import { SiteError } from '../pages/siteError.ts';
+import type { EarningsReadOptions } from '../readers.ts';
+import type { SalesAnswer } from './answers.ts';
+import { createEarningsReader } from './reading.ts';
+import { type ListedSale, readSalesList, type SalesList } from './salesPages.ts';
 
 const site = { id: 'dreamstime', name: 'Dreamstime' } as AgencySite;
 const PAGE_SIZE = 20;
 const db = openTestDatabase();
-const today = formatUtcDate(new Date());
-const FORGET_ALL = 'DELETE FROM earnings; DELETE FROM earnings_sync_state; DELETE FROM agency_run_state';
+const START = Date.parse('2026-03-05T10:00Z');
+const today = '2026-03-05';
+const daysAgo = (days: number): string => addDays(today, -days);
 
-beforeEach(() => { mock.method(console, 'log', () => {}); });
+beforeEach(() => {
+  for (const method of ['log', 'warn'] as const) mock.method(console, method, () => {});
+  db.exec('DELETE FROM earnings; DELETE FROM earnings_sync_state; DELETE FROM agency_run_state; DELETE FROM agency_lacking');
+  setSystemTime(START);
+});
 
-function createSale(saleDate: string, file: number): ListedSale {
-  return { identity: `${saleDate}|${file}`, record: { saleDate, file } };
+function createSale(saleDate: string | null, file: number | null, problem: string | null = null): ListedSale {
+  return { identity: `${saleDate}|${file}`, record: { saleDate, sourceAssetId: file === null ? null : String(file) }, problem };
+}
+
+/** The site shows another amount. */
+function correct(sale: ListedSale): ListedSale {
+  return { ...sale, identity: `${sale.identity}|corrected`, record: { ...sale.record, isCorrected: true } };
+}
+
+/** So many sales a day, each of another file. */
+function createSales(count: number, perDay: number, firstFile = 1): ListedSale[] {
+  return Array.from({ length: count }, (_, index) => createSale(daysAgo(Math.floor(index / perDay)), firstFile + index % perDay));
 }
 
 /** A list of the site; one that doesn't count its pages shows the last one again for those past the end. */
@@ -32,194 +49,294 @@ function createList(sales: ListedSale[], countsPages: boolean, onRequest: (page:
     site,
     readPage: async page => {
       onRequest(page);
-      const pages = Math.ceil(sales.length / PAGE_SIZE);
+      const pages = Math.max(1, Math.ceil(sales.length / PAGE_SIZE));
       const start = (countsPages ? page - 1 : Math.min(page, pages) - 1) * PAGE_SIZE;
       return { sales: sales.slice(start, start + PAGE_SIZE), pages: countsPages ? pages : null };
     },
   };
 }
 
-function listStored(): string[] {
-  return db.prepare<[], string>(`
-    SELECT json_extract(raw_json, '$.saleDate') || '|' || json_extract(raw_json, '$.file') FROM earnings ORDER BY 1
-  `).pluck().all();
+/** When the site is asked for a page. */
+interface Moment {
+  page: number;
+  /** The page wasn't asked for before. */
+  isFirst: boolean;
+  request: number;
+  sell: (count: number) => number;
+  takeOff: (index: number) => boolean;
 }
 
-/** Reads and saves as a refresh does. */
-function refresh(list: SalesList) {
-  const reader = {
-    getEarnings: async (_window, _agency, state, options) => {
-      const sales = await readNewSales(list, state, { ...options, clock: createTestClock() });
-      return { ...sales, initialImportComplete: true };
+/** The site never shows these pages. */
+function refuse(list: SalesList, isRefused: (page: number) => boolean): SalesList {
+  return {
+    site,
+    readPage: async page => {
+      if (isRefused(page)) throw new SiteError('Dreamstime sales list: the site answered with status 500.', { status: 500 });
+      return list.readPage(page);
     },
-  } as Pick<AgencyReader, 'getEarnings'>;
-  const run = { agency: { id: site.id }, reader, report: () => {}, clock: createTestClock(Date.now()) };
-  return readSales(run as unknown as RefreshRun, {});
+  };
 }
 
-/** The keys of all sales that one read brings, and the pages that it asked for. */
-async function read(sales: ListedSale[], countsPages: boolean, state: Partial<EarningsSyncState> = {}) {
+const createGetEarnings = (list: SalesList) => createEarningsReader(async (_window, _agency, syncState, options, reading) => (
+  { initialImportComplete: await readSalesList(list, syncState, options, reading) }));
+
+/** Reads and saves as an update does. */
+async function refresh(list: SalesList): Promise<void> {
+  const clock = createTestClock(Date.now());
+  const run = { agency: { id: site.id, name: site.name }, reader: { getEarnings: createGetEarnings(list) }, report: () => {}, clock };
+  markSalesRead(site.id, await readSales(run as unknown as RefreshRun, {}), clock);
+}
+
+function passDays(days: number): void {
+  setSystemTime(Date.now() + days * DAY_MS);
+}
+
+const listSales = (sales: ListedSale[]): string[] => sales.map(({ identity }) => identity).sort();
+const listStored = (): string[] => db.prepare<[], string>(`
+  SELECT (raw_json ->> 'saleDate') || '|' || (raw_json ->> 'sourceAssetId') || IIF(raw_json ->> 'isCorrected', '|corrected', '')
+  FROM earnings ORDER BY 1`).pluck().all();
+const isImported = (): boolean => db.prepare('SELECT initial_import_complete FROM earnings_sync_state').pluck().get() === 1;
+
+/** What one read hands over, and the pages that it asked for. */
+async function read(list: SalesList, state: Partial<EarningsSyncState> = {}, options: EarningsReadOptions = {}) {
+  const answers: SalesAnswer[] = [];
   const pages: number[] = [];
-  const list = createList(sales, countsPages, page => pages.push(page));
-  const { transactions } = await readNewSales(list, state, { clock: createTestClock() });
-  return { keys: transactions.map(({ transactionKey }) => String(transactionKey)), pages };
+  const clock = createTestClock(START);
+  const counted: SalesList = { site, readPage: page => { pages.push(page); return list.readPage(page); } };
+  const { initialImportComplete: isShown } = await createGetEarnings(counted)(null, null as never, state, {
+    clock, onAnswer: answer => { answers.push(answer); }, ...options,
+  });
+  assert.ok(answers.every(({ read: days }) => typeof days !== 'string' && days.startDate <= days.endDate));
+  const lacking = answers.flatMap(answer => answer.lacking.map(({ what, file }) => (file === undefined ? what : `${what} ${file}`)));
+  return {
+    answers, pages, pauses: clock.pauses.length, lacking, isShown, keys: answers.flatMap(({ sales }) => sales.map(sale => String(sale.transactionKey))),
+  };
 }
 
 for (const countsPages of [true, false]) {
   const kind = countsPages ? 'counts its pages' : 'repeats its last page';
 
   test(`every sale is stored once, from a list that ${kind}, grows and breaks off`, async () => {
-    db.exec(FORGET_ALL);
     const random = createRandom(countsPages ? 1 : 2);
     const sales: ListedSale[] = [];
     // A few files that sell all the time, so that equal sales stand side by side.
     for (let day = today; sales.length < 3000; day = addDays(day, -1)) {
-      for (let left = random() * 12; left > 0; left -= 1) sales.push(createSale(day, Math.floor(random() ** 2 * 3)));
+      for (let left = random() * 12; left > 0; left -= 1) sales.push(createSale(day, Math.ceil(random() ** 2 * 3)));
     }
-    let trouble = { newSale: 0.1, breakOff: 0.015 };
+    let trouble = { newSale: 0.02, breakOff: 0.03 };
     let requests = 0;
     const list = createList(sales, countsPages, () => {
       requests += 1;
-      if (random() < trouble.newSale) sales.unshift(createSale(today, Math.floor(random() * 3)));
-      if (random() < trouble.breakOff) throw new Error('The line is down.');
+      if (random() < trouble.newSale) sales.unshift(createSale(today, Math.ceil(random() * 3)));
+      if (random() < trouble.breakOff) throw new SiteError('The line is down.', { outlook: 'lasting' });
     });
     let refreshes = 1;
     while (await refresh(list).then(() => false, () => true)) refreshes += 1;
     const allPages = sales.length / PAGE_SIZE;
     assert.ok(refreshes > 3 && requests < 5 * allPages, `${refreshes} refreshes did not begin anew: ${requests} requests`);
 
-    markInitialEarningsImportComplete(site.id);
     trouble = { newSale: 0, breakOff: 0 };
     await refresh(list);
-    assert.deepEqual(listStored(), sales.map(({ identity }) => identity).sort());
+    assert.deepEqual(listStored(), listSales(sales));
   });
 
-  const days = Array.from({ length: 130 }, (_, index) => addDays(today, -Math.floor(index / 7)));
   for (const [happening, change] of [
-    ['a page lacks a row', (_sales, rows, page) => (page === 2 ? rows.toSpliced(7, 1) : rows)],
-    ['a row is missing for a moment', (_sales, rows, _page, request) => (request === 4 ? rows.slice(1) : rows)],
-    ['exactly a page is sold while the computer sleeps', (sales, rows, _page, request) => {
-      if (request === 3) sales.unshift(...Array.from({ length: PAGE_SIZE }, (_, file) => createSale(today, 500 + file)));
-      return rows;
+    ['a page lacks a row', ({ page }) => (page === 2 ? rows => rows.toSpliced(7, 1) : null)],
+    ['a row is missing for a moment', ({ request }) => (request === 4 ? rows => rows.slice(1) : null)],
+    ['a page lacks a row, and another one for a moment', ({ page, isFirst }) => {
+      return page === 2 || (page === 11 && isFirst) ? rows => rows.toSpliced(page === 2 ? 7 : 0, 1) : null;
     }],
-    ['more than a page is sold meanwhile', (sales, rows, _page, request) => {
-      if (request === 3) sales.unshift(...Array.from({ length: 33 }, (_, file) => createSale(today, 500 + file)));
-      return rows;
-    }],
-    ['a sale is taken off the list', (sales, rows, _page, request) => {
-      if (request === 4) sales.splice(3, 1);
-      return rows;
-    }],
-    ['a sale is taken off a later page', (sales, rows, _page, request) => {
-      if (request === 5) sales.splice(2 * PAGE_SIZE + 3, 1);
-      return rows;
-    }],
-  ] as [string, (sales: ListedSale[], rows: ListedSale[], page: number, request: number) => ListedSale[]][]) {
+    ['a row is missing on a later page', ({ page, isFirst }) => (page === 15 && isFirst ? rows => rows.toSpliced(7, 1) : null)],
+    ['exactly a page is sold while the computer sleeps', ({ request, sell }) => request === 3 && sell(PAGE_SIZE)],
+    ['more than a page is sold now and then', ({ page, isFirst, sell }) => page % 12 === 3 && isFirst && sell(33)],
+    ['a sale is taken off the list', ({ request, takeOff }) => request === 4 && takeOff(3)],
+    ['a sale is taken off a later page', ({ request, takeOff }) => request === 5 && takeOff(2 * PAGE_SIZE + 3)],
+    ['a sale is taken off while later pages are read', ({ page, isFirst, takeOff }) => page === 15 && isFirst && takeOff(3)],
+    ['the last page goes with its only sale', ({ page, isFirst, takeOff }) => page === 76 && isFirst && takeOff(1500)],
+  ] as [string, (at: Moment) => ((rows: ListedSale[]) => ListedSale[]) | number | boolean | null][]) {
     test(`${happening}: every sale counts once, from a list that ${kind}`, async () => {
-      const sales = days.map(createSale);
+      const sales = createSales(1500, 10);
       // One row can stand far out of date order, also at the end of a page.
-      sales.splice(2 * PAGE_SIZE - 1, 0, createSale('2019-05-06', 900));
-      const hidden = sales[PAGE_SIZE + 7]!;
+      sales.splice(2 * PAGE_SIZE - 1, 1, createSale('2019-05-06', 900));
+      sales.push(createSale(daysAgo(150), 1));
+      const all = [...sales];
+      const hidden = happening.startsWith('a page lacks') ? sales[PAGE_SIZE + 7] : null;
+      const asked: number[] = [];
       const list = createList(sales, countsPages);
-      let requests = 0;
       const readPage = async (page: number) => {
-        requests += 1;
-        change(sales, [], page, requests);
+        const isFirst = !asked.includes(page);
+        const request = asked.push(page);
+        const edit = change({
+          page, isFirst, request,
+          sell: count => sales.unshift(...Array.from({ length: count }, (_, file) => createSale(today, 1000 * request + file))),
+          takeOff: index => sales.splice(index, 1).length > 0,
+        });
         const shown = await list.readPage(page);
-        return { ...shown, sales: change([], shown.sales, page, requests) };
+        return typeof edit === 'function' ? { ...shown, sales: edit(shown.sales) } : shown;
       };
-      const { transactions } = await readNewSales({ site, readPage }, {}, { clock: createTestClock() });
-      const keys = transactions.map(({ saleDate, file }) => `${saleDate}|${file}`);
-      const expected = sales.map(({ identity }) => identity);
-      const isShown = (identity: string): boolean => happening !== 'a page lacks a row' || identity !== hidden.identity;
-      assert.deepEqual(keys.sort(), expected.filter(isShown).sort());
+      const { answers, lacking } = await read({ site, readPage });
+      const found = answers.flatMap(answer => answer.sales.map(({ saleDate, sourceAssetId }) => `${saleDate}|${sourceAssetId}`));
+      const missing = all.filter(sale => sales.includes(sale) && sale !== hidden && !found.includes(sale.identity));
+      assert.deepEqual([missing, found.filter((sale, index) => found.indexOf(sale) < index), lacking], [[], [], []]);
     });
   }
 
   test(`a popular file can fill pages of a list that ${kind}`, async () => {
-    const sales = [...Array(3 * PAGE_SIZE).fill(createSale('2026-02-03', 1)), createSale('2026-02-02', 2)];
-    const { keys } = await read(sales, countsPages);
-    assert.equal(new Set(keys).size, 3 * PAGE_SIZE + 1);
+    const sales = [...createSales(5, 5, 2), ...Array<ListedSale>(22 * PAGE_SIZE).fill(createSale('2026-02-03', 1))];
+    const list = createList(sales, countsPages);
+    const { pages, keys, lacking } = await read(list);
+    assert.deepEqual([new Set(keys).size, lacking], [sales.length, []]);
+    if (countsPages) assert.equal(Math.max(...pages), 23);
+    const without = await read(refuse(list, page => page === 2));
+    assert.deepEqual([new Set(without.keys).size, without.lacking], [sales.length - PAGE_SIZE, ['2026-02-03']]);
+  });
+
+  test(`a later read asks a list that ${kind} for the pages of the last week, with pauses`, async () => {
+    const list = createList(createSales(500, 5), countsPages);
+    const state = { initialImportComplete: true, latestSaleDate: today, lastEarningsSync: daysAgo(1) };
+    const { pages, pauses } = await read(list, state);
+    assert.deepEqual([pages, pauses], [[1, 2, 3, 4, 1, 2, 3], 6]);
+    const only = { kind: 'sales', what: daysAgo(30) } as const;
+    const { keys, pages: asked } = await read(createList(createSales(60, 5), countsPages), state, { only });
+    assert.deepEqual([keys, Math.max(...asked) <= (countsPages ? 3 : 150)], [[], true]);
   });
 }
 
 for (const countsPages of [true, false]) {
-  test(`later reads have what comes late and what is corrected within a week (${countsPages})`, async () => {
-    db.exec(FORGET_ALL);
-    const dayBefore = (days: number): string => addDays(today, -days);
-    const sales = Array.from({ length: 300 }, (_, index) => createSale(dayBefore(Math.floor(index / 15)), index % 14));
-    const take = (identity: string): number => sales.findIndex(sale => sale.identity === identity);
-    // This sale stands far below the others of its day, where no later read comes.
-    sales.splice(250, 0, createSale(dayBefore(3), 700));
+  test(`later reads have what comes late, is corrected or taken back within a week (${countsPages})`, async () => {
+    const sales = createSales(300, 15);
+    const find = (identity: string): number => sales.findIndex(sale => sale.identity === identity);
+    // These stand far from the others of their days, where a read of those days doesn't come.
+    sales.splice(250, 0, createSale(daysAgo(3), 700));
+    sales.unshift(createSale('2027-03-05', 703), createSale(daysAgo(12), 701), createSale(daysAgo(12), 702));
     const list = createList(sales, countsPages);
     await refresh(list);
-    markInitialEarningsImportComplete(site.id);
 
-    sales.splice(take(`${dayBefore(4)}|5`), 0, createSale(dayBefore(4), 800));
-    sales.splice(take(`${dayBefore(5)}|5`), 1, createSale(dayBefore(5), 805));
-    sales.splice(take(`${dayBefore(6)}|0`), 15);
-    sales.unshift(createSale(today, 0), createSale(dayBefore(12), 812));
+    passDays(1);
+    sales.splice(find(`${daysAgo(4)}|5`), 0, createSale(daysAgo(4), 800));
+    sales.splice(find(`${daysAgo(5)}|5`), 1, correct(sales[find(`${daysAgo(5)}|5`)]!));
+    const withdrawn = [...sales.splice(find(`${daysAgo(6)}|1`), 15), ...sales.splice(0, 1)];
+    sales.unshift(createSale(addDays(today, 1), 1), createSale(daysAgo(13), 813));
     await refresh(list);
-    assert.deepEqual(listStored(), sales.map(({ identity }) => identity).sort());
+    assert.deepEqual(listStored(), listSales([...sales, ...withdrawn]));
+    passDays(1);
+    await refresh(list);
+    assert.deepEqual(listStored(), listSales(sales));
 
-    const readPage = async (page: number) => {
+    const hide = async (page: number) => {
       const shown = await list.readPage(page);
       return { ...shown, sales: page === 2 ? shown.sales.toSpliced(7, 1) : shown.sales };
     };
-    await refresh({ site, readPage });
-    assert.deepEqual(listStored(), sales.map(({ identity }) => identity).sort(), 'a page that always lacks a row');
-
-    // When the site lists only the latest sales, the others stay stored, also those of the last listed day.
-    const all = listStored();
-    await refresh(createList(sales.slice(0, 40), countsPages));
-    assert.deepEqual(listStored(), all);
+    for (const [what, changed] of [
+      ['a page that always lacks a row', { site, readPage: hide }],
+      ['a list of the latest sales only', createList(sales.slice(0, 40), countsPages)],
+      ['a list that is suddenly empty', createList([], countsPages)],
+    ] as const) {
+      for (let day = 0; day < 9; day += 4) {
+        passDays(day);
+        await refresh(changed);
+        assert.deepEqual(listStored(), listSales(sales), what);
+      }
+    }
   });
 }
 
-test('an empty page is the end of a list, but not where more sales are known', async () => {
-  assert.deepEqual((await read([], true)).keys, []);
-  const state = { initialImportComplete: true, latestSaleDate: '2026-02-05' };
-  await assert.rejects(read([], true, state), { message: 'Dreamstime sales list: page 1 was empty before the end' });
-
-  const list = createList(Array.from({ length: 50 }, (_, index) => createSale('2026-02-05', index)), true);
-  const readPage = async (page: number) => (page < 2 ? list.readPage(page) : { sales: [], pages: 3 });
-  const reading = readNewSales({ ...list, readPage }, {}, { clock: createTestClock() });
-  await assert.rejects(reading, /page 2 was empty before the end$/);
-});
-
-test('the first sales of an account that had none are all stored', async () => {
-  db.exec(FORGET_ALL);
-  await refresh(createList([], true));
-  markInitialEarningsImportComplete(site.id);
-  markEarningsSyncComplete(site.id);
-  const sales = [0, 0, 1, 2, 2].map((days, file) => createSale(addDays(today, -days), file));
-  await refresh(createList(sales, true));
-  assert.deepEqual(listStored(), sales.map(({ identity }) => identity).sort());
-});
-
-test('a site that repeats a page does not pass for one with few sales', async () => {
-  const sales = Array.from({ length: 50 }, (_, index) => createSale('2026-02-05', index));
-  const list = createList(sales, true);
-  const repeating = { ...list, readPage: () => list.readPage(1) };
-  const message = 'Dreamstime sales list: same page returned twice';
-  await assert.rejects(readNewSales(repeating, {}, { clock: createTestClock() }), { message });
-});
-
-test('a day that is asked for by itself changes no other day', async () => {
+for (const [what, isRefused, missing] of [
+  ['pages in the midst', page => [4, 6, 8, 44].includes(page), 4],
+  ['the last page', page => page >= 75, 1],
+  ['all pages from the tenth on', page => page >= 10, 66],
+  ['what lies far behind the last page', page => page > 100, 0],
+] as [string, (page: number) => boolean, number][]) {
   for (const countsPages of [true, false]) {
-    db.exec(FORGET_ALL);
-    const dayBefore = (days: number): string => addDays(today, -days);
-    const createSales = (firstFile: number) => Array.from({ length: 300 }, (_, index) => {
-      return createSale(dayBefore(Math.floor(index / 15)), firstFile + index % 15);
+    test(`${what}, never shown, costs nothing else, and comes when it is there (${countsPages})`, async () => {
+      const sales = createSales(1500, 15);
+      const list = createList(sales, countsPages);
+      await refresh(refuse(list, isRefused));
+      passDays(1);
+      await refresh(refuse(list, isRefused));
+      assert.deepEqual([listStored().length, isImported()], [sales.length - missing * PAGE_SIZE, true]);
+      // What a site never shows from a page on is the end of its list.
+      if (missing > 10) return;
+      passDays(5);
+      await refresh(list);
+      assert.deepEqual([listStored(), db.prepare('SELECT what FROM agency_lacking').pluck().all()], [listSales(sales), []]);
     });
-    await refresh(createList(createSales(0), countsPages));
-    markInitialEarningsImportComplete(site.id);
-    setUnreadSales(db, site.id, [{ period: dayBefore(12), tries: 1, askedOn: dayBefore(1) }]);
-    // The site has given all its products other names meanwhile.
-    await refresh(createList(createSales(100), countsPages));
-    const isReadAgain = (day: string): boolean => day >= dayBefore(7) || day === dayBefore(12);
-    const expected = [...createSales(0), ...createSales(100)]
-      .filter(({ record: { saleDate, file } }) => isReadAgain(saleDate) === Number(file) >= 100);
-    assert.deepEqual(listStored(), expected.map(({ identity }) => identity).sort());
   }
+}
+
+test('pages that are empty before the end, or repeat the first one, are no end of the list', async () => {
+  const list = createList(createSales(50, 5), true);
+  const readPage = async (page: number) => (page === 2 ? { sales: [], pages: 3 } : list.readPage(page));
+  const { lacking, keys } = await read({ site, readPage });
+  assert.deepEqual([lacking, keys.length], [['2026-02', '2026-03'], 30]);
+  const { isShown, lacking: behindFirst } = await read({ site, readPage: () => list.readPage(1) });
+  assert.deepEqual([isShown, [...new Set(behindFirst)]], [false, ['2026-03']]);
 });
+
+test('the first page is needed', async () => {
+  await assert.rejects(read(refuse(createList([], true), () => true)), /status 500/);
+});
+
+test('rows that can’t be read are lacking with their file on their day, or between the days of their neighbours', async () => {
+  const sales = [
+    createSale(null, 1, 'no date'), createSale(today, 2), createSale(null, 3, 'no date'), createSale(today, 4, 'no amount'),
+    createSale(null, null, 'no date'), createSale(daysAgo(1), 5), createSale(daysAgo(40), 6),
+  ];
+  const { lacking, keys } = await read(createList(sales, true));
+  assert.deepEqual([lacking, keys.length], [[`${today} 1`, `${today} 3`, `${today} 4`, '2026-03 '], 3]);
+});
+
+test('a page without a readable day costs no other page, and a list without any ends the read soon', async () => {
+  const sales = Array.from({ length: 500 }, (_, index) => createSale(daysAgo(3 * index + 3), index));
+  const undated = sales.map((_, index) => createSale(null, index, 'no date'));
+  const { keys } = await read(createList([...sales.slice(0, 180), ...undated.slice(180, 200), ...sales.slice(200)], true));
+  assert.equal(new Set(keys).size, 480);
+  let requests = 0;
+  await assert.rejects(refresh(createList(undated, true, () => { requests += 1; })), /no date/);
+  assert.ok(requests < 25, String(requests));
+});
+
+for (const countsPages of [true, false]) {
+  test(`an account’s first sales are stored, corrected and taken back (${countsPages})`, async () => {
+    const sales: ListedSale[] = [];
+    const list = createList(sales, countsPages);
+    await refresh(list);
+    assert.equal(isImported(), true);
+    passDays(8);
+    sales.push(...Array.from({ length: 25 }, (_, file) => createSale(addDays(today, 8 - Math.floor(file / 10)), file)));
+    await refresh(list);
+    assert.deepEqual(listStored(), listSales(sales));
+    sales.splice(3, 2, correct(sales[3]!));
+    for (const days of [1, 1]) {
+      passDays(days);
+      await refresh(list);
+    }
+    assert.deepEqual(listStored(), listSales(sales));
+  });
+
+  test(`a list that is suddenly empty ends no first import (${countsPages})`, async () => {
+    const sales = createSales(500, 5);
+    const list = createList(sales, countsPages);
+    await assert.rejects(refresh({
+      site, readPage: async page => {
+        if (page === 15) throw new SiteError('The line is down.', { outlook: 'lasting' });
+        return list.readPage(page);
+      },
+    }));
+    passDays(1);
+    await refresh(createList([], countsPages));
+    await refresh(list);
+    assert.deepEqual(listStored(), listSales(sales));
+  });
+
+  test(`a day that is asked for by itself changes no other day (${countsPages})`, async () => {
+    await refresh(createList(createSales(300, 15), countsPages));
+    passDays(1);
+    db.prepare('INSERT INTO agency_lacking VALUES (?, ?, ?, ?, ?)').run(site.id, 'sales', daysAgo(12), 1, today);
+    // The site has given all its products other names meanwhile.
+    const renamed = createSales(300, 15).map(correct);
+    await refresh(createList(renamed, countsPages));
+    const isReadAgain = ({ record: { saleDate } }: ListedSale): boolean => saleDate! >= daysAgo(7) || saleDate === daysAgo(12);
+    assert.deepEqual(listStored(), listSales(createSales(300, 15).map(sale => (isReadAgain(sale) ? correct(sale) : sale))));
+  });
+}
