@@ -18,7 +18,7 @@ interface OnlineScan {
 
 /** Reads the portfolio's counts and the items that came online since the last scan. */
 export async function scanOnlineItems(run: RefreshRun): Promise<OnlineScan> {
-  const { agency, reader, scrapeWindow, assetState, report, clock } = run;
+  const { agency, reader, scrapeWindow, assetState, report, details, clock } = run;
   const isFirstImport = !assetState.initialImportComplete;
   const db = getDatabase();
   const save = isFirstImport ? saveInSlices : saveAtOnce;
@@ -36,7 +36,7 @@ export async function scanOnlineItems(run: RefreshRun): Promise<OnlineScan> {
   const onProgress = (current: number | null, total: number | null): void =>
     report('assets', current, total ?? (isFirstImport ? portfolio.total : null));
   const assetDetails = await reader.getAssetDetails(scrapeWindow, agency, assetState, {
-    clock, log: debug, onProgress, onBatch: isFirstImport ? batch => saveItems(run, batch, save) : holdBack,
+    clock, details, log: debug, onProgress, onBatch: isFirstImport ? batch => saveItems(run, batch, save) : holdBack,
   });
   await saveItems(run, [...heldBack, ...assetDetails], save);
 
@@ -52,11 +52,14 @@ export async function scanOnlineItems(run: RefreshRun): Promise<OnlineScan> {
 
 /** Every item is a submission first; the item table holds only published ones. */
 export async function saveItems(
-  { agency: { id: agencyId }, reader }: RefreshRun, items: RawAssetRecord[], save: Saver,
+  { agency: { id: agencyId }, reader, details }: RefreshRun, items: RawAssetRecord[], save: Saver,
 ): Promise<void> {
   const db = getDatabase();
   await save(db, items, slice => reader.recordSubmissions(db, agencyId, slice));
-  await save(db, items, slice => saveAssets(agencyId, slice));
+  await save(db, items, slice => inTransaction(db, () => {
+    saveAssets(agencyId, slice);
+    details.note(db, agencyId, slice);
+  }));
 }
 
 /**

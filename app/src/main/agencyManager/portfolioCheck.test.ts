@@ -1,13 +1,15 @@
 import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
-import { DAY_MS } from '../../shared/calendar.ts';
+import type { RefreshError } from '../../shared/agencies.ts';
+import { DAY_MS, formatLocalDate } from '../../shared/calendar.ts';
 import { getAgency } from '../agencies/agencies.ts';
 import { createTestClock } from '../common/testClock.ts';
 import { markAssetsGone, saveAssets, savePortfolioSnapshot } from '../database/assetDatabase.ts';
 import { setRunState } from '../database/assetDb/runState.ts';
 import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
 import type { RawAssetRecord } from '../database/records.ts';
+import { createDetailsReading } from '../scraper/items/details.ts';
 import type { ItemList, ItemRow } from '../scraper/items/itemScan.ts';
 import { checkPortfolio } from './portfolioCheck.ts';
 import type { RefreshRun } from './runSteps.ts';
@@ -19,10 +21,12 @@ const PAGE_SIZE = 10;
 const OLD = '2026-01-01T00:00:00.000Z';
 
 let detailsRead: string[];
+/** Why the last update could not compare a list. */
+let refusals: RefreshError[];
 
 beforeEach(() => {
   for (const method of ['log', 'warn'] as const) mock.method(console, method, () => {});
-  db.exec('DELETE FROM assets; DELETE FROM agency_run_state');
+  db.exec('DELETE FROM assets; DELETE FROM agency_run_state; DELETE FROM agency_lacking');
   detailsRead = [];
 });
 
@@ -35,30 +39,40 @@ function store(items: RawAssetRecord[]): void {
   db.prepare('UPDATE assets SET first_seen_at = ?, last_seen_at = ?').run(OLD, OLD);
 }
 
-/** One update's part of a check, on a site that lists the items `shown` and counts `total`. */
-async function check(shown: RawAssetRecord[], total = shown.length, minutesPerPage = 0): Promise<void> {
-  savePortfolioSnapshot('adobe', { total });
-  const list: ItemList<ItemRow & { item: RawAssetRecord }> = {
+/** A list with the items `shown`. */
+function createList(shown: RawAssetRecord[], minutesPerPage = 0, type?: string): ItemList<ItemRow & { item: RawAssetRecord }> {
+  return {
     site: { id: 'adobe', name: 'Adobe Stock', origin: '' },
+    ...(type && { type }),
     clock,
     readPage: async page => {
       await clock.sleep(minutesPerPage * 60_000);
       const rows = shown.slice((page - 1) * PAGE_SIZE, page * PAGE_SIZE).map(item => ({ id: String(item.id), item }));
       return { rows, total: null, isLast: page * PAGE_SIZE >= shown.length };
     },
-    groupSize: 4,
-    readItems: async rows => {
-      await clock.sleep(minutesPerPage * 60_000);
-      detailsRead.push(...rows.map(({ id }) => id!));
-      return rows.map(({ item }) => ({ keywords: ['new'], ...item }));
-    },
     update: (stored, { item }) => ({ ...stored, ...item }),
-    isIncomplete: ({ keywords }) => !keywords,
+    groupSize: 4,
+    addDetails: async items => {
+      await clock.sleep(minutesPerPage * 60_000);
+      detailsRead.push(...items.map(({ id }) => String(id)));
+      return items.map(item => ({ ...item, keywords: ['new'] }));
+    },
   };
+}
+
+/** One update's part of a check, on a site that has these lists and counts `total`. */
+async function checkLists(lists: ItemList<any>[], total: number): Promise<void> {
+  savePortfolioSnapshot('adobe', { total });
+  const today = formatLocalDate(new Date(clock.now()));
+  refusals = [];
   await checkPortfolio({
-    startedAt: new Date().toISOString(), agency: getAgency('adobe'), scrapeWindow: {}, report: () => {},
-    reader: { openItemLists: async () => [list], recordSubmissions: () => {} },
+    startedAt: new Date().toISOString(), today, agency: getAgency('adobe'), scrapeWindow: {}, report: () => {}, refusals,
+    details: createDetailsReading(clock, today), reader: { openItemLists: async () => lists, recordSubmissions: () => {} },
   } as unknown as RefreshRun, clock);
+}
+
+function check(shown: RawAssetRecord[], total = shown.length, minutesPerPage = 0): Promise<void> {
+  return checkLists([createList(shown, minutesPerPage)], total);
 }
 
 function readGone(): unknown[] {
@@ -72,8 +86,6 @@ function readRecord(id: string): unknown {
 test('a check finds what is gone, what no scan has met and what has changed, and asks only for details that can be new', async () => {
   const items = createItems(60);
   store(items.filter(({ id }) => id !== '33'));
-  // The site did not tell its keywords.
-  store([{ ...items[8], keywords: null }]);
   store([{ id: '__payment__', title: 'Payment' }]);
   markAssetsGone('adobe', ['34']);
   const shown = items
@@ -81,22 +93,13 @@ test('a check finds what is gone, what no scan has met and what has changed, and
     .map(item => ({ ...item, views: 5, ...(item.id === '50' && { title: 'Other' }) }));
   await check(shown);
   assert.deepEqual(readGone(), ['7']);
-  assert.deepEqual(detailsRead, ['52', '50', '34', '33']);
-  assert.deepEqual(readRecord('52'), { id: '52', title: 'Title 52', views: 5, keywords: ['new'] });
+  assert.deepEqual(detailsRead, ['50', '34', '33']);
   assert.deepEqual(readRecord('50'), { id: '50', title: 'Other', views: 5, keywords: ['new'] });
   assert.deepEqual(readRecord('51'), { id: '51', title: 'Title 51', views: 5, keywords: ['old'] });
   assert.equal(db.prepare('SELECT COUNT(*) FROM assets WHERE normalization_version IS NULL').pluck().get(), 0);
 
   await check(createItems(10));
   assert.deepEqual(readGone(), ['7'], 'the next one is a month away');
-});
-
-test('an item that is read again keeps what the site fails to tell this time', async () => {
-  const [item] = createItems(1);
-  store([{ ...item, fileName: 'sea.jpg', keywords: null }]);
-  await check([{ ...item, fileName: null, views: 7, keywords: null }]);
-  assert.deepEqual(detailsRead, ['1']);
-  assert.deepEqual(readRecord('1'), { ...item, fileName: 'sea.jpg', views: 7, keywords: null });
 });
 
 for (const [what, stored, shown, total] of [
@@ -131,23 +134,32 @@ test('a check goes on in the next update, without what came online or left meanw
   assert.deepEqual(readGone(), ['3', '58']);
 });
 
-for (const [what, details] of [['', {}], [', and has no keywords for any item', { keywords: null }]] as const) {
-  test(`a check comes to its end also on a site that takes minutes for a page${what}`, async () => {
-    const items = createItems(40).map(item => ({ ...item, ...details }));
-    store(items);
-    for (let updates = 0; updates < 4; updates += 1) await check(items.slice(0, -1), 39, 4);
-    assert.deepEqual(readGone(), ['1']);
-  });
-}
+test('a check comes to its end also on a site that takes minutes for a page', async () => {
+  const items = createItems(40);
+  store(items);
+  for (let updates = 0; updates < 4; updates += 1) await check(items.slice(0, -1), 39, 4);
+  assert.deepEqual(readGone(), ['1']);
+});
 
-test('a list that the site never shows to its end is given up on the fourth day, until the next month', async () => {
-  const shown = [...createItems(20), { id: 'x' }, { id: 'y' }];
-  const complaints = [0, 0, 0, 0, 0];
-  for (const day of complaints.keys()) {
-    for (let update = 1; update <= 2; update += 1) await check(shown).catch(() => { complaints[day]! += 1; });
+test('a list that the site never shows to its end is asked for on three days, then once a week, and keeps no other waiting', async () => {
+  const items = createItems(40);
+  store(items);
+  const [photos, videos] = [items.slice(0, 20), items.slice(20).map(item => ({ ...item, views: 5 }))];
+  const broken = [...photos, { id: 'x' }, { id: 'y' }];
+  const asked: number[] = [];
+  for (let day = 1; day <= 18; day += 1) {
+    for (let update = 1; update <= 2; update += 1) {
+      await checkLists([createList(broken, 0, 'photo'), createList(videos, 0, 'video')], 40);
+      if (refusals.length > 0) asked.push(day);
+    }
+    assert.deepEqual(readRecord('20'), { id: '20', title: 'Title 20', views: 5, keywords: ['old'] });
     await clock.sleep(DAY_MS);
   }
-  assert.deepEqual(complaints, [2, 2, 2, 1, 0]);
+  assert.deepEqual(asked, [1, 1, 2, 2, 3, 3, 4, 11, 18]);
+
+  await clock.sleep(7 * DAY_MS);
+  await checkLists([createList(photos.slice(1), 0, 'photo'), createList(videos, 0, 'video')], 39);
+  assert.deepEqual(readGone(), ['40']);
 });
 
 test('a check is due after a month, or after a week when the agency counts fewer', () => {

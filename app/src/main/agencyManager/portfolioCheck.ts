@@ -1,26 +1,26 @@
 import { info, warn } from '../../platform/logger.ts';
 import type { AgencyConfig } from '../../shared/agencies.ts';
-import { formatLocalDate } from '../../shared/calendar.ts';
 import { systemClock } from '../common/clock.ts';
 import { getDatabase, markAssetsGone } from '../database/assetDatabase.ts';
-import { getListedAssets, getListedTimes, getSourceId } from '../database/assetDb/assetsStore.ts';
+import { getListedAssets, getListedTimes } from '../database/assetDb/assetsStore.ts';
 import { parseJson } from '../database/assetDb/helpers.ts';
+import { getLackingNotes, replaceLackingNotes } from '../database/assetDb/lackingNotes.ts';
 import { getRunState, setRunState } from '../database/assetDb/runState.ts';
 import { saveInSlices } from '../database/assetDb/slices.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';
 import { getPortfolioTotal } from '../database/newestSnapshots.ts';
 import { normalizePendingAssets } from '../database/normalization/assets/index.ts';
-import type { RawAssetRecord } from '../database/records.ts';
+import type { Lacking, RawAssetRecord } from '../database/records.ts';
 import { type ItemList, type ItemRow, readPages } from '../scraper/items/itemScan.ts';
-import { addDay, isAskedAgain } from '../scraper/sales/partialReads.ts';
+import { isDue, isUrgent, noteLacking } from '../scraper/lacking.ts';
+import { isRefusal } from '../scraper/sales/reading.ts';
 import { saveItems } from './onlineScan.ts';
 import type { RefreshRun } from './runSteps.ts';
 import { isPortfolioCheckDue, notePortfolioCheck } from './scanSchedule.ts';
+import { describeError } from './updateProblems.ts';
 
 /** How long one update may compare the lists; the next one goes on where it stopped. */
 const LONGEST_MS = 3 * 60 * 1000;
-/** How many incomplete items one update reads again. Some stay incomplete for good, and must not hold up the comparison. */
-const MOST_INCOMPLETE = 50;
 const KEY_UNFINISHED = 'unfinished_portfolio_check';
 
 /** What the updates have read so far. Lists are known by their types. */
@@ -30,95 +30,95 @@ interface PortfolioCheck {
   /** How many rows each page of a list had. */
   lengths: Record<string, number[]>;
   metIds: string[];
-  /** The days on which the site has failed to show a list. */
-  failedOn?: string;
 }
 
 /**
  * Daily scans stop at items that they know. So once a month the lists of online items are read to their end, for items that
- * are gone, that have changed, or that no scan has met.
+ * are gone, that have changed, or that no scan has met. A list that the site refuses keeps no other from being compared.
  */
 export async function checkPortfolio(run: RefreshRun, clock = systemClock): Promise<void> {
-  const { agency, reader, scrapeWindow, report } = run;
+  const { agency, reader, scrapeWindow, details, today, report } = run;
   const db = getDatabase();
   const total = getPortfolioTotal(db, agency.id);
   const unfinished = parseJson(getRunState(db, agency.id, KEY_UNFINISHED)) as PortfolioCheck | null;
-  if (!unfinished && !isPortfolioCheckDue(db, agency.id, total)) return;
+  let notes = getLackingNotes(db, agency.id, ['list']);
+  if (!unfinished && !isPortfolioCheckDue(db, agency.id, total) && !notes.some(note => isDue(note, today))) return;
 
   const check = unfinished ?? { startedAt: run.startedAt, finishedLists: [], lengths: {}, metIds: [] };
   const metIds = new Set(check.metIds);
-  let incompleteCount = 0;
+  const timeUp = clock.now() + LONGEST_MS;
+  const isTimeUp = (): boolean => clock.now() > timeUp;
+  let pageCount = 0;
   try {
-    if (await readLists()) finish();
-  } catch (error) {
-    check.failedOn = addDay(check.failedOn ?? '', formatLocalDate(new Date(clock.now())));
-    keepProgress();
-    // The site may never show this list to its end: then the next comparison is a month away.
-    if (!isAskedAgain(check.failedOn)) end();
-    throw error;
+    await readLists();
   } finally {
     await normalizePendingAssets(db, { agencyId: agency.id });
   }
 
-  /** False when the time is up. */
-  async function readLists(): Promise<boolean> {
-    const end = clock.now() + LONGEST_MS;
-    let pageCount = 0;
-    const isTimeUp = (): boolean => clock.now() > end;
-    for (const list of await reader.openItemLists(scrapeWindow, agency, clock)) {
+  async function readLists(): Promise<void> {
+    const lists = await reader.openItemLists(scrapeWindow, agency, clock);
+    for (const list of lists) {
       const { type = '' } = list;
-      if (check.finishedLists.includes(type)) continue;
-      for await (const { rows } of readPages(list, { lengths: check.lengths[type] ??= [], metIds })) {
-        const isDone = await takeRows(list, rows, isTimeUp);
-        if (isDone) for (const { id } of rows) metIds.add(id!);
-        // The user can end the application at any time.
+      const isSpared = notes.some(note => note.what === type && !isDue(note, today));
+      if (check.finishedLists.includes(type) || isSpared) continue;
+      try {
+        if (!await readList(list, type)) return;
+        check.finishedLists.push(type);
+        noteList(type, []);
+      } catch (error) {
+        if (!isRefusal(error)) throw error;
+        warn(`[${agency.id}]`, (error as Error).message);
+        run.refusals.push(describeError(error, 'portfolio-check'));
+        noteList(type, [{ kind: 'list', what: type }]);
+        if (isTimeUp()) return;
+      } finally {
         keepProgress();
-        report('finishing', metIds.size, total);
-        // The last update may have read the first page, too. So there is always a second one, however slow the site is.
-        pageCount += 1;
-        if (!isDone || (pageCount > 1 && isTimeUp())) return false;
       }
-      check.finishedLists.push(type);
+    }
+    if (lists.every(({ type = '' }) => check.finishedLists.includes(type))) finish();
+    // The site may never show the others. The next comparison begins anew when they are due.
+    else if (!notes.some(note => isUrgent(note, today))) end();
+  }
+
+  /** False when the time is up. */
+  async function readList(list: ItemList, type: string): Promise<boolean> {
+    for await (const { rows } of readPages(list, { lengths: check.lengths[type] ??= [], metIds })) {
+      const isDone = await takeRows(list, rows);
+      if (isDone) for (const { id } of rows) metIds.add(id!);
+      // The user can end the application at any time.
+      keepProgress();
+      report('finishing', metIds.size, total);
+      // The last update may have read the first page, too. So there is always a second one, however slow the site is.
+      pageCount += 1;
+      if (!isDone || (pageCount > 1 && isTimeUp())) return false;
     }
     return true;
   }
 
   /** Saves what the rows say otherwise than the store. False when the time is up before all of it is saved. */
-  async function takeRows(list: ItemList, rows: ItemRow[], isTimeUp: () => boolean): Promise<boolean> {
+  async function takeRows(list: ItemList, rows: ItemRow[]): Promise<boolean> {
     const stored = getListedAssets(agency.id, rows.map(({ id }) => id!));
     const changed: RawAssetRecord[] = [];
-    const unread: ItemRow[] = [];
-    const incomplete: ItemRow[] = [];
+    const unread: RawAssetRecord[] = [];
     for (const row of rows) {
-      const known = stored.get(row.id!);
-      const updated = known && list.update(known, row);
+      const known = stored.get(row.id!) ?? null;
+      const updated = list.update(known, row);
       // When an item's title has changed, its details can have changed, too.
-      if (!updated || updated.title !== known.title) {
-        unread.push(row);
-      } else {
-        if (JSON.stringify(updated) !== JSON.stringify(known)) changed.push(updated);
-        if (list.isIncomplete?.(known) && !metIds.has(row.id!)) incomplete.push(row);
-      }
+      if (updated.title !== known?.title) unread.push(updated);
+      else if (JSON.stringify(updated) !== JSON.stringify(known)) changed.push(updated);
     }
     await saveItems(run, changed, saveInSlices);
-    if (!await readItems(list, unread, stored, isTimeUp)) return false;
-    const readAgain = incomplete.slice(0, MOST_INCOMPLETE - incompleteCount);
-    incompleteCount += readAgain.length;
-    await readItems(list, readAgain, stored, isTimeUp);
+    for (let start = 0; start < unread.length; start += list.groupSize) {
+      if (start > 0 && isTimeUp()) return false;
+      await saveItems(run, await details.complete(list, unread.slice(start, start + list.groupSize)), saveInSlices);
+    }
     return true;
   }
 
-  /** False when the time is up before the last item is read. */
-  async function readItems(
-    list: ItemList, rows: ItemRow[], stored: Map<string, RawAssetRecord>, isTimeUp: () => boolean,
-  ): Promise<boolean> {
-    for (let start = 0; start < rows.length; start += list.groupSize) {
-      if (start > 0 && isTimeUp()) return false;
-      const items = (await list.readItems(rows.slice(start, start + list.groupSize)))
-        .map(item => (list.isIncomplete?.(item) ? keepKnown(item, stored.get(getSourceId(item))) : item));
-      await saveItems(run, items, saveInSlices);
-    }
-    return true;
+  function noteList(type: string, lacking: Lacking[]): void {
+    const before = notes;
+    notes = noteLacking(before, ({ what }) => what === type, lacking, today);
+    replaceLackingNotes(db, agency.id, before, notes);
   }
 
   function keepProgress(): void {
@@ -135,6 +135,7 @@ export async function checkPortfolio(run: RefreshRun, clock = systemClock): Prom
     }));
     inTransaction(db, () => {
       takeOffMissing(agency, items, total);
+      replaceLackingNotes(db, agency.id, notes, []);
       end();
     });
   }
@@ -143,12 +144,6 @@ export async function checkPortfolio(run: RefreshRun, clock = systemClock): Prom
     notePortfolioCheck(db, agency.id, total);
     setRunState(db, agency.id, KEY_UNFINISHED, null);
   }
-}
-
-/** What the site fails to tell this time, it can have told before. */
-function keepKnown(item: RawAssetRecord, known?: RawAssetRecord): RawAssetRecord {
-  const told = Object.entries(item).filter(([, value]) => String(value ?? '') !== '');
-  return { ...item, ...known, ...Object.fromEntries(told) };
 }
 
 /**

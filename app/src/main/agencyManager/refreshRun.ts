@@ -1,6 +1,7 @@
 import { debug, error as logError, info, warn } from '../../platform/logger.ts';
 import type { AgencyId, RefreshError, ScrapeFailure, ScrapeResult, ScrapeSuccess } from '../../shared/agencies.ts';
 import { hasAgencyDatabase } from '../../shared/agencyDatabase.ts';
+import { formatLocalDate } from '../../shared/calendar.ts';
 import { getAgency } from '../agencies/agencies.ts';
 import { getAgencyState, updateAgencyState } from '../agencies/agencyState.ts';
 import { systemClock } from '../common/clock.ts';
@@ -9,12 +10,14 @@ import { t } from '../common/translations.ts';
 import { isOwnTrouble } from '../common/trouble.ts';
 import { getAssetSyncState, getDatabase, saveAccountSummarySnapshot } from '../database/assetDatabase.ts';
 import { getScraper } from '../scraper/index.ts';
+import { createDetailsReading } from '../scraper/items/details.ts';
 import type { ScrapeWindow } from '../scraper/pages/scrapeWindow.ts';
 import { getSiteAdvice } from '../scraper/pages/siteAdvice.ts';
 import { isOutOfReach, isTimeout } from '../scraper/pages/siteError.ts';
 import { OtherAccountError, requireStoredAccount } from './account.ts';
 import { closeScrapeWindow, createScrapeWindow } from './agencyWindows.ts';
 import { fetchRateOfBalance } from './balanceRate.ts';
+import { askForDetails } from './lackingDetails.ts';
 import { scanOnlineItems } from './onlineScan.ts';
 import { checkPortfolio } from './portfolioCheck.ts';
 import { clearAgencyProgress, createProgressReporter, type ProgressReporter, sendToEveryWindow } from './progress.ts';
@@ -22,6 +25,7 @@ import type { RefreshRun } from './runSteps.ts';
 import { bookSales, markSalesRead, readSales } from './salesRead.ts';
 import { shouldRefreshPortfolioAssets } from './scanSchedule.ts';
 import { checkAgencySession } from './sessionCheck.ts';
+import { describeError, describeProblems } from './updateProblems.ts';
 
 /** What a run needs of the world outside the database. */
 const surroundings = {
@@ -84,8 +88,12 @@ export async function scrapeAgencyRun(
   const scrapeWindow = tellBotChecks(await outside.createScrapeWindow(agency), report);
   try {
     const reader = await outside.getScraper(agencyId);
-    const isFirstBuild = !hasAgencyDatabase(state);
-    return await readAgency({ startedAt, agency, reader, scrapeWindow, assetState, isFirstBuild, isScanDue, isUnattended, report, clock: outside.clock });
+    const { clock } = outside;
+    const today = formatLocalDate(new Date(clock.now()));
+    return await readAgency({
+      startedAt, today, agency, reader, scrapeWindow, assetState, isFirstBuild: !hasAgencyDatabase(state), isScanDue, isUnattended,
+      details: createDetailsReading(clock, today), refusals: [], clock, report,
+    });
   } catch (error) {
     if (isDamage(error)) throw error;
     logError(`[${agencyId}] Scrape failed:`, error);
@@ -96,9 +104,9 @@ export async function scrapeAgencyRun(
 }
 
 async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
-  const { agency, reader, scrapeWindow, report, clock } = run;
-  const { id: agencyId, name } = agency;
-  const problems: RefreshError[] = [];
+  const { agency, reader, scrapeWindow, report, details, clock } = run;
+  const { id: agencyId } = agency;
+  const failures: RefreshError[] = [];
 
   report('summary');
   const accountSummary = await reader.getAccountSummary(scrapeWindow, agency, clock);
@@ -117,7 +125,7 @@ async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
   report('statuses');
   await tolerate('status-sync', async () => {
     const { warnings } = await reader.syncSubmissions({
-      db: getDatabase(), agencyId, agency, scrapeWindow, knownAssetIds: assetState.knownAssetIds, accountSummary, log: debug, clock,
+      db: getDatabase(), agencyId, agency, scrapeWindow, knownAssetIds: assetState.knownAssetIds, accountSummary, details, log: debug, clock,
     });
     for (const warning of warnings) warn(`[${agencyId}] ${warning}`);
   });
@@ -126,26 +134,21 @@ async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
   const { earnings, isHistory } = sales;
 
   report('finishing');
-  const earningsProblem = await bookSales(run, sales);
+  const ofSales = await bookSales(run, sales);
   await fetchRateOfBalance({ db: getDatabase() }, agencyId);
   markSalesRead(agencyId, sales, clock);
+  await tolerate('file-details', () => askForDetails(run), true);
   await tolerate('portfolio-check', () => checkPortfolio(run), true);
 
-  // What is missing in the earnings comes before what is missing elsewhere.
-  if (earningsProblem) problems.unshift(earningsProblem);
-
+  const reason = details.getReason();
+  if (reason) run.refusals.push({ name: 'Error', message: reason, stage: 'file-details' });
   const completedAt = new Date().toISOString();
   const state = updateAgencyState(agencyId, { lastUpdate: completedAt, lastSync: completedAt });
-  const [problem] = problems;
   return {
     success: true,
     agencyId,
     notificationBaselineOnly: !assetState.initialImportComplete || isHistory,
-    ...(problem && {
-      partial: true,
-      message: earningsProblem?.message ?? t('scraper.portfolioReadProblem', { agency: name }),
-      error: problem,
-    }),
+    ...describeProblems(run, { ofSales, failures }),
     data: {
       accountSummary,
       portfolio: scan?.portfolio ?? null,
@@ -167,7 +170,7 @@ async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
       const isOver = run.isFirstBuild || (isOutOfReach(error) && !isTimeout(error));
       if (isOwnTrouble(error) || (!areSalesRead && isOver)) throw error;
       logError(`[${agencyId}] ${stage} failed; the sales are updated all the same:`, error);
-      problems.push({ ...describeError(error), stage });
+      failures.push(describeError(error, stage));
     }
   }
 }
@@ -200,9 +203,4 @@ function describeFailure(agencyId: AgencyId, error: unknown): ScrapeFailure {
   const message = (error instanceof OtherAccountError ? error.advice : getSiteAdvice(error, name))
     ?? (isOwnTrouble(error) ? described.message : t('scraper.siteChanged', { agency: name }));
   return { success: false, message, error: described, state: getAgencyState(agencyId) };
-}
-
-function describeError(error: unknown): RefreshError {
-  const { name, message } = error instanceof Error ? error : new Error(String(error));
-  return { name, message };
 }

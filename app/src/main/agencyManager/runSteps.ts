@@ -1,6 +1,7 @@
-import type { AgencyConfig } from '../../shared/agencies.ts';
+import type { AgencyConfig, RefreshError } from '../../shared/agencies.ts';
 import type { Clock } from '../common/clock.ts';
 import type { AssetSyncState } from '../database/records.ts';
+import type { DetailsReading } from '../scraper/items/details.ts';
 import type { ScrapeWindow } from '../scraper/pages/scrapeWindow.ts';
 import type { AgencyReader } from '../scraper/readers.ts';
 import type { ProgressReporter } from './progress.ts';
@@ -16,6 +17,11 @@ export interface RefreshRun {
   isFirstBuild: boolean;
   isScanDue: boolean;
   isUnattended: boolean;
+  /** The day on which the update began: all of it belongs to this day. */
+  today: string;
+  details: DetailsReading;
+  /** Why the site has refused something, for a report. */
+  refusals: RefreshError[];
   clock: Clock;
   report: ProgressReporter;
 }

@@ -10,7 +10,9 @@ import { createSalesStore, type SalesStore } from '../database/assetDb/salesStor
 import { normalizePendingAssets } from '../database/normalization/assets/index.ts';
 import { normalizePendingEarnings } from '../database/normalization/earnings/index.ts';
 import type { AccountSummary, Lacking, LackingNote, SalesList, Verdict } from '../database/records.ts';
-import { isDue, isTold, isUrgent, listDue, noteLacking, wasLackingBefore } from '../scraper/lacking.ts';
+import {
+  isDue, isTold, isUrgent, listDue, LONGEST_ASKING_MS, LONGEST_SILENT_ASKING_MS, noteLacking, wasLackingBefore,
+} from '../scraper/lacking.ts';
 import { SiteError } from '../scraper/pages/siteError.ts';
 import type { AgencyReader, EarningsReadOptions } from '../scraper/readers.ts';
 import type { EarningsReadResult } from '../scraper/records.ts';
@@ -38,9 +40,6 @@ type SalesRun = Pick<RefreshRun, 'agency' | 'scrapeWindow' | 'report' | 'clock'>
   reader: Pick<AgencyReader, 'getEarnings'>;
 };
 
-/** How long one update may ask for what is lacking, and how long for what it asks in silence. */
-const LONGEST_ASKING_MS = 15 * 60 * 1000;
-const LONGEST_SILENT_ASKING_MS = 3 * 60 * 1000;
 const MOST_NAMED_PERIODS = 6;
 
 /** An account that has sold nothing looks like one whose sales the site doesn't show. So all is asked for again at times. */

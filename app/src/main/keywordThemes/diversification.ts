@@ -2,7 +2,7 @@ import { type KeywordTheme, THEME_ALGORITHM_VERSION, type ThemeDiversificationRe
 import { groupBy } from '../common/groupBy.ts';
 import { round } from '../common/numbers.ts';
 import type { ThemeAsset } from '../figures/keywordThemes/assets.ts';
-import { shuffle } from '../figures/keywordThemes/shuffle.ts';
+import { shuffle } from '../common/shuffle.ts';
 import {
   type Assignment, assign, COOCCURRENCE_WEIGHT, createSubjects, KEYWORD_WEIGHT, SEMANTIC_WEIGHT, TITLE_WEIGHT,
 } from './assignment.ts';

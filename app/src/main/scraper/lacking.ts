@@ -8,6 +8,10 @@ import type { Lacking, LackingNote } from '../database/records.ts';
 const TOLD_DAYS = 3;
 const DAYS_BETWEEN = 7;
 
+/** How long one update may ask again for what is lacking, and how long for what it asks in silence. */
+export const LONGEST_ASKING_MS = 15 * 60 * 1000;
+export const LONGEST_SILENT_ASKING_MS = 3 * 60 * 1000;
+
 /** Whether each update asks for it, and not only one a week. */
 export function isUrgent({ tries, askedOn }: LackingNote, today: string): boolean {
   return tries < TOLD_DAYS || (tries === TOLD_DAYS && askedOn === today);

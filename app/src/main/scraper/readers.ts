@@ -6,6 +6,7 @@ import type {
   AccountSummary, AssetSyncState, DateRange, EarningsSyncState, Lacking, PortfolioSnapshot, RawAssetRecord, RawEarningsTransaction,
   StoredSales,
 } from '../database/records.ts';
+import type { DetailsReading } from './items/details.ts';
 import type { ItemList } from './items/itemScan.ts';
 import type { ScrapeWindow } from './pages/scrapeWindow.ts';
 import type { EarningsReadResult, SalesStretch, SubmissionSyncContext, SubmissionSyncResult } from './records.ts';
@@ -19,9 +20,11 @@ import type { SalesAnswer } from './sales/answers.ts';
  * every kind of data has its own. Beside these folders stands what they share:
  * - `pages/` to get a page, in the window (`openPage.ts`) or from inside it (`requestDocument.ts`, `requestKit.ts`), and
  *   to look into it (`pageScript.ts`)
- * - `items/` to go through lists of items: online (`itemScan.ts`) and in review (`statusSync.ts`)
+ * - `items/` to go through lists of items: online (`itemScan.ts`) and in review (`statusSync.ts`); and to read what only an
+ *   item's own pages tell (`details.ts`)
  * - `sales/` to go through lists of sales (`salesPages.ts`), to go on with an interrupted first import (`stretches.ts`),
  *   and to ask again for what a site has not shown (`unreadSales.ts`)
+ * - `asking.ts` to ask for one thing after another when the site may refuse some, and `lacking.ts` to remember which
  */
 
 type ReportCount = (current: number | null, total: number | null) => void;
@@ -35,6 +38,8 @@ export interface AssetScanOptions {
   onProgress?: ReportCount;
   /** Takes a filled batch. What it took is not returned again. */
   onBatch?: (batch: RawAssetRecord[]) => void | Promise<void>;
+  /** Tells afterwards which items lack their details. */
+  details?: DetailsReading;
   clock?: Clock;
 }
 

@@ -5,6 +5,7 @@ import type { Clock } from '../common/clock.ts';
 import type {
   AccountSummary, BalanceValue, DateRange, RawAssetRecord, RawEarningsTransaction, ReadSales, UnreadPeriod,
 } from '../database/records.ts';
+import type { DetailsReading } from './items/details.ts';
 import type { ScrapeWindow } from './pages/scrapeWindow.ts';
 
 /** What the agency readers hand to the refresh run. Named fields are those that the run reads itself. */
@@ -54,5 +55,7 @@ export interface SubmissionSyncContext {
   /** As this run has read it. */
   accountSummary: AccountSummary;
   log: (text: string) => void;
+  /** Tells afterwards which items lack their details. */
+  details?: DetailsReading;
   clock?: Clock;
 }

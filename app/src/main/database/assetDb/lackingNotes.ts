@@ -5,6 +5,7 @@ import { inTransaction } from './transaction.ts';
 const SELECT_NOTES = `
   SELECT kind, what, tries, asked_on AS askedOn FROM agency_lacking
   WHERE agency_id = ? AND kind IN (SELECT value FROM json_each(?))`;
+const SELECT_NOTES_OF = `${SELECT_NOTES} AND what IN (SELECT value FROM json_each(?))`;
 
 const SAVE_NOTE = `
   INSERT OR REPLACE INTO agency_lacking (agency_id, kind, what, tries, asked_on)
@@ -12,9 +13,12 @@ const SAVE_NOTE = `
 
 const DELETE_NOTE = 'DELETE FROM agency_lacking WHERE agency_id = @agencyId AND kind = @kind AND what = @what';
 
-/** What the agency's site has refused. */
-export function getLackingNotes(db: Database, agencyId: string, kinds: readonly LackingKind[]): LackingNote[] {
-  return db.prepare<[string, string], LackingNote>(SELECT_NOTES).all(agencyId, JSON.stringify(kinds));
+/** What the agency's site has refused; with `only`, as far as it is one of these things. */
+export function getLackingNotes(
+  db: Database, agencyId: string, kinds: readonly LackingKind[], only?: readonly string[],
+): LackingNote[] {
+  const values = [agencyId, JSON.stringify(kinds), ...(only ? [JSON.stringify(only)] : [])];
+  return db.prepare<string[], LackingNote>(only ? SELECT_NOTES_OF : SELECT_NOTES).all(...values);
 }
 
 /** Puts the notes in the place of those `before`, of which the unchanged ones are the same objects. */

@@ -3,7 +3,7 @@ import { type KeywordThemeState, THEME_ALGORITHM_VERSION, type ThemeDiversificat
 import { parseJson } from '../../database/assetDb/helpers.ts';
 import { getSalesData } from '../../database/salesData/index.ts';
 import { themeAssets } from './assets.ts';
-import { shuffle } from './shuffle.ts';
+import { shuffle } from '../../common/shuffle.ts';
 
 interface StoredResult {
   fingerprint: string;

@@ -12,6 +12,7 @@ const { site, signIn, openWindow, refresh, passDays, read } = await startRefresh
 });
 const { getAgency } = await import('../../agencies/agencies.ts');
 const { getScraper } = await import('../index.ts');
+const { deleteRecords } = await import('../../database/testStore.ts');
 const { assertBooked, assertStoredAsRecorded } = await import('../../../../../tests/support/history.ts');
 
 for (const method of ['log', 'warn', 'error'] as const) mock.method(console, method, () => {});
@@ -41,6 +42,25 @@ test('a first import that breaks off goes on, and asks for no file twice', async
   assertStoredAsRecorded('depositphotos', site);
   assertBooked('depositphotos', site.contributor);
 });
+
+for (const [what, trouble] of [
+  ['refuses', { kind: 'status', status: 400 }], ['never sends', { kind: 'hang' }],
+] as const) {
+  test(`files whose details the site ${what} are stored without, and get them with the next refresh`, async () => {
+    await deleteRecords('depositphotos');
+    site.trouble = ({ path }) => (path.includes('getitem') ? trouble : null);
+    const { success, message } = await refresh({ patienceMs: 2000 });
+    const count = read('SELECT COUNT(*) FROM assets WHERE title IS NOT NULL AND original_filename IS NULL');
+    assert.deepEqual([success, message], [true, 'Files from Depositphotos whose details, such as keywords, could not be read: '
+      + `${count}. They are read again with the next update; everything else was updated.`]);
+    assert.ok(readItemRequests().length < 20, 'after several files it is asked for no more');
+    assertBooked('depositphotos', site.contributor);
+
+    site.trouble = null;
+    assertUpdated(await refresh());
+    assertStoredAsRecorded('depositphotos', site);
+  });
+}
 
 test('a later refresh asks for what is new, while the site goes on selling', async () => {
   passDays(12);

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 
 import { buildAccountSummary } from './accountSummary.ts';
 import { site, type TypeTab } from './page.ts';
-import { buildRecord } from './portfolio.ts';
+import { buildRecord, updateRecord } from './portfolio.ts';
 import { buildPortfolioSnapshot } from './portfolioCounts.ts';
 
 const tabs: TypeTab[] = [
@@ -40,9 +40,17 @@ test('an item is what its details and its row tell', () => {
   const item = {
     title: '', filename_orig: 'Depositphotos_5_heron.jpg', keywords: [{ keyword_name: 'bird' }, {}], is_editorial: 'yes',
   };
-  assert.deepEqual(buildRecord(item, row), {
+  const listed = updateRecord(null, row);
+  const record = buildRecord(item, listed);
+  assert.deepEqual(record, {
     sourceId: '5', title: null, description: null, filename_orig: 'Depositphotos_5_heron.jpg', type: 'image', status: null,
     width: null, height: null, isEditorial: true, keywords: ['bird'], thumbnail: '/5.jpg', itemUrl: `${site.origin}/5`,
     onlineDate: '2026-06-05', views: 1204, downloads: 12, earned: 3.6, revenueShare: null, listTitle: 'Heron',
   });
+  assert.deepEqual([listed.title, updateRecord(record, row)], ['Heron', record]);
+  const renamed = updateRecord(record, { ...row, cells: row.cells.with(1, 'Egret') });
+  assert.equal(renamed.title, 'Egret');
+  // The site has lost its name.
+  const { title, filename_orig: name, listTitle } = buildRecord({ title: 'Egret' }, renamed);
+  assert.deepEqual([title, name, listTitle], ['Egret', 'Depositphotos_5_heron.jpg', undefined]);
 });

@@ -2,15 +2,14 @@ import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { readAmount } from '../../common/amounts.ts';
 import { type Clock, systemClock } from '../../common/clock.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
+import { keepKnown } from '../items/details.ts';
 import { createItemReader, type ItemList, readTogether } from '../items/itemScan.ts';
 import { openPage } from '../pages/openPage.ts';
 import { inPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import { requestDocument } from '../pages/requestDocument.ts';
-import { getPauseMs } from '../pages/requestKit.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { readSiteDay } from '../pages/siteDates.ts';
-import { unlessBroken } from '../pages/siteError.ts';
 import { readItem, readTabCount, readTypeTabs, site, type SiteItem, TYPE_TABS, type TypeTab } from './page.ts';
 
 const TYPES = ['image', 'vector', 'png', 'video', 'audio'];
@@ -47,23 +46,24 @@ export async function openItemLists(
   });
 }
 
-export function buildRecord(item: SiteItem, row: ListRow): RawAssetRecord {
-  const { id, cells: [, title], type } = row;
-  const record = buildItemRecord(item, id);
+/** The record of a file with its details. */
+export function buildRecord(item: SiteItem, { listTitle, ...known }: RawAssetRecord): RawAssetRecord {
+  const { title, thumbnail: _, ...details } = buildItemRecord(item, String(known.sourceId));
+  const shownTitle = listTitle ?? known.title;
   return {
-    ...record,
-    type: item.type || type,
-    ...readFigures(row),
+    ...keepKnown(known, details),
+    title,
     // The list's title can differ from that in the details. By it, a later reading tells whether the list's has changed.
-    ...(title !== record.title && { listTitle: title }),
+    ...(shownTitle !== title && { listTitle: shownTitle }),
   };
 }
 
-/** The stored record with what the list says now. */
-function updateRecord(stored: RawAssetRecord, row: ListRow): RawAssetRecord {
-  const [, title] = row.cells;
-  const isSameTitle = title === (stored.listTitle ?? stored.title);
-  return { ...stored, ...readFigures(row), ...(!isSameTitle && { title }) };
+/** The stored record, or that of a new file, with what the list says now. */
+export function updateRecord(stored: RawAssetRecord | null, row: ListRow): RawAssetRecord {
+  const { id, cells: [, title], type } = row;
+  const known = stored ?? { sourceId: id, type, itemUrl: `${site.origin}/${id}` };
+  const isSameTitle = title === (known.listTitle ?? known.title);
+  return { ...known, ...readFigures(row), ...(!isSameTitle && { title, listTitle: undefined }) };
 }
 
 function readFigures({ cells, thumb }: ListRow): RawAssetRecord {
@@ -109,15 +109,17 @@ function createItemList(scrapeWindow: ScrapePage, type: string, firstCount: numb
       pageSize = Math.max(pageSize, rows.length);
       return { rows, total: count, isLast: rowsBefore + rows.length >= count || page * pageSize >= count };
     },
-    groupSize: ITEM_CONCURRENCY,
-    readItems: async rows => {
-      await clock.sleep(getPauseMs(clock.random, 500, 1000));
-      // The list's own title stands in for all details of an item that the site can't show.
-      const items = await readTogether(rows, ({ id, cells: [, title] }) => unlessBroken(readItem(scrapeWindow, id, clock), { title }));
-      return items.flatMap((item, index) => (item ? [buildRecord(item, rows[index]!)] : []));
-    },
     update: updateRecord,
-    isIncomplete: stored => !stored.filename_orig,
+    groupSize: ITEM_CONCURRENCY,
+    pauseMs: [500, 1000],
+    addDetails: async (items, details) => {
+      const found = await readTogether(items, async item => {
+        const id = String(item.sourceId);
+        const shown = await details.read('item details', id, () => readItem(scrapeWindow, id, clock));
+        return shown ? buildRecord(shown, item) : shown === undefined ? item : null;
+      });
+      return found.filter(item => item !== null);
+    },
   };
 }
 

@@ -5,6 +5,7 @@ import { formatLocalDate } from '../../../shared/calendar.ts';
 import { createTestClock } from '../../common/testClock.ts';
 import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
+import { createConnectionError } from '../pages/siteError.ts';
 import type { SiteItem } from './page.ts';
 import { recordOnlineSubmissions, syncSubmissions } from './submissions.ts';
 import { type ListCounts, normalizeItem, parseMenuCounts } from './submissionStatus.ts';
@@ -13,7 +14,7 @@ const db = openTestDatabase();
 const clock = createTestClock();
 
 beforeEach(() => {
-  mock.method(console, 'log', () => {});
+  for (const method of ['log', 'warn'] as const) mock.method(console, method, () => {});
   db.exec('DELETE FROM agency_submissions; DELETE FROM assets');
 });
 
@@ -32,7 +33,7 @@ async function sync(lists: Lists, states: Record<string, string | null> = {}, co
     readItem: async (id: string): Promise<SiteItem | null> => {
       asked.push(id);
       const status = states[id] === undefined ? 'new' : states[id];
-      if (status === 'the line is down') throw new Error('The line is down.');
+      if (status?.startsWith('ERR_')) throw createConnectionError('Depositphotos', status);
       return status === null ? null : { deposit_item_id: id, filename_orig: `Depositphotos_${id}_file.jpg`, status };
     },
   };
@@ -71,7 +72,7 @@ test('items that stay on their list are not asked for again', async () => {
 
 test('an interrupted sync has saved the items that it has read, and the next one asks for the others', async () => {
   const lists = { pending: ['1'], rejected: ['2', '3', '4'] };
-  await assert.rejects(sync(lists, { 4: 'the line is down' }), { message: 'The line is down.' });
+  await assert.rejects(sync(lists, { 4: 'ERR_INTERNET_DISCONNECTED' }), /could not be reached/);
   assert.deepEqual(readStatuses(), { 1: ['pending', null], 2: ['rejected', null], 3: ['rejected', null] });
   assert.deepEqual((await sync(lists)).asked, ['4']);
 });
@@ -92,7 +93,8 @@ for (const [what, lists, states, counts, warning] of [
   ['misses items', { pending: ['2'] }, {}, { pending: 5 }, 'the pending list shows 5 item(s) but 1 were read.'],
   ['names what is no item', { pending: ['2', '../4', '../5', '../6', '../7'] }, {}, {}, 'the pending list shows 5 item(s) but 1 were read.'],
   ['names an unknown item', { pending: ['2'] }, { 2: null }, {}, 'item details missing for an item in the pending list.'],
-] as [string, Lists, Record<string, null>, Partial<ListCounts>, string][]) {
+  ['has an item that hangs', { pending: ['2'] }, { 2: 'ERR_TIMED_OUT' }, {}, 'item details missing for an item in the pending list.'],
+] as [string, Lists, Record<string, string | null>, Partial<ListCounts>, string][]) {
   test(`a list that ${what} moves nothing to gone, and says so`, async () => {
     await sync({ rejected: ['1'] });
     const { gone, warnings } = await sync(lists, states, counts);

@@ -7,6 +7,7 @@ import { parseJson } from '../../database/assetDb/helpers.ts';
 import {
   type NormalizedSubmission, getSubmissionIds, getSubmissionsByStatus,
 } from '../../database/assetDb/submissionsStore.ts';
+import { createDetailsReading } from '../items/details.ts';
 import {
   type FoundItems, type StatusLists, type StatusSyncContext, type StatusSyncResult, createItemRecorder,
   isWholeList, syncStatusLists,
@@ -18,7 +19,6 @@ import { inPage, lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import { getPauseMs } from '../pages/requestKit.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
-import { unlessBroken } from '../pages/siteError.ts';
 import { readItem, readTypeTabs, site, type SiteItem, TYPE_TABS } from './page.ts';
 import { buildItemRecord } from './portfolio.ts';
 import {
@@ -108,7 +108,9 @@ export function createReader(scrapeWindow: ScrapePage, clock = systemClock): Sta
 export async function syncSubmissions(
   context: StatusSyncContext & { scrapeWindow: ScrapePage }, reader = createReader(context.scrapeWindow, context.clock),
 ): Promise<StatusSyncResult> {
-  const { db, agencyId, log, clock = systemClock } = context;
+  const { db, agencyId, log, clock = systemClock, details = createDetailsReading(clock) } = context;
+  const readDetails = async (id: string): Promise<SiteItem | null> => (
+    await details.read('item details', id, () => reader.readItem(id)) ?? null);
 
   async function readLists(save: (submissions: NormalizedSubmission[]) => void): Promise<StatusLists> {
     const lists: StatusLists = { submissions: [], isComplete: true, warnings: [] };
@@ -129,7 +131,7 @@ export async function syncSubmissions(
       const storedItems = readStoredItems(db, agencyId, list);
       for (const id of ids) {
         const storedItem = storedItems.get(id);
-        const item = storedItem ?? await unlessBroken(reader.readItem(id), null);
+        const item = storedItem ?? await readDetails(id);
         if (item) {
           const submission = normalizeItem({ ...item, deposit_item_id: id }, status);
           // A new item is saved at once: thousands of rejected ones take hours, and an interrupted sync goes on there.
@@ -152,7 +154,7 @@ export async function syncSubmissions(
     const reactivatedIds = new Set(getSubmissionIds(db, agencyId, { statuses: [SUBMISSION_STATUS.DEACTIVATED] }));
     const today = formatLocalDate(new Date(clock.now()));
     for (const id of sourceIds.slice(0, MOST_LOOKUPS)) {
-      const item = await unlessBroken(reader.readItem(id), null);
+      const item = await readDetails(id);
       if (item?.status !== 'approved') {
         // When not all are looked for, these are saved as gone now, so that the next update goes on with the others.
         const submission = normalizeItem({ ...storedItems.get(id), deposit_item_id: id }, SUBMISSION_STATUS.GONE);

@@ -57,15 +57,17 @@ test('an item that is approved after newer ones is found, however deep it stands
   assertBooked('dreamstime', site.contributor);
 });
 
-test('a file whose name the site did not tell gets it when all files are compared', async () => {
-  const countNameless = () => read('SELECT COUNT(*) FROM assets WHERE original_filename IS NULL');
+test('a file whose name the site did not tell has its keywords at once, and its name after the next refresh', async () => {
+  const countLacking = () => ['original_filename', 'keywords']
+    .map(column => read(`SELECT COUNT(*) FROM assets WHERE COALESCE(${column}, '[]') = '[]'`));
   passDays(5);
-  site.trouble = { kind: 'status', status: 200, path: '/account/earnings-stats', times: 1 };
+  // The site excuses itself.
+  site.trouble = { kind: 'status', status: 200, path: '/account/earnings-stats' };
+  assert.match((await refresh()).message!, /^Files from Dreamstime whose details, .* could not be read: 2\./);
+  assert.deepEqual(countLacking(), [2, 0]);
+  site.trouble = null;
   assertUpdated(await refresh());
-  assert.equal(countNameless(), 1);
-  passDays(31);
-  assertUpdated(await refresh());
-  assert.equal(countNameless(), 0);
+  assert.deepEqual(countLacking(), [0, 0]);
 });
 
 test('a refresh ends and says so when the user closes the window with the bot check', async () => {

@@ -3,6 +3,7 @@ import { withChallengeRecovery } from '../pages/botCheck.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import { requestDocument } from '../pages/requestDocument.ts';
 import type { ScrapePage, ScrapeWindow } from '../pages/scrapeWindow.ts';
+import { createStructureError } from '../pages/site.ts';
 import { parseListTotal, parsePageCount, readPageCounters, site } from './page.ts';
 
 export const LIST = '.account-list, .account-pagination__counter';
@@ -42,18 +43,23 @@ export async function readListPage(scrapeWindow: ScrapeWindow, page: number, clo
 
 export async function readItem(scrapeWindow: ScrapePage, id: string, clock: Clock): Promise<ItemDetails> {
   const request = { step: 'item details', path: `/account/earnings-stats?imageid=${id}`, proof: 'body', clock };
-  const lines = await requestDocument(scrapeWindow, site, request, (_page, content) => {
+  const details = buildItemDetails(await requestDocument(scrapeWindow, site, request, (_page, content) => {
     return content.body.textContent!.split('\n').map(line => line.trim()).filter(Boolean);
-  });
-  return buildItemDetails(lines);
+  }));
+  if (!details) throw createStructureError(site, request.step);
+  return details;
 }
 
-/** The name stands behind its label, or alone below it, and two lines further the beginning of the description. */
-export function buildItemDetails(lines: readonly string[]): ItemDetails {
-  const texts = lines.filter(line => !/^download excel$/i.test(line));
-  const label = /^original filename was:\s*/i;
+/**
+ * The name stands behind its label, or alone below it, and two lines further the beginning of the description. Null without
+ * the label, which stands there also when the file has no name.
+ */
+export function buildItemDetails(lines: readonly string[]): ItemDetails | null {
+  const texts = lines.filter(line => !/^download\s+excel$/i.test(line));
+  // Words can be held together by other blanks.
+  const label = /^original\s+filename\s+was:\s*/i;
   const start = texts.findIndex(line => label.test(line));
-  if (start === -1) return { filename: null, description: null };
+  if (start === -1) return null;
   const name = texts[start]!.replace(label, '');
   const isBelow = name === '' && /\.[a-z\d]{2,5}$/i.test(texts[start + 1] ?? '');
   const end = isBelow ? start + 1 : start;

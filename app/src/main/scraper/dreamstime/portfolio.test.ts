@@ -4,7 +4,7 @@ import { test } from 'node:test';
 import { buildAccountSummary } from './accountSummary.ts';
 import { buildItemDetails } from './onlineList.ts';
 import { parseListTotal, parsePageCount, site } from './page.ts';
-import { buildRecord } from './portfolio.ts';
+import { buildRecord, updateRecord } from './portfolio.ts';
 import { type PublicPage, buildPublicDetails, parseVariant } from './publicPage.ts';
 
 const publicPage: PublicPage = {
@@ -25,8 +25,9 @@ test('an item is what its row, its statistics and its public page tell', () => {
     id: '12', title: 'Heron', url: imageUrl, thumb: '/12.jpg', meta: 'Level 3 | 1,204 downloads',
     info: 'File ID: 12 Uploaded: 05 March 2024 | Extended licenses | online since: 12 March 2024',
   };
-  const details = buildItemDetails(['Download Excel', 'Original filename was: heron 1.jpg', 'Heron', 'A grey…']);
-  assert.deepEqual(buildRecord(row, details, buildPublicDetails(publicPage, imageUrl)), {
+  const details = buildItemDetails(['Download Excel', 'Original\u00a0filename was: heron 1.jpg', 'Heron', 'A grey…'])!;
+  const whole = buildRecord(updateRecord(null, row), details, publicPage);
+  assert.deepEqual(whole, {
     sourceId: '12', title: 'Heron', description: 'A grey heron.', filename_orig: 'heron 1.jpg', thumbnail: '/12.jpg',
     uploadDate: '2024-03-05', onlineDate: '2024-03-12', downloads: 1204, level: 3, itemUrl: imageUrl,
     keywords: ['heron', 'bird'], licenseStamp: 'Royalty-Free Stock Photo', isEditorial: false, extendedLicenses: ['u-el'],
@@ -34,14 +35,20 @@ test('an item is what its row, its statistics and its public page tell', () => {
   });
 
   // The item is listed before it has a public page.
-  const bare = buildRecord({ ...row, meta: '', info: 'File ID: 12' }, details, buildPublicDetails(null, imageUrl));
+  const bare = buildRecord(updateRecord(null, { ...row, meta: '', info: 'File ID: 12' }), details, null);
   const { description, keywords, isEditorial, downloads, onlineDate } = bare;
   assert.deepEqual([description, keywords, isEditorial, downloads, onlineDate], ['A grey…', [], null, null, null]);
   const nameless = buildItemDetails(['Original filename was:', 'Heron', 'A grey…']);
   assert.deepEqual(nameless, { filename: null, description: 'A grey…' });
   const below = buildItemDetails(['Original filename was:', 'heron 1.jpg', 'Heron', 'A grey…']);
   assert.deepEqual(below, details);
-  assert.deepEqual(buildItemDetails(['No such file']), { filename: null, description: null });
+  assert.equal(buildItemDetails(['No such file']), null);
+
+  // What the site refuses or leaves blank this time, it can tell later, or has told before.
+  const known = buildRecord(updateRecord(null, row), details, undefined);
+  assert.deepEqual([known.filename_orig, known.description, known.keywords], ['heron 1.jpg', 'A grey…', undefined]);
+  assert.deepEqual(buildRecord(known, undefined, publicPage), whole);
+  assert.deepEqual(buildRecord(whole, nameless!, { ...publicPage, description: null, keywords: '' }), whole);
 });
 
 test('only a video has the size of its largest variant', () => {

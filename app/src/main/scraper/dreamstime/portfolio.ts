@@ -3,20 +3,20 @@ import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { readCount } from '../../common/amounts.ts';
 import { type Clock, systemClock } from '../../common/clock.ts';
 import type { AssetSyncState, RawAssetRecord } from '../../database/records.ts';
+import { createDetailsReading, type DetailsReading, keepKnown } from '../items/details.ts';
 import { type ItemList, readNewItems, readTogether } from '../items/itemScan.ts';
 import { withChallengeRecovery } from '../pages/botCheck.ts';
 import { getPauseMs } from '../pages/requestKit.ts';
 import type { ScrapeWindow } from '../pages/scrapeWindow.ts';
 import { readSiteDay } from '../pages/siteDates.ts';
-import { nullIfMissing, unlessBroken } from '../pages/siteError.ts';
+import { nullIfMissing } from '../pages/siteError.ts';
 import type { AssetScanOptions } from '../readers.ts';
 import { type ItemDetails, LIST, type ListPage, type ListRow, readItem, readListPage } from './onlineList.ts';
 import { loadPage, site } from './page.ts';
-import { buildPublicDetails, readPublicPage } from './publicPage.ts';
+import { buildPublicDetails, type PublicPage, readPublicPage } from './publicPage.ts';
 
 const LIST_PATH = '/account/online-files?itemstype=all';
 const ITEMS_PER_PAGE = 10;
-const NO_DETAILS: ItemDetails = { filename: null, description: null };
 /** Half a page of the list. */
 const ITEM_CONCURRENCY = 5;
 
@@ -28,8 +28,8 @@ export async function getAssetDetails(
   const unclear = { names: 0, flags: 0 };
   const watchedList: ItemList<ListRow> = {
     ...list,
-    readItems: async rows => {
-      const items = await list.readItems(rows);
+    addDetails: async (...group) => {
+      const items = await list.addDetails!(...group);
       unclear.names += items.filter(item => item.filename_orig === null).length;
       unclear.flags += items.filter(item => item.isEditorial === null).length;
       return items;
@@ -64,10 +64,8 @@ export async function openItemLists(
       const { rows, total, pages } = await readListPage(scrapeWindow, page, clock);
       return { rows, total, isLast: pages === null ? rows.length < ITEMS_PER_PAGE : page >= pages };
     },
-    groupSize: ITEM_CONCURRENCY,
-    readItems: rows => readItems(scrapeWindow, rows, clock),
-    update: (stored, row) => ({ ...stored, ...readRow(row) }),
-    isIncomplete: stored => !stored.filename_orig || !(stored.keywords as string[] | undefined)?.length,
+    update: updateRecord,
+    ...readDetails(scrapeWindow, clock),
   }];
 }
 
@@ -76,7 +74,7 @@ export async function openItemLists(
  * deep in it, where no scan comes.
  */
 export async function findOnlineItems(
-  scrapeWindow: ScrapeWindow, ids: readonly string[], clock: Clock,
+  scrapeWindow: ScrapeWindow, ids: readonly string[], clock: Clock, details = createDetailsReading(clock),
 ): Promise<RawAssetRecord[]> {
   const knownPages = new Map<number, ListPage>();
   const getPage = async (number: number): Promise<ListPage> => {
@@ -103,22 +101,28 @@ export async function findOnlineItems(
   const items: RawAssetRecord[] = [];
   for (const id of ids) {
     const rows = await findRow(id);
-    if (rows.length > 0) items.push(...await readItems(scrapeWindow, rows, clock));
+    const found = rows.map(row => updateRecord(null, row));
+    if (found.length > 0) items.push(...await details.complete(readDetails(scrapeWindow, clock), found));
   }
   return items;
 }
 
+/** The record of an item with its details. What the site refuses of them is undefined. */
 export function buildRecord(
-  row: ListRow, { filename, description }: ItemDetails, details: RawAssetRecord,
+  known: RawAssetRecord, statistics: ItemDetails | undefined, publicPage: PublicPage | null | undefined,
 ): RawAssetRecord {
+  const { description = null, ...details }: RawAssetRecord = publicPage === undefined
+    ? {} : buildPublicDetails(publicPage, known.itemUrl as string | null);
   return {
-    sourceId: row.id,
-    filename_orig: filename,
-    ...readRow(row),
-    ...details,
+    ...keepKnown(known, { filename_orig: statistics?.filename ?? null, ...details }),
     // The item's statistics cut the description short.
-    description: details.description ?? description,
+    description: description ?? known.description ?? statistics?.description ?? null,
   };
+}
+
+/** The stored record, or that of a new item, with what the list says now. */
+export function updateRecord(stored: RawAssetRecord | null, row: ListRow): RawAssetRecord {
+  return { ...(stored ?? { sourceId: row.id }), ...readRow(row) };
 }
 
 function readRow({ title, url, thumb, meta, info }: ListRow): RawAssetRecord {
@@ -137,12 +141,17 @@ function readRow({ title, url, thumb, meta, info }: ListRow): RawAssetRecord {
 }
 
 /** Each item takes two pages: its statistics and what buyers see. One that has just left the site has neither. */
-async function readItems(scrapeWindow: ScrapeWindow, rows: ListRow[], clock: Clock): Promise<RawAssetRecord[]> {
-  await clock.sleep(getPauseMs(clock.random, 1200, 1600));
-  const items = await withChallengeRecovery(scrapeWindow, site, '/account', () => readTogether(rows, async row => {
-    const details = await unlessBroken(nullIfMissing(readItem(scrapeWindow, row.id!, clock)), NO_DETAILS);
-    const publicPage = details && await unlessBroken(readPublicPage(scrapeWindow, row.url, clock), null);
-    return details && buildRecord(row, details, buildPublicDetails(publicPage, row.url));
-  }), clock);
-  return items.filter(item => item !== null);
+function readDetails(scrapeWindow: ScrapeWindow, clock: Clock) {
+  const addDetails = async (items: RawAssetRecord[], details: DetailsReading): Promise<RawAssetRecord[]> => {
+    const found = await withChallengeRecovery(scrapeWindow, site, '/account', () => readTogether(items, async item => {
+      const id = String(item.sourceId);
+      const statistics = await details.read('item details', id, () => nullIfMissing(readItem(scrapeWindow, id, clock)));
+      if (statistics === null) return null;
+      const address = item.itemUrl as string | null;
+      const publicPage = await details.read('public page', id, () => readPublicPage(scrapeWindow, address, clock));
+      return buildRecord(item, statistics, publicPage);
+    }), clock);
+    return found.filter(item => item !== null);
+  };
+  return { groupSize: ITEM_CONCURRENCY, pauseMs: [1200, 1600] as const, addDetails };
 }

@@ -1,5 +1,6 @@
 import { systemClock } from '../../common/clock.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
+import type { DetailsReading } from '../items/details.ts';
 import {
   type FoundItems, type StatusLists, type StatusSyncResult, createItemRecorder, isWholeList, syncStatusLists,
 } from '../items/statusSync.ts';
@@ -35,7 +36,7 @@ interface StatusListReader {
   findOnlineItems(ids: string[]): Promise<RawAssetRecord[]>;
 }
 
-export function createReader(scrapeWindow: ScrapeWindow, clock = systemClock): StatusListReader {
+export function createReader(scrapeWindow: ScrapeWindow, clock = systemClock, details?: DetailsReading): StatusListReader {
   async function readList({ key, path }: StatusList, expected: number | null): Promise<ListCard[]> {
     const getSettledMs = ({ cards, isEmpty }: ListView): number | null => {
       if (cards.length > 0) return cards.length === expected ? 0 : SETTLED_MS.filling;
@@ -55,11 +56,11 @@ export function createReader(scrapeWindow: ScrapeWindow, clock = systemClock): S
     return [...items.values()];
   }
 
-  return { readList, findOnlineItems: ids => findOnlineItems(scrapeWindow, ids, clock) };
+  return { readList, findOnlineItems: ids => findOnlineItems(scrapeWindow, ids, clock, details) };
 }
 
 export async function syncSubmissions(
-  context: SubmissionSyncContext, reader = createReader(context.scrapeWindow, context.clock),
+  context: SubmissionSyncContext, reader = createReader(context.scrapeWindow, context.clock, context.details),
 ): Promise<StatusSyncResult> {
   const { scrapeWindow, agency, accountSummary, log, clock = systemClock } = context;
 

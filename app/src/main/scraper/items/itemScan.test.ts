@@ -28,9 +28,8 @@ function createList(ids: string[], changes: Record<number, (ids: string[]) => vo
       const rows = ids.slice((page - 1) * PAGE_SIZE, page * PAGE_SIZE).map(id => ({ id }));
       return { rows, total: ids.length, isLast: page * PAGE_SIZE >= ids.length };
     },
+    update: (_stored, { id }) => ({ sourceId: id }),
     groupSize: 4,
-    readItems: async rows => rows.map(({ id }) => ({ sourceId: id })),
-    update: stored => stored,
   };
   return { list, requests };
 }
@@ -61,10 +60,11 @@ test('what was read before a failure is handed over, and the next first import r
   const scanUntil = (most: number) => {
     const { list } = createList(countDown(900, 130));
     let left = most;
-    const readItems = (rows: { id: string }[]) => {
-      return (left -= rows.length) < 0 ? Promise.reject(new Error('The line is down.')) : list.readItems(rows);
+    const addDetails = async (items: RawAssetRecord[]) => {
+      if ((left -= items.length) < 0) throw new Error('The line is down.');
+      return items;
     };
-    return readNewItems([{ ...list, readItems }], { knownAssetIds: new Set(saved) }, { onBatch });
+    return readNewItems([{ ...list, addDetails }], { knownAssetIds: new Set(saved) }, { onBatch });
   };
   await assert.rejects(scanUntil(60), { message: 'The line is down.' });
   assert.deepEqual(saved, countDown(900, 60));

@@ -2,11 +2,13 @@ import { warn } from '../../../platform/logger.ts';
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { DAY_MS } from '../../../shared/calendar.ts';
 import type { Clock } from '../../common/clock.ts';
+import { getSourceId } from '../../database/assetDb/assetsStore.ts';
 import { getRawAssetSourceDate, valueToTimestamp } from '../../database/assetDb/helpers.ts';
 import type { AssetSyncState, RawAssetRecord } from '../../database/records.ts';
 import { getPauseMs } from '../pages/requestKit.ts';
 import type { AgencySite } from '../pages/site.ts';
 import type { AssetScanOptions } from '../readers.ts';
+import { createDetailsReading, type DetailsReading } from './details.ts';
 
 /** A list of online items, newest first. */
 export interface ItemList<Row extends ItemRow = ItemRow> {
@@ -20,14 +22,14 @@ export interface ItemList<Row extends ItemRow = ItemRow> {
   readPage(page: number, rowsBefore: number): Promise<ItemPage<Row>>;
   /** The message for a page that the site has already shown. */
   describeRepeat?(page: number): string;
-  /** How many items are read at once. */
+  /** The stored record with what the row says otherwise. Of a new item, what its row tells. */
+  update(stored: RawAssetRecord | null, row: Row): RawAssetRecord;
+  /** How many items get their details at once. */
   groupSize: number;
-  /** Reads the items of some rows, at a visitor's pace. What the site doesn't have any more is left out. */
-  readItems(rows: Row[]): Promise<RawAssetRecord[]>;
-  /** The stored record with what the row says otherwise. */
-  update(stored: RawAssetRecord, row: Row): RawAssetRecord;
-  /** Whether the record lacks details that nearly every item has: the site may have failed to show them. */
-  isIncomplete?(stored: RawAssetRecord): boolean;
+  /** The shortest and the longest pause before that. */
+  pauseMs?: readonly [number, number];
+  /** Adds what the rows don't tell to the records. What the site doesn't have any more is left out. */
+  addDetails?(items: RawAssetRecord[], details: DetailsReading): Promise<RawAssetRecord[]>;
 }
 
 interface ItemPage<Row extends ItemRow> {
@@ -49,8 +51,7 @@ export interface WholeRow extends ItemRow {
 /** What all lists of `WholeRow`s have in common. */
 export const wholeItems = {
   groupSize: 100,
-  readItems: async (rows: WholeRow[]) => rows.map(({ item }) => item),
-  update: (_stored: RawAssetRecord, { item }: WholeRow) => item,
+  update: (_stored: RawAssetRecord | null, { item }: WholeRow) => item,
 };
 
 /** So many items are saved at once, or a few more. */
@@ -63,7 +64,7 @@ export const MOST_UNLISTED = 3;
 export async function readNewItems<Row extends ItemRow>(
   lists: readonly ItemList<Row>[],
   { knownAssetIds = new Set(), initialImportComplete = false }: Partial<AssetSyncState>,
-  { log = () => {}, onProgress, onBatch }: AssetScanOptions,
+  { log = () => {}, onProgress, onBatch, clock, details = createDetailsReading(clock) }: AssetScanOptions,
 ): Promise<RawAssetRecord[]> {
   const metIds = new Set<string>();
   let newCount = 0;
@@ -74,6 +75,10 @@ export async function readNewItems<Row extends ItemRow>(
     if (metIds.size === 0 && countedItems > MOST_UNLISTED) {
       throw new Error(`${lists[0]!.site.name} online list: none of ${countedItems} items is shown`);
     }
+  } catch (error) {
+    // It was the site that was out of order, and not these items.
+    heldItems = heldItems.filter(item => !details.isLacking(getSourceId(item)));
+    throw error;
   } finally {
     await handOver(1);
   }
@@ -90,7 +95,7 @@ export async function readNewItems<Row extends ItemRow>(
       for (let start = 0; start < newRows.length; start += list.groupSize) {
         reportProgress(newRows.length - start);
         const group = newRows.slice(start, start + list.groupSize);
-        const items = await list.readItems(group);
+        const items = await details.complete(list, group.map(row => list.update(null, row)));
         newCount += items.length;
         skippedCount += group.length - items.length;
         heldItems.push(...items);

@@ -47,7 +47,7 @@ export interface StatusSource {
 }
 
 /** What the sync uses of the run's context. */
-export type StatusSyncContext = Pick<SubmissionSyncContext, 'db' | 'agencyId' | 'knownAssetIds' | 'log' | 'clock'>;
+export type StatusSyncContext = Pick<SubmissionSyncContext, 'db' | 'agencyId' | 'knownAssetIds' | 'log' | 'details' | 'clock'>;
 
 export interface StatusSyncResult extends SubmissionSyncResult {
   saved: SubmissionSaveCounts;
@@ -59,7 +59,7 @@ export interface StatusSyncResult extends SubmissionSyncResult {
 
 /** Brings the stored submissions in line with the site's lists of items that are not online yet. */
 export async function syncStatusLists(
-  { db, agencyId, knownAssetIds, log, clock = systemClock }: StatusSyncContext, source: StatusSource,
+  { db, agencyId, knownAssetIds, log, details, clock = systemClock }: StatusSyncContext, source: StatusSource,
 ): Promise<StatusSyncResult> {
   const { siteName, openStatuses, acceptedStatus } = source;
   // All that this sync meets is saved with this one time: by it the store tells which items were not met.
@@ -85,6 +85,7 @@ export async function syncStatusLists(
     save([...accepted.values(), ...found.submissions]);
     // An item that is online in one of the two tables only would never be looked for again.
     saveAssets(agencyId, found.assets ?? []);
+    details?.note(db, agencyId, found.assets ?? []);
   });
   const areMissingGone = isComplete && (found.isComplete ?? true);
   const gone = areMissingGone ? markMissingSubmissions(db, agencyId, { ...unseen, goneStatus: GONE }, now) : 0;

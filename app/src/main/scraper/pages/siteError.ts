@@ -1,5 +1,5 @@
 import { isWindowGone } from '../../../platform/errors.ts';
-import { redactUrl, warn } from '../../../platform/logger.ts';
+import { redactUrl } from '../../../platform/logger.ts';
 import type { AgencyId } from '../../../shared/agencies.ts';
 import { addresses } from '../../addresses.ts';
 import { isRetryableStatus } from './requestKit.ts';
@@ -180,15 +180,6 @@ export async function nullIfMissing<Found>(reading: Promise<Found>): Promise<Fou
   return reading.catch((error: unknown) => {
     if (error instanceof SiteError && error.status === 404) return null;
     throw error;
-  });
-}
-
-/** For one page of many: `instead` when the site shows an error or another page, as it may always do for this one. */
-export async function unlessBroken<Found>(reading: Promise<Found>, instead: Found): Promise<Found> {
-  return reading.catch((error: unknown) => {
-    if (!(error instanceof SiteError) || error.code !== null || isLasting(error)) throw error;
-    warn(error.message);
-    return instead;
   });
 }
 

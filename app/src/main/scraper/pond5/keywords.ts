@@ -1,6 +1,7 @@
-import { debug, warn } from '../../../platform/logger.ts';
+import { debug } from '../../../platform/logger.ts';
 import { type Clock, systemClock } from '../../common/clock.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
+import { createDetailsReading } from '../items/details.ts';
 import { readTogether } from '../items/itemScan.ts';
 import { inPage } from '../pages/pageScript.ts';
 import { requestText } from '../pages/requestDocument.ts';
@@ -23,15 +24,18 @@ interface Answer {
 
 /** Adds what the tables lack: all keywords, and the descriptions that they cut. An item can do without either. */
 export async function enrichAssetsWithRemoteMetadata(
-  window: ScrapePage, assets: RawAssetRecord[], clock: Clock = systemClock,
+  window: ScrapePage, assets: RawAssetRecord[], clock: Clock = systemClock, details = createDetailsReading(clock),
 ): Promise<RawAssetRecord[]> {
   if (assets.length === 0) return assets;
   const prefix = await inPage(window, () => (typeof P5 === 'undefined' ? '' : P5._lpp ?? ''));
-  const ask = (what: string, { sourceId }: RawAssetRecord): Promise<Answer | null> => {
-    const item = encodeURIComponent(String(sourceId));
-    return requestAnswer(window, `${prefix}/index.php?page=my_uploads_ajax&what=${what}&itemid=${item}`, clock);
+  let failures = 0;
+  const ask = (what: string, { sourceId }: RawAssetRecord): Promise<Answer | undefined> => {
+    const path = `${prefix}/index.php?page=my_uploads_ajax&what=${what}&itemid=${encodeURIComponent(String(sourceId))}`;
+    return details.read(what, String(sourceId), () => requestAnswer(window, path, clock).catch((error: unknown) => {
+      failures += 1;
+      throw error;
+    }));
   };
-  const failures = { keywords: 0, descriptions: 0 };
   const waiting = assets.values();
   // All workers take from the same list.
   const workers = Array.from({ length: Math.min(WORKERS, assets.length) }, () => waiting);
@@ -39,34 +43,23 @@ export async function enrichAssetsWithRemoteMetadata(
     for (const asset of items) {
       const keywords = await ask('getKeywords', asset);
       if (keywords) addKeywords(asset, keywords);
-      else failures.keywords += 1;
-      if (isCut(asset.description)) {
-        const description = await ask('getDesc', asset);
-        asset.description = toText(description?.description) || asset.description;
-        if (!description) failures.descriptions += 1;
-      }
-      await clock.sleep(ITEM_PAUSE_MS);
+      if (isCut(asset.description)) asset.description = toText((await ask('getDesc', asset))?.description) || asset.description;
+      if (!details.isOver()) await clock.sleep(ITEM_PAUSE_MS);
     }
   });
-
-  if (failures.keywords + failures.descriptions > 0) {
-    // Only the next comparison of the whole portfolio asks for them again. So this request fails if the session has ended.
-    await requestText(window, site, { step: 'keywords', path: '/my-recent-sales', clock }, () => {});
-    warn(`[pond5] Of ${assets.length} items, ${failures.keywords} are without keywords`
-      + ` and ${failures.descriptions} without their full description.`);
-  }
+  // A session that has ended withholds them, too. Then this request fails.
+  if (failures > 0) await requestText(window, site, { step: 'keywords', path: '/my-recent-sales', clock }, () => {});
   return assets;
 }
 
-/** Null when the site did not tell, however often it was asked. */
-async function requestAnswer(window: ScrapePage, path: string, clock: Clock): Promise<Answer | null> {
+/** Fails when the site did not tell, however often it was asked. */
+async function requestAnswer(window: ScrapePage, path: string, clock: Clock): Promise<Answer> {
   const request = { step: 'keywords', attempts: ATTEMPTS, retryDelayMs: RETRY_DELAY_MS, log: debug, clock };
-  return repeatAttempt(site, request, async attempt => {
-    const { status, body } = await requestJson<Answer>(window, path);
+  return repeatAttempt(site, request, async () => {
+    const { status, body, code = null } = await requestJson<Answer>(window, path);
     const isAnswer = status >= 200 && status < 300 && body && typeof body === 'object' && !('__unparsable' in body);
     if (isAnswer && !body.has_error) return body;
-    if (attempt === ATTEMPTS) return null;
-    throw new SiteError(`nothing told, with status ${status}`, { outlook: 'passing' });
+    throw new SiteError(`${site.name} keywords: nothing told, with status ${status}`, { code, outlook: 'passing' });
   });
 }
 

@@ -33,11 +33,10 @@ export async function openItemLists(
       const rows = assets.map(asset => ({ id: String(asset.sourceId), asset }));
       return { rows, total: null, isLast: nextPageUrl === null };
     },
-    groupSize: GROUP_SIZE,
-    readItems: rows => enrichAssetsWithRemoteMetadata(scrapeWindow, rows.map(({ asset }) => asset), clock),
     update: (stored, { asset }) => ({
-      ...stored, ...asset, ...(isCut(asset.description) && { description: stored.description }),
+      ...stored, ...asset, ...(stored && isCut(asset.description) && { description: stored.description }),
     }),
-    isIncomplete: ({ keywords }) => !keywords,
+    groupSize: GROUP_SIZE,
+    addDetails: (items, details) => enrichAssetsWithRemoteMetadata(scrapeWindow, items, clock, details),
   }];
 }

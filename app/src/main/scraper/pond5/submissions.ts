@@ -2,6 +2,7 @@ import { warn } from '../../../platform/logger.ts';
 import { type Clock, systemClock } from '../../common/clock.ts';
 import type { NormalizedSubmission } from '../../database/assetDb/submissionsStore.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
+import type { DetailsReading } from '../items/details.ts';
 import {
   type FoundItems, type StatusLists, type StatusSyncContext, createItemRecorder, syncStatusLists,
 } from '../items/statusSync.ts';
@@ -27,7 +28,9 @@ export interface StatusListReader {
   restoreOnline(): Promise<void>;
 }
 
-export function createPond5Reader(scrapeWindow: ScrapeWindow, clock: Clock = systemClock): StatusListReader {
+export function createPond5Reader(
+  scrapeWindow: ScrapeWindow, clock: Clock = systemClock, details?: DetailsReading,
+): StatusListReader {
   async function readList(filter: string, isEnough = (_items: RawAssetRecord[]) => false): Promise<ListReading> {
     const items: RawAssetRecord[] = [];
     let page = 0;
@@ -49,7 +52,7 @@ export function createPond5Reader(scrapeWindow: ScrapeWindow, clock: Clock = sys
         return [...new Map(wanted.map(item => [item.sourceId, item])).values()];
       };
       const { items, isComplete } = await readList(ONLINE_FILTER, read => pickWanted(read).length === wantedIds.size);
-      return { items: await enrichAssetsWithRemoteMetadata(scrapeWindow, pickWanted(items), clock), isComplete };
+      return { items: await enrichAssetsWithRemoteMetadata(scrapeWindow, pickWanted(items), clock, details), isComplete };
     },
     restoreOnline: async () => { await openUploads(scrapeWindow, ONLINE_FILTER, clock); },
   };
@@ -57,7 +60,7 @@ export function createPond5Reader(scrapeWindow: ScrapeWindow, clock: Clock = sys
 
 export async function syncPond5Submissions(
   context: StatusSyncContext & { scrapeWindow: ScrapeWindow },
-  reader = createPond5Reader(context.scrapeWindow, context.clock),
+  reader = createPond5Reader(context.scrapeWindow, context.clock, context.details),
 ): Promise<SubmissionSyncResult> {
   const { log } = context;
   const lists: StatusLists = { submissions: [], isComplete: true, warnings: [] };

@@ -1,0 +1,93 @@
+import assert from 'node:assert/strict';
+import { beforeEach, mock, test } from 'node:test';
+
+import { DAY_MS, formatLocalDate } from '../../shared/calendar.ts';
+import { getAgency } from '../agencies/agencies.ts';
+import { createTestClock } from '../common/testClock.ts';
+import { markAssetsGone, saveAssets } from '../database/assetDatabase.ts';
+import { getLackingNotes, replaceLackingNotes } from '../database/assetDb/lackingNotes.ts';
+import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
+import type { RawAssetRecord } from '../database/records.ts';
+import { createDetailsReading, type DetailsReading } from '../scraper/items/details.ts';
+import { createConnectionError, SiteError } from '../scraper/pages/siteError.ts';
+import { askForDetails } from './lackingDetails.ts';
+import type { RefreshRun } from './runSteps.ts';
+
+const db = openTestDatabase();
+const MINUTE_MS = 60_000;
+
+let clock: ReturnType<typeof createTestClock>;
+
+beforeEach(() => {
+  for (const method of ['log', 'warn'] as const) mock.method(console, method, () => {});
+  db.exec('DELETE FROM assets; DELETE FROM agency_lacking');
+  clock = createTestClock();
+});
+
+/** Files that were stored without their details, on so many days. */
+function store(count: number, tries = 1, askedOn = '2026-02-01'): string[] {
+  const ids = Array.from({ length: count }, (_, index) => String(100 + index));
+  saveAssets('depositphotos', ids.map(sourceId => ({ sourceId, title: `Title ${sourceId}` })));
+  replaceLackingNotes(db, 'depositphotos', [], ids.map(what => ({ kind: 'details', what, tries, askedOn })));
+  return ids;
+}
+
+/** Asks again on a day. Returns the files that the site was asked for, each of which takes it a minute. */
+async function ask(show: (id: string) => RawAssetRecord | null = () => ({ name: 'sea.jpg' })): Promise<string[]> {
+  const asked: string[] = [];
+  const today = formatLocalDate(new Date(clock.now()));
+  const list = {
+    groupSize: 1,
+    addDetails: async ([item]: [RawAssetRecord], details: DetailsReading) => {
+      const found = await details.read('details', String(item.sourceId), async () => {
+        asked.push(String(item.sourceId));
+        await clock.sleep(MINUTE_MS);
+        return show(String(item.sourceId));
+      });
+      return found === null ? [] : [{ ...item, ...found }];
+    },
+  };
+  await askForDetails({
+    agency: getAgency('depositphotos'), today, clock, details: createDetailsReading(clock, today), report: () => {},
+    reader: { openItemLists: async () => [list], recordSubmissions: () => {} },
+  } as unknown as RefreshRun);
+  return asked;
+}
+
+const readNotes = () => getLackingNotes(db, 'depositphotos', ['details']);
+
+test('files get their details as far as the time allows, and the others with the next update', async () => {
+  store(30);
+  assert.equal((await ask()).length, 16);
+  assert.equal((await ask()).length, 14);
+  assert.deepEqual(await ask(), []);
+  const names = db.prepare("SELECT COUNT(*) FROM assets WHERE raw_json ->> 'name' = 'sea.jpg' AND raw_json ->> 'title' <> ''");
+  assert.equal(names.pluck().get(), 30);
+});
+
+test('what the site never shows is asked for once a week, for a few minutes, and not at all when it is gone', async () => {
+  const ids = store(12, 4);
+  markAssetsGone('depositphotos', ids.slice(0, 3));
+  const refuse = (id: string) => {
+    if (Number(id) % 2 === 0) throw new SiteError('refused');
+    return null;
+  };
+  const asked: number[] = [];
+  for (let day = 1; day <= 5; day += 1) {
+    asked.push((await ask(refuse)).length);
+    await clock.sleep(DAY_MS);
+  }
+  assert.deepEqual([asked.reduce((sum, count) => sum + count), asked.at(-1)], [9, 0]);
+  assert.deepEqual(readNotes().map(({ what, tries }) => [what, tries]), [['104', 5], ['106', 5], ['108', 5], ['110', 5]]);
+});
+
+for (const [what, error, most] of [
+  ['refuses all', new SiteError('refused'), 10], ['gives no answer', createConnectionError('Depositphotos', 'ERR_TIMED_OUT'), 3],
+] as const) {
+  test(`a site that ${what} is asked for a few files, and the others wait as long`, async () => {
+    store(50);
+    const fail = () => { throw error; };
+    assert.equal((await ask(fail)).length, most);
+    assert.deepEqual([...new Set(readNotes().map(({ tries }) => tries))], [2]);
+  });
+}

@@ -1,0 +1,65 @@
+import type { Database } from 'better-sqlite3';
+
+import { formatLocalDate } from '../../../shared/calendar.ts';
+import { systemClock } from '../../common/clock.ts';
+import { getSourceId } from '../../database/assetDb/assetsStore.ts';
+import { getLackingNotes, replaceLackingNotes } from '../../database/assetDb/lackingNotes.ts';
+import type { Lacking, RawAssetRecord } from '../../database/records.ts';
+import { type Asking, createAsking } from '../asking.ts';
+import { noteLacking } from '../lacking.ts';
+import { getPauseMs } from '../pages/requestKit.ts';
+import type { ItemList } from './itemScan.ts';
+
+export type DetailsReading = ReturnType<typeof createDetailsReading>;
+
+/**
+ * Reads what only pages of their own tell of files, such as keywords: in one update, of all files. When the site refuses it,
+ * a file is stored with what its row tells, and the note of it lets later updates ask again.
+ */
+export function createDetailsReading(clock = systemClock, today = formatLocalDate(new Date(clock.now()))) {
+  const pages = new Map<string, Asking>();
+  const some = (isSo: (page: Asking) => boolean): boolean => [...pages.values()].some(isSo);
+
+  /** What one of the file's pages tells; undefined when the site refuses it. Each kind of `page` can fail by itself. */
+  function read<Found>(page: string, id: string, request: () => Promise<Found>): Promise<Found | undefined> {
+    if (!pages.has(page)) pages.set(page, createAsking(page));
+    return pages.get(page)!.ask(id, request);
+  }
+
+  /** Whether the site is asked for no more details. */
+  function isOver(): boolean {
+    return pages.size > 0 && !some(page => !page.isOver());
+  }
+
+  /** Adds the details to some of a list's files, at a visitor's pace. What the site doesn't have any more is left out. */
+  async function complete(
+    { addDetails, pauseMs }: Pick<ItemList, 'addDetails' | 'pauseMs'>, items: RawAssetRecord[],
+  ): Promise<RawAssetRecord[]> {
+    if (!addDetails || items.length === 0) return items;
+    if (pauseMs && !isOver()) await clock.sleep(getPauseMs(clock.random, ...pauseMs));
+    return addDetails(items, reading);
+  }
+
+  const wasAsked = (id: string): boolean => some(page => page.wasAsked(id));
+  const isLacking = (id: string): boolean => some(page => page.isRefused(id));
+
+  /** Notes which of these files lack details. Belongs to the transaction that saves them. */
+  function note(db: Database, agencyId: string, items: readonly RawAssetRecord[]): void {
+    const ids = items.map(getSourceId).filter(wasAsked);
+    if (ids.length === 0) return;
+    const before = getLackingNotes(db, agencyId, ['details'], ids);
+    const lacking = ids.filter(isLacking).map((what): Lacking => ({ kind: 'details', what }));
+    replaceLackingNotes(db, agencyId, before, noteLacking(before, () => true, lacking, today));
+  }
+
+  const getReason = (): string | null => [...pages.values()].map(page => page.getReason()).find(Boolean) ?? null;
+
+  const reading = { read, isOver, complete, wasAsked, isLacking, note, getReason };
+  return reading;
+}
+
+/** The details, with what the site has told before where it leaves something blank now. */
+export function keepKnown(known: RawAssetRecord, details: RawAssetRecord): RawAssetRecord {
+  const entries = Object.entries(details).map(([name, value]) => [name, String(value ?? '') === '' ? known[name] ?? value : value]);
+  return { ...known, ...Object.fromEntries(entries) };
+}
