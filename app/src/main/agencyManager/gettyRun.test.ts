@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
+import { formatLocalDate } from '../../shared/calendar.ts';
 import { createTestClock } from '../common/testClock.ts';
 import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
 import { createConnectionError, ERROR_KIND, type ErrorKind, GettyScrapeError } from '../scraper/pages/siteError.ts';
@@ -16,9 +17,8 @@ const { updateAgencyState } = await import('../agencies/agencyState.ts');
 const { publicSite } = await import('../scraper/getty/sites.ts');
 const { describeFailure, scrapeGettyUnlocked } = await import('./gettyRun.ts');
 const { ESP_BATCHES_URL } = await import('./gettyLogin.ts');
-const { completeSoldItems, planStatements, scanPublicItems, syncBatches } = await import('./gettySteps.ts');
+const { completeSoldItems, countPublicItems, planStatements, scanPublicItems, syncBatches } = await import('./gettySteps.ts');
 const { createProgressReporter } = await import('./progress.ts');
-const { isPortfolioCheckDue } = await import('./scanSchedule.ts');
 
 function createError(kind: ErrorKind): GettyScrapeError {
   return new GettyScrapeError({ step: 'list-batches', message: kind, kind });
@@ -71,27 +71,30 @@ test('each contract that sold in the month before is waited for', () => {
   assert.deepEqual(isDue(), [false, false]);
 });
 
-test('a public scan that the site cuts off is due on three more days', async () => {
+test('a public scan that the site cuts off is due on three more days, then after a week', async () => {
   const getPage = () => Number(new URL(scrapeWindow.getUrl()).searchParams.get('page'));
   const scrapeWindow = createTestPage(() => ({}), {
     viewPage: () => ({
       address: scrapeWindow.getUrl(), status: getPage() === 1 ? 200 : 503, isBotCheck: false, isProven: true,
     }),
-    viewSearch: () => ({ data: { search: { gallery: { page: getPage(), assets: [{ id: '1' }] } } } }),
+    viewSearch: () => ({ data: { search: { gallery: { page: getPage(), assets: [{ id: '1' }], totalNumberOfResults: 1 } } } }),
     hasElement: () => true,
     isChosen: () => true,
   });
   const agency = { ...getAgency('getty'), portfolioUrl: `${publicSite.origin}/portfolio/ada` };
   const report = createProgressReporter('getty', { stages: [] }, () => {});
-  const isDue: boolean[] = [];
-  for (const day of [5, 6, 9, 10]) {
+  const scanned: number[] = [];
+  for (let day = 5; day <= 20; day += 1) {
     const now = new Date(2026, 2, day);
-    const assetState = getAssetSyncState('getty');
-    const run = { agency, scrapeWindow, assetState, now, clock: createTestClock(), report } as unknown as GettyRun;
-    await scanPublicItems(run, { run: true, reason: 'check-due' });
-    isDue.push(isPortfolioCheckDue(db, 'getty', 1, now));
+    const run = {
+      agency, scrapeWindow, assetState: { ...getAssetSyncState('getty'), initialImportComplete: true }, now,
+      today: formatLocalDate(now), refusals: [], clock: createTestClock(), report,
+    } as unknown as GettyRun;
+    const { decision } = await countPublicItems(run);
+    if (decision.run) scanned.push(day);
+    await scanPublicItems(run, decision);
   }
-  assert.deepEqual(isDue, [true, true, true, false]);
+  assert.deepEqual(scanned, [5, 6, 7, 8, 15]);
 });
 
 test('a session that ends while the uploads are read is renewed, also when the page itself notices first', async () => {

@@ -1,5 +1,6 @@
 import { error as logError, warn } from '../../platform/logger.ts';
 import type { RefreshError, ScrapeResult, ScrapeSuccess } from '../../shared/agencies.ts';
+import { formatLocalDate } from '../../shared/calendar.ts';
 import { getAgency } from '../agencies/agencies.ts';
 import { getAgencyState, updateAgencyState } from '../agencies/agencyState.ts';
 import { systemClock } from '../common/clock.ts';
@@ -27,6 +28,7 @@ import {
 import { createProgressReporter, getGettyStages, sendToEveryWindow } from './progress.ts';
 import { findDue } from './salesAnswers.ts';
 import { bookSales, markSalesRead, readSales } from './salesRead.ts';
+import { describeProblems } from './updateProblems.ts';
 
 type GettyRunStep =
   | 'public-profile-url' | 'public-counts' | 'public-scan' | 'login' | 'contributor-batches' | 'promote-accepted'
@@ -74,10 +76,11 @@ export async function scrapeGettyUnlocked(
     statements.includeEarnings ||= !statusOnly && isHistoryDue;
     // After the day's full run, only who asks for an update gets what is missing.
     const areMissingDue = isLackingDue && !(statusOnly && isUnattended);
+    const today = formatLocalDate(now);
     const stages = getGettyStages({ earnings: statements.includeEarnings || areMissingDue, statusOnly });
     const report = createProgressReporter('getty', { stages }, outside.sendProgress);
     const assetState = getAssetSyncState('getty');
-    const run: GettyRun = { agency, scrapeWindow, assetState, now, clock, isUnattended, report };
+    const run: GettyRun = { agency, scrapeWindow, assetState, now, today, refusals: [], clock, isUnattended, report };
     return await readGetty(run, { statusOnly, areMissingDue, ...statements }, take);
   } catch (error) {
     if (isDamage(error)) throw error;
@@ -115,7 +118,7 @@ async function readGetty(
   take: TakeStep,
 ): Promise<ScrapeSuccess> {
   let publicPart = NOT_READ;
-  let publicProblem: RefreshError | null = null;
+  const failures: RefreshError[] = [];
   if (!statusOnly) {
     publicPart = { ...NOT_READ, accountSummary: await take('public-profile-url', () => findPublicProfile(run)) };
     try {
@@ -127,7 +130,7 @@ async function readGetty(
       const isOver = !run.assetState.initialImportComplete || (isOutOfReach(error) && !isTimeout(error));
       if (isOver || isOwnTrouble(error)) throw error;
       logError('[getty] The public portfolio could not be read; all else is updated:', error);
-      publicProblem = toRefreshError(error, describeFailure(error, 'public-scan').report);
+      failures.push(toRefreshError(error, describeFailure(error, 'public-scan').report));
     }
   }
   await take('login', () => signIn(run));
@@ -137,15 +140,15 @@ async function readGetty(
   const crossCheck = await take('cross-check', () => compareSites(run, publicPart.assets));
   const warnings = [...contributor.warnings, ...crossCheck.warnings];
   for (const warning of warnings) warn(`[getty] ${warning}`);
+  run.refusals.push(...contributor.warnings.map(message => ({ name: 'Error', message, stage: 'contributor-batches' })));
   const sales = includeEarnings || areMissingDue
     ? await take('earnings', () => readSales({ ...run, reader: { getEarnings, getStatement } }, { areNewDue: includeEarnings }))
     : null;
   if (!statusOnly) await take('reconcile', () => completeSoldItems(run));
   run.report('finishing');
-  const salesProblem = await take('normalize', () => bookSales(run, sales));
-  const problem = salesProblem ?? publicProblem;
+  const ofSales = await take('normalize', () => bookSales(run, sales));
 
-  markComplete(run, !statusOnly && publicProblem === null, sales);
+  markComplete(run, !statusOnly && failures.length === 0, sales);
   const completedAt = new Date().toISOString();
   return {
     success: true,
@@ -154,11 +157,7 @@ async function readGetty(
     // Without a statement, the first import of sales stays open. What else has changed is news all the same.
     notificationBaselineOnly: !run.assetState.initialImportComplete
       || (sales?.isHistory === true && sales.earnings?.initialImportComplete !== false),
-    ...(problem && {
-      partial: true,
-      message: salesProblem?.message ?? t('scraper.portfolioReadProblem', { agency: run.agency.name }),
-      error: problem,
-    }),
+    ...describeProblems(run, { ofSales, failures }),
     warnings,
     data: {
       accountSummary: publicPart.accountSummary,

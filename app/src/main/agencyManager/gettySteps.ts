@@ -1,21 +1,22 @@
 import { isLeftPage } from '../../platform/errors.ts';
 import { debug, warn } from '../../platform/logger.ts';
-import type { AgencyConfig } from '../../shared/agencies.ts';
-import { formatLocalDate, getMonthNumber, toMonthKey } from '../../shared/calendar.ts';
+import type { AgencyConfig, RefreshError } from '../../shared/agencies.ts';
+import { getMonthNumber, toMonthKey } from '../../shared/calendar.ts';
 import { getAgencyState } from '../agencies/agencyState.ts';
 import type { Clock } from '../common/clock.ts';
 import {
   getAssetSyncState, getDatabase, saveAccountSummarySnapshot, saveAssets, savePortfolioSnapshot,
 } from '../database/assetDatabase.ts';
 import { getListedAssets } from '../database/assetDb/assetsStore.ts';
-import { getRunState, LATEST_STATEMENT, setRunState } from '../database/assetDb/runState.ts';
+import { getLackingNotes, replaceLackingNotes } from '../database/assetDb/lackingNotes.ts';
+import { getRunState, LATEST_STATEMENT } from '../database/assetDb/runState.ts';
 import { letOthersWork, saveInSlices } from '../database/assetDb/slices.ts';
 import { getEarliestBatchDate } from '../database/assetDb/submissionBatches.ts';
 import { getSubmissionIds } from '../database/assetDb/submissionsStore.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';
 import { getPortfolioTotal } from '../database/newestSnapshots.ts';
 import { normalizePendingAssets } from '../database/normalization/assets/index.ts';
-import type { AccountSummary, AssetSyncState, PortfolioSnapshot, RawAssetRecord } from '../database/records.ts';
+import type { AccountSummary, AssetSyncState, Lacking, PortfolioSnapshot, RawAssetRecord } from '../database/records.ts';
 import { type ContributorSyncSummary, syncContributorBatches } from '../scraper/getty/contributor/contributorSync.ts';
 import { type CrossCheckResult, evaluateCrossCheck } from '../scraper/getty/contributor/crossCheck.ts';
 import { type EnrichmentSummary, enrichAssetsFromSubmissions } from '../scraper/getty/contributor/enrichAssets.ts';
@@ -30,9 +31,9 @@ import {
   getAccountSummary, getAssetDetails, getPortfolio, reconcileMissingSoldAssets,
 } from '../scraper/getty/index.ts';
 import { SUBMISSION_STATUS } from '../scraper/getty/submissionModel.ts';
+import { isDue, noteLacking } from '../scraper/lacking.ts';
 import type { ScrapeWindow } from '../scraper/pages/scrapeWindow.ts';
 import { ERROR_KIND, GettyScrapeError } from '../scraper/pages/siteError.ts';
-import { addDay, isAskedAgain } from '../scraper/sales/partialReads.ts';
 import { requireStoredAccount } from './account.ts';
 import { ensureEspLogin } from './gettyLogin.ts';
 import { takeOffMissing } from './portfolioCheck.ts';
@@ -46,8 +47,11 @@ export interface GettyRun {
   scrapeWindow: ScrapeWindow;
   /** The stored items as they were when the run began. */
   assetState: AssetSyncState;
-  /** The whole run belongs to the day on which it began. */
+  /** The whole run belongs to the day on which it began: `today`. */
   now: Date;
+  today: string;
+  /** Why the site has refused something, for a report. */
+  refusals: RefreshError[];
   clock: Clock;
   /** Nobody has asked for this update just now: no login window opens. */
   isUnattended: boolean;
@@ -60,9 +64,6 @@ const SELECT_PUBLIC = `
   SELECT source_id FROM assets
   WHERE agency_id = 'getty' AND gone_since IS NULL AND status = 'online'
     AND COALESCE(json_extract(raw_json, '$.reconciliationReason'), '') <> 'missing_asset'`;
-
-/** The days on which the site has cut off the public scan, kept as long as another day's scan is to try again. */
-const KEY_CUT_OFF_SCANS = 'cut_off_public_scans';
 
 // Whether all statements of a month are stored. Those of several contracts, and of the two channels, can come out on
 // different days. Only contracts and channels that had sales in the month before are sure to have a statement.
@@ -122,17 +123,20 @@ async function readAccount(run: GettyRun): Promise<AccountSummary> {
 
 /** Counts what buyers can find, and decides by that whether to look for new items there. */
 export async function countPublicItems(
-  { agency, scrapeWindow, assetState, now, clock, report }: GettyRun,
+  { agency, scrapeWindow, assetState, now, today, clock, report }: GettyRun,
 ): Promise<{ portfolio: PortfolioSnapshot; decision: ScanDecision }> {
   const db = getDatabase();
   report('portfolio');
   const portfolio = await getPortfolio(scrapeWindow, agency, clock);
   const publicCount = portfolio.portfolioSize as number;
+  const lacking = getLackingNotes(db, 'getty', ['list', 'batch']);
   const decision = decidePublicScan({
     initialImportComplete: assetState.initialImportComplete,
     publicCount,
     previousPublicCount: getPortfolioTotal(db, 'getty'),
-    isCheckDue: isPortfolioCheckDue(db, 'getty', publicCount, now),
+    isCheckDue: isPortfolioCheckDue(db, 'getty', publicCount, now)
+      || lacking.some(note => note.kind === 'list' && isDue(note, today)),
+    areBatchesLacking: lacking.some(({ kind }) => kind === 'batch'),
   });
   savePortfolioSnapshot('getty', portfolio);
   return { portfolio, decision };
@@ -143,7 +147,7 @@ export async function countPublicItems(
  * are saved again when their title has changed.
  */
 export async function scanPublicItems(
-  { agency, scrapeWindow, assetState, now, clock, report }: GettyRun, decision: ScanDecision,
+  { agency, scrapeWindow, assetState, now, today, refusals, clock, report }: GettyRun, decision: ScanDecision,
 ): Promise<RawAssetRecord[]> {
   const db = getDatabase();
   debug(`[getty] Public scan: ${decision.run ? 'running' : 'skipped'} (${decision.reason}).`);
@@ -154,12 +158,15 @@ export async function scanPublicItems(
   report('assets');
   const espOnlyIds = await getEspOnlyAssetIds(db);
   const isKnown = (id: string): boolean => assetState.knownAssetIds.has(id) && !espOnlyIds.has(id);
-  let isCutOff = false;
+  const lacking: Lacking[] = [];
   const shown = await getAssetDetails(scrapeWindow, agency, {}, {
     includeBatches: false,
     clock,
     onProgress: (current, total) => report('assets', current, total),
-    onCutOff: () => { isCutOff = true; },
+    onCutOff: message => {
+      lacking.push({ kind: 'list', what: '' });
+      refusals.push({ name: 'Error', message, stage: 'public-scan' });
+    },
   });
   const assets = new Map(shown.map(asset => [String(asset.id).trim(), asset]));
   const stored = getListedAssets('getty', [...assets.keys()].filter(isKnown));
@@ -179,10 +186,9 @@ export async function scanPublicItems(
       const ids = new Set([...db.prepare<[], string>(SELECT_PUBLIC).pluck().all(), ...assets.keys()]);
       takeOffMissing(agency, Array.from(ids, id => ({ id, isMet: assets.has(id), isNew: !isKnown(id) })), total);
     }
-    const days = isCutOff ? addDay(getRunState(db, 'getty', KEY_CUT_OFF_SCANS) ?? '', formatLocalDate(now)) : '';
-    const isDueAgain = isAskedAgain(days);
-    setRunState(db, 'getty', KEY_CUT_OFF_SCANS, isDueAgain ? days : null);
-    if (!isDueAgain) notePortfolioCheck(db, 'getty', total, now);
+    const notes = getLackingNotes(db, 'getty', ['list']);
+    replaceLackingNotes(db, 'getty', notes, noteLacking(notes, () => true, lacking, today));
+    notePortfolioCheck(db, 'getty', total, now);
   });
   return newAssets;
 }
@@ -217,6 +223,7 @@ export async function syncBatches(run: GettyRun): Promise<ContributorSyncSummary
     log: debug,
     onProgress: (fetched, total) => report('batches', fetched, total),
     now: new Date(clock.now()).toISOString(),
+    random: clock.random,
   });
   try {
     return await sync();

@@ -10,6 +10,8 @@ import type { ScrapeSuccess } from '../../../shared/agencies.ts';
 const { site, signIn, refresh, passDays, read } = await startRefreshes('getty', {
   since: '2025-10-15', now: Date.parse('2026-02-08T09:00Z'), filesPerWeek: 25, salesPerFile: 4,
 });
+const { updateAgencyState } = await import('../../agencies/agencyState.ts');
+const { deleteRecords } = await import('../../database/testStore.ts');
 const { assertSalesAsRecorded } = await import('../../../../../tests/support/history.ts');
 
 for (const method of ['log', 'warn', 'error'] as const) mock.method(console, method, () => {});
@@ -35,7 +37,8 @@ test('what came in part is read again the next day: batches, and public items af
     listPublicItems(site).length - (read("SELECT COUNT(*) FROM assets WHERE status = 'online'") as number),
   ];
   await signIn();
-  assertUpdated(await refreshWith('an apology for statements', 'half a batch', 'a guarded portfolio'));
+  const { partial, message } = await refreshWith('an apology for statements', 'half a batch', 'a guarded portfolio');
+  assert.deepEqual([partial, message?.split('.')[0]], [true, 'There was a problem while reading the portfolio of Getty / iStock']);
   assert.ok(countMissing().every(count => count > 0));
 
   passDays(1);
@@ -69,4 +72,23 @@ test('half a statement that comes once takes no sale off the books', async () =>
   passDays(26);
   assertUpdated(await refreshWith('half a statement'));
   assertSalesAsRecorded('getty', site);
+});
+
+test('batches that the site refuses for days cost only themselves, and come within a week', async () => {
+  await deleteRecords('getty');
+  updateAgencyState('getty', { lastUpdate: null, lastSync: 'never' });
+  const countMissing = () => site.contributor.getAccount('getty').items.length - Number(read('SELECT COUNT(*) FROM agency_submissions'));
+  const told: boolean[] = [];
+  for (let day = 1; day <= 4; day += 1) {
+    site.trouble = ({ path }) => (path.endsWith('/contributions') ? { kind: 'status', status: 400 } : null);
+    const { success, message } = await refresh();
+    assert.equal(success, true, message);
+    told.push(message !== undefined);
+    passDays(1);
+  }
+  assert.deepEqual([told, countMissing()], [[true, true, true, false], site.contributor.getAccount('getty').items.length]);
+  site.trouble = null;
+  passDays(6);
+  assertUpdated(await refresh());
+  assert.equal(countMissing(), 0);
 });

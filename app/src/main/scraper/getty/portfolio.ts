@@ -37,8 +37,8 @@ const GRID_CHANGE_MS = 3000;
 interface PortfolioScanOptions extends AssetScanOptions {
   /** Also opens every batch on the contributor site, which takes long. The window has to be signed in. */
   includeBatches?: boolean;
-  /** Called when the site has refused further pages of a part. */
-  onCutOff?: () => void;
+  /** Called when the site has refused further pages of a part, with the reason. */
+  onCutOff?: (reason: string) => void;
 }
 
 /** The public items that the store lacks, newest first within each part of the portfolio. */
@@ -79,8 +79,9 @@ export async function getAssetDetails(
       return await getPortfolioPage(scrapeWindow, address, page, clock);
     } catch (error) {
       if (page === 1 || isOutOfReach(error)) throw error;
-      warn(`[getty] ${name}: page ${page} could not be read. Ending this scan. Reason: ${(error as Error).message}`);
-      if (error instanceof SiteError && error.outlook === 'passing') onCutOff?.();
+      const reason = (error as Error).message;
+      warn(`[getty] ${name}: page ${page} could not be read. Ending this scan. Reason: ${reason}`);
+      if (error instanceof SiteError && error.outlook === 'passing') onCutOff?.(reason);
       return [];
     }
   }

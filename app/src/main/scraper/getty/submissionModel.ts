@@ -2,7 +2,6 @@ import type { SubmissionBatch } from '../../database/assetDb/submissionBatches.t
 import type { NormalizedSubmission } from '../../database/assetDb/submissionsStore.ts';
 import { getSubmissionMediaType } from '../items/submissionMediaType.ts';
 import { textOrNull } from '../items/submissionStatus.ts';
-import { isAskedAgain } from '../sales/partialReads.ts';
 
 /** The review states of uploaded items. The site shows them in the contributor's language; its interface has keys. */
 export const SUBMISSION_STATUS = {
@@ -142,22 +141,11 @@ export function normalizeBatch(batch: RawBatch): Batch {
   };
 }
 
-/** The batches that have changed since they were stored, and those that came in part and are asked for again on this day. */
+/** The batches that have changed since they were stored. */
 export function findChangedBatches(
-  storedFingerprints: ReadonlyMap<string, string>, currentBatches: readonly Batch[], today: string,
+  storedFingerprints: ReadonlyMap<string, string>, currentBatches: readonly Batch[],
 ): Batch[] {
-  return currentBatches.filter(batch => {
-    const days = getPartialDays(storedFingerprints, batch);
-    return days === null || (isAskedAgain(days) && !days.includes(today));
-  });
-}
-
-/** The days on which a batch came in part stand behind its stored fingerprint. Null: it was never read as it is now. */
-export function getPartialDays(
-  storedFingerprints: ReadonlyMap<string, string>, { batchId, fingerprint }: Batch,
-): string | null {
-  const stored = storedFingerprints.get(batchId);
-  return stored?.startsWith(fingerprint) ? stored.slice(fingerprint.length).trim() : null;
+  return currentBatches.filter(({ batchId, fingerprint }) => storedFingerprints.get(batchId) !== fingerprint);
 }
 
 function readCounts(batch: RawBatch) {

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
-import { beforeEach, test } from 'node:test';
+import { beforeEach, mock, test } from 'node:test';
 
 import { openTestDatabase } from '../../../database/assetDb/testDatabase.ts';
-import { GettyScrapeError } from '../../pages/siteError.ts';
+import { GettyScrapeError, SessionError } from '../../pages/siteError.ts';
 import type { RawBatch, RawContribution } from '../submissionModel.ts';
 import { type ContributorSyncOptions, syncContributorBatches } from './contributorSync.ts';
 
@@ -20,7 +20,8 @@ let fetchedIds: string[];
 let day = 0;
 
 beforeEach(() => {
-  for (const table of ['agency_submissions', 'agency_submission_batches']) db.exec(`DELETE FROM ${table}`);
+  mock.method(console, 'warn', () => {});
+  for (const table of ['agency_submissions', 'agency_submission_batches', 'agency_lacking']) db.exec(`DELETE FROM ${table}`);
   account = {};
 });
 
@@ -58,10 +59,10 @@ test('only changed batches are read again, and one whose reading failed', async 
   account.a!.items = [createItem(1, 'processed'), createItem(2, 'processed')];
   account.b!.items = [createItem(3, 'withdrawn')];
   const failing = { listBatches: async () => [{ id: 'a' }, { id: 'b' }], fetchBatchItems: async (id: string) => {
-    if (id === 'b') throw new Error('gone');
+    if (id === 'b') throw new SessionError('Getty Images', 'batch');
     return account.a!.items;
   } };
-  await assert.rejects(sync({ client: failing }), { message: 'gone' });
+  await assert.rejects(sync({ client: failing }), SessionError);
   const { warnings } = await sync();
   assert.deepEqual(fetchedIds, ['a', 'b']);
   assert.deepEqual(warnings, ['Batch b: 1 item(s) with unknown status (withdrawn).']);
@@ -85,37 +86,48 @@ test('what has left a batch is gone, unless it was accepted or the batch was not
   assert.deepEqual(readRows(), { 1001: 'gone', 1002: 'accepted', 1003: 'in_review' });
 });
 
-test('a batch that comes in part is read again on three more days, once on each', async () => {
+test('a batch that comes in part is read again by each update of three days, then once a week', async () => {
   account = { a: { items: [createItem(1)], count: 2 } };
   const reads: number[] = [];
-  for (const now of ['05T09', '05T19', '06T09', '09T09', '10T09', '11T09']) {
+  for (const now of ['05T09', '05T19', '06T09', '09T09', '10T09', '11T09', '17T09', '18T09']) {
     reads.push((await sync({ now: `2026-03-${now}:00:00.000Z` })).batchesFetched);
   }
-  assert.deepEqual(reads, [1, 0, 1, 1, 1, 0]);
-  // When the batch changes, the days are counted anew. When all its items have come, it is read no more.
+  assert.deepEqual(reads, [1, 1, 1, 1, 1, 0, 1, 0]);
+  // When the batch changes, it is read at once. When all its items have come, it is read no more.
   account.a!.count = 3;
-  assert.equal((await sync()).batchesFetched, 1);
+  assert.equal((await sync({ now: '2026-03-19T09:00:00.000Z' })).batchesFetched, 1);
   account.a!.items = [1, 2, 3].map(id => createItem(id));
-  assert.equal((await sync()).batchesFetched, 1);
-  assert.equal((await sync()).batchesFetched, 0);
+  assert.equal((await sync({ now: '2026-03-20T09:00:00.000Z' })).batchesFetched, 1);
+  assert.equal((await sync({ now: '2026-03-27T09:00:00.000Z' })).batchesFetched, 0);
 });
 
-test('a batch that the site never shows costs only itself, but where many fail, the sync does', async () => {
-  const ids = ['a', 'b', 'c', 'd'];
-  account = Object.fromEntries(ids.map((id, index) => [id, { items: [createItem(index + 1)] }]));
-  let brokenCount = 4;
+test('batches that the site refuses cost only themselves, also for days, and none is forgotten', async () => {
+  const ids = Array.from({ length: 30 }, (_, index) => String(index + 1));
+  account = Object.fromEntries(ids.map(id => [id, { items: [createItem(Number(id))] }]));
+  let isBroken = (_id: string): boolean => true;
+  let asked = 0;
   const listBatches = async () => ids.map(id => ({ id, contributions_count: 1 }));
   const fetchBatchItems = async (id: string) => {
-    if (ids.indexOf(id) >= brokenCount) return account[id]!.items;
+    asked += 1;
+    if (!isBroken(id)) return account[id]!.items;
     throw new GettyScrapeError({ step: 'fetch-batch-items', kind: 'http', message: 'Unexpected HTTP 500.' });
   };
-  const failing = { listBatches, fetchBatchItems };
-  await assert.rejects(sync({ client: failing }), { message: 'Unexpected HTTP 500.' });
-  brokenCount = 1;
-  const reads: number[] = [];
-  for (let count = 0; count < 5; count += 1) reads.push((await sync({ client: failing })).batchesFetched);
-  assert.deepEqual(reads, [4, 1, 1, 0, 0]);
-  assert.deepEqual(Object.keys(readRows()), ['1002', '1003', '1004']);
+  // The sync of a day in January; at last, the site shows all but the first 20 that it lists.
+  const syncOn = (date: number) => sync({
+    client: { listBatches, fetchBatchItems }, now: new Date(Date.UTC(2026, 0, date)).toISOString(),
+  });
+  for (let date = 1; date <= 4; date += 1) {
+    asked = 0;
+    assert.equal((await syncOn(date)).warnings.length, 30);
+    assert.equal(asked, 10, 'it is asked for no more of them');
+  }
+  assert.equal((await syncOn(5)).batchesFetched, 0);
+  isBroken = id => Number(id) <= 20;
+  for (let date = 11; date <= 25; date += 7) await syncOn(date);
+  assert.equal(Object.keys(readRows()).length, 10);
+  isBroken = () => false;
+  await syncOn(32);
+  assert.equal(Object.keys(readRows()).length, 30);
 });
 
 test('a batch that vanishes and comes back is read again', async () => {

@@ -1,6 +1,8 @@
 import type { Database } from 'better-sqlite3';
 
 import { formatLocalDate } from '../../../../shared/calendar.ts';
+import { shuffle } from '../../../common/shuffle.ts';
+import { getLackingNotes, replaceLackingNotes } from '../../../database/assetDb/lackingNotes.ts';
 import {
   clearBatchFingerprints, getStoredBatchFingerprints, markMissingInBatches, saveBatchFingerprints,
 } from '../../../database/assetDb/submissionBatches.ts';
@@ -8,12 +10,14 @@ import {
   type NormalizedSubmission, type SubmissionSaveCounts, getSubmissionStatusCounts, isSubmissionIdTaken, saveSubmissions,
 } from '../../../database/assetDb/submissionsStore.ts';
 import { inTransaction } from '../../../database/assetDb/transaction.ts';
+import type { Lacking } from '../../../database/records.ts';
+import { createAsking } from '../../asking.ts';
 import { textOrNull } from '../../items/submissionStatus.ts';
-import { ERROR_KIND, type ErrorKind, GettyScrapeError } from '../../pages/siteError.ts';
-import { addDay } from '../../sales/partialReads.ts';
+import { listDue, noteLacking } from '../../lacking.ts';
+import { ERROR_KIND, GettyScrapeError } from '../../pages/siteError.ts';
 import {
-  type Batch, type RawBatch, type RawContribution, SUBMISSION_STATUS, createContributionKey, findChangedBatches,
-  getPartialDays, normalizeBatch, normalizeContribution,
+  type Batch, type RawBatch, SUBMISSION_STATUS, createContributionKey, findChangedBatches,
+  normalizeBatch, normalizeContribution,
 } from '../submissionModel.ts';
 import type { EspClient } from './espClient.ts';
 
@@ -27,6 +31,7 @@ export interface ContributorSyncOptions {
   onProgress?: (fetched: number, total: number) => void;
   /** One time for the whole sync: what it has just saved must not pass for missing. */
   now?: string;
+  random?: () => number;
 }
 
 export interface ContributorSyncSummary {
@@ -40,20 +45,20 @@ export interface ContributorSyncSummary {
   statusCounts: Record<string, number>;
 }
 
-/** What can be the matter with a single batch. When more of them fail in one sync, their interface is out of order. */
-const BATCH_FAILURES: ErrorKind[] = [ERROR_KIND.HTTP, ERROR_KIND.SHAPE];
-const MOST_FAILURES = 3;
-
 /** Brings the review state of everything that the contributor has uploaded into the store. */
 export async function syncContributorBatches({
-  client, db, refresh = null, log = () => {}, onProgress = () => {}, now = new Date().toISOString(),
+  client, db, refresh = null, log = () => {}, onProgress = () => {}, now = new Date().toISOString(), random = Math.random,
 }: ContributorSyncOptions): Promise<ContributorSyncSummary> {
   const batches = readBatchList(await client.listBatches());
-  const fingerprints = getStoredBatchFingerprints(db, 'getty');
   const today = formatLocalDate(new Date(now));
-  const changedBatches = findChangedBatches(fingerprints, batches, today);
+  const notes = getLackingNotes(db, 'getty', ['batch']);
+  const changedBatches = findChangedBatches(getStoredBatchFingerprints(db, 'getty'), batches);
+  // In another order each time: batches that never come must not keep the others from being asked for.
+  const dueIds = listDue(shuffle(notes, random), today).map(({ what }) => what);
+  const dueBatches = dueIds.flatMap(id => batches.filter(({ batchId }) => batchId === id));
+  const wantedBatches = [...new Set([...changedBatches, ...dueBatches])];
   log(`[getty] ${batches.length} batches, ${changedBatches.length} changed.`);
-  onProgress(0, changedBatches.length);
+  onProgress(0, wantedBatches.length);
 
   const summary: ContributorSyncSummary = {
     batchesTotal: batches.length,
@@ -65,34 +70,39 @@ export async function syncContributorBatches({
     warnings: [],
     statusCounts: {},
   };
+  const asking = createAsking('getty');
   const completeIds: string[] = [];
-  const failedIds = new Set<string>();
-  for (const batch of changedBatches) {
-    const partialDays = getPartialDays(fingerprints, batch);
-    // Reloading the page can help a batch that comes in part. One that came so on another day is read from a new page
-    // anyway.
-    const items = await fetchItems(batch, partialDays === null ? refresh : null);
-    const isComplete = items.length === batch.counts.contributions;
+  for (const batch of wantedBatches) {
+    const items = await fetchItems(batch);
+    const isComplete = items?.length === batch.counts.contributions;
     if (isComplete) completeIds.push(batch.batchId);
-    save(batch, items, isComplete ? '' : ` ${addDay(partialDays ?? '', today)}`);
+    save(batch, items ?? [], isComplete);
     summary.batchesFetched += 1;
-    log(`[getty] Batch ${batch.batchId}: ${items.length} items saved.`);
-    onProgress(summary.batchesFetched, changedBatches.length);
+    log(`[getty] Batch ${batch.batchId}: ${items?.length ?? 'no'} items saved.`);
+    onProgress(summary.batchesFetched, wantedBatches.length);
   }
   markGoneItems();
   summary.statusCounts = getSubmissionStatusCounts(db, 'getty');
   return summary;
 
-  async function fetchItems(batch: Batch, reload: (() => Promise<void>) | null): Promise<NormalizedSubmission[]> {
+  /** Undefined when the site refuses the batch. */
+  async function fetchItems(batch: Batch): Promise<NormalizedSubmission[] | undefined> {
     const { batchId, counts: { contributions: reported } } = batch;
-    let items = await fetchShown(batchId);
+    const fetchShown = () => asking.ask(batchId, () => client.fetchBatchItems(batchId));
+    let items = await fetchShown();
+    if (!items) {
+      summary.warnings.push(`Batch ${batchId}: ${asking.getReason()}`);
+      return undefined;
+    }
+    // Reloading the page can help a batch that comes in part. One that was lacking before is read from a new page anyway.
+    const reload = notes.some(({ what }) => what === batchId) ? null : refresh;
     if (reload && items.length !== reported) {
       log(
         `[getty] Batch ${batchId}: ${items.length} items, batch reports ${reported}. `
         + 'Refreshing the page and fetching again.',
       );
       await reload();
-      items = await fetchShown(batchId);
+      items = await fetchShown() ?? items;
       summary.refreshes += 1;
     }
     if (items.length !== reported) {
@@ -102,20 +112,8 @@ export async function syncContributorBatches({
     return items.map(item => normalizeContribution(item, batch));
   }
 
-  /** A batch that the site may never be able to show counts as one that comes in part. */
-  async function fetchShown(batchId: string): Promise<RawContribution[]> {
-    try {
-      return await client.fetchBatchItems(batchId);
-    } catch (error) {
-      const isOfBatch = error instanceof GettyScrapeError && BATCH_FAILURES.includes(error.kind);
-      if (!isOfBatch || failedIds.add(batchId).size > MOST_FAILURES) throw error;
-      summary.warnings.push(`Batch ${batchId}: ${error.message}`);
-      return [];
-    }
-  }
-
   /** The fingerprint comes last: a sync that stops before it reads the batch again. */
-  function save(batch: Batch, items: NormalizedSubmission[], partialDays: string): void {
+  function save(batch: Batch, items: NormalizedSubmission[], isComplete: boolean): void {
     const unknown = items.filter(({ status }) => status === SUBMISSION_STATUS.UNKNOWN);
     if (unknown.length > 0) {
       const values = [...new Set(unknown.map(({ apiStatus }) => apiStatus))].join(', ');
@@ -123,7 +121,12 @@ export async function syncContributorBatches({
     }
     const saved = saveSubmissions(db, 'getty', keepKeysApart(batch, items), now);
     for (const key of Object.keys(saved) as (keyof SubmissionSaveCounts)[]) summary.items[key] += saved[key];
-    saveBatchFingerprints(db, 'getty', [{ ...batch, fingerprint: batch.fingerprint + partialDays }], now);
+    inTransaction(db, () => {
+      const before = notes.filter(({ what }) => what === batch.batchId);
+      const lacking: Lacking[] = isComplete ? [] : [{ kind: 'batch', what: batch.batchId }];
+      replaceLackingNotes(db, 'getty', before, noteLacking(before, () => true, lacking, today));
+      saveBatchFingerprints(db, 'getty', [batch], now);
+    });
   }
 
   /** Two uploads can get the same number at the agency. The second one keeps that of its upload. */
@@ -145,6 +148,7 @@ export async function syncContributorBatches({
     const vanishedIds = [...getStoredBatchFingerprints(db, 'getty').keys()].filter(id => !listedIds.has(id));
     const { moved, kept } = inTransaction(db, () => {
       clearBatchFingerprints(db, 'getty', vanishedIds);
+      replaceLackingNotes(db, 'getty', notes.filter(({ what }) => !listedIds.has(what)), []);
       return markMissingInBatches(db, 'getty', {
         batchIds: [...completeIds, ...vanishedIds],
         syncedAt: now,

@@ -85,14 +85,14 @@ export function createEspClient({ fetchJson, log = () => {}, clock = systemClock
     if (callCount > 0) await clock.sleep(getPauseMs(clock.random));
     callCount += 1;
     return repeatAttempt(contributorSite, { step, log, clock }, async attempts => {
-      const { status, retryAfter, body, networkError = 'no response' } = await fetchJson(path);
+      const { status, retryAfter, body, networkError = 'no response', code = 'ERR_CONNECTION_CLOSED' } = await fetchJson(path);
       const pauseMs = getRetryDelayMs(attempts - 1, retryAfter);
       const failure = { step, status: status || null, url: path, attempts, pauseMs };
       if (status < 200 || status > 299) {
         const details = status === 0
-          ? { kind: ERROR_KIND.NETWORK, outlook: 'passing', message: `The request failed: ${networkError}.` } as const
+          ? { code, message: `The request failed: ${networkError}.` }
           : status === 401 || status === 403
-            ? { kind: ERROR_KIND.AUTH, message: `Getty rejected the session (HTTP ${status}).` }
+            ? { kind: ERROR_KIND.AUTH, outlook: 'lasting', message: `Getty rejected the session (HTTP ${status}).` } as const
             : { kind: ERROR_KIND.HTTP, message: `Unexpected HTTP ${status}.` };
         throw new GettyScrapeError({ ...failure, ...details });
       }

@@ -24,7 +24,7 @@ for (const [date, previousMonthStored, includeEarnings, statementMonth] of [
   });
 }
 
-const grown = { initialImportComplete: true, publicCount: 121, previousPublicCount: 120, isCheckDue: false };
+const grown = { initialImportComplete: true, publicCount: 121, previousPublicCount: 120, isCheckDue: false, areBatchesLacking: false };
 
 for (const [facts, run, reason] of [
   [{ initialImportComplete: false, publicCount: null }, true, 'first-run'],
@@ -32,6 +32,8 @@ for (const [facts, run, reason] of [
   [{ previousPublicCount: null }, false, 'count-not-increased'],
   [{}, false, 'scanned-within-30-days'],
   [{ isCheckDue: true }, true, 'count-increased'],
+  [{ areBatchesLacking: true }, true, 'count-increased'],
+  [{ areBatchesLacking: true, publicCount: 120 }, false, 'count-not-increased'],
   [{ isCheckDue: true, publicCount: 119 }, true, 'check-due'],
 ] as const) {
   test(`the public scan with ${JSON.stringify(facts)}: ${reason}`, () => {

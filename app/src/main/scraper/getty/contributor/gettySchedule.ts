@@ -48,16 +48,18 @@ export function getDueMonth(date: Date): string {
 
 /** Whether to look on the public site for items that are new, changed or gone. */
 export function decidePublicScan(
-  { initialImportComplete, publicCount, previousPublicCount, isCheckDue }: {
+  { initialImportComplete, publicCount, previousPublicCount, isCheckDue, areBatchesLacking }: {
     initialImportComplete: boolean;
     publicCount: number | null;
     previousPublicCount: number | null;
     /** The portfolio was not compared for long enough, as at every agency. */
     isCheckDue: boolean;
+    /** Then nothing but the public site tells of new items. */
+    areBatchesLacking: boolean;
   },
 ): ScanDecision {
   if (!initialImportComplete) return { run: true, reason: 'first-run' };
   const hasGrown = publicCount !== null && previousPublicCount !== null && publicCount > previousPublicCount;
-  if (isCheckDue) return { run: true, reason: hasGrown ? 'count-increased' : 'check-due' };
+  if (isCheckDue || (hasGrown && areBatchesLacking)) return { run: true, reason: hasGrown ? 'count-increased' : 'check-due' };
   return { run: false, reason: hasGrown ? 'scanned-within-30-days' : 'count-not-increased' };
 }
