@@ -80,7 +80,7 @@ test('batches that the site refuses for days cost only themselves, and come with
   const countMissing = () => site.contributor.getAccount('getty').items.length - Number(read('SELECT COUNT(*) FROM agency_submissions'));
   const told: boolean[] = [];
   for (let day = 1; day <= 4; day += 1) {
-    site.trouble = ({ path }) => (path.endsWith('/contributions') ? { kind: 'status', status: 400 } : null);
+    site.trouble = ({ path }) => (path.endsWith('/contributions') ? { kind: 'status', status: 410 } : null);
     const { success, message } = await refresh();
     assert.equal(success, true, message);
     told.push(message !== undefined);

@@ -59,6 +59,8 @@ async function fetchJson<Body>(page: PageTools, path: string, timeoutMs: number)
   try {
     const response = await fetch(path, {
       credentials: 'include',
+      // The browser would keep a page that is gone (410) for good.
+      cache: 'no-store',
       headers: { Accept: 'application/json' },
       signal: AbortSignal.timeout(timeoutMs),
     });
