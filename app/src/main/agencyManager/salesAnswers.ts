@@ -33,7 +33,7 @@ export interface SalesRead {
   /** From this time on, the next read has to look for sales: an ISO 8601 time. */
   readUntil: string;
   /** What the site has answered, or refused to. */
-  answered: Pick<SalesAnswer, 'read' | 'lists' | 'edges'>[];
+  answered: Pick<SalesAnswer, 'read' | 'lists' | 'edges' | 'lacking'>[];
 }
 
 type SalesRun = Pick<RefreshRun, 'agency' | 'scrapeWindow' | 'report' | 'clock'> & {
@@ -108,7 +108,7 @@ export async function readSales(
     const hasChanged = isUnreadable(answer, notesBefore, today);
     const shown = sales.map(store.describe);
     const days = [...new Set(shown.map(({ place }) => place))].filter(day => day !== null);
-    const verdict = hasChanged ? NO_VERDICT : judgeAnswer(answer, shown, store.find(read, days), today);
+    const verdict = hasChanged ? NO_VERDICT : judgeAnswer(answer, shown, store.find(read, days, lists), today);
     // What comes empty costs little, and is read again when the import goes on later.
     const isRead = isFirstImport && !hasChanged && sales.length > 0 && (!lists || lists.includes('sales'));
     // The start of the whole read stands for that of each stretch: a day too many is read again, never one too few.
@@ -118,7 +118,7 @@ export async function readSales(
       const { what, reason = 'most rows can’t be read' } = lacking.find(row => row.reason) ?? lacking[0]!;
       throw new SiteError(`${agency.name} sales of ${what}: ${reason}`, { outlook: 'lasting' });
     }
-    answered.push({ read, ...(lists && { lists }), ...(edges && { edges }) });
+    answered.push({ read, ...(lists && { lists }), ...(edges && { edges }), lacking });
     earliestSale = [earliestSale, ...days].sort()[0]!;
   }
 
@@ -192,7 +192,8 @@ export async function bookSales(
     withoutRate > 0 && t('scraper.ratesMissing', { agency: name, count: withoutRate }),
   ].filter(Boolean);
   if (problems.length === 0) return null;
-  return { name: 'Error', message: problems.join(' '), stage: 'earnings', found: failures[0]?.message };
+  const reason = sales?.answered.flatMap(({ lacking }) => lacking.flatMap(row => row.reason ?? []))[0];
+  return { name: 'Error', message: problems.join(' '), stage: 'earnings', found: failures[0]?.message ?? reason };
 }
 
 /**

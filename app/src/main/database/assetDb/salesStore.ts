@@ -5,8 +5,8 @@ import { raiseFiguresVersion } from '../figuresVersion.ts';
 import { normalizeDateOnly } from '../normalization/earnings/normalizer/dates.ts';
 import { getAssetId, getTransactionType } from '../normalization/earnings/normalizer/fields.ts';
 import type {
-  DateRange, EarningsSyncState, Lacking, LackingKind, LackingNote, Missing, RawAssetRecord, RawEarningsTransaction, ReadStretch, Sale,
-  StoredSale, Verdict,
+  DateRange, EarningsSyncState, Lacking, LackingKind, LackingNote, Missing, RawAssetRecord, RawEarningsTransaction, ReadStretch,
+  Sale, SalesList, StoredSale, Verdict,
 } from '../records.ts';
 import { saveAssets } from './assetsStore.ts';
 import {
@@ -27,8 +27,8 @@ export interface SalesStore {
   getNotes(): LackingNote[];
   setNotes(notes: readonly LackingNote[]): void;
   describe(sale: RawEarningsTransaction): Sale;
-  /** The stored sales of these days or of the statement of this month, and those of further days. */
-  find(read: DateRange | string, days: readonly string[]): StoredSale[];
+  /** The stored sales of these days or of the statement of this month, and those of further days; only of these lists. */
+  find(read: DateRange | string, days: readonly string[], lists?: readonly SalesList[]): StoredSale[];
   /** Where sales are missing: days, or months of statements. */
   findDoubtful(): Lacking[];
   saveItems(items: readonly RawAssetRecord[]): Promise<void>;
@@ -70,6 +70,8 @@ const SELECT_OF_DAYS = `${SELECT_SALES} WHERE agency_id = @agencyId AND sale_dat
 const OF_STATEMENTS = "agency_id = 'getty' AND json_valid(raw_json)";
 const SELECT_STATEMENTS = `SELECT DISTINCT raw_json ->> 'royaltyMonth' FROM earnings WHERE ${OF_STATEMENTS}`;
 const SELECT_OF_STATEMENT = `${SELECT_SALES} WHERE ${OF_STATEMENTS} AND raw_json ->> 'royaltyMonth' = ?`;
+// A list of adjustments goes back for years, and they are few among all sales. Their keys tell them.
+const SELECT_ADJUSTMENTS = `${SELECT_SALES} WHERE agency_id = ? AND transaction_key GLOB ?`;
 const SELECT_MISSING = `${SELECT_SALES} WHERE agency_id = ? AND missing_since IS NOT NULL`;
 
 const DELETE_SALE = 'DELETE FROM earnings WHERE agency_id = ? AND transaction_key = ?';
@@ -107,7 +109,10 @@ export function createSalesStore(
     };
   }
 
-  function find(read: DateRange | string, days: readonly string[]): StoredSale[] {
+  function find(read: DateRange | string, days: readonly string[], lists?: readonly SalesList[]): StoredSale[] {
+    if (lists?.every(list => list === 'adjustments')) {
+      return db.prepare<[string, string], EarningsRow>(SELECT_ADJUSTMENTS).all(agencyId, `source:${agencyId}-adjustment-*`).map(toStoredSale);
+    }
     if (typeof read === 'string') {
       const texts = db.prepare<[], string>(SELECT_STATEMENTS).pluck().all();
       return texts.filter(royaltyMonth => getStatement!({ royaltyMonth }) === read)

@@ -67,6 +67,6 @@ export function isOfAnswer(
   if (typeof read === 'string') return read === what;
   const { startDate, endDate } = getDays(what);
   const whole = edges === 'both' ? getWholeDays({ read, edges }, today) : read;
-  const begins = edges === 'first' ? endDate >= read.startDate : startDate >= whole.startDate;
+  const begins = edges === 'first' || startDate >= whole.startDate;
   return begins && (endDate <= whole.endDate || today <= whole.endDate);
 }

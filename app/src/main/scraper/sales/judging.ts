@@ -34,10 +34,10 @@ export function judgeAnswer(
   const withoutSuccessor: StoredSale[] = [];
   for (const sale of absent) {
     const successor = takeSuccessor(sale);
-    if (!isWhole(sale.place)) {
+    // Where a list ends, no later answer tells more.
+    if (!isWhole(sale.place) && !(successor && answer.edges === 'first')) {
       // The rest of the day may have both.
       if (successor) lookAgain(sale);
-      // Where a list ends, no later answer tells more.
       else if (sale.missing && answer.edges === 'first') verdict.missing.set(sale.key, null);
     } else if (successor) {
       replaced.push([sale, successor]);

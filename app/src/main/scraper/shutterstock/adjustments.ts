@@ -1,12 +1,14 @@
 import { info, warn } from '../../../platform/logger.ts';
 import type { Clock } from '../../common/clock.ts';
-import { getDatabase } from '../../database/assetDatabase.ts';
-import type { RawEarningsTransaction, ReadSales } from '../../database/records.ts';
 import { createSettledLook, pollPage } from '../pages/pageLoading.ts';
 import { inPage, lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
-import { type AdjustmentRow, createAdjustmentTransaction, numberEqualAdjustments } from './earningsRecords.ts';
+import type { SalesAnswer } from '../sales/answers.ts';
+import { getMonth } from '../sales/stretches.ts';
+import {
+  type AdjustmentRow, createAdjustmentTransaction, describeForm, numberEqualAdjustments, parseShutterstockDate,
+} from './earningsRecords.ts';
 import { clickElement, getLastAnswer, NEXT_PAGE, readPager, type TablePage } from './tables.ts';
 
 const PANEL = '#tabpanel-Adjustments';
@@ -20,20 +22,8 @@ interface AdjustmentTable extends TablePage {
   isShown: boolean;
 }
 
-interface Adjustments {
-  transactions: RawEarningsTransaction[];
-  /** Every row could be read. */
-  isWhole: boolean;
-  /** The days with stored adjustments that the list covers: of these, only those on the list count. */
-  readSales: ReadSales[];
-}
-
-const STORED_DAYS = `
-  SELECT DISTINCT SUBSTR(sale_date, 1, 10) FROM earnings
-  WHERE agency_id = 'shutterstock' AND transaction_key GLOB 'source:shutterstock-adjustment-*'`;
-
 /** What the site has taken back or added since the account was opened. It has a tab of its own on the earnings page. */
-export async function scrapeAdjustments(scrapeWindow: ScrapePage, clock: Clock): Promise<Adjustments> {
+export async function scrapeAdjustments(scrapeWindow: ScrapePage, today: string, clock: Clock): Promise<SalesAnswer> {
   const rows: AdjustmentRow[] = [];
   if (await openAdjustmentsTab(scrapeWindow)) {
     let table = await waitForTable(scrapeWindow, clock, view => getSettledMs(view));
@@ -46,33 +36,30 @@ export async function scrapeAdjustments(scrapeWindow: ScrapePage, clock: Clock):
       await inPage(scrapeWindow, clickElement, `${PANEL} ${NEXT_PAGE}`);
       table = await waitForTable(scrapeWindow, clock, view => {
         // The pager can show the next number while the table still has the rows of the page before.
-        const isNext = view.currentPage === currentPage + 1 && JSON.stringify(view.rows) !== JSON.stringify(lastRows);
-        return isNext ? getSettledMs(view) : null;
+        return JSON.stringify(view.rows) === JSON.stringify(lastRows) ? null : getSettledMs(view);
       });
       if (!table) throw new Error(`Shutterstock repeated page ${currentPage} of the adjustments.`);
     }
   }
-  const transactions = rows.map(createAdjustmentTransaction).filter(transaction => transaction !== null);
-  info(`[shutterstock] Adjustments: ${transactions.length}`);
-  const isWhole = transactions.length === rows.filter(row => /\d/.test(row.adjustment)).length;
-  return { transactions: numberEqualAdjustments(transactions), isWhole, readSales: isWhole ? listReadDays(transactions) : [] };
+  info(`[shutterstock] Adjustments: ${rows.length}`);
+  return buildAdjustments(rows, today);
 }
 
-/** The list covers the days from its earliest one on. Older adjustments may no longer be listed: they stay stored. */
-function listReadDays(adjustments: readonly RawEarningsTransaction[]): ReadSales[] {
-  const [earliestDay] = adjustments.map(({ saleDate }) => String(saleDate)).sort();
-  const storedDays = getDatabase().prepare<[], string>(STORED_DAYS).pluck().all();
-  return storedDays.filter(day => earliestDay && day >= earliestDay).map(saleDate => ({ saleDate, licenses: ['adjustment'] }));
+/** Older adjustments than the earliest one may no longer be listed. */
+export function buildAdjustments(rows: readonly AdjustmentRow[], today: string): SalesAnswer {
+  const sales = rows.map(createAdjustmentTransaction).filter(transaction => transaction !== null);
+  const days = rows.flatMap(({ adjustmentDate }) => parseShutterstockDate(adjustmentDate) ?? []);
+  const lacking = rows.filter(row => /\d/.test(row.adjustment) && !createAdjustmentTransaction(row)).map(row => {
+    const day = parseShutterstockDate(row.adjustmentDate);
+    const reason = `an adjustment can’t be read: ${describeForm(`${row.adjustmentDate} ${row.adjustment}`)}`;
+    return { what: day ?? today.slice(0, 'YYYY-MM'.length), reason, ...(!day && { file: row.sourceAssetId ?? '' }) };
+  });
+  const read = { startDate: [...days, today].sort()[0]!, endDate: getMonth(today).endDate };
+  return { read, lists: ['adjustments'], edges: 'first', sales: numberEqualAdjustments(sales), lacking };
 }
 
 async function openAdjustmentsTab(scrapeWindow: ScrapePage): Promise<boolean> {
-  const isOpen = await inPage(scrapeWindow, page => {
-    const tab = Array.from(document.querySelectorAll<HTMLElement>('[role="tab"], button'))
-      .find(element => page.text(element) === 'Adjustments');
-    performance.clearResourceTimings();
-    if (tab?.ariaSelected !== 'true') tab?.click();
-    return tab !== undefined;
-  });
+  const isOpen = await inPage(scrapeWindow, clickAdjustmentsTab);
   if (!isOpen) warn('[shutterstock] Adjustments tab was not found.');
   return isOpen;
 }
@@ -88,7 +75,15 @@ function getSettledMs({ rows, isShown }: AdjustmentTable): number | null {
   return rows.length > 0 ? ROWS_SETTLED_MS : isShown ? EMPTY_SETTLED_MS : null;
 }
 
-/** Runs in the page. */
+/** Runs in the page, as the one below. */
+function clickAdjustmentsTab(page: PageTools): boolean {
+  const tab = Array.from(document.querySelectorAll<HTMLElement>('[role="tab"], button'))
+    .find(element => page.text(element) === 'Adjustments');
+  performance.clearResourceTimings();
+  if (tab?.ariaSelected !== 'true') tab?.click();
+  return tab !== undefined;
+}
+
 function extractAdjustmentPage(
   page: PageTools, readTablePage: typeof readPager, panel: string, nextPage: string,
 ): AdjustmentTable {

@@ -1,4 +1,3 @@
-import { warn } from '../../../platform/logger.ts';
 import type { Clock } from '../../common/clock.ts';
 import { createSettledLook, type PollOptions, pollPage } from '../pages/pageLoading.ts';
 import { hasElement, inPage, lookInPage, waitInPage } from '../pages/pageScript.ts';
@@ -28,14 +27,14 @@ export interface ProductTable extends TablePage {
   /** The text of the tab that is chosen. */
   tab: string | null;
   isLoading: boolean;
-  /** A request since the last click has failed. */
-  hasFailed: boolean;
+  isEmptyShown: boolean;
+  answer: ReturnType<typeof getLastAnswer>;
 }
 
 interface WantedTable {
   label: string;
   page: number;
-  /** What the product has brought, by the month's table; null for a product that this program does not know. */
+  /** What the product has brought, by the month's table; null for a further page. */
   amount: number | null;
 }
 
@@ -46,6 +45,7 @@ const ELEMENTS = {
   close: '#modalRoot button[aria-label="Close"]',
   table: '#modalRoot [data-testid="AssetsTable"]',
   pager: '#modalRoot [data-testid="EarningsDateDialogPagination"]',
+  emptyState: '#modalRoot [data-testid="NormalEmptyState"]',
 };
 
 const OPEN_TIMEOUT_MS = 20_000;
@@ -56,6 +56,8 @@ const NEXT_PAGE_TIMEOUT_MS = 10_000;
 
 const TABS_SETTLED_MS = 100;
 const PAGE_SETTLED_MS = 150;
+/** For a table with fewer downloads than its tab announces. */
+const SHORT_SETTLED_MS = 1500;
 /** If the clicked tab is not chosen by then, the click has had no effect. */
 const LOST_CLICK_MS = 500;
 /** How many views are remembered: more than two days have. */
@@ -67,18 +69,18 @@ export function createDayDialog(scrapeWindow: ScrapePage, clock: Clock, patience
   let openedDay = '';
   let openedAt = 0;
   let isLastAttempt = false;
-  let lastTable = '';
   let pageTurns = 0;
 
   async function openDailyEarningsDialog(saleDate: string, isLast: boolean): Promise<void> {
     // The sales of another day would pass for this one's.
-    if (await isOpen()) await closeDailyEarningsDialog();
     if (await isOpen()) throw new Error(`Shutterstock earnings of ${saleDate}: another day could not be closed.`);
     if (!(await inPage(scrapeWindow, clickElement, `[data-testid="DateLinkCell-${saleDate}"]`))) {
       throw new Error(`Shutterstock earnings date could not be opened: ${saleDate}`);
     }
     openedDay = saleDate;
     isLastAttempt = isLast;
+    // The page is loaded anew: it has nothing left to go on showing.
+    if (isLast) recentViews = [];
     openedAt = clock.now();
     const failure = `Shutterstock earnings of ${saleDate} did not open.`;
     await waitInPage(scrapeWindow, { timeoutMs: OPEN_TIMEOUT_MS, failure, clock }, hasElement, ELEMENTS.tabs);
@@ -86,14 +88,14 @@ export function createDayDialog(scrapeWindow: ScrapePage, clock: Clock, patience
 
   /** Never fails: who opens the next day looks whether it has worked. */
   async function closeDailyEarningsDialog(): Promise<void> {
-    try {
-      if (!(await inPage(scrapeWindow, clickElement, ELEMENTS.close))) return;
-      const isClosed = async (): Promise<boolean> => !(await isOpen());
-      if (await pollPage(isClosed, { timeoutMs: CLOSE_TIMEOUT_MS, intervalMs: 25, clock })) return;
-      warn(`[shutterstock] Daily earnings dialog still appeared open after ${CLOSE_TIMEOUT_MS} ms.`);
-    } catch {
-      // The page has gone, and the dialog with it.
-    }
+    // Not every click on the button counts.
+    const close = async (): Promise<boolean> => {
+      if (await isOpen()) await inPage(scrapeWindow, clickElement, ELEMENTS.close);
+      else return true;
+      return false;
+    };
+    // Without its page, the dialog has gone, too.
+    await pollPage(close, { timeoutMs: CLOSE_TIMEOUT_MS, intervalMs: 100, clock }).catch(() => {});
   }
 
   /** The products of the day that the month's table has in this row. */
@@ -114,7 +116,7 @@ export function createDayDialog(scrapeWindow: ScrapePage, clock: Clock, patience
   }
 
   /** Gives the first page of the product's table. */
-  async function selectProductTab(label: string, amount: number | null): Promise<ProductTable> {
+  async function selectProductTab(label: string, amount: number): Promise<ProductTable> {
     let clickedAt = await clickProductTab(label);
     const readChosenTable = async (): Promise<ProductTable | null> => {
       const table = await readTable();
@@ -159,9 +161,8 @@ export function createDayDialog(scrapeWindow: ScrapePage, clock: Clock, patience
     const readAnswer = async (): Promise<ProductTable | null> => {
       const table = await read();
       // Another request of the page can fail at every click. So a failure does not count in the last attempt.
-      if (table?.hasFailed && !isLastAttempt && isOldTable(table)) throw new Error(`${label}: the site did not answer`);
-      // The pager can show the next number while the table still has the rows of the page before.
-      return table && page > 1 && createSignature(table.rows) === lastTable ? null : table;
+      if (table?.answer === 'error' && !isLastAttempt && isOldTable(table)) throw new Error(`${label}: the site did not answer`);
+      return table;
     };
     const getSettledMs = (table: ProductTable) => getTableSettledMs(table, wanted, isOldTable(table), patience.getMs());
     const look = createSettledLook(readAnswer, getSettledMs, clock);
@@ -169,7 +170,6 @@ export function createDayDialog(scrapeWindow: ScrapePage, clock: Clock, patience
     if (!table) throw new Error(failure);
     // Only a table that is surely the wanted one tells how long the site takes to answer.
     if (getSettledMs(table)! <= PAGE_SETTLED_MS) patience.note(clock.now() - startedAt);
-    lastTable = createSignature(table.rows);
     return table;
   }
 
@@ -210,14 +210,17 @@ export function getTabsSettledMs(
   tabs: readonly ProductTab[], row: MonthlyEarningsRow, isOld: boolean, doubtfulMs: number,
 ): number | null {
   if (tabs.length === 0) return null;
-  const downloads = tabs.reduce((sum, { count }) => sum + count, 0);
   const hasSameProducts = assetProductTypes.every(({ label, column }) => {
     return Boolean(parseMoney(row[column])) === tabs.some(tab => tab.label === label && tab.count > 0);
   });
-  const hasSameCount = downloads === parseInteger(row.totalDownloads);
+  const hasSameCount = haveDownloadsOf(row, tabs);
   if (hasSameProducts && hasSameCount) return TABS_SETTLED_MS;
   // Equal tabs can be right for two days: on both, only a product may have sold that this program does not know.
   return isOld && !hasSameCount ? null : doubtfulMs;
+}
+
+export function haveDownloadsOf(row: MonthlyEarningsRow, tabs: readonly ProductTab[]): boolean {
+  return tabs.reduce((sum, { count }) => sum + count, 0) === parseInteger(row.totalDownloads);
 }
 
 /** How long the table must stay as it is to be the wanted one; null when it is another. */
@@ -228,7 +231,12 @@ export function getTableSettledMs(
   const announced = parseProductTab(table.tab!)!.count;
   const downloads = countDownloads(table.rows);
   const isWhole = page === 1 && !table.hasNextPage;
-  if (downloads === 0 || (isWhole ? downloads !== announced : downloads > announced)) return null;
+  if (downloads > announced || (downloads === 0 && !isWhole)) return null;
+  if (isWhole && downloads < announced) {
+    // The site can leave out files that were deleted.
+    const isShown = downloads > 0 ? !isOld : table.isEmptyShown;
+    return isShown && table.answer === 'good' && !table.isLoading ? Math.max(SHORT_SETTLED_MS, doubtfulMs) : null;
+  }
   const difference = isWhole && amount !== null ? addUpEarnings(addUpItems(table.rows).items) - amount : 0;
   if (isOld && (table.isLoading || !isSameAmount(difference, 0, MOST_ROUNDED_CENTS))) return null;
   if (isOld || !isSameAmount(difference, 0)) return doubtfulMs;
@@ -239,7 +247,7 @@ function isTableOf({ tab }: ProductTable, label: string): boolean {
   return parseProductTab(tab ?? '')?.label === label;
 }
 
-export function countDownloads(rows: readonly ProductAssetRow[]): number {
+function countDownloads(rows: readonly ProductAssetRow[]): number {
   return rows.reduce((sum, row) => sum + (parseInteger(row.dailyProductDownloads) ?? 0), 0);
 }
 
@@ -295,6 +303,7 @@ function extractCurrentProductPage(
     ...readTablePage(page, elements.pager, nextPage),
     tab: page.text(`${elements.tabs} [aria-selected="true"]`),
     isLoading: Array.from(document.querySelectorAll(`#modalRoot :is(${loadingSigns})`)).some(each => page.isShown(each)),
-    hasFailed: getAnswer() === 'error',
+    isEmptyShown: page.isShown(elements.emptyState),
+    answer: getAnswer(),
   };
 }

@@ -3,10 +3,12 @@ import { beforeEach, mock, test } from 'node:test';
 
 import { getAgency } from '../../agencies/agencies.ts';
 import { createTestClock } from '../../common/testClock.ts';
-import type { EarningsSyncState } from '../../database/records.ts';
+import type { DateRange, EarningsSyncState } from '../../database/records.ts';
 import { createConnectionError } from '../pages/siteError.ts';
+import type { EarningsReadOptions } from '../readers.ts';
+import type { SalesAnswer } from '../sales/answers.ts';
 import { findStart, getEarnings, limitToYears } from './earnings.ts';
-import { createTestPage } from './testPage.ts';
+import { createEarningsPage } from './testEarningsPage.ts';
 
 beforeEach(() => {
   for (const method of ['log', 'warn'] as const) mock.method(console, method, () => {});
@@ -43,15 +45,167 @@ for (const [startDate, years, span] of [
   });
 }
 
-test('a read that is going on answers whoever asks again, and a lost connection is called by its name', async () => {
-  const page = createTestPage(() => undefined);
-  page.fetch = async url => ({ url, status: 200, headers: {}, body: Buffer.from('') });
-  const read = () => getEarnings(page, getAgency('shutterstock'), {}, { clock: createTestClock() });
-  const first = read();
-  assert.equal(read(), first);
-  await assert.rejects(first, /Last error: Shutterstock earnings page did not finish loading/);
-  page.fetch = async () => { throw createConnectionError('Shutterstock', 'ERR_CONNECTION_CLOSED'); };
-  const next = read();
-  assert.notEqual(next, first);
-  await assert.rejects(next, /^SiteError: Shutterstock could not be reached/);
+test('a read that is going on answers whoever asks again', async () => {
+  const page = createEarningsPage({ days: {} });
+  const getAll = () => getEarnings(page, getAgency('shutterstock'), {}, { clock: createTestClock() });
+  const first = getAll();
+  assert.equal(getAll(), first);
+  await first;
+  assert.notEqual(getAll(), first);
+});
+
+const SYNC_STATE: Partial<EarningsSyncState> = { initialImportComplete: true, latestSaleDate: '2026-03-04' };
+const SOLD = { items: { Subscriptions: [['7', 1, 0.3], ['8', 1, 0.2]] } } as const;
+
+async function read(
+  site: Parameters<typeof createEarningsPage>[0], options: EarningsReadOptions = {}, syncState: Partial<EarningsSyncState> = SYNC_STATE,
+) {
+  const page = createEarningsPage(site);
+  const clock = createTestClock();
+  const answers: SalesAnswer[] = [];
+  const onAnswer = (answer: SalesAnswer): void => void answers.push(answer);
+  const [result, failure] = await getEarnings(page, getAgency('shutterstock'), syncState, { clock, ...options, onAnswer })
+    .then(found => [found, ''] as const, (error: Error) => [null, error.message] as const);
+  return {
+    result, failure, answers, pauses: clock.pauses,
+    asked: page.asked.filter(what => !what.includes(' ')),
+    lacking: answers.flatMap(answer => answer.lacking.map(({ what }) => what)),
+    sales: answers.flatMap(answer => answer.sales.map(({ transactionId }) => String(transactionId).slice('shutterstock-'.length))),
+  };
+}
+
+/** The site doesn't answer this the first time. */
+function createRefusal(refused: string): (what: string) => boolean {
+  let count = 0;
+  return what => what === refused && (count += 1) === 1;
+}
+
+test('only days that differ from the store are opened, and one that stays closed costs the sales of its items', async () => {
+  const getStoredSales = ({ startDate }: DateRange) => (startDate === '2026-02-03' ? [{ license: 'subscriptions', count: 2, earnings: 0.5 }] : []);
+  const { asked, answers: [february], sales, lacking, pauses } = await read({
+    days: { '2026-02-02': { fund: 1 }, '2026-02-03': SOLD, '2026-02-04': { ...SOLD, fund: 2 }, '2026-02-05': SOLD, '2026-02-06': SOLD },
+    refuses: what => what === '2026-02-04',
+  }, { getStoredSales, isSpared: ({ what }) => what === '2026-02-06' });
+  assert.deepEqual([february!.read, february!.asStored], [{ startDate: '2026-02-01', endDate: '2026-02-28' }, ['2026-02-03']]);
+  assert.deepEqual(sales, [
+    '2026-02-02-contributor_fund-__shutterstock_contributor_fund__-1', '2026-02-04-contributor_fund-__shutterstock_contributor_fund__-1',
+    '2026-02-05-subscriptions-7-1', '2026-02-05-subscriptions-8-1',
+  ]);
+  assert.deepEqual(lacking, ['2026-02-04', '2026-02-06']);
+  assert.equal(pauses.filter(ms => ms === 700).length, 4, 'after each day that was opened, and each month');
+  assert.ok(pauses.reduce((sum, ms) => sum + ms, 0) < 30_000, 'what is refused at once needs no patience');
+  // The last time on a page that is loaded anew.
+  assert.deepEqual(asked.slice(0, 8), ['page', '2026-02', '2026-02-04', '2026-02-04', 'page', '2026-02', '2026-02-04', '2026-02-05']);
+});
+
+test('a month that is not shown is looked at once more, and costs nothing else unless it is the latest', async () => {
+  const days = { '2026-02-05': SOLD, '2026-03-04': SOLD };
+  const february = await read({ days, refuses: what => what === '2026-02' });
+  assert.deepEqual(february.asked.slice(0, 4), ['page', '2026-02', 'page', '2026-02']);
+  assert.deepEqual([february.sales.length, february.lacking, february.failure], [2, ['2026-02'], '']);
+  const march = await read({ days, refuses: what => what === '2026-03' });
+  assert.deepEqual([march.sales.length, march.lacking], [2, ['2026-03']]);
+  assert.match(march.failure, /earnings of 2026-03 after 2 attempts/);
+});
+
+test('a first import begins with the latest month, goes on behind what was read, and stays open when no date tells its start', async () => {
+  const readStretches = [{ startDate: '2025-12-01', endDate: '2025-12-31', readAt: '2026-02-01T10:00:00.000Z' }];
+  const readAll = (syncState: Partial<EarningsSyncState>) => (
+    read({ days: {}, isFaulty: true }, { accountSummary: { availableEarnings: '$12.00' } }, syncState));
+  const { asked, result, lacking } = await readAll({ earliestAssetCreationDate: '2025-11-05', readStretches });
+  // A month without days is looked at twice while another request of the page fails.
+  assert.deepEqual([...new Set(asked)], ['page', '2026-03', '2026-02', '2026-01', '2025-11', 'adjustments']);
+  assert.deepEqual([lacking, result!.availableEarnings, result!.initialImportComplete], [[], '$12.00', true]);
+  assert.equal((await readAll({})).result!.initialImportComplete, false);
+});
+
+test('a read ends when the site is out of reach, and what it has not shown is not lacking', async () => {
+  const page = createEarningsPage({ days: { '2026-02-04': SOLD, '2026-02-05': SOLD }, refuses: what => what === '2026-02-04' });
+  const { load } = page;
+  page.load = async url => {
+    if (page.asked.length > 0) throw createConnectionError('Shutterstock', 'ERR_INTERNET_DISCONNECTED');
+    return load(url);
+  };
+  const answers: SalesAnswer[] = [];
+  const onAnswer = (answer: SalesAnswer): void => void answers.push(answer);
+  const reading = getEarnings(page, getAgency('shutterstock'), SYNC_STATE, { clock: createTestClock(), onAnswer });
+  await assert.rejects(reading, /could not be reached/);
+  assert.deepEqual(answers, []);
+});
+
+test('a product that fails is read again, and one that is not known costs its own sales', async () => {
+  const attempts: string[] = [];
+  const refuses = createRefusal('2026-02-04 On demand');
+  const { sales, lacking, answers: [february] } = await read({
+    days: {
+      '2026-02-04': { items: { Subscriptions: [['7', 1, 0.3]], 'On demand': [['8', 1, 0.9]], Enhanced: [['9', 1, 2]] } },
+      '2026-02-05': { items: { Subscriptions: [['7', 1, 0.3]], Holograms: [['7', 1, 0.3]] } },
+      '2026-02-06': { items: { Subscriptions: [['8', 1, 0.3]] }, unlisted: [2, 0.5] },
+      '2026-02-07': { items: { Subscriptions: [['7', 1, 0.3]] }, unlisted: [1, 0.5] },
+    },
+    refuses: what => {
+      if (what.includes(' ')) attempts.push(what);
+      return refuses(what);
+    },
+  });
+  assert.deepEqual(attempts, [
+    '2026-02-04 Subscriptions', '2026-02-04 On demand', '2026-02-04 Enhanced', '2026-02-04 On demand',
+    '2026-02-05 Subscriptions', '2026-02-06 Subscriptions', '2026-02-06 Subscriptions',
+    // These rows could be left from another day, until the page is loaded anew.
+    '2026-02-07 Subscriptions', '2026-02-07 Subscriptions', '2026-02-07 Subscriptions',
+  ]);
+  assert.deepEqual(sales, [
+    '2026-02-04-subscriptions-7-1', '2026-02-04-on_demand-8-1', '2026-02-04-enhanced-9-1', '2026-02-05-subscriptions-7-1',
+    // The site has deleted their files.
+    '2026-02-06-subscriptions-8-1', '2026-02-06-subscriptions--1', '2026-02-06-subscriptions--2',
+    '2026-02-07-subscriptions-7-1', '2026-02-07-subscriptions--1',
+  ]);
+  assert.deepEqual([lacking, february!.lacking[0]!.reason], [['2026-02-05'], 'unknown product tab: Holograms']);
+});
+
+const days = (one: string, other: string) => ({
+  '2026-02-04': { items: { [one]: [['7', 1, 0.3]] } }, '2026-02-05': { items: { [other]: [['8', 1, 0.3]] } },
+}) as const;
+for (const [situation, site] of [
+  ['shows the day before at first', {
+    days: days('Subscriptions', 'On demand'), getShownDay: (day, opening) => (opening === 1 ? '2026-02-04' : day),
+  }],
+  ['can\'t be closed', { days: days('Subscriptions', 'Subscriptions'), staysOpen: true }],
+  ['gets no answer at first', { days: days('Subscriptions', 'Subscriptions'), refuses: createRefusal('2026-02-05 Subscriptions') }],
+] as [string, Parameters<typeof createEarningsPage>[0]][]) {
+  test(`where the dialog of a day ${situation}, another file doesn't get its sales`, async () => {
+    const { answers: [february], lacking } = await read(site);
+    assert.deepEqual(february!.sales.map(({ saleDate, sourceAssetId }) => `${saleDate} ${sourceAssetId}`), ['2026-02-04 7', '2026-02-05 8']);
+    assert.deepEqual(lacking, []);
+  });
+}
+
+test('a month that gets no answer is not empty as the one before', async () => {
+  const { sales } = await read({ days: { '2026-02-04': SOLD }, refuses: createRefusal('2026-02') }, {}, { earliestAssetCreationDate: '2026-02-01' });
+  assert.equal(sales.length, 2);
+});
+
+test('the tables of a day needn\'t agree while it still gets sales', async () => {
+  const days = { '2026-02-04': { ...SOLD, late: 1 }, '2026-03-04': { ...SOLD, late: 1, unlisted: [1, 0.1] } } as const;
+  const { sales, lacking, asked, answers: [, march] } = await read({ days });
+  assert.deepEqual([sales.length, lacking, march!.unlisted], [4, ['2026-02-04'], 1]);
+  assert.equal(asked.filter(what => what === '2026-03-04').length, 3, 'the dialog can show another day at first');
+});
+
+test('what is lacking needs its month or the adjustments, and nothing else', async () => {
+  const days = { '2025-06-02': SOLD, '2025-06-03': SOLD };
+  const day = await read({ days }, { only: { kind: 'sales', what: '2025-06-03' } });
+  assert.deepEqual([day.asked, day.answers[0]!.read], [['page', '2025-06', '2025-06-03'], { startDate: '2025-06-03', endDate: '2025-06-03' }]);
+  assert.deepEqual((await read({ days }, { only: { kind: 'payments', what: '2025-06' } })).asked, ['page', '2025-06', '2025-06-02', '2025-06-03']);
+  assert.deepEqual((await read({ days }, { only: { kind: 'adjustments', what: '2025-06' } })).asked, ['page', 'adjustments']);
+});
+
+test('adjustments are an answer from their earliest day on, and the refused list is lacking in this month', async () => {
+  const row = { sourceAssetId: '7', transactionDate: '-', downloadAdjustment: '-1', adjustment: '-$0.38' };
+  const adjustments = ['3/2/2026', '11/7/2025', 'soon'].map(adjustmentDate => ({ ...row, adjustmentDate }));
+  const { read: range, edges, sales, lacking } = (await read({ days: {}, adjustments })).answers.at(-1)!;
+  assert.deepEqual([range, edges, sales.length], [{ startDate: '2025-11-07', endDate: '2026-03-31' }, 'first', 2]);
+  assert.deepEqual(lacking, [{ what: '2026-03', file: '7', reason: 'an adjustment can’t be read: soon -$9.99' }]);
+  const refused = await read({ days: {}, refuses: what => what === 'adjustments' });
+  assert.deepEqual([refused.lacking, refused.failure], [['2026-03'], '']);
 });

@@ -16,6 +16,7 @@ for (const [situation, changes, settledMs] of [
   ['days of the month, whatever the file is called', { rows: onDays('8/15/2018', '08/01/2018'), downloadName: july }, 400],
   ['the days of another month', { rows: onDays('7/31/2018', '7/1/2018') }, null],
   ['the days of another month beside the right file', { rows: onDays('7/31/2018'), downloadName: august }, null],
+  ['days that are written otherwise', { rows: onDays('1. August 2018') }, 5000],
   ['a sum below the days', { rows: onDays('8/1/2018', 'Total'), downloadName: august }, 400],
   ['a sum below the days, and the old file', { rows: onDays('8/1/2018', 'Total'), downloadName: july }, null],
   ['another month in the filter', { rows: onDays('8/1/2018'), month: '7' }, null],
@@ -29,16 +30,20 @@ for (const [situation, changes, settledMs] of [
   });
 }
 
-test('a month\'s table is read whole or not at all', () => {
+test('a row of a month\'s table is read whole, or its column is named', () => {
   const cells = ['3/7/2025', '1,234', '$0.30', ...Array(14).fill('-')];
-  const [row, ...others] = readMonthlyRows([[...cells, 'one more'], ['Total', '1,234', '$0.30']]);
-  assert.deepEqual([row!.totalDownloads, row!.prize, others], ['1,234', '-', []]);
+  const { rows: [row, ...others], lacking } = readMonthlyRows([[...cells, 'one more'], ['Total', '1,234', '$0.30']], '2025-03');
+  assert.deepEqual([row!.totalDownloads, row!.prize, others, lacking], ['1,234', '-', [], []]);
   assert.equal(Object.keys(row!).length, MONTHLY_COLUMNS.length);
-  for (const [changed, column] of [
-    [cells.slice(0, 16), 'prize'], [cells.with(4, '0,30 $'), 'onDemand'], [cells.with(0, '7. März 2025'), 'date'],
-    [cells.with(1, '1 234'), 'totalDownloads'],
-  ] as const) {
-    const message = new RegExp(`the column "${column}" could not be read`);
-    assert.throws(() => readMonthlyRows([cells, changed]), { message });
-  }
+  const unreadable = readMonthlyRows([
+    cells.slice(0, 16), cells.with(4, '0,30 $'), cells.toSpliced(3, 0, 'Worldwide'), cells.with(1, '1 234'), cells.with(0, '7. März 2025'), cells.with(0, 'Mar 7, 2025'),
+  ], '2025-03');
+  assert.deepEqual([unreadable.rows, unreadable.lacking.map(({ what, reason }) => `${what} ${reason}`)], [[], [
+    '2025-03-07 the column “prize” can’t be read: missing',
+    '2025-03-07 the column “onDemand” can’t be read: 9,99 $',
+    '2025-03-07 the column “subscriptions” can’t be read: Worldwide',
+    '2025-03-07 the column “totalDownloads” can’t be read: 9 999',
+    '2025-03 the column “date” can’t be read: 9. März 9999',
+    '2025-03 the column “date” can’t be read: Mar 9, 9999',
+  ]]);
 });

@@ -5,8 +5,9 @@ import { createSettledLook, pollPage } from '../pages/pageLoading.ts';
 import { inPage, lookInPage, waitInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
+import type { LackingSales } from '../sales/answers.ts';
 import {
-  MONTHLY_COLUMNS, type MonthlyEarningsRow, parseInteger, parseMoney, parseShutterstockDate,
+  describeForm, MONTHLY_COLUMNS, type MonthlyEarningsRow, parseInteger, parseMoney, parseShutterstockDate,
 } from './earningsRecords.ts';
 import { findInState, type PageState, site } from './page.ts';
 import { getLastAnswer, LOADING_SIGNS, type Patience } from './tables.ts';
@@ -44,7 +45,7 @@ const MONTH_TIMEOUT_MS = 30_000;
 /** How long a month has to stay as it is: an empty one can be one whose rows are still to come. */
 const ROWS_SETTLED_MS = 400;
 const EMPTY_SETTLED_MS = 1200;
-/** For a month that shows neither rows nor a new sign that it is empty. */
+/** For a month that shows neither days nor a new sign that it is empty. */
 const NOTHING_SETTLED_MS = 5000;
 
 export async function loadEarningsPage(scrapeWindow: ScrapePage, agency: AgencyConfig, clock: Clock): Promise<void> {
@@ -84,18 +85,18 @@ export async function getOfferedYears(scrapeWindow: ScrapePage, clock: Clock): P
   return years;
 }
 
-/** Chooses a month (YYYY-MM) and gives its days; null when it has neither days nor the sign that there are none. */
+/** Chooses a month (YYYY-MM) and gives the cells of its rows. */
 export async function selectMonth(
-  scrapeWindow: ScrapePage, month: string, clock: Clock, patience: Patience, isRepetition = false,
-): Promise<MonthlyEarningsRow[] | null> {
+  scrapeWindow: ScrapePage, month: string, clock: Clock, patience: Patience, isRepetition: boolean,
+): Promise<string[][]> {
   const [year, number] = month.split('-').map(Number);
   await selectFilterValue(scrapeWindow, 'year', year!, clock);
   await selectFilterValue(scrapeWindow, 'month', number!, clock);
   const { rows, isEmptyShown, answer } = await waitForEarningsPeriod(scrapeWindow, month, clock, patience);
   // The sign of an empty month can be left from the month before, unless the site has answered since. But another request of
   // the page can fail at every click: so when the month is looked at once more, the sign is enough.
-  const isProven = rows.length > 0 || (isEmptyShown && (isRepetition || answer === 'good'));
-  return isProven ? readMonthlyRows(rows) : null;
+  if (rows.length > 0 || (isEmptyShown && (isRepetition || answer === 'good'))) return rows;
+  throw new Error(`Shutterstock earnings of ${month}: neither days nor the sign that there are none.`);
 }
 
 async function selectFilterValue(scrapeWindow: ScrapePage, filter: Filter, value: number, clock: Clock): Promise<void> {
@@ -133,26 +134,39 @@ export function getSettledMs(view: PeriodView, month: string, doubtfulMs: number
     // Until the site has answered, the sign of an empty month can be left from the month before.
     return isLoading ? null : Math.max(isEmptyShown && answer ? EMPTY_SETTLED_MS : NOTHING_SETTLED_MS, doubtfulMs);
   }
-  const ofMonth = rows.filter(([date]) => parseShutterstockDate(date!)?.startsWith(month)).length;
+  const days = rows.map(([date]) => parseShutterstockDate(date!));
+  const ofMonth = days.filter(day => day?.startsWith(month)).length;
   if (ofMonth === rows.length) return ROWS_SETTLED_MS;
+  // Then the site writes its days otherwise, and that can be told.
+  if (days.every(day => day === null)) return isLoading ? null : NOTHING_SETTLED_MS;
   // A sum can stand below the days, or a neighbour's day among them. The file's name alone changes before the rows do.
   const [, fileYear, fileMonth] = /(\d{4})_(\d+)_earnings_by_month\.csv/.exec(downloadName ?? '') ?? [];
   return toMonth(fileYear, fileMonth) === month && ofMonth > 0 && ofMonth >= rows.length / 2 ? ROWS_SETTLED_MS : null;
 }
 
-/** Fails at a text that can't be read: it must not pass for a day without earnings. Leaves out a sum below the days. */
-export function readMonthlyRows(rows: readonly string[][]): MonthlyEarningsRow[] {
-  return rows.filter(([date]) => /^\d/.test(date!)).map(cells => {
+/** Its days, and the rows that can't be read: they must not pass for days without earnings. Leaves out a sum below the days. */
+export function readMonthlyRows(
+  cells: readonly string[][], month: string,
+): { rows: MonthlyEarningsRow[]; lacking: LackingSales[] } {
+  const rows: MonthlyEarningsRow[] = [];
+  const lacking: LackingSales[] = [];
+  for (const texts of cells.filter(([date]) => /^\d|\d\D+\d/.test(date!))) {
     const unreadable = MONTHLY_COLUMNS.find((column, index) => {
-      const text = cells[index];
+      const text = texts[index];
       if (text === undefined) return true;
       if (column === 'date') return parseShutterstockDate(text) === null;
       const parse = column === 'totalDownloads' ? parseInteger : parseMoney;
-      return /\d/.test(text) && parse(text) === null;
+      // Without a digit, it says that there is nothing. But a word is of another column.
+      return /\d|^\p{L}{2}/u.test(text) && parse(text) === null;
     });
-    if (unreadable) throw new Error(`Shutterstock earnings of ${cells[0]}: the column "${unreadable}" could not be read.`);
-    return Object.fromEntries(MONTHLY_COLUMNS.map((column, index) => [column, cells[index]])) as MonthlyEarningsRow;
-  });
+    if (unreadable) {
+      const form = describeForm(texts[MONTHLY_COLUMNS.indexOf(unreadable)] ?? 'missing');
+      lacking.push({ what: parseShutterstockDate(texts[0]!) ?? month, reason: `the column “${unreadable}” can’t be read: ${form}` });
+    } else {
+      rows.push(Object.fromEntries(MONTHLY_COLUMNS.map((column, index) => [column, texts[index]])) as MonthlyEarningsRow);
+    }
+  }
+  return { rows, lacking };
 }
 
 function toMonth(year: string | null | undefined, month: string | null | undefined): string {

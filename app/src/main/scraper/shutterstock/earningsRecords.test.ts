@@ -34,7 +34,7 @@ test('an item\'s downloads become sales that add up to what it brought, however 
     { ...heron, dailyProductDownloads: '1', dailyProductEarnings: '$0.10' },
     { ...heron, sourceAssetId: '8', dailyProductDownloads: '2', dailyProductEarnings: '$0.00' },
   ]);
-  assert.deepEqual([items.length, unreadable], [2, 0]);
+  assert.deepEqual([items.length, unreadable], [2, null]);
   const product = { key: 'on_demand', label: 'On demand' };
   const [first, ...others] = createAssetSaleTransactions(items[0]!, '2025-03-07', product);
   assert.deepEqual(first, {
@@ -49,11 +49,11 @@ test('an item\'s downloads become sales that add up to what it brought, however 
   assert.deepEqual(createAssetSaleTransactions(items[1]!, '2025-03-07', product).map(({ earnings }) => earnings), [0, 0]);
 });
 
-test('rows that say too little to be booked are counted by their downloads', () => {
-  const { items, unreadable } = addUpItems([
-    { ...heron, sourceAssetId: null }, { ...heron, dailyProductEarnings: 'soon' }, { ...heron, dailyProductDownloads: '?' },
-  ]);
-  assert.deepEqual([items, unreadable], [[], 5]);
+test('a row without a file is booked, and of one that says too little the form is told', () => {
+  const read = (row: Partial<ProductAssetRow>) => addUpItems([{ ...heron, ...row }]);
+  assert.deepEqual([read({ sourceAssetId: null }).items.length, read({ sourceAssetId: null }).unreadable], [1, null]);
+  assert.equal(read({ dailyProductEarnings: '0,20 $' }).unreadable, '9 9,99 $');
+  assert.equal(read({ dailyProductDownloads: '?' }).unreadable, '? $9.99');
 });
 
 test('payments to the account stand for themselves, negative ones too, and belong to items of their own', () => {

@@ -126,23 +126,35 @@ export function createSyntheticTransactions(row: MonthlyEarningsRow, saleDate: s
   });
 }
 
-/** The site can list an item several times in one product. Rows that say too little to be booked are counted. */
-export function addUpItems(rows: readonly ProductAssetRow[]): { items: ItemSales[]; unreadable: number } {
-  const items = new Map<string, ItemSales>();
-  let unreadable = 0;
+/** The site can list an item several times in one product. `unreadable` tells how it writes a row that can't be read. */
+export function addUpItems(rows: readonly ProductAssetRow[]): { items: ItemSales[]; unreadable: string | null } {
+  const items = new Map<string | null, ItemSales>();
+  let unreadable: string | null = null;
   for (const row of rows) {
     const downloads = parseInteger(row.dailyProductDownloads) ?? 0;
     const earnings = parseMoney(row.dailyProductEarnings);
-    if (row.sourceAssetId && downloads > 0 && earnings !== null) {
+    if (downloads > 0 && earnings !== null) {
       const item = items.get(row.sourceAssetId) ?? { row, downloads: 0, earnings: 0 };
       item.downloads += downloads;
       item.earnings = addAmounts([item.earnings, earnings]);
       items.set(row.sourceAssetId, item);
     } else if (/[1-9]/.test(row.dailyProductDownloads + row.dailyProductEarnings)) {
-      unreadable += Math.max(downloads, 1);
+      unreadable = describeForm(`${row.dailyProductDownloads} ${row.dailyProductEarnings}`);
     }
   }
   return { items: [...items.values()], unreadable };
+}
+
+/** How the site writes something, without what it tells: "9 $9.99". */
+export function describeForm(text: string): string {
+  return text.replace(/\d/g, '9');
+}
+
+export function createRowWithoutFile(downloads: number, earnings: number): ProductAssetRow {
+  return {
+    sourceAssetId: null, assetType: null, dailyProductDownloads: String(downloads), dailyProductEarnings: earnings.toFixed(2),
+    thumbnailUrl: null, publicUrl: null,
+  };
 }
 
 /** One sale for each download: the site tells only what they brought together. */
@@ -150,7 +162,7 @@ export function createAssetSaleTransactions(
   { row, downloads, earnings }: ItemSales, saleDate: string, { key, label }: Pick<ProductType, 'key' | 'label'>,
 ): RawEarningsTransaction[] {
   return Array.from({ length: downloads }, (_, index) => ({
-    transactionId: `shutterstock-${saleDate}-${key}-${row.sourceAssetId}-${index + 1}`,
+    transactionId: `shutterstock-${saleDate}-${key}-${row.sourceAssetId ?? ''}-${index + 1}`,
     transactionType: 'sale',
     saleDate,
     sourceAssetId: row.sourceAssetId,

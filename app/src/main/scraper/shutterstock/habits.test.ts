@@ -28,10 +28,11 @@ async function readMessage(): Promise<string> {
   return { message: '', ...(await refresh()) }.message;
 }
 
-test('a first import ends when not one of its latest days shows its sales', async () => {
+test('a first import ends when the days of a month don\'t show their sales, and tells what was in the way', async () => {
   site.trouble = ({ params }) => (params.day ? { kind: 'status', status: 500 } : null);
   const { success, error } = await refresh();
-  assert.deepEqual([success, error?.message], [false, 'Shutterstock earnings: no day shows its sales.']);
+  assert.equal(success, false);
+  assert.match(error!.message, /^Shutterstock sales of 2026-0\d-\d\d: .* product tabs did not stabilize/);
   // A few such days in a row are no reason to end.
   assert.ok(readDays().length >= 10);
 });

@@ -13,7 +13,7 @@ const { assertSalesAsRecorded, assertStoredAsRecorded } = await import('../../..
 
 const RUSH = Date.parse('2026-02-17T12:00Z');
 
-for (const method of ['log', 'warn', 'error'] as const) mock.method(console, method, () => {});
+if (!process.env.LOUD) for (const method of ['log', 'warn', 'error'] as const) mock.method(console, method, () => {});
 
 /** Sells six items three times each on one day, more than a table shows at once, and takes two equal sales back. */
 function addRush(): void {
@@ -91,15 +91,17 @@ test('a later refresh opens only the days that the site shows otherwise than bef
   assert.deepEqual(readDays(), ['2026-02-17']);
   assertStoredAsRecorded('shutterstock', site);
 
-  // All that a day has sold is taken off the site: two updates have to find it so.
+  // All that a day has sold is taken off the site: updates of two days have to find it so.
   const lastDay = toDay(sales.find(({ time, amount }) => amount > 0 && toDay(time) !== toDay(RUSH))!.time);
-  const { payments } = site.contributor.getAccount('shutterstock');
-  for (const entries of [sales, payments] as { time: number }[][]) {
-    entries.splice(0, Infinity, ...entries.filter(({ time }) => toDay(time) !== lastDay));
+  for (const isGone of [false, true]) {
+    const { payments } = site.contributor.getAccount('shutterstock');
+    for (const entries of [site.contributor.getAccount('shutterstock').sales, payments] as { time: number }[][]) {
+      entries.splice(0, Infinity, ...entries.filter(({ time }) => toDay(time) !== lastDay));
+    }
+    for (let update = 1; update <= 2; update += 1) assertUpdated(await refresh());
+    assert.equal(read(`SELECT COUNT(*) FROM earnings WHERE sale_date LIKE '${lastDay}%'`) === 0, isGone);
+    passDays(1);
   }
-  assert.match({ message: '', ...(await refresh()) }.message, /^Sales from Shutterstock that could not be read: /);
-  assert.equal({ message: '', ...(await refresh()) }.message, '');
-  assertStoredAsRecorded('shutterstock', site);
 
   passDays(30);
   addRush();

@@ -1,0 +1,131 @@
+import { createTestPage as createPage, type TestPage } from '../pages/testPage.ts';
+import type { PeriodView } from './earningsPage.ts';
+import { type AdjustmentRow, assetProductTypes, MONTHLY_COLUMNS, type ProductAssetRow } from './earningsRecords.ts';
+
+/** What a day's dialog lists of a product. */
+type Item = readonly [file: string | null, downloads: number, earnings: number];
+
+interface TestDay {
+  items?: Record<string, readonly Item[]>;
+  /** What was paid to the account. */
+  fund?: number;
+  /** What the tab and the month's table have of the subscriptions beyond the items. */
+  unlisted?: readonly [downloads: number, earnings: number];
+  /** So many downloads of the day's products are not yet in the month's table. */
+  late?: number;
+}
+
+interface EarningsSite {
+  /** By day, as "2026-02-18". */
+  days: Record<string, TestDay>;
+  adjustments?: AdjustmentRow[];
+  /** Whether the site gives no answer to this: "2026-02", "2026-02-18", "2026-02-18 Subscriptions" or "adjustments". */
+  refuses?: (what: string) => boolean;
+  /** The day whose content a dialog shows when it is opened for the nth time; by default, the right one. */
+  getShownDay?: (day: string, opening: number) => string;
+  /** A day's dialog can't be closed. */
+  staysOpen?: boolean;
+  /** Another request of the page fails at every click. */
+  isFaulty?: boolean;
+}
+
+/**
+ * The earnings page without a browser: it goes on showing what was there until the site answers. `asked` has what it was asked
+ * for, and "page" for each time that it was loaded.
+ */
+export function createEarningsPage(
+  { days, adjustments = [], refuses = () => false, getShownDay = day => day, isFaulty = false, staysOpen = false }: EarningsSite,
+): TestPage & { asked: string[] } {
+  const asked: string[] = [];
+  const filters = { year: '', month: '' };
+  let shownMonth: string | null = null;
+  let openDay = '';
+  let openLabel = '';
+  let shownItems: readonly Item[] = [];
+  /** Whether what was asked for last has come. */
+  let isAnswered = true;
+  const ask = (what: string): boolean => {
+    asked.push(what);
+    isAnswered = !refuses(what);
+    return isAnswered;
+  };
+  const getAnswer = () => (isAnswered && !isFaulty ? 'good' : 'error');
+  const listProducts = (day: string) => Object.entries(days[day]!.items ?? {}).map(([label, items]) => {
+    const unlisted = label === 'Subscriptions' ? days[day]!.unlisted ?? [0, 0] : [0, 0];
+    const [downloads, earnings] = [0, 1].map(index => items.reduce((sum, item) => sum + Number(item[index + 1]), unlisted[index]!));
+    return { label, items, downloads: downloads!, earnings: earnings!, tab: `${label} (${downloads})` };
+  });
+
+  function createRow(day: string): string[] {
+    const [year, month, date] = day.split('-').map(Number);
+    const products = listProducts(day);
+    const cells = new Map<string, string>(products.map(({ label, earnings }) => [
+      assetProductTypes.find(type => type.label === label)?.column ?? '', toMoney(earnings),
+    ]));
+    cells.set('date', `${month}/${date}/${year}`).set('contributorFund', toMoney(days[day]!.fund ?? 0));
+    cells.set('totalDownloads', String(products.reduce((sum, { downloads }) => sum + downloads, -(days[day]!.late ?? 0))));
+    return MONTHLY_COLUMNS.map(column => cells.get(column) ?? '-');
+  }
+
+  const page = createPage(() => {
+    asked.push('page');
+    [shownMonth, openDay, shownItems] = [null, '', []];
+    return { document: { querySelector: () => ({ textContent: '' }), getElementById: () => null } };
+  }, {
+    hasFilters: () => true,
+    readYears: () => [2025, 2026],
+    openMenu: () => null,
+    closeMenus: () => null,
+    // The filters show at once what is wanted.
+    hasValue: script => {
+      const [, filter, value] = /DesktopFilter-(year|month)\\"\]", "(\d+)"/.exec(script)!;
+      filters[filter as keyof typeof filters] = value!;
+      const month = `${filters.year}-${value!.padStart(2, '0')}`;
+      if (filter === 'month' && ask(month)) shownMonth = month;
+      return true;
+    },
+    extractCurrentMonth: (): PeriodView => {
+      const rows = Object.keys(days).filter(day => shownMonth && day.startsWith(shownMonth)).map(createRow);
+      const isEmptyShown = shownMonth !== null && rows.length === 0;
+      return { ...filters, downloadName: null, rows, isEmptyShown, isLoading: false, answer: getAnswer() };
+    },
+    clickElement: script => {
+      const [, day] = /DateLinkCell-([\d-]+)/.exec(script) ?? [];
+      if (staysOpen && openDay) return true;
+      if (day) ask(day);
+      openDay = day ? getShownDay(day, asked.filter(what => what === day).length) : '';
+      return true;
+    },
+    hasElement: () => openDay !== '',
+    readTabBar: () => ({ texts: isAnswered ? listProducts(openDay).map(({ tab }) => tab) : [], hasFailed: getAnswer() === 'error' }),
+    clickTab: script => {
+      const product = listProducts(openDay).find(({ label }) => script.endsWith(`"${label}");\n  })()`))!;
+      openLabel = product.label;
+      if (ask(`${openDay} ${openLabel}`)) shownItems = product.items;
+      return true;
+    },
+    extractCurrentProductPage: () => ({
+      rows: shownItems.map(createItemRow), currentPage: 1, hasNextPage: false, isLoading: false, isEmptyShown: shownItems.length === 0,
+      tab: listProducts(openDay).find(({ label }) => label === openLabel)!.tab, answer: getAnswer(),
+    }),
+    clickAdjustmentsTab: () => {
+      ask('adjustments');
+      return true;
+    },
+    extractAdjustmentPage: () => (
+      { rows: isAnswered ? adjustments : [], currentPage: 1, hasNextPage: false, isShown: isAnswered }),
+    getLastAnswer: getAnswer,
+  });
+  return Object.assign(page, { asked });
+}
+
+export function createItemRow([sourceAssetId, downloads, earnings]: Item): ProductAssetRow {
+  return {
+    sourceAssetId, assetType: 'Image', dailyProductDownloads: String(downloads), dailyProductEarnings: toMoney(earnings),
+    thumbnailUrl: null, publicUrl: null,
+  };
+}
+
+function toMoney(amount: number): string {
+  return `$${amount.toFixed(2)}`;
+}
