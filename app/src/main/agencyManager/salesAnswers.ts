@@ -146,7 +146,7 @@ export async function readSales(
       // Who has refused all of it can be out of order. Sales that are known tell.
       const known: Lacking = { kind: 'sales', what: syncState.latestSaleDate?.slice(0, 'YYYY-MM'.length) ?? '' };
       if (reading.isInDoubt() && known.what && !isNotedAs(known, () => true)) await ask(known);
-      reading.end();
+      await reading.end();
     } catch (error) {
       if (isOwnTrouble(error)) throw error;
       warn(`[${agency.id}] What is lacking is not asked for any further:`, error);

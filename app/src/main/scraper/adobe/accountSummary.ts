@@ -6,7 +6,7 @@ import { openPage } from '../pages/openPage.ts';
 import { inPage, lookInPage, waitInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
-import { createTolerance } from '../sales/unreadSales.ts';
+import { isRefusal } from '../sales/reading.ts';
 import { site } from './page.ts';
 
 const STATISTICS_TIMEOUT_MS = 20_000;
@@ -40,7 +40,9 @@ export async function getAccountSummary(
   });
   await inPage(scrapeWindow, showLifetime, ELEMENTS);
   const waiting = { timeoutMs: STATISTICS_TIMEOUT_MS, failure: 'Adobe lifetime statistics did not load.', clock };
-  const hasFigures = await createTolerance()(() => waitInPage(scrapeWindow, waiting, hasStatistics, ELEMENTS));
+  const hasFigures = await waitInPage(scrapeWindow, waiting, hasStatistics, ELEMENTS).catch((error: unknown) => {
+    if (!isRefusal(error)) throw error;
+  });
   const dashboard = await inPage(scrapeWindow, readDashboard, ELEMENTS);
   if (!hasFigures) Object.assign(dashboard, { lifetimeDownloads: null, lifetimeEarnings: null });
   info('[adobe] Account summary updated');

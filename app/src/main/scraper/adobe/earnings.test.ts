@@ -3,272 +3,280 @@ import { beforeEach, mock, test } from 'node:test';
 
 import { getAgency } from '../../agencies/agencies.ts';
 import { createTestClock } from '../../common/testClock.ts';
-import type { DateRange, EarningsSyncState, RawEarningsTransaction } from '../../database/records.ts';
+import type { DateRange, EarningsSyncState } from '../../database/records.ts';
 import { createConnectionError, SiteError } from '../pages/siteError.ts';
-import type { EarningsReadResult, SalesStretch } from '../records.ts';
+import type { EarningsReadOptions } from '../readers.ts';
+import type { SalesAnswer } from '../sales/answers.ts';
 import { getEarnings } from './earnings.ts';
-import { createTestPage } from './testPage.ts';
+import { createSale, createTestSite, type TestSite } from './testSite.ts';
 
 beforeEach(() => {
   for (const method of ['log', 'warn'] as const) mock.method(console, method, () => {});
 });
 
-const incremental = { initialImportComplete: true, latestSaleDate: '2026-03-01' };
-const range = { dateStart: '2026-02-22', dateEnd: '2026-03-05' };
+const INCREMENTAL = { initialImportComplete: true, latestSaleDate: '2026-03-01' };
+const HISTORY = { earliestAssetCreationDate: '2023-09-19' };
+const BUSY = new SiteError('busy', { outlook: 'passing', status: 500 });
+const TIMEOUT = createConnectionError('Adobe Stock', 'ERR_TIMED_OUT');
 
-function createSale(id: number, saleDate: string, commissionAmount = 0.33): RawEarningsTransaction {
-  const originalName = `${id}.jpg`;
-  return { id, saleDate, transactionType: 'subscription', license: 'standard', originalName, commissionAmount };
+/** Reads on 5 March 2026. */
+async function read(
+  site: Partial<TestSite>, syncState: Partial<EarningsSyncState> = INCREMENTAL, options: EarningsReadOptions = {},
+) {
+  const page = createTestSite(site);
+  const answers: SalesAnswer[] = [];
+  const progress: string[] = [];
+  const { result, failure } = await getEarnings(page, getAgency('adobe'), syncState, {
+    clock: createTestClock(),
+    onAnswer: answer => void answers.push(answer),
+    onProgress: (current, total) => void progress.push(`${current}/${total}`),
+    ...options,
+  }).then(each => ({ result: each, failure: null }), (error: Error) => ({ result: null, failure: error.message }));
+  const listAsked = (path: string): string[] => [...new Set(page.loads.filter(({ pathname }) => pathname.endsWith(path))
+    .map(({ searchParams }) => `${searchParams.get('start_date')} ${searchParams.get('end_date')}`))];
+  const sales = answers.filter(({ lists }) => lists!.includes('sales'));
+  return {
+    answers, progress, result, failure, sales,
+    transactions: sales.flatMap(answer => answer.sales),
+    payments: answers.flatMap(answer => (answer.lists!.includes('payments') ? answer.sales : [])),
+    lacking: answers.flatMap(({ lists, lacking }) => lacking.map(({ what }) => `${lists} ${what}`)),
+    asked: listAsked('/sales-earnings'), askedPayments: listAsked('/other-payments'),
+  };
 }
 
-/** Reads the sales pages of one range; the table of other payments has these rows. */
-function read(pages: object[], payments: object[] = []): Promise<EarningsReadResult> {
-  const page = createTestPage(({ searchParams }) => {
-    const state = pages[Number(searchParams.get('page') ?? 1) - 1];
-    return { reduxState: { insights: { statistics: range }, ...state } };
-  }, { readTable: () => ({ language: 'en', rows: payments }) });
-  const getStoredSales = () => ['standard', 'other_payment'].map(license => ({ license, count: 1, earnings: 1 }));
-  return getEarnings(page, getAgency('adobe'), incremental, { clock: createTestClock(), getStoredSales });
-}
-
-function createSalesPage(page: number, pages: number, total: number, history: RawEarningsTransaction[]): object {
-  return { view: { pagination: { page, pages, total } }, sales: { history, earnings: { available: 0 } } };
-}
-
-test('sales of all pages come newest first, with the balance, even when it is 0', async () => {
-  const sales = [createSale(2, '2026-03-04'), createSale(1, '2026-02-23T08:00:00Z')];
-  const pages = [createSalesPage(1, 2, 2, sales.slice(1)), createSalesPage(2, 2, 2, sales.slice(0, 1))];
-  const { readSales, ...result } = await read(pages);
-  assert.deepEqual(result, { transactions: sales, availableEarnings: 0, initialImportComplete: true, unreadPeriods: [] });
-  // The stored sales of the days that were read whole are replaced, but not their payments. Without any sale, all stay.
-  assert.deepEqual(readSales!.map(({ saleDate }) => saleDate), [
-    ...Array.from({ length: 6 }, (_, index) => `2026-02-${23 + index}`), ...[1, 2, 3, 4, 5].map(day => `2026-03-0${day}`),
+test('a later read has the whole days since a week before the last sale, and the payments of a year', async () => {
+  const sales = ['2026-03-05T08:00:00Z', '2026-02-22T01:00:00Z', '2026-02-21T20:00:00Z'].map(time => createSale(1, time));
+  const payments = [{ dateText: '2025-06-01', paymentType: 'Bonus', amountText: 'US$65.00' }];
+  const { answers, asked, askedPayments, result } = await read({ sales, payments });
+  assert.deepEqual([asked, askedPayments], [['2026-02-21 2026-03-05'], ['2025-03-06 2026-03-05']]);
+  assert.deepEqual(answers.map(answer => [answer.read, answer.edges, answer.sales.length]), [
+    [{ startDate: '2026-02-22', endDate: '2026-03-05' }, undefined, 2],
+    [{ startDate: '2025-03-06', endDate: '2026-03-05' }, 'both', 1],
   ]);
-  assert.deepEqual(readSales![0]!.licenses, ['standard']);
-  assert.deepEqual((await read([{ view: { pagination: { total: 0 } } }])).readSales, []);
-  assert.deepEqual((await read([{ sales: { history: sales } }])).transactions, sales);
-  assert.deepEqual((await read([{ view: { pagination: { total: 0 } } }])).transactions, []);
+  assert.deepEqual([result!.availableEarnings, result!.initialImportComplete], [0, true]);
 });
 
 test('sales that come in while the pages are read move the others on, and each counts once', async () => {
-  const sales = [4, 3, 2, 1].map(day => createSale(day, `2026-03-0${day}`));
-  const { transactions } = await read([
-    createSalesPage(1, 2, 4, sales.slice(0, 2)),
-    createSalesPage(2, 3, 5, sales.slice(1, 3)),
-    createSalesPage(3, 3, 5, sales.slice(3)),
-  ]);
-  assert.deepEqual(transactions, sales);
-});
-
-test('a range is read again when more than a page was sold meanwhile, or a sale was taken off the list', async () => {
-  const sales = [7, 6, 5, 4, 3, 2, 1].map(day => createSale(day, `2026-03-0${day}`));
-  // The third time, one sale comes in while another goes.
-  for (const later of [sales, sales.slice(4), sales.slice(2).toSpliced(3, 1)]) {
-    let requests = 0;
-    const page = createTestPage(({ searchParams }) => {
-      const number = Number(searchParams.get('page') ?? 1);
-      const shown = (requests += 1) === 1 ? sales.slice(3) : later;
-      const pages = Math.ceil(shown.length / 2);
-      const state = createSalesPage(number, pages, shown.length, shown.slice(number * 2 - 2, number * 2));
-      return { reduxState: { insights: { statistics: range }, ...state } };
-    }, { readTable: () => ({ language: 'en', rows: [] }) });
-    const { transactions } = await getEarnings(page, getAgency('adobe'), incremental, { clock: createTestClock() });
-    assert.deepEqual(transactions, later);
+  for (const news of [1, 2, 3]) {
+    const sales = [4, 3, 2, 1].map(day => createSale(day, `2026-03-0${day}T12:00:00Z`));
+    const expected = [...sales];
+    const { transactions } = await read({
+      sales, pageSize: 2,
+      onLoad: ({ page }) => {
+        if (page === 2) sales.unshift(...Array.from({ length: news }, (_, id) => createSale(9 - id, '2026-03-05T08:00:00Z')));
+      },
+    });
+    assert.deepEqual(transactions, expected);
   }
 });
 
-test('a site that always counts some sales more than it lists is believed', async () => {
-  for (const [count, total] of [[3, 5], [4000, 4008]] as const) {
-    const sales = Array.from({ length: count }, (_, id) => createSale(id, '2026-03-02'));
-    const pages = [createSalesPage(1, 2, total, sales.slice(0, 2)), createSalesPage(2, 2, total, sales.slice(2))];
-    assert.equal((await read(pages)).transactions.length, count);
+test('a range is read again when a sale was taken off the list meanwhile, also when another one came in', async () => {
+  for (const news of [[], [createSale(9, '2026-03-05T08:00:00Z')]]) {
+    const sales = [7, 6, 5, 4, 3, 2, 1].map(id => createSale(id, `2026-03-0${Math.ceil(id / 2)}T12:00:00Z`));
+    let loads = 0;
+    const { transactions, lacking } = await read({
+      sales, pageSize: 2,
+      onLoad: () => {
+        loads += 1;
+        // With another one in place of that on the first page, the last one of that page comes again.
+        if (loads === 2) sales.splice(0, 7, ...news, ...sales.toSpliced(news.length > 0 ? 4 : 0, 1));
+      },
+    });
+    assert.deepEqual([transactions, lacking], [sales, []]);
+  }
+});
+
+test('what a site counts but never lists is told, and costs an old year nothing when it is little', async () => {
+  for (const [count, extra, isLacking] of [[3, 2, false], [4000, 8, false], [6, 5, true], [3, -1, false]] as const) {
+    const sales = Array.from({ length: count }, (_, id) => createSale(id, '2026-03-02T12:00:00Z'));
+    const later = await read({ sales, extra });
+    assert.deepEqual([later.transactions.length, later.sales[0]!.unlisted, later.lacking], [count, Math.max(0, extra), []]);
+    const { transactions, lacking, failure } = await read({ sales, extra }, { earliestAssetCreationDate: '2026-01-01' });
+    assert.deepEqual([transactions.length, failure, lacking.slice(0, 1)], [count, null, isLacking ? ['sales 2025'] : []]);
+  }
+});
+
+test('an old range is read up to three times, and what still does not fit together is lacking', async () => {
+  for (const [changes, extra, isLacking] of [[1, 1, false], [3, 0, true]] as const) {
+    const sales = Array.from({ length: 18 }, (_, id) => createSale(id, `2026-02-${28 - id}T12:00:00Z`));
+    let left = changes;
+    const { transactions, lacking } = await read({
+      sales, extra, pageSize: 4,
+      onLoad: ({ page }) => {
+        // Each time, another one is missed.
+        if (page === 2 && left > 0) sales.splice(0, left);
+        if (page === 2) left -= 1;
+      },
+    }, { earliestAssetCreationDate: '2026-01-01' });
+    assert.deepEqual([transactions.length > 0, lacking.includes('sales 2026')], [true, isLacking]);
   }
 });
 
 test('sales of one moment may stand in another order whenever a page is loaded', async () => {
   const moment = '2026-03-04T10:00:00Z';
-  const newest = [createSale(4, moment), createSale(3, moment)];
   // Item 3 was sold twice at that moment.
-  const older = [createSale(3, moment), createSale(1, '2026-03-02')];
-  const page = createTestPage(({ searchParams }) => {
-    const number = Number(searchParams.get('page') ?? 1);
-    const state = createSalesPage(number, 2, 4, number === 2 ? older : [...newest.reverse()]);
-    return { reduxState: { insights: { statistics: range }, ...state } };
-  }, { readTable: () => ({ language: 'en', rows: [] }) });
-  const { transactions } = await getEarnings(page, getAgency('adobe'), incremental, { clock: createTestClock() });
+  const sales = [createSale(4, moment), createSale(3, moment), createSale(3, moment), createSale(1, '2026-03-02T10:00:00Z')];
+  const onLoad = ({ page }: { page: number }): void => { if (page === 1) sales.unshift(...sales.splice(1, 1)); };
+  const { transactions } = await read({ sales, pageSize: 2, onLoad });
   assert.equal(transactions.length, 4);
 });
 
+test('two files that were bought together more than once can stand on two pages', async () => {
+  const sales = [3, 1, 2, 1, 2, 4].map(id => createSale(id, `2026-03-0${id > 2 ? 7 - id : 3}T10:00:00Z`));
+  const { transactions, failure } = await read({ sales, pageSize: 3 });
+  assert.deepEqual([transactions.length, failure], [6, null]);
+});
+
 test('equal sales are numbered from the second on, the oldest first, and fill a page if need be', async () => {
-  const sales = [0.5, 0.4, 0.3, 0.2].map(amount => createSale(1, '2026-03-04', amount));
-  const pages = [createSalesPage(1, 2, 4, sales.slice(0, 2)), createSalesPage(2, 2, 4, sales.slice(2))];
-  const { transactions } = await read(pages);
-  const key = 'adobe-sale:1|2026-03-04|subscription|standard|1.jpg';
+  const sales = [0.5, 0.4, 0.3, 0.2].map(amount => createSale(1, '2026-03-04T10:00:00Z', amount));
+  const { transactions } = await read({ sales, pageSize: 2 });
+  const key = 'adobe-sale:1|2026-03-04T10:00:00Z|subscription|standard|1.jpg';
   assert.deepEqual(transactions.map(({ commissionAmount, transactionKey }) => [commissionAmount, transactionKey]), [
     [0.5, `${key}:4`], [0.4, `${key}:3`], [0.3, `${key}:2`], [0.2, undefined],
   ]);
 });
 
-const sales = [createSale(2, '2026-03-01'), createSale(1, '2026-03-01')];
-for (const [pages, message] of [
-  [
-    [createSalesPage(1, 2, 4, sales), createSalesPage(2, 2, 4, sales)],
-    'Adobe returned duplicate transaction data for earnings page 2.',
-  ],
-  [
-    [createSalesPage(1, 2, 4, sales), createSalesPage(1, 2, 4, sales)],
-    'Adobe returned earnings page 1 while page 2 was requested.',
-  ],
-  [
-    [createSalesPage(1, 2, 9, sales), createSalesPage(2, 2, 9, [createSale(4, '2026-02-28')])],
-    'Adobe earnings range 2026-02-22 → 2026-03-05 expected 9 transactions but retrieved 3.',
-  ],
-  [[{ insights: {} }], 'Adobe earnings response does not contain an effective date range.'],
-  [
-    [{ insights: { statistics: { ...range, dateEnd: '2026-03-03' } } }],
-    'Adobe changed the requested earnings range 2026-02-22 → 2026-03-05 to 2026-02-22 → 2026-03-03.',
-  ],
-  [[{}], 'Adobe earnings page failed: sales history missing'],
-] as const) {
-  test(`a read fails: ${message}`, () => assert.rejects(read([...pages]), { message }));
-}
-
-test('where the site stands, today may not have begun', async () => {
-  const statistics = { ...range, dateEnd: '2026-03-04' };
-  const { transactions } = await read([{ insights: { statistics }, sales: { history: sales } }]);
-  assert.equal(transactions.length, 2);
+test('a row without a readable day, amount or currency is lacking', async () => {
+  const sale = createSale(1, '2026-03-04T10:00:00Z');
+  const rows = [{ commissionAmount: '0,35' }, { commissionAmount: null }, { currencyCode: 'dollars' }, { saleDate: 'soon' }, {}];
+  const { sales } = await read({ sales: rows.map((row, id) => ({ ...sale, id, ...row })) });
+  assert.deepEqual(sales.map(answer => [answer.sales.length, answer.lacking.map(({ what, file }) => [what, file])]), [
+    [1, [['2026-03-04', '0'], ['2026-03-04', '1'], ['2026-03-04', '2'], ['2026-03', '3']]],
+  ]);
+  const only = { kind: 'sales', what: '2025' } as const;
+  assert.deepEqual((await read({ sales: [{ ...sale, saleDate: 'soon' }] }, INCREMENTAL, { only })).lacking, ['sales 2025']);
 });
 
-const TIMEOUT = createConnectionError('Adobe Stock', 'ERR_TIMED_OUT');
+const range = { dateStart: '2026-02-21', dateEnd: '2026-03-05' };
+for (const [state, message] of [
+  [{ view: { pagination: { page: 1, pages: 2 } } }, 'Adobe returned earnings page 1 while page 2 was requested.'],
+  [{ insights: {} }, 'Adobe earnings response does not contain an effective date range.'],
+  [
+    { insights: { statistics: { ...range, dateEnd: '2026-03-03' } } },
+    'Adobe changed the requested earnings range 2026-02-21 → 2026-03-05 to 2026-02-21 → 2026-03-03.',
+  ],
+  [{ sales: {}, view: {} }, 'Adobe earnings page failed: sales history missing'],
+] as const) {
+  test(`a read fails: ${message}`, async () => assert.equal((await read({ state })).failure, message));
+}
 
-/**
- * A first import for items since September 2023, of one sale and one payment a year. The payment of one year can be
- * unreadable. The site shows nothing from before the first day, or begins with that. And it can be in trouble: the path and
- * the range's first day tell where.
- */
-async function importHistory(
-  syncState: Partial<EarningsSyncState>,
-  {
-    unreadableYear = 'none', firstDay = '2023-08-20', beginsWithFirstDay = false, days = undefined as DateRange | undefined,
-    isInTrouble = (_path: string): boolean => false, trouble = null as Error | null,
-  } = {},
-) {
-  const [asked, askedPayments] = [new Set<string>(), new Set<string>()];
-  let startDate = '';
-  const page = createTestPage(({ pathname, searchParams }) => {
-    const [dateStart, dateEnd] = ['start_date', 'end_date'].map(name => searchParams.get(name)!);
-    const isForSales = pathname.endsWith('/sales-earnings');
-    if (isForSales) startDate = dateStart!;
-    (isForSales ? asked : askedPayments).add(`${dateStart} ${dateEnd}`);
-    if (isInTrouble(`${pathname} ${startDate}`)) {
-      if (trouble) throw trouble;
-      return {};
-    }
-    const isEarly = dateStart! < firstDay;
-    const isShown = beginsWithFirstDay ? dateEnd! >= firstDay : !isEarly;
-    const sales = { history: isShown ? [createSale(1, dateStart!)] : [] };
-    const statistics = { dateStart: isEarly && beginsWithFirstDay ? firstDay : dateStart, dateEnd };
-    return { reduxState: { insights: { statistics }, sales } };
-  }, {
-    readTable: () => {
-      if (isInTrouble(`/insights/other-payments ${startDate}`)) return null;
-      const dateText = startDate.startsWith(unreadableYear) ? 'Pending' : startDate;
-      const row = { dateText, paymentType: 'Bonus', amountText: '$65.00' };
-      return { language: 'en', rows: startDate < firstDay ? [] : [row] };
-    },
-  });
-  const stretches: SalesStretch[] = [];
-  const state = { earliestAssetCreationDate: '2023-09-19', ...syncState };
-  const onStretch = (stretch: SalesStretch): void => { stretches.push(stretch); };
-  const progress: string[] = [];
-  const onProgress = (current: number | null, total: number | null): void => { progress.push(`${current}/${total}`); };
-  const stored = [{ license: 'standard', count: 1, earnings: 1 }];
-  const result = await getEarnings(page, getAgency('adobe'), state, {
-    clock: createTestClock(), onProgress, days, getStoredSales: ({ endDate }) => (endDate < firstDay ? [] : stored),
-    ...(!syncState.initialImportComplete && { onStretch }),
-  });
+test('a page that comes again in place of the next one is none', async () => {
+  const sales = [2, 1].map(id => createSale(id, '2026-03-01T12:00:00Z'));
+  const { failure } = await read({ sales: [...sales, ...sales], pageSize: 2 });
+  assert.equal(failure, 'Adobe returned duplicate transaction data for earnings page 2.');
+});
+
+test('a page without a list shows that nothing was sold when it counts 0 sales', async () => {
+  assert.equal((await read({ state: { sales: {} } })).failure, null);
+});
+
+test('where the site stands, today may not have begun', async () => {
+  const state = { insights: { statistics: { ...range, dateEnd: '2026-03-04' } } };
+  assert.equal((await read({ sales: [createSale(1, '2026-03-04T20:00:00Z')], state })).transactions.length, 1);
+});
+
+/** One sale and one payment a year, on this day of the year. */
+function listYears(first: number, day = '10-05'): Pick<TestSite, 'sales' | 'payments'> {
+  const days = Array.from({ length: 2026 - first }, (_, index) => `${2025 - index}-${day}`);
   return {
-    asked: [...asked], askedPayments: [...askedPayments], result, progress,
-    stretches: stretches.map(each => [each.startDate, each.transactions.length]),
+    sales: days.map(each => createSale(1, `${each}T12:00:00Z`)),
+    payments: days.map(dateText => ({ dateText, paymentType: 'Bonus', amountText: '$65.00' })),
   };
 }
 
 test('a first import hands over each year, the newest first, and goes on where another has ended', async () => {
-  const { asked, stretches, result, progress } = await importHistory({});
-  assert.deepEqual(progress, ['1/3', '2/3', '3/3', '4/4']);
-  const yearBefore = '2022-08-20 2023-08-19';
-  assert.deepEqual(asked, ['2025-03-06 2026-03-05', '2024-03-06 2025-03-05', '2023-08-20 2024-03-05', yearBefore]);
-  assert.deepEqual(stretches, [['2025-03-06', 2], ['2024-03-06', 2], ['2023-08-20', 2], ['2022-08-20', 0]]);
-  assert.deepEqual([result.transactions, result.initialImportComplete, result.unreadPeriods], [[], true, []]);
-  const readStretches = [{ startDate: '2025-03-03', endDate: '2026-03-02', readAt: '2026-03-02T10:00:00.000Z' }];
-  assert.deepEqual((await importHistory({ readStretches })).asked, [
-    '2026-02-23 2026-03-05', '2024-03-03 2025-03-02', '2023-08-20 2024-03-02', yearBefore,
+  const { asked, askedPayments, sales, payments, progress } = await read(listYears(2023), HISTORY);
+  const [before, newest] = ['2022-08-20 2023-08-19', '2026-03-04 2026-03-05'];
+  assert.deepEqual(asked, ['2025-03-06 2026-03-05', '2024-03-06 2025-03-05', '2023-08-20 2024-03-05', before, newest]);
+  assert.deepEqual(progress, ['1/3', '2/3', '3/3', '4/4', '5/5']);
+  assert.deepEqual(sales.map(answer => [(answer.read as DateRange).startDate, answer.sales.length]), [
+    ['2025-03-06', 1], ['2024-03-06', 1], ['2023-08-20', 1], ['2022-08-20', 0], ['2026-03-04', 0],
   ]);
-});
-
-test('a first import has the sales of files that were deleted before the oldest one that is left', async () => {
-  const { stretches } = await importHistory({}, { firstDay: '2021-08-20' });
-  assert.deepEqual(stretches.slice(3), [['2022-08-20', 2], ['2021-08-20', 2], ['2020-08-20', 0]]);
-});
-
-test('a site can begin with its first day in place of that which was asked for', async () => {
-  const { asked, result } = await importHistory({}, { firstDay: '2023-09-10', beginsWithFirstDay: true });
-  assert.deepEqual(asked.slice(2), ['2023-08-20 2024-03-05', '2023-08-20 2023-09-09', '2022-08-20 2023-08-19']);
-  assert.deepEqual(result.unreadPeriods, []);
-});
-
-test('years that a site fails to show are missing, unless it also fails to show a day that was read before', async () => {
-  const fail = (...days: string[]) => (path: string): boolean => days.includes(path.replace('/insights/sales-earnings ', ''));
-  for (const trouble of [null, TIMEOUT, new SiteError('busy', { outlook: 'passing', status: 500 })]) {
-    const { stretches, result } = await importHistory({}, { trouble, isInTrouble: fail('2024-03-06', '2022-08-20') });
-    assert.deepEqual(stretches.map(([startDate]) => startDate), ['2025-03-06', '2023-08-20']);
-    const years = result.unreadPeriods!.map(({ period }) => period);
-    assert.deepEqual([result.initialImportComplete, years], [true, ['2024', '2025', '2022', '2023', '2022']]);
-    await assert.rejects(importHistory({}, { trouble, isInTrouble: fail('2024-03-06', '2026-03-04') }));
-    await assert.rejects(importHistory({}, { trouble, isInTrouble: fail('2025-03-06') }), 'the newest sales');
+  assert.deepEqual([askedPayments.length, payments.length], [4, 3]);
+  for (const [startDate, left] of [['2025-03-03', ['2024-03-03 2025-03-02', '2023-08-20 2024-03-02']], ['2023-08-20', []]] as const) {
+    const readStretches = [{ startDate, endDate: '2026-03-02', readAt: '2026-03-02T10:00:00.000Z' }];
+    const resumed = await read(listYears(2023), { ...HISTORY, readStretches });
+    assert.deepEqual(resumed.asked, ['2026-02-23 2026-03-05', ...left, before, newest]);
+    assert.deepEqual(resumed.askedPayments, askedPayments, 'those of the years that were read may be missing');
   }
 });
 
-test('after two years in a row that keep the run waiting, the rest is not asked for', async () => {
-  const isInTrouble = (path: string): boolean => /sales-earnings 202[34]/.test(path);
-  const syncState = { earliestAssetCreationDate: '2015-01-01' };
-  const { asked, result } = await importHistory(syncState, { isInTrouble, trouble: TIMEOUT });
-  assert.deepEqual(asked.slice(1), ['2024-03-06 2025-03-05', '2023-03-06 2024-03-05', '2026-03-04 2026-03-04']);
-  assert.equal(new Set(result.unreadPeriods!.map(({ period }) => period)).size, 13);
+test('a first import has each sale of the hours in which one year ends and the next one begins', async () => {
+  const hours = Array.from({ length: 48 }, (_, hour) => new Date(Date.parse('2025-03-05') + hour * 60 * 60 * 1000).toISOString());
+  const sales = hours.map(hour => createSale(1, hour)).reverse();
+  assert.deepEqual((await read({ sales }, HISTORY)).transactions, sales);
 });
 
-test('the first year that was missing can have others before it', async () => {
-  const unreadSales = [{ period: '2022', shown: 'earliest', tries: 1 }, { period: '2023', tries: 1 }];
-  const readYear = async (year: string) => {
-    const days = { startDate: `${year}-01-01`, endDate: `${year}-12-31` };
-    return (await importHistory({ initialImportComplete: true, unreadSales }, { firstDay: '2021-06-01', days })).asked;
-  };
-  assert.deepEqual(await readYear('2023'), ['2022-12-31 2024-01-01']);
-  assert.deepEqual(await readYear('2022'), ['2021-12-31 2023-01-01', '2020-12-31 2021-12-30']);
+test('a first import has the sales and payments of files that were deleted before the oldest one that is left', async () => {
+  const { transactions, payments } = await read(listYears(2020), HISTORY);
+  assert.deepEqual([transactions.length, payments.length], [6, 6]);
 });
 
-test('payments that cannot be read cost nothing else, and are asked for again in every year', async () => {
-  const isInTrouble = (path: string): boolean => path.startsWith('/insights/other-payments');
-  const lost = { period: '2026-03', shown: 'payments' };
-  const { result, stretches } = await importHistory({}, { isInTrouble });
-  assert.deepEqual([result.transactions.length, stretches.length, result.unreadPeriods!.at(-1)], [3, 0, lost]);
-  const days = { startDate: '2026-03-01', endDate: '2026-03-31' };
-  const syncState = { initialImportComplete: true, latestSaleDate: '2026-03-04', unreadSales: [{ ...lost, tries: 1 }] };
-  assert.deepEqual((await importHistory(syncState)).askedPayments, [], 'they come by themselves');
-  const later = await importHistory(syncState, { days });
-  assert.deepEqual([later.asked, later.askedPayments.length, later.result.unreadPeriods], [[], 3, []]);
+test('a first import ends also when the site shows the same sales for every year', async () => {
+  const state = { sales: { history: [createSale(1, '2026-03-01T12:00:00Z')] } };
+  assert.equal((await read({ state }, HISTORY)).asked.length, 5);
 });
 
-test('a payment without a date is told under the month in which it was first met', async () => {
-  const { stretches, result } = await importHistory({}, { unreadableYear: '2024' });
-  assert.deepEqual(stretches.map(([startDate]) => startDate), ['2025-03-06', '2023-08-20', '2022-08-20']);
-  assert.equal(result.transactions.length, 1);
-  assert.deepEqual(result.unreadPeriods, [{ period: '2025-03', shown: 'Pending' }]);
+test('of days before the one with which the site begins, nothing is known', async () => {
+  const { sales, lacking } = await read({ ...listYears(2023), firstDay: '2025-09-10' }, HISTORY);
+  const hidden = sales.slice(0, 4).map(({ asStored = [], sales: { length } }) => [asStored[0], asStored.at(-1), length]);
+  assert.deepEqual([hidden, lacking], [[
+    ['2025-03-06', '2025-09-10', 1], ['2024-03-06', '2025-03-05', 0],
+    ['2023-08-20', '2024-03-05', 0], ['2022-08-20', '2023-08-19', 0],
+  ], []]);
+});
+
+test('a site can show fewer days at once than it is asked for', async () => {
+  const sales = ['2026-02-01', '2025-10-05'].map(day => createSale(1, `${day}T12:00:00Z`));
+  const site = { sales, limitDays: 100, extra: 1 };
+  const { transactions, sales: [answer] } = await read(site, { initialImportComplete: true, latestSaleDate: '2025-10-05' });
+  assert.deepEqual([transactions, answer!.asStored, answer!.unlisted], [sales, [], 2]);
+  const { lacking } = await read({ ...site, sales: sales.slice(1), extra: 4 }, { earliestAssetCreationDate: '2025-10-01' });
+  assert.deepEqual(lacking, ['sales 2025', 'sales 2026']);
+});
+
+test('years that a site refuses are lacking, but without the newest sales the read fails', async () => {
+  for (const trouble of [BUSY, TIMEOUT]) {
+    const refuse = (...days: string[]) => ({
+      ...listYears(2023), onLoad: ({ path, startDate }: { path: string; startDate: string }) => {
+        if (path.endsWith('/sales-earnings') && days.includes(startDate)) throw trouble;
+      },
+    });
+    const { transactions, lacking, failure } = await read(refuse('2024-03-06', '2022-08-20'), HISTORY);
+    assert.deepEqual([transactions.length, failure], [2, null]);
+    assert.deepEqual(lacking, ['sales 2024', 'sales 2025', 'sales 2022', 'sales 2023']);
+    const outage = await read(refuse('2022-08-20', '2026-03-04'), HISTORY);
+    assert.equal(outage.failure, trouble.message);
+  }
+});
+
+test('the first year that was lacking can have others before it', async () => {
+  const readYear = async (what: string, firstStored: string) => (await read(listYears(2020), INCREMENTAL, {
+    only: { kind: 'sales', what },
+    getStoredSales: ({ endDate }) => (endDate < firstStored ? [] : [{ license: '', count: 1, earnings: 1 }]),
+  }));
+  const { asked, askedPayments } = await readYear('2021', '2022');
+  assert.deepEqual(asked, ['2020-12-31 2022-01-01', '2019-12-31 2021-01-01', '2018-12-31 2020-01-01']);
+  assert.deepEqual(askedPayments, asked.slice(1));
+  assert.deepEqual((await readYear('2023', '2022')).asked, ['2022-12-31 2024-01-01']);
+  assert.deepEqual((await readYear('2019', '2020')).asked, ['2018-12-31 2020-01-01'], 'nothing was sold in it');
+});
+
+test('payments that the site refuses cost nothing else, and are asked for by themselves', async () => {
+  const onLoad = ({ path }: { path: string }): void => { if (path.endsWith('/other-payments')) throw BUSY; };
+  const site = { ...listYears(2025), onLoad };
+  const { transactions, lacking, failure } = await read(site, { ...INCREMENTAL, latestSaleDate: '2026-03-08' });
+  assert.deepEqual([transactions.length, lacking, failure], [0, ['payments 2026-03'], null]);
+  for (const [what, days] of [
+    ['2025', '2024-12-31 2026-01-01'], ['2025-10-05', '2025-10-04 2025-10-06'], ['2026-03', '2026-02-28 2026-03-05'],
+  ] as const) {
+    const { asked, askedPayments } = await read(listYears(2025), INCREMENTAL, { only: { kind: 'payments', what } });
+    assert.deepEqual([asked, askedPayments], [[], [days]]);
+  }
 });
 
 test('an account without dated items has no sales yet, and its first import is still to come', async () => {
-  const page = createTestPage(() => assert.fail('nothing to load'));
-  assert.deepEqual(await getEarnings(page, getAgency('adobe'), { initialImportComplete: false }), {
-    transactions: [], availableEarnings: null, initialImportComplete: false,
-  });
+  const { answers, asked, result } = await read({}, { initialImportComplete: false });
+  assert.deepEqual([answers, asked], [[], []]);
+  assert.deepEqual(result, { transactions: [], availableEarnings: null, initialImportComplete: false });
 });

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
-import { createHistoricalWindows, getLatestDay, getOneYearWindowStart, planRanges } from './earningsRanges.ts';
+import { createHistoricalWindows, getLatestDay, getOneYearWindowStart, planRanges, planRequest } from './earningsRanges.ts';
 
 for (const [end, start] of [
   ['2026-09-11', '2025-09-12'],
@@ -40,6 +40,18 @@ for (const [reason, state, startDate] of [
 ] as const) {
   test(`sales are read from before the ${reason}`, () => {
     assert.deepEqual(planRanges(state, today), [{ startDate, endDate: today }]);
+  });
+}
+
+for (const [startDate, endDate, areWhole, asked] of [
+  ['2026-02-20', '2026-02-20', true, '2026-02-19 2026-02-21'],
+  ['2026-02-26', '2026-03-05', true, '2026-02-25 2026-03-05'],
+  ['2026-05-03', '2026-05-03', true, '2026-03-05 2026-03-05'],
+  ['2025-03-06', '2026-03-05', false, '2025-03-06 2026-03-05'],
+] as const) {
+  test(`for the days from ${startDate} to ${endDate} the site is asked for ${asked}`, () => {
+    const request = planRequest({ startDate, endDate }, today, areWhole);
+    assert.deepEqual([Object.values(request.asked).join(' '), request.edges], [asked, areWhole ? undefined : 'both']);
   });
 }
 

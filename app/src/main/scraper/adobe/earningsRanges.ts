@@ -7,12 +7,7 @@ import { findUnreadDays, getReadStart } from '../sales/stretches.ts';
 const initialImportMarginDays = 30;
 
 /** What one read has to cover, newest first; null when nothing tells where the sales begin. */
-export function planRanges(syncState: Partial<EarningsSyncState>, today: string, days?: DateRange): DateRange[] | null {
-  if (days) {
-    // The site's days are others than those of UTC, by which sales are stored.
-    const [endDate] = [addDays(days.endDate, 1), today].sort();
-    return [{ startDate: addDays(days.startDate, -1), endDate: endDate! }];
-  }
+export function planRanges(syncState: Partial<EarningsSyncState>, today: string): DateRange[] | null {
   if (!syncState.initialImportComplete) {
     const earliestDate = normalizeAssetCreationDate(syncState.earliestAssetCreationDate);
     if (!earliestDate) return null;
@@ -23,6 +18,24 @@ export function planRanges(syncState: Partial<EarningsSyncState>, today: string,
   const startDate = getReadStart(syncState);
   if (!startDate) throw new Error('Adobe earnings synchronization is marked complete but no stored sale exists.');
   return [{ startDate, endDate: today }];
+}
+
+/**
+ * What the site is asked for to show these days. Its own begin at another hour than those by which sales are stored, and so the
+ * first and the last one are shown in part. They are whole when it is asked for one more on either side.
+ */
+export function planRequest(days: DateRange, today: string, areWhole: boolean): { asked: DateRange; edges: 'both' | undefined } {
+  const margin = areWhole ? 1 : 0;
+  const [endDate] = [addDays(days.endDate, margin), today].sort();
+  const [startDate] = [addDays(days.startDate, -margin), endDate!].sort();
+  return { asked: { startDate: startDate!, endDate: endDate! }, edges: areWhole ? undefined : 'both' };
+}
+
+/** The days up to this one. */
+export function listDays({ startDate, endDate }: DateRange, lastDay: string): string[] {
+  const days: string[] = [];
+  for (let day = startDate; day <= endDate && day <= lastDay; day = addDays(day, 1)) days.push(day);
+  return days;
 }
 
 /** Years that touch but do not overlap, newest first: a first import asks for no more than one at a time. */

@@ -67,12 +67,9 @@ test('a first import whose list ended too early has the missing files at once', 
 });
 
 test('a changed page and a session that ends half-way name their step, and the next refresh catches up', async () => {
-  const countSales = () => read('SELECT COUNT(*) FROM earnings');
-  const storedSales = countSales();
   const readFailure = async (): Promise<string | undefined> => {
     const { success, error } = await refresh();
     assert.equal(success, false);
-    assert.equal(countSales(), storedSales);
     return error?.message;
   };
   passDays(12);
@@ -101,13 +98,13 @@ test('payments that the site fails to show cost only themselves, and come with t
   passDays(40);
   sellToTeam();
   site.trouble = { kind: 'status', status: 500, path: '/insights/other-payments' };
-  assert.match((await refresh()).message!, /^Sales from Adobe Stock that could not be read: April 2026\./);
+  assert.match((await refresh()).message!, /^Sales from Adobe Stock that could not be read: 2026\./);
   site.trouble = null;
   assert.equal((await refresh()).message, undefined);
   assertAllStored();
 });
 
-test('sales whose amounts the site writes in another way are told, and counted as soon as they can be read', async () => {
+test('an update ends when the site writes its amounts in another way, and the next one has them as soon as it can', async () => {
   passDays(12);
   sellToTeam();
   const routes = site.hosts.contributor!;
@@ -120,8 +117,9 @@ test('sales whose amounts the site writes in another way are told, and counted a
   };
   const countReadable = () => read("SELECT COUNT(earnings_usd) FROM earnings WHERE sale_kind = 'download'");
   const readable = countReadable();
-  const { message } = await refresh();
-  assert.match(message!, /^Sales from Adobe Stock that could not be read: /);
+  const { success, error } = await refresh();
+  assert.equal(success, false);
+  assert.match(error!.message, /^Adobe Stock sales of 2026-\d\d-\d\d: a row can’t be read: 9999-\S+ 9,99$/);
   assert.equal(countReadable(), readable);
 
   routes['/insights/sales-earnings'] = salesEarnings;

@@ -1,26 +1,20 @@
 import { info, warn } from '../../../platform/logger.ts';
-import { addDays } from '../../../shared/calendar.ts';
 import { readAmount, readCurrency } from '../../common/amounts.ts';
 import { systemClock } from '../../common/clock.ts';
-import type { DateRange, RawEarningsTransaction, UnreadPeriod } from '../../database/records.ts';
+import type { DateRange } from '../../database/records.ts';
 import { openPage } from '../pages/openPage.ts';
 import { createSettledLook } from '../pages/pageLoading.ts';
 import { lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { readSiteDate } from '../pages/siteDates.ts';
-import type { EarningsReadOptions } from '../readers.ts';
-import { placeUndated } from '../sales/unreadSales.ts';
-import { getOneYearWindowStart, getYearBefore } from './earningsRanges.ts';
+import type { LackingSales, SalesAnswer } from '../sales/answers.ts';
 import { site } from './page.ts';
 
 /** The page fills its table after it has loaded. */
 const ROWS_SETTLED_MS = 500;
 const NO_ROWS_SETTLED_MS = 5000;
 const TABLE_TIMEOUT_MS = 30_000;
-
-/** What payments have as their licence: the product types of `normalizePaymentType`. */
-export const PAYMENT_LICENSES = ['ai_training', 'free_collection', 'other_payment'];
 
 interface PaymentRow {
   dateText: string;
@@ -33,12 +27,6 @@ interface PaymentTable {
   rows: PaymentRow[];
 }
 
-export interface OtherPayments {
-  payments: RawEarningsTransaction[];
-  /** The rows of the range that could not be read. */
-  unreadPeriods: UnreadPeriod[];
-}
-
 interface PaymentType {
   /** Stands for the item that such a payment doesn't have. */
   assetId: string;
@@ -46,15 +34,10 @@ interface PaymentType {
   title: string;
 }
 
-/**
- * The payments that belong to no item, as transactions: always those of a year, which come on one page like those of a week.
- * So what was booked late, or could not be read before, is still found.
- */
+/** The payments that belong to no item, as transactions. */
 export async function loadOtherPaymentsRange(
-  scrapeWindow: ScrapePage, range: DateRange, known: readonly UnreadPeriod[] = [], clock = systemClock,
-): Promise<OtherPayments> {
-  const { endDate } = range;
-  const [startDate] = [range.startDate, getOneYearWindowStart(endDate)].sort();
+  scrapeWindow: ScrapePage, { startDate, endDate }: DateRange, clock = systemClock,
+): Promise<Pick<SalesAnswer, 'sales' | 'lacking'>> {
   info(`[adobe] Loading other payments: ${startDate} → ${endDate}`);
   const table = await openPage(scrapeWindow, site, {
     step: 'other payments',
@@ -68,25 +51,9 @@ export async function loadOtherPaymentsRange(
     failure: 'Adobe Stock other payments: the table did not load to its end.',
     clock,
   });
-  const result = buildOtherPayments(table, range, known);
-  info(`[adobe] Other payments range returned ${result.payments.length} payment(s).`);
+  const result = buildOtherPayments(table, endDate);
+  info(`[adobe] Other payments range returned ${result.sales.length} payment(s).`);
   return result;
-}
-
-/** The payments of each year of which something is stored. */
-export async function loadAllPayments(
-  scrapeWindow: ScrapePage, today: string, known: readonly UnreadPeriod[],
-  getStoredSales: NonNullable<EarningsReadOptions['getStoredSales']>, clock = systemClock,
-): Promise<OtherPayments> {
-  const all: OtherPayments = { payments: [], unreadPeriods: [] };
-  let year = getYearBefore(addDays(today, 1));
-  do {
-    const { payments, unreadPeriods } = await loadOtherPaymentsRange(scrapeWindow, year, known, clock);
-    all.payments.push(...payments);
-    all.unreadPeriods.push(...unreadPeriods);
-    year = getYearBefore(year.startDate);
-  } while (getStoredSales(year).length > 0);
-  return all;
 }
 
 /** Runs in the page. Null while the page is not the site's own: an error page must not pass for a time without payments. */
@@ -107,26 +74,24 @@ function readTable(page: PageTools): PaymentTable | null {
   };
 }
 
-/** `known`: what could not be read before. */
-export function buildOtherPayments(
-  { rows, language }: PaymentTable, { startDate, endDate }: DateRange, known: readonly UnreadPeriod[] = [],
-): OtherPayments {
+export function buildOtherPayments({ rows, language }: PaymentTable, lastDay: string): Pick<SalesAnswer, 'sales' | 'lacking'> {
   // Payments can be alike in everything; counted in table order, each keeps its key in every read.
   const occurrences = new Map<string, number>();
-  const unreadPeriods: UnreadPeriod[] = [];
-  const payments = rows.flatMap((row, index) => {
+  const lacking: LackingSales[] = [];
+  const sales = rows.flatMap((row, index) => {
     const { dateText, paymentType, amountText } = row;
     const saleDate = readSiteDate(dateText, language);
     const amount = readAmount(amountText, 'unknown');
     const currencyCode = readCurrency(amountText);
+    const { assetId, productType, title } = normalizePaymentType(paymentType);
     if (saleDate === null || amount === null || currencyCode === null) {
       warn('[adobe] Skipping malformed other-payment row:', { index, ...row, saleDate, amount, currencyCode });
-      const day = saleDate?.slice(0, 'YYYY-MM-DD'.length);
-      if (!day) unreadPeriods.push(placeUndated(dateText, known, endDate));
-      else if (day >= startDate) unreadPeriods.push({ period: day, shown: amountText });
+      const what = saleDate?.slice(0, 'YYYY-MM-DD'.length) ?? lastDay.slice(0, 'YYYY'.length);
+      const reason = `a row can’t be read: ${dateText} ${amountText}`.replace(/\d/g, '9');
+      // A payment that is still to come has a word in place of its date.
+      if (!/^\D+$/.test(dateText)) lacking.push({ what, ...(saleDate === null && { file: assetId }), reason });
       return [];
     }
-    const { assetId, productType, title } = normalizePaymentType(paymentType);
     const signature = [saleDate, productType, amount, currencyCode].join('|');
     const occurrence = (occurrences.get(signature) ?? 0) + 1;
     occurrences.set(signature, occurrence);
@@ -147,7 +112,7 @@ export function buildOtherPayments(
       adobeDateLabel: dateText,
     };
   });
-  return { payments, unreadPeriods };
+  return { sales, lacking };
 }
 
 export function normalizePaymentType(value = ''): PaymentType {

@@ -22,7 +22,7 @@ export interface SalesAnswer {
    * (ranges that follow each other have to share a day then), the first one of a list that may be cut.
    */
   edges?: 'both' | 'first';
-  /** The days that were not read anew, as the site's sums are those of the store. */
+  /** The days that were not read anew: the site's sums are those of the store, or it no longer goes back so far. */
   asStored?: readonly string[];
   /** How many sales the site counts beyond those that it lists. */
   unlisted?: number;
@@ -31,8 +31,10 @@ export interface SalesAnswer {
 export interface LackingSales {
   /** A year, a month or a day as YYYY, YYYY-MM or YYYY-MM-DD. */
   what: string;
-  /** The file of a row whose day can't be read. */
+  /** The file of a row whose day can't be read, or that has a key. */
   file?: string;
+  /** Under which a row would be stored, where that doesn't depend on what can't be read. */
+  key?: string;
   /** For reports: what is the matter, such as the column that can't be read. */
   reason?: string;
 }

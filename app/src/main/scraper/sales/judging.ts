@@ -20,12 +20,15 @@ export function judgeAnswer(
   const verdict: Verdict = { gone: [], missing: new Map(), knownSince: new Map() };
   // Where the site's sums are those of the store, all of its sales are there.
   for (const { key, place, missing } of stored) if (missing && answer.asStored?.includes(place!)) verdict.missing.set(key, null);
-  const shownKeys = new Set(shown.map(({ key }) => key));
+  // A row that can't be read any more is still the sale that was read from it.
+  const shownKeys = new Set([...shown, ...answer.lacking].map(({ key }) => key));
   // What has to be looked at again is looked at on another day.
   for (const { key, missing } of stored) {
     if (missing?.from === 'part' && missing.since === today && shownKeys.has(key)) verdict.missing.set(key, missing);
   }
-  const absent = stored.filter(sale => !shownKeys.has(sale.key) && isAnswered(sale, answer));
+  const absent = stored.filter(sale => !shownKeys.has(sale.key) && isAnswered(sale, answer))
+    // A new sale takes the place of one that has just gone, and not of one that was missing before.
+    .sort((a, b) => Number(a.missing !== null) - Number(b.missing !== null));
   if (absent.length === 0) return verdict;
 
   const takeSuccessor = createSuccession(shown, stored);
@@ -41,7 +44,7 @@ export function judgeAnswer(
       else if (sale.missing && answer.edges === 'first') verdict.missing.set(sale.key, null);
     } else if (successor) {
       replaced.push([sale, successor]);
-    } else if (!sale.isOutOfOrder) {
+    } else if (!sale.isOutOfOrder && !answer.lacking.some(({ what, file }) => what === sale.place && file === sale.file)) {
       withoutSuccessor.push(sale);
     }
   }
@@ -90,6 +93,7 @@ export function isUnreadable(
 function isAnswered({ place, file, list }: StoredSale, { read, lists, lacking, asStored }: SalesAnswer): boolean {
   if (place === null || (lists && !lists.includes(list)) || asStored?.includes(place)) return false;
   const canBe = (row: LackingSales): boolean => {
+    if (row.key !== undefined) return false;
     if (row.file !== undefined) return row.file === file;
     return typeof read === 'string' || isWithin(place, getDays(row.what));
   };

@@ -24,8 +24,9 @@ interface Part extends Pick<SalesAnswer, 'read' | 'lists'> {
 export type SalesReading = ReturnType<typeof createSalesReading>;
 
 /**
- * Reads sales part by part, such as months. What the site refuses of them costs itself alone, and is handed over as lacking.
- * But when it shows nothing at all, it is out of order: the read fails, and nothing counts as lacking.
+ * Reads sales part by part, such as months. What the site refuses of them costs itself alone, and is handed over as lacking when
+ * it has shown another one after it, or all but that. But when it shows nothing at all, or not the latest sales, the read fails,
+ * and what it has refused last doesn't count: it is out of order.
  */
 export function createSalesReading(take: (answer: SalesAnswer) => void | Promise<void>, { hasShownAny = false } = {}) {
   const refused: SalesAnswer[] = [];
@@ -34,9 +35,13 @@ export function createSalesReading(take: (answer: SalesAnswer) => void | Promise
   let newestFailure: unknown = null;
 
   async function handOver(answer: SalesAnswer): Promise<void> {
-    hasShownAny = true;
-    await takeRefused();
+    await noteShown();
     await take(answer);
+  }
+
+  async function noteShown(): Promise<void> {
+    hasShownAny = true;
+    for (const answer of refused.splice(0)) await take(answer);
   }
 
   /** `read` gives the answer of the part, or hands over several itself. Returns whether the site has shown the part. */
@@ -44,7 +49,7 @@ export function createSalesReading(take: (answer: SalesAnswer) => void | Promise
     if (slowParts < MOST_SLOW_PARTS || isNewest) {
       try {
         const answer = await read();
-        if (answer) await handOver(answer);
+        await (answer ? handOver(answer) : noteShown());
         slowParts = 0;
         return true;
       } catch (error) {
@@ -52,18 +57,17 @@ export function createSalesReading(take: (answer: SalesAnswer) => void | Promise
         warn('[sales]', (error as Error).message);
         slowParts = isTimeout(error) ? slowParts + 1 : 0;
         failure = error;
-        if (isNewest) newestFailure = error;
+        if (isNewest) {
+          // The next read asks for them anyway.
+          newestFailure = error;
+          return false;
+        }
       }
     }
     const names = what ? [what] : typeof asked === 'string' ? [asked] : listPeriods(asked);
     refused.push({ read: asked, ...(lists && { lists }), sales: [], lacking: names.map(name => ({ what: name })) });
-    await takeRefused();
-    if (refused.length >= MOST_REFUSED_PARTS) throw failure;
+    if (!hasShownAny && refused.length >= MOST_REFUSED_PARTS) throw failure;
     return false;
-  }
-
-  async function takeRefused(): Promise<void> {
-    if (hasShownAny) for (const answer of refused.splice(0)) await take(answer);
   }
 
   /** Whether all that was asked for was refused: what is lacking, or the whole site. */
@@ -72,8 +76,9 @@ export function createSalesReading(take: (answer: SalesAnswer) => void | Promise
   }
 
   /** To be called when all parts were asked for. */
-  function end(): void {
+  async function end(): Promise<void> {
     if (newestFailure ?? isInDoubt()) throw newestFailure ?? failure;
+    await noteShown();
   }
 
   return { ask, handOver, isInDoubt, end };
@@ -99,7 +104,7 @@ export function createEarningsReader<Window>(
       for (const sale of sales) transactions.set(createEarningsTransactionKey(sale), sale);
     }));
     const result = await read(scrapeWindow, agency, syncState, options, reading);
-    reading.end();
+    await reading.end();
     return { transactions: [...transactions.values()], ...result } as EarningsReadResult;
   };
   // Until all agencies do.

@@ -9,7 +9,7 @@ import type { DateRange, EarningsSyncState, ReadSales, ReadStretch } from '../..
  */
 const OVERLAP_DAYS = 7;
 /** Longer ranges are named by their years. */
-const MOST_MONTHS = 12;
+const MOST_MONTHS = 2;
 
 /** The day from which a later read asks for sales; null when neither a sale nor a read is known. */
 export function getReadStart({ latestSaleDate, lastEarningsSync }: Partial<EarningsSyncState>): string | null {
@@ -87,6 +87,6 @@ export function getYear(day: string): DateRange {
 export function listPeriods({ startDate, endDate }: DateRange): string[] {
   if (startDate === endDate) return [startDate];
   const [first, last] = [startDate, endDate].map(getMonthNumber) as [number, number];
-  if (last - first <= MOST_MONTHS) return Array.from({ length: last - first + 1 }, (_, index) => toMonthKey(first + index));
+  if (last - first < MOST_MONTHS) return Array.from({ length: last - first + 1 }, (_, index) => toMonthKey(first + index));
   return Array.from({ length: getYearNumber(last) - getYearNumber(first) + 1 }, (_, index) => String(getYearNumber(first) + index));
 }

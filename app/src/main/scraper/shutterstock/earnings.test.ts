@@ -104,7 +104,7 @@ test('a month that is not shown is looked at once more, and costs nothing else u
   assert.deepEqual(february.asked.slice(0, 4), ['page', '2026-02', 'page', '2026-02']);
   assert.deepEqual([february.sales.length, february.lacking, february.failure], [2, ['2026-02'], '']);
   const march = await read({ days, refuses: what => what === '2026-03' });
-  assert.deepEqual([march.sales.length, march.lacking], [2, ['2026-03']]);
+  assert.deepEqual([march.sales.length, march.lacking], [2, []], 'the next read asks for the latest month anyway');
   assert.match(march.failure, /earnings of 2026-03 after 2 attempts/);
 });
 

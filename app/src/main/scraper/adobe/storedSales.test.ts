@@ -1,0 +1,132 @@
+import assert from 'node:assert/strict';
+import { mock, test } from 'node:test';
+
+import { setSystemTime } from '../../../../../tests/support/systemTime.ts';
+import type { RefreshError } from '../../../shared/agencies.ts';
+import { DAY_MS } from '../../../shared/calendar.ts';
+import { getAgency } from '../../agencies/agencies.ts';
+import { createTestClock } from '../../common/testClock.ts';
+import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
+import type { RawEarningsTransaction } from '../../database/records.ts';
+import { SiteError } from '../pages/siteError.ts';
+import { getEarnings } from './earnings.ts';
+import { createSale, createTestSite, type TestSite } from './testSite.ts';
+
+const db = openTestDatabase();
+const { createSalesStore } = await import('../../database/assetDb/salesStore.ts');
+const { saveAssets } = await import('../../database/assetDb/assetsStore.ts');
+const { bookSales, markSalesRead, readSales } = await import('../../agencyManager/salesAnswers.ts');
+
+const SELECT_STORED = `
+  SELECT substr(sale_date, 6, 5) || ' ' || (raw_json ->> 'id') FROM earnings ORDER BY substr(sale_date, 1, 10), 1, id`;
+const TABLES = ['assets', 'earnings', 'earnings_sync_state', 'agency_lacking', 'agency_run_state'];
+const FIRST_DAY = Date.parse('2026-03-05T10:00Z');
+
+for (const method of ['log', 'warn', 'error'] as const) mock.method(console, method, () => {});
+
+/** Updates on each of the days from what the site shows on it. Gives what is stored after each. */
+async function live(days: Partial<TestSite>[]): Promise<{ stored: string[][]; problems: (RefreshError | null)[] }> {
+  for (const table of TABLES) db.exec(`DELETE FROM ${table}`);
+  const agency = getAgency('adobe');
+  const store = createSalesStore(db, agency.id);
+  const [stored, problems]: [string[][], (RefreshError | null)[]] = [[], []];
+  saveAssets(agency.id, [{ id: 1, creationDate: Date.parse('2025-01-01') }]);
+  for (const [index, site] of days.entries()) {
+    const now = FIRST_DAY + index * DAY_MS;
+    setSystemTime(now);
+    const [clock, scrapeWindow] = [createTestClock(now), createTestSite(site)];
+    const run = { agency, reader: { getEarnings }, clock, report: () => {}, scrapeWindow };
+    const reading = readSales(run as object as Parameters<typeof readSales>[0], store);
+    problems.push(await reading.then(async read => {
+      const problem = await bookSales(run, read);
+      markSalesRead(store, read, clock);
+      return problem;
+    }, (error: Error) => error));
+    stored.push(db.prepare<[], string>(SELECT_STORED).pluck().all());
+  }
+  return { stored, problems };
+}
+
+const old = createSale(1, '2025-02-10T12:00:00Z');
+const third = createSale(4, '2026-03-02T12:00:00Z');
+const sales = [
+  createSale(5, '2026-03-04T12:00:00Z'), third, createSale(3, '2026-02-25T22:00:00Z'), createSale(2, '2026-02-24T20:00:00Z'), old,
+];
+const ALL = ['02-10 1', '02-24 2', '02-25 3', '03-02 4', '03-04 5'];
+const others = sales.filter(sale => sale !== third);
+const rename = (sale: RawEarningsTransaction) => ({ ...sale, transactionType: 'Subscription Plus' });
+const twice = [createSale(4, '2026-03-02T20:00:00Z'), third];
+/** The same moments, as they are written in Tokyo. */
+const inTokyo = sales.map(sale => {
+  const time = new Date(Date.parse(String(sale.saleDate)) + 9 * 60 * 60 * 1000);
+  return { ...sale, saleDate: time.toISOString().replace('.000Z', '+09:00') };
+});
+
+for (const [what, days, expected] of [
+  ['a sale that the site takes back goes on the second day', [{ sales }, { sales: others }, { sales: others }], [
+    ALL, ALL, ALL.filter(sale => sale !== '03-02 4'),
+  ]],
+  [
+    'sales under another name count once, whatever day they are of',
+    [{ sales }, ...Array(4).fill({ sales: sales.map(rename) })], Array(5).fill(ALL),
+  ],
+  [
+    'of two sales of a file, one is taken back and the other one gets another name',
+    [{ sales: twice }, { sales: twice.slice(1) }, { sales: twice.slice(1).map(rename) }],
+    [['03-02 4', '03-02 4'], ['03-02 4', '03-02 4'], ['03-02 4']],
+  ],
+  ['times with an offset lose no sale', Array(4).fill({ sales: inTokyo }), Array(4).fill([
+    '02-10 1', '02-25 2', '02-26 3', '03-02 4', '03-04 5',
+  ])],
+  [
+    'a site that only shows its last year takes nothing of the years before',
+    [{ sales: [old] }, ...Array(4).fill({ sales, firstDay: '2025-03-06' })], [['02-10 1'], ...Array(4).fill(ALL)],
+  ],
+  ['a sale that the site still counts stays', [{ sales }, ...Array(3).fill({ sales: others, extra: 1 })], Array(4).fill(ALL)],
+  ['a site that shows no sales for some days takes none', [{ sales }, ...Array(4).fill({})], Array(5).fill(ALL)],
+] as [string, Partial<TestSite>[], string[][]][]) {
+  test(what, async () => {
+    const { stored, problems } = await live(days);
+    assert.deepEqual(stored, expected);
+    assert.deepEqual(problems, days.map(() => null));
+  });
+}
+
+test('a row that cannot be read leaves its sale as it was, and takes no part in what others become', async () => {
+  const unreadable = { ...third, commissionAmount: null };
+  const soldAgain = await live([{ sales: [third] }, ...Array(3).fill({ sales: [twice[0], unreadable] })]);
+  assert.deepEqual(soldAgain.stored, [['03-02 4'], ...Array(3).fill(['03-02 4', '03-02 4'])]);
+  for (const change of [{ transactionType: 'Subscription Plus' }, { saleDate: 'soon' }]) {
+    const { stored } = await live([{ sales: [third] }, ...Array(3).fill({ sales: [{ ...unreadable, ...change }] })]);
+    assert.deepEqual(stored, Array(4).fill(['03-02 4']));
+  }
+  const sales = [twice[0]!, unreadable];
+  const underOtherNames = await live([{ sales }, ...Array(3).fill({ sales: sales.map(rename) })]);
+  assert.deepEqual(underOtherNames.stored, Array(4).fill(['03-02 4']));
+});
+
+test('years that were lacking come with the next update, and with them all sales of a file on New Year’s Day', async () => {
+  const newYear = ['2026-01-01T20:00:00Z', '2026-01-01T04:00:00Z', '2025-06-01T12:00:00Z', '2025-01-31T12:00:00Z']
+    .map(time => createSale(1, time));
+  const refuse = ({ startDate }: { startDate: string }): void => { if (startDate === '2025-03-06') throw new SiteError('busy'); };
+  const { stored, problems } = await live([{ sales: newYear, onLoad: refuse }, { sales: newYear }, { sales: newYear }]);
+  assert.deepEqual(stored, [['01-31 1'], ...Array(2).fill(['01-31 1', '06-01 1', '01-01 1', '01-01 1'])]);
+  assert.deepEqual(problems.map(problem => problem !== null), [true, false, false]);
+});
+
+test('a late sale that an interrupted first import meets takes the place of no other one of its day', async () => {
+  const [late, early] = ['2026-02-26T20:00:00Z', '2026-02-26T04:00:00Z'].map(time => createSale(1, time));
+  const endSession = ({ startDate }: { startDate: string }): void => {
+    if (startDate < '2025-03-06') throw new SiteError('logged out', { outlook: 'lasting' });
+  };
+  const { stored, problems } = await live([{ sales: [early!], onLoad: endSession }, ...Array(2).fill({ sales: [late, early] })]);
+  assert.deepEqual(stored, [['02-26 1'], ['02-26 1', '02-26 1'], ['02-26 1', '02-26 1']]);
+  assert.deepEqual(problems.map(problem => problem?.message), ['logged out', undefined, undefined]);
+});
+
+test('a first import from a site that counts more than it lists has all that is listed, and tells so on three days', async () => {
+  const { stored, problems } = await live(Array(4).fill({ sales, extra: 5 }));
+  assert.deepEqual(stored, Array(4).fill(ALL));
+  assert.match(problems[0]!.message, /could not be read: 2024, 2025, 2026\./);
+  assert.deepEqual(problems.map(problem => problem !== null), [true, true, true, false]);
+});
