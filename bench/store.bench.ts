@@ -116,9 +116,9 @@ async function importAccount(folder: string): Promise<Record<Stage, Work>> {
     syncSubmissions: async () => ({ warnings: [] }),
     getEarnings: async (_window, _agency, _state, read) => {
       for (let year = 1; year <= YEARS; year += 1) {
-        const transactions = await takeSales(Math.ceil(account.saleCount / YEARS));
-        const stretch = { startDate: `${2000 + year}-01-01`, endDate: `${2000 + year}-12-31`, transactions };
-        work.sales.storeMs += await time(() => read!.onStretch!(stretch));
+        const sales = await takeSales(Math.ceil(account.saleCount / YEARS));
+        const days = { startDate: `${2000 + year}-01-01`, endDate: `${2000 + year}-12-31` };
+        work.sales.storeMs += await time(() => read!.onAnswer!({ read: days, sales, lacking: [] }));
       }
       return { transactions: [], initialImportComplete: true };
     },

@@ -71,7 +71,7 @@ test('each contract that sold in the month before is waited for', () => {
   assert.deepEqual(isDue(), [false, false]);
 });
 
-test('a public scan that the site cuts off is due on three more days, then after a week', async () => {
+test('a public scan that the site cuts off is due on two more days, then after a week', async () => {
   const getPage = () => Number(new URL(scrapeWindow.getUrl()).searchParams.get('page'));
   const scrapeWindow = createTestPage(() => ({}), {
     viewPage: () => ({
@@ -94,7 +94,7 @@ test('a public scan that the site cuts off is due on three more days, then after
     if (decision.run) scanned.push(day);
     await scanPublicItems(run, decision);
   }
-  assert.deepEqual(scanned, [5, 6, 7, 8, 15]);
+  assert.deepEqual(scanned, [5, 6, 7, 14]);
 });
 
 test('a session that ends while the uploads are read is renewed, also when the page itself notices first', async () => {

@@ -11,7 +11,7 @@ import {
   getAssetSyncState, getDatabase, markAssetSyncComplete, markInitialImportComplete,
 } from '../database/assetDatabase.ts';
 import { getRunState, setRunState } from '../database/assetDb/runState.ts';
-import { createSalesStore } from '../database/assetDb/salesStore.ts';
+import { createSalesStore, type SalesStore } from '../database/assetDb/salesStore.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';
 import type { AccountSummary, PortfolioSnapshot, RawAssetRecord } from '../database/records.ts';
 import { hasRunToday, type ScanDecision } from '../scraper/getty/contributor/gettySchedule.ts';
@@ -26,8 +26,7 @@ import {
   planStatements, promoteAcceptedItems, scanPublicItems, signIn, syncBatches,
 } from './gettySteps.ts';
 import { createProgressReporter, getGettyStages, sendToEveryWindow } from './progress.ts';
-import { findDue } from './salesAnswers.ts';
-import { bookSales, markSalesRead, readSales } from './salesRead.ts';
+import { bookSales, findDue, markSalesRead, readSales, type SalesRead } from './salesRead.ts';
 import { describeProblems } from './updateProblems.ts';
 
 type GettyRunStep =
@@ -71,7 +70,7 @@ export async function scrapeGettyUnlocked(
   };
   try {
     const agency = { ...getAgency('getty'), portfolioUrl: getCachedGettyPortfolioUrl() ?? undefined };
-    const { isHistoryDue, isLackingDue } = findDue(createSalesStore(getDatabase(), 'getty', getStatement), clock);
+    const { isHistoryDue, isLackingDue } = findDue(openSalesStore(), clock);
     const statements = statusOnly ? { includeEarnings: false, statementMonth: null } : planStatements(now);
     statements.includeEarnings ||= !statusOnly && isHistoryDue;
     // After the day's full run, only who asks for an update gets what is missing.
@@ -117,6 +116,7 @@ async function readGetty(
   },
   take: TakeStep,
 ): Promise<ScrapeSuccess> {
+  const store = openSalesStore();
   let publicPart = NOT_READ;
   const failures: RefreshError[] = [];
   if (!statusOnly) {
@@ -142,11 +142,11 @@ async function readGetty(
   for (const warning of warnings) warn(`[getty] ${warning}`);
   run.refusals.push(...contributor.warnings.map(message => ({ name: 'Error', message, stage: 'contributor-batches' })));
   const sales = includeEarnings || areMissingDue
-    ? await take('earnings', () => readSales({ ...run, reader: { getEarnings, getStatement } }, { areNewDue: includeEarnings }))
+    ? await take('earnings', () => readSales({ ...run, reader: { getEarnings } }, store, { areNewDue: includeEarnings }))
     : null;
   if (!statusOnly) await take('reconcile', () => completeSoldItems(run));
   run.report('finishing');
-  const ofSales = await take('normalize', () => bookSales(run, sales));
+  const ofSales = await take('normalize', () => bookSales(run, store, sales));
 
   markComplete(run, !statusOnly && failures.length === 0, sales);
   const completedAt = new Date().toISOString();
@@ -173,11 +173,15 @@ async function readGetty(
   };
 }
 
+function openSalesStore(): SalesStore {
+  return createSalesStore(getDatabase(), 'getty', getStatement);
+}
+
 /** Only at the end: until then, what was stored has been seen by nobody, and the day does not count as done. */
-function markComplete({ assetState, now, clock }: GettyRun, isDayDone: boolean, sales: Awaited<ReturnType<typeof readSales>> | null): void {
+function markComplete({ assetState, now, clock }: GettyRun, isDayDone: boolean, sales: SalesRead | null): void {
   const db = getDatabase();
   inTransaction(db, () => {
-    if (sales) markSalesRead('getty', sales, clock);
+    if (sales) markSalesRead(openSalesStore(), sales, clock);
     if (!isDayDone) return;
     if (!assetState.initialImportComplete) markInitialImportComplete('getty');
     markAssetSyncComplete('getty');

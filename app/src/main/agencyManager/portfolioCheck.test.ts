@@ -155,7 +155,7 @@ test('a list that the site never shows to its end is asked for on three days, th
     assert.deepEqual(readRecord('20'), { id: '20', title: 'Title 20', views: 5, keywords: ['old'] });
     await clock.sleep(DAY_MS);
   }
-  assert.deepEqual(asked, [1, 1, 2, 2, 3, 3, 4, 11, 18]);
+  assert.deepEqual(asked, [1, 1, 2, 2, 3, 3, 10, 17]);
 
   await clock.sleep(7 * DAY_MS);
   await checkLists([createList(photos.slice(1), 0, 'photo'), createList(videos, 0, 'video')], 39);

@@ -6,11 +6,12 @@ import type { AgencyId, AgencyProgress, ScrapeFailure, ScrapeSuccess } from '../
 import { systemClock } from '../common/clock.ts';
 import { createTestClock } from '../common/testClock.ts';
 import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
-import type { AssetSyncState, RawAssetRecord, ReadStretch, UnreadPeriod } from '../database/records.ts';
+import type { AssetSyncState, RawAssetRecord, ReadStretch } from '../database/records.ts';
 import { createDashboardRepository } from '../figures/dashboard/index.ts';
 import type { ScrapeWindow } from '../scraper/pages/scrapeWindow.ts';
 import { createConnectionError } from '../scraper/pages/siteError.ts';
 import type { AgencyReader } from '../scraper/readers.ts';
+import { getDays, isWithin } from '../scraper/sales/answers.ts';
 
 const db = openTestDatabase();
 // The saved state is read from the data folder as soon as the module loads.
@@ -35,9 +36,17 @@ beforeEach(() => {
   openWindows = 0;
   recordedSubmissions = [];
   for (const table of [
-    'assets', 'earnings', 'agency_run_state', 'agency_sync_state', 'earnings_sync_state', 'balance_snapshots', 'portfolio_snapshots',
+    'assets', 'earnings', 'agency_lacking', 'agency_run_state', 'agency_sync_state', 'earnings_sync_state', 'balance_snapshots', 'portfolio_snapshots',
   ]) db.exec(`DELETE FROM ${table}`);
 });
+
+/** Shows these sales whenever it is asked. */
+function showSales(sales: object[], result: object = {}) {
+  return async (_window: unknown, _agency: unknown, _state: unknown, { onAnswer }: any) => {
+    await onAnswer({ read: { startDate: '2020-01-01', endDate: '2099-12-31' }, sales, lacking: [] });
+    return { transactions: [], initialImportComplete: true, ...result };
+  };
+}
 
 /** A reader with two items and one sale, but for the functions in `changes`. */
 function createReader(changes: Record<string, unknown> = {}) {
@@ -48,7 +57,7 @@ function createReader(changes: Record<string, unknown> = {}) {
       options.onProgress(1, null);
       return [{ id: 1 }, { id: 2 }];
     },
-    getEarnings: async () => ({ transactions: [sale], availableEarnings: 3, initialImportComplete: true }),
+    getEarnings: showSales([sale], { availableEarnings: 3 }),
     openItemLists: async () => [],
     syncSubmissions: async () => ({ warnings: [] }),
     recordSubmissions: (_db: unknown, agencyId: AgencyId, items: RawAssetRecord[]) => {
@@ -196,7 +205,7 @@ test('sales that wait for an exchange rate are told, until they have it', async 
   let rate: number | null = null;
   ownMock.method(globalThis, 'fetch', async () => (rate ? Response.json({ rate }) : Response.json({}, { status: 503 })));
   const transactions = [sale, { ...sale, id: 8, currencyCode: 'EUR' }];
-  const reader = createReader({ getEarnings: async () => ({ transactions, initialImportComplete: true }) });
+  const reader = createReader({ getEarnings: showSales(transactions) });
   const waiting = (await refresh('adobe', reader)) as ScrapeSuccess;
   assert.equal(waiting.partial, true);
   assert.match(waiting.message!, /^Sales from Adobe Stock that could not be converted into US dollars: 1\./);
@@ -253,8 +262,8 @@ test('an interrupted first import keeps its stretches unseen, and the next run r
   const saleDate = new Date().toISOString();
   const createSales = (first: number, length: number) =>
     Array.from({ length }, (_, index) => ({ ...sale, saleDate, transactionId: first + index }));
-  const newYear = { startDate: '2025-03-06', endDate: '2026-03-05', transactions: createSales(1, 700) };
-  const oldYear = { startDate: '2024-03-06', endDate: '2025-03-05', transactions: createSales(701, 10) };
+  const newYear = { read: { startDate: '2025-03-06', endDate: '2026-03-05' }, sales: createSales(1, 700), lacking: [] };
+  const oldYear = { read: { startDate: '2024-03-06', endDate: '2025-03-05' }, sales: createSales(701, 10), lacking: [] };
   connect('adobe');
   db.exec("INSERT INTO assets (agency_id, source_id, raw_json, first_seen_at, last_seen_at) VALUES ('adobe', 'old', '{}', '', '')");
   const nothing = readFigures();
@@ -262,8 +271,8 @@ test('an interrupted first import keeps its stretches unseen, and the next run r
   const startedAt = new Date().toISOString();
   const interrupted = await refresh('adobe', createSalesReader(async (_window, _agency, { readStretches }, options) => {
     assert.deepEqual(readStretches, []);
-    await options!.onStretch!(newYear);
-    await options!.onStretch!(newYear);
+    await options!.onAnswer!(newYear);
+    await options!.onAnswer!(newYear);
     throw new Error('Adobe Stock sales earnings: changed');
   }));
   assert.equal(interrupted.error?.message, 'Adobe Stock sales earnings: changed');
@@ -274,16 +283,16 @@ test('an interrupted first import keeps its stretches unseen, and the next run r
     const [{ readAt, ...days }] = readStretches as [ReadStretch];
     assert.deepEqual([readStretches.length, days], [1, { startDate: '2025-03-06', endDate: '2026-03-05' }]);
     assert.ok(readAt >= startedAt);
-    await options!.onStretch!(oldYear);
-    return { transactions: createSales(700, 2), initialImportComplete: true };
+    await options!.onAnswer!(oldYear);
+    return { transactions: [], initialImportComplete: true };
   }))) as ScrapeSuccess;
   assertUpdated(resumed);
   assert.equal(resumed.notificationBaselineOnly, true);
   assert.equal(countNormalized('earnings'), 710);
   assert.equal(readFigures().values!.todayDownloads, 710);
 
-  const later = await refresh('adobe', createSalesReader(async (_window, _agency, { readStretches }, options) => {
-    assert.deepEqual([readStretches, options!.onStretch], [[], undefined]);
+  const later = await refresh('adobe', createSalesReader(async (_window, _agency, { readStretches }) => {
+    assert.deepEqual(readStretches, []);
     return { transactions: [], initialImportComplete: true };
   }));
   assertUpdated(later);
@@ -294,66 +303,57 @@ test('an interrupted first import keeps its stretches unseen, and the next run r
   assert.equal(readSyncTime(), lastCompleteRead, 'the next read begins where the last complete one ended');
 });
 
-test('what a site fails to show is told on three days and asked for again, then once a week in silence', async () => {
-  connect('adobe');
-  const dirty = { ...sale, id: 9, saleDate: '2026-01-02', currencyCode: null };
-  let missing: UnreadPeriod[] = [{ period: '2026-02' }, { period: '2026-01-20', shown: '$1.20' }];
-  let asked: (string | undefined)[] = [];
-  const reader = createSalesReader(async (_window, _agency, { initialImportComplete }, { days } = {}) => {
-    asked.push(days?.startDate);
-    if (days?.startDate === '2026-01-20') throw new Error('This day never loads.');
-    return {
-      transactions: days ? [] : [sale, dirty],
-      initialImportComplete: true,
-      unreadPeriods: initialImportComplete ? missing.filter(({ period }) => days?.startDate === `${period}-01`) : missing,
-    };
+/** Reads March, with what the site refuses of other months in a first import, or only what it is asked for. */
+function createLackingReader(refused: string[], refuse: (what: string) => Error, sales = [sale]) {
+  const asked: string[] = [];
+  const reader = createSalesReader(async (_window, _agency, { initialImportComplete }, { only, onAnswer } = {}) => {
+    if (only) asked.push(only.what);
+    if (only && refused.includes(only.what)) throw refuse(only.what);
+    const read = only ? getDays(only.what) : { startDate: initialImportComplete ? '2026-03-01' : '2026-01-01', endDate: '2026-03-31' };
+    const lacking = initialImportComplete ? [] : refused.map(what => ({ what }));
+    await onAnswer!({ read, sales: sales.filter(({ saleDate }) => isWithin(saleDate, read)), lacking });
+    return { transactions: [], initialImportComplete: true };
   });
   const update = async (day: number) => {
-    asked = [];
+    asked.length = 0;
     const { success, partial = false, message } = (await refresh('adobe', reader, { clock: createClock(day) })) as ScrapeSuccess;
     assert.deepEqual([success, partial], [true, message !== undefined], message);
-    return [message, asked.slice(1).sort()];
+    return [message, [...asked].sort()];
   };
+  return { update, refused };
+}
+
+test('what a site refuses is told on three days and asked for again, then once a week in silence', async () => {
+  connect('adobe');
+  const dirty = { ...sale, id: 9, saleDate: '2026-01-02', currencyCode: null as never };
+  const { update, refused } = createLackingReader(['2026-02', '2026-01-20'], what => new Error(`${what} never loads.`), [sale, dirty]);
   const told = 'Sales from Adobe Stock that could not be read: January 2, 2026, January 20, 2026, February 2026. '
     + 'They are read again with the next update; everything else was updated.';
-  const all = ['2026-01-02', '2026-01-20', '2026-02-01'];
+  const all = ['2026-01-02', '2026-01-20', '2026-02'];
 
   assert.deepEqual(await update(1), [told, []]);
   assert.equal(db.prepare('SELECT initial_import_complete FROM earnings_sync_state').pluck().get(), 1);
   assert.deepEqual(await update(1), [told, all], 'a second update of the day counts for nothing');
   for (const day of [2, 3]) assert.deepEqual(await update(day), [told, all]);
-  assert.deepEqual(await update(4), [undefined, all]);
-  assert.deepEqual(await update(10), [undefined, []]);
-  assert.deepEqual(await update(11), [undefined, all]);
-  assert.deepEqual(await update(12), [undefined, []]);
-
-  // When something else is missing in a month, the user is told again; what the site shows at last is forgotten.
-  missing = [{ period: '2026-02', shown: 'half of it' }];
-  assert.match(String((await update(18))[0]), /: February 2026\. They/);
-  missing = [];
-  assert.deepEqual(await update(19), [undefined, ['2026-02-01']]);
-  assert.deepEqual(await update(25), [undefined, ['2026-01-02', '2026-01-20']]);
+  for (const day of [4, 9]) assert.deepEqual(await update(day), [undefined, []]);
+  assert.deepEqual(await update(10), [undefined, all]);
+  assert.deepEqual(await update(11), [undefined, []]);
+  refused.length = 0;
+  assert.deepEqual(await update(17), [undefined, all]);
+  assert.deepEqual(await update(24), [undefined, ['2026-01-02']], 'what the site shows at last is forgotten');
   assert.equal(createDashboardRepository(db).getLatestSales().length, 1, 'what has no currency counts nowhere');
 });
 
-test('what is missing waits for the next update when the site no longer answers', async () => {
-  connect('adobe');
-  const periods = ['2025-09', '2025-10', '2025-11', '2025-12'].map(period => ({ period }));
-  for (const [code, mostAsked] of [['ERR_TIMED_OUT', 2], ['ERR_INTERNET_DISCONNECTED', 1]] as const) {
-    db.exec("DELETE FROM agency_run_state; DELETE FROM earnings_sync_state WHERE agency_id = 'adobe'");
-    let asked = 0;
-    const reader = createSalesReader(async (_window, _agency, { initialImportComplete }, { days } = {}) => {
-      if (days) {
-        asked += 1;
-        throw createConnectionError('Adobe Stock', code);
-      }
-      return { transactions: [sale], initialImportComplete: true, unreadPeriods: initialImportComplete ? [] : periods };
-    });
-    for (let day = 1; day <= 5; day += 1) {
-      const { message } = (await refresh('adobe', reader, { clock: createClock(day) })) as ScrapeSuccess;
-      assert.match(message!, /December 2025/, 'it was not asked for');
-    }
-    assert.equal(asked, mostAsked * 4);
+test('what is lacking waits for the next update when the connection ends, and counts as refused when no answer comes', async () => {
+  const months = ['2025-09', '2025-10', '2025-11', '2025-12'];
+  for (const [code, asked] of [['ERR_TIMED_OUT', [2, 2, 0]], ['ERR_INTERNET_DISCONNECTED', [1, 1, 1]]] as const) {
+    db.exec("DELETE FROM agency_lacking; DELETE FROM earnings_sync_state WHERE agency_id = 'adobe'");
+    connect('adobe');
+    const { update } = createLackingReader(months, () => createConnectionError('Adobe Stock', code));
+    await update(1);
+    const counts = [];
+    for (const day of [2, 3, 4]) counts.push((await update(day))[1]!.length);
+    assert.deepEqual(counts, asked, code);
   }
 });
 

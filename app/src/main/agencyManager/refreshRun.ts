@@ -9,6 +9,7 @@ import { isDamage } from '../common/damage.ts';
 import { t } from '../common/translations.ts';
 import { isOwnTrouble } from '../common/trouble.ts';
 import { getAssetSyncState, getDatabase, saveAccountSummarySnapshot } from '../database/assetDatabase.ts';
+import { createSalesStore } from '../database/assetDb/salesStore.ts';
 import { getScraper } from '../scraper/index.ts';
 import { createDetailsReading } from '../scraper/items/details.ts';
 import type { ScrapeWindow } from '../scraper/pages/scrapeWindow.ts';
@@ -130,13 +131,14 @@ async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
     for (const warning of warnings) warn(`[${agencyId}] ${warning}`);
   });
 
-  const sales = await readSales(run, { accountSummary });
+  const store = createSalesStore(getDatabase(), agencyId);
+  const sales = await readSales(run, store, { accountSummary });
   const { earnings, isHistory } = sales;
 
   report('finishing');
-  const ofSales = await bookSales(run, sales);
+  const ofSales = await bookSales(run, store, sales);
   await fetchRateOfBalance({ db: getDatabase() }, agencyId);
-  markSalesRead(agencyId, sales, clock);
+  markSalesRead(store, sales, clock);
   await tolerate('file-details', () => askForDetails(run), true);
   await tolerate('portfolio-check', () => checkPortfolio(run), true);
 

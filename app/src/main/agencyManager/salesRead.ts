@@ -1,190 +1,240 @@
 import { info, warn } from '../../platform/logger.ts';
-import type { AgencyId, RefreshError } from '../../shared/agencies.ts';
-import { formatLocalDate, toDayNumber } from '../../shared/calendar.ts';
+import type { RefreshError } from '../../shared/agencies.ts';
+import { DAY_MS, formatLocalDate, toDayNumber } from '../../shared/calendar.ts';
 import type { Clock } from '../common/clock.ts';
-import { t } from '../common/translations.ts';
+import { getLanguage, t } from '../common/translations.ts';
 import { isOwnTrouble } from '../common/trouble.ts';
-import {
-  getDatabase, getEarningsSyncState, markEarningsSyncComplete, markInitialEarningsImportComplete, saveAssets,
-  saveBalanceSnapshot, saveEarnings,
-} from '../database/assetDatabase.ts';
-import { findEarning, getStoredSales, removeOutdatedSales, removeSales } from '../database/assetDb/earningsStore.ts';
-import { LATEST_STATEMENT, setRunState } from '../database/assetDb/runState.ts';
-import { createSalesStore } from '../database/assetDb/salesStore.ts';
-import { addReadStretch } from '../database/assetDb/salesStretches.ts';
-import { saveAtOnce, saveInSlices } from '../database/assetDb/slices.ts';
-import { inTransaction } from '../database/assetDb/transaction.ts';
-import { getUnreadSales, setUnreadSales } from '../database/assetDb/unreadSales.ts';
+import { getDatabase } from '../database/assetDatabase.ts';
+import { findEarning, getStoredSales, saveBalanceSnapshot } from '../database/assetDb/earningsStore.ts';
+import type { SalesStore } from '../database/assetDb/salesStore.ts';
 import { normalizePendingAssets } from '../database/normalization/assets/index.ts';
 import { normalizePendingEarnings } from '../database/normalization/earnings/index.ts';
-import type { AccountSummary, DateRange, UnreadPeriod } from '../database/records.ts';
-import type { AgencyReader, EarningsReadOptions } from '../scraper/readers.ts';
-import type { EarningsReadResult, SalesStretch } from '../scraper/records.ts';
+import type { AccountSummary, Lacking, LackingNote, SalesList, Verdict } from '../database/records.ts';
 import {
-  areTold, areUrgent, createTolerance, describeUnread, getDays, listDue, NEVER_SHOWN, noteUnread, placeUndated,
-  UNBOOKED,
-} from '../scraper/sales/unreadSales.ts';
+  isDue, isTold, isUrgent, listDue, LONGEST_ASKING_MS, LONGEST_SILENT_ASKING_MS, noteLacking, wasLackingBefore,
+} from '../scraper/lacking.ts';
+import { SiteError } from '../scraper/pages/siteError.ts';
+import type { AgencyReader, EarningsReadOptions } from '../scraper/readers.ts';
+import type { EarningsReadResult } from '../scraper/records.ts';
+import { getDays, isOfAnswer, isWithin, type SalesAnswer } from '../scraper/sales/answers.ts';
+import { DAYS_WITHOUT_SALES, isUnreadable, judgeAnswer } from '../scraper/sales/judging.ts';
+import { createSalesReading } from '../scraper/sales/reading.ts';
+import { getReadStart } from '../scraper/sales/stretches.ts';
 import type { RefreshRun } from './runSteps.ts';
-import * as answers from './salesAnswers.ts';
 
 export interface SalesRead {
   /** Null when no new sales were due. */
   earnings: EarningsReadResult | null;
   /** The agency's sales had never been read to the end before. */
   isFirstImport: boolean;
-  /** The site has now shown its first sales ever, after a first import without any. */
+  /** What this read has found is no news: nobody has looked for it before, or the site had not shown it. */
   isHistory: boolean;
-  /** What the site has failed to show. */
-  unreadPeriods: UnreadPeriod[];
-  /** Periods in which something was missing before, and which were read again. */
-  askedPeriods: Set<string>;
+  hasShownSales: boolean;
+  /** From this time on, the next read has to look for sales: an ISO 8601 time. */
+  readUntil: string;
+  /** What the site has answered, or refused to. */
+  answered: Pick<SalesAnswer, 'read' | 'lists' | 'edges' | 'lacking'>[];
 }
 
 type SalesRun = Pick<RefreshRun, 'agency' | 'scrapeWindow' | 'report' | 'clock'> & {
-  reader: Pick<AgencyReader, 'getEarnings' | 'getStatement'>;
+  reader: Pick<AgencyReader, 'getEarnings'>;
 };
 
-/** How long one update may ask for missing sales, and how long for those that are no longer urgent. */
-const LONGEST_ASKING_MS = 15 * 60 * 1000;
-const LONGEST_SILENT_ASKING_MS = 3 * 60 * 1000;
+const MOST_NAMED_PERIODS = 6;
+
+/** An account that has sold nothing looks like one whose sales the site doesn't show. So all is asked for again at times. */
+const HISTORY: Lacking = { kind: 'history', what: '' };
+
+/** Of an answer that proves nothing: no stored sale goes. */
+const NO_VERDICT: Verdict = { gone: [], missing: new Map(), knownSince: new Map() };
 
 /**
- * Reads the sales since the last stored one, or all of them the first time, and saves them. Then it asks again for what the
- * site has failed to show before; only for that when no new sales are due.
+ * Reads the sales since the last stored one, or all of them the first time, and saves them. Then it asks again for what is
+ * lacking; only for that when no new sales are due.
  */
 export async function readSales(
-  { agency, reader, scrapeWindow, report, clock }: SalesRun,
+  { agency, reader, scrapeWindow, report, clock }: SalesRun, store: SalesStore,
   { accountSummary, areNewDue = true }: { accountSummary?: AccountSummary; areNewDue?: boolean } = {},
-): Promise<SalesRead | answers.SalesRead> {
-  const { id: agencyId } = agency;
-  const db = getDatabase();
-  if ('handsOverAnswers' in reader.getEarnings) {
-    const store = createSalesStore(db, agencyId, reader.getStatement);
-    return answers.readSales({ agency, reader, scrapeWindow, report, clock }, store, { accountSummary, areNewDue });
-  }
-  const syncState = await getEarningsSyncState(agencyId);
+): Promise<SalesRead> {
+  const now = new Date(clock.now());
+  const today = formatLocalDate(now);
+  const isNotedAs = ({ kind, what }: Lacking, isSo: (note: LackingNote) => boolean): boolean => (
+    store.getNotes().some(note => note.kind === kind && note.what === what && isSo(note)));
+  const before = await store.getSyncState();
+  if (areNewDue && findDue(store, clock).isHistoryDue) store.reopenImport();
+  const syncState = await store.getSyncState();
   const isFirstImport = !syncState.initialImportComplete;
-  info(`[${agencyId}] Initial earnings import complete:`, syncState.initialImportComplete);
-  info(`[${agencyId}] Latest stored sale:`, syncState.latestSaleDate);
+  info(`[${agency.id}] Initial earnings import complete:`, syncState.initialImportComplete);
+  info(`[${agency.id}] Latest stored sale:`, syncState.latestSaleDate);
 
   report('earnings');
-  // The start of the whole read stands for that of each stretch: a day too many is read again, never one too few.
-  const readAt = new Date().toISOString();
+  const answered: SalesRead['answered'] = [];
+  let earliestSale = today;
+  /** The site is not out of order. */
+  let hasShownAny = false;
+  let hasShownSales = false;
   const options: EarningsReadOptions = {
     accountSummary,
     onProgress: (current, total, month) => report('earnings', current, total, month),
-    onStretch: isFirstImport ? saveStretch : undefined,
-    findStored: transactionId => findEarning(agencyId, { transactionId }),
-    getStoredSales: days => getStoredSales(db, agencyId, days),
+    onAnswer: takeAnswer,
+    isSpared: lacking => isNotedAs(lacking, note => !isDue(note, today)),
+    wasLacking: lacking => isNotedAs(lacking, note => wasLackingBefore(note, today)),
+    findStored: transactionId => findEarning(agency.id, { transactionId }),
+    getStoredSales: days => getStoredSales(getDatabase(), agency.id, days),
     clock,
   };
-  const earnings = areNewDue ? await reader.getEarnings(scrapeWindow, agency, syncState, options) : null;
-  if (earnings) {
-    await saveSales(earnings);
-    saveBalanceSnapshot(agencyId, earnings.availableEarnings);
-  }
-
-  const unreadPeriods = [...earnings?.unreadPeriods ?? []];
-  const askedPeriods = new Set(isFirstImport ? syncState.unreadSales.map(({ period }) => period) : []);
-  let isHistory = false;
+  const earnings = areNewDue || isFirstImport ? await reader.getEarnings(scrapeWindow, agency, syncState, options) : null;
+  await store.saveItems(earnings?.syntheticAssets ?? []);
+  saveBalanceSnapshot(agency.id, earnings?.availableEarnings);
   if (!isFirstImport) await askAgain();
-  return { earnings, isFirstImport, isHistory: isFirstImport || isHistory, unreadPeriods, askedPeriods };
+  const isHistory = isFirstImport && (!before.initialImportComplete || earliestSale < (getReadStart(before) ?? ''));
+  // A site can show no sales for a while. So after a long pause, a read without any brings the next one only a week further.
+  const weekAfterLast = Date.parse(before.lastEarningsSync ?? '') + DAYS_WITHOUT_SALES * DAY_MS;
+  const readUntil = hasShownSales || !(weekAfterLast < now.getTime()) ? now : new Date(weekAfterLast);
+  return { earnings, isFirstImport, isHistory, hasShownSales, readUntil: readUntil.toISOString(), answered };
+
+  /** What was read counts at once. */
+  async function takeAnswer(answer: SalesAnswer): Promise<void> {
+    const { read, lists, edges, sales, lacking, asStored } = answer;
+    const notesBefore = store.getNotes();
+    const lackingSales = lacking.map(({ what }): Lacking => ({ kind: lists?.[0] ?? 'sales', what }));
+    const answeredNotes = notesBefore.filter(note => isOfAnswer(note, answer, today));
+    const isRefused = lacking.length > 0 && sales.length === 0 && !asStored?.length;
+    hasShownAny ||= !isRefused;
+    hasShownSales ||= sales.length > 0 || (asStored ?? []).length > 0;
+    // Who refuses a month shows none of its days either.
+    if (isRefused) lackingSales.push(...answeredNotes);
+    const notes = noteLacking(notesBefore, note => answeredNotes.includes(note), lackingSales, today);
+    const hasChanged = isUnreadable(answer, notesBefore, today);
+    const shown = sales.map(store.describe);
+    const days = [...new Set(shown.map(({ place }) => place))].filter(day => day !== null);
+    const verdict = hasChanged ? NO_VERDICT : judgeAnswer(answer, shown, store.find(read, days, lists), today);
+    // What comes empty costs little, and is read again when the import goes on later.
+    const isRead = isFirstImport && !hasChanged && sales.length > 0 && (!lists || lists.includes('sales'));
+    // The start of the whole read stands for that of each stretch: a day too many is read again, never one too few.
+    const stretch = isRead ? { ...(typeof read === 'string' ? getDays(read) : read), readAt: now.toISOString() } : null;
+    await store.save({ ...verdict, sales, notes, stretch });
+    if (hasChanged) {
+      const { what, reason = 'most rows can’t be read' } = lacking.find(row => row.reason) ?? lacking[0]!;
+      throw new SiteError(`${agency.name} sales of ${what}: ${reason}`, { outlook: 'lasting' });
+    }
+    answered.push({ read, ...(lists && { lists }), ...(edges && { edges }), lacking });
+    earliestSale = [earliestSale, ...days].sort()[0]!;
+  }
 
   /** The new sales are already stored, so that a failure here costs none of them. */
   async function askAgain(): Promise<void> {
     const startedAt = clock.now();
-    const tolerate = createTolerance();
-    for (const sales of listDue(syncState.unreadSales, formatLocalDate(new Date(clock.now())))) {
-      const { period } = sales;
-      if (askedPeriods.has(period) || unreadPeriods.some(each => each.period === period && each.shown === sales.shown)) continue;
-      const passedMs = clock.now() - startedAt;
-      if (!areUrgent(sales) && passedMs > LONGEST_SILENT_ASKING_MS) return;
-      const read = () => reader.getEarnings(scrapeWindow, agency, syncState, { ...options, days: getDays(period) });
-      try {
-        // When the time is up, the rest counts as asked for, too: else the user would hear of hundreds of days for weeks.
-        const found = passedMs > LONGEST_ASKING_MS ? null : await tolerate(read);
-        if (found) await saveSales(found);
-        isHistory ||= sales.shown === NEVER_SHOWN && found !== null && found.transactions.length > 0;
-        const stillUnread = found ? found.unreadPeriods ?? [] : syncState.unreadSales.filter(each => each.period === period);
-        // `bookSales` finds in the store what can't be booked.
-        unreadPeriods.push(...stillUnread.filter(({ shown }) => shown !== UNBOOKED));
-        askedPeriods.add(period);
-      } catch (error) {
-        if (isOwnTrouble(error)) throw error;
-        warn(`[${agencyId}] What is missing is not asked for any further:`, error);
-        return;
-      }
-    }
-  }
-
-  /**
-   * If the program ends between the two steps, the next run reads the stretch again, and its sales land on the same rows.
-   */
-  async function saveStretch({ startDate, endDate, ...sales }: SalesStretch): Promise<void> {
-    await saveSales(sales);
-    addReadStretch(db, agencyId, { startDate, endDate, readAt });
-  }
-
-  /**
-   * A first import is saved bit by bit, as the next one reads what is left. A later read is saved at once: the next one
-   * begins where the stored sales end, and would never see an older one that was not saved.
-   */
-  async function saveSales(
-    { transactions, syntheticAssets = [], readSales = [], replacedRows = [] }:
-      Omit<SalesStretch, keyof DateRange> & Pick<EarningsReadResult, 'replacedRows'>,
-  ): Promise<void> {
-    const save = isFirstImport ? saveInSlices : saveAtOnce;
-    await save(db, syntheticAssets, items => saveAssets(agencyId, items));
-    if (isFirstImport) await saveInSlices(db, transactions, sales => saveEarnings(agencyId, sales));
-    inTransaction(db, () => {
-      if (!isFirstImport) saveEarnings(agencyId, transactions);
-      removeOutdatedSales(agencyId, readSales, transactions);
-      removeSales(replacedRows);
+    const due = listDue(store.getNotes(), today).filter(({ kind }) => kind !== HISTORY.kind);
+    const [urgent, others] = [true, false].map(each => due.filter(note => isUrgent(note, today) === each)) as [LackingNote[], LackingNote[]];
+    const reading = createSalesReading(takeAnswer, { hasShownAny });
+    const ask = (only: Lacking) => reading.ask({ read: getDays(only.what), what: only.what, lists: [only.kind as SalesList] }, async () => {
+      const onAnswer = (answer: SalesAnswer) => reading.handOver(limitAnswer(answer, only.what, store));
+      await reader.getEarnings(scrapeWindow, agency, syncState, { ...options, onAnswer, only });
     });
+    try {
+      for (const [lacking, longestMs] of [
+        ...urgent.map(note => [note, LONGEST_ASKING_MS] as const),
+        ...[...store.findDoubtful(), ...others].map(each => [each, LONGEST_SILENT_ASKING_MS] as const),
+      ]) {
+        const only: Lacking = { kind: lacking.kind === 'amounts' ? 'sales' : lacking.kind, what: lacking.what };
+        if (answered.some(answer => isOfAnswer(only, answer, today)) || options.isSpared!(only)) continue;
+        // What isn't reached is still due with the next update.
+        if (clock.now() - startedAt > longestMs) break;
+        await ask(only);
+      }
+      // Who has refused all of it can be out of order. Sales that are known tell.
+      const known: Lacking = { kind: 'sales', what: syncState.latestSaleDate?.slice(0, 'YYYY-MM'.length) ?? '' };
+      if (reading.isInDoubt() && known.what && !isNotedAs(known, () => true)) await ask(known);
+      await reading.end();
+    } catch (error) {
+      if (isOwnTrouble(error)) throw error;
+      warn(`[${agency.id}] What is lacking is not asked for any further:`, error);
+    }
   }
 }
 
-/** Works out the figures of all that is stored. Notes what is missing in the earnings, and tells the user. */
+/** Whether anything is asked for again today: all, as the site has never shown a sale, or what is lacking. */
+export function findDue(store: SalesStore, clock: Clock): { isHistoryDue: boolean; isLackingDue: boolean } {
+  const due = listDue(store.getNotes(), formatLocalDate(new Date(clock.now())));
+  return {
+    isHistoryDue: due.some(({ kind }) => kind === HISTORY.kind),
+    isLackingDue: due.some(({ kind }) => kind !== HISTORY.kind) || store.findDoubtful().length > 0,
+  };
+}
+
+/** Works out the figures of all that is stored. Notes which amounts can't be booked, and tells the user what is lacking. */
 export async function bookSales(
-  { agency, clock }: Pick<RefreshRun, 'agency' | 'clock'>, sales: SalesRead | answers.SalesRead | null,
+  { agency, clock }: Pick<RefreshRun, 'agency' | 'clock'>, store: SalesStore, sales: Pick<SalesRead, 'answered'> | null,
 ): Promise<RefreshError | null> {
-  if (!sales || 'answered' in sales) return answers.bookSales({ agency, clock }, sales);
   const { id: agencyId, name } = agency;
   const db = getDatabase();
   await normalizePendingAssets(db, { agencyId });
   const { failures } = await normalizePendingEarnings(db, { agencyId });
-  const unbooked = failures.filter(({ isRateMissing }) => !isRateMissing);
-  const withoutRate = failures.length - unbooked.length;
-  const [before, today] = [getUnreadSales(db, agencyId), formatLocalDate(new Date(clock.now()))];
-  const unbookedDays = new Set(unbooked.map(({ sale_date: saleDate }) => {
-    return toDayNumber(saleDate) === null ? placeUndated(UNBOOKED, before, today).period : saleDate!.slice(0, 'YYYY-MM-DD'.length);
-  }));
-  const missing = [...sales?.unreadPeriods ?? [], ...Array.from(unbookedDays, period => ({ period, shown: UNBOOKED }))];
-  const unreadSales = noteUnread(before, missing, sales?.askedPeriods ?? new Set(), today);
-  setUnreadSales(db, agencyId, unreadSales);
-  const told = unreadSales.filter(areTold);
+  const withoutRate = failures.filter(({ isRateMissing }) => isRateMissing).length;
+  // A sale without a readable day goes by that on which it was first met.
+  const unbookedDays = new Set(failures.filter(({ isRateMissing }) => !isRateMissing)
+    .map(({ sale_date: day, first_seen_at: firstSeenAt }) => (toDayNumber(day) === null ? firstSeenAt : day!).slice(0, 10)));
+  const [notesBefore, today] = [store.getNotes(), formatLocalDate(new Date(clock.now()))];
+  // To be unbooked still counts as another try only when the day was read again.
+  const waiting = notesBefore.filter(({ kind, what }) => (
+    kind === 'amounts' && unbookedDays.has(what) && !sales?.answered.some(answer => isOfAnswer({ kind: 'sales', what }, answer, today))));
+  for (const { what } of waiting) unbookedDays.delete(what);
+  const notes = noteLacking(
+    notesBefore, note => note.kind === 'amounts' && !waiting.includes(note),
+    Array.from(unbookedDays, (what): Lacking => ({ kind: 'amounts', what })), today,
+  );
+  store.setNotes(notes);
+  const told = notes.filter(note => isTold(note, today));
   const problems = [
-    told.length > 0 && describeUnread(agency, told),
+    told.length > 0 && t('scraper.monthsUnread', { agency: name, months: describePeriods(told.map(({ what }) => what)) }),
     withoutRate > 0 && t('scraper.ratesMissing', { agency: name, count: withoutRate }),
   ].filter(Boolean);
   if (problems.length === 0) return null;
-  return { name: 'Error', message: problems.join(' '), stage: 'earnings', found: failures[0]?.message };
+  const reason = sales?.answered.flatMap(({ lacking }) => lacking.flatMap(row => row.reason ?? []))[0];
+  return { name: 'Error', message: problems.join(' '), stage: 'earnings', found: failures[0]?.message ?? reason };
+}
+
+/**
+ * Without the sales around a single day that was asked for. Where the site has renamed its sales, these would be doubtful next,
+ * and then those around them, through all years.
+ */
+function limitAnswer(answer: SalesAnswer, what: string, store: SalesStore): SalesAnswer {
+  if (typeof answer.read === 'string' || what.length < 'YYYY-MM-DD'.length) return answer;
+  const asked = getDays(what);
+  return {
+    ...answer,
+    sales: answer.sales.filter(sale => isWithin(store.describe(sale).place ?? '', asked)),
+    lacking: answer.lacking.filter(row => getDays(row.what).endDate >= asked.startDate && getDays(row.what).startDate <= asked.endDate),
+  };
 }
 
 /**
  * To be called only when the sales are normalised. If the program ends before that in a first import, the next run has to be
  * a first import, too: otherwise it would announce all of these sales as new.
  */
-export function markSalesRead(agencyId: AgencyId, sales: SalesRead | answers.SalesRead, clock: Clock): void {
-  if ('answered' in sales) return answers.markSalesRead(createSalesStore(getDatabase(), agencyId), sales, clock);
-  const { earnings, isFirstImport } = sales;
+export function markSalesRead(store: SalesStore, { earnings, isFirstImport, hasShownSales, readUntil }: SalesRead, clock: Clock): void {
   if (!earnings) return;
-  const db = getDatabase();
-  inTransaction(db, () => {
-    const { latestStatement } = earnings;
-    if (latestStatement) setRunState(db, agencyId, LATEST_STATEMENT, latestStatement);
-    if (isFirstImport && earnings.initialImportComplete === true) markInitialEarningsImportComplete(agencyId);
+  const { initialImportComplete, latestStatement } = earnings;
+  const isImportComplete = isFirstImport && initialImportComplete;
+  const lacking = isImportComplete && !hasShownSales ? [HISTORY] : [];
+  store.complete({
+    isImportComplete,
     // When something is missing in a later read, the next one begins where this one did.
-    if (isFirstImport || earnings.initialImportComplete) markEarningsSyncComplete(agencyId);
+    readUntil: isFirstImport || initialImportComplete ? readUntil : null,
+    latestStatement,
+    notes: noteLacking(
+      store.getNotes(), ({ kind }) => isImportComplete && kind === HISTORY.kind, lacking, formatLocalDate(new Date(clock.now())),
+    ),
   });
+}
+
+function describePeriods(lacking: readonly string[]): string {
+  const periods = [...new Set(lacking)].sort();
+  if (periods.length > MOST_NAMED_PERIODS) return [...new Set(periods.map(period => period.slice(0, 4)))].join(', ');
+  return periods.map(period => {
+    const month = period.length > 'YYYY'.length ? 'long' : undefined;
+    const day = period.length > 'YYYY-MM'.length ? 'numeric' : undefined;
+    return new Date(period).toLocaleDateString(getLanguage(), { day, month, year: 'numeric', timeZone: 'UTC' });
+  }).join(', ');
 }

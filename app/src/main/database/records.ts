@@ -55,32 +55,11 @@ export interface ReadStretch extends DateRange {
   readAt: string;
 }
 
-/** A year (YYYY), a month (YYYY-MM) or a day whose sales a site has not shown, or not all. */
-export interface UnreadPeriod {
-  period: string;
-  /** What the site has shown instead of the sales: when that changes, `tries` begins anew. */
-  shown?: string | undefined;
-}
-
-export interface UnreadSales extends UnreadPeriod {
-  /** On how many days updates have asked in vain. */
-  tries: number;
-  /** The last of these days. */
-  askedOn?: string;
-}
-
 /** What one licence has brought on some days, as it is stored. */
 export interface StoredSales {
   license: string;
   count: number;
   earnings: number;
-}
-
-/** A day whose sales were read to the end: a stored sale of this day that was not among them is out of date. */
-export interface ReadSales {
-  saleDate: string;
-  /** The only ones that were read; absent for all. */
-  licenses?: string[];
 }
 
 /** What the store tells a reader about the items that it already holds. */
@@ -100,8 +79,6 @@ export interface EarningsSyncState {
   lastEarningsSync: string | null;
   /** What an interrupted first import has already saved; empty once the first import is complete. */
   readStretches: ReadStretch[];
-  /** What earlier reads have left out. */
-  unreadSales: UnreadSales[];
 }
 
 /** Some sites show payments or adjustments in lists of their own. */

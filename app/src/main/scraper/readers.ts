@@ -9,7 +9,7 @@ import type {
 import type { DetailsReading } from './items/details.ts';
 import type { ItemList } from './items/itemScan.ts';
 import type { ScrapeWindow } from './pages/scrapeWindow.ts';
-import type { EarningsReadResult, SalesStretch, SubmissionSyncContext, SubmissionSyncResult } from './records.ts';
+import type { EarningsReadResult, SubmissionSyncContext, SubmissionSyncResult } from './records.ts';
 import type { SalesAnswer } from './sales/answers.ts';
 
 /**
@@ -22,9 +22,12 @@ import type { SalesAnswer } from './sales/answers.ts';
  *   to look into it (`pageScript.ts`)
  * - `items/` to go through lists of items: online (`itemScan.ts`) and in review (`statusSync.ts`); and to read what only an
  *   item's own pages tell (`details.ts`)
- * - `sales/` to go through lists of sales (`salesPages.ts`), to go on with an interrupted first import (`stretches.ts`),
- *   and to ask again for what a site has not shown (`unreadSales.ts`)
- * - `asking.ts` to ask for one thing after another when the site may refuse some, and `lacking.ts` to remember which
+ * - `sales/` to read sales part by part (`reading.ts`) or from a list (`salesPages.ts`), to go on with an interrupted first
+ *   import (`stretches.ts`), and to hand over what the site has shown (`answers.ts`)
+ * - `lacking.ts` remembers what a site has refused
+ *
+ * A reader says what it has read and what was lacking. What follows from that is decided in one place for all agencies:
+ * `sales/judging.ts` tells which stored sales go, and `agencyManager/salesRead.ts` what is asked for again.
  */
 
 type ReportCount = (current: number | null, total: number | null) => void;
@@ -47,13 +50,6 @@ export interface EarningsReadOptions {
   /** The account summary that this run has read: its balance counts where the sales pages show none. */
   accountSummary?: AccountSummary;
   onProgress?: ReportSales;
-  /**
-   * Given by a first import: takes the sales of days that are read to the end, and saves them. What it took is not
-   * returned again. A reader that can't tell which days it has read whole never calls it.
-   */
-  onStretch?: (stretch: SalesStretch) => void | Promise<void>;
-  /** Only the sales of these days are read: the site has failed to show them before. */
-  days?: DateRange;
   /** Takes what the site has shown, and saves it. What it took is not returned again. */
   onAnswer?: (answer: SalesAnswer) => void | Promise<void>;
   /** Only this is read: it was lacking, or has to be looked at once more. */

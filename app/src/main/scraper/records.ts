@@ -3,7 +3,7 @@ import type { Database } from 'better-sqlite3';
 import type { AgencyConfig, AgencyId } from '../../shared/agencies.ts';
 import type { Clock } from '../common/clock.ts';
 import type {
-  AccountSummary, BalanceValue, DateRange, RawAssetRecord, RawEarningsTransaction, ReadSales, UnreadPeriod,
+  AccountSummary, BalanceValue, RawAssetRecord, RawEarningsTransaction,
 } from '../database/records.ts';
 import type { DetailsReading } from './items/details.ts';
 import type { ScrapeWindow } from './pages/scrapeWindow.ts';
@@ -19,24 +19,7 @@ export interface EarningsReadResult {
   latestStatement?: string;
   /** Payout categories that belong to no portfolio item. */
   syntheticAssets?: RawAssetRecord[];
-  /**
-   * The months and days that the site has not shown, or not all. The run tells the user, and the next reads find them in
-   * their sync state. They don't keep a first import from being complete.
-   */
-  unreadPeriods?: UnreadPeriod[];
-  /** The days that were read whole: stored sales of theirs that the site no longer shows are removed. */
-  readSales?: ReadSales[];
-  /** The ids of database rows with sales that their statement no longer has: these are removed, too. */
-  replacedRows?: number[];
   [field: string]: unknown;
-}
-
-/** The sales of some days, a month or a year, read to the end while a first import goes on. */
-export interface SalesStretch extends DateRange {
-  transactions: RawEarningsTransaction[];
-  /** Payout categories that belong to no portfolio item. */
-  syntheticAssets?: RawAssetRecord[];
-  readSales?: ReadSales[];
 }
 
 export interface SubmissionSyncResult {

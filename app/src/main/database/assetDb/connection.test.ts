@@ -68,7 +68,7 @@ test('the first call creates folder, file and schema, and later calls return the
   assert.deepEqual(tables.filter(name => name !== 'sqlite_sequence'), [
     'assets', 'agency_sync_state', 'earnings', 'earnings_sync_state', 'balance_snapshots',
     'account_summary_snapshots', 'portfolio_snapshots', 'fx_rates', 'app_data_migrations', 'agency_submissions',
-    'agency_run_state', 'agency_submission_batches',
+    'agency_run_state', 'agency_submission_batches', 'agency_lacking',
   ]);
 });
 

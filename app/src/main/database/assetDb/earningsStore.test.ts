@@ -61,7 +61,6 @@ test('the sync state tells where the next reading starts', async () => {
     latestSaleDate: '2024-06-01T00:00:00.000Z',
     lastEarningsSync: null,
     readStretches: [],
-    unreadSales: [],
   });
   markInitialEarningsImportComplete('getty');
   markEarningsSyncComplete('getty');

@@ -2,17 +2,15 @@ import type { Database } from 'better-sqlite3';
 
 import { info } from '../../../platform/logger.ts';
 import { addDays } from '../../../shared/calendar.ts';
-import { raiseFiguresVersion } from '../figuresVersion.ts';
 import { prepareOnce } from '../normalization/preparedStatements.ts';
 import type {
-  BalanceValue, DateRange, EarningsSyncState, RawEarningsTransaction, ReadSales, StoredSales,
+  BalanceValue, DateRange, EarningsSyncState, RawEarningsTransaction, StoredSales,
 } from '../records.ts';
 import { getEarliestRawAssetCreationDate } from './assetsStore.ts';
 import { getDatabase } from './connection.ts';
 import { createEarningsTransactionKey, getTransactionSaleDate, isStructure, parseJson } from './helpers.ts';
 import { forgetReadStretches, getReadStretches } from './salesStretches.ts';
 import { inTransaction } from './transaction.ts';
-import { getUnreadSales } from './unreadSales.ts';
 
 // A record that is saved again is pending for the normaliser when it or its date differs. Meanwhile the sale keeps its
 // normalised day unless the record has changed: the date given here is in UTC, where the last hours of a month can lie in
@@ -37,13 +35,6 @@ const GET_STORED = `
   WHERE agency_id = @agencyId AND sale_date >= @startDate AND sale_date < @nextDay AND json_valid(raw_json)
   GROUP BY 1`;
 
-const REMOVE_OUTDATED = `
-  DELETE FROM earnings
-  WHERE agency_id = @agencyId AND sale_date >= @day AND sale_date < @nextDay AND json_valid(raw_json)
-    AND (@licenses IS NULL OR raw_json ->> 'license' IN (SELECT value FROM json_each(@licenses)))
-    AND raw_json ->> 'isBelowItsDay' IS NULL
-    AND transaction_key NOT IN (SELECT value FROM json_each(@keys))`;
-
 const SAVE_BALANCE = `
   INSERT INTO balance_snapshots (agency_id, amount, currency_code, label, raw_json, scraped_at)
   VALUES (@agencyId, @amount, @currencyCode, @label, @rawJson, @now)`;
@@ -64,7 +55,6 @@ export async function getEarningsSyncState(agencyId: string): Promise<EarningsSy
     latestSaleDate,
     lastEarningsSync: state.last_earnings_sync,
     readStretches: initialImportComplete ? [] : getReadStretches(db, agencyId),
-    unreadSales: getUnreadSales(db, agencyId),
   };
 }
 
@@ -97,30 +87,6 @@ export function findEarning(agencyId: string, transaction: RawEarningsTransactio
 /** What is stored of some days, by licence as the reader gave it. */
 export function getStoredSales(db: Database, agencyId: string, { startDate, endDate }: DateRange): StoredSales[] {
   return db.prepare<[object], StoredSales>(GET_STORED).all({ agencyId, startDate, nextDay: addDays(endDate, 1) });
-}
-
-/** Deletes stored sales that were not read again. To be called after saving: what the site has changed can have a new id. */
-export function removeOutdatedSales(
-  agencyId: string, readSales: readonly ReadSales[], transactions: readonly RawEarningsTransaction[],
-): void {
-  if (readSales.length === 0) return;
-  const db = getDatabase();
-  const remove = db.prepare(REMOVE_OUTDATED);
-  const keys = JSON.stringify(transactions.map(createEarningsTransactionKey));
-  inTransaction(db, () => {
-    for (const { saleDate: day, licenses } of readSales) {
-      const licenseList = licenses ? JSON.stringify(licenses) : null;
-      const { changes } = remove.run({ agencyId, day, nextDay: addDays(day, 1), licenses: licenseList, keys });
-      if (changes > 0) raiseFiguresVersion(db, 'sales');
-    }
-  });
-}
-
-export function removeSales(rows: readonly number[]): void {
-  if (rows.length === 0) return;
-  const db = getDatabase();
-  db.prepare('DELETE FROM earnings WHERE id IN (SELECT value FROM json_each(?))').run(JSON.stringify(rows));
-  raiseFiguresVersion(db, 'sales');
 }
 
 export function saveBalanceSnapshot(agencyId: string, balance: BalanceValue | null | undefined): void {

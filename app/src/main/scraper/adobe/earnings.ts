@@ -71,7 +71,7 @@ export const getEarnings = createEarningsReader(async (
       const { transactions, availableEarnings, problem, unlisted, ...shown } = await loadShownRange(asked, loadPage);
       if (isNewest) result.availableEarnings = availableEarnings;
       const ofDays = transactions.filter(({ saleDate }) => isWithin(normalizeDateOnly(saleDate) ?? days.startDate, days));
-      isSold = ofDays.length > 0;
+      isSold = ofDays.some(({ saleDate }) => normalizeDateOnly(saleDate) !== null);
       // Of a later day that is shown in part, nothing is taken: under another name, its sales would stand beside the stored ones.
       const { sales, lacking } = buildSales(edges ? transactions : ofDays, days);
       if (problem && isOld && !isNewest) lacking.push(...listPeriods(days).map(what => ({ what, reason: problem })));

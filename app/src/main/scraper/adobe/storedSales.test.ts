@@ -15,7 +15,7 @@ import { createSale, createTestSite, type TestSite } from './testSite.ts';
 const db = openTestDatabase();
 const { createSalesStore } = await import('../../database/assetDb/salesStore.ts');
 const { saveAssets } = await import('../../database/assetDb/assetsStore.ts');
-const { bookSales, markSalesRead, readSales } = await import('../../agencyManager/salesAnswers.ts');
+const { bookSales, markSalesRead, readSales } = await import('../../agencyManager/salesRead.ts');
 
 const SELECT_STORED = `
   SELECT substr(sale_date, 6, 5) || ' ' || (raw_json ->> 'id') FROM earnings ORDER BY substr(sale_date, 1, 10), 1, id`;
@@ -38,7 +38,7 @@ async function live(days: Partial<TestSite>[]): Promise<{ stored: string[][]; pr
     const run = { agency, reader: { getEarnings }, clock, report: () => {}, scrapeWindow };
     const reading = readSales(run as object as Parameters<typeof readSales>[0], store);
     problems.push(await reading.then(async read => {
-      const problem = await bookSales(run, read);
+      const problem = await bookSales(run, store, read);
       markSalesRead(store, read, clock);
       return problem;
     }, (error: Error) => error));

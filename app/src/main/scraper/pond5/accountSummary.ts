@@ -9,7 +9,7 @@ import { hasElement, inPage, lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { requireOwnAddress } from '../pages/site.ts';
-import { createTolerance } from '../sales/unreadSales.ts';
+import { isRefusal } from '../sales/reading.ts';
 import { findProfileCounts, type ProfileCounts, site } from './page.ts';
 
 const PAGE_TIMEOUT_MS = 10_000;
@@ -46,7 +46,10 @@ export async function getAccountSummary(
   const dashboard = await openDashboard(scrapeWindow, agency, clock);
   const profileAddress = getProfileAddress(dashboard);
   // Nothing else needs these figures.
-  const figures = await createTolerance()(() => readAllTimeFigures(scrapeWindow, clock)) ?? {};
+  const figures = await readAllTimeFigures(scrapeWindow, clock).catch((error: unknown) => {
+    if (!isRefusal(error)) throw error;
+    return {};
+  });
   // `getPortfolio` comes next, and counts the items on this page.
   const counts = await openPage(scrapeWindow, site, {
     step: 'public profile',

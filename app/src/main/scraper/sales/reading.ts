@@ -96,7 +96,7 @@ export function createEarningsReader<Window>(
     reading: SalesReading,
   ) => Promise<Omit<EarningsReadResult, 'transactions'>>,
 ) {
-  const getEarnings = async (
+  return async (
     scrapeWindow: Window, agency: AgencyConfig, syncState: Partial<EarningsSyncState> = {}, options: EarningsReadOptions = {},
   ): Promise<EarningsReadResult> => {
     const transactions = new Map<string, RawEarningsTransaction>();
@@ -107,6 +107,4 @@ export function createEarningsReader<Window>(
     await reading.end();
     return { transactions: [...transactions.values()], ...result } as EarningsReadResult;
   };
-  // Until all agencies do.
-  return Object.assign(getEarnings, { handsOverAnswers: true });
 }

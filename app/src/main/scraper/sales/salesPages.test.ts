@@ -7,6 +7,7 @@ import { addDays, DAY_MS } from '../../../shared/calendar.ts';
 import type { RefreshRun } from '../../agencyManager/runSteps.ts';
 import { markSalesRead, readSales } from '../../agencyManager/salesRead.ts';
 import { createTestClock } from '../../common/testClock.ts';
+import { createSalesStore } from '../../database/assetDb/salesStore.ts';
 import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
 import type { EarningsSyncState } from '../../database/records.ts';
 import type { AgencySite } from '../pages/site.ts';
@@ -84,7 +85,8 @@ const createGetEarnings = (list: SalesList) => createEarningsReader(async (_wind
 async function refresh(list: SalesList): Promise<void> {
   const clock = createTestClock(Date.now());
   const run = { agency: { id: site.id, name: site.name }, reader: { getEarnings: createGetEarnings(list) }, report: () => {}, clock };
-  markSalesRead(site.id, await readSales(run as unknown as RefreshRun, {}), clock);
+  const store = createSalesStore(db, site.id);
+  markSalesRead(store, await readSales(run as unknown as RefreshRun, store), clock);
 }
 
 function passDays(days: number): void {

@@ -1,7 +1,7 @@
 import {
   addDays, getFirstDay, getLastDay, getMonthNumber, getYear as getYearNumber, toDayNumber, toDayText, toMonthKey,
 } from '../../../shared/calendar.ts';
-import type { DateRange, EarningsSyncState, ReadSales, ReadStretch } from '../../database/records.ts';
+import type { DateRange, EarningsSyncState, ReadStretch } from '../../database/records.ts';
 
 /**
  * A first import hands over its sales in stretches and can be interrupted between them. What it has read is not read
@@ -62,15 +62,6 @@ function subtract(range: DateRange, read: DateRange): DateRange[] {
     { startDate: range.startDate, endDate: dayBefore < range.endDate ? dayBefore : range.endDate },
     { startDate: dayAfter > range.startDate ? dayAfter : range.startDate, endDate: range.endDate },
   ].filter(({ startDate, endDate }) => startDate <= endDate);
-}
-
-/** The days of a range that was read, without those that lack something: what is stored of the others is replaced. */
-export function listWholeDays({ startDate, endDate }: DateRange, lackingDays: readonly DateRange[]): ReadSales[] {
-  const days: ReadSales[] = [];
-  for (let day = startDate; day <= endDate; day = addDays(day, 1)) {
-    if (!lackingDays.some(lacking => lacking.startDate <= day && day <= lacking.endDate)) days.push({ saleDate: day });
-  }
-  return days;
 }
 
 /** The month of a day, or of a month itself. */

@@ -33,9 +33,9 @@ const MONTHLY_LISTS: readonly SalesList[] = ['sales', 'payments'];
 const earningsScrapePromises = new WeakMap<ScrapePage, Promise<EarningsReadResult>>();
 
 /** Every sale, payment and adjustment since the last read. Whoever asks meanwhile gets the read that is going on. */
-export const getEarnings = Object.assign((
+export function getEarnings(
   ...[scrapeWindow, ...others]: Parameters<typeof getEarningsInternal>
-): Promise<EarningsReadResult> => {
+): Promise<EarningsReadResult> {
   const running = earningsScrapePromises.get(scrapeWindow);
   if (running) {
     info('[shutterstock] Earnings scrape already running — reusing active scrape.');
@@ -44,7 +44,7 @@ export const getEarnings = Object.assign((
   const scrape = getEarningsInternal(scrapeWindow, ...others).finally(() => earningsScrapePromises.delete(scrapeWindow));
   earningsScrapePromises.set(scrapeWindow, scrape);
   return scrape;
-}, { handsOverAnswers: true });
+}
 
 const getEarningsInternal = createEarningsReader(async (
   scrapeWindow: ScrapePage, agency: AgencyConfig, syncState: Partial<EarningsSyncState>, options: EarningsReadOptions,
