@@ -70,10 +70,10 @@ export const getEarnings = createEarningsReader(async (
       const { asked, edges } = planRequest(days, today, initialImportComplete);
       const { transactions, availableEarnings, problem, unlisted, ...shown } = await loadShownRange(asked, loadPage);
       if (isNewest) result.availableEarnings = availableEarnings;
-      const ofDays = transactions.filter(({ saleDate }) => isWithin(normalizeDateOnly(saleDate) ?? days.startDate, days));
-      isSold = ofDays.some(({ saleDate }) => normalizeDateOnly(saleDate) !== null);
+      const isOfDays = ({ saleDate }: { saleDate?: unknown }) => isWithin(normalizeDateOnly(saleDate) ?? days.startDate, days);
       // Of a later day that is shown in part, nothing is taken: under another name, its sales would stand beside the stored ones.
-      const { sales, lacking } = buildSales(edges ? transactions : ofDays, days);
+      const { sales, lacking } = buildSales(edges ? transactions : transactions.filter(isOfDays), days);
+      isSold = sales.some(isOfDays);
       if (problem && isOld && !isNewest) lacking.push(...listPeriods(days).map(what => ({ what, reason: problem })));
       const asStored = shown.firstDay > asked.startDate ? listDays(days, shown.firstDay) : [];
       return { read: days, lists: ['sales'], edges, sales, lacking, unlisted, asStored };

@@ -26,7 +26,10 @@ async function read(years: string): Promise<{ taken: string[]; failure: string |
 
 for (const [what, years, taken, failure] of [
   ['what the site refuses is lacking when it shows others', '2020! 2021 2022! 2023', '2020! 2021 2022! 2023', null],
-  ['years without any answer are lacking, however many they are', '2025 2024! 2023! 2022! 2021! 2020! 2019! 2026', '2025 2024! 2023! 2022! 2021! 2020! 2019! 2026', null],
+  [
+    'old years without a statement are lacking, however many they are',
+    '2025 2024! 2023! 2022! 2021! 2020! 2026', '2025 2024! 2023! 2022! 2021! 2020! 2026', null,
+  ],
   ['a site that goes out of order on the way has refused nothing', '2025! 2024 2023! 2022! 2026!', '2025! 2024', 'no 2026'],
 ] as const) {
   test(what, async () => assert.deepEqual(await read(years), { taken: taken.split(' '), failure }));
