@@ -218,7 +218,8 @@ test('a first import ends also when the site shows the same sales for every year
 });
 
 test('of days before the one with which the site begins, nothing is known', async () => {
-  const { sales, lacking } = await read({ ...listYears(2023), firstDay: '2025-09-10' }, HISTORY);
+  const getStoredSales = () => [{ license: 'standard', count: 1, earnings: 1 }];
+  const { sales, lacking } = await read({ ...listYears(2023), firstDay: '2025-09-10' }, HISTORY, { getStoredSales });
   const hidden = sales.slice(0, 4).map(({ asStored = [], sales: { length } }) => [asStored[0], asStored.at(-1), length]);
   assert.deepEqual([hidden, lacking], [[
     ['2025-03-06', '2025-09-10', 1], ['2024-03-06', '2025-03-05', 0],

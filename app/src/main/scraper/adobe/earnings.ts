@@ -75,7 +75,9 @@ export const getEarnings = createEarningsReader(async (
       const { sales, lacking } = buildSales(edges ? transactions : transactions.filter(isOfDays), days);
       isSold = sales.some(isOfDays);
       if (problem && isOld && !isNewest) lacking.push(...listPeriods(days).map(what => ({ what, reason: problem })));
-      const asStored = shown.firstDay > asked.startDate ? listDays(days, shown.firstDay) : [];
+      // Who has never sold anything has nothing stored, and must not seem to have been shown it.
+      const hidesStored = shown.firstDay > asked.startDate && getStoredSales({ ...days, endDate: shown.firstDay }).length > 0;
+      const asStored = hidesStored ? listDays(days, shown.firstDay) : [];
       return { read: days, lists: ['sales'], edges, sales, lacking, unlisted, asStored };
     });
     return isSold;

@@ -82,6 +82,10 @@ for (const [what, days, expected] of [
     'a site that only shows its last year takes nothing of the years before',
     [{ sales: [old] }, ...Array(4).fill({ sales, firstDay: '2025-03-06' })], [['02-10 1'], ...Array(4).fill(ALL)],
   ],
+  [
+    'who had sold nothing when the site began with the first upload has all sales as soon as it shows them',
+    [{ firstDay: '2026-03-01' }, { sales: [old] }], [[], ['02-10 1']],
+  ],
   ['a sale that the site still counts stays', [{ sales }, ...Array(3).fill({ sales: others, extra: 1 })], Array(4).fill(ALL)],
   ['a site that shows no sales for some days takes none', [{ sales }, ...Array(4).fill({})], Array(5).fill(ALL)],
 ] as [string, Partial<TestSite>[], string[][]][]) {
