@@ -98,7 +98,7 @@ test('payments that the site fails to show cost only themselves, and come with t
   passDays(40);
   sellToTeam();
   site.trouble = { kind: 'status', status: 500, path: '/insights/other-payments' };
-  assert.match((await refresh()).message!, /^Sales from Adobe Stock that could not be read: 2026\./);
+  assert.match((await refresh()).message!, /^Sales from Adobe Stock that could not be read: March 2026, April 2026\./);
   site.trouble = null;
   assert.equal((await refresh()).message, undefined);
   assertAllStored();
