@@ -190,7 +190,7 @@ for (const countsPages of [true, false]) {
     assert.deepEqual([new Set(keys).size, lacking], [sales.length, []]);
     if (countsPages) assert.equal(Math.max(...pages), 23);
     const without = await read(refuse(list, page => page === 2));
-    assert.deepEqual([new Set(without.keys).size, without.lacking], [sales.length - PAGE_SIZE, ['2026-02-03']]);
+    assert.deepEqual([new Set(without.keys).size, without.lacking], [sales.length - PAGE_SIZE, ['2026-02']]);
   });
 
   test(`a later read asks a list that ${kind} for the pages of the last week, with pauses`, async () => {

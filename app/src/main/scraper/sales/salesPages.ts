@@ -9,7 +9,7 @@ import type { AgencySite } from '../pages/site.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import { getDays, isWithin, type LackingSales, type SalesAnswer } from './answers.ts';
 import { isRefusal, type SalesReading } from './reading.ts';
-import { findUnreadDays, findUnreadMonths, getMonth, getReadStart } from './stretches.ts';
+import { findUnreadDays, getMonth, getReadStart, listPeriods } from './stretches.ts';
 
 /** A list of sales, newest first, of a site that gives sales no id and can be asked for a page, but not for a day. */
 export interface SalesList {
@@ -218,7 +218,7 @@ function buildAnswer(
   for (const [index, { identity, record, problem: reason }] of rows.entries()) {
     const { saleDate, sourceAssetId: file } = record;
     const isOutOfOrder = saleDate !== null && days[index] === null;
-    const places = saleDate === null ? findPlaces(days, index, read) : isOutOfOrder || isWithin(saleDate, read) ? [saleDate] : [];
+    const places = saleDate === null ? findPlaces(days, index, read, rows[index] === GAP) : isOutOfOrder || isWithin(saleDate, read) ? [saleDate] : [];
     if (reason !== null) {
       lacking.push(...places.map(what => ({ what, reason, ...(file !== undefined && { file: file ?? '' }) })));
     } else if (places.length > 0) {
@@ -248,13 +248,14 @@ function findDaysInOrder(rows: ListedSale[]): DayInOrder[] {
   return inOrder;
 }
 
-/** Where a row without a day can belong: between the days of its neighbours. More days than one are named by their months. */
-function findPlaces(days: DayInOrder[], index: number, read: DateRange): string[] {
+/** Where a row without a day can belong: between the days of its neighbours. */
+function findPlaces(days: DayInOrder[], index: number, read: DateRange, isGap: boolean): string[] {
   const [above, below] = [days.slice(0, index).findLast(day => day !== null), days.slice(index).find(day => day !== null)];
   const startDate = findLater(read.startDate, below);
   const endDate = [read.endDate, above ?? below ?? read.endDate].sort()[0]!;
-  if (startDate === endDate) return [startDate];
-  return findUnreadMonths({ startDate, endDate }, []).map(month => month.startDate.slice(0, 'YYYY-MM'.length));
+  if (startDate > endDate) return [];
+  // New sales move a page on to other days. Its month mostly stays the same, so that the user isn't told for ever.
+  return listPeriods(isGap ? { startDate: getMonth(startDate).startDate, endDate: getMonth(endDate).endDate } : { startDate, endDate });
 }
 
 /** A popular file can fill pages. */
