@@ -67,7 +67,6 @@ export function createDayDialog(scrapeWindow: ScrapePage, clock: Clock, patience
   /** The last tabs and tables, each with what had been asked for. The site can go on showing one in place of the next. */
   let recentViews: { wanted: string; view: string }[] = [];
   let openedDay = '';
-  let openedAt = 0;
   let isLastAttempt = false;
   let pageTurns = 0;
 
@@ -81,7 +80,6 @@ export function createDayDialog(scrapeWindow: ScrapePage, clock: Clock, patience
     isLastAttempt = isLast;
     // The page is loaded anew: it has nothing left to go on showing.
     if (isLast) recentViews = [];
-    openedAt = clock.now();
     const failure = `Shutterstock earnings of ${saleDate} did not open.`;
     await waitInPage(scrapeWindow, { timeoutMs: OPEN_TIMEOUT_MS, failure, clock }, hasElement, ELEMENTS.tabs);
   }
@@ -111,7 +109,6 @@ export function createDayDialog(scrapeWindow: ScrapePage, clock: Clock, patience
     const look = createSettledLook(readTabs, getSettledMs, clock);
     const tabs = await pollPage(look, { timeoutMs: TABS_TIMEOUT_MS + patience.getMs(), intervalMs: 50, clock });
     if (!tabs) throw new Error('Shutterstock daily product tabs did not stabilize.');
-    if (!isOldBar(tabs) && getSettledMs(tabs) === TABS_SETTLED_MS) patience.note(clock.now() - openedAt - TABS_SETTLED_MS);
     return tabs;
   }
 

@@ -60,8 +60,8 @@ const SOLD = { items: { Subscriptions: [['7', 1, 0.3], ['8', 1, 0.2]] } } as con
 async function read(
   site: Parameters<typeof createEarningsPage>[0], options: EarningsReadOptions = {}, syncState: Partial<EarningsSyncState> = SYNC_STATE,
 ) {
-  const page = createEarningsPage(site);
   const clock = createTestClock();
+  const page = createEarningsPage({ clock, ...site });
   const answers: SalesAnswer[] = [];
   const onAnswer = (answer: SalesAnswer): void => void answers.push(answer);
   const [result, failure] = await getEarnings(page, getAgency('shutterstock'), syncState, { clock, ...options, onAnswer })
@@ -104,14 +104,14 @@ test('a month that is not shown is looked at once more, and costs nothing else u
   assert.deepEqual(february.asked.slice(0, 4), ['page', '2026-02', 'page', '2026-02']);
   assert.deepEqual([february.sales.length, february.lacking, february.failure], [2, ['2026-02'], '']);
   const march = await read({ days, refuses: what => what === '2026-03' });
-  assert.deepEqual([march.sales.length, march.lacking], [2, []], 'the next read asks for the latest month anyway');
+  assert.deepEqual([march.sales.length, march.lacking], [2, ['2026-03']]);
   assert.match(march.failure, /earnings of 2026-03 after 2 attempts/);
 });
 
 test('a first import begins with the latest month, goes on behind what was read, and stays open when no date tells its start', async () => {
   const readStretches = [{ startDate: '2025-12-01', endDate: '2025-12-31', readAt: '2026-02-01T10:00:00.000Z' }];
   const readAll = (syncState: Partial<EarningsSyncState>) => (
-    read({ days: {}, isFaulty: true }, { accountSummary: { availableEarnings: '$12.00' } }, syncState));
+    read({ days: {}, otherAnswer: 'error' }, { accountSummary: { availableEarnings: '$12.00' } }, syncState));
   const { asked, result, lacking } = await readAll({ earliestAssetCreationDate: '2025-11-05', readStretches });
   // A month without days is looked at twice while another request of the page fails.
   assert.deepEqual([...new Set(asked)], ['page', '2026-03', '2026-02', '2026-01', '2025-11', 'adjustments']);
@@ -171,6 +171,7 @@ for (const [situation, site] of [
     days: days('Subscriptions', 'On demand'), getShownDay: (day, opening) => (opening === 1 ? '2026-02-04' : day),
   }],
   ['can\'t be closed', { days: days('Subscriptions', 'Subscriptions'), staysOpen: true }],
+  ['is slow', { days: days('Subscriptions', 'Subscriptions'), getAnswerMs: what => (what.includes(' ') ? 1500 : 0) }],
   ['gets no answer at first', { days: days('Subscriptions', 'Subscriptions'), refuses: createRefusal('2026-02-05 Subscriptions') }],
 ] as [string, Parameters<typeof createEarningsPage>[0]][]) {
   test(`where the dialog of a day ${situation}, another file doesn't get its sales`, async () => {
@@ -180,10 +181,21 @@ for (const [situation, site] of [
   });
 }
 
-test('a month that gets no answer is not empty as the one before', async () => {
-  const { sales } = await read({ days: { '2026-02-04': SOLD }, refuses: createRefusal('2026-02') }, {}, { earliestAssetCreationDate: '2026-02-01' });
-  assert.equal(sales.length, 2);
+test('a click that is lost costs no other look at the day', async () => {
+  const { sales, asked } = await read({ days: { '2026-02-04': SOLD }, losesClicks: true });
+  assert.deepEqual([sales.length, asked.filter(what => what === '2026-02-04').length], [2, 1]);
 });
+
+for (const [situation, site] of [
+  ['gets no answer at first', { refuses: createRefusal('2026-01') }], ['is slow', { getAnswerMs: () => 6000 }],
+  ['is slower than another request', { getAnswerMs: () => 2000, otherAnswer: 'good' }],
+] as [string, Partial<Parameters<typeof createEarningsPage>[0]>][]) {
+  test(`a month that ${situation} is not empty as the one before`, async () => {
+    const { sales, lacking } = await read(
+      { days: { '2026-03-04': SOLD, '2026-01-04': SOLD }, ...site }, {}, { earliestAssetCreationDate: '2026-01-01' });
+    assert.deepEqual([sales.length, lacking], [4, []]);
+  });
+}
 
 test('the tables of a day needn\'t agree while it still gets sales', async () => {
   const days = { '2026-02-04': { ...SOLD, late: 1 }, '2026-03-04': { ...SOLD, late: 1, unlisted: [1, 0.1] } } as const;

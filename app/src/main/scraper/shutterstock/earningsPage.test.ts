@@ -22,7 +22,7 @@ for (const [situation, changes, settledMs] of [
   ['another month in the filter', { rows: onDays('8/1/2018'), month: '7' }, null],
   ['the sign that there is nothing', { isEmptyShown: true }, 1200],
   ['the sign that there is nothing, while it loads', { isEmptyShown: true, isLoading: true }, null],
-  ['the sign that there is nothing, before an answer', { isEmptyShown: true, answer: null }, 5000],
+  ['the sign that there is nothing, before an answer', { isEmptyShown: true, answer: null }, 20_000],
   ['nothing at all', {}, 5000],
 ] as [string, Partial<PeriodView>, number | null][]) {
   test(`a month is there with ${situation}: ${settledMs}`, () => {

@@ -45,8 +45,10 @@ const MONTH_TIMEOUT_MS = 30_000;
 /** How long a month has to stay as it is: an empty one can be one whose rows are still to come. */
 const ROWS_SETTLED_MS = 400;
 const EMPTY_SETTLED_MS = 1200;
-/** For a month that shows neither days nor a new sign that it is empty. */
+/** For a month that shows neither days nor the sign that it is empty. */
 const NOTHING_SETTLED_MS = 5000;
+/** The page can have the month already, and not ask for it. */
+const UNANSWERED_SETTLED_MS = 20_000;
 
 export async function loadEarningsPage(scrapeWindow: ScrapePage, agency: AgencyConfig, clock: Clock): Promise<void> {
   await openPage(scrapeWindow, site, {
@@ -132,7 +134,8 @@ export function getSettledMs(view: PeriodView, month: string, doubtfulMs: number
   if (toMonth(view.year, view.month) !== month) return null;
   if (rows.length === 0) {
     // Until the site has answered, the sign of an empty month can be left from the month before.
-    return isLoading ? null : Math.max(isEmptyShown && answer ? EMPTY_SETTLED_MS : NOTHING_SETTLED_MS, doubtfulMs);
+    const settledMs = !answer ? UNANSWERED_SETTLED_MS : isEmptyShown ? EMPTY_SETTLED_MS : NOTHING_SETTLED_MS;
+    return isLoading ? null : Math.max(settledMs, doubtfulMs);
   }
   const days = rows.map(([date]) => parseShutterstockDate(date!));
   const ofMonth = days.filter(day => day?.startsWith(month)).length;

@@ -1,3 +1,4 @@
+import type { Clock } from '../../common/clock.ts';
 import { createTestPage as createPage, type TestPage } from '../pages/testPage.ts';
 import type { PeriodView } from './earningsPage.ts';
 import { type AdjustmentRow, assetProductTypes, MONTHLY_COLUMNS, type ProductAssetRow } from './earningsRecords.ts';
@@ -23,33 +24,44 @@ interface EarningsSite {
   refuses?: (what: string) => boolean;
   /** The day whose content a dialog shows when it is opened for the nth time; by default, the right one. */
   getShownDay?: (day: string, opening: number) => string;
+  /** How long the site takes to answer, by the clock. */
+  getAnswerMs?: (what: string) => number;
+  clock?: Pick<Clock, 'now'>;
+  /** The first click on a product's tab has no effect. */
+  losesClicks?: boolean;
   /** A day's dialog can't be closed. */
   staysOpen?: boolean;
-  /** Another request of the page fails at every click. */
-  isFaulty?: boolean;
+  /** At every click, the page has another request: one that is answered at once, or one that fails. */
+  otherAnswer?: 'good' | 'error';
 }
 
 /**
  * The earnings page without a browser: it goes on showing what was there until the site answers. `asked` has what it was asked
  * for, and "page" for each time that it was loaded.
  */
-export function createEarningsPage(
-  { days, adjustments = [], refuses = () => false, getShownDay = day => day, isFaulty = false, staysOpen = false }: EarningsSite,
-): TestPage & { asked: string[] } {
+export function createEarningsPage({
+  days, adjustments = [], refuses = () => false, getAnswerMs = () => 0, clock = { now: () => 0 }, getShownDay = day => day,
+  losesClicks = false, staysOpen = false, otherAnswer,
+}: EarningsSite): TestPage & { asked: string[] } {
   const asked: string[] = [];
   const filters = { year: '', month: '' };
   let shownMonth: string | null = null;
   let openDay = '';
   let openLabel = '';
   let shownItems: readonly Item[] = [];
-  /** Whether what was asked for last has come. */
-  let isAnswered = true;
-  const ask = (what: string): boolean => {
+  const clicked = new Set<string>();
+  /** What was asked for last: it is shown when the time has come. */
+  let request = { isRefused: false, isShown: true, shownAt: 0, show: () => {} };
+  const ask = (what: string, show = () => {}): void => {
     asked.push(what);
-    isAnswered = !refuses(what);
-    return isAnswered;
+    request = { isRefused: refuses(what), isShown: false, shownAt: clock.now() + getAnswerMs(what), show };
   };
-  const getAnswer = () => (isAnswered && !isFaulty ? 'good' : 'error');
+  const getAnswer = (): 'good' | 'error' | null => {
+    if (clock.now() < request.shownAt) return otherAnswer ?? null;
+    if (!request.isRefused && !request.isShown) request.show();
+    request.isShown = true;
+    return request.isRefused ? 'error' : otherAnswer ?? 'good';
+  };
   const listProducts = (day: string) => Object.entries(days[day]!.items ?? {}).map(([label, items]) => {
     const unlisted = label === 'Subscriptions' ? days[day]!.unlisted ?? [0, 0] : [0, 0];
     const [downloads, earnings] = [0, 1].map(index => items.reduce((sum, item) => sum + Number(item[index + 1]), unlisted[index]!));
@@ -81,13 +93,14 @@ export function createEarningsPage(
       const [, filter, value] = /DesktopFilter-(year|month)\\"\]", "(\d+)"/.exec(script)!;
       filters[filter as keyof typeof filters] = value!;
       const month = `${filters.year}-${value!.padStart(2, '0')}`;
-      if (filter === 'month' && ask(month)) shownMonth = month;
+      if (filter === 'month') ask(month, () => { shownMonth = month; });
       return true;
     },
     extractCurrentMonth: (): PeriodView => {
+      const answer = getAnswer();
       const rows = Object.keys(days).filter(day => shownMonth && day.startsWith(shownMonth)).map(createRow);
       const isEmptyShown = shownMonth !== null && rows.length === 0;
-      return { ...filters, downloadName: null, rows, isEmptyShown, isLoading: false, answer: getAnswer() };
+      return { ...filters, downloadName: null, rows, isEmptyShown, isLoading: false, answer };
     },
     clickElement: script => {
       const [, day] = /DateLinkCell-([\d-]+)/.exec(script) ?? [];
@@ -97,23 +110,34 @@ export function createEarningsPage(
       return true;
     },
     hasElement: () => openDay !== '',
-    readTabBar: () => ({ texts: isAnswered ? listProducts(openDay).map(({ tab }) => tab) : [], hasFailed: getAnswer() === 'error' }),
+    readTabBar: () => {
+      const answer = getAnswer();
+      const texts = answer && !request.isRefused ? listProducts(openDay).map(({ tab }) => tab) : [];
+      return { texts, hasFailed: answer === 'error' };
+    },
     clickTab: script => {
       const product = listProducts(openDay).find(({ label }) => script.endsWith(`"${label}");\n  })()`))!;
+      const what = `${openDay} ${product.label}`;
+      if (losesClicks && !clicked.has(what)) return clicked.add(what);
       openLabel = product.label;
-      if (ask(`${openDay} ${openLabel}`)) shownItems = product.items;
+      ask(what, () => { shownItems = product.items; });
       return true;
     },
-    extractCurrentProductPage: () => ({
-      rows: shownItems.map(createItemRow), currentPage: 1, hasNextPage: false, isLoading: false, isEmptyShown: shownItems.length === 0,
-      tab: listProducts(openDay).find(({ label }) => label === openLabel)!.tab, answer: getAnswer(),
-    }),
+    extractCurrentProductPage: () => {
+      const answer = getAnswer();
+      return {
+        rows: shownItems.map(createItemRow), currentPage: 1, hasNextPage: false, isLoading: false, isEmptyShown: shownItems.length === 0,
+        tab: listProducts(openDay).find(({ label }) => label === openLabel)?.tab ?? null, answer,
+      };
+    },
     clickAdjustmentsTab: () => {
       ask('adjustments');
       return true;
     },
-    extractAdjustmentPage: () => (
-      { rows: isAnswered ? adjustments : [], currentPage: 1, hasNextPage: false, isShown: isAnswered }),
+    extractAdjustmentPage: () => {
+      const isShown = getAnswer() !== null && !request.isRefused;
+      return { rows: isShown ? adjustments : [], currentPage: 1, hasNextPage: false, isShown };
+    },
     getLastAnswer: getAnswer,
   });
   return Object.assign(page, { asked });
