@@ -4,7 +4,6 @@ import { beforeEach, mock, test } from 'node:test';
 import { getAgency } from '../../agencies/agencies.ts';
 import { createTestClock } from '../../common/testClock.ts';
 import type { DateRange, EarningsSyncState } from '../../database/records.ts';
-import { createConnectionError } from '../pages/siteError.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import type { SalesAnswer } from '../sales/answers.ts';
 import { findStart, getEarnings, limitToYears } from './earnings.ts';
@@ -104,7 +103,7 @@ test('a month that is not shown is looked at once more, and costs nothing else u
   assert.deepEqual(february.asked.slice(0, 4), ['page', '2026-02', 'page', '2026-02']);
   assert.deepEqual([february.sales.length, february.lacking, february.failure], [2, ['2026-02'], '']);
   const march = await read({ days, refuses: what => what === '2026-03' });
-  assert.deepEqual([march.sales.length, march.lacking], [2, ['2026-03']]);
+  assert.deepEqual([march.sales.length, march.lacking], [2, []], 'the next read asks for the latest month anyway');
   assert.match(march.failure, /earnings of 2026-03 after 2 attempts/);
 });
 
@@ -119,19 +118,18 @@ test('a first import begins with the latest month, goes on behind what was read,
   assert.equal((await readAll({})).result!.initialImportComplete, false);
 });
 
-test('a read ends when the site is out of reach, and what it has not shown is not lacking', async () => {
-  const page = createEarningsPage({ days: { '2026-02-04': SOLD, '2026-02-05': SOLD }, refuses: what => what === '2026-02-04' });
-  const { load } = page;
-  page.load = async url => {
-    if (page.asked.length > 0) throw createConnectionError('Shutterstock', 'ERR_INTERNET_DISCONNECTED');
-    return load(url);
-  };
-  const answers: SalesAnswer[] = [];
-  const onAnswer = (answer: SalesAnswer): void => void answers.push(answer);
-  const reading = getEarnings(page, getAgency('shutterstock'), SYNC_STATE, { clock: createTestClock(), onAnswer });
-  await assert.rejects(reading, /could not be reached/);
-  assert.deepEqual(answers, []);
-});
+for (const [code, lacking, failure] of [
+  ['ERR_INTERNET_DISCONNECTED', [], /could not be reached/],
+  // After two days without an answer, the site is not asked for the third.
+  ['ERR_TIMED_OUT', ['2026-02-04', '2026-02-05', '2026-02-06'], /^$/],
+] as const) {
+  test(`when a page can't be loaded (${code}), ${lacking.length} days are lacking`, async () => {
+    const days = { '2026-02-04': SOLD, '2026-02-05': SOLD, '2026-02-06': SOLD };
+    const found = await read({ days, refuses: what => /-0[45]$/.test(what), loadsOnce: code });
+    assert.deepEqual(found.lacking, lacking);
+    assert.match(found.failure, failure);
+  });
+}
 
 test('a product that fails is read again, and one that is not known costs its own sales', async () => {
   const attempts: string[] = [];

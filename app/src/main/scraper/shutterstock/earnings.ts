@@ -128,6 +128,7 @@ const getEarningsInternal = createEarningsReader(async (
         scrapeDailyEarnings(row, { dialog, reopenMonth, stored, findStored, isFresh, clock })));
       if (!isFirstImport) await clock.sleep(PAUSE_MS);
     }
+    await days.end();
     return { read, lists: MONTHLY_LISTS, sales, lacking, asStored, unlisted };
   }
 

@@ -1,4 +1,5 @@
 import type { Clock } from '../../common/clock.ts';
+import { createConnectionError } from '../pages/siteError.ts';
 import { createTestPage as createPage, type TestPage } from '../pages/testPage.ts';
 import type { PeriodView } from './earningsPage.ts';
 import { type AdjustmentRow, assetProductTypes, MONTHLY_COLUMNS, type ProductAssetRow } from './earningsRecords.ts';
@@ -24,6 +25,8 @@ interface EarningsSite {
   refuses?: (what: string) => boolean;
   /** The day whose content a dialog shows when it is opened for the nth time; by default, the right one. */
   getShownDay?: (day: string, opening: number) => string;
+  /** Why the page can't be loaded a second time. */
+  loadsOnce?: string;
   /** How long the site takes to answer, by the clock. */
   getAnswerMs?: (what: string) => number;
   clock?: Pick<Clock, 'now'>;
@@ -41,7 +44,7 @@ interface EarningsSite {
  */
 export function createEarningsPage({
   days, adjustments = [], refuses = () => false, getAnswerMs = () => 0, clock = { now: () => 0 }, getShownDay = day => day,
-  losesClicks = false, staysOpen = false, otherAnswer,
+  losesClicks = false, staysOpen = false, otherAnswer, loadsOnce,
 }: EarningsSite): TestPage & { asked: string[] } {
   const asked: string[] = [];
   const filters = { year: '', month: '' };
@@ -80,6 +83,7 @@ export function createEarningsPage({
   }
 
   const page = createPage(() => {
+    if (loadsOnce && asked.length > 0) throw createConnectionError('Shutterstock', loadsOnce);
     asked.push('page');
     [shownMonth, openDay, shownItems] = [null, '', []];
     return { document: { querySelector: () => ({ textContent: '' }), getElementById: () => null } };
