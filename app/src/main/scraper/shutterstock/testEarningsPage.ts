@@ -53,6 +53,9 @@ export function createEarningsPage({
   let openLabel = '';
   let shownItems: readonly Item[] = [];
   const clicked = new Set<string>();
+  const pages = Array.from({ length: Math.ceil(adjustments.length / 2) }, (_, index) => adjustments.slice(index * 2, index * 2 + 2));
+  let shownAdjustments: AdjustmentRow[] | undefined;
+  let pageNumber = 1;
   /** What was asked for last: it is shown when the time has come. */
   let request = { isRefused: false, isShown: true, shownAt: 0, show: () => {} };
   const ask = (what: string, show = () => {}): void => {
@@ -107,6 +110,12 @@ export function createEarningsPage({
       return { ...filters, downloadName: null, rows, isEmptyShown, isLoading: false, answer };
     },
     clickElement: script => {
+      if (script.includes('tabpanel-Adjustments')) {
+        pageNumber += 1;
+        const number = pageNumber;
+        ask('adjustments', () => { shownAdjustments = pages[number - 1]!; });
+        return true;
+      }
       const [, day] = /DateLinkCell-([\d-]+)/.exec(script) ?? [];
       if (staysOpen && openDay) return true;
       if (day) ask(day);
@@ -135,12 +144,13 @@ export function createEarningsPage({
       };
     },
     clickAdjustmentsTab: () => {
-      ask('adjustments');
+      ask('adjustments', () => { [shownAdjustments] = pages; });
       return true;
     },
     extractAdjustmentPage: () => {
       const isShown = getAnswer() !== null && !request.isRefused;
-      return { rows: isShown ? adjustments : [], currentPage: 1, hasNextPage: false, isShown };
+      // The number of the next page comes before its rows.
+      return { rows: shownAdjustments ?? [], currentPage: pageNumber, hasNextPage: pageNumber < pages.length, isShown };
     },
     getLastAnswer: getAnswer,
   });
