@@ -1,5 +1,5 @@
 import type { Clock } from '../../common/clock.ts';
-import { createSettledLook, type PollOptions, pollPage } from '../pages/pageLoading.ts';
+import { createSettledLook, pollPage } from '../pages/pageLoading.ts';
 import { hasElement, inPage, lookInPage, waitInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
@@ -86,14 +86,9 @@ export function createDayDialog(scrapeWindow: ScrapePage, clock: Clock, patience
 
   /** Never fails: who opens the next day looks whether it has worked. */
   async function closeDailyEarningsDialog(): Promise<void> {
-    // Not every click on the button counts.
-    const close = async (): Promise<boolean> => {
-      if (await isOpen()) await inPage(scrapeWindow, clickElement, ELEMENTS.close);
-      else return true;
-      return false;
-    };
-    // Without its page, the dialog has gone, too.
-    await pollPage(close, { timeoutMs: CLOSE_TIMEOUT_MS, intervalMs: 100, clock }).catch(() => {});
+    // Not every click on the button counts. Without its page, the dialog has gone, too.
+    const isClosed = async (): Promise<boolean> => !(await isOpen()) || !(await inPage(scrapeWindow, clickElement, ELEMENTS.close));
+    await pollPage(isClosed, { timeoutMs: CLOSE_TIMEOUT_MS, intervalMs: 100, clock }).catch(() => {});
   }
 
   /** The products of the day that the month's table has in this row. */
@@ -115,15 +110,10 @@ export function createDayDialog(scrapeWindow: ScrapePage, clock: Clock, patience
   /** Gives the first page of the product's table. */
   async function selectProductTab(label: string, amount: number): Promise<ProductTable> {
     let clickedAt = await clickProductTab(label);
-    const readChosenTable = async (): Promise<ProductTable | null> => {
-      const table = await readTable();
+    return waitForTable({ label, page: 1, amount }, TABLE_TIMEOUT_MS, async table => {
       // When the content of the day comes late, the site goes back to its first product.
-      const isLost = table && !isTableOf(table, label) && clock.now() - clickedAt >= LOST_CLICK_MS;
+      const isLost = !isTableOf(table, label) && clock.now() - clickedAt >= LOST_CLICK_MS;
       if (isLost) clickedAt = await clickProductTab(label);
-      return table;
-    };
-    return waitForTable(readChosenTable, { label, page: 1, amount }, {
-      timeoutMs: TABLE_TIMEOUT_MS, intervalMs: 30, failure: `Shutterstock product tab did not finish loading: ${label}.`,
     });
   }
 
@@ -137,34 +127,32 @@ export function createDayDialog(scrapeWindow: ScrapePage, clock: Clock, patience
     const turn = String(pageTurns);
     const turnPage = (): Promise<boolean> => inPage(scrapeWindow, clickNextPage, `${ELEMENTS.pager} ${NEXT_PAGE}`, turn);
     await turnPage();
-    const readNextTable = async (): Promise<ProductTable | null> => {
-      const table = await readTable();
+    return waitForTable({ label, page: expectedPage, amount: null }, NEXT_PAGE_TIMEOUT_MS, async table => {
       // When the content of the day comes late, the site begins at the first page again, with buttons that nobody has clicked.
-      if (table && isTableOf(table, label) && table.currentPage < expectedPage) await turnPage();
-      return table;
-    };
-    return waitForTable(readNextTable, { label, page: expectedPage, amount: null }, {
-      timeoutMs: NEXT_PAGE_TIMEOUT_MS, intervalMs: 100,
-      failure: `Shutterstock earnings modal did not advance to page ${expectedPage}.`,
+      if (isTableOf(table, label) && table.currentPage < expectedPage) await turnPage();
     });
   }
 
+  /** `clickAgain` gets to see what is there in its place. */
   async function waitForTable(
-    read: typeof readTable, wanted: WantedTable, { failure, timeoutMs, ...waiting }: PollOptions & { failure: string },
+    wanted: WantedTable, timeoutMs: number, clickAgain: (table: ProductTable) => Promise<void>,
   ): Promise<ProductTable> {
     const { label, page } = wanted;
     const startedAt = clock.now();
     const isOldTable = ({ rows }: ProductTable): boolean => isOld(`${label} ${page}`, createSignature(rows));
-    const readAnswer = async (): Promise<ProductTable | null> => {
-      const table = await read();
+    const readTable = async (): Promise<ProductTable | null> => {
+      const table = await lookInPage(
+        scrapeWindow, extractCurrentProductPage, readPager, getLastAnswer, ELEMENTS, LOADING_SIGNS, NEXT_PAGE);
+      if (!table) return null;
+      await clickAgain(table);
       // Another request of the page can fail at every click. So a failure does not count in the last attempt.
-      if (table?.answer === 'error' && !isLastAttempt && isOldTable(table)) throw new Error(`${label}: the site did not answer`);
+      if (table.answer === 'error' && !isLastAttempt && isOldTable(table)) throw new Error(`${label}: the site did not answer`);
       return table;
     };
     const getSettledMs = (table: ProductTable) => getTableSettledMs(table, wanted, isOldTable(table), patience.getMs());
-    const look = createSettledLook(readAnswer, getSettledMs, clock);
-    const table = await pollPage(look, { ...waiting, timeoutMs: timeoutMs + patience.getMs(), clock });
-    if (!table) throw new Error(failure);
+    const look = createSettledLook(readTable, getSettledMs, clock);
+    const table = await pollPage(look, { timeoutMs: timeoutMs + patience.getMs(), intervalMs: 50, clock });
+    if (!table) throw new Error(`${label}: page ${page} of the items did not finish loading`);
     // Only a table that is surely the wanted one tells how long the site takes to answer.
     if (getSettledMs(table)! <= PAGE_SETTLED_MS) patience.note(clock.now() - startedAt);
     return table;
@@ -177,12 +165,6 @@ export function createDayDialog(scrapeWindow: ScrapePage, clock: Clock, patience
       recentViews = [...recentViews, { wanted, view }].slice(-RECENT_VIEWS);
     }
     return recentViews.find(recent => recent.view === view)!.wanted !== wanted;
-  }
-
-  function readTable(): Promise<ProductTable | null> {
-    return lookInPage(
-      scrapeWindow, extractCurrentProductPage, readPager, getLastAnswer, ELEMENTS, LOADING_SIGNS, NEXT_PAGE,
-    );
   }
 
   function isOpen(): Promise<boolean> {
