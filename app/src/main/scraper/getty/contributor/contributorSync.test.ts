@@ -99,6 +99,9 @@ test('a batch that comes in part is read again by each update of three days, the
   account.a!.items = [1, 2, 3].map(id => createItem(id));
   assert.equal((await sync({ now: '2026-03-20T09:00:00.000Z' })).batchesFetched, 1);
   assert.equal((await sync({ now: '2026-03-27T09:00:00.000Z' })).batchesFetched, 0);
+  // One that has come since the batches were listed is no lack.
+  account.a!.items.push(createItem(4));
+  assert.deepEqual([(await sync()).batchesFetched, (await sync()).batchesFetched], [1, 0]);
 });
 
 test('batches that the site refuses cost only themselves, also for days, and none is forgotten', async () => {

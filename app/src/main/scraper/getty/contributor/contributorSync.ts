@@ -74,9 +74,10 @@ export async function syncContributorBatches({
   const completeIds: string[] = [];
   for (const batch of wantedBatches) {
     const items = await fetchItems(batch);
-    const isComplete = items?.length === batch.counts.contributions;
-    if (isComplete) completeIds.push(batch.batchId);
-    save(batch, items ?? [], isComplete);
+    const { contributions: reported } = batch.counts;
+    if (items?.length === reported) completeIds.push(batch.batchId);
+    // Files can come while the batches are read: more than reported are no lack.
+    save(batch, items ?? [], !items || items.length < reported);
     summary.batchesFetched += 1;
     log(`[getty] Batch ${batch.batchId}: ${items?.length ?? 'no'} items saved.`);
     onProgress(summary.batchesFetched, wantedBatches.length);
@@ -113,7 +114,7 @@ export async function syncContributorBatches({
   }
 
   /** The fingerprint comes last: a sync that stops before it reads the batch again. */
-  function save(batch: Batch, items: NormalizedSubmission[], isComplete: boolean): void {
+  function save(batch: Batch, items: NormalizedSubmission[], isLacking: boolean): void {
     const unknown = items.filter(({ status }) => status === SUBMISSION_STATUS.UNKNOWN);
     if (unknown.length > 0) {
       const values = [...new Set(unknown.map(({ apiStatus }) => apiStatus))].join(', ');
@@ -123,7 +124,7 @@ export async function syncContributorBatches({
     for (const key of Object.keys(saved) as (keyof SubmissionSaveCounts)[]) summary.items[key] += saved[key];
     inTransaction(db, () => {
       const before = notes.filter(({ what }) => what === batch.batchId);
-      const lacking: Lacking[] = isComplete ? [] : [{ kind: 'batch', what: batch.batchId }];
+      const lacking: Lacking[] = isLacking ? [{ kind: 'batch', what: batch.batchId }] : [];
       replaceLackingNotes(db, 'getty', before, noteLacking(before, () => true, lacking, today));
       saveBatchFingerprints(db, 'getty', [batch], now);
     });
