@@ -146,7 +146,7 @@ async function readGetty(
     : null;
   if (!statusOnly) await take('reconcile', () => completeSoldItems(run));
   run.report('finishing');
-  const ofSales = await take('normalize', () => bookSales(run, store, sales));
+  const booking = await take('normalize', () => bookSales(run, store, sales));
 
   markComplete(run, !statusOnly && failures.length === 0, sales);
   const completedAt = new Date().toISOString();
@@ -157,7 +157,7 @@ async function readGetty(
     // Without a statement, the first import of sales stays open. What else has changed is news all the same.
     notificationBaselineOnly: !run.assetState.initialImportComplete
       || (sales?.isHistory === true && sales.earnings?.initialImportComplete !== false),
-    ...describeProblems(run, { ofSales, failures }),
+    ...describeProblems(run, { booking, failures }),
     warnings,
     data: {
       accountSummary: publicPart.accountSummary,

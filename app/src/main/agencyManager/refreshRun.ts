@@ -136,7 +136,7 @@ async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
   const { earnings, isHistory } = sales;
 
   report('finishing');
-  const ofSales = await bookSales(run, store, sales);
+  const booking = await bookSales(run, store, sales);
   await fetchRateOfBalance({ db: getDatabase() }, agencyId);
   markSalesRead(store, sales, clock);
   await tolerate('file-details', () => askForDetails(run), true);
@@ -150,7 +150,7 @@ async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
     success: true,
     agencyId,
     notificationBaselineOnly: !assetState.initialImportComplete || isHistory,
-    ...describeProblems(run, { ofSales, failures }),
+    ...describeProblems(run, { booking, failures }),
     data: {
       accountSummary,
       portfolio: scan?.portfolio ?? null,

@@ -1,8 +1,6 @@
 import { info, warn } from '../../platform/logger.ts';
-import type { RefreshError } from '../../shared/agencies.ts';
 import { DAY_MS, formatLocalDate, toDayNumber } from '../../shared/calendar.ts';
 import type { Clock } from '../common/clock.ts';
-import { getLanguage, t } from '../common/translations.ts';
 import { isOwnTrouble } from '../common/trouble.ts';
 import { getDatabase } from '../database/assetDatabase.ts';
 import { findEarning, getStoredSales, saveBalanceSnapshot } from '../database/assetDb/earningsStore.ts';
@@ -11,7 +9,7 @@ import { normalizePendingAssets } from '../database/normalization/assets/index.t
 import { normalizePendingEarnings } from '../database/normalization/earnings/index.ts';
 import type { AccountSummary, Lacking, LackingNote, SalesList, Verdict } from '../database/records.ts';
 import {
-  isDue, isTold, isUrgent, listDue, LONGEST_ASKING_MS, LONGEST_SILENT_ASKING_MS, noteLacking, wasLackingBefore,
+  isDue, isUrgent, listDue, LONGEST_ASKING_MS, LONGEST_SILENT_ASKING_MS, noteLacking, wasLackingBefore,
 } from '../scraper/lacking.ts';
 import { SiteError } from '../scraper/pages/siteError.ts';
 import type { AgencyReader, EarningsReadOptions } from '../scraper/readers.ts';
@@ -39,8 +37,6 @@ export interface SalesRead {
 type SalesRun = Pick<RefreshRun, 'agency' | 'scrapeWindow' | 'report' | 'clock'> & {
   reader: Pick<AgencyReader, 'getEarnings'>;
 };
-
-const MOST_NAMED_PERIODS = 6;
 
 /** An account that has sold nothing looks like one whose sales the site doesn't show. So all is asked for again at times. */
 const HISTORY: Lacking = { kind: 'history', what: '' };
@@ -163,15 +159,22 @@ export function findDue(store: SalesStore, clock: Clock): { isHistoryDue: boolea
   };
 }
 
-/** Works out the figures of all that is stored. Notes which amounts can't be booked, and tells the user what is lacking. */
+/** What could not be booked. */
+export interface Booking {
+  /** How many sales wait for an exchange rate. */
+  withoutRate: number;
+  /** Why something is missing, for a report. */
+  reason?: string;
+}
+
+/** Works out the figures of all that is stored. Notes which amounts can't be booked. */
 export async function bookSales(
   { agency, clock }: Pick<RefreshRun, 'agency' | 'clock'>, store: SalesStore, sales: Pick<SalesRead, 'answered'> | null,
-): Promise<RefreshError | null> {
-  const { id: agencyId, name } = agency;
+): Promise<Booking> {
+  const { id: agencyId } = agency;
   const db = getDatabase();
   await normalizePendingAssets(db, { agencyId });
   const { failures } = await normalizePendingEarnings(db, { agencyId });
-  const withoutRate = failures.filter(({ isRateMissing }) => isRateMissing).length;
   // A sale without a readable day goes by that on which it was first met.
   const unbookedDays = new Set(failures.filter(({ isRateMissing }) => !isRateMissing)
     .map(({ sale_date: day, first_seen_at: firstSeenAt }) => (toDayNumber(day) === null ? firstSeenAt : day!).slice(0, 10)));
@@ -180,19 +183,14 @@ export async function bookSales(
   const waiting = notesBefore.filter(({ kind, what }) => (
     kind === 'amounts' && unbookedDays.has(what) && !sales?.answered.some(answer => isOfAnswer({ kind: 'sales', what }, answer, today))));
   for (const { what } of waiting) unbookedDays.delete(what);
-  const notes = noteLacking(
+  store.setNotes(noteLacking(
     notesBefore, note => note.kind === 'amounts' && !waiting.includes(note),
     Array.from(unbookedDays, (what): Lacking => ({ kind: 'amounts', what })), today,
-  );
-  store.setNotes(notes);
-  const told = notes.filter(note => isTold(note, today));
-  const problems = [
-    told.length > 0 && t('scraper.monthsUnread', { agency: name, months: describePeriods(told.map(({ what }) => what)) }),
-    withoutRate > 0 && t('scraper.ratesMissing', { agency: name, count: withoutRate }),
-  ].filter(Boolean);
-  if (problems.length === 0) return null;
-  const reason = sales?.answered.flatMap(({ lacking }) => lacking.flatMap(row => row.reason ?? []))[0];
-  return { name: 'Error', message: problems.join(' '), stage: 'earnings', found: failures[0]?.message ?? reason };
+  ));
+  return {
+    withoutRate: failures.filter(({ isRateMissing }) => isRateMissing).length,
+    reason: failures[0]?.message ?? sales?.answered.flatMap(({ lacking }) => lacking.flatMap(row => row.reason ?? []))[0],
+  };
 }
 
 /**
@@ -227,14 +225,4 @@ export function markSalesRead(store: SalesStore, { earnings, isFirstImport, hasS
       store.getNotes(), ({ kind }) => isImportComplete && kind === HISTORY.kind, lacking, formatLocalDate(new Date(clock.now())),
     ),
   });
-}
-
-function describePeriods(lacking: readonly string[]): string {
-  const periods = [...new Set(lacking)].sort();
-  if (periods.length > MOST_NAMED_PERIODS) return [...new Set(periods.map(period => period.slice(0, 4)))].join(', ');
-  return periods.map(period => {
-    const month = period.length > 'YYYY'.length ? 'long' : undefined;
-    const day = period.length > 'YYYY-MM'.length ? 'numeric' : undefined;
-    return new Date(period).toLocaleDateString(getLanguage(), { day, month, year: 'numeric', timeZone: 'UTC' });
-  }).join(', ');
 }

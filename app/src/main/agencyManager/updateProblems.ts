@@ -2,36 +2,61 @@ import type { RefreshError, ScrapeSuccess } from '../../shared/agencies.ts';
 import { getLanguage, t } from '../common/translations.ts';
 import { getDatabase } from '../database/assetDatabase.ts';
 import { getLackingNotes } from '../database/assetDb/lackingNotes.ts';
+import { SALES_NOTES } from '../database/assetDb/salesStore.ts';
 import { isTold, isUrgent } from '../scraper/lacking.ts';
 import type { RefreshRun } from './runSteps.ts';
+import type { Booking } from './salesRead.ts';
 
 interface Problems {
-  /** What is missing in the earnings comes before what is missing elsewhere. */
-  ofSales: RefreshError | null;
+  booking: Booking;
   /** The steps that have failed. The user is told of them each time. */
   failures: readonly RefreshError[];
 }
 
+const MOST_NAMED_PERIODS = 6;
+
 /** What the user is told after an update that was not whole, and what a report may hold of it. */
 export function describeProblems(
-  { agency: { id, name }, today, refusals }: Pick<RefreshRun, 'agency' | 'today' | 'refusals'>, { ofSales, failures }: Problems,
+  { agency: { id, name: agency }, today, refusals }: Pick<RefreshRun, 'agency' | 'today' | 'refusals'>,
+  { booking: { withoutRate, reason }, failures }: Problems,
 ): Pick<ScrapeSuccess, 'partial' | 'message' | 'error'> {
-  const notes = getLackingNotes(getDatabase(), id, ['details', 'batch', 'list']);
-  const ofFiles = notes.filter(({ kind }) => kind === 'details');
-  const fileCount = ofFiles.filter(note => isTold(note, today)).length;
+  const notes = getLackingNotes(getDatabase(), id, [...SALES_NOTES, 'details', 'batch', 'list']);
+  // An update can go on past midnight.
+  const told = notes.filter(note => note.askedOn >= today && isTold(note, note.askedOn));
+  const months = told.filter(({ kind }) => SALES_NOTES.includes(kind)).map(({ what }) => what);
+  const fileCount = told.filter(({ kind }) => kind === 'details').length;
   // Who has heard that a site never shows the details of some files need not hear it again of each new one.
-  const isNews = fileCount > ofFiles.filter(note => !isUrgent(note, today)).length;
-  const hasPortfolioProblem = failures.length > 0 || notes.some(note => note.kind !== 'details' && isTold(note, today));
+  const isNews = fileCount > notes.filter(note => note.kind === 'details' && !isUrgent(note, today)).length;
+  const unread = [
+    months.length > 0 && t('scraper.monthsUnread', { agency, months: describePeriods(months) }),
+    isNews && t('scraper.detailsUnread', { agency, count: fileCount.toLocaleString(getLanguage()) }),
+  ].filter(Boolean);
+  const isPortfolioUnread = failures.length > 0 || told.some(({ kind }) => kind === 'batch' || kind === 'list');
   const message = [
-    ofSales?.message,
-    isNews && t('scraper.detailsUnread', { agency: name, count: fileCount.toLocaleString(getLanguage()) }),
-    hasPortfolioProblem && t('scraper.portfolioReadProblem', { agency: name }),
+    ...unread,
+    unread.length > 0 && t('scraper.readAgain'),
+    withoutRate > 0 && t('scraper.ratesMissing', { agency, count: withoutRate }),
+    isPortfolioUnread && t('scraper.portfolioReadProblem', { agency }),
   ].filter(Boolean).join(' ');
-  const [error = { name: 'Error', message }] = [...(ofSales ? [ofSales] : []), ...failures, ...refusals];
-  return message === '' ? {} : { partial: true, message, error };
+  if (message === '') return {};
+  // What is missing in the earnings comes before what is missing elsewhere.
+  const areSalesMissing = months.length > 0 || withoutRate > 0;
+  const ofSales: RefreshError = { name: 'Error', message, stage: 'earnings', found: reason };
+  const [error = { name: 'Error', message }] = [...(areSalesMissing ? [ofSales] : []), ...failures, ...refusals];
+  return { partial: true, message, error };
 }
 
 export function describeError(error: unknown, stage?: string): RefreshError {
   const { name, message } = error instanceof Error ? error : new Error(String(error));
   return { name, message, ...(stage && { stage }) };
+}
+
+function describePeriods(lacking: readonly string[]): string {
+  const periods = [...new Set(lacking)].sort();
+  if (periods.length > MOST_NAMED_PERIODS) return [...new Set(periods.map(period => period.slice(0, 4)))].join(', ');
+  return periods.map(period => {
+    const month = period.length > 'YYYY'.length ? 'long' : undefined;
+    const day = period.length > 'YYYY-MM'.length ? 'numeric' : undefined;
+    return new Date(period).toLocaleDateString(getLanguage(), { day, month, year: 'numeric', timeZone: 'UTC' });
+  }).join(', ');
 }

@@ -3,7 +3,7 @@ import { mock, test } from 'node:test';
 
 import { setSystemTime } from '../../../../../tests/support/systemTime.ts';
 import type { RefreshError } from '../../../shared/agencies.ts';
-import { DAY_MS } from '../../../shared/calendar.ts';
+import { DAY_MS, formatLocalDate } from '../../../shared/calendar.ts';
 import { getAgency } from '../../agencies/agencies.ts';
 import { createTestClock } from '../../common/testClock.ts';
 import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
@@ -16,6 +16,7 @@ const db = openTestDatabase();
 const { createSalesStore } = await import('../../database/assetDb/salesStore.ts');
 const { saveAssets } = await import('../../database/assetDb/assetsStore.ts');
 const { bookSales, markSalesRead, readSales } = await import('../../agencyManager/salesRead.ts');
+const { describeProblems } = await import('../../agencyManager/updateProblems.ts');
 
 const SELECT_STORED = `
   SELECT substr(sale_date, 6, 5) || ' ' || (raw_json ->> 'id') FROM earnings ORDER BY substr(sale_date, 1, 10), 1, id`;
@@ -38,9 +39,10 @@ async function live(days: Partial<TestSite>[]): Promise<{ stored: string[][]; pr
     const run = { agency, reader: { getEarnings }, clock, report: () => {}, scrapeWindow };
     const reading = readSales(run as object as Parameters<typeof readSales>[0], store);
     problems.push(await reading.then(async read => {
-      const problem = await bookSales(run, store, read);
+      const booking = await bookSales(run, store, read);
       markSalesRead(store, read, clock);
-      return problem;
+      const update = { agency, today: formatLocalDate(new Date(now)), refusals: [] };
+      return describeProblems(update, { booking, failures: [] }).error ?? null;
     }, (error: Error) => error));
     stored.push(db.prepare<[], string>(SELECT_STORED).pluck().all());
   }

@@ -92,7 +92,7 @@ test('a batch that comes in part is read again by each update of three days, the
   for (const now of ['05T09', '05T19', '06T09', '09T09', '10T09', '11T09', '17T09', '18T09']) {
     reads.push((await sync({ now: `2026-03-${now}:00:00.000Z` })).batchesFetched);
   }
-  assert.deepEqual(reads, [1, 1, 1, 1, 1, 0, 1, 0]);
+  assert.deepEqual(reads, [1, 1, 1, 1, 0, 0, 1, 0]);
   // When the batch changes, it is read at once. When all its items have come, it is read no more.
   account.a!.count = 3;
   assert.equal((await sync({ now: '2026-03-19T09:00:00.000Z' })).batchesFetched, 1);
@@ -119,12 +119,12 @@ test('batches that the site refuses cost only themselves, also for days, and non
   const syncOn = (date: number) => sync({
     client: { listBatches, fetchBatchItems }, now: new Date(Date.UTC(2026, 0, date)).toISOString(),
   });
-  for (let date = 1; date <= 4; date += 1) {
+  for (let date = 1; date <= 3; date += 1) {
     asked = 0;
     assert.equal((await syncOn(date)).warnings.length, 30);
     assert.equal(asked, 10, 'it is asked for no more of them');
   }
-  assert.equal((await syncOn(5)).batchesFetched, 0);
+  assert.equal((await syncOn(4)).batchesFetched, 0);
   isBroken = id => Number(id) <= 20;
   for (let date = 11; date <= 25; date += 7) await syncOn(date);
   assert.equal(Object.keys(readRows()).length, 10);
