@@ -151,6 +151,7 @@ for (const countsPages of [true, false]) {
     ['a row is missing on a later page', ({ page, isFirst }) => (page === 15 && isFirst ? rows => rows.toSpliced(7, 1) : null)],
     ['exactly a page is sold while the computer sleeps', ({ request, sell }) => request === 3 && sell(PAGE_SIZE)],
     ['more than a page is sold now and then', ({ page, isFirst, sell }) => page % 12 === 3 && isFirst && sell(33)],
+    ['a sale comes with every tenth page', ({ request, sell }) => request % 10 === 0 && sell(1)],
     ['a sale is taken off the list', ({ request, takeOff }) => request === 4 && takeOff(3)],
     ['a sale is taken off a later page', ({ request, takeOff }) => request === 5 && takeOff(2 * PAGE_SIZE + 3)],
     ['a sale is taken off while later pages are read', ({ page, isFirst, takeOff }) => page === 15 && isFirst && takeOff(3)],

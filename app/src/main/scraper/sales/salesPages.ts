@@ -43,7 +43,7 @@ const BLOCK_SIZE = 200;
 /** So many first pages are all looked at again, as it is new sales that are taken off a list. */
 const CHECKED_PAGES = 10;
 /** How often a block is read while its sales are moving. */
-const MOST_ATTEMPTS = 10;
+const MOST_ATTEMPTS = 5;
 /** A popular file can fill pages with equal sales, but not so many. */
 const MOST_EQUAL_PAGES = 100;
 /** When so many pages in a row are not shown, no further ones are asked for. */
@@ -74,20 +74,22 @@ export async function readSalesList(
 
   /**
    * A block counts when its pages still show what they did. Otherwise a new sale has moved all others on, or one was taken off
-   * the list and has hidden another one: the block is read again.
+   * the list and has hidden another one: the block is read again. In the end it may have moved, as a busy list never rests.
    */
   async function readDays({ startDate, endDate }: DateRange): Promise<boolean> {
     let pages: ReadPage[] = [];
     let next = await findPage(endDate);
     for (let attempt = 1; ; attempt += 1) {
       const openDay = await readBlock(pages, next, { startDate, endDate });
-      if (!await areUnchanged(pages)) {
-        if (attempt === MOST_ATTEMPTS) throw new Error(`${site.name} sales list: it kept changing while it was read`);
+      const mayMove = attempt === MOST_ATTEMPTS;
+      if (!await areUnchanged(pages, mayMove)) {
+        if (mayMove) throw new Error(`${site.name} sales list: it kept changing while it was read`);
         next = Math.max(1, pages[0]!.number - 1);
         pages = [];
         continue;
       }
-      const rows = pages.flatMap(({ sales }) => sales);
+      const rows = pages.flatMap(({ sales }, index) => (
+        mayMove && index > 0 ? sales.slice(countRepeated(pages[index - 1]!.sales, sales)) : sales));
       const days = findDaysInOrder(rows);
       const { firstDay, isShown, ...edges } = openDay
         ? { firstDay: addDays(openDay, 1), isShown: true }
@@ -175,10 +177,11 @@ export async function readSalesList(
   }
 
   /** Looks again at the first page, and at those that lacked a row. */
-  async function areUnchanged(pages: ReadPage[]): Promise<boolean> {
+  async function areUnchanged(pages: ReadPage[], mayMove: boolean): Promise<boolean> {
     for (const [index, { number, sales }] of pages.filter(isShownPage).slice(0, -1).entries()) {
       const isDoubtful = index === 0 || number <= CHECKED_PAGES || sales.length < pageSize;
-      if (isDoubtful && !isSame((await ask(number)).sales, sales)) return false;
+      const now = isDoubtful ? (await ask(number)).sales : sales;
+      if (!isSame(now, sales) && !(mayMove && countRepeated(now, sales) > sales.length / 2)) return false;
     }
     return true;
   }
@@ -261,6 +264,13 @@ function findPlaces(days: DayInOrder[], index: number, read: DateRange, isGap: b
 /** A popular file can fill pages. */
 function areEqual(sales: ListedSale[]): boolean {
   return sales.length > 0 && sales.every(({ identity }) => identity === sales[0]!.identity);
+}
+
+/** How many sales from the end of `sales` stand again at the beginning of `next`: new sales have moved them on. */
+function countRepeated(sales: ListedSale[], next: ListedSale[]): number {
+  let count = Math.min(sales.length, next.length);
+  while (count > 0 && !isSame(sales.slice(-count), next.slice(0, count))) count -= 1;
+  return count;
 }
 
 function isSame(sales: ListedSale[], others: ListedSale[]): boolean {
