@@ -2,7 +2,7 @@ import type { Database } from 'better-sqlite3';
 
 import { addDays } from '../../../shared/calendar.ts';
 import { raiseFiguresVersion } from '../figuresVersion.ts';
-import { normalizeDateOnly } from '../normalization/earnings/normalizer/dates.ts';
+import { normalizeDateOnly, normalizeExplicitTimestamp } from '../normalization/earnings/normalizer/dates.ts';
 import { getAssetId, getTransactionType } from '../normalization/earnings/normalizer/fields.ts';
 import type {
   DateRange, EarningsSyncState, Lacking, LackingKind, LackingNote, Missing, RawAssetRecord, RawEarningsTransaction, ReadStretch,
@@ -93,6 +93,7 @@ export function createSalesStore(
     return {
       key: createEarningsTransactionKey(sale),
       place: getStatement ? getStatement(sale) : normalizeDateOnly(sale.saleDate ?? sale.created),
+      moment: normalizeExplicitTimestamp(sale.saleDate ?? sale.created),
       file,
       list: isAdjustment ? 'adjustments' : file.startsWith('__') ? 'payments' : 'sales',
       isOutOfOrder: Boolean(sale.isBelowItsDay),

@@ -73,6 +73,10 @@ for (const [what, days, expected] of [
     [{ sales }, ...Array(4).fill({ sales: sales.map(rename) })], Array(5).fill(ALL),
   ],
   [
+    'sales under another name count once where the site always counts one more',
+    [{ sales, extra: 1 }, ...Array(4).fill({ sales: sales.map(rename), extra: 1 })], Array(5).fill(ALL),
+  ],
+  [
     'of two sales of a file, one is taken back and the other one gets another name',
     [{ sales: twice }, { sales: twice.slice(1) }, { sales: twice.slice(1).map(rename) }],
     [['03-02 4', '03-02 4'], ['03-02 4', '03-02 4'], ['03-02 4']],

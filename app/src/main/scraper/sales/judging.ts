@@ -42,6 +42,8 @@ export function judgeAnswer(
       // The rest of the day may have both.
       if (successor) lookAgain(sale);
       else if (sale.missing && answer.edges === 'first') verdict.missing.set(sale.key, null);
+    } else if (successor && isSameMoment(sale, successor)) {
+      replace(sale, successor);
     } else if (successor) {
       replaced.push([sale, successor]);
     } else if (!sale.isOutOfOrder && !answer.lacking.some(({ what, file }) => what === sale.place && file === sale.file)) {
@@ -53,8 +55,7 @@ export function judgeAnswer(
   const unlisted = answer.unlisted ?? 0;
   for (const sale of [...withoutSuccessor, ...replaced.map(([sale]) => sale)].slice(0, unlisted)) lookAgain(sale);
   for (const [sale, successor] of replaced.slice(Math.max(0, unlisted - withoutSuccessor.length))) {
-    verdict.gone.push(sale.key);
-    verdict.knownSince.set(successor.key, sale.firstSeenAt);
+    replace(sale, successor);
     // It can also be another sale, and the site has left out the old one.
     if (!successor.isOutOfOrder) verdict.missing.set(successor.key, { since: today, from: 'part' });
   }
@@ -64,6 +65,11 @@ export function judgeAnswer(
     else if (missing?.from !== 'whole' && missing?.from !== from) verdict.missing.set(key, { since: today, from });
   }
   return verdict;
+
+  function replace(sale: StoredSale, successor: Sale): void {
+    verdict.gone.push(sale.key);
+    verdict.knownSince.set(successor.key, sale.firstSeenAt);
+  }
 
   /** The next update looks at the whole place. */
   function lookAgain({ key, missing, isOutOfOrder }: StoredSale): void {
@@ -109,7 +115,7 @@ function createWholeCheck({ read, edges }: SalesAnswer, today: string): (place: 
 
 /**
  * A site that corrects a sale can show a new one in its place: of the same file and day, and later than the old one was last
- * seen. Each new sale takes the place of one other.
+ * seen. Each new sale takes the place of one other: if it can, of one of the same moment.
  */
 function createSuccession(
   shown: readonly Sale[], stored: readonly StoredSale[],
@@ -118,9 +124,16 @@ function createSuccession(
   const candidates = groupBy(shown, nameTarget);
   return sale => {
     const others = candidates.get(nameTarget(sale)) ?? [];
-    const index = others.findIndex(({ key }) => (firstSeen.get(key) ?? '~') > sale.lastSeenAt);
-    return others.splice(index, index < 0 ? 0 : 1)[0] ?? null;
+    const later = others.filter(({ key }) => (firstSeen.get(key) ?? '~') > sale.lastSeenAt);
+    const successor = later.find(other => isSameMoment(sale, other)) ?? later[0];
+    if (successor) others.splice(others.indexOf(successor), 1);
+    return successor ?? null;
   };
+}
+
+/** Then only the name of the sale is another. Not every site tells the time of day. */
+function isSameMoment(sale: Sale, other: Sale): boolean {
+  return sale.moment !== null && sale.moment === other.moment;
 }
 
 /** What stands out of order is corrected where it stands. A read that has not reached it shows only others. */
