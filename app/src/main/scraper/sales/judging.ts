@@ -13,11 +13,12 @@ export const DAYS_WITHOUT_SALES = 7;
 /** When most of so many rows can't be read, the site writes them otherwise. */
 const FEWEST_ROWS = 10;
 
-/** `shown`: the answer's sales. `stored`: those of its days or its statement, and of the days on which others stand. */
+/** `shown`: the answer's sales. `allStored`: those of its days or its statement, and of the days on which others stand. */
 export function judgeAnswer(
-  answer: SalesAnswer, shown: readonly Sale[], stored: readonly StoredSale[], today: string,
+  answer: SalesAnswer, shown: readonly Sale[], allStored: readonly StoredSale[], today: string,
 ): Verdict {
   const verdict: Verdict = { gone: [], missing: new Map(), knownSince: new Map() };
+  const stored = allStored.filter(({ list }) => !answer.lists || answer.lists.includes(list));
   // Where the site's sums are those of the store, all of its sales are there.
   for (const { key, place, missing } of stored) if (missing && answer.asStored?.includes(place!)) verdict.missing.set(key, null);
   // A row that can't be read any more is still the sale that was read from it.
@@ -96,8 +97,8 @@ export function isUnreadable(
 }
 
 /** Whether the answer tells if there is such a sale: what it lacks can be this one. */
-function isAnswered({ place, file, list }: StoredSale, { read, lists, lacking, asStored }: SalesAnswer): boolean {
-  if (place === null || (lists && !lists.includes(list)) || asStored?.includes(place)) return false;
+function isAnswered({ place, file }: StoredSale, { read, lacking, asStored }: SalesAnswer): boolean {
+  if (place === null || asStored?.includes(place)) return false;
   const canBe = (row: LackingSales): boolean => {
     if (row.key !== undefined) return false;
     if (row.file !== undefined) return row.file === file;
