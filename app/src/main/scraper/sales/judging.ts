@@ -1,7 +1,7 @@
 import { groupBy } from '../../common/groupBy.ts';
 import type { LackingNote, Missing, Sale, StoredSale, Verdict } from '../../database/records.ts';
 import { countDaysBetween, wasLackingBefore } from '../lacking.ts';
-import { getDays, getWholeDays, isWithin, type LackingSales, type SalesAnswer } from './answers.ts';
+import { getDays, getWholeDays, isWithin, type SalesAnswer } from './answers.ts';
 
 /**
  * Decides which stored sales go when a site no longer shows them. Sites leave out for a day what they show again on the next
@@ -27,7 +27,8 @@ export function judgeAnswer(
   for (const { key, missing } of stored) {
     if (missing?.from === 'part' && missing.since === today && shownKeys.has(key)) verdict.missing.set(key, missing);
   }
-  const absent = stored.filter(sale => !shownKeys.has(sale.key) && isAnswered(sale, answer))
+  const isAnswered = createAnswerCheck(answer);
+  const absent = stored.filter(sale => !shownKeys.has(sale.key) && isAnswered(sale))
     // A new sale takes the place of one that has just gone, and not of one that was missing before.
     .sort((a, b) => Number(a.missing !== null) - Number(b.missing !== null));
   if (absent.length === 0) return verdict;
@@ -36,6 +37,7 @@ export function judgeAnswer(
   const isWhole = createWholeCheck(answer, today);
   const replaced: [sale: StoredSale, successor: Sale][] = [];
   const withoutSuccessor: StoredSale[] = [];
+  const lackingTargets = new Set(answer.lacking.map(({ what, file }) => `${what} ${file}`));
   for (const sale of absent) {
     const successor = takeSuccessor(sale);
     // Where a list ends, no later answer tells more.
@@ -47,7 +49,7 @@ export function judgeAnswer(
       replace(sale, successor);
     } else if (successor) {
       replaced.push([sale, successor]);
-    } else if (!sale.isOutOfOrder && !answer.lacking.some(({ what, file }) => what === sale.place && file === sale.file)) {
+    } else if (!sale.isOutOfOrder && !lackingTargets.has(`${sale.place} ${sale.file}`)) {
       withoutSuccessor.push(sale);
     }
   }
@@ -97,14 +99,15 @@ export function isUnreadable(
 }
 
 /** Whether the answer tells if there is such a sale: what it lacks can be this one. */
-function isAnswered({ place, file }: StoredSale, { read, lacking, asStored }: SalesAnswer): boolean {
-  if (place === null || asStored?.includes(place)) return false;
-  const canBe = (row: LackingSales): boolean => {
-    if (row.key !== undefined) return false;
-    if (row.file !== undefined) return row.file === file;
-    return typeof read === 'string' || isWithin(place, getDays(row.what));
+function createAnswerCheck({ read, lacking, asStored = [] }: SalesAnswer): (sale: StoredSale) => boolean {
+  // Thousands of rows can lack something, and thousands of sales are stored. But the rows name few files and days.
+  const rows = lacking.filter(({ key }) => key === undefined);
+  const files = new Set(rows.map(({ file }) => file));
+  const days = Array.from(new Set(rows.filter(({ file }) => file === undefined).map(({ what }) => what)), getDays);
+  return ({ place, file }) => {
+    if (place === null || asStored.includes(place) || files.has(file)) return false;
+    return typeof read === 'string' ? days.length === 0 : !days.some(range => isWithin(place, range));
   };
-  return !lacking.some(canBe);
 }
 
 /** Whether the answer has shown all sales of a place, and not only some of a day at its edge. */
