@@ -1,15 +1,18 @@
 import type { AgencyId } from '../../app/src/shared/agencies.ts';
 import { ACCESS_HABITS } from './habits/access.ts';
+import { ADOBE_HABITS } from './habits/adobe.ts';
 import { BOOK_HABITS } from './habits/books.ts';
 import { GETTY_HABITS } from './habits/getty.ts';
 import type { Habit, HabitDay } from './habits/habit.ts';
 import { LIST_HABITS } from './habits/lists.ts';
+import { POND5_HABITS } from './habits/pond5.ts';
 import { SALES_HABITS } from './habits/sales.ts';
 import { SHUTTERSTOCK_HABITS } from './habits/shutterstock.ts';
 import type { Hosts, Route, Site } from './site.ts';
 
 export const HABITS: Record<string, Habit> = {
-  ...ACCESS_HABITS, ...LIST_HABITS, ...BOOK_HABITS, ...SALES_HABITS, ...GETTY_HABITS, ...SHUTTERSTOCK_HABITS,
+  ...ACCESS_HABITS, ...LIST_HABITS, ...BOOK_HABITS, ...SALES_HABITS, ...ADOBE_HABITS, ...GETTY_HABITS, ...POND5_HABITS,
+  ...SHUTTERSTOCK_HABITS,
 };
 
 /** With a wrong count for each kind of files, a few that were taken down stay: they could be what a list has left out. */

@@ -60,6 +60,10 @@ export function rewrite(change: (text: string, request: SiteRequest) => string):
   };
 }
 
+export function rewriteText(pattern: RegExp, text: string): (show: Route) => Route {
+  return rewrite(page => page.replace(pattern, () => text));
+}
+
 /** From 0 to 1, and the same for the same sale on every day. */
 export function draw({ item, time }: Sale, salt: number): number {
   return createRandom(time / 1000 + item.id * 31 + salt)();

@@ -1,7 +1,7 @@
 import { DAY_MS } from '../../../app/src/shared/calendar.ts';
 import { toDay } from '../records/values.ts';
 import { page } from '../site.ts';
-import { among, between, DAILY_AGENCIES, type Habit, rewrite } from './habit.ts';
+import { among, between, DAILY_AGENCIES, type Habit, rewrite, rewriteText } from './habit.ts';
 
 /** What single sites do to their pages with sales. */
 export const SALES_HABITS: Record<string, Habit> = {
@@ -17,72 +17,11 @@ export const SALES_HABITS: Record<string, Habit> = {
       },
     }),
   },
-  'a payment to come': {
-    does: 'lists a payment whose date is still to come',
-    sites: {
-      adobe: {
-        pages: () => ({
-          '/insights/other-payments': rewriteText(/<table><\/table>/, `<table>
-            <tr data-t="insights-other-payments-table-row">
-              <td data-t="insights-other-payments-table-row-date">Pending</td>
-              <td data-t="insights-other-payments-transaction-type">Content Licensing Payment</td>
-              <td data-t="insights-other-payments-table-row-amount">US$12.00</td>
-            </tr></table>`),
-        }),
-      },
-    },
-  },
-  'no years before the first sale': {
-    does: 'answers with status 500 to who asks for the year before the first sale, when the oldest file was there already',
-    sites: {
-      adobe: {
-        books: ({ account }) => { account.items.at(-1)!.uploadedAt = Date.parse('2024-06-01'); },
-        trouble: ({ path, query }) => {
-          const isEmpty = path === '/insights/sales-earnings' && query.get('end_date')! < '2025-12';
-          return isEmpty ? { kind: 'status', status: 500 } : null;
-        },
-      },
-    },
-  },
-  'no days before the first upload': {
-    does: 'begins a range that is asked for with the day of the first upload',
-    sites: {
-      adobe: {
-        pages: ({ account }) => {
-          const firstDay = toDay(account.items.at(-1)!.uploadedAt);
-          return {
-            '/insights/sales-earnings': rewrite(text => text.replace(/(?<="dateStart":")[^"]+/, day => {
-              return day < firstDay ? firstDay : day;
-            })),
-          };
-        },
-      },
-    },
-  },
-  'a sale more': {
-    does: 'counts a sale more than it lists',
-    sites: {
-      adobe: {
-        pages: () => ({
-          '/insights/sales-earnings': rewrite(text => text.replace(/(?<="total":)\d+/, count => String(Number(count) + 1))),
-        }),
-      },
-    },
-  },
   'figures that never come': {
     does: 'never shows the figures since the account was opened',
     sites: {
       adobe: { pages: () => ({ '/': rewriteText(/figures\[\d\]\.textContent = /g, '') }) },
       pond5: { trouble: ({ path }) => (path === '/my-statistics' ? { kind: 'status', status: 500 } : null) },
-    },
-  },
-  'times with an offset': {
-    does: 'writes the times of sales with an offset from the third day on',
-    sites: {
-      adobe: {
-        on: between(3, Infinity),
-        pages: () => ({ '/insights/sales-earnings': rewriteText(/(?<="saleDate":"[^"]{19})\.000Z/g, '+00:00') }),
-      },
     },
   },
   'numbers as texts': {
@@ -203,49 +142,4 @@ export const SALES_HABITS: Record<string, Habit> = {
       },
     },
   },
-  'a lost month': {
-    does: 'can’t make the statement of one month, nor one of the whole year',
-    sites: {
-      pond5: {
-        trouble: ({ path }) => (/\/2026\/(0|00|01)$/.test(path) ? { kind: 'status', status: 500 } : null),
-        hides: entry => entry.startsWith('sale 2026-01'),
-      },
-    },
-  },
-  'page sizes before the years': {
-    does: 'offers a choice of page sizes above that of the years',
-    sites: {
-      pond5: {
-        pages: () => ({
-          '/my-financials': rewriteText(/(?=<select name="currency">)/, `
-            <select name="size"><option value="50">50</option><option value="2000">2000</option></select>`),
-        }),
-      },
-    },
-  },
-  'a year without a statement': {
-    does: 'offers a year in which nothing was sold, and has no statement of it',
-    sites: {
-      pond5: {
-        pages: () => ({ '/my-financials': rewriteText(/(?<=\[[\d,]*2025)(?=\])/, ',2024') }),
-        trouble: ({ path }) => (path.includes('/2024/') ? { kind: 'status', status: 404 } : null),
-      },
-    },
-  },
-  'a single year': {
-    does: 'offers this year’s statements only',
-    sites: {
-      pond5: {
-        books: ({ account }) => {
-          for (const list of [account.sales, account.payments, account.payouts]) {
-            list.splice(0, Infinity, ...list.filter(({ time }) => time > Date.parse('2026-01-01T00:00Z')) as never[]);
-          }
-        },
-      },
-    },
-  },
 };
-
-function rewriteText(pattern: RegExp, text: string) {
-  return rewrite(page => page.replace(pattern, () => text));
-}

@@ -1,0 +1,46 @@
+import { type Habit, rewriteText } from './habit.ts';
+
+/** What Pond5 does with its statements, one for each year. */
+export const POND5_HABITS: Record<string, Habit> = {
+  'a lost month': {
+    does: 'can’t make the statement of one month, nor one of the whole year',
+    sites: {
+      pond5: {
+        trouble: ({ path }) => (/\/2026\/(0|00|01)$/.test(path) ? { kind: 'status', status: 500 } : null),
+        hides: entry => entry.startsWith('sale 2026-01'),
+      },
+    },
+  },
+  'page sizes before the years': {
+    does: 'offers a choice of page sizes above that of the years',
+    sites: {
+      pond5: {
+        pages: () => ({
+          '/my-financials': rewriteText(/(?=<select name="currency">)/, `
+            <select name="size"><option value="50">50</option><option value="2000">2000</option></select>`),
+        }),
+      },
+    },
+  },
+  'a year without a statement': {
+    does: 'offers a year in which nothing was sold, and has no statement of it',
+    sites: {
+      pond5: {
+        pages: () => ({ '/my-financials': rewriteText(/(?<=\[[\d,]*2025)(?=\])/, ',2024') }),
+        trouble: ({ path }) => (path.includes('/2024/') ? { kind: 'status', status: 404 } : null),
+      },
+    },
+  },
+  'a single year': {
+    does: 'offers this year’s statements only',
+    sites: {
+      pond5: {
+        books: ({ account }) => {
+          for (const list of [account.sales, account.payments, account.payouts]) {
+            list.splice(0, Infinity, ...list.filter(({ time }) => time > Date.parse('2026-01-01T00:00Z')) as never[]);
+          }
+        },
+      },
+    },
+  },
+};
