@@ -60,7 +60,9 @@ export async function liveHalfYear(agencyId: AgencyId): Promise<void> {
     const { log } = console;
     for (const method of ['log', 'warn', 'error'] as const) mock.method(console, method, () => {});
     await signIn();
-    const habits = takeOnHabits(site, agencyId, names);
+    // What an agency takes back on the last day could still be stored.
+    const settledAt = site.contributor.now + (DAYS + HOLIDAY_DAYS - 2) * DAY_MS;
+    const habits = takeOnHabits(site, agencyId, names, { settledAt });
     for (let day = 0; day <= DAYS; day += 1) {
       habits.beginDay();
       const { success, message } = await refresh();

@@ -1,9 +1,10 @@
 import type { AgencyId } from '../../app/src/shared/agencies.ts';
+import { DAY_MS } from '../../app/src/shared/calendar.ts';
 import { ACCESS_HABITS } from './habits/access.ts';
 import { ADOBE_HABITS } from './habits/adobe.ts';
 import { BOOK_HABITS } from './habits/books.ts';
 import { GETTY_HABITS } from './habits/getty.ts';
-import type { Habit, HabitDay } from './habits/habit.ts';
+import type { Habit, HabitDay, Ways } from './habits/habit.ts';
 import { LIST_HABITS } from './habits/lists.ts';
 import { POND5_HABITS } from './habits/pond5.ts';
 import { SALES_HABITS } from './habits/sales.ts';
@@ -27,28 +28,40 @@ export function drawHabits(agencyId: AgencyId): string[] {
   return [0, 1].flatMap(() => names.splice(Math.floor(Math.random() * names.length), 1));
 }
 
-/** Lets the site have these habits. `beginDay` is to be called on each day, and tells what is to be expected of it. */
-export function takeOnHabits(site: Site, agencyId: AgencyId, names: string[]) {
+/**
+ * Lets the site have these habits. `beginDay` is to be called before each update, and tells what is to be expected of it.
+ * When the site `isWell`, it refuses and hides nothing.
+ */
+export function takeOnHabits(site: Site, agencyId: AgencyId, names: string[], { settledAt = Infinity } = {}) {
   const { hosts } = site;
   const startedAt = site.contributor.now;
-  let number = 0;
 
-  function beginDay() {
+  function beginDay({ isWell = false } = {}) {
     const { now, getAccount } = site.contributor;
-    number += 1;
-    const day: HabitDay = { number, now, startedAt, account: getAccount(agencyId), requests: site.requests };
-    const ways = names.map(name => HABITS[name]!.sites[agencyId]!).filter(({ on }) => on?.(day) ?? true);
+    const number = Math.floor((now - startedAt) / DAY_MS) + 1;
+    const day: HabitDay = {
+      number, now, startedAt, settledAt, account: getAccount(agencyId), requests: site.requests,
+    };
+    const ways = names.map(name => HABITS[name]!.sites[agencyId]!)
+      .filter(each => (each.on?.(day) ?? true) && !(isWell && isTrouble(each)));
     for (const { books } of ways) books?.(day);
     site.hosts = changePages(hosts, ways.map(({ pages }) => pages?.(day) ?? {}));
     site.trouble = request => ways.map(({ trouble }) => trouble?.(request, day)).find(Boolean) ?? null;
     return {
       number,
+      isWell: !ways.some(isTrouble),
+      hasTwoUpdates: ways.some(({ hasTwoUpdates }) => hasTwoUpdates),
       silence: ways.map(({ silence }) => silence).find(Boolean),
+      report: ways.map(({ report }) => report).find(Boolean),
       isHidden: (entry: string) => ways.some(({ hides }) => hides?.(entry, day)),
     };
   }
 
   return { beginDay, end: () => void Object.assign(site, { hosts, trouble: null }) };
+}
+
+function isTrouble({ hides, silence }: Ways): boolean {
+  return hides !== undefined || silence !== undefined;
 }
 
 function changePages(hosts: Hosts, changes: Record<string, (show: Route) => Route>[]): Hosts {

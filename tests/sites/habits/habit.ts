@@ -9,6 +9,8 @@ export interface HabitDay {
   now: number;
   /** When the site took on the habit. */
   startedAt: number;
+  /** From then on the agency takes no more sales back. */
+  settledAt: number;
   /** What the agency has booked, as the site shows it. */
   account: Account;
   /** What the site has been asked in this update. */
@@ -26,8 +28,12 @@ export interface Ways {
   trouble?: (request: SiteRequest, day: HabitDay) => Trouble | null;
   /** Whether it fails to show this: "file 410000037", or "sale 2026-02-16 410000037". */
   hides?: (entry: string, day: HabitDay) => boolean;
-  /** It gives no answer at all, or none to questions beside the sales. Users are told each time. */
+  /** It gives no answer at all, and users are told each time; or it refuses something, and they are told on three days. */
   silence?: 'all' | 'some';
+  /** What the report of the failure has to say. */
+  report?: RegExp;
+  /** On such a day the user updates twice: once would not show it. */
+  hasTwoUpdates?: boolean;
 }
 
 /** Something odd that a site does every day, or did once at the worst moment. */
@@ -62,6 +68,11 @@ export function rewrite(change: (text: string, request: SiteRequest) => string):
 
 export function rewriteText(pattern: RegExp, text: string): (show: Route) => Route {
   return rewrite(page => page.replace(pattern, () => text));
+}
+
+/** Whether the entry is a file whose review has ended since. */
+export function isReviewedSince(time: number, entry: string, { account }: HabitDay): boolean {
+  return account.items.some(({ id, reviewedAt }) => entry === `file ${id}` && reviewedAt > time);
 }
 
 /** From 0 to 1, and the same for the same sale on every day. */
