@@ -23,11 +23,24 @@ export const BOOK_HABITS: Record<string, Habit> = {
       },
     }),
   },
+  'corrections in the afternoon': {
+    does: 'corrects the amounts of its latest sales in the afternoon of the second day',
+    sites: among(DAILY_AGENCIES, {
+      on: between(2, 2),
+      books: ({ account, now, startedAt }) => {
+        if (now > startedAt + DAY_MS) return;
+        account.sales = account.sales.map(sale => (
+          sale.time > startedAt && sale.amount > 0 ? { ...sale, amount: Math.round(sale.amount * 100 + 5) / 100 } : sale));
+      },
+      hasTwoUpdates: true,
+    }),
+  },
   'withdrawn sales': {
     does: 'takes one sale in seven back after three days, as if it had never been',
     sites: among(DAILY_AGENCIES, {
-      books: ({ account, now }) => {
-        account.sales = account.sales.filter(sale => draw(sale, 3) > 0.15 || sale.time + 3 * DAY_MS > now);
+      books: ({ account, now, settledAt }) => {
+        const checkedAt = Math.min(now, settledAt);
+        account.sales = account.sales.filter(sale => draw(sale, 3) > 0.15 || sale.time + 3 * DAY_MS > checkedAt);
       },
     }),
   },

@@ -1,7 +1,8 @@
 import type { AgencyId } from '../../../app/src/shared/agencies.ts';
-import type { StockFile } from '../contributor.ts';
+import { DAY_MS } from '../../../app/src/shared/calendar.ts';
+import { getStage, type StockFile } from '../contributor.ts';
 import type { SiteRequest } from '../site.ts';
-import { among, between, EVERY_AGENCY, type Habit, rewrite, type Ways } from './habit.ts';
+import { among, between, EVERY_AGENCY, type Habit, type HabitDay, isReviewedSince, rewrite, type Ways } from './habit.ts';
 
 /** Where a site tells how many files its lists have: the pages, and the numbers on them. */
 const COUNTS: Partial<Record<AgencyId, { paths: string[]; number: RegExp }>> = {
@@ -31,10 +32,10 @@ const DETAILS: Partial<Record<AgencyId, (request: SiteRequest) => string | null 
   pond5: ({ query }) => query.get('itemid'),
 };
 
-/** On the lists of online files, the first number that ends with 7. */
-const NUMBERS: Partial<Record<AgencyId, { path: string; number: RegExp }>> = {
-  depositphotos: { path: '/files.html', number: /(?<="online-table-row" id=")\d*7(?=")/ },
-  dreamstime: { path: '/account/online-files', number: /(?<=File ID: )\d*7\b/ },
+/** Where a file's number stands on the first page of the online files. */
+const NUMBERS: Partial<Record<AgencyId, { path: string; before: string }>> = {
+  depositphotos: { path: '/files.html', before: '"online-table-row" id="' },
+  dreamstime: { path: '/account/online-files', before: 'File ID: ' },
 };
 
 /** What sites do to the lists of files. */
@@ -52,8 +53,8 @@ export const LIST_HABITS: Record<string, Habit> = {
     sites: changeCounts(count => count + 2),
   },
   'counts too low': {
-    does: 'counts a file less than it lists',
-    sites: changeCounts(count => Math.max(count - 1, 0)),
+    does: 'counts a file less than it lists, where there are several',
+    sites: changeCounts(count => (count > 1 ? count - 1 : count)),
   },
   'files listed twice': {
     does: 'lists some files twice',
@@ -78,7 +79,7 @@ export const LIST_HABITS: Record<string, Habit> = {
     sites: among(['getty', 'pond5', 'shutterstock'], {
       on: between(2, 2),
       books: ({ account }) => void account.items.sort((a, b) => a.file.title.localeCompare(b.file.title)),
-      hides: entry => entry.startsWith('file'),
+      hides: (entry, day) => isReviewedSince(day.startedAt, entry, day),
     }),
   },
   'renamed files': {
@@ -106,10 +107,10 @@ export const LIST_HABITS: Record<string, Habit> = {
     }),
   },
   'a file without a number': {
-    does: 'shows one file on a page without its number',
-    sites: Object.fromEntries(Object.entries(NUMBERS).map(([id, { path, number }]): [string, Ways] => [id, {
-      pages: () => ({ [path]: rewrite(text => text.replace(number, '')) }),
-      hides: entry => /^file.*7$/.test(entry),
+    does: 'shows the newest file without its number',
+    sites: Object.fromEntries(Object.entries(NUMBERS).map(([id, { path, before }]): [string, Ways] => [id, {
+      pages: day => ({ [path]: rewrite(text => text.replace(before + findNewestFile(day), before)) }),
+      hides: (entry, day) => entry === `file ${findNewestFile(day)}`,
     }])),
   },
   'files without details': {
@@ -122,11 +123,21 @@ export const LIST_HABITS: Record<string, Habit> = {
       hides: entry => entry.startsWith('file') && isBroken(/\d+$/.exec(entry)?.[0]),
     }])),
   },
+  'a day without details': {
+    does: 'refuses the details of all files with status 429 on the first day',
+    sites: Object.fromEntries(Object.entries(DETAILS).map(([id, getFile]): [string, Ways] => [id, {
+      on: between(1, 1),
+      trouble: request => (getFile(request) ? { kind: 'status', status: 429 } : null),
+      silence: 'some',
+    }])),
+  },
   'a review list that hangs': {
     does: 'gives no answer to who asks for the files in review, on the second and the third day',
     sites: Object.fromEntries(Object.entries(ARE_IN_REVIEW).map(([id, isAsked]): [string, Ways] => [id, {
       on: between(2, 3),
       trouble: request => (isAsked(request) ? { kind: 'hang' } : null),
+      // What comes online between two updates of a day is found in that list only.
+      hides: (entry, day) => isReviewedSince(day.now - DAY_MS / 2, entry, day),
       silence: 'some',
     }])),
   },
@@ -152,6 +163,10 @@ function changeCounts(change: (count: number, request: SiteRequest) => number): 
 
 function without(agencyId: AgencyId, { [agencyId]: _, ...sites }: Habit['sites']): Habit['sites'] {
   return sites;
+}
+
+function findNewestFile({ account, now }: HabitDay): number {
+  return account.items.filter(item => getStage(item, now) === 'online').sort((a, b) => b.id - a.id)[0]!.id;
 }
 
 function isBroken(id: string | null | undefined): boolean {
