@@ -1,5 +1,9 @@
+import { DAY_MS } from '../../../app/src/shared/calendar.ts';
 import { toDay } from '../records/values.ts';
 import { between, type Habit, rewrite, rewriteText } from './habit.ts';
+
+const SALES = '/insights/sales-earnings';
+const TOKYO_ZONE_MS = 9 * 60 * 60 * 1000;
 
 /** What Adobe Stock does to the sales of a range of days, of which it tells how many they are. */
 export const ADOBE_HABITS: Record<string, Habit> = {
@@ -24,7 +28,7 @@ export const ADOBE_HABITS: Record<string, Habit> = {
       adobe: {
         books: ({ account }) => { account.items.at(-1)!.uploadedAt = Date.parse('2024-06-01'); },
         trouble: ({ path, query }) => {
-          const isEmpty = path === '/insights/sales-earnings' && query.get('end_date')! < '2025-12';
+          const isEmpty = path === SALES && query.get('end_date')! < '2025-12';
           return isEmpty ? { kind: 'status', status: 500 } : null;
         },
       },
@@ -37,7 +41,7 @@ export const ADOBE_HABITS: Record<string, Habit> = {
         pages: ({ account }) => {
           const firstDay = toDay(account.items.at(-1)!.uploadedAt);
           return {
-            '/insights/sales-earnings': rewrite(text => text.replace(/(?<="dateStart":")[^"]+/, day => {
+            [SALES]: rewrite(text => text.replace(/(?<="dateStart":")[^"]+/, day => {
               return day < firstDay ? firstDay : day;
             })),
           };
@@ -50,7 +54,7 @@ export const ADOBE_HABITS: Record<string, Habit> = {
     sites: {
       adobe: {
         pages: () => ({
-          '/insights/sales-earnings': rewrite(text => text.replace(/(?<="total":)\d+/, count => String(Number(count) + 1))),
+          [SALES]: rewrite(text => text.replace(/(?<="total":)\d+/, count => String(Number(count) + 1))),
         }),
       },
     },
@@ -60,8 +64,82 @@ export const ADOBE_HABITS: Record<string, Habit> = {
     sites: {
       adobe: {
         on: between(3, Infinity),
-        pages: () => ({ '/insights/sales-earnings': rewriteText(/(?<="saleDate":"[^"]{19})\.000Z/g, '+00:00') }),
+        pages: () => ({ [SALES]: rewriteText(/(?<="saleDate":"[^"]{19})\.000Z/g, '+00:00') }),
+      },
+    },
+  },
+  'times in Tokyo': {
+    does: 'writes the times of sales as they are in Tokyo, with their offset',
+    sites: {
+      adobe: {
+        books: ({ account }) => {
+          account.sales = account.sales.map(sale => ({ ...sale, time: sale.time + TOKYO_ZONE_MS }));
+        },
+        pages: ({ account }) => ({
+          [SALES]: show => rewrite(text => text.replace(/(?<="saleDate":")[^"]+/g, toTokyoTime))(request => {
+            const { sales } = account;
+            // Which sales belong to a range is a matter of the site's own clock.
+            account.sales = sales.map(sale => ({ ...sale, time: sale.time - TOKYO_ZONE_MS }));
+            try {
+              return show(request);
+            } finally {
+              account.sales = sales;
+            }
+          }),
+        }),
+      },
+    },
+  },
+  'its last year only': {
+    does: 'shows only the sales of its last year, and sells something on the fourth day, for the first time in 360 days',
+    sites: {
+      adobe: {
+        books: ({ account, startedAt }) => {
+          account.items.at(-1)!.uploadedAt = Date.parse('2024-06-01');
+          account.payments = [];
+          const [first, next] = [startedAt - 4 * DAY_MS, startedAt + 2 * DAY_MS];
+          account.sales = account.sales.filter(({ time }) => (time > first && time < startedAt) || time > next)
+            .map(sale => (sale.time > next ? sale : { ...sale, time: sale.time - 360 * DAY_MS }));
+        },
+        pages: ({ now }) => ({
+          [SALES]: show => request => {
+            const firstDay = toDay(now - 365 * DAY_MS);
+            const query = new URLSearchParams(request.query);
+            if (query.get('start_date')! < firstDay) query.set('start_date', firstDay);
+            return show({ ...request, query });
+          },
+        }),
+      },
+    },
+  },
+  'sales that are only counted': {
+    does: 'still counts two sales of last week, but no longer lists them from the second day on',
+    sites: {
+      adobe: {
+        on: between(2, Infinity),
+        pages: ({ account, startedAt }) => {
+          const unlisted = account.sales.filter(({ time }) => time < startedAt - 3 * DAY_MS).slice(0, 2)
+            .map(({ time }) => new Date(time).toISOString());
+          return {
+            [SALES]: changeState(({ sales }) => {
+              sales.history = sales.history.filter(({ saleDate }) => !unlisted.includes(saleDate));
+            }),
+          };
+        },
       },
     },
   },
 };
+
+function toTokyoTime(time: string): string {
+  return new Date(Date.parse(time) + TOKYO_ZONE_MS).toISOString().replace('.000Z', '+09:00');
+}
+
+function changeState(change: (state: { sales: { history: { saleDate: string }[] } }) => void) {
+  return rewrite(text => {
+    if (!text.startsWith('{')) return text;
+    const state = JSON.parse(text);
+    change(state.reduxState);
+    return JSON.stringify(state);
+  });
+}
