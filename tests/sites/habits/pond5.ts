@@ -1,3 +1,4 @@
+import { DAY_MS } from '../../../app/src/shared/calendar.ts';
 import { type Habit, rewriteText } from './habit.ts';
 
 /** What Pond5 does with its statements, one for each year. */
@@ -26,7 +27,7 @@ export const POND5_HABITS: Record<string, Habit> = {
     does: 'offers a year in which nothing was sold, and has no statement of it',
     sites: {
       pond5: {
-        pages: () => ({ '/my-financials': rewriteText(/(?<=\[[\d,]*2025)(?=\])/, ',2024') }),
+        pages: () => ({ '/my-financials': rewriteText(/(?<=\[20[\d,]*)(?=\])/, ',2024') }),
         trouble: ({ path }) => (path.includes('/2024/') ? { kind: 'status', status: 404 } : null),
       },
     },
@@ -39,6 +40,34 @@ export const POND5_HABITS: Record<string, Habit> = {
           for (const list of [account.sales, account.payments, account.payouts]) {
             list.splice(0, Infinity, ...list.filter(({ time }) => time > Date.parse('2026-01-01T00:00Z')) as never[]);
           }
+        },
+      },
+    },
+  },
+  'a year of payouts only': {
+    does: 'paid out twice in a year in which nothing was sold',
+    sites: {
+      pond5: {
+        books: ({ account }) => {
+          const payouts = ['2023-06-01', '2023-03-01'].map(day => ({ label: 'Payout', time: Date.parse(day), amount: 30 }));
+          account.payouts.push(...payouts);
+        },
+      },
+    },
+  },
+  'a new year': {
+    does: 'offers a new year, but has no statement of it before something is sold on the fifth day',
+    sites: {
+      pond5: {
+        books: ({ account, startedAt }) => {
+          account.payouts = [];
+          account.sales = account.sales.filter(({ time }) => time < startedAt || time > startedAt + 3 * DAY_MS)
+            .map(sale => (sale.time < startedAt ? { ...sale, time: sale.time - 60 * DAY_MS } : sale));
+        },
+        pages: () => ({ '/my-financials': rewriteText(/\[(?=2025)/, '[2026,') }),
+        trouble: ({ path }, { account }) => {
+          const hasSold = account.sales.some(({ time }) => time > Date.parse('2026-01-01'));
+          return path.includes('/2026/') && !hasSold ? { kind: 'status', status: 404 } : null;
         },
       },
     },
