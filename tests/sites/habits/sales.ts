@@ -1,7 +1,12 @@
 import { DAY_MS } from '../../../app/src/shared/calendar.ts';
+import type { Sale } from '../contributor.ts';
+import { toDateText } from '../records/depositphotos.ts';
 import { toDay } from '../records/values.ts';
 import { page } from '../site.ts';
-import { among, between, DAILY_AGENCIES, type Habit, rewrite, rewriteText } from './habit.ts';
+import { among, between, DAILY_AGENCIES, type Habit, type HabitDay, rewrite, rewriteText } from './habit.ts';
+
+/** Of a file that is gone. Nothing but a text can say it. */
+const NO_NUMBER = '' as unknown as number;
 
 /** What single sites do to their pages with sales. */
 export const SALES_HABITS: Record<string, Habit> = {
@@ -9,13 +14,23 @@ export const SALES_HABITS: Record<string, Habit> = {
     does: 'shows "$NaN" for one sale',
     sites: among(DAILY_AGENCIES, {
       books: ({ account, startedAt }) => {
-        account.sales.find(({ time, amount }) => time < startedAt - 3 * DAY_MS && amount > 0)!.amount = Number.NaN;
+        findOlderSale({ account, startedAt }).amount = Number.NaN;
       },
-      hides: (entry, { account }) => {
-        return account.sales.some(({ item, time, amount }) => (
-          Number.isNaN(amount) && entry === `sale ${toDay(time)} ${item.id}`));
-      },
+      hides: (entry, { account }) => account.sales.some(sale => Number.isNaN(sale.amount) && entry === nameSale(sale)),
     }),
+  },
+  'a sale without a date': {
+    does: 'shows a dash in place of the date of one sale',
+    sites: {
+      depositphotos: {
+        pages: day => {
+          const { item: { id }, time } = findOlderSale(day);
+          const date = new RegExp(`(?<=<td>\\s*${id} </td><td>[^<]*</td><td>\\s*)${toDateText(time)}`);
+          return { '/sales.html': rewriteText(date, '-'), '/sales/page:number.html': rewriteText(date, '-') };
+        },
+        hides: (entry, day) => entry === nameSale(findOlderSale(day)),
+      },
+    },
   },
   'figures that never come': {
     does: 'never shows the figures since the account was opened',
@@ -123,11 +138,17 @@ export const SALES_HABITS: Record<string, Habit> = {
     },
   },
   'sales of deleted files': {
-    does: 'has deleted some files, and has no link to them where they were sold',
+    does: 'has deleted the files that sold first, and has no link to them where they were sold',
     sites: {
       dreamstime: {
-        pages: () => ({ '/account/earnings-images': rewriteText(/<a href="[^"]*imageid=\d*7"><img><\/a>/g, '') }),
-        hides: entry => /^sale \S+ (\d*7)?$/.test(entry),
+        books: ({ account }) => {
+          // More than there are on the last page.
+          const deleted = new Set(account.sales.slice(-25).map(({ item }) => item.id));
+          account.items = account.items.filter(({ id }) => !deleted.has(id));
+          account.sales = account.sales.map(sale => (
+            deleted.has(sale.item.id) ? { ...sale, item: { ...sale.item, id: NO_NUMBER } } : sale));
+        },
+        pages: () => ({ '/account/earnings-images': rewriteText(/<a href="[^"]*imageid="><img><\/a>/g, '') }),
       },
     },
   },
@@ -143,3 +164,11 @@ export const SALES_HABITS: Record<string, Habit> = {
     },
   },
 };
+
+function findOlderSale({ account, startedAt }: Pick<HabitDay, 'account' | 'startedAt'>): Sale {
+  return account.sales.find(({ time, amount }) => time < startedAt - 3 * DAY_MS && amount > 0)!;
+}
+
+function nameSale({ item, time }: Sale): string {
+  return `sale ${toDay(time)} ${item.id}`;
+}
