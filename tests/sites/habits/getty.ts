@@ -1,7 +1,7 @@
 import { DAY_MS } from '../../../app/src/shared/calendar.ts';
-import { CONTRACTS } from '../records/getty.ts';
+import { CONTRACTS, PUBLIC_AFTER_MS } from '../records/getty.ts';
 import { json, page, type Route } from '../site.ts';
-import { between, draw, type Habit, rewrite } from './habit.ts';
+import { between, draw, type Habit, type HabitDay, isReviewedSince, rewrite } from './habit.ts';
 
 const STATEMENTS = 'POST /Reports/Royalties';
 const BATCHES = '/api/submission/v1/submission_batches';
@@ -31,6 +31,23 @@ export const GETTY_HABITS: Record<string, Habit> = {
           [STATEMENTS]: show => request => (requests.length % 3 === 0 ? page('Something went wrong') : show(request)),
         }),
         hides: entry => entry.startsWith('sale'),
+      },
+    },
+  },
+  'four apologies': {
+    does: 'excuses itself four times in a row on the first day, when it is asked for a statement of November',
+    sites: {
+      getty: {
+        on: between(1, 1),
+        pages: () => {
+          let apologies = 0;
+          return {
+            [STATEMENTS]: show => request => {
+              if (apologies > 0 || request.form.get('Months') === '11') apologies += 1;
+              return apologies > 0 && apologies <= 4 ? page('Something went wrong') : show(request);
+            },
+          };
+        },
       },
     },
   },
@@ -74,7 +91,30 @@ export const GETTY_HABITS: Record<string, Habit> = {
         pages: () => ({
           [`${BATCHES}/:id/contributions`]: changeJson((items: object[]) => items.slice(0, items.length / 2)),
         }),
-        hides: entry => entry.startsWith('file'),
+        hides: isAwaited,
+        hasTwoUpdates: true,
+      },
+    },
+  },
+  'two batches that fail': {
+    does: 'answers with status 500 to who asks for the files of October’s batches, on the first four days',
+    sites: {
+      getty: {
+        on: between(1, 4),
+        trouble: ({ path }) => (path.startsWith(`${BATCHES}/202510`) ? { kind: 'status', status: 500 } : null),
+        hides: isAwaited,
+        silence: 'some',
+      },
+    },
+  },
+  'all batches fail': {
+    does: 'answers with status 500 to who asks for the files of any batch, on the first four days',
+    sites: {
+      getty: {
+        on: between(1, 4),
+        trouble: ({ path }) => (path.startsWith(`${BATCHES}/`) ? { kind: 'status', status: 500 } : null),
+        hides: isAwaited,
+        silence: 'some',
       },
     },
   },
@@ -160,6 +200,7 @@ export const GETTY_HABITS: Record<string, Habit> = {
             return { items: young, meta: { total_items: young.length } };
           }),
         }),
+        hides: isAwaited,
       },
     },
   },
@@ -182,7 +223,7 @@ export const GETTY_HABITS: Record<string, Habit> = {
           const isFurther = path.startsWith('/portfolio/') && Number(query.get('page') ?? 1) > 1;
           return isFurther ? { kind: 'status', status: 429 } : null;
         },
-        hides: entry => entry.startsWith('file'),
+        hides: isAwaited,
       },
     },
   },
@@ -190,4 +231,9 @@ export const GETTY_HABITS: Record<string, Habit> = {
 
 function changeJson<Data>(change: (data: Data) => unknown): (show: Route) => Route {
   return show => async request => json(change(JSON.parse(String((await show(request)).body))));
+}
+
+/** Whether the entry is a file that buyers could not see when the site took on the habit: only its batch tells of it. */
+function isAwaited(entry: string, day: HabitDay): boolean {
+  return isReviewedSince(day.startedAt - PUBLIC_AFTER_MS, entry, day);
 }

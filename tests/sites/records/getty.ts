@@ -46,7 +46,7 @@ const KINDS: Record<FileKind, { mediaType: string; mediaKind: string; batchType:
 };
 
 /** The public site shows an item only some days after it was accepted. */
-const PUBLIC_AFTER_MS = 4 * DAY_MS;
+export const PUBLIC_AFTER_MS = 4 * DAY_MS;
 /** A month's statements come out in the middle of the next month. */
 const STATEMENT_DAY = 15;
 const ROYALTY_RATE = 15;
