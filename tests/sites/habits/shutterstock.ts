@@ -1,6 +1,7 @@
 import { DAY_MS } from '../../../app/src/shared/calendar.ts';
 import { toDay, toMoneyText } from '../records/values.ts';
-import { type Habit, type HabitDay, rewrite } from './habit.ts';
+import { json } from '../site.ts';
+import { between, type Habit, type HabitDay, rewrite } from './habit.ts';
 
 const MONTHS = '/earnings/months/:month';
 const DAYS = '/earnings/days/:day';
@@ -39,15 +40,66 @@ export const SHUTTERSTOCK_HABITS: Record<string, Habit> = {
       shutterstock: { pages: () => ({ [MONTHS]: addCents(2, date => Number(date.split('/')[1]) % 3 === 0) }) },
     },
   },
+  'empty months': {
+    does: 'shows months without earnings on the second day',
+    sites: {
+      shutterstock: {
+        on: between(2, 2),
+        pages: () => ({ [MONTHS]: () => () => json([]) }),
+        hides: entry => entry.startsWith('sale'),
+        hasTwoUpdates: true,
+      },
+    },
+  },
+  'decimal commas': {
+    does: 'writes "$1,23" in place of "$1.23" on the second day',
+    sites: {
+      shutterstock: {
+        on: between(2, 2),
+        pages: () => ({ [MONTHS]: changeRows(row => row.map(cell => cell.replace('.', ','))) }),
+        silence: 'all',
+        report: /column/,
+      },
+    },
+  },
+  'another column': {
+    does: 'has another column before those of its products on the third day, so that nobody can tell which they are',
+    sites: {
+      shutterstock: {
+        on: between(3, 3),
+        pages: () => ({ [MONTHS]: changeRows(row => row.toSpliced(SUBSCRIPTIONS, 0, 'Worldwide')) }),
+        silence: 'all',
+        report: /column/,
+      },
+    },
+  },
+  'the latest adjustments only': {
+    does: 'lists only the latest three adjustments from the second day on',
+    sites: {
+      shutterstock: {
+        books: ({ account, startedAt }) => {
+          const sales = account.sales.slice(-4);
+          // One of them was made on another day.
+          const adjustments = sales.map((sale, index) => {
+            return { ...sale, time: startedAt - (index === 0 ? 5 : 20) * DAY_MS - index * 1000, amount: -0.1 * (index + 1) };
+          });
+          account.sales = [...account.sales, ...adjustments].sort((a, b) => b.time - a.time);
+        },
+        pages: ({ number }) => ({
+          '/earnings/adjustments': rewrite(text => (number > 1 ? JSON.stringify(JSON.parse(text).slice(0, 3)) : text)),
+        }),
+      },
+    },
+  },
   'changing adjustments': {
-    does: 'corrects an adjustment of last month on the third day, and takes another back on the fourth',
+    does: 'corrects an adjustment of last month on the second day, and takes another back on the third',
     sites: {
       shutterstock: {
         books: ({ account, startedAt, number }) => {
           const sale = account.sales.at(-1)!;
           const adjustments = [
-            { ...sale, time: startedAt - 40 * DAY_MS, amount: number < 3 ? -0.3 : -0.25 },
-            ...(number < 4 ? [{ ...sale, time: startedAt - 5 * DAY_MS, amount: -0.1 }] : []),
+            { ...sale, time: startedAt - 40 * DAY_MS, amount: number < 2 ? -0.3 : -0.25 },
+            ...(number < 3 ? [{ ...sale, time: startedAt - 5 * DAY_MS, amount: -0.1 }] : []),
           ];
           account.sales = [...account.sales, ...adjustments].sort((a, b) => b.time - a.time);
         },
