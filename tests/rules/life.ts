@@ -96,7 +96,8 @@ export async function live(seed: number, createStore: CreateStore, log?: (text: 
       troubledOn = today;
       return;
     }
-    requireNone('an update without trouble fails', problem ? [problem.message] : []);
+    // Where some rows can never be read, these can be most of a page.
+    requireNone('an update without trouble fails', problem && !site.hasLostRows ? [problem.message] : []);
     if (isWhole && troubledOn !== today) requireNone('told without trouble', told);
     if (areNewDue && aheadMs === 0) requireNone('missing after a whole answer', listMissing().filter(isUnnoted));
   }

@@ -84,18 +84,17 @@ export async function readSales(
   saveBalanceSnapshot(agency.id, earnings?.availableEarnings);
   if (!isFirstImport) await askAgain();
   const isHistory = isFirstImport && (!before.initialImportComplete || earliestSale < (getReadStart(before) ?? ''));
-  // A site can show no sales for a while. So after a long pause, a read without any brings the next one only a week further.
-  const weekAfterLast = Date.parse(before.lastEarningsSync ?? '') + DAYS_WITHOUT_SALES * DAY_MS;
-  const readUntil = hasShownSales || !(weekAfterLast < now.getTime()) ? now : new Date(weekAfterLast);
+  // A site can show no sales for up to a week. So a read without any proves only what was before that.
+  const weekAgo = now.getTime() - DAYS_WITHOUT_SALES * DAY_MS;
+  const readUntil = hasShownSales ? now : new Date(Math.max(Date.parse(before.lastEarningsSync ?? '') || 0, weekAgo));
   return { earnings, isFirstImport, isHistory, hasShownSales, readUntil: readUntil.toISOString(), answered };
 
   /** What was read counts at once. */
   async function takeAnswer(answer: SalesAnswer): Promise<void> {
-    const { read, lists, edges, sales, lacking, asStored } = answer;
+    const { read, lists, edges, sales, lacking, asStored, isRefused = false } = answer;
     const notesBefore = store.getNotes();
     const lackingSales = lacking.map(({ what }): Lacking => ({ kind: lists?.[0] ?? 'sales', what }));
     const answeredNotes = notesBefore.filter(note => isOfAnswer(note, answer, today));
-    const isRefused = lacking.length > 0 && sales.length === 0 && !asStored?.length;
     hasShownAny ||= !isRefused;
     hasShownSales ||= sales.length > 0 || (asStored ?? []).length > 0;
     // Who refuses a month shows none of its days either.

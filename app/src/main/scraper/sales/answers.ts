@@ -24,6 +24,8 @@ export interface SalesAnswer {
   edges?: 'both' | 'first';
   /** The days that were not read anew: the site's sums are those of the store, or it no longer goes back so far. */
   asStored?: readonly string[];
+  /** The site has shown nothing of it. */
+  isRefused?: boolean;
   /** How many sales the site counts beyond those that it lists. */
   unlisted?: number;
 }

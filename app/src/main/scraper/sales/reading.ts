@@ -65,7 +65,8 @@ export function createSalesReading(take: (answer: SalesAnswer) => void | Promise
       }
     }
     const names = what ? [what] : typeof asked === 'string' ? [asked] : listPeriods(asked);
-    refused.push({ read: asked, ...(lists && { lists }), sales: [], lacking: names.map(name => ({ what: name })) });
+    const lacking = names.map(name => ({ what: name }));
+    refused.push({ read: asked, ...(lists && { lists }), sales: [], lacking, isRefused: true });
     if (!hasShownAny && refused.length >= MOST_REFUSED_PARTS) throw failure;
     return false;
   }
