@@ -141,9 +141,10 @@ export const SALES_HABITS: Record<string, Habit> = {
     does: 'has deleted the files that sold first, and has no link to them where they were sold',
     sites: {
       dreamstime: {
-        books: ({ account }) => {
-          // More than there are on the last page.
-          const deleted = new Set(account.sales.slice(-25).map(({ item }) => item.id));
+        books: ({ account, startedAt }) => {
+          // More than there are on the last page, and the same on every day.
+          const firstSales = account.sales.filter(({ time }) => time < startedAt - 7 * DAY_MS).slice(-25);
+          const deleted = new Set(firstSales.map(({ item }) => item.id));
           account.items = account.items.filter(({ id }) => !deleted.has(id));
           account.sales = account.sales.map(sale => (
             deleted.has(sale.item.id) ? { ...sale, item: { ...sale.item, id: NO_NUMBER } } : sale));
