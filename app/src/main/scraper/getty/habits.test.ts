@@ -57,7 +57,7 @@ test('an account without a statement is asked again in silence, and what it then
     assert.equal(result.notificationBaselineOnly, false, 'other agencies may have news');
     asked.push(listAskedMonths());
   }
-  assert.deepEqual(asked, [months, months, []]);
+  assert.deepEqual(asked, [months, [], []]);
 
   passDays(6);
   const { message, notificationBaselineOnly } = await refreshWith('a month in the archive');

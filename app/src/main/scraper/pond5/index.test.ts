@@ -46,13 +46,14 @@ test('a first import that breaks off twice goes on and stores everything once', 
   site.onRequest = ({ params }) => {
     if (params.year === '2025') site.trouble = { kind: 'drop' };
   };
-  assert.equal((await refresh()).message, 'Pond5 could not be reached. Check your internet connection and try again.');
+  // The year before is noted as lacking.
+  assert.match((await refresh()).message!, /^Sales from Pond5 that could not be read: 2025\. /);
 
   site.onRequest = () => {};
   site.trouble = null;
   const result = await refresh();
   assert.deepEqual([result.success, result.message], [true, undefined]);
-  assert.deepEqual(readYears(), ['2025', '2026']);
+  assert.deepEqual(readYears().sort(), ['2025', '2026']);
   assertAllStored();
   assertStoredAsRecorded('pond5', site);
 });

@@ -70,6 +70,8 @@ export function isOfAnswer(
   if (!(lists as string[]).includes(kind)) return false;
   if (typeof read === 'string') return read === what;
   const { startDate, endDate } = getDays(what);
+  // The site's own year or month: it has shown all that it has of it.
+  if (startDate === read.startDate && endDate === read.endDate) return true;
   const whole = edges === 'both' ? getWholeDays({ read, edges }, today) : read;
   const begins = edges === 'first' || startDate >= whole.startDate;
   return begins && (endDate <= whole.endDate || today <= whole.endDate);
