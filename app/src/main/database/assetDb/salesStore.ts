@@ -93,7 +93,8 @@ export function createSalesStore(
     return {
       key: createEarningsTransactionKey(sale),
       place: getStatement ? getStatement(sale) : normalizeDateOnly(sale.saleDate ?? sale.created),
-      moment: normalizeExplicitTimestamp(sale.saleDate ?? sale.created),
+      // On a statement, the day tells sales apart.
+      moment: getStatement ? normalizeDateOnly(sale.saleDate) : normalizeExplicitTimestamp(sale.saleDate ?? sale.created),
       file,
       list: isAdjustment ? 'adjustments' : file.startsWith('__') ? 'payments' : 'sales',
       isOutOfOrder: Boolean(sale.isBelowItsDay),

@@ -33,13 +33,13 @@ export function judgeAnswer(
     .sort((a, b) => Number(a.missing !== null) - Number(b.missing !== null));
   if (absent.length === 0) return verdict;
 
-  const takeSuccessor = createSuccession(shown, stored);
+  const successors = findSuccessors(absent, shown, stored);
   const isWhole = createWholeCheck(answer, today);
   const replaced: [sale: StoredSale, successor: Sale][] = [];
   const withoutSuccessor: StoredSale[] = [];
   const lackingTargets = new Set(answer.lacking.map(({ what, file }) => `${what} ${file}`));
   for (const sale of absent) {
-    const successor = takeSuccessor(sale);
+    const successor = successors.get(sale);
     // Where a list ends, no later answer tells more.
     if (!isWhole(sale.place) && !(successor && answer.edges === 'first')) {
       // The rest of the day may have both.
@@ -121,18 +121,22 @@ function createWholeCheck({ read, edges }: SalesAnswer, today: string): (place: 
  * A site that corrects a sale can show a new one in its place: of the same file and day, and later than the old one was last
  * seen. Each new sale takes the place of one other: if it can, of one of the same moment.
  */
-function createSuccession(
-  shown: readonly Sale[], stored: readonly StoredSale[],
-): (sale: StoredSale) => Sale | null {
+function findSuccessors(
+  absent: readonly StoredSale[], shown: readonly Sale[], stored: readonly StoredSale[],
+): Map<StoredSale, Sale> {
   const firstSeen = new Map(stored.map(({ key, firstSeenAt }) => [key, firstSeenAt]));
   const candidates = groupBy(shown, nameTarget);
-  return sale => {
-    const others = candidates.get(nameTarget(sale)) ?? [];
-    const later = others.filter(({ key }) => (firstSeen.get(key) ?? '~') > sale.lastSeenAt);
-    const successor = later.find(other => isSameMoment(sale, other)) ?? later[0];
-    if (successor) others.splice(others.indexOf(successor), 1);
-    return successor ?? null;
+  const successors = new Map<StoredSale, Sale>();
+  const match = (canFollow: (sale: Sale, other: Sale) => boolean): void => {
+    for (const sale of absent.filter(each => !successors.has(each))) {
+      const others = candidates.get(nameTarget(sale)) ?? [];
+      const index = others.findIndex(other => (firstSeen.get(other.key) ?? '~') > sale.lastSeenAt && canFollow(sale, other));
+      if (index >= 0) successors.set(sale, others.splice(index, 1)[0]!);
+    }
   };
+  match(isSameMoment);
+  match(() => true);
+  return successors;
 }
 
 /** Then only the name of the sale is another. Not every site tells the time of day. */
