@@ -10,7 +10,7 @@ await testHabits('shutterstock', [
     'a video among photos', 'files without a name', 'the latest adjustments only',
   ],
   [
-    'counts too high', 'decimal commas', 'a new product', 'two cents more', 'quotes in names',
+    'counts too high', 'decimal commas', 'another column', 'a new product', 'two cents more', 'quotes in names',
     'refunds larger than sales',
   ],
   [

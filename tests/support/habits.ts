@@ -74,7 +74,8 @@ export async function testHabits(agencyId: AgencyId, lives: string[][]): Promise
     if (message !== undefined) tell(`${message} (${error?.message})`);
     const isTold = silence === 'all' || (silence === 'some' && !isQuiet);
     if (isTold && message === undefined) faults.push('it does not tell that the site refuses something');
-    if (report && !report.test(error?.message ?? '')) faults.push(`it reports: ${error?.message}`);
+    const reported = `${error?.message} ${error?.found ?? ''}`;
+    if (report && !report.test(reported)) faults.push(`it reports: ${reported}`);
     if (silence === 'all') return faults;
 
     if (!success || (isQuiet && message !== undefined)) faults.push(`it says: ${message}`);
