@@ -13,7 +13,7 @@ import { normalizePendingAssets } from '../database/normalization/assets/index.t
 import type { Lacking, RawAssetRecord } from '../database/records.ts';
 import { type ItemList, type ItemRow, readPages } from '../scraper/items/itemScan.ts';
 import { isDue, isUrgent, noteLacking } from '../scraper/lacking.ts';
-import { isRefusal } from '../scraper/sales/reading.ts';
+import { isRefusal } from '../scraper/pages/siteError.ts';
 import { saveItems } from './onlineScan.ts';
 import type { RefreshRun } from './runSteps.ts';
 import { isPortfolioCheckDue, notePortfolioCheck } from './scanSchedule.ts';

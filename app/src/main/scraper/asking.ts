@@ -1,6 +1,5 @@
 import { warn } from '../../platform/logger.ts';
-import { isTimeout } from './pages/siteError.ts';
-import { isRefusal } from './sales/reading.ts';
+import { isRefusal, isTimeout } from './pages/siteError.ts';
 
 /** When a site refuses so many things in a row, or shows none of so many in time, it is asked for no more of them. */
 const MOST_REFUSED = 10;

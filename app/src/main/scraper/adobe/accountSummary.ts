@@ -6,7 +6,7 @@ import { openPage } from '../pages/openPage.ts';
 import { inPage, lookInPage, waitInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
-import { isRefusal } from '../sales/reading.ts';
+import { isRefusal } from '../pages/siteError.ts';
 import { site } from './page.ts';
 
 const STATISTICS_TIMEOUT_MS = 20_000;

@@ -2,6 +2,7 @@ import { isWindowGone } from '../../../platform/errors.ts';
 import { redactUrl } from '../../../platform/logger.ts';
 import type { AgencyId } from '../../../shared/agencies.ts';
 import { addresses } from '../../addresses.ts';
+import { isOwnTrouble } from '../../common/trouble.ts';
 import { isRetryableStatus } from './requestKit.ts';
 
 /** Stable keys: reports carry them, and the user's message depends on them. */
@@ -173,6 +174,11 @@ export function isTimeout(error: unknown): boolean {
 /** Whether all else would fail as well: the session has ended, for example, or a logout has closed the window. */
 export function isLasting(error: unknown): boolean {
   return isOutOfReach(error) || (error instanceof SiteError && error.outlook === 'lasting');
+}
+
+/** Whether only this was refused: without a session or a connection, and when the computer fails, reading on makes no sense. */
+export function isRefusal(error: unknown): boolean {
+  return isTimeout(error) || !(isLasting(error) || isOwnTrouble(error));
 }
 
 /** For a page that the site need not have: null when it answers that there is none. */

@@ -9,7 +9,7 @@ import { hasElement, inPage, lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { requireOwnAddress } from '../pages/site.ts';
-import { isRefusal } from '../sales/reading.ts';
+import { isRefusal } from '../pages/siteError.ts';
 import { findProfileCounts, type ProfileCounts, site } from './page.ts';
 
 const PAGE_TIMEOUT_MS = 10_000;

@@ -1,11 +1,10 @@
 import { warn } from '../../../platform/logger.ts';
 import type { AgencyConfig } from '../../../shared/agencies.ts';
-import { isOwnTrouble } from '../../common/trouble.ts';
 import { createEarningsTransactionKey } from '../../database/assetDb/helpers.ts';
 import type { EarningsSyncState, RawEarningsTransaction } from '../../database/records.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import type { EarningsReadResult } from '../records.ts';
-import { isLasting, isTimeout } from '../pages/siteError.ts';
+import { isRefusal, isTimeout } from '../pages/siteError.ts';
 import type { SalesAnswer } from './answers.ts';
 import { listPeriods } from './stretches.ts';
 
@@ -83,11 +82,6 @@ export function createSalesReading(take: (answer: SalesAnswer) => void | Promise
   }
 
   return { ask, handOver, isInDoubt, end };
-}
-
-/** Whether only this was refused: without a session or a connection, and when the computer fails, reading on makes no sense. */
-export function isRefusal(error: unknown): boolean {
-  return isTimeout(error) || !(isLasting(error) || isOwnTrouble(error));
 }
 
 /** Makes the `getEarnings` of an agency. When nobody takes the answers, it returns their sales, each once. */

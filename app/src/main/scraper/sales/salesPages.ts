@@ -6,9 +6,10 @@ import { systemClock } from '../../common/clock.ts';
 import type { DateRange, EarningsSyncState, RawEarningsTransaction } from '../../database/records.ts';
 import { getPauseMs } from '../pages/requestKit.ts';
 import type { AgencySite } from '../pages/site.ts';
+import { isRefusal } from '../pages/siteError.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import { getDays, isWithin, type LackingSales, type SalesAnswer } from './answers.ts';
-import { isRefusal, type SalesReading } from './reading.ts';
+import type { SalesReading } from './reading.ts';
 import { findUnreadDays, getMonth, getReadStart, listPeriods } from './stretches.ts';
 
 /** A list of sales, newest first, of a site that gives sales no id and can be asked for a page, but not for a day. */
