@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises';
-import { after } from 'node:test';
+import { after, afterEach } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
@@ -46,35 +46,41 @@ export interface OpenedPage {
 }
 
 const renderer = new URL('../../dist/renderer/', import.meta.url);
+const VIEWPORT = { width: 1440, height: 900 };
 let browser: Promise<Browser> | undefined;
 
+/** Tabs of tests that have ended: to open a page in one of them is a third of the work that a new one is. */
+const freeTabs: Page[] = [];
+/** How to give back what the running test has opened. */
+let openTabs: (() => Promise<void>)[] = [];
+
+afterEach(async () => {
+  const tabs = openTabs;
+  openTabs = [];
+  await Promise.all(tabs.map(giveBack => giveBack()));
+});
 after(async () => (await browser)?.close());
 
 /** Opens a built page of the application in a real browser, with a stand-in for the main process. */
 export async function openPage(options: PageOptions = {}): Promise<OpenedPage> {
-  browser ??= chromium.launch({ executablePath: findBrowser() });
-  const context = await (await browser).newContext({ viewport: { width: 1440, height: 900 } });
-  // A computer that runs all tests at once takes its time.
-  context.setDefaultTimeout(60_000);
-  const page = await context.newPage();
+  const page = await takeTab(options.storage);
   const answers: Answers = { ...freshInstall, ...options.answers };
   const calls: OpenedPage['calls'] = [];
   const log: string[] = [];
   page.on('console', message => log.push(message.text()));
   page.on('pageerror', error => log.push(String(error)));
 
-  await page.exposeFunction('answerRequest', (member: keyof Members, args: unknown[]) => {
+  const connection = await page.exposeFunction('answerRequest', (member: keyof Members, args: unknown[]) => {
     calls.push({ member, args });
     return answers[member]?.(...args);
   });
-  if (options.storage) {
-    // The pages share their storage with every other file. On a busy computer a page's own first look at it can come too
-    // early and find nothing.
-    await page.goto(new URL('js/appearance.js', renderer).href);
-    await page.evaluate(storage => { Object.assign(localStorage, storage); }, options.storage);
-  }
   if (options.openedAt) await page.clock.install({ time: options.openedAt });
-  await page.addInitScript(installApi, options.missing ?? []);
+  const api = await page.addInitScript(installApi, options.missing ?? []);
+  openTabs.push(async () => {
+    page.removeAllListeners();
+    await Promise.all([connection.dispose(), api.dispose(), page.unrouteAll()]);
+    freeTabs.push(page);
+  });
   await page.goto(new URL(options.file ?? 'index.html', renderer).href);
   return {
     page,
@@ -87,6 +93,32 @@ export async function openPage(options: PageOptions = {}): Promise<OpenedPage> {
     readEvents: () => page.evaluate(() => (window as any).events),
     readTexts: selector => page.evaluate(readVisibleTexts, selector),
   };
+}
+
+/** A tab with nothing but this in its storage. */
+async function takeTab(storage: Record<string, string> = {}): Promise<Page> {
+  const page = freeTabs.pop() ?? await openTab();
+  await page.setViewportSize(VIEWPORT);
+  // The pages share their storage with every other file. On a busy computer a page's own first look at it can come too
+  // early and find nothing.
+  await page.goto(new URL('js/appearance.js', renderer).href);
+  const isAsNew = await page.evaluate(entries => {
+    localStorage.clear();
+    Object.assign(localStorage, entries);
+    return navigator.onLine && Date.prototype.constructor === Date;
+  }, storage);
+  if (isAsNew) return page;
+  // Another clock, or no network, is there for good.
+  await page.context().close();
+  return takeTab(storage);
+}
+
+async function openTab(): Promise<Page> {
+  browser ??= chromium.launch({ executablePath: findBrowser() });
+  const context = await (await browser).newContext();
+  // A computer that runs all tests at once takes its time.
+  context.setDefaultTimeout(60_000);
+  return context.newPage();
 }
 
 /** Waits for the next file that the page has saved, and takes it out of the calls. */

@@ -24,6 +24,7 @@ export function installTips(): void {
   const tooltip = createElement('div', { className: 'tooltip', role: 'tooltip', hidden: true });
   /** What the keyboard is on: its explanation stays while the pointer rests elsewhere. */
   let focused: Element | null = null;
+  let pointer: Point = { x: 0, y: 0 };
 
   function show(element: Element, point: Point): void {
     // Above an open dialog, too.
@@ -32,13 +33,20 @@ export function installTips(): void {
     showTip(tooltip, getTip(element), point, placeBelow);
   }
 
-  /** Also after a scroll, which follows when the keyboard reaches something out of sight. */
-  function showFocused(): void {
-    tooltip.hidden = !focused;
-    if (!focused) return;
-    const { left, right, top, bottom } = focused.getBoundingClientRect();
-    const isBeside = explanations.get(focused)?.side === 'beside';
-    show(focused, isBeside ? { x: right, y: top } : { x: left, y: bottom });
+  function showFocused(element: Element): void {
+    const { left, right, top, bottom } = element.getBoundingClientRect();
+    const isBeside = explanations.get(element)?.side === 'beside';
+    show(element, isBeside ? { x: right, y: top } : { x: left, y: bottom });
+  }
+
+  function showPointed(target: EventTarget | null): void {
+    const element = findExplained(target);
+    if (element) {
+      focused = null;
+      show(element, pointer);
+    } else if (!focused) {
+      hide();
+    }
   }
 
   function hide(): void {
@@ -47,13 +55,8 @@ export function installTips(): void {
   }
 
   document.addEventListener('pointermove', ({ target, clientX, clientY }) => {
-    const element = findExplained(target);
-    if (element) {
-      focused = null;
-      show(element, { x: clientX, y: clientY });
-    } else if (!focused) {
-      hide();
-    }
+    pointer = { x: clientX, y: clientY };
+    showPointed(target);
   });
   document.addEventListener('focusin', ({ target }) => {
     const element = findExplained(target);
@@ -61,10 +64,14 @@ export function installTips(): void {
     const text = readTip(getTip(element));
     if (text !== element.ariaLabel) element.ariaDescription = text;
     focused = element;
-    showFocused();
+    showFocused(element);
   });
   document.addEventListener('focusout', hide);
-  document.addEventListener('scroll', showFocused, { capture: true, passive: true });
+  // The keyboard scrolls to what it reaches; and the pointer may be there before the page tells of its last scroll.
+  document.addEventListener('scroll', () => {
+    if (focused) showFocused(focused);
+    else if (!tooltip.hidden) showPointed(document.elementFromPoint(pointer.x, pointer.y));
+  }, { capture: true, passive: true });
   document.addEventListener('keydown', ({ key }) => { if (key === 'Escape') hide(); });
 }
 
