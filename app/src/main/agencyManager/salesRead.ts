@@ -138,9 +138,6 @@ export async function readSales(
         if (clock.now() - startedAt > longestMs) break;
         await ask(only);
       }
-      // Who has refused all of it can be out of order. Sales that are known tell.
-      const known: Lacking = { kind: 'sales', what: syncState.latestSaleDate?.slice(0, 'YYYY-MM'.length) ?? '' };
-      if (reading.isInDoubt() && known.what && !isNotedAs(known, () => true)) await ask(known);
       await reading.end();
     } catch (error) {
       if (isOwnTrouble(error)) throw error;

@@ -54,7 +54,7 @@ async function read(habit: Habit, options: EarningsReadOptions = {}, lists = for
     failure, initialImportComplete, asked,
     sales: answers.reduce((sum, answer) => sum + answer.sales.length, 0),
     whole: answers.filter(({ lacking }) => lacking.length === 0).map(({ read: month }) => String(month).slice(5)),
-    lacking: answers.flatMap(({ lacking }) => lacking.map(({ what }) => what.slice(5))),
+    lacking: [...new Set(answers.flatMap(({ lacking }) => lacking.map(({ what }) => what.slice(5))))],
   };
 }
 
@@ -107,6 +107,18 @@ for (const [title, habit, message, count] of [
 test('what is lacking is asked for by itself', async () => {
   const { asked } = await read(() => undefined, { only: { kind: 'sales', what: '2026-03' } });
   assert.deepEqual([...new Set(asked.map(statement => statement.slice(5, 7)))], ['03']);
+});
+
+test('a month that the site refuses counts as lacking when it still shows a known statement, also when it is asked for alone', async () => {
+  saveEarnings('getty', [{
+    transactionId: '1', earningsChannel: 'standard', royaltyMonth: 'jun-2026', saleDate: '2026-06-01', sourceRow: { 'Contract ID': '88' },
+  }]);
+  for (const trouble of [500, 'ERR_TIMED_OUT']) {
+    const only = { kind: 'sales', what: '2026-03' } as const;
+    const { failure, lacking } = await read(statement => (isOfMarch(statement) ? trouble : undefined), { only });
+    assert.deepEqual([failure, lacking], [null, ['03']]);
+    assert.match((await read(() => trouble, { only })).failure!, /shows none any more/);
+  }
 });
 
 test('a page of statements without a year is right for whoever has sold nothing yet, and for nobody else', async () => {

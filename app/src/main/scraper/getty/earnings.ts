@@ -81,7 +81,11 @@ export const getEarnings = createEarningsReader(async (
       await requireKnown(known);
       if (!isTimeout(failure)) await readAll(absent, downloadAtLength);
     }
-    if (lacking.length === statements.length || isTimeout(failure)) throw failure;
+    if (lacking.length === statements.length || isTimeout(failure)) {
+      // The site is well: this counts as lacking now, and not only when another month has been shown.
+      if (known) await reading.handOver({ read: month, sales: [], lacking: [{ what: month }], isRefused: true });
+      throw failure;
+    }
     if (!known) {
       silentMonths.push(month);
       return;
