@@ -153,6 +153,8 @@ export function createDayDialog(scrapeWindow: ScrapePage, clock: Clock, patience
     const look = createSettledLook(readTable, getSettledMs, clock);
     const table = await pollPage(look, { timeoutMs: timeoutMs + patience.getMs(), intervalMs: 50, clock });
     if (!table) throw new Error(`${label}: page ${page} of the items did not finish loading`);
+    // Sales of two days can bring the same. So only a page that is loaded anew proves such rows: it has no others to go on showing.
+    if (!isLastAttempt && isOldTable(table)) throw new Error(`${label}: the items of another day or product are still there`);
     // Only a table that is surely the wanted one tells how long the site takes to answer.
     if (getSettledMs(table)! <= PAGE_SETTLED_MS) patience.note(clock.now() - startedAt);
     return table;

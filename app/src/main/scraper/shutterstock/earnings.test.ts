@@ -137,7 +137,7 @@ test('a product that fails is read again, and one that is not known costs its ow
   const { sales, lacking, answers: [february] } = await read({
     days: {
       '2026-02-04': { items: { Subscriptions: [['7', 1, 0.3]], 'On demand': [['8', 1, 0.9]], Enhanced: [['9', 1, 2]] } },
-      '2026-02-05': { items: { Subscriptions: [['7', 1, 0.3]], Holograms: [['7', 1, 0.3]] } },
+      '2026-02-05': { items: { Subscriptions: [['6', 1, 0.3]], Holograms: [['7', 1, 0.3]] } },
       '2026-02-06': { items: { Subscriptions: [['8', 1, 0.3]] }, unlisted: [2, 0.5] },
       '2026-02-07': { items: { Subscriptions: [['7', 1, 0.3]] }, unlisted: [1, 0.5] },
     },
@@ -153,7 +153,7 @@ test('a product that fails is read again, and one that is not known costs its ow
     '2026-02-07 Subscriptions', '2026-02-07 Subscriptions', '2026-02-07 Subscriptions',
   ]);
   assert.deepEqual(sales, [
-    '2026-02-04-subscriptions-7-1', '2026-02-04-on_demand-8-1', '2026-02-04-enhanced-9-1', '2026-02-05-subscriptions-7-1',
+    '2026-02-04-subscriptions-7-1', '2026-02-04-on_demand-8-1', '2026-02-04-enhanced-9-1', '2026-02-05-subscriptions-6-1',
     // The site has deleted their files.
     '2026-02-06-subscriptions-8-1', '2026-02-06-subscriptions--1', '2026-02-06-subscriptions--2',
     '2026-02-07-subscriptions-7-1', '2026-02-07-subscriptions--1',
@@ -171,6 +171,9 @@ for (const [situation, site] of [
   ['can\'t be closed', { days: days('Subscriptions', 'Subscriptions'), staysOpen: true }],
   ['is slow', { days: days('Subscriptions', 'Subscriptions'), getAnswerMs: what => (what.includes(' ') ? 1500 : 0) }],
   ['gets no answer at first', { days: days('Subscriptions', 'Subscriptions'), refuses: createRefusal('2026-02-05 Subscriptions') }],
+  ['gets an answer to something else only', {
+    days: days('Subscriptions', 'Subscriptions'), refuses: createRefusal('2026-02-05 Subscriptions'), otherAnswer: 'good',
+  }],
 ] as [string, Parameters<typeof createEarningsPage>[0]][]) {
   test(`where the dialog of a day ${situation}, another file doesn't get its sales`, async () => {
     const { answers: [february], lacking } = await read(site);
@@ -203,7 +206,7 @@ test('the tables of a day needn\'t agree while it still gets sales', async () =>
 });
 
 test('what is lacking needs its month or the adjustments, and nothing else', async () => {
-  const days = { '2025-06-02': SOLD, '2025-06-03': SOLD };
+  const days = { '2025-06-02': SOLD, '2025-06-03': { items: { Subscriptions: [['9', 1, 0.1]] } } } as const;
   const day = await read({ days }, { only: { kind: 'sales', what: '2025-06-03' } });
   assert.deepEqual([day.asked, day.answers[0]!.read], [['page', '2025-06', '2025-06-03'], { startDate: '2025-06-03', endDate: '2025-06-03' }]);
   assert.deepEqual((await read({ days }, { only: { kind: 'payments', what: '2025-06' } })).asked, ['page', '2025-06', '2025-06-02', '2025-06-03']);

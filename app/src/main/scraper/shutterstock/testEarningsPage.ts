@@ -66,7 +66,7 @@ export function createEarningsPage({
     if (clock.now() < request.shownAt) return otherAnswer ?? null;
     if (!request.isRefused && !request.isShown) request.show();
     request.isShown = true;
-    return request.isRefused ? 'error' : otherAnswer ?? 'good';
+    return otherAnswer ?? (request.isRefused ? 'error' : 'good');
   };
   const listProducts = (day: string) => Object.entries(days[day]!.items ?? {}).map(([label, items]) => {
     const unlisted = label === 'Subscriptions' ? days[day]!.unlisted ?? [0, 0] : [0, 0];
