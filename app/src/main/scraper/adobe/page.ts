@@ -7,18 +7,6 @@ import type { AgencySite } from '../pages/site.ts';
 
 export const site: AgencySite = { id: 'adobe', name: 'Adobe Stock', origin: addresses.agencies.adobe.contributor };
 
-const EMPTY_SETTLED_MS = 3000;
-/** The lists of items often come without their items at first. */
-export const LIST_RETRIES = { attempts: 4, retryDelayMs: 1500, repeatsAlways: true, timeoutMs: 5000 };
-
-/**
- * How long a page of a list has to stay as it is to be taken for complete. Its items can come later than their number. But the
- * site can also count items over an empty list.
- */
-export function getListSettledMs(items: readonly unknown[], page: number, total: unknown): number {
-  return items.length > 0 || page > 1 || !(Number(total) > 0) ? 0 : EMPTY_SETTLED_MS;
-}
-
 /** The application state that every page of the site carries: what the readers take of it. */
 export interface PageState {
   content?: RawAssetRecord[] | null;
@@ -39,21 +27,14 @@ export function findInState<Found>(window: ScrapePage, pick: (state: PageState) 
 
 /** Runs in the page. The state stands there as a record or as its text, which is encoded on some pages. */
 function pickFromState<Found>(_page: PageTools, pick: (state: PageState) => Found): Found | null {
-  const parse = (text: string) => {
+  const context = (globalThis as { __react_context__?: unknown }).__react_context__;
+  const parse = (decode: (text: string) => string) => {
     try {
-      return JSON.parse(text);
+      return JSON.parse(decode(context as string));
     } catch {
       return null;
     }
   };
-  const decode = (text: string) => {
-    try {
-      return decodeURIComponent(text);
-    } catch {
-      return text;
-    }
-  };
-  const context = (globalThis as { __react_context__?: unknown }).__react_context__;
-  const { reduxState } = (typeof context === 'string' ? parse(decode(context)) ?? parse(context) : context) ?? {};
+  const { reduxState } = (typeof context === 'string' ? parse(decodeURIComponent) ?? parse(String) : context) ?? {};
   return reduxState ? pick(reduxState) : null;
 }

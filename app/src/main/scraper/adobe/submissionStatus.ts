@@ -35,18 +35,6 @@ export const OPEN_STATUSES = [
   SUBMISSION_STATUS.NOT_SUBMITTED, SUBMISSION_STATUS.IN_REVIEW, SUBMISSION_STATUS.NEEDS_ACTION,
 ] as const;
 
-export const PAGE_SIZE = 100;
-
-/** What a page's state tells of the list that it shows. */
-export interface ListMeta {
-  contentTotal?: unknown;
-  contentPages?: unknown;
-}
-
-export interface ListPagination {
-  status?: unknown;
-}
-
 type SubmissionStatus = (typeof SUBMISSION_STATUS)[keyof typeof SUBMISSION_STATUS];
 /** `portfolio`: a published item. */
 type SourceKey = ListSource['key'] | 'portfolio';
@@ -61,19 +49,6 @@ const STATUS_OF_STATE: ReadonlyMap<string, SubmissionStatus> = new Map([
 
 const VIDEO = 4;
 const PICTURE = 1;
-
-export function buildListUrl(origin: string, { path }: ListSource, page: number): string {
-  return `${origin}${path}?limit=${PAGE_SIZE}&page=${page}&sort_by=create_desc`;
-}
-
-export function readListMeta(
-  meta: ListMeta | null, pagination: ListPagination | null, { key }: ListSource,
-): { total: number; pages: number } {
-  const [total, pages] = [toCount(meta?.contentTotal), toCount(meta?.contentPages)];
-  if (total === null || pages === null) throw new Error('Adobe list page has no valid contentMeta.');
-  if (pagination?.status !== key) throw new Error('Adobe list page shows another list than requested.');
-  return { total, pages };
-}
 
 export function normalizeRecord(record: RawAssetRecord, sourceKey: SourceKey): NormalizedSubmission {
   const sourceId = textOrNull(record.id);
@@ -153,9 +128,4 @@ function getModeration({ moderationHistory }: RawAssetRecord): object {
       stateOldLabel: textOrNull(stateOldLabel),
     },
   };
-}
-
-function toCount(value: unknown): number | null {
-  const count = value === null || value === undefined ? Number.NaN : Number(value);
-  return Number.isFinite(count) && count >= 0 ? count : null;
 }

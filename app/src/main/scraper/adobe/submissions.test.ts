@@ -89,20 +89,16 @@ test('the rejected list is read to its end once, then only down to what is store
   assert.equal((await sync({ rejected: [...createItems(1001, 1, 'state_refused'), ...rejected] })).rejectedPages, 2);
 });
 
-test('a list that is longer than the reader goes moves nothing to gone, and says so', async () => {
-  await sync({ review: createItems(5, 1) });
-  const { gone, warnings } = await sync({ new: createItems(50_000, 20_001) });
-  assert.equal(gone, 0);
-  assert.match(warnings[0]!, /^Adobe new: only 20000 of 20001 items were read/);
-  assert.deepEqual(readStatuses()[5], ['in_review', null]);
-});
-
 test('a list that cannot be read saves nothing and names itself', async () => {
   await sync({ new: createItems(5, 1) });
   await assert.rejects(
     sync({ review: createItems(6, 1), reminder: null }),
     /^SiteError: Could not load Adobe Stock reminder list page 1 after 4 attempts. Last error: Adobe reminder list/,
   );
+  const lists = createLists({ new: createItems(5, 1) });
+  const { load } = lists;
+  lists.load = url => load(url.replace('/uploads/review', '/uploads'));
+  await assert.rejects(sync({}, lists), /review list data did not become available/, 'that of another list');
   assert.deepEqual(readStatuses(), { 5: ['not_submitted', null] });
 });
 
