@@ -3,10 +3,10 @@ import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { systemClock } from '../../common/clock.ts';
 import type { AccountSummary } from '../../database/records.ts';
 import { openPage } from '../pages/openPage.ts';
-import { inPage, lookInPage, waitInPage } from '../pages/pageScript.ts';
+import { pollPage } from '../pages/pageLoading.ts';
+import { inPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
-import { isRefusal } from '../pages/siteError.ts';
 import { site } from './page.ts';
 
 const STATISTICS_TIMEOUT_MS = 20_000;
@@ -20,13 +20,7 @@ const ELEMENTS = {
   period: 'select[name="timeFrameSelect"]',
 };
 
-interface Dashboard {
-  publicProfileUrl: string | null;
-  portfolioText: string | null;
-  lifetimeDownloads: string | null;
-  lifetimeEarnings: string | null;
-  availableEarnings: string | null;
-}
+type Dashboard = ReturnType<typeof readDashboard>;
 
 export async function getAccountSummary(
   scrapeWindow: ScrapePage, agency: AgencyConfig, clock = systemClock,
@@ -34,57 +28,45 @@ export async function getAccountSummary(
   await openPage(scrapeWindow, site, {
     step: 'account summary',
     address: agency.checkUrl,
-    find: () => lookInPage(scrapeWindow, hasDashboard, ELEMENTS),
+    proof: `body:has(${ELEMENTS.balance}):has(${ELEMENTS.portfolio}):has(${ELEMENTS.period})`,
     failure: 'Adobe account summary did not load in time.',
     clock,
   });
-  await inPage(scrapeWindow, showLifetime, ELEMENTS);
-  const waiting = { timeoutMs: STATISTICS_TIMEOUT_MS, failure: 'Adobe lifetime statistics did not load.', clock };
-  const hasFigures = await waitInPage(scrapeWindow, waiting, hasStatistics, ELEMENTS).catch((error: unknown) => {
-    if (!isRefusal(error)) throw error;
-  });
-  const dashboard = await inPage(scrapeWindow, readDashboard, ELEMENTS);
-  if (!hasFigures) Object.assign(dashboard, { lifetimeDownloads: null, lifetimeEarnings: null });
+  await inPage(scrapeWindow, showLifetime, ELEMENTS.period);
+  const look = () => inPage(scrapeWindow, readDashboard, ELEMENTS);
+  // Nothing else needs the lifetime figures: an account summary can do without them.
+  const dashboard = await pollPage(async () => {
+    const shown = await look();
+    return shown.lifetimeDownloads !== null && shown.lifetimeEarnings !== null && shown;
+  }, { timeoutMs: STATISTICS_TIMEOUT_MS, clock }) ?? await look();
   info('[adobe] Account summary updated');
   return buildAccountSummary(dashboard, new Date(clock.now()).toISOString());
 }
 
+/** The address of the profile ends in "/contributor/<id>/<name>". */
 export function buildAccountSummary(dashboard: Dashboard, scrapedAt: string): AccountSummary {
-  return { ...readProfileAddress(dashboard.publicProfileUrl), ...dashboard, scrapedAt };
+  const address = /\/contributor\/([^/?#]+)(?:\/([^/?#]+))?/.exec(dashboard.publicProfileUrl ?? '');
+  return { contributorId: address?.[1] ?? null, contributorName: address?.[2] ?? null, ...dashboard, scrapedAt };
 }
 
-/** Runs in the page, as the three below. */
-function hasDashboard(_page: PageTools, { balance, portfolio, period }: typeof ELEMENTS): boolean {
-  return [balance, portfolio, period].every(selector => document.querySelector(selector) !== null);
-}
-
-function showLifetime(_page: PageTools, { period }: typeof ELEMENTS): void {
+/** Runs in the page, as the one below. */
+function showLifetime(_page: PageTools, period: string): void {
   const choice = document.querySelector<HTMLSelectElement>(period)!;
   choice.value = 'total';
   choice.dispatchEvent(new Event('change', { bubbles: true }));
 }
 
-function hasStatistics(page: PageTools, { earnings, downloads }: typeof ELEMENTS): boolean {
-  return [earnings, downloads].every(selector => {
-    const isLoading = document.querySelector(`${selector} .spinner`) !== null;
-    return !isLoading && !['', '-', null].includes(page.shownText(selector));
-  });
-}
-
-function readDashboard(page: PageTools, elements: typeof ELEMENTS): Dashboard {
+/** The lifetime figures are null while the page still loads them. */
+function readDashboard(page: PageTools, elements: typeof ELEMENTS) {
+  const readFigure = (selector: string): string | null => {
+    const text = page.shownText(selector);
+    return text === '' || text === '-' || document.querySelector(`${selector} .spinner`) ? null : text;
+  };
   return {
     publicProfileUrl: document.querySelector<HTMLAnchorElement>(elements.profile)?.href || null,
     portfolioText: page.shownText(elements.portfolio),
-    lifetimeDownloads: page.shownText(elements.downloads),
-    lifetimeEarnings: page.shownText(elements.earnings),
+    lifetimeDownloads: readFigure(elements.downloads),
+    lifetimeEarnings: readFigure(elements.earnings),
     availableEarnings: page.shownText(elements.balance),
   };
-}
-
-/** The address ends in "/contributor/<id>/<name>". */
-function readProfileAddress(address: string | null): Pick<AccountSummary, 'contributorId' | 'contributorName'> {
-  const segments = address && URL.canParse(address) ? new URL(address).pathname.split('/').filter(Boolean) : [];
-  const start = segments.indexOf('contributor');
-  const [contributorId = null, contributorName = null] = start < 0 ? [] : segments.slice(start + 1);
-  return { contributorId, contributorName };
 }

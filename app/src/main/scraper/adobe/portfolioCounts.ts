@@ -6,8 +6,6 @@ import { openPage } from '../pages/openPage.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { findInState, site } from './page.ts';
 
-const STATE_TIMEOUT_MS = 5000;
-
 export async function getPortfolio(
   scrapeWindow: ScrapePage, _agency: AgencyConfig, clock = systemClock,
 ): Promise<PortfolioSnapshot> {
@@ -15,7 +13,6 @@ export async function getPortfolio(
     step: 'portfolio counts',
     address,
     find: () => findInState(scrapeWindow, state => state.contentMeta?.contentTotal as number ?? null),
-    timeoutMs: STATE_TIMEOUT_MS,
     failure: 'Adobe portfolio total was not found.',
     clock,
   });
