@@ -44,14 +44,14 @@ async function read(
   };
 }
 
-test('a later read has the whole days since a week before the last sale, and the payments of a year', async () => {
-  const sales = ['2026-03-05T08:00:00Z', '2026-02-22T01:00:00Z', '2026-02-21T20:00:00Z'].map(time => createSale(1, time));
+test('a later read has the days since a week before the last sale, and the payments of a year', async () => {
+  const sales = ['2026-03-05T08:00:00Z', '2026-02-23T01:00:00Z', '2026-02-21T20:00:00Z'].map(time => createSale(1, time));
   const payments = [{ dateText: '2025-06-01', paymentType: 'Bonus', amountText: 'US$65.00' }];
   const { answers, asked, askedPayments, result } = await read({ sales, payments });
-  assert.deepEqual([asked, askedPayments], [['2026-02-21 2026-03-05'], ['2025-03-06 2026-03-05']]);
+  assert.deepEqual([asked, askedPayments], [['2026-02-22 2026-03-05'], ['2025-03-06 2026-03-05']]);
   assert.deepEqual(answers.map(answer => [answer.read, answer.edges, answer.sales.length]), [
-    [{ startDate: '2026-02-22', endDate: '2026-03-05' }, undefined, 2],
-    [{ startDate: '2025-03-06', endDate: '2026-03-05' }, 'both', 1],
+    [{ startDate: '2026-02-22', endDate: '2026-03-05' }, 'both', 1],
+    [{ startDate: '2026-02-22', endDate: '2026-03-05' }, 'both', 2],
   ]);
   assert.deepEqual([result!.availableEarnings, result!.initialImportComplete], [0, true]);
 });
@@ -127,12 +127,12 @@ test('two files that were bought together more than once can stand on two pages'
   assert.deepEqual([transactions.length, failure], [6, null]);
 });
 
-test('equal sales are numbered from the second on, the oldest first, and fill a page if need be', async () => {
+test('equal sales are numbered from the second on, and fill a page if need be', async () => {
   const sales = [0.5, 0.4, 0.3, 0.2].map(amount => createSale(1, '2026-03-04T10:00:00Z', amount));
   const { transactions } = await read({ sales, pageSize: 2 });
   const key = 'adobe-sale:1|2026-03-04T10:00:00Z|subscription|standard|1.jpg';
   assert.deepEqual(transactions.map(({ commissionAmount, transactionKey }) => [commissionAmount, transactionKey]), [
-    [0.5, `${key}:4`], [0.4, `${key}:3`], [0.3, `${key}:2`], [0.2, undefined],
+    [0.5, undefined], [0.4, `${key}:2`], [0.3, `${key}:3`], [0.2, `${key}:4`],
   ]);
 });
 
@@ -147,13 +147,13 @@ test('a row without a readable day, amount or currency is lacking', async () => 
   assert.deepEqual((await read({ sales: [{ ...sale, saleDate: 'soon' }] }, INCREMENTAL, { only })).lacking, ['sales 2025']);
 });
 
-const range = { dateStart: '2026-02-21', dateEnd: '2026-03-05' };
+const range = { dateStart: '2026-02-22', dateEnd: '2026-03-05' };
 for (const [state, message] of [
   [{ view: { pagination: { page: 1, pages: 2 } } }, 'Adobe returned earnings page 1 while page 2 was requested.'],
   [{ insights: {} }, 'Adobe earnings response does not contain an effective date range.'],
   [
     { insights: { statistics: { ...range, dateEnd: '2026-03-03' } } },
-    'Adobe changed the requested earnings range 2026-02-21 → 2026-03-05 to 2026-02-21 → 2026-03-03.',
+    'Adobe changed the requested earnings range 2026-02-22 → 2026-03-05 to 2026-02-22 → 2026-03-03.',
   ],
   [{ sales: {}, view: {} }, 'Adobe earnings page failed: sales history missing'],
 ] as const) {
@@ -175,6 +175,11 @@ test('where the site stands, today may not have begun', async () => {
   assert.equal((await read({ sales: [createSale(1, '2026-03-04T20:00:00Z')], state })).transactions.length, 1);
 });
 
+function toRange(days: string): DateRange {
+  const [startDate, endDate] = days.split(' ') as [string, string];
+  return { startDate, endDate };
+}
+
 /** One sale and one payment a year, on this day of the year. */
 function listYears(first: number, day = '10-05'): Pick<TestSite, 'sales' | 'payments'> {
   const days = Array.from({ length: 2026 - first }, (_, index) => `${2025 - index}-${day}`);
@@ -185,19 +190,20 @@ function listYears(first: number, day = '10-05'): Pick<TestSite, 'sales' | 'paym
 }
 
 test('a first import hands over each year, the newest first, and goes on where another has ended', async () => {
+  const years = ['2025-03-06 2026-03-05', '2024-03-06 2025-03-05', '2023-08-20 2024-03-05', '2022-08-20 2023-08-19'];
   const { asked, askedPayments, sales, payments, progress } = await read(listYears(2023), HISTORY);
-  const [before, newest] = ['2022-08-20 2023-08-19', '2026-03-04 2026-03-05'];
-  assert.deepEqual(asked, ['2025-03-06 2026-03-05', '2024-03-06 2025-03-05', '2023-08-20 2024-03-05', before, newest]);
-  assert.deepEqual(progress, ['1/3', '2/3', '3/3', '4/4', '5/5']);
+  assert.deepEqual([asked, askedPayments.length, payments.length], [years, 4, 3]);
+  assert.deepEqual(progress, ['0/4', '1/4', '2/4', '3/4']);
   assert.deepEqual(sales.map(answer => [(answer.read as DateRange).startDate, answer.sales.length]), [
-    ['2025-03-06', 1], ['2024-03-06', 1], ['2023-08-20', 1], ['2022-08-20', 0], ['2026-03-04', 0],
+    ['2025-03-06', 1], ['2024-03-06', 1], ['2023-08-20', 1], ['2022-08-20', 0],
   ]);
-  assert.deepEqual([askedPayments.length, payments.length], [4, 3]);
-  for (const [startDate, left] of [['2025-03-03', ['2024-03-03 2025-03-02', '2023-08-20 2024-03-02']], ['2023-08-20', []]] as const) {
+  for (const [startDate, left] of [
+    ['2025-03-03', ['2024-03-03 2025-03-02', '2023-08-20 2024-03-02', '2022-08-20 2023-08-19']],
+    ['2022-08-20', ['2021-08-20 2022-08-19']],
+  ] as const) {
     const readStretches = [{ startDate, endDate: '2026-03-02', readAt: '2026-03-02T10:00:00.000Z' }];
     const resumed = await read(listYears(2023), { ...HISTORY, readStretches });
-    assert.deepEqual(resumed.asked, ['2026-02-23 2026-03-05', ...left, before, newest]);
-    assert.deepEqual(resumed.askedPayments, askedPayments, 'those of the years that were read may be missing');
+    assert.deepEqual(resumed.asked, ['2026-02-23 2026-03-05', ...left]);
   }
 });
 
@@ -214,26 +220,14 @@ test('a first import has the sales and payments of files that were deleted befor
 
 test('a first import ends also when the site shows the same sales for every year', async () => {
   const state = { sales: { history: [createSale(1, '2026-03-01T12:00:00Z')] } };
-  assert.equal((await read({ state }, HISTORY)).asked.length, 5);
-});
-
-test('of days before the one with which the site begins, nothing is known', async () => {
-  const getStoredSales = () => [{ license: 'standard', count: 1, earnings: 1 }];
-  const { sales, lacking } = await read({ ...listYears(2023), firstDay: '2025-09-10' }, HISTORY, { getStoredSales });
-  const hidden = sales.slice(0, 4).map(({ asStored = [], sales: { length } }) => [asStored[0], asStored.at(-1), length]);
-  assert.deepEqual([hidden, lacking], [[
-    ['2025-03-06', '2025-09-10', 1], ['2024-03-06', '2025-03-05', 0],
-    ['2023-08-20', '2024-03-05', 0], ['2022-08-20', '2023-08-19', 0],
-  ], []]);
+  assert.equal((await read({ state }, HISTORY)).asked.length, 4);
 });
 
 test('a site can show fewer days at once than it is asked for', async () => {
   const sales = ['2026-02-01', '2025-10-05'].map(day => createSale(1, `${day}T12:00:00Z`));
-  const site = { sales, limitDays: 100, extra: 1 };
-  const { transactions, sales: [answer] } = await read(site, { initialImportComplete: true, latestSaleDate: '2025-10-05' });
-  assert.deepEqual([transactions, answer!.asStored, answer!.unlisted], [sales, [], 2]);
-  const { lacking } = await read({ ...site, sales: sales.slice(1), extra: 4 }, { earliestAssetCreationDate: '2025-10-01' });
-  assert.deepEqual(lacking, ['sales 2025', 'sales 2026']);
+  const site = { sales, limitDays: 100 };
+  const { transactions, asked } = await read(site, { initialImportComplete: true, latestSaleDate: '2025-10-05' });
+  assert.deepEqual([transactions, asked], [sales, ['2025-09-28 2026-03-05', '2025-09-28 2025-11-25']]);
 });
 
 test('years that a site refuses are lacking, but without the newest sales the read fails', async () => {
@@ -246,7 +240,7 @@ test('years that a site refuses are lacking, but without the newest sales the re
     const { transactions, lacking, failure } = await read(refuse('2024-03-06', '2022-08-20'), HISTORY);
     assert.deepEqual([transactions.length, failure], [2, null]);
     assert.deepEqual(lacking, ['sales 2024', 'sales 2025', 'sales 2022', 'sales 2023']);
-    const outage = await read(refuse('2022-08-20', '2026-03-04'), HISTORY);
+    const outage = await read(refuse('2025-03-06'), HISTORY);
     assert.equal(outage.failure, trouble.message);
   }
 });
@@ -257,7 +251,7 @@ test('the first year that was lacking can have others before it', async () => {
     getStoredSales: ({ endDate }) => (endDate < firstStored ? [] : [{ license: '', count: 1, earnings: 1 }]),
   }));
   const { asked, askedPayments } = await readYear('2021', '2022');
-  assert.deepEqual(asked, ['2020-12-31 2022-01-01', '2019-12-31 2021-01-01', '2018-12-31 2020-01-01']);
+  assert.deepEqual(asked, ['2020-12-31 2022-01-01', '2019-12-31 2020-12-30', '2018-12-31 2019-12-30']);
   assert.deepEqual(askedPayments, asked.slice(1));
   assert.deepEqual((await readYear('2023', '2022')).asked, ['2022-12-31 2024-01-01']);
   assert.deepEqual((await readYear('2019', '2020')).asked, ['2018-12-31 2020-01-01'], 'nothing was sold in it');
@@ -271,13 +265,13 @@ test('payments that the site refuses cost nothing else, and are asked for by the
   for (const [what, days] of [
     ['2025', '2024-12-31 2026-01-01'], ['2025-10-05', '2025-10-04 2025-10-06'], ['2026-03', '2026-02-28 2026-03-05'],
   ] as const) {
-    const { asked, askedPayments } = await read(listYears(2025), INCREMENTAL, { only: { kind: 'payments', what } });
+    const { asked, askedPayments, answers } = await read(listYears(2025), INCREMENTAL, { only: { kind: 'payments', what } });
     assert.deepEqual([asked, askedPayments], [[], [days]]);
+    // A single day is whole.
+    assert.deepEqual(answers[0]!.read, what === '2025-10-05' ? { startDate: what, endDate: what } : toRange(days));
   }
 });
 
-test('an account without dated items has no sales yet, and its first import is still to come', async () => {
-  const { answers, asked, result } = await read({}, { initialImportComplete: false });
-  assert.deepEqual([answers, asked], [[], []]);
-  assert.deepEqual(result, { transactions: [], availableEarnings: null, initialImportComplete: false });
+test('an account without dated items may have sold files that are gone', async () => {
+  assert.equal((await read(listYears(2024), { initialImportComplete: false })).transactions.length, 2);
 });

@@ -1,6 +1,5 @@
-import { info } from '../../../platform/logger.ts';
 import type { AgencyConfig } from '../../../shared/agencies.ts';
-import { addDays } from '../../../shared/calendar.ts';
+import { addDays, formatUtcDate } from '../../../shared/calendar.ts';
 import { systemClock } from '../../common/clock.ts';
 import { normalizeDateOnly } from '../../database/normalization/earnings/normalizer/dates.ts';
 import type { BalanceValue, DateRange, EarningsSyncState } from '../../database/records.ts';
@@ -9,86 +8,66 @@ import type { EarningsReadOptions } from '../readers.ts';
 import { getDays, isWithin } from '../sales/answers.ts';
 import { createEarningsReader, type SalesReading } from '../sales/reading.ts';
 import { listPeriods } from '../sales/stretches.ts';
-import { buildSales, type LoadPage, loadEarningsPage, loadShownRange } from './earningsPages.ts';
-import { getLatestDay, getYearBefore, listDays, planRanges, planRequest } from './earningsRanges.ts';
+import { buildSales, loadCompleteEarningsRange } from './earningsPages.ts';
+import { getYearBefore, planRanges } from './earningsRanges.ts';
 import { loadOtherPaymentsRange } from './otherPayments.ts';
 
 /** Every sale and account-level payment since the last read. */
 export const getEarnings = createEarningsReader(async (
-  scrapeWindow: ScrapePage, agency: AgencyConfig, syncState: Partial<EarningsSyncState>,
+  scrapeWindow: ScrapePage, _agency: AgencyConfig, syncState: Partial<EarningsSyncState>,
   { clock = systemClock, onProgress, only, getStoredSales = () => [] }: EarningsReadOptions, reading: SalesReading,
 ) => {
-  const { initialImportComplete = false, readStretches = [] } = syncState;
-  const today = getLatestDay(clock.now());
-  const result = { availableEarnings: null as BalanceValue | null, initialImportComplete: true };
-  if (only?.kind === 'payments') {
-    await readPayments(getDays(only.what));
-    return result;
-  }
-  const ranges = only ? [getDays(only.what)] : planRanges(syncState, today);
-  if (!ranges) {
-    info('[adobe] No portfolio item has a date yet: there are no earnings to import.');
-    return { ...result, initialImportComplete: false };
-  }
-  let [firstDay = today] = [...ranges, ...readStretches].map(({ startDate }) => startDate).sort();
-  const kind = initialImportComplete ? 'Incremental' : 'Initial';
-  info(`[adobe] ${kind} earnings import: ${firstDay} → ${today}, ${ranges.length} window(s)`);
-
-  let pagesRead = 0;
-  let pagesKnown = ranges.length;
-  const loadPage: LoadPage = async (range, number) => {
-    const page = await loadEarningsPage(scrapeWindow, agency, range, number, clock);
-    // Only the first page of a range tells how many it has. How far back the sales go is told nowhere.
-    if (number === 1) pagesKnown = Math.max(pagesKnown - 1, pagesRead) + Math.max(1, page.pages ?? 1);
-    pagesRead += 1;
-    onProgress?.(pagesRead, pagesKnown);
-    return page;
-  };
-
+  // The site's own day begins later.
+  const today = formatUtcDate(new Date(clock.now()));
   // Days are read again for a week. Older ones are read only once: by a first import, or as those of a year that was lacking.
-  const isOld = !initialImportComplete || only?.what.length === 'YYYY'.length;
-  let hasSold = false;
-  for (const range of ranges) hasSold = await readSales(range, !isOld && !only);
-  // What has left the portfolio can have sold before the oldest item that is still there.
-  let goesBack = only ? isOld && hasSold && getStoredSales(getYearBefore(firstDay)).length === 0 : isOld;
-  while (goesBack) {
-    const year = getYearBefore(firstDay);
-    firstDay = year.startDate;
-    goesBack = await readSales(year);
+  const isOld = only ? only.what.length === 'YYYY'.length : !syncState.initialImportComplete;
+  const ranges = only ? [widen(getDays(only.what), today)] : planRanges(syncState, today);
+  // A single day is whole, as it is asked for together with those around it.
+  const wholeDay = only?.what.length === 'YYYY-MM-DD'.length ? getDays(only.what) : null;
+  const describeDays = (read: DateRange) => (wholeDay ? { read: wholeDay } : { read, edges: 'both' as const });
+  let availableEarnings: BalanceValue | null = null;
+  for (const [index, days] of ranges.entries()) {
+    onProgress?.(index, ranges.length, days.endDate.slice(0, 'YYYY'.length));
+    const lists = only && index === 0 ? [only.kind] : ['payments', 'sales'];
+    if (lists.includes('payments')) await readPayments(days);
+    const hasSold = lists.includes('sales') && await readSales(days, index);
+    // There can be further sales before.
+    const year = getYearBefore(days.startDate);
+    if (isOld && hasSold && index === ranges.length - 1 && getStoredSales(year).length === 0) ranges.push(year);
   }
-  // Always those of a year, which come on one page like those of a week: what was booked late is still found.
-  let year = getYearBefore(only ? ranges[0]!.startDate : addDays(today, 1));
-  for (; year.endDate >= firstDay; year = getYearBefore(year.startDate)) await readPayments(year, firstDay);
-  // An import can take hours. What the site has refused on the way counts only when it still shows the newest sales.
-  if (!initialImportComplete) await readSales({ startDate: addDays(today, -1), endDate: today }, true);
-  return result;
+  return { availableEarnings, initialImportComplete: true };
 
-  /** Tells whether items were sold in these days. Payments don't count: they can be older. */
-  async function readSales(days: DateRange, isNewest = false): Promise<boolean> {
-    let isSold = false;
+  /** Tells whether items were sold in these days. */
+  async function readSales(days: DateRange, index: number): Promise<boolean> {
+    const isNewest = !only && index === 0;
+    let hasSold = false;
     await reading.ask({ read: days, lists: ['sales'], isNewest }, async () => {
-      const { asked, edges } = planRequest(days, today, initialImportComplete);
-      const { transactions, availableEarnings, problem, unlisted, ...shown } = await loadShownRange(asked, loadPage);
-      if (isNewest) result.availableEarnings = availableEarnings;
-      const isOfDays = ({ saleDate }: { saleDate?: unknown }) => isWithin(normalizeDateOnly(saleDate) ?? days.startDate, days);
-      // Of a later day that is shown in part, nothing is taken: under another name, its sales would stand beside the stored ones.
-      const { sales, lacking } = buildSales(edges ? transactions : transactions.filter(isOfDays), days);
-      isSold = sales.some(isOfDays);
-      if (problem && isOld && !isNewest) lacking.push(...listPeriods(days).map(what => ({ what, reason: problem })));
-      // Who has never sold anything has nothing stored, and must not seem to have been shown it.
-      const hidesStored = shown.firstDay > asked.startDate && getStoredSales({ ...days, endDate: shown.firstDay }).length > 0;
-      const asStored = hidesStored ? listDays(days, shown.firstDay) : [];
-      return { read: days, lists: ['sales'], edges, sales, lacking, unlisted, asStored };
+      const range = await loadCompleteEarningsRange(scrapeWindow, days, clock);
+      const { firstDay, problem, unlisted } = range;
+      if (isNewest) availableEarnings = range.availableEarnings;
+      // The site can begin with a later day than it was asked for. Then it is asked for the rest, which may be nothing.
+      if (firstDay > (wholeDay ?? days).endDate) return;
+      if (firstDay > days.startDate && !wholeDay) ranges.splice(index + 1, 0, { ...days, endDate: addDays(firstDay, -1) });
+      const periods = only && index === 0 ? [only.what] : listPeriods(days);
+      const { sales, lacking } = buildSales(range.transactions, periods.at(-1)!);
+      if (isOld && problem) lacking.push(...periods.map(what => ({ what, reason: problem })));
+      hasSold = sales.some(({ saleDate }) => isWithin(normalizeDateOnly(saleDate)!, days));
+      return { ...describeDays({ ...days, startDate: firstDay }), lists: ['sales'], sales, lacking, unlisted };
     });
-    return isSold;
+    return hasSold;
   }
 
-  /** `since`: what was booked before has been read. */
-  async function readPayments(days: DateRange, since = ''): Promise<void> {
-    const [startDate] = [days.startDate, since].sort().reverse();
-    await reading.ask({ read: { ...days, startDate: startDate! }, lists: ['payments'] }, async () => {
-      const { asked, edges } = planRequest(days, today, only !== undefined);
-      return { read: days, lists: ['payments'], edges, ...await loadOtherPaymentsRange(scrapeWindow, asked, clock) };
-    });
+  async function readPayments(days: DateRange): Promise<void> {
+    // Those of a year come on one page like those of a week: what was booked late is still found.
+    const shownDays = only ? days : getYearBefore(addDays(days.endDate, 1));
+    await reading.ask({ read: days, lists: ['payments'] }, async () => (
+      { ...describeDays(days), lists: ['payments'], ...await loadOtherPaymentsRange(scrapeWindow, shownDays, clock) }));
   }
 });
+
+/** The site's days begin at another hour than ours: days are whole only together with those around them. */
+function widen({ startDate, endDate }: DateRange, today: string): DateRange {
+  const [lastDay] = [addDays(endDate, 1), today].sort() as [string];
+  const [firstDay] = [addDays(startDate, -1), lastDay].sort() as [string];
+  return { startDate: firstDay, endDate: lastDay };
+}

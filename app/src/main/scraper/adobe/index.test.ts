@@ -36,10 +36,8 @@ test('a first refresh stores everything, to the last page, also what is alike an
   site.onRequest = ({ query }) => {
     if (query.get('start_date')?.startsWith('2024')) site.trouble = { kind: 'drop' };
   };
-  const { success, message } = await refresh();
-  assert.deepEqual([success, message], [
-    false, 'Adobe Stock could not be reached. Check your internet connection and try again.',
-  ]);
+  // The years before are noted as lacking.
+  assert.match((await refresh()).message!, /^Sales from Adobe Stock that could not be read: 2023, 2024, 2025\. /);
   assert.deepEqual(readPages('/portfolio'), ['1', '2', '3']);
   assert.ok(readPages('/insights/sales-earnings').includes('3'));
 
@@ -47,7 +45,6 @@ test('a first refresh stores everything, to the last page, also what is alike an
   site.trouble = null;
   assertUpdated(await refresh());
   assertAllStored();
-  assert.equal(readPages('/insights/sales-earnings').includes('3'), false, 'the newest year is stored');
 });
 
 test('a first import whose list ended too early has the missing files at once', async () => {

@@ -1,7 +1,7 @@
 import { info, warn } from '../../../platform/logger.ts';
 import { readAmount, readCurrency } from '../../common/amounts.ts';
 import { systemClock } from '../../common/clock.ts';
-import type { DateRange } from '../../database/records.ts';
+import type { DateRange, RawEarningsTransaction } from '../../database/records.ts';
 import { openPage } from '../pages/openPage.ts';
 import { createSettledLook } from '../pages/pageLoading.ts';
 import { lookInPage } from '../pages/pageScript.ts';
@@ -16,29 +16,12 @@ const ROWS_SETTLED_MS = 500;
 const NO_ROWS_SETTLED_MS = 5000;
 const TABLE_TIMEOUT_MS = 30_000;
 
-interface PaymentRow {
-  dateText: string;
-  paymentType: string;
-  amountText: string;
-}
-
-interface PaymentTable {
-  language: string;
-  rows: PaymentRow[];
-}
-
-interface PaymentType {
-  /** Stands for the item that such a payment doesn't have. */
-  assetId: string;
-  productType: string;
-  title: string;
-}
+type PaymentTable = NonNullable<ReturnType<typeof readTable>>;
 
 /** The payments that belong to no item, as transactions. */
 export async function loadOtherPaymentsRange(
   scrapeWindow: ScrapePage, { startDate, endDate }: DateRange, clock = systemClock,
 ): Promise<Pick<SalesAnswer, 'sales' | 'lacking'>> {
-  info(`[adobe] Loading other payments: ${startDate} → ${endDate}`);
   const table = await openPage(scrapeWindow, site, {
     step: 'other payments',
     address: `/insights/other-payments?start_date=${startDate}&end_date=${endDate}&time_range=day`,
@@ -51,51 +34,47 @@ export async function loadOtherPaymentsRange(
     failure: 'Adobe Stock other payments: the table did not load to its end.',
     clock,
   });
-  const result = buildOtherPayments(table, endDate);
-  info(`[adobe] Other payments range returned ${result.sales.length} payment(s).`);
-  return result;
+  info(`[adobe] Other payments ${startDate} → ${endDate}: ${table.rows.length} row(s)`);
+  return buildOtherPayments(table, endDate);
 }
 
 /** Runs in the page. Null while the page is not the site's own: an error page must not pass for a time without payments. */
-function readTable(page: PageTools): PaymentTable | null {
-  if (!('__react_context__' in globalThis) && !document.querySelector('[data-t]')) return null;
-  const read = (row: Element, name: string): string => {
-    return page.text(`[data-t="insights-other-payments-${name}"]`, row) ?? '';
-  };
-  const rows = Array.from(document.querySelectorAll('[data-t="insights-other-payments-table-row"]'), row => ({
-    dateText: read(row, 'table-row-date'),
-    paymentType: read(row, 'transaction-type'),
-    amountText: read(row, 'table-row-amount'),
-  }));
+function readTable(page: PageTools) {
+  if (!('__react_context__' in globalThis)) return null;
+  const read = (row: Element, name: string): string => page.text(`[data-t="insights-other-payments-${name}"]`, row) ?? '';
   return {
     language: document.documentElement.lang || navigator.language,
-    // Rows without a text hold the place of others that are still to come.
-    rows: rows.filter(({ dateText, paymentType, amountText }) => dateText + paymentType + amountText !== ''),
+    rows: Array.from(document.querySelectorAll('[data-t="insights-other-payments-table-row"]'), row => ({
+      dateText: read(row, 'table-row-date'),
+      paymentType: read(row, 'transaction-type'),
+      amountText: read(row, 'table-row-amount'),
+    })),
   };
 }
 
 export function buildOtherPayments({ rows, language }: PaymentTable, lastDay: string): Pick<SalesAnswer, 'sales' | 'lacking'> {
   // Payments can be alike in everything; counted in table order, each keeps its key in every read.
   const occurrences = new Map<string, number>();
+  const sales: RawEarningsTransaction[] = [];
   const lacking: LackingSales[] = [];
-  const sales = rows.flatMap((row, index) => {
+  for (const row of rows) {
     const { dateText, paymentType, amountText } = row;
     const saleDate = readSiteDate(dateText, language);
     const amount = readAmount(amountText, 'unknown');
     const currencyCode = readCurrency(amountText);
     const { assetId, productType, title } = normalizePaymentType(paymentType);
     if (saleDate === null || amount === null || currencyCode === null) {
-      warn('[adobe] Skipping malformed other-payment row:', { index, ...row, saleDate, amount, currencyCode });
+      warn('[adobe] Skipping malformed other-payment row:', row);
       const what = saleDate?.slice(0, 'YYYY-MM-DD'.length) ?? lastDay.slice(0, 'YYYY'.length);
       const reason = `a row can’t be read: ${dateText} ${amountText}`.replace(/\d/g, '9');
       // A payment that is still to come has a word in place of its date.
       if (!/^\D+$/.test(dateText)) lacking.push({ what, ...(saleDate === null && { file: assetId }), reason });
-      return [];
+      continue;
     }
     const signature = [saleDate, productType, amount, currencyCode].join('|');
     const occurrence = (occurrences.get(signature) ?? 0) + 1;
     occurrences.set(signature, occurrence);
-    return {
+    sales.push({
       transactionKey: `adobe-other-payment:${signature}:${occurrence}`,
       id: assetId,
       saleDate,
@@ -110,19 +89,18 @@ export function buildOtherPayments({ rows, language }: PaymentTable, lastDay: st
       adobePaymentLabel: paymentType,
       adobeAmountLabel: amountText,
       adobeDateLabel: dateText,
-    };
-  });
+    });
+  }
   return { sales, lacking };
 }
 
-export function normalizePaymentType(value = ''): PaymentType {
+/** `assetId` stands for the item that such a payment doesn't have. */
+export function normalizePaymentType(value = ''): { assetId: string; productType: string; title: string } {
   const label = value.trim();
-  const words = label.toLowerCase();
-  if (words.includes('firefly')) {
-    const title = 'Firefly Contributor Bonus';
-    return { assetId: '__adobe_firefly_contributor_bonus__', productType: 'ai_training', title };
+  if (/firefly/i.test(label)) {
+    return { assetId: '__adobe_firefly_contributor_bonus__', productType: 'ai_training', title: 'Firefly Contributor Bonus' };
   }
-  if (words.includes('free collection')) {
+  if (/free collection/i.test(label)) {
     return { assetId: '__adobe_free_collection_payout__', productType: 'free_collection', title: 'Free collection payout' };
   }
   return { assetId: '__adobe_other_payment__', productType: 'other_payment', title: label || 'Adobe other payment' };
