@@ -54,12 +54,11 @@ async function loadEarningsRange(scrapeWindow: ScrapePage, range: DateRange, clo
   const known = new Set(transactions.map(createTransactionKey));
   const repeated: string[] = [];
   const expected = firstPage.total ?? pageSize;
-  let { total, pages } = firstPage;
-  let moved = 0;
-  for (let number = 2; number <= (pages ?? 1); number += 1) {
+  let [total, pages, moved] = [expected, firstPage.pages ?? 1, 0];
+  for (let number = 2; number <= pages; number += 1) {
     const page = await loadEarningsPage(scrapeWindow, range, number, clock);
     // Sales that come in meanwhile move the others on: as many are met twice. The new ones are read the next time.
-    moved += Math.max(0, (page.total ?? 0) - (total ?? 0));
+    moved += Math.max(0, (page.total ?? 0) - total);
     const sales = page.transactions.slice(moved);
     moved = Math.max(0, moved - page.transactions.length);
     const keys = sales.map(createTransactionKey);
@@ -71,7 +70,8 @@ async function loadEarningsRange(scrapeWindow: ScrapePage, range: DateRange, clo
     repeated.push(...again);
     for (const key of keys) known.add(key);
     transactions.push(...sales);
-    ({ total, pages } = page);
+    total = Math.max(total, page.total ?? 0);
+    pages = page.pages ?? pages;
   }
   return { ...firstPage, transactions, repeated, expected };
 }
@@ -128,8 +128,9 @@ export function buildSales(transactions: RawEarningsTransaction[], period: strin
       answer.sales.push(sale);
     } else {
       const reason = `a row can’t be read: ${saleDate} ${commissionAmount}`.replace(/\d/g, '9');
-      const key = day ? { key: createEarningsTransactionKey(sale) } : {};
-      answer.lacking.push({ what: day ?? period, file: String(id), ...key, reason });
+      answer.lacking.push({
+        what: day ?? period, file: String(id), ...(day && { key: createEarningsTransactionKey(sale) }), reason,
+      });
     }
   }
   return answer;
