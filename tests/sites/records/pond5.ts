@@ -137,29 +137,20 @@ export function getStatementYears({ contributor }: SiteFacts, { time }: Sale | P
   return [...new Set(years)];
 }
 
-/**
- * Each entry with the year of the last statement that lists it. Of several files on a receipt, the one with the lowest
- * number has the receipt's id.
- */
+/** Each entry with the first year whose statement lists it. */
 function listTransactions(site: SiteFacts): RawEarningsTransaction[] {
-  const firstItems = new Map<string, number>();
-  const transactions = listStatementEntries(site).map(entry => {
-    const sourceYear = getStatementYears(site, entry).at(-1)!;
+  return listStatementEntries(site).map(entry => {
+    const sourceYear = getStatementYears(site, entry)[0]!;
     const row = createStatementRow(entry, sourceYear);
-    const item = Number(row.item_id);
-    firstItems.set(row.receipt_id!, Math.min(item, firstItems.get(row.receipt_id!) ?? item));
+    const { receipt_id: receipt, item_id: item, created } = row;
     return {
-      transactionId: row.receipt_id!,
-      sourceAssetId: row.item_id || null,
-      saleDate: row.created,
-      sourceYear,
       ...row,
+      transactionKey: ['pond5', receipt, item, created, entry.amount < 0 ? 'back' : 'sale'].join('|'),
+      transactionId: receipt,
+      sourceAssetId: item || null,
+      saleDate: created,
+      sourceYear,
     };
-  });
-  return transactions.map(transaction => {
-    const { transactionId, sourceAssetId } = transaction;
-    const isFirst = Number(sourceAssetId) === firstItems.get(transactionId);
-    return isFirst ? transaction : { ...transaction, transactionId: `${transactionId}-${sourceAssetId}` };
   });
 }
 

@@ -3,7 +3,7 @@ import { beforeEach, mock, test } from 'node:test';
 
 import { getAgency } from '../../agencies/agencies.ts';
 import { createTestClock } from '../../common/testClock.ts';
-import type { DateRange, EarningsSyncState, Lacking, RawEarningsTransaction } from '../../database/records.ts';
+import type { AccountSummary, DateRange, EarningsSyncState, Lacking } from '../../database/records.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import type { SalesAnswer } from '../sales/answers.ts';
 import { getEarnings, planYears } from './earnings.ts';
@@ -24,12 +24,10 @@ function createRow(created: string, receipt: string, item: string, amount = '$10
 /** Statements by their path: "2026/0" is a year, "2026/03" a month. Others get `status`; null never comes. */
 async function read(
   statements: Record<string, string[] | null>, syncState: Partial<EarningsSyncState> = {},
-  { years = ['2025', '2026'], status = 200, take = () => {}, ...options }: EarningsReadOptions & {
-    years?: string[]; status?: number; take?: (answer: SalesAnswer) => void;
-  } = {},
+  { years = ['2025', '2026'], status = 200, ...options }: EarningsReadOptions & { years?: string[]; status?: number } = {},
 ) {
   const asked: string[] = [];
-  const page = createTestPage({ readChoices: () => [['USD'], ['50', '2000'], ['', ...years]] }, path => {
+  const page = createTestPage({ readChoices: () => ['USD', '50', '2000', '', ...years] }, path => {
     const [, period] = /csv\/(.*)$/.exec(path)!;
     asked.push(period!);
     const rows = statements[period!];
@@ -38,10 +36,7 @@ async function read(
   });
   await page.load(`${site.origin}/my-financials`);
   const answers: SalesAnswer[] = [];
-  const onAnswer = (answer: SalesAnswer): void => {
-    answers.push(answer);
-    take(answer);
-  };
+  const onAnswer = (answer: SalesAnswer): void => void answers.push(answer);
   const failure = await getEarnings(page, getAgency('pond5'), syncState, { clock: createTestClock(), ...options, onAnswer })
     .then(() => null, (error: Error) => error.message);
   const lacking = answers.flatMap(answer => answer.lacking.map(({ what }) => what));
@@ -87,14 +82,14 @@ test('what is lacking needs one statement, and the others come without it when i
   const isSpared = ({ what }: Lacking) => what === '2026-01';
   const { asked, lacking } = await read({ '2026/02': [], '2026/03': [] }, syncState, { isSpared });
   assert.deepEqual([asked, lacking], [['2026/03', '2026/02'], []]);
-  for (const [what, statement] of [['2026-01', '2026/01'], ['2025-12-31', '2025/12'], ['2025', '2025/0']] as const) {
+  for (const [what, statement] of [['2026-01', '2026/01'], ['2025-12-30', '2025/12'], ['2025', '2025/0']] as const) {
     assert.deepEqual((await read({ [statement]: [] }, syncState, { only: { kind: 'sales', what } })).asked, [statement]);
   }
 });
 
 test('a later read goes on with the year of the last one', async () => {
   const syncState = { initialImportComplete: true, latestSaleDate: '2026-01-03', lastEarningsSync: '2026-01-04T10:00:00.000Z' };
-  assert.deepEqual((await read({ '2025/0': [], '2026/0': [] }, syncState)).asked, ['2025/0', '2026/0']);
+  assert.deepEqual((await read({ '2025/0': [], '2026/0': [] }, syncState)).asked, ['2026/0', '2025/0']);
 });
 
 test('sales without a receipt, a day or an amount are lacking, but no sum and no payout', async () => {
@@ -107,7 +102,7 @@ test('sales without a receipt, a day or an amount are lacking, but no sum and no
 });
 
 test('a read ends when a logout closes its window', async () => {
-  const page = createTestPage({ readChoices: () => [['2024', '2025', '2026']] });
+  const page = createTestPage({ readChoices: () => ['2024', '2025', '2026'] });
   const { runScript } = page;
   let requests = 0;
   page.runScript = async script => {
@@ -119,92 +114,44 @@ test('a read ends when a logout closes its window', async () => {
   assert.ok(requests <= 2);
 });
 
-test('without a year on offer, an account has no sales unless the store or its uploads know of some', async () => {
-  const readWithoutYears = (sold: string, latestSaleDate: string | null = null) => {
-    const filter = { media_type: '-1', max_per_page: '800', status: '30' };
-    const tables = [[], [], [{ id: '5', cells: ['', '', '', sold], picture: null, links: [], formatsData: null }]];
-    const page = createTestPage({
-      readChoices: () => [['USD'], ['']], readTables: () => ({ filter, tables, address: page.getUrl(), links: [] }),
-      readFilter: () => filter,
-    });
-    return getEarnings(page, getAgency('pond5'), { latestSaleDate }, { clock: createTestClock() });
-  };
-  assert.deepEqual(await readWithoutYears('0'), { transactions: [], availableEarnings: null, initialImportComplete: true });
-  await assert.rejects(readWithoutYears('1'), { message: 'Pond5 financial years could not be detected.' });
-  await assert.rejects(readWithoutYears('0', '2026-01-05'), /financial years could not be detected\.$/);
+test('without a year on offer, an account has no sales unless the store or its figures know of some', async () => {
+  const readWithoutYears = async (lifetimeDownloads: string | null, latestSaleDate: string | null = null) => (
+    (await read({}, { latestSaleDate }, { years: [], accountSummary: { lifetimeDownloads } as AccountSummary })).failure);
+  for (const downloads of ['0', null]) assert.equal(await readWithoutYears(downloads), null);
+  assert.equal(await readWithoutYears('1,234'), 'Pond5 financial years could not be detected.');
+  assert.equal(await readWithoutYears('0', '2026-01-05'), 'Pond5 financial years could not be detected.');
 });
 
-const YEARS = [2024, 2025, 2026];
+const YEARS = ['2026', '2025', '2024'];
 for (const [what, syncState, years] of [
   ['a first import', {}, YEARS],
   ['the first read of a seller', { initialImportComplete: true }, YEARS],
-  ['a read in March', { latestSaleDate: '2026-03-01', lastEarningsSync: '2026-03-04' }, [2026]],
-  ['a read after a missing month', { latestSaleDate: '2026-03-01', lastEarningsSync: '2025-11-30' }, [2025, 2026]],
-  ['a read after a sale with a wrong date', { latestSaleDate: '2062-03-01', lastEarningsSync: '2026-03-04' }, [2026]],
-  ['a read after a sale without a date', { latestSaleDate: 'soon', lastEarningsSync: '2026-03-04' }, [2026]],
+  ['a read in March', { latestSaleDate: '2026-03-01', lastEarningsSync: '2026-03-04' }, ['2026']],
+  ['a read after a missing month', { latestSaleDate: '2026-03-01', lastEarningsSync: '2025-11-30' }, ['2026', '2025']],
+  ['a read after a sale with a wrong date', { latestSaleDate: '2062-03-01', lastEarningsSync: '2026-03-04' }, ['2026']],
+  ['a read after a sale without a date', { latestSaleDate: 'soon', lastEarningsSync: '2026-03-04' }, ['2026']],
 ] as const) {
   test(`${what} covers ${years.join(', ')}`, () => {
-    assert.deepEqual(planYears(YEARS, { initialImportComplete: 'latestSaleDate' in syncState, ...syncState }), years);
+    assert.deepEqual(planYears(YEARS.toReversed(), { initialImportComplete: 'latestSaleDate' in syncState, ...syncState }), years);
   });
 }
 
-test('the choice with the most years is that of the year, and a single one is enough', () => {
-  assert.deepEqual(findYears([['0', '12'], ['50', '2000'], ['', '2026']], 2027), [2026]);
-  assert.deepEqual(findYears([['2019'], ['2026', '2024', '2026', '1999.5'], ['2500', '3000', '2800']], 2027), [2024, 2026]);
-  assert.deepEqual(findYears([['USD']], 2027), []);
-});
-
-test('files on one receipt are sales of their own, and keep their ids in every order', () => {
-  const rows = [['7', '20'], ['7', ''], [' 7 ', '3'], ['7', '20'], ['8', '20']]
-    .map(([receipt, item]) => ({
-      receipt_id: receipt!, item_id: item!, created: '2026-01-01', your_payout: '$1.00', transactionId: 'x',
-    }));
-  const getIds = (order: typeof rows) => buildSales(order, '2026').sales.map(({ transactionId }) => transactionId);
-  assert.deepEqual(getIds(rows), ['7-20', '7-', '7', '8']);
-  assert.deepEqual(getIds(rows.toReversed()).sort(), ['7', '7-', '7-20', '8']);
-});
-
-test('a month that is read by itself gives the ids that the whole year gives', () => {
-  const createSale = (item: string, created: string, amount = '$9.00') => {
-    return { receipt_id: '7', item_id: item, created, your_payout: amount };
-  };
-  const january = [createSale('3', '2026-01-05'), createSale('20', '2026-01-05')];
-  const february = [createSale('20', '2026-02-01', '-$9.00')];
-  for (const reads of [[january, february], [february, january], [[...january, ...february], february]]) {
-    const stored = new Map<unknown, RawEarningsTransaction>();
-    for (const rows of [...reads, [...january, ...february]]) {
-      const { sales } = buildSales(rows, '2026', id => stored.get(id) ?? null);
-      for (const transaction of sales) stored.set(transaction.transactionId, transaction);
-    }
-    assert.equal(stored.size, 3);
-  }
+test('years are told from the other numbers on offer', () => {
+  assert.deepEqual(findYears(['0', '12', '50', '2000', '', '2026', '2024', '2026', '2500', 'USD'], 2027), ['2024', '2026']);
 });
 
 test('a booking is a file on a receipt at one moment: its last row counts, and money taken back stands apart', () => {
-  const sale = { receipt_id: '7', item_id: '3', created: '2026-01-01', your_payout: '$80.00' };
-  const corrected = { ...sale, your_payout: '$70.00' };
-  const [reversal, refund] = [{ ...sale, your_payout: '-$80.00' }, { ...sale, created: '2026-01-09', your_payout: '-$80.00' }];
-  const readAmounts = (...rows: typeof sale[]) => {
-    return buildSales(rows, '2026').sales.map(row => [row.transactionId, row.your_payout]);
-  };
-  assert.deepEqual(readAmounts(sale, corrected), [['7', '$70.00']]);
-  assert.deepEqual(readAmounts({ ...sale, your_payout: '80,00 $' }), [], 'another way of writing must not replace a sale');
-  // A statement can begin with its newest row.
-  assert.deepEqual(readAmounts(refund, reversal, sale, refund), [['7', '$80.00'], ['7#2', '-$80.00'], ['7#3', '-$80.00']]);
-});
-
-test('a refund in the year after its sale leaves the sale as it is, however often both are read', async () => {
-  const statements = {
-    '2025/0': [createRow('2025-06-01', '7', '3')], '2026/0': [createRow('2026-01-05', '7', '3', '-$10.00')],
-  };
-  const stored = new Map<unknown, RawEarningsTransaction>();
-  for (const syncState of [{}, { initialImportComplete: true }, { initialImportComplete: true, latestSaleDate: '2026-02-01' }]) {
-    await read(statements, syncState, {
-      findStored: id => stored.get(id) ?? null,
-      take: ({ sales }) => { for (const sale of sales) stored.set(sale.transactionId, sale); },
-    });
-    assert.deepEqual([...stored].map(([id, { your_payout }]) => [id, your_payout]), [['7', '-$10.00'], ['7#2', '$10.00']]);
-  }
+  const sale = { receipt_id: '7', item_id: '3', created: '2026-01-01', your_payout: '$80.00', transactionId: 'x' };
+  const corrected = { ...sale, receipt_id: ' 7 ', your_payout: '$70.00' };
+  const others = [
+    { ...sale, item_id: '20' }, { ...sale, item_id: '' }, { ...sale, your_payout: '-$80.00' },
+    { ...sale, created: '2026-01-09', your_payout: '-$80.00' },
+  ];
+  const { sales } = buildSales([sale, ...others, corrected], '2026');
+  assert.deepEqual(sales.map(({ transactionId, your_payout: payout }) => [transactionId, payout]), [
+    ['7', '$70.00'], ['7', '$80.00'], ['7', '$80.00'], ['7', '-$80.00'], ['7', '-$80.00'],
+  ]);
+  assert.deepEqual(buildSales([{ ...sale, your_payout: '80,00 $' }], '2026').sales, [], 'another way of writing must not replace a sale');
 });
 
 for (const text of [

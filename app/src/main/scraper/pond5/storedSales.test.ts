@@ -1,0 +1,59 @@
+import assert from 'node:assert/strict';
+import { mock, test } from 'node:test';
+
+import { setSystemTime } from '../../../../../tests/support/systemTime.ts';
+import { getAgency } from '../../agencies/agencies.ts';
+import { createTestClock } from '../../common/testClock.ts';
+import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
+import { getEarnings } from './earnings.ts';
+import { site } from './page.ts';
+import { createTestPage } from './testPage.ts';
+
+const db = openTestDatabase();
+const { createSalesStore } = await import('../../database/assetDb/salesStore.ts');
+const { saveEarnings } = await import('../../database/assetDb/earningsStore.ts');
+const { markSalesRead, readSales } = await import('../../agencyManager/salesRead.ts');
+
+for (const method of ['log', 'warn', 'error'] as const) mock.method(console, method, () => {});
+
+/** Updates on each of the days from the sales that the site has then, each by its day. Tells what is stored and was asked for. */
+async function live(days: [today: string, sales: string[]][]) {
+  const agency = getAgency('pond5');
+  const store = createSalesStore(db, agency.id);
+  const updates: { stored: unknown[]; asked: string[] }[] = [];
+  for (const [today, sales] of days) {
+    const now = Date.parse(`${today}T10:00Z`);
+    setSystemTime(now);
+    const clock = createTestClock(now);
+    const asked: string[] = [];
+    const scrapeWindow = createTestPage({ readChoices: () => ['2025', '2026'] }, path => {
+      const [, year, month] = /csv\/(\d+)\/(\d+)$/.exec(path)!;
+      asked.push(`${year}/${month}`);
+      const rows = sales.filter(day => day.startsWith(month === '0' ? year! : `${year}-${month}`))
+        .map(day => `${day},${day} 12:00:00,$9.00,3`);
+      return { body: ['receipt_id,created,your_payout,item_id', ...rows].join('\n') };
+    });
+    await scrapeWindow.load(site.origin);
+    const run = { agency, reader: { getEarnings }, clock, report: () => {}, scrapeWindow };
+    markSalesRead(store, await readSales(run as object as Parameters<typeof readSales>[0], store), clock);
+    updates.push({ stored: db.prepare('SELECT substr(sale_date, 1, 10) FROM earnings ORDER BY 1').pluck().all(), asked });
+  }
+  return updates;
+}
+
+test('a sale that goes at the edge of a month takes no other one with it, and is asked for only until that is certain', async () => {
+  const all = ['2025-11-12', '2025-11-30', '2025-12-31', '2026-01-01', '2026-01-05'];
+  const left = [...all.filter(day => day !== '2025-11-30'), '2026-01-09'];
+  const days = ['2026-01-09', '2026-01-10', '2026-01-11', '2026-01-17', '2026-01-18'];
+  const updates = await live([['2026-01-06', all], ...days.map((day): [string, string[]] => [day, left])]);
+  assert.deepEqual(updates.at(-1), { stored: left, asked: ['2026/0'] });
+});
+
+test('sales that are stored under other names, as by a former version, count once', async () => {
+  db.exec('DELETE FROM earnings');
+  const all = ['2025-12-31', '2026-01-01', '2026-01-05', '2026-01-16'];
+  setSystemTime(Date.parse('2026-01-17T10:00Z'));
+  saveEarnings('pond5', all.map(day => ({ transactionId: day, sourceAssetId: '3', saleDate: `${day} 12:00:00`, your_payout: '$9.00' })));
+  const updates = await live([['2026-01-18', all]]);
+  assert.deepEqual(updates.map(({ stored }) => stored), [all]);
+});
