@@ -4,11 +4,12 @@ import { mock, test } from 'node:test';
 import { getUploadsFilter } from '../../../../../tests/sites/pond5Uploads.ts';
 import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
 import { assertUpdated } from '../../../../../tests/support/assertUpdated.ts';
+import { systemClock } from '../../common/clock.ts';
 
 const contributor = { since: '2024-11-01', now: Date.parse('2026-11-20T10:00Z'), filesPerWeek: 5 };
 const { site, signIn, refresh, passDays, openWindow, read } = await startRefreshes('pond5', contributor);
 const { assertBooked, assertStoredAsRecorded } = await import('../../../../../tests/support/history.ts');
-const { createPond5Reader } = await import('./submissions.ts');
+const { openUploads } = await import('./uploadsPage.ts');
 
 const PURCHASE = Date.parse('2026-10-01');
 const STATEMENTS = '/ajax/user-account/financials-sales-csv';
@@ -70,7 +71,7 @@ test('the filter of the account is set back after a failure and after a closed w
   assert.equal(getUploadsFilter(site).status, '30');
 
   const window = await openWindow();
-  await createPond5Reader(window).readStatusList('25');
+  await openUploads(window, '25', systemClock);
   await window.close();
   assert.equal(getUploadsFilter(site).status, '25');
   site.onRequest = ({ path }) => {

@@ -1,12 +1,31 @@
 import { info, redactUrl } from '../../../platform/logger.ts';
 import type { AgencyConfig } from '../../../shared/agencies.ts';
+import { readCount } from '../../common/amounts.ts';
 import { systemClock } from '../../common/clock.ts';
 import type { PortfolioSnapshot } from '../../database/records.ts';
 import { openPage } from '../pages/openPage.ts';
+import { lookInPage } from '../pages/pageScript.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
-import { findProfileCounts, site } from './page.ts';
+import { site } from './page.ts';
 
-const COUNTS_TIMEOUT_MS = 10_000;
+/** The names under which the public profile counts the published items. */
+const COUNT_NAMES = new Set([
+  'photos', 'videos', 'music tracks', 'music', 'sound effects', 'sfx', 'illustrations', 'after effects', '3d models',
+  '3d model',
+]);
+
+/** What the public profile tells about the number of items. */
+interface ProfileCounts {
+  total: number;
+  /** By name in lower case, from the page's records about itself; null when it has none. */
+  byName: Record<string, number> | null;
+}
+
+interface ProfileTexts {
+  /** The properties of the author, from each record that has any. */
+  records: { name?: unknown; value?: unknown }[][];
+  shown: string[];
+}
 
 /** The account summary has just left the public profile in the window. */
 export async function getPortfolio(
@@ -21,17 +40,39 @@ export async function getPortfolio(
     address,
     isOpen: true,
     find: async () => (await findProfileCounts(scrapeWindow))?.byName ?? null,
-    timeoutMs: COUNTS_TIMEOUT_MS,
     failure: 'Pond5 portfolio data not found on public profile.',
     clock,
   });
-  const portfolio = {
-    total: photos + videos + music,
-    photos,
-    videos,
-    music,
-    scrapedAt: new Date(clock.now()).toISOString(),
-  };
+  const portfolio = { total: photos + videos + music, photos, videos, music, scrapedAt: new Date(clock.now()).toISOString() };
   info('[pond5] Portfolio:', portfolio);
   return portfolio;
+}
+
+/** Null while the page in the window has no counts. */
+export async function findProfileCounts(window: ScrapePage): Promise<ProfileCounts | null> {
+  const texts = await lookInPage(window, readProfile);
+  return texts && buildProfileCounts(texts);
+}
+
+export function buildProfileCounts({ records, shown }: ProfileTexts): ProfileCounts | null {
+  const byName = records.map(properties => Object.fromEntries(properties
+    .map(({ name, value }) => [String(name).trim().toLowerCase(), readCount(String(value)) ?? 0] as const)
+    .filter(([name]) => COUNT_NAMES.has(name)))).find(counts => Object.keys(counts).length > 0) ?? null;
+  const counts = byName ? Object.values(byName) : shown.map(text => readCount(text) ?? 0);
+  return counts.length > 0 ? { total: counts.reduce((sum, count) => sum + count, 0), byName } : null;
+}
+
+/** Runs in the page. */
+function readProfile(): ProfileTexts {
+  const records = Array.from(document.querySelectorAll('script[type="application/ld+json"]'), ({ textContent }) => {
+    try {
+      return JSON.parse(textContent!).author.additionalProperty;
+    } catch {
+      return null;
+    }
+  });
+  return {
+    records: records.filter(Array.isArray),
+    shown: Array.from(document.querySelectorAll('[data-qa^="artist-page-count-"]'), ({ textContent }) => textContent!),
+  };
 }

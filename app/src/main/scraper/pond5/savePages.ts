@@ -2,14 +2,14 @@ import { getAgency } from '../../agencies/agencies.ts';
 import { systemClock } from '../../common/clock.ts';
 import { savePages, type SavedPages } from '../pages/savePages.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
-import { getProfileAddress, openDashboard } from './accountSummary.ts';
+import { getAccountSummary } from './accountSummary.ts';
 import { site } from './page.ts';
 import { UPLOADS_PATH } from './uploadsPage.ts';
 
 export async function savePond5Pages(scrapeWindow: ScrapePage, clock = systemClock): Promise<SavedPages> {
-  const publicProfileUrl = getProfileAddress(await openDashboard(scrapeWindow, getAgency('pond5'), clock));
+  const { publicProfileUrl } = await getAccountSummary(scrapeWindow, getAgency('pond5'), clock);
   return savePages(scrapeWindow, site, {
-    publicProfileUrl,
+    publicProfileUrl: publicProfileUrl!,
     'recent-sales': '/my-recent-sales',
     'all sales': '/my-statistics',
     financials: '/my-financials',

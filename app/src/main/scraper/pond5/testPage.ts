@@ -8,7 +8,7 @@ type SiteAnswer = { status?: number; address?: string; body: string } | null;
  * a request from inside the page gets; null when the connection breaks.
  */
 export function createTestPage(
-  read: Record<string, () => unknown>, answer: (path: string) => SiteAnswer = () => null,
+  read: Record<string, (script: string) => unknown>, answer: (path: string) => SiteAnswer = () => null,
 ): TestPage & ScrapeWindow {
   let address = '';
   const fetch = async (path: string) => {
@@ -23,4 +23,32 @@ export function createTestPage(
     return { fetch, AbortSignal };
   }, { viewPage: () => ({ address, status: 200, isBotCheck: false, isProven: true }), ...read });
   return page as TestPage & ScrapeWindow;
+}
+
+/** The uploads page with the pages of its lists, by their filters. An item has an id and the word for its status. */
+export function createUploadsPage(lists: Record<string, [id: number, word?: string][][] | null>) {
+  let status = '30';
+  let finishLoad = (): void => {};
+  const readFilter = () => ({ media_type: '-1', max_per_page: '800', status });
+  const page = createTestPage({
+    readTables: () => {
+      const shown = lists[status] === undefined ? [[]] : lists[status];
+      const number = Number(new URL(page.getUrl()).searchParams.get('at_page') ?? 0);
+      const rows = shown?.[number]?.map(([id, word = '']) => (
+        { id: String(id), cells: [...Array(8).fill(''), word], picture: null, links: [], formatsData: null }));
+      return { filter: readFilter(), tables: rows ? [rows, [], []] : null, pages: shown?.map((_, index) => index) };
+    },
+    readFilter,
+    submitFilter: script => {
+      status = /"status": "(\d+)"/.exec(script)![1]!;
+      finishLoad();
+    },
+  }, () => ({ body: '{"keywords":"sea, , sky "}' }));
+  return Object.assign(page, {
+    on: (event: string, listener: () => void) => {
+      if (event === 'load-finished') finishLoad = listener;
+      return () => {};
+    },
+    getStatus: () => status,
+  });
 }

@@ -1,10 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
-import { buildUploadsPage, parseTechDetails } from './uploadsPage.ts';
+import { buildAssets } from './uploadsPage.ts';
 
 const ADDRESS = 'https://pond5.example/index.php?page=my_uploads';
-const filter = { media_type: '-1', max_per_page: '800', status: '30' };
 
 function createRow(id: string, cells: string[], formatsData: string | null = null) {
   return { id, cells, picture: null, links: [`${ADDRESS}&item=${id}`, null], formatsData };
@@ -14,16 +13,11 @@ test('the three tables tell of each item together', () => {
   const iurl = 'https://pond5.example/7.jpg';
   const data = { gtmCategory: 'video', variant: 'clip', x: 1920, y: '1080', isExclusive: true, iurl };
   const details = ['', '', '', 'Sea', 'Waves', 'MR', '1,234 tags', '$1,025.50', 'Online'];
-  const { assets } = buildUploadsPage({
-    filter,
-    tables: [
-      [createRow(' 7 ', details, JSON.stringify(data)), createRow('', details), createRow('8', ['', '', '', 'Sky'], '{broken')],
-      [createRow('7', ['', '', 'sea.mov', '52,428,800', '3840 x 2160 @ 25fps. no snd / H.264 8.5s', '2026-02-01'])],
-      [createRow('9', ['', '', '', '12', '-', '1,200', '', '3'])],
-    ],
-    address: ADDRESS,
-    links: [],
-  });
+  const assets = buildAssets([
+    [createRow(' 7 ', details, JSON.stringify(data)), createRow('', details), createRow('8', ['', '', '', 'Sky'], '{broken')],
+    [createRow('7', ['', '', 'sea.mov', '52,428,800', '3840 x 2160 @ 25fps. no snd / H.264 8.5s', '2026-02-01'])],
+    [createRow('9', ['', '', '', '12', '-', '1,200', '', '3'])],
+  ]);
   const [complete, partial, sold] = assets;
   assert.deepEqual(complete, {
     sourceId: '7', title: 'Sea', description: 'Waves', release: 'MR', tagCount: 1234, price: 1025.5, priceText: '$1,025.50',
@@ -39,26 +33,13 @@ test('the three tables tell of each item together', () => {
   });
 });
 
-for (const [number, links, next] of [
-  [null, ['&at_page=0', '&at_page=2', '&at_page=1', '&at_page=1#top'], '&at_page=1'],
-  [1, ['&at_page=1', '&at_page=12', '&at_page=2'], '&at_page=2'],
-  [2, ['&at_page=0', '&at_page=1'], null],
-] as const) {
-  test(`after page ${number ?? 'one'} comes ${next ?? 'none'}`, () => {
-    const address = number === null ? ADDRESS : `${ADDRESS}&at_page=${number}`;
-    const page = buildUploadsPage({
-      filter, tables: [], address, links: ['mailto:at_page=1', ...links.map(link => ADDRESS + link)],
-    });
-    assert.equal(page.nextPageUrl, next && ADDRESS + next);
-  });
-}
-
 test('technical details are read as far as they go', () => {
-  const nothing = { fps: null, durationSeconds: null, hasSound: null };
-  assert.deepEqual(parseTechDetails(''), nothing);
-  assert.deepEqual(parseTechDetails('6000X4000 JPEG'), { ...nothing, width: 6000, height: 4000 });
-  assert.deepEqual(parseTechDetails('Stereo 24bit / 2 sec'), { ...nothing, durationSeconds: 2 });
-  assert.deepEqual(parseTechDetails('720 x 576 @29.97 FPS, NO  SND'), {
-    width: 720, height: 576, fps: 29.97, durationSeconds: null, hasSound: false,
-  });
+  const read = (text: string) => {
+    const [{ width, height, fps, durationSeconds, hasSound } = {}] = buildAssets([[], [createRow('7', ['', '', '', '', text])], []]);
+    return [width, height, fps, durationSeconds, hasSound];
+  };
+  assert.deepEqual(read(''), [undefined, undefined, null, null, null]);
+  assert.deepEqual(read('6000X4000 JPEG'), [6000, 4000, null, null, null]);
+  assert.deepEqual(read('Stereo 24bit / 2 sec'), [undefined, undefined, null, 2, null]);
+  assert.deepEqual(read('720 x 576 @29.97 FPS, NO  SND'), [720, 576, 29.97, null, false]);
 });

@@ -1,12 +1,14 @@
 import { readAmount, readCount } from '../../common/amounts.ts';
 import type { Clock } from '../../common/clock.ts';
+import { parseJson } from '../../database/assetDb/helpers.ts';
 import { toNumber } from '../../database/normalization/assets/normalizer/generalHelpers.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
+import { type ItemList, wholeItems, type WholeRow } from '../items/itemScan.ts';
 import { followNavigation, openPage } from '../pages/openPage.ts';
 import { inPage, lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapeWindow } from '../pages/scrapeWindow.ts';
-import { repeatAttempt, requireOwnAddress } from '../pages/site.ts';
+import { repeatAttempt } from '../pages/site.ts';
 import { site } from './page.ts';
 
 /** The contributor's items in three tables, under a filter that the site keeps for the account. */
@@ -15,19 +17,9 @@ export const UPLOADS_PATH = '/index.php?page=my_uploads';
 
 const TABLES = ['details_table', 'tech_table', 'sales_table'] as const;
 const LIST_TIMEOUT_MS = 10_000;
-const ALL_TYPES = '-1';
-
-export interface UploadsPage {
-  assets: RawAssetRecord[];
-  nextPageUrl: string | null;
-}
 
 /** The fields of the filter's form, by their ids. */
-interface UploadsFilter {
-  media_type: string;
-  max_per_page: string;
-  status: string;
-}
+type UploadsFilter = Record<'media_type' | 'max_per_page' | 'status', string>;
 
 interface TableRow {
   id: string;
@@ -38,96 +30,67 @@ interface TableRow {
   formatsData: string | null;
 }
 
-interface UploadsTexts {
-  filter: UploadsFilter;
-  /** The rows of the three tables; null while one is missing. */
-  tables: TableRow[][] | null;
-  address: string;
-  links: string[];
+/** The items that one status filter shows, newest first. */
+export function createUploadsList(window: ScrapeWindow, status: string, clock: Clock): ItemList<WholeRow> {
+  return { site, clock, readPage: page => openUploads(window, status, clock, page), ...wholeItems };
 }
 
-/** The pages of the list that one status filter shows, newest items first; from the given one on, if it has so many. */
-export async function* readUploads(
-  window: ScrapeWindow, status: string, clock: Clock, firstPage = 1,
-): AsyncGenerator<UploadsPage> {
-  const openListPage = (link: string): Promise<UploadsPage> => {
-    const address = requireOwnAddress(site, 'uploads page', link);
-    return openPage(window, site, { ...createListRequest(window, status, clock), address });
+/** Opens a page of the list, with the filter set. It stays for the account until it is set again. */
+export async function openUploads(window: ScrapeWindow, status: string, clock: Clock, page = 1) {
+  const filter: UploadsFilter = { media_type: '-1', max_per_page: '800', status };
+  const isSet = (shown: UploadsFilter): boolean => (
+    Object.entries(filter).every(([field, value]) => shown[field as keyof UploadsFilter] === value));
+  const request = {
+    step: 'uploads page',
+    // The site counts its pages from 0. The first one has no number in its address.
+    address: page > 1 ? `${UPLOADS_PATH}&at_page=${page - 1}` : UPLOADS_PATH,
+    timeoutMs: LIST_TIMEOUT_MS,
+    attempts: 1,
+    clock,
   };
-  let page = await openUploads(window, status, clock);
-  if (firstPage > 1 && page.nextPageUrl) {
-    const link = new URL(page.nextPageUrl);
-    link.searchParams.set('at_page', String(firstPage - 1));
-    page = await openListPage(link.href);
-  }
-  yield page;
-  while (page.nextPageUrl) {
-    page = await openListPage(page.nextPageUrl);
-    yield page;
-  }
-}
-
-/** Sets the filter, which stays for the account until it is set again. */
-export async function openUploads(window: ScrapeWindow, status: string, clock: Clock): Promise<UploadsPage> {
-  const filter: UploadsFilter = { media_type: ALL_TYPES, max_per_page: '800', status };
-  const request = { ...createListRequest(window, status, clock), attempts: 1 };
   return repeatAttempt(site, { step: request.step, clock }, async () => {
-    const shown = await openPage(window, site, {
+    const isFiltered = isSet(await openPage(window, site, {
+      ...request, find: () => lookInPage(window, readFilter), failure: 'Pond5 upload filters could not be found.',
+    }));
+    if (!isFiltered) await followNavigation(window, site, () => inPage(window, submitFilter, filter));
+    return openPage(window, site, {
       ...request,
-      find: () => lookInPage(window, readFilter),
-      failure: 'Pond5 upload filters could not be found.',
+      isOpen: isFiltered || page === 1,
+      find: async () => {
+        const shown = await lookInPage(window, readTables, readFilter, TABLES);
+        if (!shown?.tables || !isSet(shown.filter)) return null;
+        const rows = buildAssets(shown.tables).map(item => ({ id: String(item.sourceId), item }));
+        return { rows, total: null, isLast: !shown.pages.includes(page) };
+      },
+      failure: 'Pond5 uploads page did not show the list that was asked for.',
     });
-    const isSet = Object.entries(filter).every(([field, value]) => shown[field as keyof UploadsFilter] === value);
-    if (!isSet) await followNavigation(window, site, () => inPage(window, submitFilter, filter));
-    return openPage(window, site, { ...request, isOpen: true });
   });
 }
 
-export function buildUploadsPage({ tables, address, links }: UploadsTexts): UploadsPage {
+/** What the three tables tell of each item together. */
+export function buildAssets(tables: TableRow[][]): RawAssetRecord[] {
   const builders = [buildDetails, buildTechnicalDetails, buildSalesFigures];
   const assets = new Map<string, RawAssetRecord>();
-  for (const [index, rows] of tables!.entries()) {
+  for (const [index, rows] of tables.entries()) {
     for (const row of rows) {
       const sourceId = row.id.trim();
       if (sourceId) assets.set(sourceId, { sourceId, ...assets.get(sourceId), ...builders[index]!(row) });
     }
   }
-  // The first page is number 0, and has none in its address.
-  const getNumber = (link: string): number | null => {
-    const number = URL.canParse(link) ? new URL(link).searchParams.get('at_page') : null;
-    return number === null ? null : Number(number);
-  };
-  const nextNumber = (getNumber(address) ?? 0) + 1;
-  return { assets: [...assets.values()], nextPageUrl: links.find(link => getNumber(link) === nextNumber) ?? null };
-}
-
-function createListRequest(window: ScrapeWindow, status: string, clock: Clock) {
-  return {
-    step: 'uploads page',
-    address: UPLOADS_PATH,
-    find: async () => {
-      const texts = await lookInPage(window, readTables, readFilter, TABLES);
-      // Somebody can have set another filter meanwhile.
-      const isWanted = texts?.filter.status === status && texts.filter.media_type === ALL_TYPES;
-      return isWanted && texts.tables ? buildUploadsPage(texts) : null;
-    },
-    timeoutMs: LIST_TIMEOUT_MS,
-    failure: 'Pond5 uploads page did not show the list that was asked for.',
-    clock,
-  };
+  return [...assets.values()];
 }
 
 function buildDetails({ cells, picture, links, formatsData }: TableRow): RawAssetRecord {
-  const [, , , title = null, description = null, release = null, tagCount, price, status = null] = cells;
-  const data = parseFormatsData(formatsData);
+  const [, , , title = null, description = null, release = null, tagCount = '', price = null, status = null] = cells;
+  const data = parseJson(formatsData) as Record<string, unknown> | null;
   const [itemUrl = null, editUrl = null] = links;
   return {
     title,
     description,
     release,
-    tagCount: toCount(tagCount),
-    price: toAmount(price),
-    priceText: price ?? null,
+    tagCount: readCount(tagCount),
+    price: readAmount(price ?? '', 'point'),
+    priceText: price,
     status,
     thumbnailUrl: picture ?? data?.iurl ?? null,
     itemUrl,
@@ -142,16 +105,16 @@ function buildDetails({ cells, picture, links, formatsData }: TableRow): RawAsse
   };
 }
 
+/** Reads "3840 x 2160 @ 29.97fps. no snd / H.264 30.8s", too. Without a size there, the item keeps the one that it has. */
 function buildTechnicalDetails({ cells }: TableRow): RawAssetRecord {
-  const [, , originalName = null, fileSize, techDetails = null, dateUploaded = null] = cells;
-  const details = { originalName, fileSizeBytes: toCount(fileSize), techDetails, dateUploaded };
-  return { ...details, ...parseTechDetails(techDetails ?? '') };
-}
-
-/** Reads "3840 x 2160 @ 29.97fps. no snd / H.264 30.8s". Without a size there, the item keeps the one that it has. */
-export function parseTechDetails(text: string): RawAssetRecord {
+  const [, , originalName = null, fileSize = '', techDetails = null, dateUploaded = null] = cells;
+  const text = techDetails ?? '';
   const [, width, height] = /(\d+)\s*x\s*(\d+)/i.exec(text) ?? [];
   return {
+    originalName,
+    fileSizeBytes: readCount(fileSize),
+    techDetails,
+    dateUploaded,
     ...(width && { width: Number(width), height: Number(height) }),
     fps: toNumber(/@\s*([\d.]+)\s*fps/i.exec(text)?.[1]),
     durationSeconds: toNumber(/([\d.]+)\s*s(?:ec)?\b/i.exec(text)?.[1]),
@@ -161,41 +124,24 @@ export function parseTechDetails(text: string): RawAssetRecord {
 }
 
 function buildSalesFigures({ cells }: TableRow): RawAssetRecord {
-  const [, , , sales, revenue, views, binAdds, cartAdds, free = null] = cells;
+  const [, , , sales = '', revenue = null, views = '', binAdds = '', cartAdds = '', free = null] = cells;
   return {
-    sales: toCount(sales),
-    revenue: toAmount(revenue),
-    revenueText: revenue ?? null,
-    views: toCount(views),
-    binAdds: toCount(binAdds),
-    cartAdds: toCount(cartAdds),
+    sales: readCount(sales),
+    revenue: readAmount(revenue ?? '', 'point'),
+    revenueText: revenue,
+    views: readCount(views),
+    binAdds: readCount(binAdds),
+    cartAdds: readCount(cartAdds),
     free,
   };
 }
 
-function parseFormatsData(text: string | null): Record<string, unknown> | null {
-  try {
-    return JSON.parse(text || 'null');
-  } catch {
-    return null;
-  }
-}
-
-function toCount(text = ''): number | null {
-  return readCount(text);
-}
-
-function toAmount(text = ''): number | null {
-  return readAmount(text, 'point');
-}
-
 /** Runs in the page, as all below. Null while a field is missing. The fields can lie outside of their form. */
 function readFilter(): UploadsFilter | null {
-  if (!document.querySelector('#searchform')) return null;
-  const getValue = (id: string) => document.querySelector<HTMLSelectElement>(`#${id}`)?.value;
-  const [type, size, status] = ['media_type', 'max_per_page', 'status'].map(getValue);
-  if (type === undefined || size === undefined || status === undefined) return null;
-  return { media_type: type, max_per_page: size, status };
+  const [type, size, status] = ['media_type', 'max_per_page', 'status']
+    .map(id => document.querySelector<HTMLSelectElement>(`#${id}`)?.value);
+  const isWhole = document.querySelector('#searchform') && type !== undefined && size !== undefined && status !== undefined;
+  return isWhole ? { media_type: type, max_per_page: size, status } : null;
 }
 
 function submitFilter(_page: PageTools, filter: UploadsFilter): void {
@@ -206,9 +152,8 @@ function submitFilter(_page: PageTools, filter: UploadsFilter): void {
   HTMLFormElement.prototype.submit.call(document.querySelector('#searchform'));
 }
 
-function readTables(
-  page: PageTools, readShownFilter: typeof readFilter, names: readonly string[],
-): UploadsTexts | null {
+/** `pages`: the numbers of the other pages that this one names. The tables are null while one of them is missing. */
+function readTables(page: PageTools, readShownFilter: typeof readFilter, names: readonly string[]) {
   const filter = readShownFilter();
   const tables = names.map(name => document.querySelector(`#${name}`));
   return filter && {
@@ -216,7 +161,7 @@ function readTables(
     tables: tables.includes(null) ? null : tables.map((table, index) => {
       // The last table's rows have no class.
       const rows = table!.querySelectorAll(index === 2 ? 'tr[itemid]' : 'tr.UploadsTable-row[itemid]');
-      return Array.from(rows, row => {
+      return Array.from(rows, (row): TableRow => {
         const getLink = (cell: number) => row.children[cell]?.querySelector<HTMLAnchorElement>('a[href]')?.href ?? null;
         return {
           id: row.getAttribute('itemid')!,
@@ -227,7 +172,7 @@ function readTables(
         };
       });
     }),
-    address: location.href,
-    links: Array.from(document.querySelectorAll<HTMLAnchorElement>('a[href*="at_page="]'), link => link.href),
+    pages: Array.from(document.querySelectorAll<HTMLAnchorElement>('a[href*="at_page="]'), ({ search }) => (
+      Number(new URLSearchParams(search).get('at_page')))),
   };
 }
