@@ -9,6 +9,7 @@ import type { PageFetchResult } from '../scraper/pages/requestKit.ts';
 import type { ScrapeWindow } from '../scraper/pages/scrapeWindow.ts';
 import { createConnectionError } from '../scraper/pages/siteError.ts';
 import type { AutoLoginResult } from './autoLogin/runner.ts';
+import type { ProgressReporter } from './progress.ts';
 
 // The saved state is read from the data folder as soon as the module loads.
 openTestDatabase();
@@ -37,7 +38,6 @@ async function signIn(
   const steps: string[] = [];
   let shown: Look;
   const window: Partial<ScrapeWindow> = {
-    isDestroyed: () => false,
     load: async () => {
       steps.push('look');
       shown = looks.shift()!;
@@ -46,7 +46,7 @@ async function signIn(
     getUrl: () => (shown === 'sign-in page' ? new URL('/sign-in', ESP_BATCHES_URL).href : ESP_BATCHES_URL),
     runScript: async () => (shown instanceof Error ? SIGNED_OUT : shown) as never,
   };
-  const report = (stage: string): void => void steps.push(stage);
+  const report = ((stage: string) => steps.push(stage)) as unknown as ProgressReporter;
   const error = await ensureEspLogin({ scrapeWindow: window as ScrapeWindow, clock: createTestClock(), isUnattended, report }, {
     autoLoginWithStored: async () => {
       steps.push('saved');

@@ -17,7 +17,7 @@ const { updateAgencyState } = await import('../agencies/agencyState.ts');
 const { publicSite } = await import('../scraper/getty/sites.ts');
 const { describeFailure, scrapeGettyUnlocked } = await import('./gettyRun.ts');
 const { ESP_BATCHES_URL } = await import('./gettyLogin.ts');
-const { completeSoldItems, countPublicItems, planStatements, scanPublicItems, syncBatches } = await import('./gettySteps.ts');
+const { areStatementsDue, completeSoldItems, countPublicItems, scanPublicItems, syncBatches } = await import('./gettySteps.ts');
 const { createProgressReporter } = await import('./progress.ts');
 
 function createError(kind: ErrorKind): GettyScrapeError {
@@ -35,7 +35,7 @@ for (const [error, kind, message] of [
   test(`the failure "${error.message}" tells the user what helps`, () => {
     const failure = describeFailure(error, 'reconcile');
     assert.match(failure.message, message);
-    assert.equal(failure.report.kind, kind);
+    assert.equal(failure.error.kind, kind);
   });
 }
 
@@ -46,7 +46,7 @@ test('an agency that is not connected opens no window', async () => {
 });
 
 test('a first import reads statements on any day, later runs on those of new ones or when they have missed them', async () => {
-  const isDue = (): boolean[] => [10, 20, 28].map(day => planStatements(new Date(2026, 2, day)).includeEarnings);
+  const isDue = (): boolean[] => [10, 20, 28].map(day => areStatementsDue(new Date(2026, 2, day)));
   assert.deepEqual(isDue(), [true, true, true]);
   // On the 20th, an empty month is asked for again.
   for (const [latestStatement, due] of [
@@ -63,7 +63,7 @@ test('each contract that sold in the month before is waited for', () => {
   const save = (saleDate: string, contract: string): void => saveEarnings('getty', [
     { transactionId: `${saleDate} ${contract}`, saleDate, earnings: 1, sourceRow: { 'Contract ID': contract } },
   ]);
-  const isDue = (): boolean[] => [20, 26].map(day => planStatements(new Date(2026, 2, day)).includeEarnings);
+  const isDue = (): boolean[] => [20, 26].map(day => areStatementsDue(new Date(2026, 2, day)));
   for (const contract of ['88', '89']) save('2026-01-31', contract);
   save('2026-02-01', '88');
   assert.deepEqual(isDue(), [true, false]);
@@ -87,8 +87,8 @@ test('a public scan that the site cuts off is due on two more days, then after a
   for (let day = 5; day <= 20; day += 1) {
     const now = new Date(2026, 2, day);
     const run = {
-      agency, scrapeWindow, assetState: { ...getAssetSyncState('getty'), initialImportComplete: true }, now,
-      today: formatLocalDate(now), refusals: [], clock: createTestClock(), report,
+      agency, scrapeWindow, assetState: getAssetSyncState('getty'), isFirstBuild: false, now, today: formatLocalDate(now),
+      refusals: [], clock: createTestClock(), report,
     } as unknown as GettyRun;
     const { decision } = await countPublicItems(run);
     if (decision.run) scanned.push(day);
@@ -113,7 +113,7 @@ test('a session that ends while the uploads are read is renewed, also when the p
     },
   };
   const report = createProgressReporter('getty', { stages: [] }, () => {});
-  const run = { scrapeWindow, clock: createTestClock(), report } as unknown as GettyRun;
+  const run = { agency: { portfolioUrl: '/portfolio/ada' }, scrapeWindow, clock: createTestClock(), report } as unknown as GettyRun;
   assert.equal((await syncBatches(run)).batchesTotal, 0);
 });
 

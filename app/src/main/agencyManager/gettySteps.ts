@@ -1,9 +1,7 @@
 import { isLeftPage } from '../../platform/errors.ts';
-import { debug, warn } from '../../platform/logger.ts';
-import type { AgencyConfig, RefreshError } from '../../shared/agencies.ts';
+import { debug } from '../../platform/logger.ts';
 import { getMonthNumber, toMonthKey } from '../../shared/calendar.ts';
 import { getAgencyState } from '../agencies/agencyState.ts';
-import type { Clock } from '../common/clock.ts';
 import {
   getAssetSyncState, getDatabase, saveAccountSummarySnapshot, saveAssets, savePortfolioSnapshot,
 } from '../database/assetDatabase.ts';
@@ -16,13 +14,12 @@ import { getSubmissionIds } from '../database/assetDb/submissionsStore.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';
 import { getPortfolioTotal } from '../database/newestSnapshots.ts';
 import { normalizePendingAssets } from '../database/normalization/assets/index.ts';
-import type { AccountSummary, AssetSyncState, Lacking, PortfolioSnapshot, RawAssetRecord } from '../database/records.ts';
+import type { AccountSummary, Lacking, PortfolioSnapshot, RawAssetRecord } from '../database/records.ts';
 import { type ContributorSyncSummary, syncContributorBatches } from '../scraper/getty/contributor/contributorSync.ts';
 import { type CrossCheckResult, evaluateCrossCheck } from '../scraper/getty/contributor/crossCheck.ts';
-import { type EnrichmentSummary, enrichAssetsFromSubmissions } from '../scraper/getty/contributor/enrichAssets.ts';
 import { createEspClient, createPageFetcher, createPageRefresher } from '../scraper/getty/contributor/espClient.ts';
 import {
-  type EarningsPlan, type ScanDecision, decidePublicScan, getEarningsPlan, getDueMonth, previousMonthKey,
+  type ScanDecision, decidePublicScan, getEarningsPlan, getDueMonth, previousMonthKey,
 } from '../scraper/getty/contributor/gettySchedule.ts';
 import {
   getAssetsToPromote, getEspOnlyAssetIds, getWaitingForPublic,
@@ -31,31 +28,19 @@ import {
   getAccountSummary, getAssetDetails, getPortfolio, reconcileMissingSoldAssets,
 } from '../scraper/getty/index.ts';
 import { SUBMISSION_STATUS } from '../scraper/getty/submissionModel.ts';
+import { keepKnown } from '../scraper/items/details.ts';
 import { isDue, noteLacking } from '../scraper/lacking.ts';
-import type { ScrapeWindow } from '../scraper/pages/scrapeWindow.ts';
 import { ERROR_KIND, GettyScrapeError } from '../scraper/pages/siteError.ts';
 import { requireStoredAccount } from './account.ts';
 import { ensureEspLogin } from './gettyLogin.ts';
 import { takeOffMissing } from './portfolioCheck.ts';
-import type { ProgressReporter } from './progress.ts';
+import type { RefreshRun } from './runSteps.ts';
 import { isPortfolioCheckDue, notePortfolioCheck } from './scanSchedule.ts';
 
-/** What the steps of one run work with. */
-export interface GettyRun {
-  /** With the address of the public portfolio, as soon as it is known. */
-  agency: AgencyConfig;
-  scrapeWindow: ScrapeWindow;
-  /** The stored items as they were when the run began. */
-  assetState: AssetSyncState;
-  /** The whole run belongs to the day on which it began: `today`. */
+/** What the steps of one run work with. Its agency has the address of the public portfolio, as soon as that is known. */
+export interface GettyRun extends Omit<RefreshRun, 'startedAt' | 'reader' | 'isScanDue' | 'details'> {
+  /** The whole run belongs to the day on which it began. */
   now: Date;
-  today: string;
-  /** Why the site has refused something, for a report. */
-  refusals: RefreshError[];
-  clock: Clock;
-  /** Nobody has asked for this update just now: no login window opens. */
-  isUnattended: boolean;
-  report: ProgressReporter;
 }
 
 // The items that the public list should hold. Those that were accepted and are not public yet have no status, and sold ones
@@ -83,47 +68,47 @@ const IS_MONTH_STORED = `
  * Whether this run reads new statements. To spare the site a daily question, it does so only on the days of the month when
  * they come out. An account without sales, or without an update on those days, does not wait for those of the next month.
  */
-export function planStatements(now: Date): EarningsPlan {
+export function areStatementsDue(now: Date): boolean {
   const db = getDatabase();
   const month = previousMonthKey(now);
   const monthBefore = toMonthKey(getMonthNumber(month) - 1);
   const previousMonthStored = db.prepare<[object], number>(IS_MONTH_STORED).pluck().get({ month, monthBefore }) === 1;
-  const plan = getEarningsPlan({ date: now, previousMonthStored });
   // No latest statement is noted before the first import is complete.
   const isOverdue = (getRunState(db, 'getty', LATEST_STATEMENT) ?? '') < getDueMonth(now);
-  return { ...plan, includeEarnings: plan.includeEarnings || isOverdue };
+  return isOverdue || getEarningsPlan({ date: now, previousMonthStored }).includeEarnings;
 }
 
-/** Reads the contributor's profile: whose account it is, and the address of the public portfolio. */
-export async function findPublicProfile(run: GettyRun): Promise<AccountSummary | null> {
-  await openContributorSite(run, 'summary');
-  const accountSummary = await readAccount(run).catch((error: unknown) => {
-    // Nobody has logged in since the account was last read, so it is the same: the run can do without the account's site.
-    if (!run.agency.portfolioUrl || !getAgencyState('getty').isAccountKnown) throw error;
-    warn('[getty] The account could not be read:', (error as Error).message);
-    return null;
-  });
-  run.agency.portfolioUrl = accountSummary?.publicProfileUrl ?? run.agency.portfolioUrl;
-  if (run.agency.portfolioUrl) return accountSummary;
-  throw new GettyScrapeError({
-    step: 'public-profile-url',
-    kind: ERROR_KIND.SHAPE,
-    message: 'The public portfolio address was not found on the account page.',
-    expected: 'publicProfileUrl',
-    found: accountSummary,
-  });
-}
+/**
+ * Leaves the window on the contributor site, from which its interface is asked. After a login, the account can be another one:
+ * then it is read anew, and returned.
+ */
+export async function signIn(run: GettyRun, stage = 'session'): Promise<AccountSummary | null> {
+  const { agency, scrapeWindow, clock, report } = run;
+  report(stage);
+  await ensureEspLogin(run);
+  // If the sign-in has waited for the user, the progress still says so.
+  report.goOn();
+  if (agency.portfolioUrl && getAgencyState('getty').isAccountKnown) return null;
 
-async function readAccount(run: GettyRun): Promise<AccountSummary> {
-  const accountSummary = await getAccountSummary(run.scrapeWindow, run.agency, run.clock);
-  if (requireStoredAccount('getty', accountSummary)) run.assetState = getAssetSyncState('getty');
+  const accountSummary = await getAccountSummary(scrapeWindow, agency, clock);
+  if (requireStoredAccount('getty', accountSummary)) {
+    Object.assign(run, { assetState: getAssetSyncState('getty'), isFirstBuild: true });
+  }
   saveAccountSummarySnapshot('getty', accountSummary);
+  agency.portfolioUrl = accountSummary.publicProfileUrl ?? agency.portfolioUrl;
+  if (!agency.portfolioUrl) {
+    throw new GettyScrapeError({
+      step: 'public-profile-url', kind: ERROR_KIND.SHAPE, expected: 'publicProfileUrl', found: accountSummary,
+      message: 'The public portfolio address was not found on the account page.',
+    });
+  }
+  await signIn(run, stage);
   return accountSummary;
 }
 
 /** Counts what buyers can find, and decides by that whether to look for new items there. */
 export async function countPublicItems(
-  { agency, scrapeWindow, assetState, now, today, clock, report }: GettyRun,
+  { agency, scrapeWindow, isFirstBuild, now, today, clock, report }: GettyRun,
 ): Promise<{ portfolio: PortfolioSnapshot; decision: ScanDecision }> {
   const db = getDatabase();
   report('portfolio');
@@ -131,7 +116,7 @@ export async function countPublicItems(
   const publicCount = portfolio.portfolioSize as number;
   const lacking = getLackingNotes(db, 'getty', ['list', 'batch']);
   const decision = decidePublicScan({
-    initialImportComplete: assetState.initialImportComplete,
+    initialImportComplete: !isFirstBuild,
     publicCount,
     previousPublicCount: getPortfolioTotal(db, 'getty'),
     isCheckDue: isPortfolioCheckDue(db, 'getty', publicCount, now)
@@ -169,13 +154,9 @@ export async function scanPublicItems(
     },
   });
   const assets = new Map(shown.map(asset => [String(asset.id).trim(), asset]));
-  const stored = getListedAssets('getty', [...assets.keys()].filter(isKnown));
-  const renamed = [...stored].flatMap(([id, known]) => {
-    const asset = assets.get(id)!;
-    // The store knows more than the public site: from the batches, for example.
-    const told = Object.entries(asset).filter(([, value]) => value !== null && value !== '');
-    return asset.title === known.title ? [] : [{ ...known, ...Object.fromEntries(told) }];
-  });
+  // The store knows more than the public site: from the batches, for example.
+  const renamed = [...getListedAssets('getty', [...assets.keys()].filter(isKnown))]
+    .flatMap(([id, known]) => (assets.get(id)!.title === known.title ? [] : [keepKnown(known, assets.get(id)!)]));
   const newAssets = [...assets].flatMap(([id, asset]) => (isKnown(id) ? [] : [asset]));
   await saveInSlices(db, [...newAssets, ...renamed], slice => saveAssets('getty', slice));
 
@@ -191,22 +172,6 @@ export async function scanPublicItems(
     notePortfolioCheck(db, 'getty', total, now);
   });
   return newAssets;
-}
-
-/** Leaves the window on the contributor site, from which its interface is asked. */
-export async function signIn(run: GettyRun): Promise<void> {
-  await openContributorSite(run, 'session');
-  // Somebody has logged in since the account was last read: it can be another one.
-  if (getAgencyState('getty').isAccountKnown) return;
-  await readAccount(run);
-  await openContributorSite(run, 'session');
-}
-
-async function openContributorSite(run: GettyRun, stage: string): Promise<void> {
-  run.report(stage);
-  await ensureEspLogin({ ...run, log: debug });
-  // If the sign-in has waited for the user, the progress still says so.
-  run.report.goOn();
 }
 
 /**
@@ -243,20 +208,13 @@ export async function promoteAcceptedItems({ report }: GettyRun): Promise<void> 
   for await (const assets of getAssetsToPromote(getDatabase())) saveAssets('getty', assets);
 }
 
-/** Completes public items from the batches: the public site tells neither the names of files nor keywords. */
-export async function enrichPublicItems(): Promise<EnrichmentSummary> {
-  const enrichment = await enrichAssetsFromSubmissions(getDatabase());
-  debug(`[getty] Enriched ${enrichment.enriched} of ${enrichment.checked} matching public assets.`);
-  return enrichment;
-}
-
 /** Whether the public site and the batches tell the same. The first scan returns the whole portfolio, none of it new. */
 export async function compareSites(
-  { assetState, now }: GettyRun, publicAssets: RawAssetRecord[],
+  { isFirstBuild, now }: GettyRun, publicAssets: RawAssetRecord[],
 ): Promise<CrossCheckResult> {
   const db = getDatabase();
   return evaluateCrossCheck({
-    newPublicAssets: assetState.initialImportComplete ? publicAssets : [],
+    newPublicAssets: isFirstBuild ? [] : publicAssets,
     acceptedIds: new Set(getSubmissionIds(db, 'getty', { statuses: [SUBMISSION_STATUS.ACCEPTED] })),
     waiting: await getWaitingForPublic(db),
     earliestBatchDate: getEarliestBatchDate(db, 'getty'),

@@ -1,5 +1,5 @@
 import { debug, error as logError, info, warn } from '../../platform/logger.ts';
-import type { AgencyId, RefreshError, ScrapeFailure, ScrapeResult, ScrapeSuccess } from '../../shared/agencies.ts';
+import type { AgencyId, ScrapeResult, ScrapeSuccess } from '../../shared/agencies.ts';
 import { hasAgencyDatabase } from '../../shared/agencyDatabase.ts';
 import { formatLocalDate } from '../../shared/calendar.ts';
 import { getAgency } from '../agencies/agencies.ts';
@@ -13,9 +13,7 @@ import { createSalesStore } from '../database/assetDb/salesStore.ts';
 import { getScraper } from '../scraper/index.ts';
 import { createDetailsReading } from '../scraper/items/details.ts';
 import type { ScrapeWindow } from '../scraper/pages/scrapeWindow.ts';
-import { getSiteAdvice } from '../scraper/pages/siteAdvice.ts';
-import { isOutOfReach, isTimeout } from '../scraper/pages/siteError.ts';
-import { OtherAccountError, requireStoredAccount } from './account.ts';
+import { requireStoredAccount } from './account.ts';
 import { closeScrapeWindow, createScrapeWindow } from './agencyWindows.ts';
 import { fetchRateOfBalance } from './balanceRate.ts';
 import { askForDetails } from './lackingDetails.ts';
@@ -26,7 +24,7 @@ import type { RefreshRun } from './runSteps.ts';
 import { bookSales, markSalesRead, readSales } from './salesRead.ts';
 import { shouldRefreshPortfolioAssets } from './scanSchedule.ts';
 import { checkAgencySession } from './sessionCheck.ts';
-import { describeError, describeProblems } from './updateProblems.ts';
+import { adviseOnFailure, describeError, describeProblems, tolerate } from './updateProblems.ts';
 
 /** What a run needs of the world outside the database. */
 const surroundings = {
@@ -93,12 +91,15 @@ export async function scrapeAgencyRun(
     const today = formatLocalDate(new Date(clock.now()));
     return await readAgency({
       startedAt, today, agency, reader, scrapeWindow, assetState, isFirstBuild: !hasAgencyDatabase(state), isScanDue, isUnattended,
-      details: createDetailsReading(clock, today), refusals: [], clock, report,
+      details: createDetailsReading(clock, today), failures: [], refusals: [], clock, report,
     });
   } catch (error) {
     if (isDamage(error)) throw error;
     logError(`[${agencyId}] Scrape failed:`, error);
-    return describeFailure(agencyId, error);
+    const described = describeError(error);
+    const message = adviseOnFailure(error, agency.name)
+      ?? (isOwnTrouble(error) ? described.message : t('scraper.siteChanged', { agency: agency.name }));
+    return { success: false, message, error: described, state: getAgencyState(agencyId) };
   } finally {
     await closeScrapeWindow(agencyId, scrapeWindow);
   }
@@ -107,7 +108,6 @@ export async function scrapeAgencyRun(
 async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
   const { agency, reader, scrapeWindow, report, details, clock } = run;
   const { id: agencyId } = agency;
-  const failures: RefreshError[] = [];
 
   report('summary');
   const accountSummary = await reader.getAccountSummary(scrapeWindow, agency, clock);
@@ -124,7 +124,7 @@ async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
   if (!scan) info(`[${agencyId}] Online items are scanned once a day: skipped until the next local calendar day.`);
 
   report('statuses');
-  await tolerate('status-sync', async () => {
+  await tolerate(run, 'status-sync', async () => {
     const { warnings } = await reader.syncSubmissions({
       db: getDatabase(), agencyId, agency, scrapeWindow, knownAssetIds: assetState.knownAssetIds, accountSummary, details, log: debug, clock,
     });
@@ -139,8 +139,8 @@ async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
   const booking = await bookSales(run, store, sales);
   await fetchRateOfBalance({ db: getDatabase() }, agencyId);
   markSalesRead(store, sales, clock);
-  await tolerate('file-details', () => askForDetails(run), true);
-  await tolerate('portfolio-check', () => checkPortfolio(run), true);
+  await tolerate(run, 'file-details', () => askForDetails(run), true);
+  await tolerate(run, 'portfolio-check', () => checkPortfolio(run), true);
 
   const reason = details.getReason();
   if (reason) run.refusals.push({ name: 'Error', message: reason, stage: 'file-details' });
@@ -150,7 +150,7 @@ async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
     success: true,
     agencyId,
     notificationBaselineOnly: !assetState.initialImportComplete || isHistory,
-    ...describeProblems(run, { booking, failures }),
+    ...describeProblems(run, { booking, failures: run.failures }),
     data: {
       accountSummary,
       portfolio: scan?.portfolio ?? null,
@@ -160,21 +160,6 @@ async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
     },
     state,
   };
-
-  /**
-   * Goes on to the sales when the step fails, also when only its pages keep hanging. But a first build is done only when
-   * every step of it succeeded, and a site that is out of reach has no sales to show.
-   */
-  async function tolerate(stage: string, step: () => Promise<void>, areSalesRead = false): Promise<void> {
-    try {
-      await step();
-    } catch (error) {
-      const isOver = run.isFirstBuild || (isOutOfReach(error) && !isTimeout(error));
-      if (isOwnTrouble(error) || (!areSalesRead && isOver)) throw error;
-      logError(`[${agencyId}] ${stage} failed; the sales are updated all the same:`, error);
-      failures.push(describeError(error, stage));
-    }
-  }
 }
 
 /**
@@ -197,12 +182,4 @@ function tellBotChecks(window: ScrapeWindow, report: ProgressReporter): ScrapeWi
 
 function askForLogin(agencyId: AgencyId): string {
   return t('scraper.loginRequired', { agency: getAgency(agencyId).name });
-}
-
-function describeFailure(agencyId: AgencyId, error: unknown): ScrapeFailure {
-  const described = describeError(error);
-  const { name } = getAgency(agencyId);
-  const message = (error instanceof OtherAccountError ? error.advice : getSiteAdvice(error, name))
-    ?? (isOwnTrouble(error) ? described.message : t('scraper.siteChanged', { agency: name }));
-  return { success: false, message, error: described, state: getAgencyState(agencyId) };
 }

@@ -1,9 +1,14 @@
+import { error as logError } from '../../platform/logger.ts';
 import type { RefreshError, ScrapeSuccess } from '../../shared/agencies.ts';
 import { getLanguage, t } from '../common/translations.ts';
+import { isOwnTrouble } from '../common/trouble.ts';
 import { getDatabase } from '../database/assetDatabase.ts';
 import { getLackingNotes } from '../database/assetDb/lackingNotes.ts';
 import { SALES_NOTES } from '../database/assetDb/salesStore.ts';
 import { isTold, isUrgent } from '../scraper/lacking.ts';
+import { getSiteAdvice } from '../scraper/pages/siteAdvice.ts';
+import { isOutOfReach, isTimeout } from '../scraper/pages/siteError.ts';
+import { OtherAccountError } from './account.ts';
 import type { RefreshRun } from './runSteps.ts';
 import type { Booking } from './salesRead.ts';
 
@@ -14,6 +19,28 @@ interface Problems {
 }
 
 const MOST_NAMED_PERIODS = 6;
+
+/**
+ * For a step that an update can do without: it goes on when the step fails, also when only its pages keep hanging. But a first
+ * build is done only when every step of it succeeded, and a site that is out of reach has no sales to show.
+ */
+export async function tolerate(
+  run: Pick<RefreshRun, 'agency' | 'isFirstBuild' | 'failures'>, stage: string, step: () => Promise<void>, areSalesRead = false,
+): Promise<void> {
+  try {
+    await step();
+  } catch (error) {
+    const isOver = run.isFirstBuild || (isOutOfReach(error) && !isTimeout(error));
+    if (isOwnTrouble(error) || (!areSalesRead && isOver)) throw error;
+    logError(`[${run.agency.id}] ${stage} failed; the sales are updated all the same:`, error);
+    run.failures.push(describeError(error, stage));
+  }
+}
+
+/** What helps when an update has failed; null when the user can do nothing about it. */
+export function adviseOnFailure(error: unknown, agency: string): string | null {
+  return error instanceof OtherAccountError ? error.advice : getSiteAdvice(error, agency);
+}
 
 /** What the user is told after an update that was not whole, and what a report may hold of it. */
 export function describeProblems(
