@@ -17,7 +17,7 @@ import { normalizePendingAssets } from '../database/normalization/assets/index.t
 import type { AccountSummary, Lacking, PortfolioSnapshot, RawAssetRecord } from '../database/records.ts';
 import { type ContributorSyncSummary, syncContributorBatches } from '../scraper/getty/contributor/contributorSync.ts';
 import { type CrossCheckResult, evaluateCrossCheck } from '../scraper/getty/contributor/crossCheck.ts';
-import { createEspClient, createPageFetcher, createPageRefresher } from '../scraper/getty/contributor/espClient.ts';
+import { createEspClient } from '../scraper/getty/contributor/espClient.ts';
 import {
   type ScanDecision, decidePublicScan, getEarningsPlan, getDueMonth, previousMonthKey,
 } from '../scraper/getty/contributor/gettySchedule.ts';
@@ -30,6 +30,7 @@ import {
 import { SUBMISSION_STATUS } from '../scraper/getty/submissionModel.ts';
 import { keepKnown } from '../scraper/items/details.ts';
 import { isDue, noteLacking } from '../scraper/lacking.ts';
+import { requestJson } from '../scraper/pages/requestKit.ts';
 import { ERROR_KIND, GettyScrapeError } from '../scraper/pages/siteError.ts';
 import { requireStoredAccount } from './account.ts';
 import { ensureEspLogin } from './gettyLogin.ts';
@@ -42,6 +43,8 @@ export interface GettyRun extends Omit<RefreshRun, 'startedAt' | 'reader' | 'isS
   /** The whole run belongs to the day on which it began. */
   now: Date;
 }
+
+const REFRESH_TIMEOUT_MS = 30_000;
 
 // The items that the public list should hold. Those that were accepted and are not public yet have no status, and sold ones
 // that were on no list (`missing_asset`) are shown only on pages of their own.
@@ -182,10 +185,10 @@ export async function syncBatches(run: GettyRun): Promise<ContributorSyncSummary
   const { scrapeWindow, clock, report } = run;
   report('batches');
   const sync = () => syncContributorBatches({
-    client: createEspClient({ fetchJson: createPageFetcher(scrapeWindow), log: debug, clock }),
+    client: createEspClient(path => requestJson(scrapeWindow, path), clock),
     db: getDatabase(),
-    refresh: createPageRefresher(scrapeWindow),
-    log: debug,
+    // Whatever comes of it, the next request will tell.
+    refresh: () => scrapeWindow.load(scrapeWindow.getUrl(), { timeoutMs: REFRESH_TIMEOUT_MS }).catch(() => {}),
     onProgress: (fetched, total) => report('batches', fetched, total),
     now: new Date(clock.now()).toISOString(),
     random: clock.random,

@@ -4,9 +4,9 @@ import { getPageStatus, openPage, type PageRequest } from '../pages/openPage.ts'
 import { pollPage } from '../pages/pageLoading.ts';
 import { lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
-import { isRetryableStatus } from '../pages/requestKit.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { repeatAttempt, requireNoTrouble, requireSitePage } from '../pages/site.ts';
+import { SiteError } from '../pages/siteError.ts';
 import { accountSite, contributorSite } from './sites.ts';
 
 type AccountPageRequest<Found> = PageRequest<Found> & { clock: Clock };
@@ -16,8 +16,8 @@ const LINK_TIMEOUT_MS = 15_000;
 /** As long as any page may take. */
 const ARRIVAL_TIMEOUT_MS = 90_000;
 const LOOK_INTERVAL_MS = 200;
-/** For so long a page is loaded again when the site has trouble with it. */
-const TROUBLE_TIMEOUT_MS = 2000;
+/** On the way to a page there are several others, each of which can fail. */
+const MOST_ATTEMPTS = 6;
 
 /**
  * Opens a page of the Account Management site. Its session is shorter than that of the contributor site and comes from
@@ -25,18 +25,14 @@ const TROUBLE_TIMEOUT_MS = 2000;
  */
 export function openAccountPage<Found>(scrapeWindow: ScrapePage, request: AccountPageRequest<Found>): Promise<Found> {
   const { step, address, clock } = request;
-  return repeatAttempt(accountSite, { step, attempts: 2, retryDelayMs: 500, repeatsAlways: true, clock }, async () => {
+  return repeatAttempt(accountSite, { step, attempts: MOST_ATTEMPTS, retryDelayMs: 500, clock }, async () => {
     const wanted = new URL(address, accountSite.origin).href;
-    // An error page at the first address can pass for that page: then only the second shows that there is no session.
+    // Another page can stand at the first address, such as the site's news: then only the second shows that there is no session.
     for (const page of [accountSite.origin + ENTRY_PATH, wanted]) {
-      await pollPage(async () => {
-        await scrapeWindow.load(page);
-        return !isRetryableStatus(await getPageStatus(scrapeWindow));
-      }, { timeoutMs: TROUBLE_TIMEOUT_MS, intervalMs: TROUBLE_TIMEOUT_MS / 2, clock });
+      await scrapeWindow.load(page);
+      requireNoTrouble(accountSite, step, await getPageStatus(scrapeWindow));
       if (!isAccountPage(scrapeWindow)) await handOver(scrapeWindow, step, clock);
     }
-    // An error page gives no session: the next page would look as if one had ended.
-    requireNoTrouble(accountSite, step, await getPageStatus(scrapeWindow));
     return openPage(scrapeWindow, accountSite, { ...request, isOpen: scrapeWindow.getUrl() === wanted, attempts: 1 });
   });
 }
@@ -58,7 +54,7 @@ async function handOver(scrapeWindow: ScrapePage, step: string, clock: Clock): P
       requireNoTrouble(contributorSite, step, status);
       return false;
     }, { ...waiting, timeoutMs: ARRIVAL_TIMEOUT_MS });
-  if (!hasArrived) throw new Error('The contributor site did not lead to Account Management.');
+  if (!hasArrived) throw new SiteError('The contributor site did not lead to Account Management.');
 }
 
 function isAccountPage(scrapeWindow: ScrapePage): boolean {

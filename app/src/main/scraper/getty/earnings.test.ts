@@ -92,6 +92,14 @@ test('a site that excuses itself for a while is asked once more, for older month
   }
 });
 
+test('an excuse now and then costs nothing, also where some statements are missing for real', async () => {
+  for (const rest of [0, 1, 2]) {
+    const { sales, failure } = await read((statement, count) => (
+      count % 3 === rest || statement.includes('ctsv 89') ? EXCUSE : undefined));
+    assert.deepEqual([failure, sales], [null, 18], String(rest));
+  }
+});
+
 for (const [title, habit, message, count] of [
   ['no statement', () => 503, /status 503/, 60],
   ['none any more', (_, count) => (count > 8 ? 503 : undefined), /shows none any more/, 23],

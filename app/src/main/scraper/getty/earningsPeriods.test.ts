@@ -23,7 +23,7 @@ for (const [title, state, expected] of [
   ['never before the first year', { ...later, latestSaleDate: '2011-02-14' }, ['2019-01', '2026-06', 90]],
 ] as [string, Partial<EarningsSyncState>, unknown][]) {
   test(`statements to read: ${title}`, () => {
-    const months = buildEarningsPeriods(form, state).map(({ startDate }) => startDate.slice(0, 7));
+    const months = buildEarningsPeriods(form, state);
     assert.deepEqual([months[0], months.at(-1), months.length], expected);
   });
 }
@@ -55,6 +55,6 @@ for (const [path, status, text, outcome] of [
     const isOwnAddress = path === '/Reports/Royalties';
     const read = () => readAnswer({ status, address: accountSite.origin + path, isOwnAddress, text }, 'statement');
     if (outcome instanceof RegExp) return assert.throws(read, outcome);
-    assert.equal(read() ?? '', outcome === 'a statement' ? text : '');
+    assert.equal(read(), outcome === 'a statement' ? text : '');
   });
 }

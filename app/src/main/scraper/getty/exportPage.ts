@@ -13,6 +13,13 @@ import { accountSite } from './sites.ts';
 
 export type Channel = 'standard' | 'connect';
 
+export interface StatementName {
+  /** YYYY-MM. */
+  month: string;
+  channel: Channel;
+  contractId: string;
+}
+
 /** What the form offers. */
 export interface ExportState {
   years: number[];
@@ -85,13 +92,10 @@ export function readExportState(form: ExportForm): ExportState | null {
   return isFilled ? { years, months, selectedYear, contractIds: contractIds.length > 0 ? contractIds : [''] } : null;
 }
 
-/**
- * The statement of a month (YYYY-MM) as a table in text. Empty when the site has none; null when it shows a page instead,
- * which most likely means the same.
- */
+/** The statement as a table in text. Empty when the site has none, or shows a page instead, which most likely means the same. */
 export async function downloadStatement(
-  scrapeWindow: ScrapePage, month: string, channel: Channel, contractId: string, clock: Clock,
-): Promise<string | null> {
+  scrapeWindow: ScrapePage, { month, channel, contractId }: StatementName, clock: Clock,
+): Promise<string> {
   const step = `${channel} statement ${month}`;
   info(`[getty] Retrieving ${step}`);
   const fields = {
@@ -102,19 +106,17 @@ export async function downloadStatement(
     exportFormat: EXPORT_FORMATS[channel],
     exportIStockHistory: 'false',
   };
-  const text = await repeatAttempt(accountSite, { step, clock }, async () => {
+  return repeatAttempt(accountSite, { step, clock }, async () => {
     const answer = await inPage(scrapeWindow, sendForm, FORM_ID, fields, STATEMENT_TIMEOUT_MS);
     if (answer.failure) throw createConnectionError(accountSite.name, answer.failure);
     return readAnswer(answer, step);
   });
-  if (!text) info(`[getty] No ${step} available.`);
-  return text;
 }
 
 /** A lost session, a changed table and an error page must not pass for a month without a statement. */
 export function readAnswer(
   { status, address, isOwnAddress, text }: Omit<StatementAnswer, 'failure'>, step: string,
-): string | null {
+): string {
   if (status === 404) return '';
   const isSignIn = /login|sign-?in/i.test(new URL(address).pathname) || /<input[^>]+type=["']?password/i.test(text);
   if (isSignIn) throw new SessionError(accountSite.name, step);
@@ -122,7 +124,7 @@ export function readAnswer(
   if (STATEMENT_HEADER.test(text)) return text;
   const [firstLine = ''] = text.split(/[\r\n]/, 1);
   if (firstLine.includes('\t')) throw createStructureError(accountSite, step);
-  if (isOwnAddress) return null;
+  if (isOwnAddress) return '';
   throw new SiteError(`${accountSite.name} ${step}: the site shows another page.`, { outlook: 'passing' });
 }
 

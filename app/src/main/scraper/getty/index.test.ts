@@ -123,7 +123,7 @@ test('a month later, new items and the statements that can have changed are read
   };
   const { data } = (await refresh()) as ScrapeSuccess;
   assert.deepEqual(data!.publicScan, { run: false, reason: 'scanned-within-30-days' });
-  assert.deepEqual(readMonths(), ['2026-01', '2026-02', '2026-03']);
+  assert.deepEqual(readMonths(), ['2026-03', '2026-02', '2026-01']);
   assert.equal(read("SELECT value FROM agency_run_state WHERE key = 'latest_statement'"), '2026-03');
 });
 

@@ -1,5 +1,6 @@
 import type { Database } from 'better-sqlite3';
 
+import { debug } from '../../../../platform/logger.ts';
 import { formatLocalDate } from '../../../../shared/calendar.ts';
 import { shuffle } from '../../../common/shuffle.ts';
 import { getLackingNotes, replaceLackingNotes } from '../../../database/assetDb/lackingNotes.ts';
@@ -26,7 +27,6 @@ export interface ContributorSyncOptions {
   db: Database;
   /** Reloads the contributor page, for a batch whose items don't add up. */
   refresh?: (() => Promise<void>) | null;
-  log?: (text: string) => void;
   /** Changed batches read so far and how many there are. */
   onProgress?: (fetched: number, total: number) => void;
   /** One time for the whole sync: what it has just saved must not pass for missing. */
@@ -47,7 +47,7 @@ export interface ContributorSyncSummary {
 
 /** Brings the review state of everything that the contributor has uploaded into the store. */
 export async function syncContributorBatches({
-  client, db, refresh = null, log = () => {}, onProgress = () => {}, now = new Date().toISOString(), random = Math.random,
+  client, db, refresh = null, onProgress = () => {}, now = new Date().toISOString(), random = Math.random,
 }: ContributorSyncOptions): Promise<ContributorSyncSummary> {
   const batches = readBatchList(await client.listBatches());
   const today = formatLocalDate(new Date(now));
@@ -57,7 +57,7 @@ export async function syncContributorBatches({
   const dueIds = listDue(shuffle(notes, random), today).map(({ what }) => what);
   const dueBatches = dueIds.flatMap(id => batches.filter(({ batchId }) => batchId === id));
   const wantedBatches = [...new Set([...changedBatches, ...dueBatches])];
-  log(`[getty] ${batches.length} batches, ${changedBatches.length} changed.`);
+  debug(`[getty] ${batches.length} batches, ${changedBatches.length} changed.`);
   onProgress(0, wantedBatches.length);
 
   const summary: ContributorSyncSummary = {
@@ -79,7 +79,6 @@ export async function syncContributorBatches({
     // Files can come while the batches are read: more than reported are no lack.
     save(batch, items ?? [], !items || items.length < reported);
     summary.batchesFetched += 1;
-    log(`[getty] Batch ${batch.batchId}: ${items?.length ?? 'no'} items saved.`);
     onProgress(summary.batchesFetched, wantedBatches.length);
   }
   markGoneItems();
@@ -98,10 +97,6 @@ export async function syncContributorBatches({
     // Reloading the page can help a batch that comes in part. One that was lacking before is read from a new page anyway.
     const reload = notes.some(({ what }) => what === batchId) ? null : refresh;
     if (reload && items.length !== reported) {
-      log(
-        `[getty] Batch ${batchId}: ${items.length} items, batch reports ${reported}. `
-        + 'Refreshing the page and fetching again.',
-      );
       await reload();
       items = await fetchShown() ?? items;
       summary.refreshes += 1;
@@ -158,7 +153,6 @@ export async function syncContributorBatches({
       }, now);
     });
     summary.gone = moved;
-    if (moved > 0) log(`[getty] ${moved} item(s) are no longer in their batch.`);
     if (kept > 0) {
       summary.warnings.push(`${kept} accepted item(s) are no longer in their batch. They were left as accepted.`);
     }

@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict';
-import { test } from 'node:test';
+import { mock, test } from 'node:test';
 
 import { createTestClock } from '../../../common/testClock.ts';
 import type { PageFetchResult } from '../../pages/requestKit.ts';
 import { createEspClient } from './espClient.ts';
+
+mock.method(console, 'warn', () => {});
 
 type Answer = Partial<PageFetchResult>;
 
@@ -11,17 +13,12 @@ type Answer = Partial<PageFetchResult>;
 function createClient(answers: Answer[]) {
   const clock = createTestClock();
   const paths: URL[] = [];
-  const log: string[] = [];
-  const client = createEspClient({
-    fetchJson: async path => {
-      const answer = answers[Math.min(paths.length, answers.length - 1)];
-      paths.push(new URL(path, 'https://contributor.example'));
-      return { status: 200, retryAfter: null, body: null, ...answer };
-    },
-    log: text => log.push(text),
-    clock,
-  });
-  return { client, paths, pauses: clock.pauses, log };
+  const client = createEspClient(async path => {
+    const answer = answers[Math.min(paths.length, answers.length - 1)];
+    paths.push(new URL(path, 'https://contributor.example'));
+    return { status: 200, retryAfter: null, body: null, ...answer };
+  }, clock);
+  return { client, paths, pauses: clock.pauses };
 }
 
 function createPage(length: number, total: unknown): Answer {
@@ -58,9 +55,8 @@ for (const [title, answers, failure, requests] of [
 test('a busy site is asked again when it says, and an item has to be complete', async () => {
   const items = [{ id: 7, file_name: 'a.jpg', status: ' ' }];
   const busy = { status: 429, retryAfter: '120' };
-  const { client, paths, pauses, log } = createClient([busy, { status: 0 }, { body: items }]);
+  const { client, paths, pauses } = createClient([busy, { status: 0 }, { body: items }]);
   await assert.rejects(client.fetchBatchItems('a/b'), { message: 'An item is missing required fields: status.' });
   assert.ok(paths[0]!.pathname.endsWith('/submission_batches/a%2Fb/contributions'));
   assert.deepEqual(pauses, [60_000, 15_000]);
-  assert.equal(log[1], '[getty] fetch-batch-items: attempt 2 of 3 failed: The request failed: no response.');
 });

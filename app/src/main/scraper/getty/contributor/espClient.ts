@@ -1,7 +1,6 @@
-import { type Clock, systemClock } from '../../../common/clock.ts';
+import type { Clock } from '../../../common/clock.ts';
 import { isWholeList } from '../../items/statusSync.ts';
-import { type PageFetchResult, getPauseMs, getRetryDelayMs, requestJson } from '../../pages/requestKit.ts';
-import type { ScrapePage } from '../../pages/scrapeWindow.ts';
+import { type PageFetchResult, getPauseMs, getRetryDelayMs } from '../../pages/requestKit.ts';
 import { repeatAttempt } from '../../pages/site.ts';
 import { ERROR_KIND, GettyScrapeError, type StepDetails } from '../../pages/siteError.ts';
 import { contributorSite } from '../sites.ts';
@@ -11,14 +10,6 @@ import {
 
 export const API_BASE = '/api/submission/v1';
 export const BATCH_PAGE_SIZE = 20;
-const REFRESH_TIMEOUT_MS = 30_000;
-
-interface EspClientOptions {
-  /** Makes one GET of a path from the signed-in contributor page. */
-  fetchJson: (path: string) => Promise<PageFetchResult>;
-  log?: (text: string) => void;
-  clock?: Clock;
-}
 
 export interface EspClient {
   /** All upload batches, newest first. */
@@ -34,8 +25,11 @@ interface BatchListPage {
   meta: { total_items: number };
 }
 
-/** Reads the contributor's uploads from the interface behind the site's own pages, at a visitor's pace. */
-export function createEspClient({ fetchJson, log = () => {}, clock = systemClock }: EspClientOptions): EspClient {
+/**
+ * Reads the contributor's uploads from the interface behind the site's own pages, at a visitor's pace. `fetchJson` makes one GET
+ * of a path from the signed-in contributor page.
+ */
+export function createEspClient(fetchJson: (path: string) => Promise<PageFetchResult>, clock: Clock): EspClient {
   let callCount = 0;
 
   async function listBatches(): Promise<RawBatch[]> {
@@ -84,7 +78,7 @@ export function createEspClient({ fetchJson, log = () => {}, clock = systemClock
   ): Promise<Answer> {
     if (callCount > 0) await clock.sleep(getPauseMs(clock.random));
     callCount += 1;
-    return repeatAttempt(contributorSite, { step, log, clock }, async attempts => {
+    return repeatAttempt(contributorSite, { step, clock }, async attempts => {
       const { status, retryAfter, body, networkError = 'no response', code = 'ERR_CONNECTION_CLOSED' } = await fetchJson(path);
       const pauseMs = getRetryDelayMs(attempts - 1, retryAfter);
       const failure = { step, status: status || null, url: path, attempts, pauseMs };
@@ -105,15 +99,6 @@ export function createEspClient({ fetchJson, log = () => {}, clock = systemClock
   }
 
   return { listBatches, fetchBatchItems, getCallCount: () => callCount };
-}
-
-export function createPageFetcher(page: ScrapePage): EspClientOptions['fetchJson'] {
-  return path => requestJson(page, path);
-}
-
-/** Reloads the contributor page; whatever comes of it, the next request will tell. */
-export function createPageRefresher(page: ScrapePage, timeoutMs = REFRESH_TIMEOUT_MS): () => Promise<void> {
-  return () => page.load(page.getUrl(), { timeoutMs }).catch(() => {});
 }
 
 function isBatchListPage(answer: unknown): answer is BatchListPage {
