@@ -237,21 +237,16 @@ function createStatementRow(entry: Sale | Payment): Record<string, string> {
 
 /** Every row of a statement is a sale of its own, also where several share an invoice and even an item. */
 function createTransactions(site: SiteFacts, channel: Channel): RawEarningsTransaction[] {
-  // Rows of an invoice without an item are told apart by their order, one contract after the other.
+  // Rows of an invoice are told apart by their item and their order, one contract after the other.
   const rows = listPublished(site, channel).map(createStatementRow)
     .sort((a, b) => Number(a['Contract ID']) - Number(b['Contract ID']));
-  const firstItems = new Map<string, number>();
-  for (const row of rows) {
-    const item = Number(row['Asset Number']);
-    firstItems.set(row['Invoice Number']!, Math.min(item, firstItems.get(row['Invoice Number']!) ?? item));
-  }
-  const counts = new Map<string, number>();
+  const taken = new Set<string>();
   return rows.map(row => {
-    const { 'Invoice Number': invoice = '', 'Asset Number': item = '' } = row;
-    const id = `getty-${channel}-${invoice}${Number(item) === firstItems.get(invoice) ? '' : `-${item}`}`;
-    const count = (counts.get(id) ?? 0) + 1;
-    counts.set(id, count);
-    return createTransaction(row, channel, count > 1 ? `${id}-${count}` : id);
+    const id = `getty-${channel}-${row['Invoice Number']}`;
+    const itemId = `${id}-${row['Asset Number']}`;
+    const transactionId = [id, itemId, `${itemId}-2`, `${itemId}-3`].find(each => !taken.has(each))!;
+    taken.add(transactionId);
+    return createTransaction(row, channel, transactionId);
   });
 }
 

@@ -8,9 +8,7 @@ export interface SoldAssetCandidate {
   assetType: string | null;
   /** On many statements this is the name of the file, on others a number. */
   alternateAssetNumber: string | null;
-  transactionOriginalFilename: string | null;
   existingAsset: RawAssetRecord | null;
-  reason: 'missing_asset' | 'missing_original_filename';
 }
 
 /** What an item's page carries as data. */
@@ -103,8 +101,7 @@ export function buildResolvedAsset(
     id: sourceId,
     assetId: sourceId,
     // For some videos, the page has a name of the agency's own.
-    originalFilename: toFilename(candidate.transactionOriginalFilename ?? candidate.alternateAssetNumber)
-      ?? toFilename(asset.objectName),
+    originalFilename: candidate.alternateAssetNumber ?? toFilename(asset.objectName),
     ...pick(asset, SOURCES, null),
     ...pick(asset, FLAG_SOURCES, false),
     ...Object.fromEntries(LISTS.map(name => [name, asset[name] ?? []])),
@@ -120,7 +117,7 @@ export function buildResolvedAsset(
     isAiEditable: component.isAiEditable ?? null,
     isFilm: asset.isFilm ?? isVideo,
     resolvedFromEarnings: true,
-    reconciliationReason: candidate.reason,
+    reconciliationReason: candidate.existingAsset ? 'missing_original_filename' : 'missing_asset',
     resolvedFromUrl: finalUrl,
     earningsAlternateAssetNumber: candidate.alternateAssetNumber,
     assetDetail: asset,
@@ -133,7 +130,7 @@ export function buildResolvedAsset(
 export function completeFromStatement(candidate: SoldAssetCandidate): RawAssetRecord {
   return {
     ...candidate.existingAsset,
-    originalFilename: candidate.transactionOriginalFilename,
+    originalFilename: candidate.alternateAssetNumber,
     earningsAlternateAssetNumber: candidate.alternateAssetNumber,
     resolvedFromEarnings: true,
     reconciliationReason: 'missing_original_filename',

@@ -23,8 +23,7 @@ beforeEach(() => {
 });
 
 const candidate: SoldAssetCandidate = {
-  sourceAssetId: '123', assetType: 'photo', alternateAssetNumber: null, transactionOriginalFilename: null,
-  existingAsset: null, reason: 'missing_asset',
+  sourceAssetId: '123', assetType: 'photo', alternateAssetNumber: null, existingAsset: null,
 };
 
 function createData(component: string, data: object | string): string {
@@ -63,8 +62,8 @@ async function reconcile(pages: Record<string, string>) {
   const { window, requests } = createWindow(pages);
   const batches: RawAssetRecord[][] = [];
   const onBatch = (assets: RawAssetRecord[]): void => { batches.push(assets); };
-  const summary = await reconcileMissingSoldAssets(window, db, { onBatch, clock: createTestClock() });
-  return { summary, requests, batches };
+  await reconcileMissingSoldAssets(window, db, { onBatch, clock: createTestClock() });
+  return { requests, batches };
 }
 
 test('a file name from a statement needs no page; other items are looked for, the likely way first', async () => {
@@ -75,7 +74,7 @@ test('a file name from a statement needs no page; other items are looked for, th
     { sourceAssetId: '6' },
     { sourceAssetId: 'x', syntheticAsset: true },
   );
-  const { requests, batches: [assets], summary } = await reconcile({
+  const { requests, batches: [assets] } = await reconcile({
     '/photo/gm3-77': createData('AssetDetail', { asset: { assetId: 3, title: 'Found' } }),
     // Another item's page, which must not be taken for this one's.
     '/photo/gm4-2499': createData('AssetDetail', { asset: { assetId: 5 } }),
@@ -93,9 +92,6 @@ test('a file name from a statement needs no page; other items are looked for, th
     '/photo/gm3-77', '/photo/gm4-2499', '/search/2/image?phrase=4', '/search/2/film?phrase=4', '/video/d-gm4-5',
     '/search/2/image?phrase=6', '/vector/e-gm6-7',
   ]);
-  assert.deepEqual(summary, {
-    newlyDiscoveredCount: 2, enrichedExistingCount: 2, filenameRecoveredCount: 4, unresolvedCount: 0,
-  });
 });
 
 for (const [title, trouble] of [['the site is suddenly out of reach', 'offline'], ['a logout closes the window', 'closed']]) {

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
 import type { RawEarningsTransaction } from '../../database/records.ts';
-import { type StatementRow, parseGettyDate, parseNumber, parseTsv, readStatements } from './statementRecords.ts';
+import { type StatementRow, parseGettyDate, parseTsv, readStatements } from './statementRecords.ts';
 
 const HEADER = [
   'Name', 'Contact ID', 'Contract ID', 'Contract Name', 'Invoice Number', 'Royalty Month', 'Sales Date', 'Asset Number',
@@ -26,13 +26,6 @@ for (const [text, rows] of [
   test(`the table ${JSON.stringify(text)} has ${rows.length} row(s)`, () => assert.deepEqual(parseTsv(text), rows));
 }
 
-for (const [text, number] of [
-  ['0.35', 0.35], ['12,5', 12.5], ['-4.20', -4.2], ['1,234.56', 1234.56], ['1.234,56', 1234.56], ['0', 0],
-  ['n/a', null], [' ', null], [undefined, null],
-] as const) {
-  test(`the amount "${text}" is ${number}`, () => assert.equal(parseNumber(text), number));
-}
-
 for (const [text, day] of [
   ['01-jul-2026', '2026-07-01'], ['1-mei-2026', '2026-05-01'], ['5-Sept.-2025', '2025-09-05'], ['1-MRT-2026', '2026-03-01'],
   ['01-Dez-2025', '2025-12-01'], ['1-ene-2026', '2026-01-01'], ['2025-10-01T00:00:00', '2025-10-01'], ['01/10/2025', null], ['2026-03', null], ['', null],
@@ -48,10 +41,10 @@ test('every row is a sale of its own, also where an invoice names several items,
   };
   const ids = readIds();
   assert.deepEqual(ids.slice(0, 4), [
-    'getty-standard-77', 'getty-standard-77-1000', 'getty-standard-77-2', 'getty-standard-78',
+    'getty-standard-77', 'getty-standard-77-1000', 'getty-standard-77-900', 'getty-standard-78',
   ]);
   assert.match(ids[4]!, /^getty-standard-[\da-f]{64}$/);
-  assert.equal(ids[5], `${ids[4]}-2`);
+  assert.equal(ids[5], `${ids[4]}-5`);
   assert.deepEqual(readIds(), ids);
 });
 
@@ -62,7 +55,7 @@ test('the statements of two contracts share an invoice, and a statement of both 
   const both = photos + videos.slice(videos.indexOf('\r\n'));
   for (const statements of [[photos, videos], [both, both], [photos, both]]) {
     assert.deepEqual(readStatements(statements, 'standard').transactions.map(({ transactionId }) => transactionId), [
-      'getty-standard-77', 'getty-standard-77-2', 'getty-standard-77-1000',
+      'getty-standard-77', 'getty-standard-77-900', 'getty-standard-77-1000',
     ]);
   }
 });
@@ -90,17 +83,17 @@ test('an invoice that comes again in another month is a sale of its own, however
     read(month, amount);
   }
   assert.deepEqual([...stored].map(([id, { earnings }]) => [id, earnings]), [
-    ['getty-standard-77', 4], ['getty-standard-77-2026-08', -4],
+    ['getty-standard-77', 4], ['getty-standard-77-9', -4],
   ]);
 });
 
-test('rows that can’t be read are counted, and an amount that goes missing with one most of all; a sum is none', () => {
+test('a row that can’t be read is lost when it has an amount; a sum is none', () => {
   const statement = createStatement(
     ['1', 'mar-2026', 'soon', '9', 'PHOTO', '1.00'], ['2', 'mar-2026', '05-mar-2026', '9', 'PHOTO', ''],
     ['3', 'mrt.-2026', '', '9', 'ILLUSTRATION', '-1.5'],
   ) + `\r\nTotal${'\t'.repeat(9)}0.5`;
   const standard = readStatements([statement], 'standard');
-  assert.deepEqual([standard.transactions.length, standard.unreadable, standard.lost], [0, 3, 2]);
+  assert.deepEqual([standard.transactions.length, standard.lost], [0, 2]);
   const { transactions: [royalty, other] } = readStatements([statement], 'connect');
   assert.deepEqual([royalty!.saleDate, royalty!.sourceAssetId], ['2026-03-01', '__getty_connect_photo__']);
   assert.deepEqual([other!.earnings, other!.assetType, other!.sourceAssetId], [-1.5, null, '__getty_connect_video__']);

@@ -1,8 +1,9 @@
 import { createHash } from 'node:crypto';
 
 import { toCalendarDay } from '../../../shared/calendar.ts';
+import { readAmount } from '../../common/amounts.ts';
 import { parseCsv } from '../../common/csv.ts';
-import { toRecord } from '../../database/assetDb/helpers.ts';
+import { toRecord, toText } from '../../database/assetDb/helpers.ts';
 import type { RawAssetRecord, RawEarningsTransaction } from '../../database/records.ts';
 import { readMonthName } from '../pages/siteDates.ts';
 import type { EarningsReadOptions } from '../readers.ts';
@@ -15,8 +16,7 @@ type FindStored = NonNullable<EarningsReadOptions['findStored']>;
 
 interface Statement {
   transactions: RawEarningsTransaction[];
-  /** How many rows gave no transaction, and how many of these have an amount: they are `lost`. */
-  unreadable: number;
+  /** How many rows have an amount and give no transaction. */
   lost: number;
 }
 
@@ -39,8 +39,6 @@ export const connectSyntheticAssets: RawAssetRecord[] = (['Photo', 'Video'] as c
   };
 });
 
-const byNumber = new Intl.Collator('en', { numeric: true });
-
 /**
  * The sales of a month, whose invoices can stand on the statements of several contracts. None counts twice where a
  * statement has the rows of another one, too.
@@ -56,29 +54,20 @@ export function readStatements(
     const sales = parseTsv(text).filter(row => row['Contract ID']?.trim() || row['Invoice Number']?.trim());
     for (const row of sales) if (!known.has(JSON.stringify(row))) rows.push(row);
   }
-  const transactions: RawEarningsTransaction[] = [];
-  let lost = 0;
-  for (const row of rows) {
-    const transaction = createTransaction(row);
-    if (transaction) transactions.push(transaction);
-    else if (row['Gross Royalty in USD']?.trim()) lost += 1;
-  }
-  const sales = keepApart(transactions, findStored).map(sale => addMonth(sale, findStored));
-  return { transactions: sales, unreadable: rows.length - transactions.length, lost };
+  const read = rows.map(createTransaction);
+  return {
+    transactions: keepApart(read.filter(transaction => transaction !== null), findStored),
+    lost: rows.filter((row, index) => !read[index] && row['Gross Royalty in USD']?.trim()).length,
+  };
 }
 
 export function parseTsv(text: string): StatementRow[] {
   return parseCsv(text, '\t').rows;
 }
 
-/** The statement on which a sale stands: its month, its channel and its contract. */
-function nameStatement(sale: RawEarningsTransaction): string {
-  return `${getStatement(sale)} ${sale.earningsChannel} ${toRecord(sale.sourceRow)['Contract ID']}`;
-}
-
 /** A sale of one of the contributor's items; null when its amount or its day can't be read. */
 export function createStandardTransaction(row: StatementRow): RawEarningsTransaction | null {
-  const earnings = parseNumber(row['Gross Royalty in USD']);
+  const earnings = readNumber(row['Gross Royalty in USD']);
   const saleDate = parseGettyDate(row['Sales Date']);
   if (earnings === null || saleDate === null) return null;
   const productType = row['Product Type'] || null;
@@ -97,7 +86,7 @@ export function createStandardTransaction(row: StatementRow): RawEarningsTransac
 
 /** A royalty that belongs to its statement's month: its invoice can be much older. */
 export function createConnectTransaction(row: StatementRow): RawEarningsTransaction | null {
-  const earnings = parseNumber(row['Gross Royalty in USD']);
+  const earnings = readNumber(row['Gross Royalty in USD']);
   const saleDate = parseRoyaltyMonth(row['Royalty Month']);
   if (earnings === null || saleDate === null) return null;
   const isPhoto = normalizeContentType(row['Content Type']) === 'photo';
@@ -126,8 +115,8 @@ function readSharedColumns(row: StatementRow, channel: Channel) {
     earningsChannel: channel,
     assetType: normalizeContentType(row['Content Type']),
     currencyCode: row.Currency || 'USD',
-    licenseFeeUsd: parseNumber(row['License Fee in USD']),
-    royaltyRate: parseNumber(row['Royalty Rate']),
+    licenseFeeUsd: readNumber(row['License Fee in USD']),
+    royaltyRate: readNumber(row['Royalty Rate']),
     royaltyMonth: row['Royalty Month'] || null,
     royaltyPayDate: row['Royalty Pay Date'] || null,
     invoiceNumber: row['Invoice Number'] || null,
@@ -149,39 +138,26 @@ export function createTransactionId(row: StatementRow, channel: Channel): string
 }
 
 /**
- * One invoice can name several items, and an item several times: every row is a sale of its own. The lowest item keeps
- * the invoice's id, unless a sale of another contract has it, whose statement of this month is not at hand.
+ * One invoice can name several items, an item several times, and come again in later months, with a refund. Every row is a sale of
+ * its own, and keeps the id under which it is stored, also when the other rows are not at hand.
  */
-function keepApart(transactions: RawEarningsTransaction[], findStored: FindStored): RawEarningsTransaction[] {
-  const names = new Set(transactions.map(nameStatement));
-  const firstItems = new Map<unknown, string>();
-  for (const transaction of transactions) {
-    const item = getAssetNumber(transaction);
-    const first = firstItems.get(transaction.transactionId) ?? item;
-    firstItems.set(transaction.transactionId, byNumber.compare(item, first) < 0 ? item : first);
-  }
-  for (const transaction of transactions) {
-    const stored = findStored(String(transaction.transactionId));
-    const isOfMonth = stored && getStatement(stored) === getStatement(transaction);
-    if (isOfMonth && !names.has(nameStatement(stored))) firstItems.delete(transaction.transactionId);
-  }
-  const counts = new Map<string, number>();
-  return transactions.map(transaction => {
-    const item = getAssetNumber(transaction);
-    const isFirst = item === firstItems.get(transaction.transactionId);
-    const id = isFirst ? String(transaction.transactionId) : `${transaction.transactionId}-${item}`;
-    const count = (counts.get(id) ?? 0) + 1;
-    counts.set(id, count);
-    return { ...transaction, transactionId: count > 1 ? `${id}-${count}` : id };
+function keepApart(transactions: readonly RawEarningsTransaction[], findStored: FindStored): RawEarningsTransaction[] {
+  const taken = new Set<string>();
+  return transactions.map(sale => {
+    const isTaken = (id: string): boolean => taken.has(id) || nameTarget(findStored(id) ?? sale) !== nameTarget(sale);
+    const invoiceId = String(sale.transactionId);
+    const itemId = `${invoiceId}-${toText(toRecord(sale.sourceRow)['Asset Number'])}`;
+    let transactionId = invoiceId;
+    for (let count = 1; isTaken(transactionId); count += 1) transactionId = count > 1 ? `${itemId}-${count}` : itemId;
+    taken.add(transactionId);
+    return { ...sale, transactionId };
   });
 }
 
-/** An invoice can come again in a later month, with a refund: that is no new version of its sale. */
-function addMonth(transaction: RawEarningsTransaction, findStored: FindStored): RawEarningsTransaction {
-  const id = String(transaction.transactionId);
-  const [month, storedMonth] = [transaction, findStored(id)].map(getStatement);
-  const isOther = month && storedMonth && month !== storedMonth;
-  return isOther ? { ...transaction, transactionId: `${id}-${month}` } : transaction;
+/** The month, the contract and the item of a sale. */
+function nameTarget(sale: RawEarningsTransaction): string {
+  const { 'Contract ID': contract, 'Asset Number': item } = toRecord(sale.sourceRow);
+  return [getStatement(sale), toText(contract), toText(item)].join(' ');
 }
 
 /** The month of the statement on which a sale stands, YYYY-MM: the sale itself can be older. */
@@ -189,18 +165,8 @@ export function getStatement(sale: RawEarningsTransaction | null): string | null
   return parseRoyaltyMonth(sale?.royaltyMonth as string)?.slice(0, 'YYYY-MM'.length) ?? null;
 }
 
-function getAssetNumber({ sourceRow }: RawEarningsTransaction): string {
-  return (sourceRow as StatementRow)['Asset Number']?.trim() ?? '';
-}
-
-/** Point or comma begins the decimals; where both stand, the last one. */
-export function parseNumber(value = ''): number | null {
-  const text = value.trim();
-  const isCommaLast = text.lastIndexOf(',') > text.lastIndexOf('.');
-  const hasThousands = text.includes(',') && text.includes('.');
-  const digits = hasThousands ? text.replaceAll(isCommaLast ? '.' : ',', '') : text;
-  const number = Number(digits.replace(',', '.'));
-  return text !== '' && Number.isFinite(number) ? number : null;
+function readNumber(value = ''): number | null {
+  return readAmount(value, 'last');
 }
 
 /** "01-jul-2026", or a date that begins as 2026-07-01. */
