@@ -47,13 +47,12 @@ async function handOver(scrapeWindow: ScrapePage, step: string, clock: Clock): P
     requireSitePage(contributorSite, step, new URL(contributorSite.origin), view);
     return lookInPage(scrapeWindow, followAccountLink, host);
   }, waiting);
-  const hasArrived = isFollowed
-    && await pollPage(async () => {
-      const status = await getPageStatus(scrapeWindow);
-      if (isAccountPage(scrapeWindow)) return !scrapeWindow.isLoading();
-      requireNoTrouble(contributorSite, step, status);
-      return false;
-    }, { ...waiting, timeoutMs: ARRIVAL_TIMEOUT_MS });
+  const hasArrived = isFollowed && await pollPage(async () => {
+    const isThere = isAccountPage(scrapeWindow) && !scrapeWindow.isLoading();
+    // An error page gives no session: the next page would look as if one had ended.
+    requireNoTrouble(accountSite, step, await getPageStatus(scrapeWindow));
+    return isThere;
+  }, { ...waiting, timeoutMs: ARRIVAL_TIMEOUT_MS });
   if (!hasArrived) throw new SiteError('The contributor site did not lead to Account Management.');
 }
 

@@ -1,6 +1,7 @@
 import { info, warn } from '../../../platform/logger.ts';
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { type Clock, systemClock } from '../../common/clock.ts';
+import { toText } from '../../database/assetDb/helpers.ts';
 import type { AssetSyncState, RawAssetRecord } from '../../database/records.ts';
 import { openPage } from '../pages/openPage.ts';
 import { pollPage } from '../pages/pageLoading.ts';
@@ -11,18 +12,12 @@ import { isOutOfReach, SiteError } from '../pages/siteError.ts';
 import type { AssetScanOptions } from '../readers.ts';
 import { mergeGettyAssetCollections } from './assetMerge.ts';
 import { getGettyBatchAssetDetails } from './batchList.ts';
-import { type PortfolioFilter, createPortfolioAddress, getPortfolioAddress } from './portfolioCounts.ts';
+import { type PortfolioFilter, createPortfolioAddress, PORTFOLIO_PARTS } from './portfolioCounts.ts';
 import { findPageData, type Gallery, lookAtGallery, readGallery, requestPublicPage } from './publicPages.ts';
 import { publicSite } from './sites.ts';
 
 /** Each part is cut off after some pages, so the smaller ones reach what lies too deep in the first. */
-const SCANNED_PARTS: Record<string, PortfolioFilter> = {
-  images: { assettype: 'image' },
-  photos: { assettype: 'image', mediatype: 'photography' },
-  illustrations: { assettype: 'image', mediatype: 'illustration' },
-  vectors: { assettype: 'image', mediatype: 'illustration', assetfiletype: 'eps' },
-  videos: { assettype: 'film' },
-};
+const SCANNED_PARTS: PortfolioFilter[] = [{ assettype: 'image' }, ...Object.values(PORTFOLIO_PARTS)];
 
 /** Who wants to see more has to sign in as a buyer. */
 const PAGES_PER_PART = 5;
@@ -48,66 +43,50 @@ export async function getAssetDetails(
   { knownAssetIds = new Set() }: Partial<Pick<AssetSyncState, 'knownAssetIds'>> = {},
   { clock = systemClock, onProgress, onCutOff, includeBatches = true }: PortfolioScanOptions = {},
 ): Promise<RawAssetRecord[]> {
-  const portfolioUrl = getPortfolioAddress(scrapeWindow, agency);
   const seenIds = new Set(knownAssetIds);
   const newAssets: RawAssetRecord[] = [];
-  for (const [name, filter] of Object.entries(SCANNED_PARTS)) {
-    await scanPart(name, createPortfolioAddress(portfolioUrl, filter, 'newest'));
-  }
-  info(`[getty] Public portfolio scan complete: ${newAssets.length} new asset(s).`);
-  const batchAssets = includeBatches ? await readBatches() : [];
-  return mergeGettyAssetCollections(newAssets, batchAssets);
-
-  async function scanPart(name: string, address: string): Promise<void> {
-    let lastSignature: string | null = null;
+  for (const filter of SCANNED_PARTS) {
+    const address = createPortfolioAddress(agency.portfolioUrl!, filter, 'newest');
+    let lastIds = '';
     for (let page = 1; page <= PAGES_PER_PART; page += 1) {
-      const assets = await readPage(name, address, page);
-      const signature = createPageSignature(assets);
-      info(`[getty] ${name} page ${page}: ${assets.length} asset(s)`);
+      const assets = await readPage(address, page);
+      const ids = assets.map(({ id }) => id).join('|');
       // Beyond its end, the site shows the last page again.
-      if (assets.length === 0 || signature === lastSignature) return;
-      lastSignature = signature;
+      if (assets.length === 0 || ids === lastIds) break;
+      lastIds = ids;
       newAssets.push(...assets.filter(takeNew));
       onProgress?.(newAssets.length, null);
       await clock.sleep(PAGE_PAUSE_MS);
     }
   }
+  info(`[getty] Public portfolio scan complete: ${newAssets.length} new asset(s).`);
+  if (!includeBatches) return newAssets;
+  // The batches only complete the public records: the scan can do without them.
+  const batchAssets = await getGettyBatchAssetDetails(scrapeWindow, clock).catch((error: Error) => {
+    warn(`[getty] ESP batch enrichment failed: ${error.message}`);
+    return [];
+  });
+  return mergeGettyAssetCollections(newAssets, batchAssets);
 
   /** A part can do without the pages after its first. But when the site is out of reach, the whole scan fails. */
-  async function readPage(name: string, address: string, page: number): Promise<RawAssetRecord[]> {
+  async function readPage(address: string, page: number): Promise<RawAssetRecord[]> {
     try {
       return await getPortfolioPage(scrapeWindow, address, page, clock);
     } catch (error) {
       if (page === 1 || isOutOfReach(error)) throw error;
-      const reason = (error as Error).message;
-      warn(`[getty] ${name}: page ${page} could not be read. Ending this scan. Reason: ${reason}`);
-      if (error instanceof SiteError && error.outlook === 'passing') onCutOff?.(reason);
+      const { message } = error as Error;
+      warn(`[getty] The scan of this part ends at page ${page}: ${message}`);
+      if (error instanceof SiteError && error.outlook === 'passing') onCutOff?.(message);
       return [];
     }
   }
 
-  /** The batches only complete the public records: the scan can do without them. */
-  async function readBatches(): Promise<RawAssetRecord[]> {
-    try {
-      return await getGettyBatchAssetDetails(scrapeWindow, clock);
-    } catch (error) {
-      warn(`[getty] ESP batch enrichment failed: ${(error as Error).message}`);
-      return [];
-    }
-  }
-
-  function takeNew(asset: RawAssetRecord): boolean {
-    const id = String(asset.id ?? '').trim();
-    if (!id) warn('[getty] Asset without source ID encountered.');
-    if (!id || seenIds.has(id)) return false;
-    seenIds.add(id);
+  function takeNew({ id }: RawAssetRecord): boolean {
+    const name = toText(id);
+    if (!name || seenIds.has(name)) return false;
+    seenIds.add(name);
     return true;
   }
-}
-
-/** Tells a page that shows the same items as the one before. */
-export function createPageSignature(assets: readonly RawAssetRecord[]): string {
-  return assets.map(({ id }) => String(id)).join('|');
 }
 
 export async function getPortfolioPage(
@@ -117,7 +96,13 @@ export async function getPortfolioPage(
   address.searchParams.set('page', String(page));
   const step = `portfolio page ${page}`;
   if (page > RENDERED_PAGES) {
-    return repeatAttempt(publicSite, { step, clock }, () => fetchPortfolioPage(scrapeWindow, address.href, page, step));
+    return repeatAttempt(publicSite, { step, clock }, async () => {
+      const { status, html } = await requestPublicPage(scrapeWindow, address.href);
+      requireNoTrouble(publicSite, step, status);
+      const assets = findAssets(readGallery(findPageData(html, 'Search')), page);
+      if (!assets) throw new Error(`Getty/iStock ${step}: its asset data was not found.`);
+      return assets;
+    });
   }
   const assets = await openPage(scrapeWindow, publicSite, {
     step,
@@ -132,19 +117,6 @@ export async function getPortfolioPage(
   });
   await selectFixedGrid(scrapeWindow, clock);
   return assets;
-}
-
-async function fetchPortfolioPage(
-  scrapeWindow: ScrapePage, address: string, page: number, step: string,
-): Promise<RawAssetRecord[]> {
-  const { status, html } = await requestPublicPage(scrapeWindow, address);
-  requireNoTrouble(publicSite, step, status);
-  if (status < 200 || status > 299) throw new Error(`Getty/iStock page ${page} returned HTTP ${status}.`);
-  const gallery = readGallery(findPageData(html, 'Search'));
-  const assets = findAssets(gallery, page);
-  if (assets) return assets;
-  const found = gallery ? `belongs to page ${gallery.page}` : 'was not found';
-  throw new Error(`Getty/iStock requested page ${page}, but Search JSON ${found}.`);
 }
 
 /** The page's own items: its data can be that of another page, or be missing. An empty list may call itself page 0. */

@@ -4,7 +4,7 @@ import { systemClock } from '../../common/clock.ts';
 import type { PortfolioSnapshot } from '../../database/records.ts';
 import { openPage } from '../pages/openPage.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
-import { type Gallery, isPortfolioAddress, lookAtGallery } from './publicPages.ts';
+import { type Gallery, lookAtGallery } from './publicPages.ts';
 import { publicSite } from './sites.ts';
 
 /** The site's own keys for a part of a portfolio. */
@@ -14,9 +14,8 @@ const FILTER_TIMEOUT_MS = 15_000;
 
 export const ALL_CONTENT: PortfolioFilter = { assettype: 'image,film' };
 
-/** The site counts vectors among the illustrations. */
-const COUNTED_PARTS: Record<string, PortfolioFilter> = {
-  portfolioSize: ALL_CONTENT,
+/** The parts of a portfolio, by the names of their counts. The site counts vectors among the illustrations. */
+export const PORTFOLIO_PARTS: Record<string, PortfolioFilter> = {
   photoCount: { assettype: 'image', mediatype: 'photography' },
   illustrationCount: { assettype: 'image', mediatype: 'illustration' },
   vectorCount: { assettype: 'image', mediatype: 'illustration', assetfiletype: 'eps' },
@@ -27,17 +26,17 @@ const COUNTED_PARTS: Record<string, PortfolioFilter> = {
 export async function getPortfolio(
   scrapeWindow: ScrapePage, agency: AgencyConfig, clock = systemClock,
 ): Promise<PortfolioSnapshot> {
-  const portfolioUrl = getPortfolioAddress(scrapeWindow, agency);
+  const load = (filter: PortfolioFilter) => loadPortfolioFilter(scrapeWindow, agency.portfolioUrl!, filter, clock);
   const counts: Record<string, number> = {};
-  for (const [name, filter] of Object.entries(COUNTED_PARTS)) {
-    counts[name] = (await loadPortfolioFilter(scrapeWindow, portfolioUrl, filter, clock)).total;
+  for (const [name, filter] of Object.entries({ portfolioSize: ALL_CONTENT, ...PORTFOLIO_PARTS })) {
+    counts[name] = (await load(filter)).total;
   }
   const { portfolioSize = 0, photoCount = 0, illustrationCount = 0, videoCount = 0 } = counts;
   const sum = photoCount + illustrationCount + videoCount;
   if (sum !== portfolioSize) {
     warn(`[getty] Portfolio media counts (${sum}) do not match All content total (${portfolioSize}).`);
   }
-  const { pageSize, lastPage } = await loadPortfolioFilter(scrapeWindow, portfolioUrl, ALL_CONTENT, clock);
+  const { pageSize, lastPage } = await load(ALL_CONTENT);
   const portfolio = {
     ...counts,
     pageSize,
@@ -48,14 +47,6 @@ export async function getPortfolio(
   };
   info('[getty] Portfolio:', counts);
   return portfolio;
-}
-
-/** The portfolio that the window shows, else the one that is known. */
-export function getPortfolioAddress(scrapeWindow: ScrapePage, { portfolioUrl }: AgencyConfig): string {
-  const address = scrapeWindow.getUrl();
-  if (isPortfolioAddress(address)) return address;
-  if (portfolioUrl) return portfolioUrl;
-  throw new Error('Getty/iStock portfolio page is not open and no portfolioUrl is configured.');
 }
 
 /**

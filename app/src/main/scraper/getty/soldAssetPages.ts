@@ -51,10 +51,9 @@ export async function findCanonicalIstockUrl(
     const search = `${publicSite.origin}/search/2/${type}?phrase=${encodeURIComponent(sourceAssetId)}`;
     const address = await attempt(sourceAssetId, async () => {
       const page = await requestPublicPage(scrapeWindow, search);
-      if (page.status < 200 || page.status > 299) return null;
       const isItemPage = /\/(photo|video)\//.test(page.address) && page.address.includes(`gm${sourceAssetId}-`);
       if (isItemPage) return toPublicAddress(page.address);
-      const detail = findPageData<AssetDetail>(page.html, 'AssetDetail', ({ asset }) => isItem(asset, sourceAssetId));
+      const detail = findDetail(page.html, sourceAssetId);
       if (detail) return toPublicAddress(detail.asset.landingUrl ?? page.address);
       const results = readFirst(findPageData(page.html, 'Search') ?? {}, RESULT_KEYS);
       const result = Array.isArray(results) ? results.find(each => isItem(each, sourceAssetId)) : null;
@@ -67,9 +66,8 @@ export async function findCanonicalIstockUrl(
 
 async function requestAssetPage(scrapeWindow: ScrapePage, url: string, id: string): Promise<AssetPage | null> {
   return attempt(id, async () => {
-    const { status, address, html } = await requestPublicPage(scrapeWindow, url);
-    if (status < 200 || status > 299) return null;
-    const component = findPageData<AssetDetail>(html, 'AssetDetail', ({ asset }) => isItem(asset, id));
+    const { address, html } = await requestPublicPage(scrapeWindow, url);
+    const component = findDetail(html, id);
     return component && { component, address };
   });
 }
@@ -78,10 +76,13 @@ async function requestAssetPage(scrapeWindow: ScrapePage, url: string, id: strin
 async function loadAssetPage(scrapeWindow: ScrapePage, url: string, id: string): Promise<AssetPage | null> {
   return attempt(id, async () => {
     await scrapeWindow.load(url);
-    const html = await lookInPage(scrapeWindow, () => document.documentElement.outerHTML);
-    const component = findPageData<AssetDetail>(html ?? '', 'AssetDetail', ({ asset }) => isItem(asset, id));
+    const component = findDetail(await lookInPage(scrapeWindow, () => document.documentElement.outerHTML) ?? '', id);
     return component && { component, address: scrapeWindow.getUrl() };
   });
+}
+
+function findDetail(html: string, id: string): AssetDetail | null {
+  return findPageData<AssetDetail>(html, 'AssetDetail', ({ asset }) => isItem(asset, id));
 }
 
 /** One address that fails leaves the others; a site that is out of reach would fail them all, each after its time. */
