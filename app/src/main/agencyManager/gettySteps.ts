@@ -15,8 +15,8 @@ import { inTransaction } from '../database/assetDb/transaction.ts';
 import { getPortfolioTotal } from '../database/newestSnapshots.ts';
 import { normalizePendingAssets } from '../database/normalization/assets/index.ts';
 import type { AccountSummary, Lacking, PortfolioSnapshot, RawAssetRecord } from '../database/records.ts';
-import { type ContributorSyncSummary, syncContributorBatches } from '../scraper/getty/contributor/contributorSync.ts';
-import { type CrossCheckResult, evaluateCrossCheck } from '../scraper/getty/contributor/crossCheck.ts';
+import { syncContributorBatches } from '../scraper/getty/contributor/contributorSync.ts';
+import { evaluateCrossCheck } from '../scraper/getty/contributor/crossCheck.ts';
 import { createEspClient } from '../scraper/getty/contributor/espClient.ts';
 import {
   type ScanDecision, decidePublicScan, getEarningsPlan, getDueMonth, previousMonthKey,
@@ -181,7 +181,7 @@ export async function scanPublicItems(
  * Reads the review states of everything that was uploaded. The site drops its sessions often: then it signs in and reads
  * once more.
  */
-export async function syncBatches(run: GettyRun): Promise<ContributorSyncSummary> {
+export async function syncBatches(run: GettyRun) {
   const { scrapeWindow, clock, report } = run;
   report('batches');
   const sync = () => syncContributorBatches({
@@ -212,9 +212,7 @@ export async function promoteAcceptedItems({ report }: GettyRun): Promise<void> 
 }
 
 /** Whether the public site and the batches tell the same. The first scan returns the whole portfolio, none of it new. */
-export async function compareSites(
-  { isFirstBuild, now }: GettyRun, publicAssets: RawAssetRecord[],
-): Promise<CrossCheckResult> {
+export async function compareSites({ isFirstBuild, now }: GettyRun, publicAssets: RawAssetRecord[]) {
   const db = getDatabase();
   return evaluateCrossCheck({
     newPublicAssets: isFirstBuild ? [] : publicAssets,

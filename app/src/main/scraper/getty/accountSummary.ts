@@ -1,9 +1,8 @@
-import { info, warn } from '../../../platform/logger.ts';
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { readAmount, readCount } from '../../common/amounts.ts';
 import { systemClock } from '../../common/clock.ts';
 import type { AccountSummary } from '../../database/records.ts';
-import { inPage, lookInPage } from '../pages/pageScript.ts';
+import { lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { openAccountPage } from './accountManagement.ts';
@@ -19,52 +18,33 @@ const ELEMENTS = {
   contentTypes: ['main.content table.table.table-striped', 'table.table.table-striped'],
 };
 
-/** What is taken of the profile. The contributor's own name and address stand there too, and stay there. */
-interface Profile {
-  contributorId: string | null;
-  portfolioName: string | null;
-  links: string[];
-  /** The cells of the table of content types. */
-  rows: string[][];
-}
-
 /** Who the contributor is to buyers, and where their portfolio is. */
 export async function getAccountSummary(
   scrapeWindow: ScrapePage, _agency: AgencyConfig, clock = systemClock,
 ): Promise<AccountSummary> {
-  await openAccountPage(scrapeWindow, {
+  const { contributorId, portfolioName, links, rows } = await openAccountPage(scrapeWindow, {
     step: 'account profile',
     address: '/Account/Profile',
-    find: () => lookInPage(scrapeWindow, hasProfile, ELEMENTS),
+    find: () => lookInPage(scrapeWindow, readProfile, ELEMENTS),
     timeoutMs: PROFILE_TIMEOUT_MS,
     failure: 'Getty authenticated account profile could not be loaded.',
     clock,
   });
-  const profile = await inPage(scrapeWindow, readProfile, ELEMENTS);
-  const summary = buildAccountSummary(profile);
-  const { publicProfileUrl } = summary;
-  if (!publicProfileUrl) warn('[getty] Public portfolio URL was not available.');
-  const portfolio = publicProfileUrl && await loadPortfolioFilter(scrapeWindow, publicProfileUrl, ALL_CONTENT, clock);
-  info('[getty] Account summary updated');
-  return {
-    ...summary,
-    portfolioSize: portfolio ? portfolio.total : null,
-    scrapedAt: new Date(clock.now()).toISOString(),
-  };
-}
-
-function buildAccountSummary({ contributorId, portfolioName, links, rows }: Profile): AccountSummary {
   if (!contributorId) throw new Error('Getty contributor ID could not be found on the account profile page.');
+  const publicProfileUrl = links.find(isPortfolioAddress) ?? null;
+  const portfolio = publicProfileUrl && await loadPortfolioFilter(scrapeWindow, publicProfileUrl, ALL_CONTENT, clock);
   const contentTypes = rows.filter(cells => cells.length >= 5).map(createContentType);
   return {
     contributorId,
     contributorName: portfolioName,
-    publicProfileUrl: links.find(isPortfolioAddress) ?? null,
+    publicProfileUrl,
     portfolioText: portfolioName,
+    portfolioSize: portfolio ? portfolio.total : null,
     // No page tells a balance.
     availableEarnings: 0,
     yearToDateDownloads: contentTypes.reduce((sum, { yearToDateDownloads }) => sum + (yearToDateDownloads ?? 0), 0),
     contentTypes,
+    scrapedAt: new Date(clock.now()).toISOString(),
   };
 }
 
@@ -88,19 +68,15 @@ function normalizeContentType(label: string, index: number): string {
   return text.includes('video') ? 'video' : `content-${index + 1}`;
 }
 
-/** Runs in the page, as the one below. */
-function hasProfile(_page: PageTools, { contributorId, form }: typeof ELEMENTS): boolean {
-  const field = document.querySelector<HTMLInputElement>(contributorId);
-  return Boolean(field && (field.form ?? document.querySelector(form)));
-}
-
-function readProfile(page: PageTools, elements: typeof ELEMENTS): Profile {
-  const getValue = (selector: string) => document.querySelector<HTMLInputElement>(selector)?.value ?? null;
+/** Runs in the page. The contributor's own name and address stand there too, and stay there. */
+function readProfile(page: PageTools, elements: typeof ELEMENTS) {
+  const field = document.querySelector<HTMLInputElement>(elements.contributorId);
+  if (!field || !(field.form ?? document.querySelector(elements.form))) return null;
   const table = elements.contentTypes.map(selector => document.querySelector<HTMLTableElement>(selector)).find(Boolean);
   const rows = Array.from(table?.tBodies ?? []).flatMap(body => Array.from(body.rows));
   return {
-    contributorId: getValue(elements.contributorId),
-    portfolioName: getValue(elements.portfolioName),
+    contributorId: field.value,
+    portfolioName: document.querySelector<HTMLInputElement>(elements.portfolioName)?.value ?? null,
     links: Array.from(document.querySelectorAll<HTMLAnchorElement>('a[href*="/portfolio/"]'), link => link.href),
     rows: rows.map(row => page.texts('td', row)),
   };

@@ -12,27 +12,8 @@ import { contributorSite, publicSite } from './sites.ts';
 
 /** The contributor's batches as their pages show them. The interface behind these pages tells the same much faster. */
 
-export interface Contribution {
-  contributionId: string | null;
-  assetId: string | null;
-  originalName: string | null;
-  headline: string | null;
-  status: string | null;
-  statusCode: string | null;
-  assetUrl: string | null;
-  thumbnailUrl: string | null;
-  batch?: ReturnType<typeof createBatchSummary>;
-}
-
-/** The texts on a batch's card. */
-interface BatchCard {
-  name: string | null;
-  url: string | null;
-  type: string | null;
-  info: string | null;
-  counts: Record<string, string | null>;
-  rows: Contribution[];
-}
+type BatchCard = NonNullable<ReturnType<typeof readBatchCard>>;
+export type Contribution = BatchCard['rows'][number] & { batch?: ReturnType<typeof createBatchSummary> };
 
 const LIST_TIMEOUT_MS = 15_000;
 const ROWS_TIMEOUT_MS = 15_000;
@@ -174,11 +155,11 @@ function clickEnabled(_page: PageTools, selector: string, card?: string, index =
 
 function readBatchCard(
   page: PageTools, selector: string, index: number, statusCounts: Record<string, string>, publicDomain: string,
-): BatchCard | null {
+) {
   const card = document.querySelectorAll(selector)[index];
   if (!card) return null;
   const find = (name: string, scope: Element = card) => scope.querySelector(`[data-cy^="${name}"]`);
-  const readRow = (row: Element): Contribution => ({
+  const readRow = (row: Element) => ({
     contributionId: row.getAttribute('data-cy')!.slice('row-'.length) || null,
     assetId: page.text(find('contribution-id-', row)),
     originalName: page.text(find('table-contribution-file-name-', row)),

@@ -1,3 +1,4 @@
+import type { RawRecord } from '../../database/assetDb/helpers.ts';
 import type { SubmissionBatch } from '../../database/assetDb/submissionBatches.ts';
 import type { NormalizedSubmission } from '../../database/assetDb/submissionsStore.ts';
 import { getSubmissionMediaType } from '../items/submissionMediaType.ts';
@@ -27,29 +28,18 @@ export const MEDIA_KIND = {
 /** An item that was never submitted has no `master_id` yet, and a failed upload can lack its name. */
 export const REQUIRED_CONTRIBUTION_FIELDS = ['id', 'status'] as const;
 
-/** An upload batch as the site's interface lists it. */
-export interface RawBatch {
-  id?: unknown;
-  submission_name?: unknown;
-  submission_type?: unknown;
-  created_at?: unknown;
-  updated_at?: unknown;
-  [field: string]: unknown;
-}
-
-/** An item of a batch. */
-export interface RawContribution {
-  id?: unknown;
-  file_name?: unknown;
-  status?: unknown;
-  keywords?: unknown;
-  [field: string]: unknown;
-}
-
 export interface Batch extends SubmissionBatch {
   submissionType: string | null;
   counts: ReturnType<typeof readCounts>;
 }
+
+/** The texts that are stored as they are, by the names that the interface gives them. */
+const TEXT_FIELDS: Partial<Record<keyof NormalizedSubmission, string>> = {
+  contributionId: 'id', istockId: 'istock_master_id', fileName: 'file_name', apiStatus: 'status', title: 'headline', caption: 'caption',
+  specificType: 'specific_type', mimeType: 'mime_type', mediaFormat: 'media_format', compression: 'mastered_to_compression',
+  clipLength: 'clip_length', frameRate: 'frame_rate', frameSize: 'frame_size', scanMethod: 'frame_composition', shotSpeed: 'shot_speed',
+  submittedAt: 'submitted_at', publishedAt: 'published_at', createdAtSource: 'created_at', updatedAtSource: 'updated_at',
+};
 
 const STATUS_BY_API_STATUS: ReadonlyMap<string, string> = new Map([
   ['review', SUBMISSION_STATUS.IN_REVIEW],
@@ -58,7 +48,7 @@ const STATUS_BY_API_STATUS: ReadonlyMap<string, string> = new Map([
   ['processed', SUBMISSION_STATUS.ACCEPTED],
 ]);
 
-export function getSubmissionStatusKey({ status, submittable }: RawContribution): string {
+export function getSubmissionStatusKey({ status, submittable }: RawRecord): string {
   const apiStatus = textOrNull(status)?.toLowerCase() ?? '';
   if (apiStatus !== 'pending') return STATUS_BY_API_STATUS.get(apiStatus) ?? SUBMISSION_STATUS.UNKNOWN;
   return submittable === true ? SUBMISSION_STATUS.READY_TO_SUBMIT : SUBMISSION_STATUS.NOT_READY;
@@ -73,61 +63,43 @@ export function getMediaKind(submissionType: unknown): string {
 }
 
 /** The number that the item has everywhere at the agency; until there is one, that of its upload. */
-export function getSourceKey(contribution: RawContribution): string {
+export function getSourceKey(contribution: RawRecord): string {
   return textOrNull(contribution.master_id) ?? createContributionKey(contribution);
 }
 
-export function createContributionKey({ id }: RawContribution): string {
+export function createContributionKey({ id }: RawRecord): string {
   return `contribution:${textOrNull(id)}`;
 }
 
-export function findMissingContributionFields(contribution: RawContribution | null): string[] {
+export function findMissingContributionFields(contribution: RawRecord | null): string[] {
   return REQUIRED_CONTRIBUTION_FIELDS.filter(field => textOrNull(contribution?.[field]) === null);
 }
 
 export function normalizeContribution(
-  contribution: RawContribution, { batchId, name, submissionType }: Batch,
+  contribution: RawRecord, { batchId, name, submissionType }: Batch,
 ): NormalizedSubmission {
-  const { file_name: fileName, keywords, errors } = contribution;
+  const { keywords, errors } = contribution;
   const mediaKind = getMediaKind(submissionType);
   const toFlag = (value: unknown): 0 | 1 => (value === true ? 1 : 0);
   return {
+    ...Object.fromEntries(Object.entries(TEXT_FIELDS).map(([field, name]) => [field, textOrNull(contribution[name])])),
     sourceId: getSourceKey(contribution),
-    contributionId: textOrNull(contribution.id),
-    istockId: textOrNull(contribution.istock_master_id),
     batchId,
     batchName: name,
-    fileName: textOrNull(fileName),
     status: getSubmissionStatusKey(contribution),
-    apiStatus: textOrNull(contribution.status),
     submittable: toFlag(contribution.submittable),
     revisionRequested: toFlag(contribution.revision_requested),
-    title: textOrNull(contribution.headline),
-    caption: textOrNull(contribution.caption),
     keywords: Array.isArray(keywords) ? keywords.map(keyword => keyword?.term).filter(Boolean) : [],
-    mediaType: getSubmissionMediaType(fileName, mediaKind),
+    mediaType: getSubmissionMediaType(contribution.file_name, mediaKind),
     submissionType,
-    specificType: textOrNull(contribution.specific_type),
-    mimeType: textOrNull(contribution.mime_type),
     mediaKind,
-    clipLength: textOrNull(contribution.clip_length),
-    frameRate: textOrNull(contribution.frame_rate),
-    frameSize: textOrNull(contribution.frame_size),
-    mediaFormat: textOrNull(contribution.media_format),
-    compression: textOrNull(contribution.mastered_to_compression),
-    scanMethod: textOrNull(contribution.frame_composition),
-    shotSpeed: textOrNull(contribution.shot_speed),
     hasAudio: toFlag(contribution.audio),
     validationErrors: typeof errors === 'object' ? errors : null,
-    submittedAt: textOrNull(contribution.submitted_at),
-    publishedAt: textOrNull(contribution.published_at),
-    createdAtSource: textOrNull(contribution.created_at),
-    updatedAtSource: textOrNull(contribution.updated_at),
     raw: contribution,
   };
 }
 
-export function normalizeBatch(batch: RawBatch): Batch {
+export function normalizeBatch(batch: RawRecord): Batch {
   const updatedAtSource = textOrNull(batch.updated_at);
   const counts = readCounts(batch);
   return {
@@ -148,7 +120,7 @@ export function findChangedBatches(
   return currentBatches.filter(({ batchId, fingerprint }) => storedFingerprints.get(batchId) !== fingerprint);
 }
 
-function readCounts(batch: RawBatch) {
+function readCounts(batch: RawRecord) {
   const read = (field: string): number => Number(batch[field] ?? 0);
   return {
     contributions: read('contributions_count'),

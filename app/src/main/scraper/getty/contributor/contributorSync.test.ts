@@ -1,15 +1,15 @@
 import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
+import type { RawRecord } from '../../../database/assetDb/helpers.ts';
 import { openTestDatabase } from '../../../database/assetDb/testDatabase.ts';
 import { GettyScrapeError, SessionError } from '../../pages/siteError.ts';
-import type { RawBatch, RawContribution } from '../submissionModel.ts';
 import { type ContributorSyncOptions, syncContributorBatches } from './contributorSync.ts';
 
 const db = openTestDatabase();
 
 interface TestBatch {
-  items: RawContribution[];
+  items: RawRecord[];
   /** How many items the list of batches counts, when it is another number than there are. */
   count?: number;
 }
@@ -25,14 +25,14 @@ beforeEach(() => {
   account = {};
 });
 
-function createItem(id: number, status = 'review', changes: RawContribution = {}): RawContribution {
+function createItem(id: number, status = 'review', changes: RawRecord = {}): RawRecord {
   return { id, file_name: `${id}.jpg`, status, master_id: 1000 + id, ...changes };
 }
 
 async function sync(changes: Partial<ContributorSyncOptions> = {}) {
   fetchedIds = [];
   day += 1;
-  const listBatches = async (): Promise<RawBatch[]> => Object.entries(account).map(([id, { items, count }]) => {
+  const listBatches = async (): Promise<RawRecord[]> => Object.entries(account).map(([id, { items, count }]) => {
     return { id, updated_at: JSON.stringify(items), contributions_count: count ?? items.length };
   });
   const fetchBatchItems = async (id: string) => {

@@ -3,6 +3,7 @@ import type { Database } from 'better-sqlite3';
 import { debug } from '../../../../platform/logger.ts';
 import { formatLocalDate } from '../../../../shared/calendar.ts';
 import { shuffle } from '../../../common/shuffle.ts';
+import type { RawRecord } from '../../../database/assetDb/helpers.ts';
 import { getLackingNotes, replaceLackingNotes } from '../../../database/assetDb/lackingNotes.ts';
 import {
   clearBatchFingerprints, getStoredBatchFingerprints, markMissingInBatches, saveBatchFingerprints,
@@ -17,13 +18,13 @@ import { textOrNull } from '../../items/submissionStatus.ts';
 import { listDue, noteLacking } from '../../lacking.ts';
 import { ERROR_KIND, GettyScrapeError } from '../../pages/siteError.ts';
 import {
-  type Batch, type RawBatch, SUBMISSION_STATUS, createContributionKey, findChangedBatches,
+  type Batch, SUBMISSION_STATUS, createContributionKey, findChangedBatches,
   normalizeBatch, normalizeContribution,
 } from '../submissionModel.ts';
 import type { EspClient } from './espClient.ts';
 
 export interface ContributorSyncOptions {
-  client: Pick<EspClient, 'listBatches' | 'fetchBatchItems'>;
+  client: EspClient;
   db: Database;
   /** Reloads the contributor page, for a batch whose items don't add up. */
   refresh?: (() => Promise<void>) | null;
@@ -34,21 +35,10 @@ export interface ContributorSyncOptions {
   random?: () => number;
 }
 
-export interface ContributorSyncSummary {
-  batchesTotal: number;
-  batchesChanged: number;
-  batchesFetched: number;
-  items: SubmissionSaveCounts;
-  gone: number;
-  refreshes: number;
-  warnings: string[];
-  statusCounts: Record<string, number>;
-}
-
 /** Brings the review state of everything that the contributor has uploaded into the store. */
 export async function syncContributorBatches({
   client, db, refresh = null, onProgress = () => {}, now = new Date().toISOString(), random = Math.random,
-}: ContributorSyncOptions): Promise<ContributorSyncSummary> {
+}: ContributorSyncOptions) {
   const batches = readBatchList(await client.listBatches());
   const today = formatLocalDate(new Date(now));
   const notes = getLackingNotes(db, 'getty', ['batch']);
@@ -60,15 +50,15 @@ export async function syncContributorBatches({
   debug(`[getty] ${batches.length} batches, ${changedBatches.length} changed.`);
   onProgress(0, wantedBatches.length);
 
-  const summary: ContributorSyncSummary = {
+  const summary = {
     batchesTotal: batches.length,
     batchesChanged: changedBatches.length,
     batchesFetched: 0,
-    items: { inserted: 0, updated: 0, statusChanged: 0, unchanged: 0 },
+    items: { inserted: 0, updated: 0, statusChanged: 0, unchanged: 0 } satisfies SubmissionSaveCounts,
     gone: 0,
     refreshes: 0,
-    warnings: [],
-    statusCounts: {},
+    warnings: [] as string[],
+    statusCounts: {} as Record<string, number>,
   };
   const asking = createAsking('getty');
   const completeIds: string[] = [];
@@ -94,15 +84,14 @@ export async function syncContributorBatches({
       summary.warnings.push(`Batch ${batchId}: ${asking.getReason()}`);
       return undefined;
     }
-    // Reloading the page can help a batch that comes in part. One that was lacking before is read from a new page anyway.
-    const reload = notes.some(({ what }) => what === batchId) ? null : refresh;
-    if (reload && items.length !== reported) {
-      await reload();
+    // Reloading the page can help a batch that comes in part.
+    if (refresh && items.length !== reported) {
+      await refresh();
       items = await fetchShown() ?? items;
       summary.refreshes += 1;
     }
     if (items.length !== reported) {
-      const note = reload ? ' (still differs after a page refresh)' : '';
+      const note = refresh ? ' (still differs after a page refresh)' : '';
       summary.warnings.push(`Batch ${batchId}: ${items.length} items fetched, batch reports ${reported}${note}.`);
     }
     return items.map(item => normalizeContribution(item, batch));
@@ -160,7 +149,7 @@ export async function syncContributorBatches({
 }
 
 /** Each batch once: while the list is read, a new one moves the others on. */
-function readBatchList(rawBatches: RawBatch[]): Batch[] {
+function readBatchList(rawBatches: RawRecord[]): Batch[] {
   const nameless = rawBatches.find(batch => textOrNull(batch?.id) === null);
   if (nameless !== undefined) {
     throw new GettyScrapeError({

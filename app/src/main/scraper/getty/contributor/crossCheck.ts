@@ -22,18 +22,10 @@ export interface CrossCheckInput {
   now: Date;
 }
 
-export interface CrossCheckResult {
-  publicNotAccepted: string[];
-  overdue: { sourceId: string; days: number }[];
-  unverifiedCount: number;
-  waitingCount: number;
-  warnings: string[];
-}
-
 /** Compares what the public site shows with what the contributor's batches have accepted. It only informs. */
 export function evaluateCrossCheck({
   newPublicAssets = [], acceptedIds, waiting, earliestBatchDate, now,
-}: CrossCheckInput): CrossCheckResult {
+}: CrossCheckInput) {
   const earliestTime = Date.parse(earliestBatchDate ?? '');
   const publicNotAccepted = newPublicAssets.flatMap(({ assetId, id, uploadDate, dateSubmitted }) => {
     const sourceId = String(assetId ?? id ?? '').trim();

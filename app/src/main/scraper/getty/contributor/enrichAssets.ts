@@ -25,13 +25,6 @@ const ACCEPTED_ASSETS = `
 
 type SubmissionFacts = Pick<SubmissionRow, (typeof SUBMISSION_COLUMNS)[number]>;
 
-export interface EnrichmentSummary {
-  checked: number;
-  enriched: number;
-  /** How many items got each field. */
-  fields: Record<string, number>;
-}
-
 /** What the submission knows and the public record lacks; null when that is nothing. */
 export function buildEnrichmentPatch(raw: RawRecord, row: SubmissionFacts): RawRecord | null {
   const patch: RawRecord = {};
@@ -49,8 +42,9 @@ export function buildEnrichmentPatch(raw: RawRecord, row: SubmissionFacts): RawR
 }
 
 /** Public records have neither the file's name nor keywords: they come from the accepted submissions. */
-export async function enrichAssetsFromSubmissions(db: Database): Promise<EnrichmentSummary> {
-  const summary: EnrichmentSummary = { checked: 0, enriched: 0, fields: {} };
+export async function enrichAssetsFromSubmissions(db: Database) {
+  /** `fields` tells how many items got each of them. */
+  const summary = { checked: 0, enriched: 0, fields: {} as Record<string, number> };
   // Without a version, the normaliser reads the row again.
   const update = db.prepare('UPDATE assets SET raw_json = ?, normalization_version = NULL WHERE id = ?');
   type Row = SubmissionFacts & { id: number; raw_json: string };

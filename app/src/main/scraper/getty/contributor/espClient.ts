@@ -1,27 +1,19 @@
 import type { Clock } from '../../../common/clock.ts';
+import type { RawRecord } from '../../../database/assetDb/helpers.ts';
 import { isWholeList } from '../../items/statusSync.ts';
 import { type PageFetchResult, getPauseMs, getRetryDelayMs } from '../../pages/requestKit.ts';
 import { repeatAttempt } from '../../pages/site.ts';
 import { ERROR_KIND, GettyScrapeError, type StepDetails } from '../../pages/siteError.ts';
 import { contributorSite } from '../sites.ts';
-import {
-  type RawBatch, type RawContribution, REQUIRED_CONTRIBUTION_FIELDS, findMissingContributionFields,
-} from '../submissionModel.ts';
+import { REQUIRED_CONTRIBUTION_FIELDS, findMissingContributionFields } from '../submissionModel.ts';
 
 export const API_BASE = '/api/submission/v1';
 export const BATCH_PAGE_SIZE = 20;
 
-export interface EspClient {
-  /** All upload batches, newest first. */
-  listBatches(): Promise<RawBatch[]>;
-  /** All items of one batch. */
-  fetchBatchItems(batchId: string): Promise<RawContribution[]>;
-  /** How many requests were made; one that was tried again counts once. */
-  getCallCount(): number;
-}
+export type EspClient = ReturnType<typeof createEspClient>;
 
 interface BatchListPage {
-  items: RawBatch[];
+  items: RawRecord[];
   meta: { total_items: number };
 }
 
@@ -29,13 +21,14 @@ interface BatchListPage {
  * Reads the contributor's uploads from the interface behind the site's own pages, at a visitor's pace. `fetchJson` makes one GET
  * of a path from the signed-in contributor page.
  */
-export function createEspClient(fetchJson: (path: string) => Promise<PageFetchResult>, clock: Clock): EspClient {
-  let callCount = 0;
+export function createEspClient(fetchJson: (path: string) => Promise<PageFetchResult>, clock: Clock) {
+  let isFirst = true;
 
-  async function listBatches(): Promise<RawBatch[]> {
+  /** All upload batches, newest first. */
+  async function listBatches(): Promise<RawRecord[]> {
     const step = 'list-batches';
     const lastDay = `${new Date(clock.now()).getFullYear() + 1}-12-31`;
-    const batches: RawBatch[] = [];
+    const batches: RawRecord[] = [];
     for (let page = 1; ; page += 1) {
       const path = `${API_BASE}/submission_batches?page_size=${BATCH_PAGE_SIZE}&page=${page}`
         + `&date_from=2000-01-01&date_to=${lastDay}&sort_column=created_at&sort_order=DESC`;
@@ -53,11 +46,12 @@ export function createEspClient(fetchJson: (path: string) => Promise<PageFetchRe
     }
   }
 
-  async function fetchBatchItems(batchId: string): Promise<RawContribution[]> {
+  /** All items of one batch. */
+  async function fetchBatchItems(batchId: string): Promise<RawRecord[]> {
     const step = 'fetch-batch-items';
     const path = `${API_BASE}/submission_batches/${encodeURIComponent(batchId)}/contributions`
       + '?with_asset_view_data=true&with_brief_notes=true';
-    const items = await request<RawContribution[]>(step, path, Array.isArray, {
+    const items = await request<RawRecord[]>(step, path, Array.isArray, {
       message: 'The batch items have an unexpected structure.', expected: 'array of contributions',
     });
     for (const item of items) {
@@ -76,8 +70,8 @@ export function createEspClient(fetchJson: (path: string) => Promise<PageFetchRe
     step: string, path: string, isExpected: (answer: unknown) => answer is Answer,
     mismatch: Pick<StepDetails, 'message' | 'expected'>,
   ): Promise<Answer> {
-    if (callCount > 0) await clock.sleep(getPauseMs(clock.random));
-    callCount += 1;
+    if (!isFirst) await clock.sleep(getPauseMs(clock.random));
+    isFirst = false;
     return repeatAttempt(contributorSite, { step, clock }, async attempts => {
       const { status, retryAfter, body, networkError = 'no response', code = 'ERR_CONNECTION_CLOSED' } = await fetchJson(path);
       const pauseMs = getRetryDelayMs(attempts - 1, retryAfter);
@@ -98,7 +92,7 @@ export function createEspClient(fetchJson: (path: string) => Promise<PageFetchRe
     });
   }
 
-  return { listBatches, fetchBatchItems, getCallCount: () => callCount };
+  return { listBatches, fetchBatchItems };
 }
 
 function isBatchListPage(answer: unknown): answer is BatchListPage {

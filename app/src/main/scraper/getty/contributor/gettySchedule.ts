@@ -6,14 +6,6 @@ import {
 export const EARNINGS_WINDOW_FIRST_DAY = 15;
 export const EARNINGS_WINDOW_LAST_DAY = 25;
 
-export interface EarningsPlan {
-  /** The month whose statement the window is for, YYYY-MM. */
-  statementMonth: string;
-  previousMonthStored: boolean;
-  inWindow: boolean;
-  includeEarnings: boolean;
-}
-
 export interface ScanDecision {
   run: boolean;
   reason: 'first-run' | 'count-not-increased' | 'scanned-within-30-days' | 'count-increased' | 'check-due' | 'status-only';
@@ -27,17 +19,13 @@ export function previousMonthKey(date: Date): string {
   return toMonthKey(getMonthNumber(formatLocalDate(date)) - 1);
 }
 
+/** Whether to read the statement of the last month. */
 export function getEarningsPlan(
   { date, previousMonthStored }: { date: Date; previousMonthStored: boolean },
-): EarningsPlan {
+): { statementMonth: string; includeEarnings: boolean } {
   const day = date.getDate();
   const inWindow = day >= EARNINGS_WINDOW_FIRST_DAY && day <= EARNINGS_WINDOW_LAST_DAY;
-  return {
-    statementMonth: previousMonthKey(date),
-    previousMonthStored,
-    inWindow,
-    includeEarnings: inWindow && !previousMonthStored,
-  };
+  return { statementMonth: previousMonthKey(date), includeEarnings: inWindow && !previousMonthStored };
 }
 
 /** The last month whose statement can be out: the first of the days on which it comes out has been reached. */
