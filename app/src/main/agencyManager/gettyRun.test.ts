@@ -77,7 +77,9 @@ test('a public scan that the site cuts off is due on two more days, then after a
     viewPage: () => ({
       address: scrapeWindow.getUrl(), status: getPage() === 1 ? 200 : 503, isBotCheck: false, isProven: true,
     }),
-    viewSearch: () => ({ data: { search: { gallery: { page: getPage(), assets: [{ id: '1' }], totalNumberOfResults: 1 } } } }),
+    viewSearch: () => ({
+      json: JSON.stringify({ search: { gallery: { page: getPage(), assets: [{ id: '1' }], totalNumberOfResults: 1 } } }),
+    }),
     hasElement: () => true,
     isChosen: () => true,
   });

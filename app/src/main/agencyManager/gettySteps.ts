@@ -21,9 +21,7 @@ import { createEspClient } from '../scraper/getty/contributor/espClient.ts';
 import {
   type ScanDecision, decidePublicScan, getEarningsPlan, getDueMonth, previousMonthKey,
 } from '../scraper/getty/contributor/gettySchedule.ts';
-import {
-  getAssetsToPromote, getEspOnlyAssetIds, getWaitingForPublic,
-} from '../scraper/getty/contributor/promoteAccepted.ts';
+import { getAssetsToPromote, getEspOnlyAssets } from '../scraper/getty/contributor/promoteAccepted.ts';
 import {
   getAccountSummary, getAssetDetails, getPortfolio, reconcileMissingSoldAssets,
 } from '../scraper/getty/index.ts';
@@ -144,7 +142,7 @@ export async function scanPublicItems(
     return [];
   }
   report('assets');
-  const espOnlyIds = await getEspOnlyAssetIds(db);
+  const espOnlyIds = new Set((await getEspOnlyAssets(db)).map(({ sourceId }) => sourceId));
   const isKnown = (id: string): boolean => assetState.knownAssetIds.has(id) && !espOnlyIds.has(id);
   const lacking: Lacking[] = [];
   const shown = await getAssetDetails(scrapeWindow, agency, {}, {
@@ -217,7 +215,7 @@ export async function compareSites({ isFirstBuild, now }: GettyRun, publicAssets
   return evaluateCrossCheck({
     newPublicAssets: isFirstBuild ? [] : publicAssets,
     acceptedIds: new Set(getSubmissionIds(db, 'getty', { statuses: [SUBMISSION_STATUS.ACCEPTED] })),
-    waiting: await getWaitingForPublic(db),
+    waiting: await getEspOnlyAssets(db),
     earliestBatchDate: getEarliestBatchDate(db, 'getty'),
     now,
   });

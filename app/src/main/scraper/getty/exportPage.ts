@@ -20,35 +20,9 @@ export interface StatementName {
   contractId: string;
 }
 
-/** What the form offers. */
-export interface ExportState {
-  years: number[];
-  /** Of the selected year. */
-  months: number[];
-  selectedYear: number;
-  /** A contributor can have several, each with statements of its own. */
-  contractIds: string[];
-}
-
 /** The values of the form's lists. */
-export interface ExportForm {
-  reportTypes: string[];
-  years: string[];
-  months: string[];
-  contractIds: string[];
-  selectedYear: string;
-  selectedMonth: string;
-}
-
-interface StatementAnswer {
-  /** Why no answer arrived, as the browser names such failures of a load. */
-  failure: string | null;
-  status: number;
-  address: string;
-  /** The address is the one to which the form was sent. */
-  isOwnAddress: boolean;
-  text: string;
-}
+export type ExportForm = NonNullable<ReturnType<typeof readForm>>;
+export type ExportState = NonNullable<ReturnType<typeof readExportState>>;
 
 const FORM_ID = 'royaltiesExportForm';
 const FORM_TIMEOUT_MS = 20_000;
@@ -79,17 +53,16 @@ export async function openExportPage(
   return readExportState(form);
 }
 
-/** Null when a list is empty. */
-export function readExportState(form: ExportForm): ExportState | null {
+/** What the form offers: years, the months of the selected one, and contracts, each with statements of its own. Null without a year. */
+export function readExportState(form: ExportForm) {
   const toNumbers = (values: string[]): number[] => values.filter(value => /^\d+$/.test(value)).map(Number);
   const years = toNumbers(form.years);
   const months = toNumbers(form.months).filter(month => month >= 1 && month <= 12);
-  const [selectedYear] = toNumbers([form.selectedYear]);
-  const isFilled = form.reportTypes.some(Boolean) && years.length > 0 && months.length > 0
-    && selectedYear !== undefined && toNumbers([form.selectedMonth]).length > 0;
+  const [selectedYear, selectedMonth] = [form.selectedYear, form.selectedMonth].map(value => toNumbers([value])[0]);
+  if (!form.reportTypes.some(Boolean) || years.length === 0 || months.length === 0 || !selectedYear || !selectedMonth) return null;
   // The choice of all contracts has no value. Without a contract, it is the only one.
   const contractIds = form.contractIds.filter(Boolean);
-  return isFilled ? { years, months, selectedYear, contractIds: contractIds.length > 0 ? contractIds : [''] } : null;
+  return { years, months, selectedYear, contractIds: contractIds.length > 0 ? contractIds : [''] };
 }
 
 /** The statement as a table in text. Empty when the site has none, or shows a page instead, which most likely means the same. */
@@ -115,7 +88,7 @@ export async function downloadStatement(
 
 /** A lost session, a changed table and an error page must not pass for a month without a statement. */
 export function readAnswer(
-  { status, address, isOwnAddress, text }: Omit<StatementAnswer, 'failure'>, step: string,
+  { status, address, isOwnAddress, text }: Omit<Awaited<ReturnType<typeof sendForm>>, 'failure'>, step: string,
 ): string {
   if (status === 404) return '';
   const isSignIn = /login|sign-?in/i.test(new URL(address).pathname) || /<input[^>]+type=["']?password/i.test(text);
@@ -129,10 +102,9 @@ export function readAnswer(
 }
 
 /** Runs in the page, as the one below. */
-function readForm(_page: PageTools, formId: string): ExportForm | null {
-  const find = <Element extends HTMLElement>(id: string) => document.getElementById(id) as Element | null;
-  const [types, years, months, contracts] = ['reportTypes', 'statementYear', 'statementMonth', 'contractId']
-    .map(id => find<HTMLSelectElement>(id));
+function readForm(_page: PageTools, formId: string) {
+  const find = (id: string) => document.getElementById(id) as HTMLSelectElement | null;
+  const [types, years, months, contracts] = ['reportTypes', 'statementYear', 'statementMonth', 'contractId'].map(find);
   if (!find(formId) || !types || !years || !months || !contracts || !find('exportFormat')) return null;
   const getValues = (list: HTMLSelectElement) => Array.from(list.options, option => option.value);
   return {
@@ -145,10 +117,11 @@ function readForm(_page: PageTools, formId: string): ExportForm | null {
   };
 }
 
-/** As the page itself sends it. What else the form holds, its token too, stays in the page. */
-async function sendForm(
-  page: PageTools, formId: string, fields: Record<string, string>, timeoutMs: number,
-): Promise<StatementAnswer> {
+/**
+ * As the page itself sends it. What else the form holds, its token too, stays in the page. `failure` tells why no answer arrived,
+ * as the browser names such failures of a load.
+ */
+async function sendForm(page: PageTools, formId: string, fields: Record<string, string>, timeoutMs: number) {
   const form = document.getElementById(formId) as HTMLFormElement | null;
   if (!form) throw new Error('Getty royalties export form was not found.');
   const body = new URLSearchParams(new FormData(form) as unknown as Record<string, string>);

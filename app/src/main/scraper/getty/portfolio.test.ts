@@ -33,7 +33,7 @@ function createSite(show: (query: URLSearchParams, page: number) => Gallery) {
       const gallery = look(new URL(window.getUrl()));
       const isEmptyShown = gallery === 'no results';
       // A page without results still has the data of the page before.
-      return { data: { search: { gallery: isEmptyShown ? { page: 1, assets: [{ id: 'old' }] } : gallery } }, isEmptyShown };
+      return { json: JSON.stringify({ search: { gallery: isEmptyShown ? { page: 1, assets: [{ id: 'old' }] } : gallery } }), isEmptyShown };
     },
     hasElement: () => true,
     isChosen: () => true,

@@ -1,18 +1,12 @@
 import { warn } from '../../../platform/logger.ts';
 import { getBaseDomain } from '../../agencies/agencyDomains.ts';
-import { isStructure } from '../../database/assetDb/helpers.ts';
+import { isStructure, parseRecord } from '../../database/assetDb/helpers.ts';
 import { toNumber } from '../../database/normalization/assets/normalizer/generalHelpers.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
 import { lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { publicSite } from './sites.ts';
-
-/**
- * The public site's pages carry what they show as data: those of a search, which a contributor's portfolio also is, and
- * those of one item.
- */
-type Component = 'Search' | 'AssetDetail';
 
 /** The results of a search that a page shows. */
 export interface Gallery {
@@ -24,13 +18,6 @@ export interface Gallery {
   assets: RawAssetRecord[] | null;
 }
 
-interface PublicPage {
-  status: number;
-  /** After redirects. */
-  address: string;
-  html: string;
-}
-
 const NO_RESULTS: Gallery = { page: null, lastPage: null, pageSize: null, total: 0, assets: [] };
 
 const PAGE_HEADERS = {
@@ -40,20 +27,25 @@ const PAGE_HEADERS = {
 
 /** The results that the page in the window shows; null while it has none to tell of. */
 export async function lookAtGallery(scrapeWindow: ScrapePage): Promise<Gallery | null> {
-  const { data = null, isEmptyShown = false } = (await lookInPage(scrapeWindow, viewSearch)) ?? {};
+  const { json, isEmptyShown = false } = (await lookInPage(scrapeWindow, viewSearch)) ?? {};
   // When the page says that it has found nothing, its data can still be that of the search before.
-  return isEmptyShown ? NO_RESULTS : readGallery(data);
+  return isEmptyShown ? NO_RESULTS : readGallery(parseRecord(json));
 }
 
-/** Requests a page beside the window: several times as fast as loading it. */
-export async function requestPublicPage(scrapeWindow: ScrapePage, address: string): Promise<PublicPage> {
+/** Requests a page beside the window: several times as fast as loading it. The address is that after redirects. */
+export async function requestPublicPage(
+  scrapeWindow: ScrapePage, address: string,
+): Promise<{ status: number; address: string; html: string }> {
   const { status, url, body } = await scrapeWindow.fetch(address, { headers: PAGE_HEADERS });
   return { status, address: url || address, html: body.toString('utf8') };
 }
 
-/** The data of the first such component in the page's text for which `isWanted` holds. */
+/**
+ * The public site's pages carry what they show as data: those of a search, which a contributor's portfolio also is, and those of
+ * one item. Finds the first such component in the page's text for which `isWanted` holds.
+ */
 export function findPageData<Data extends object>(
-  html: string, component: Component, isWanted: (data: Data) => boolean = () => true,
+  html: string, component: 'Search' | 'AssetDetail', isWanted: (data: Data) => boolean = () => true,
 ): Data | null {
   for (const [, attributes = '', content = ''] of html.matchAll(/<script\b([^>]*)>(.*?)<\/script\s*>/gis)) {
     const isComponent = /\btype\s*=\s*(["'])application\/json\1/i.test(attributes)
@@ -106,14 +98,10 @@ function isPublic({ hostname }: URL): boolean {
 }
 
 /** Runs in the page. */
-function viewSearch(_page: PageTools): { data: object | null; isEmptyShown: boolean } {
+function viewSearch(_page: PageTools) {
   const emptyGallery = document.querySelector('[data-testid="gallery-zero-assets"]');
-  const isEmptyShown = emptyGallery?.checkVisibility({ visibilityProperty: true }) ?? false;
-  try {
-    const script = document.querySelector('script[type="application/json"][data-component="Search"]')!;
-    const { gallery, totalNumberOfResults } = JSON.parse(script.textContent!).search;
-    return { data: { search: { gallery, totalNumberOfResults } }, isEmptyShown };
-  } catch {
-    return { data: null, isEmptyShown };
-  }
+  return {
+    json: document.querySelector('script[type="application/json"][data-component="Search"]')?.textContent,
+    isEmptyShown: emptyGallery?.checkVisibility({ visibilityProperty: true }) ?? false,
+  };
 }

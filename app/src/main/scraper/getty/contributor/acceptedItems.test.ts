@@ -6,7 +6,7 @@ import { saveSubmissions } from '../../../database/assetDb/submissionsStore.ts';
 import { openTestDatabase } from '../../../database/assetDb/testDatabase.ts';
 import { type CrossCheckInput, evaluateCrossCheck } from './crossCheck.ts';
 import { enrichAssetsFromSubmissions } from './enrichAssets.ts';
-import { clipLengthToSeconds, getAssetsToPromote, getEspOnlyAssetIds, getWaitingForPublic } from './promoteAccepted.ts';
+import { clipLengthToSeconds, getAssetsToPromote, getEspOnlyAssets } from './promoteAccepted.ts';
 
 const db = openTestDatabase();
 
@@ -51,8 +51,8 @@ test('an accepted item is in the portfolio at once, until its public record take
   assert.deepEqual([await promote(), await promote()], [['1'], []]);
   const { clipLength, originalFilename, assetType, dateSubmitted } = readAsset('1');
   assert.deepEqual([clipLength, originalFilename, assetType, dateSubmitted], [10.48, 'sea.mov', 'film', '2026-01-05']);
-  assert.deepEqual(await getWaitingForPublic(db), [{ sourceId: '1', since: '2026-01-09T08:30:00Z' }]);
-  assert.deepEqual([(await enrichAssetsFromSubmissions(db)).checked, [...await getEspOnlyAssetIds(db)]], [0, ['1']]);
+  assert.deepEqual(await getEspOnlyAssets(db), [{ sourceId: '1', since: '2026-01-09T08:30:00Z' }]);
+  assert.equal((await enrichAssetsFromSubmissions(db)).checked, 0);
 
   const publicRecord = { id: '1', title: 'The sea in June', clipLength: 0, objectName: 'c1.mov' };
   saveAssets('getty', [{ ...publicRecord, caption: ' ', keywords: [] }]);
@@ -65,7 +65,7 @@ test('an accepted item is in the portfolio at once, until its public record take
     espEnriched: { batchId: 'a', batchName: 'Seas', contributionId: '11' },
   });
   assert.equal(db.prepare('SELECT normalization_version FROM assets').pluck().get(), null);
-  assert.deepEqual(await getWaitingForPublic(db), []);
+  assert.deepEqual(await getEspOnlyAssets(db), []);
 });
 
 test('what one site has and the other lacks is told when it is no longer normal', () => {

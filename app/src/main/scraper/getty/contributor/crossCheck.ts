@@ -11,7 +11,8 @@ const NAMED_ITEMS = 10;
 /** An accepted item that the public site doesn't show yet. */
 export interface WaitingItem {
   sourceId: string;
-  since: string;
+  /** When it was accepted. */
+  since: string | null;
 }
 
 export interface CrossCheckInput {
@@ -34,7 +35,7 @@ export function evaluateCrossCheck({
     return sourceId && isComparable && !acceptedIds.has(sourceId) ? [sourceId] : [];
   });
   const aged = waiting
-    .map(({ sourceId, since }) => ({ sourceId, days: Math.floor((now.getTime() - Date.parse(since)) / DAY_MS) }))
+    .map(({ sourceId, since }) => ({ sourceId, days: Math.floor((now.getTime() - Date.parse(since ?? '')) / DAY_MS) }))
     .filter(({ days }) => days > GRACE_DAYS);
   const overdue = aged.filter(({ days }) => days <= MAX_OVERDUE_AGE_DAYS);
   const warnings: string[] = [];

@@ -25,13 +25,6 @@ const ESP_ONLY_ASSETS = `
     AND submissions.status = 'accepted'
   WHERE assets.agency_id = 'getty' AND assets.id > @after ORDER BY assets.id LIMIT @limit`;
 
-interface EspOnlyRow {
-  id: number;
-  source_id: string;
-  is_esp_only: number;
-  accepted_since: string | null;
-}
-
 /** Seconds of a timecode with hours, minutes, seconds and perhaps frames; null when it is none. */
 export function clipLengthToSeconds(clipLength: unknown, frameRate: unknown): number | null {
   const match = /^(\d+):(\d\d):(\d\d)(?::(\d+))?$/.exec(String(clipLength ?? '').trim());
@@ -81,16 +74,13 @@ export async function* getAssetsToPromote(db: Database): AsyncGenerator<RawAsset
 }
 
 /** The items whose public record is still to be found. */
-export async function getEspOnlyAssetIds(db: Database): Promise<Set<string>> {
-  const ids = new Set<string>();
-  for await (const { source_id: sourceId } of getEspOnlyAssets(db)) ids.add(sourceId.trim());
-  return ids;
-}
-
-export async function getWaitingForPublic(db: Database): Promise<WaitingItem[]> {
+export async function getEspOnlyAssets(db: Database): Promise<WaitingItem[]> {
   const waiting: WaitingItem[] = [];
-  for await (const { source_id: sourceId, accepted_since: since } of getEspOnlyAssets(db)) {
-    if (since !== null) waiting.push({ sourceId: sourceId.trim(), since });
+  type Row = { id: number; source_id: string; is_esp_only: number; accepted_since: string | null };
+  for await (const rows of readInSlices<Row>(db, ESP_ONLY_ASSETS)) {
+    for (const { source_id: sourceId, is_esp_only: isEspOnly, accepted_since: since } of rows) {
+      if (isEspOnly === 1) waiting.push({ sourceId: sourceId.trim(), since });
+    }
   }
   return waiting;
 }
@@ -98,10 +88,4 @@ export async function getWaitingForPublic(db: Database): Promise<WaitingItem[]> 
 export function readKeywords({ keywords_json: json }: Pick<SubmissionRow, 'keywords_json'>): unknown[] {
   const keywords = parseJson(json);
   return Array.isArray(keywords) ? keywords : [];
-}
-
-async function* getEspOnlyAssets(db: Database): AsyncGenerator<EspOnlyRow> {
-  for await (const rows of readInSlices<EspOnlyRow>(db, ESP_ONLY_ASSETS)) {
-    yield* rows.filter(row => row.is_esp_only === 1);
-  }
 }
