@@ -8,7 +8,7 @@ import {
 import { getListedAssets } from '../database/assetDb/assetsStore.ts';
 import { getLackingNotes, replaceLackingNotes } from '../database/assetDb/lackingNotes.ts';
 import { getRunState, LATEST_STATEMENT } from '../database/assetDb/runState.ts';
-import { letOthersWork, saveInSlices } from '../database/assetDb/slices.ts';
+import { saveInSlices } from '../database/assetDb/slices.ts';
 import { getEarliestBatchDate } from '../database/assetDb/submissionBatches.ts';
 import { getSubmissionIds } from '../database/assetDb/submissionsStore.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';
@@ -228,10 +228,7 @@ export async function completeSoldItems({ scrapeWindow, clock, report }: GettyRu
   // The normalised columns tell which items have a file name.
   await normalizePendingAssets(db, { agencyId: 'getty' });
   await reconcileMissingSoldAssets(scrapeWindow, db, {
-    onBatch: async assets => {
-      saveAssets('getty', assets, { areListed: false });
-      await letOthersWork(db);
-    },
+    onBatch: assets => saveInSlices(db, assets, slice => saveAssets('getty', slice, { areListed: false })),
     onProgress: (current, total) => report('reconcile', current, total),
     clock,
   });

@@ -51,7 +51,6 @@ export const getEarnings = createEarningsReader(async (
     // The site can have excused itself before the first statement that it has shown: those months are read again.
     if (known) months.push(...silentMonths.splice(0));
   }
-  for (const month of silentMonths) await reading.handOver({ read: month, sales: [], lacking: [] });
   return { ...result, initialImportComplete: true, latestStatement: toMonthKey(findLatestStatement(form)) };
 
   /** The statements of all contracts: an invoice can stand on several. */

@@ -106,7 +106,7 @@ test('the parts of the portfolio are counted, also those without items', async (
     window, agency, createTestClock(),
   );
   assert.deepEqual([portfolioSize, photoCount, illustrationCount, vectorCount, videoCount], [145, 100, 40, 0, 5]);
-  assert.equal(window.loads.length, 6);
+  assert.equal(window.loads.length, 5);
 });
 
 test('what a batch tells of an item completes its public record', () => {

@@ -1,4 +1,4 @@
-import { info, warn } from '../../../platform/logger.ts';
+import { info } from '../../../platform/logger.ts';
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { systemClock } from '../../common/clock.ts';
 import type { PortfolioSnapshot } from '../../database/records.ts';
@@ -22,31 +22,18 @@ export const PORTFOLIO_PARTS: Record<string, PortfolioFilter> = {
   videoCount: { assettype: 'film' },
 };
 
-/** Counts what buyers can find. The window is left on the page with all content, from which the scan starts. */
+/** Counts what buyers can find. */
 export async function getPortfolio(
   scrapeWindow: ScrapePage, agency: AgencyConfig, clock = systemClock,
 ): Promise<PortfolioSnapshot> {
   const load = (filter: PortfolioFilter) => loadPortfolioFilter(scrapeWindow, agency.portfolioUrl!, filter, clock);
-  const counts: Record<string, number> = {};
-  for (const [name, filter] of Object.entries({ portfolioSize: ALL_CONTENT, ...PORTFOLIO_PARTS })) {
-    counts[name] = (await load(filter)).total;
-  }
-  const { portfolioSize = 0, photoCount = 0, illustrationCount = 0, videoCount = 0 } = counts;
-  const sum = photoCount + illustrationCount + videoCount;
-  if (sum !== portfolioSize) {
-    warn(`[getty] Portfolio media counts (${sum}) do not match All content total (${portfolioSize}).`);
-  }
-  const { pageSize, lastPage } = await load(ALL_CONTENT);
-  const portfolio = {
-    ...counts,
-    pageSize,
-    pageCount: lastPage,
-    selectedMediaType: 'all',
-    publicProfileUrl: scrapeWindow.getUrl(),
-    scrapedAt: new Date(clock.now()).toISOString(),
-  };
+  const { total: portfolioSize, pageSize, lastPage } = await load(ALL_CONTENT);
+  const publicProfileUrl = scrapeWindow.getUrl();
+  const counts: Record<string, number> = { portfolioSize };
+  for (const [name, filter] of Object.entries(PORTFOLIO_PARTS)) counts[name] = (await load(filter)).total;
   info('[getty] Portfolio:', counts);
-  return portfolio;
+  const scrapedAt = new Date(clock.now()).toISOString();
+  return { ...counts, pageSize, pageCount: lastPage, selectedMediaType: 'all', publicProfileUrl, scrapedAt };
 }
 
 /**

@@ -46,7 +46,6 @@ export const connectSyntheticAssets: RawAssetRecord[] = (['Photo', 'Video'] as c
 export function readStatements(
   texts: readonly string[], channel: Channel, findStored: FindStored = () => null,
 ): Statement {
-  const createTransaction = channel === 'standard' ? createStandardTransaction : createConnectTransaction;
   const rows: StatementRow[] = [];
   for (const text of texts) {
     const known = new Set(rows.map(row => JSON.stringify(row)));
@@ -54,7 +53,7 @@ export function readStatements(
     const sales = parseTsv(text).filter(row => row['Contract ID']?.trim() || row['Invoice Number']?.trim());
     for (const row of sales) if (!known.has(JSON.stringify(row))) rows.push(row);
   }
-  const read = rows.map(createTransaction);
+  const read = rows.map(row => createTransaction(row, channel));
   return {
     transactions: keepApart(read.filter(transaction => transaction !== null), findStored),
     lost: rows.filter((row, index) => !read[index] && row['Gross Royalty in USD']?.trim()).length,
@@ -65,55 +64,26 @@ export function parseTsv(text: string): StatementRow[] {
   return parseCsv(text, '\t').rows;
 }
 
-/** A sale of one of the contributor's items; null when its amount or its day can't be read. */
-export function createStandardTransaction(row: StatementRow): RawEarningsTransaction | null {
+/** Null when the row's amount or its day can't be read. */
+function createTransaction(row: StatementRow, channel: Channel): RawEarningsTransaction | null {
+  const isSale = channel === 'standard';
   const earnings = readNumber(row['Gross Royalty in USD']);
-  const saleDate = parseGettyDate(row['Sales Date']);
+  // A royalty without an item belongs to its statement's month: its invoice can be much older.
+  const saleDate = isSale ? parseGettyDate(row['Sales Date']) : parseRoyaltyMonth(row['Royalty Month']);
   if (earnings === null || saleDate === null) return null;
-  const productType = row['Product Type'] || null;
-  return {
-    ...readSharedColumns(row, 'standard'),
-    saleDate,
-    sourceAssetId: row['Asset Number']?.trim() || null,
-    license: productType,
-    productType,
-    earnings,
-    alternateAssetNumber: row['Alternate Asset Number'] || null,
-    sourceStatementType: 'monthly',
-    syntheticAsset: false,
-  };
-}
-
-/** A royalty that belongs to its statement's month: its invoice can be much older. */
-export function createConnectTransaction(row: StatementRow): RawEarningsTransaction | null {
-  const earnings = readNumber(row['Gross Royalty in USD']);
-  const saleDate = parseRoyaltyMonth(row['Royalty Month']);
-  if (earnings === null || saleDate === null) return null;
-  const isPhoto = normalizeContentType(row['Content Type']) === 'photo';
-  const productType = row['Product Type'] || 'Getty Connect';
-  return {
-    ...readSharedColumns(row, 'connect'),
-    saleDate,
-    sourceAssetId: isPhoto ? '__getty_connect_photo__' : '__getty_connect_video__',
-    license: productType,
-    productType,
-    earnings,
-    invoiceDate: parseGettyDate(row['Invoice Date']),
-    usageDate: parseGettyDate(row['Usage Date']),
-    sourceConnectAssetNumber: row['Asset Number'] || null,
-    sourceStatementType: 'connect',
-    syntheticAsset: true,
-  };
-}
-
-function readSharedColumns(row: StatementRow, channel: Channel) {
+  const assetType = normalizeContentType(row['Content Type']);
+  const productType = row['Product Type'] || (isSale ? null : 'Getty Connect');
   // These two columns name the contributor: they are not stored.
   const { Name: _, 'Contract Name': __, ...sourceRow } = row;
   return {
     transactionId: createTransactionId(row, channel),
     transactionType: 'sale',
     earningsChannel: channel,
-    assetType: normalizeContentType(row['Content Type']),
+    saleDate,
+    assetType,
+    license: productType,
+    productType,
+    earnings,
     currencyCode: row.Currency || 'USD',
     licenseFeeUsd: readNumber(row['License Fee in USD']),
     royaltyRate: readNumber(row['Royalty Rate']),
@@ -123,11 +93,22 @@ function readSharedColumns(row: StatementRow, channel: Channel) {
     collection: row.Collection || null,
     salesTerritory: row['Sales Territory'] || null,
     sourceRow,
+    sourceStatementType: isSale ? 'monthly' : 'connect',
+    syntheticAsset: !isSale,
+    ...(isSale ? {
+      sourceAssetId: row['Asset Number']?.trim() || null,
+      alternateAssetNumber: row['Alternate Asset Number'] || null,
+    } : {
+      sourceAssetId: assetType === 'photo' ? '__getty_connect_photo__' : '__getty_connect_video__',
+      sourceConnectAssetNumber: row['Asset Number'] || null,
+      invoiceDate: parseGettyDate(row['Invoice Date']),
+      usageDate: parseGettyDate(row['Usage Date']),
+    }),
   };
 }
 
 /** The same whenever the statement is read. */
-export function createTransactionId(row: StatementRow, channel: Channel): string {
+function createTransactionId(row: StatementRow, channel: Channel): string {
   const invoice = row['Invoice Number']?.trim();
   if (invoice) return `getty-${channel}-${invoice}`;
   const identity = [

@@ -86,9 +86,8 @@ export function createEspClient(fetchJson: (path: string) => Promise<PageFetchRe
       }
       if (isExpected(body)) return body;
       const isJson = body !== null && !(body as { __unparsable?: true }).__unparsable;
-      throw createShapeError(step, isJson
-        ? { ...mismatch, url: path, found: body, pauseMs }
-        : { ...failure, message: 'The response was not valid JSON.', expected: 'JSON body', found: body });
+      const expectation = isJson ? mismatch : { message: 'The response was not valid JSON.', expected: 'JSON body' };
+      throw createShapeError(step, { ...failure, ...expectation, found: body });
     });
   }
 
