@@ -47,6 +47,8 @@ export interface OpenedPage {
 
 const renderer = new URL('../../dist/renderer/', import.meta.url);
 const VIEWPORT = { width: 1440, height: 900 };
+/** The suggestions of the address bar are pages of their own, and work as much as the page under test. */
+const WITHOUT_SUGGESTIONS = '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,PaintHolding';
 let browser: Promise<Browser> | undefined;
 
 /** Tabs of tests that have ended: to open a page in one of them is a third of the work that a new one is. */
@@ -114,7 +116,7 @@ async function takeTab(storage: Record<string, string> = {}): Promise<Page> {
 }
 
 async function openTab(): Promise<Page> {
-  browser ??= chromium.launch({ executablePath: findBrowser() });
+  browser ??= chromium.launch({ executablePath: findBrowser(), args: [WITHOUT_SUGGESTIONS] });
   const context = await (await browser).newContext();
   // A computer that runs all tests at once takes its time.
   context.setDefaultTimeout(60_000);
@@ -273,6 +275,10 @@ function installApi(missing: string[]): void {
   const page = window as any;
   // The test runner's compiler marks function names with this helper, also inside functions that run in the page.
   page.__name = (target: unknown) => target;
+  // Blurred, a page is several times the work to draw where no graphics card does it.
+  const sharp = new CSSStyleSheet();
+  sharp.replaceSync('*, ::backdrop { backdrop-filter: none !important }');
+  document.adoptedStyleSheets = [sharp];
   page.subscribers = {};
   page.api = page.updateApi = new Proxy({}, {
     get: (_target, member) => {
