@@ -25,9 +25,9 @@ export function requireVirtualDisplay(): void {
   requirePrograms(VIRTUAL_DISPLAY);
 }
 
-/** A key ring and a server for notifications. */
-export function requireDesktopServices(): void {
-  requirePrograms(DESKTOP_SERVICES);
+/** A virtual display, a key ring and a server for notifications. */
+export function requireDesktop(): void {
+  requirePrograms([...VIRTUAL_DISPLAY, ...DESKTOP_SERVICES]);
 }
 
 /** What a program needs in its environment to show its windows. Without a display it gets one that nobody sees. */

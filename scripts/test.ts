@@ -1,13 +1,12 @@
 import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { availableParallelism, tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { build } from './build.mjs';
 import { runProgram } from './runProgram.mjs';
-import {
-  requireBrowser, requireDesktopServices, requireVirtualDisplay, startMessageBus, startVirtualDisplay,
-} from './system.ts';
+import { requireBrowser, requireDesktop, startMessageBus, startVirtualDisplay } from './system.ts';
 
-const TEST_FOLDERS = ['app', 'tests'];
+/** Node.js goes through the files by their names, and whole paths come first: the longest tests are not to be the last. */
+const TEST_FOLDERS = [resolve('tests'), 'app'];
 /** The linter's part that knows the types. The linter looks for it only among npm's links, which `.npmrc` does without. */
 const typeLinter = `node_modules/@oxlint-tsgolint/${process.platform}-${process.arch}/tsgolint${process.platform === 'win32' ? '.exe' : ''}`;
 
@@ -19,11 +18,14 @@ await run(['node_modules/oxlint/bin/oxlint'], { ...process.env, OXLINT_TSGOLINT_
 requireBrowser();
 await build();
 
-const env: NodeJS.ProcessEnv = { ...process.env };
+const env: NodeJS.ProcessEnv = {
+  ...process.env,
+  // Every test file has a process of its own, and most load the same modules.
+  NODE_COMPILE_CACHE: resolve('node_modules/.cache/tests'),
+};
 delete env.WAYLAND_DISPLAY;
 if (process.platform === 'linux') {
-  requireVirtualDisplay();
-  requireDesktopServices();
+  requireDesktop();
   env.DISPLAY = (await startVirtualDisplay()).name;
   // A key ring of the tests' own: the developer's stays untouched.
   const home = mkdtempSync(join(tmpdir(), 'brindlemark-keyring-'));
@@ -37,8 +39,7 @@ process.exit(0);
 function findTests(folder: string): string[] {
   return readdirSync(folder, { recursive: true, encoding: 'utf8' })
     .filter(file => file.endsWith('.test.ts'))
-    .map(file => join(folder, file))
-    .sort();
+    .map(file => join(folder, file));
 }
 
 async function run(options: string[], environment: NodeJS.ProcessEnv): Promise<void> {
