@@ -70,12 +70,12 @@ export async function startRefreshes(agencyId: AgencyId, options: ContributorOpt
     site.requests.length = 0;
     const clock = createClock(site.contributor);
     const sendProgress = () => {};
-    const createWindow: typeof createScrapeWindow = async agency => {
-      const window = await createScrapeWindow(agency);
-      return patienceMs === undefined ? window : hurry(window, patienceMs);
-    };
+    const withPatience = (window: ScrapeWindow): ScrapeWindow => (patienceMs === undefined ? window : hurry(window, patienceMs));
+    const createWindow: typeof createScrapeWindow = async agency => withPatience(await createScrapeWindow(agency));
     return scrapeAgencyRun(agencyId, {
-      checkAgencySession,
+      checkAgencySession: (id, { keepWindow, ...checkOptions } = {}) => checkAgencySession(id, {
+        ...checkOptions, keepWindow: window => keepWindow?.(withPatience(window)),
+      }),
       createScrapeWindow: createWindow,
       getScraper,
       clock,

@@ -438,6 +438,19 @@ test('a refresh that cannot start says why, opens no window and ends the bar', a
   assert.equal(openedWindows, 0);
 });
 
+test('an update reads in the window in which its session was checked, and closes it', async () => {
+  connect('adobe');
+  const close = mock.fn(async () => {});
+  const checked = { isDestroyed: () => false, close } as Partial<ScrapeWindow> as ScrapeWindow;
+  assertUpdated(await refresh('adobe', createReader(), {
+    checkAgencySession: async (_agencyId, options) => {
+      options!.keepWindow!(checked);
+      return { success: true, state: getAgencyState('adobe') };
+    },
+  }));
+  assert.deepEqual([openedWindows, close.mock.callCount()], [0, 1]);
+});
+
 test('an update that a logout has ended asks for a login', async () => {
   connect('adobe');
   const result = await refresh('adobe', createReader({

@@ -69,8 +69,10 @@ export async function scrapeAgencyRun(
   const report = createProgressReporter(agencyId, { assets: isScanDue, statuses: true }, outside.sendProgress);
   report('session');
   info(`[${agencyId}] Portfolio asset refresh: ${isScanDue ? 'due' : 'already completed today; earnings only'}`);
+  let checkedWindow: ScrapeWindow | undefined;
   const session = await outside.checkAgencySession(agencyId, {
     isUnattended,
+    keepWindow: window => { checkedWindow = window; },
     // Nothing goes on without the user, who may have put another window before the login window.
     onLoginWindow: () => report('login'),
   });
@@ -84,7 +86,7 @@ export async function scrapeAgencyRun(
     };
   }
 
-  const scrapeWindow = tellBotChecks(await outside.createScrapeWindow(agency), report);
+  const scrapeWindow = tellBotChecks(checkedWindow ?? await outside.createScrapeWindow(agency), report);
   try {
     const reader = await outside.getScraper(agencyId);
     const { clock } = outside;

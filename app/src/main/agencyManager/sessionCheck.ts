@@ -5,7 +5,7 @@ import type { Clock } from '../common/clock.ts';
 import { t } from '../common/translations.ts';
 import type { ScrapeWindow } from '../scraper/pages/scrapeWindow.ts';
 import { getSiteAdvice } from '../scraper/pages/siteAdvice.ts';
-import { createSessionCheckWindow, isAuthenticatedPage, loadSessionPage } from './agencyWindows.ts';
+import { createScrapeWindow, isAuthenticatedPage, loadSessionPage } from './agencyWindows.ts';
 import { autoLoginWithStored } from './autoLogin/index.ts';
 import { loginAgency } from './login.ts';
 import { beginSessionWork } from './sessionState.ts';
@@ -14,29 +14,36 @@ interface SessionCheckOptions {
   /** Nobody has asked for this check just now: no login window opens, and only the saved details can sign in. */
   isUnattended?: boolean;
   onLoginWindow?: () => void;
+  /** Takes the window over, to go on in it, when the session is still signed in. */
+  keepWindow?: (window: ScrapeWindow) => void;
   clock?: Clock;
 }
 
 /** Looks whether the stored session is still signed in, and signs in again when it is not. */
 export async function checkAgencySession(
-  agencyId: AgencyId, { isUnattended = false, onLoginWindow, clock }: SessionCheckOptions = {},
+  agencyId: AgencyId, { isUnattended = false, onLoginWindow, keepWindow, clock }: SessionCheckOptions = {},
 ): Promise<SessionResult> {
   const agency = getAgency(agencyId);
   const session = beginSessionWork(agencyId);
   let window: ScrapeWindow | undefined;
   try {
     session.update({ status: 'checking' });
-    window = await createSessionCheckWindow(agency);
+    window = await createScrapeWindow(agency);
     debug(`[${agencyId}] Session check user agent:`, await window.getUserAgent());
     await loadSessionPage(window, agency, agency.checkUrl, clock);
     const address = window.getUrl();
     debug(`[${agencyId}] Session check ended on:`, redactUrl(address));
+    const isStillSignedIn = isAuthenticatedPage(agency, address);
     // Closed before `isSignedOut` is asked, as a logout can come meanwhile: that user is not to be asked to log in again.
-    await window.close();
+    if (!isStillSignedIn || !keepWindow) await window.close();
     if (session.isSignedOut()) throw new Error(`${agency.name} was signed out meanwhile.`);
 
-    if (isAuthenticatedPage(agency, address)) {
+    if (isStillSignedIn) {
       const state = session.update({ status: 'loggedIn' });
+      if (keepWindow) {
+        keepWindow(window);
+        window = undefined;
+      }
       return { success: true, sessionValid: true, message: t('session.valid', { agency: agency.name }), state };
     }
     session.update({ status: 'loggedOut' });
