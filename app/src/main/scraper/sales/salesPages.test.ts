@@ -152,6 +152,9 @@ for (const countsPages of [true, false]) {
     ['exactly a page is sold while the computer sleeps', ({ request, sell }) => request === 3 && sell(PAGE_SIZE)],
     ['more than a page is sold now and then', ({ page, isFirst, sell }) => page % 12 === 3 && isFirst && sell(33)],
     ['a sale comes with every tenth page', ({ request, sell }) => request % 10 === 0 && sell(1)],
+    ['the sales of today change places all the time', ({ page, request }) => {
+      return page === 1 ? rows => [...rows.slice(request % 7, 10), ...rows.slice(0, request % 7), ...rows.slice(10)] : null;
+    }],
     ['a sale is taken off the list', ({ request, takeOff }) => request === 4 && takeOff(3)],
     ['a sale is taken off a later page', ({ request, takeOff }) => request === 5 && takeOff(2 * PAGE_SIZE + 3)],
     ['a sale is taken off while later pages are read', ({ page, isFirst, takeOff }) => page === 15 && isFirst && takeOff(3)],
@@ -198,10 +201,10 @@ for (const countsPages of [true, false]) {
     const list = createList(createSales(500, 5), countsPages);
     const state = { initialImportComplete: true, latestSaleDate: today, lastEarningsSync: daysAgo(1) };
     const { pages, pauses } = await read(list, state);
-    assert.deepEqual([pages, pauses], [[1, 2, 3, 4, 1, 2, 3], 6]);
+    assert.deepEqual([pages, pauses], [[1, 2, 3, 4, 1, 2, 3], 7]);
     const only = { kind: 'sales', what: daysAgo(30) } as const;
     const { keys, pages: asked } = await read(createList(createSales(60, 5), countsPages), state, { only });
-    assert.deepEqual([keys, Math.max(...asked) <= (countsPages ? 3 : 150)], [[], true]);
+    assert.deepEqual([keys, asked.length < 40], [[], true]);
   });
 }
 
@@ -246,6 +249,7 @@ for (const countsPages of [true, false]) {
 
 for (const [what, isRefused, missing] of [
   ['pages in the midst', page => [4, 6, 8, 44].includes(page), 4],
+  ['many pages in a row', page => page >= 10 && page < 40, 30],
   ['the last page', page => page >= 75, 1],
   ['all pages from the tenth on', page => page >= 10, 66],
   ['what lies far behind the last page', page => page > 100, 0],
@@ -254,12 +258,15 @@ for (const [what, isRefused, missing] of [
     test(`${what}, never shown, costs nothing else, and comes when it is there (${countsPages})`, async () => {
       const sales = createSales(1500, 15);
       const list = createList(sales, countsPages);
-      await refresh(refuse(list, isRefused));
+      let requests = 0;
+      const refusing = refuse(list, page => (requests += 1) > 0 && isRefused(page));
+      await refresh(refusing);
       passDays(1);
-      await refresh(refuse(list, isRefused));
+      await refresh(refusing);
+      assert.ok(requests < 500, `${requests} requests`);
       assert.deepEqual([listStored().length, isImported()], [sales.length - missing * PAGE_SIZE, true]);
       // What a site never shows from a page on is the end of its list.
-      if (missing > 10) return;
+      if (missing > 30) return;
       passDays(5);
       await refresh(list);
       assert.deepEqual([listStored(), db.prepare('SELECT what FROM agency_lacking').pluck().all()], [listSales(sales), []]);
@@ -274,6 +281,20 @@ test('pages that are empty before the end, or repeat the first one, are no end o
   assert.deepEqual([lacking, keys.length], [['2026-02', '2026-03'], 30]);
   const { isShown, lacking: behindFirst } = await read({ site, readPage: () => list.readPage(1) });
   assert.deepEqual([isShown, [...new Set(behindFirst)]], [false, ['2026-03']]);
+});
+
+test('a first import that has broken off goes on in a list with empty pages behind its last one', async () => {
+  const sales = createSales(500, 5);
+  const list = createList(sales, true);
+  const readPage = async (page: number) => ({ ...await list.readPage(page), pages: null });
+  await assert.rejects(refresh({
+    site, readPage: async page => {
+      if (page === 24) throw new SiteError('The line is down.', { outlook: 'lasting' });
+      return readPage(page);
+    },
+  }));
+  await refresh({ site, readPage });
+  assert.deepEqual(listStored(), listSales(sales));
 });
 
 test('the first page is needed', async () => {
@@ -310,6 +331,7 @@ for (const countsPages of [true, false]) {
     await refresh(list);
     assert.deepEqual(listStored(), listSales(sales));
     sales.splice(3, 2, correct(sales[3]!));
+    sales.pop();
     for (const days of [1, 1]) {
       passDays(days);
       await refresh(list);

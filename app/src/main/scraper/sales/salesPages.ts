@@ -44,13 +44,12 @@ const BLOCK_SIZE = 200;
 /** So many first pages are all looked at again, as it is new sales that are taken off a list. */
 const CHECKED_PAGES = 10;
 /** How often a block is read while its sales are moving. */
-const MOST_ATTEMPTS = 5;
+const MOST_ATTEMPTS = 3;
 /** A popular file can fill pages with equal sales, but not so many. */
 const MOST_EQUAL_PAGES = 100;
-/** When so many pages in a row are not shown, no further ones are asked for. */
-const MOST_LOST_PAGES = 3;
+const MOST_PAGES = 100_000;
 
-/** Stands for all rows of a page that the site doesn't show. */
+/** Stands for all rows that the site doesn't show until the next page. */
 const GAP: ListedSale = { identity: '', record: { saleDate: null }, problem: 'a page is missing' };
 
 /**
@@ -69,105 +68,97 @@ export async function readSalesList(
   const firstDay = (initialImportComplete && getReadStart(syncState)) || EARLIEST_DAY;
   const ranges = only ? [getDays(only.what)] : findUnreadDays({ startDate: firstDay, endDate: latestDay }, readStretches);
   let pageSize = 0;
-  let isAsked = false;
+  let pageCount = MOST_PAGES;
   for (const range of ranges.reverse()) if (!await readDays(range)) return false;
   return true;
 
-  /**
-   * A block counts when its pages still show what they did. Otherwise a new sale has moved all others on, or one was taken off
-   * the list and has hidden another one: the block is read again. In the end it may have moved, as a busy list never rests.
-   */
   async function readDays({ startDate, endDate }: DateRange): Promise<boolean> {
-    let pages: ReadPage[] = [];
-    let next = await findPage(endDate);
-    for (let attempt = 1; ; attempt += 1) {
-      const openDay = await readBlock(pages, next, { startDate, endDate });
-      const mayMove = attempt === MOST_ATTEMPTS;
-      if (!await areUnchanged(pages, mayMove)) {
-        if (mayMove) throw new Error(`${site.name} sales list: it kept changing while it was read`);
-        next = Math.max(1, pages[0]!.number - 1);
-        pages = [];
-        continue;
-      }
-      const rows = pages.flatMap(({ sales }, index) => (
-        mayMove && index > 0 ? sales.slice(countRepeated(pages[index - 1]!.sales, sales)) : sales));
+    const isReached = ({ record }: ListedSale) => record.saleDate !== null && record.saleDate <= endDate;
+    let next = endDate < latestDay ? await findPage(0, sales => sales.length === 0 || sales.some(isReached)) : 1;
+    for (;;) {
+      // The day can begin on the page before, also when a sale is taken off now.
+      const { pages, rows, openDay } = await readBlock(Math.max(1, next - 1), { startDate, endDate });
       const days = findDaysInOrder(rows);
-      const { firstDay, isShown, ...edges } = openDay
-        ? { firstDay: addDays(openDay, 1), isShown: true }
+      const { isShown, firstDay: start, ...edges } = openDay
+        ? { isShown: true, firstDay: addDays(openDay, 1) }
         : findEnd({ startDate, endDate }, days.findLast(day => day !== null), rows.at(-1) === GAP);
       const newestDay = endDate < latestDay ? endDate : findLater(endDate, days.find(day => day !== null));
       await reading.handOver({
-        ...buildAnswer(site, rows, days, { startDate: firstDay, endDate: newestDay }),
+        ...buildAnswer(site, rows, days, { startDate: start, endDate: newestDay }),
         ...edges,
         // Some pages always lack a row. It can be a stored sale.
         unlisted: pages.slice(0, -1).reduce((sum, { sales }) => sum + pageSize - sales.length, 0),
       });
       if (!openDay) return isShown;
       endDate = openDay;
-      next = pages.at(-1)!.number + 1;
-      pages = pages.slice(pages.findIndex(({ sales }) => sales.some(({ record }) => record.saleDate === openDay)));
-      attempt = 0;
+      next = pages.find(({ sales }) => sales.some(({ record }) => record.saleDate === openDay))!.number;
     }
   }
 
   /**
-   * Adds the next pages. Returns the day whose rest comes with the next block; null at the end of the list or of the days that
-   * were asked for. The last row is a gap where the site shows no more of the list.
+   * A block counts when its pages still show what they did. Otherwise a new sale has moved all others on, or one was taken off
+   * the list and has hidden another one: the block is read again. In the end it may have moved, as a busy list never rests.
    */
-  async function readBlock(pages: ReadPage[], next: number, { startDate, endDate }: DateRange): Promise<string | null> {
-    let [saleCount, lostPages] = [0, 0];
-    for (let number = next; ; number += 1) {
-      const { sales: lastSales, pages: pageCount } = pages.findLast(isShownPage) ?? { sales: [], pages: null };
-      if (number > (pageCount ?? number)) return null;
+  async function readBlock(start: number, range: DateRange) {
+    for (let attempt = 1; ; attempt += 1) {
+      const pages: ReadPage[] = [];
+      const openDay = await readPages(pages, start, range);
+      const isUnchanged = await areUnchanged(pages);
+      if (!isUnchanged && attempt < MOST_ATTEMPTS) continue;
+      const rows = pages.flatMap(({ sales }, index) => (
+        isUnchanged || index === 0 ? sales : sales.slice(countRepeated(pages[index - 1]!.sales, sales))));
+      return { pages, rows, openDay };
+    }
+  }
+
+  /** Returns the day whose rest comes with the next block; null at the end of the list or of the days that were asked for. */
+  async function readPages(pages: ReadPage[], start: number, { startDate, endDate }: DateRange): Promise<string | null> {
+    let saleCount = 0;
+    let lastSales: ListedSale[] = [];
+    let newestDay: string | null = null;
+    for (let number = start; number <= pageCount; number += 1) {
       const page = await look(number);
       const isNew = page !== null && page.sales.length > 0 && !isSame(page.sales, lastSales);
       if (page && !isNew && await isPastEnd(number, page)) return null;
-      if (!page || (!isNew && !areEqual(page.sales))) {
+      if (!page || (!isNew && new Set(page.sales.map(({ identity }) => identity)).size !== 1)) {
         pages.push({ number, sales: [GAP], pages: null });
-        lostPages += 1;
-        if (lostPages === MOST_LOST_PAGES) return null;
+        number = await findPage(number, () => true) - 1;
         continue;
       }
-      lostPages = 0;
       pages.push({ number, ...page });
       onProgress?.(number, page.pages);
-      pageSize = Math.max(pageSize, page.sales.length);
-      saleCount += page.sales.length;
-      const newestDay = pages.map(findNewestDay).findLast(Boolean);
+      lastSales = page.sales;
+      pageSize = Math.max(pageSize, lastSales.length);
+      saleCount += lastSales.length;
+      newestDay = lastSales.flatMap(({ record }) => record.saleDate ?? []).sort().at(-1) ?? newestDay;
       if (newestDay && newestDay < startDate) return null;
-      if (saleCount >= BLOCK_SIZE && !only && (newestDay ?? '') < endDate) return newestDay ?? addDays(endDate, -1);
+      if (saleCount >= BLOCK_SIZE && !only && (newestDay ?? '') < endDate) return newestDay;
     }
+    return null;
   }
 
   /** From which day on the answer tells of all sales, where the list ends or is broken off. */
   function findEnd({ startDate, endDate }: DateRange, listedDay: string | undefined, isBrokenOff: boolean) {
     const lastDay = listedDay && listedDay < endDate ? listedDay : endDate;
-    if (isBrokenOff) {
-      // The next update goes on behind this month. If nothing is shown there on another day, the list ends here.
-      const what = (listedDay ?? endDate).slice(0, 'YYYY-MM'.length);
-      return { firstDay: findLater(startDate, getMonth(lastDay).startDate), isShown: wasLacking({ kind: 'sales', what }) };
-    }
     const areOlderKnown = () => getStoredSales({ startDate: EARLIEST_DAY, endDate: addDays(startDate, -1) }).length > 0;
-    if (lastDay < startDate || (initialImportComplete && !areOlderKnown())) return { firstDay: startDate, isShown: true };
+    // What is broken off on another day, too, ends there.
+    const isShown = !isBrokenOff || wasLacking({ kind: 'sales', what: lastDay.slice(0, 'YYYY-MM'.length) });
+    if (lastDay < startDate || (initialImportComplete && !areOlderKnown())) return { isShown, firstDay: startDate };
     // The list may no longer go back so far.
-    return { firstDay: lastDay, edges: 'first' as const, isShown: Boolean(listedDay ?? !latestSaleDate) };
+    return { isShown, firstDay: lastDay, edges: 'first' as const };
   }
 
-  /** The last page before the day's first sale, found in a few steps. */
-  async function findPage(day: string): Promise<number> {
-    if (day >= latestDay) return 1;
-    let [low, high] = [0, Infinity];
-    let lastSales: ListedSale[] = [];
-    while (high - low > 1) {
-      const number = Math.min(Math.max(1, low * 2), Math.floor((low + high) / 2));
-      const { sales, pages } = await look(number) ?? { sales: [], pages: null };
-      const isReached = sales.some(({ record }) => record.saleDate !== null && record.saleDate <= day);
-      if (sales.length === 0 || isSame(sales, lastSales) || isReached) high = number;
+  /** The first page behind `low` that is shown and of which this is so, found in a few steps. */
+  async function findPage(low: number, isSo: (sales: ListedSale[]) => boolean): Promise<number> {
+    let high = Infinity;
+    for (let step = 1; ; step *= 2) {
+      high = Math.min(high, pageCount + 1);
+      if (high - low <= 1) return high;
+      const number = Math.min(low + step, Math.floor((low + high) / 2));
+      const page = await look(number);
+      if (page && isSo(page.sales)) high = number;
       else low = number;
-      high = Math.min(high, pages ?? Infinity);
-      lastSales = sales;
     }
-    return Math.max(1, low);
   }
 
   /** A site that doesn't count its pages shows the last one again for all those past the end, or empty ones. */
@@ -178,11 +169,10 @@ export async function readSalesList(
   }
 
   /** Looks again at the first page, and at those that lacked a row. */
-  async function areUnchanged(pages: ReadPage[], mayMove: boolean): Promise<boolean> {
-    for (const [index, { number, sales }] of pages.filter(isShownPage).slice(0, -1).entries()) {
+  async function areUnchanged(pages: ReadPage[]): Promise<boolean> {
+    for (const [index, { number, sales }] of pages.slice(0, -1).entries()) {
       const isDoubtful = index === 0 || number <= CHECKED_PAGES || sales.length < pageSize;
-      const now = isDoubtful ? (await ask(number)).sales : sales;
-      if (!isSame(now, sales) && !(mayMove && countRepeated(now, sales) > sales.length / 2)) return false;
+      if (isDoubtful && sales[0] !== GAP && !isSame((await ask(number)).sales, sales)) return false;
     }
     return true;
   }
@@ -197,9 +187,10 @@ export async function readSalesList(
   }
 
   async function ask(number: number): Promise<SalesPage> {
-    if (isAsked) await clock.sleep(getPauseMs(clock.random));
-    isAsked = true;
-    return readPage(number);
+    await clock.sleep(getPauseMs(clock.random));
+    const page = await readPage(number);
+    pageCount = page.pages ?? MOST_PAGES;
+    return page;
   }
 }
 
@@ -262,11 +253,6 @@ function findPlaces(days: DayInOrder[], index: number, read: DateRange, isGap: b
   return listPeriods(isGap ? { startDate: getMonth(startDate).startDate, endDate: getMonth(endDate).endDate } : { startDate, endDate });
 }
 
-/** A popular file can fill pages. */
-function areEqual(sales: ListedSale[]): boolean {
-  return sales.length > 0 && sales.every(({ identity }) => identity === sales[0]!.identity);
-}
-
 /** How many sales from the end of `sales` stand again at the beginning of `next`: new sales have moved them on. */
 function countRepeated(sales: ListedSale[], next: ListedSale[]): number {
   let count = Math.min(sales.length, next.length);
@@ -276,14 +262,6 @@ function countRepeated(sales: ListedSale[], next: ListedSale[]): number {
 
 function isSame(sales: ListedSale[], others: ListedSale[]): boolean {
   return sales.length === others.length && sales.every(({ identity }, index) => identity === others[index]!.identity);
-}
-
-function isShownPage({ sales }: SalesPage): boolean {
-  return sales[0] !== GAP;
-}
-
-function findNewestDay({ sales }: SalesPage): string | undefined {
-  return sales.flatMap(({ record }) => record.saleDate ?? []).sort().at(-1);
 }
 
 function findLater(day: string, other = day): string {
