@@ -104,7 +104,7 @@ test('a session that ends while the uploads are read is renewed, also when the p
   const answers = [
     new Error('Runtime.evaluate: Inspected target navigated or closed'),
     { status: 200 },
-    { status: 200, body: { items: [], meta: { total_items: 0 } } },
+    { status: 200, text: '{"items":[],"meta":{"total_items":0}}' },
   ];
   const scrapeWindow = {
     isDestroyed: () => false, load: async () => {}, getUrl: () => ESP_BATCHES_URL,

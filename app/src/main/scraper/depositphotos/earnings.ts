@@ -11,7 +11,6 @@ import { nullIfMissing } from '../pages/siteError.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import { createEarningsReader, type SalesReading } from '../sales/reading.ts';
 import { findProblem, type ListedSale, readSalesList } from '../sales/salesPages.ts';
-import { getBalance } from './accountSummary.ts';
 import { site } from './page.ts';
 
 const COLUMN_COUNT = 9;
@@ -23,7 +22,7 @@ export const getEarnings = createEarningsReader(async (
   scrapeWindow: ScrapePage, _agency: AgencyConfig, syncState: Partial<EarningsSyncState>, options: EarningsReadOptions,
   reading: SalesReading,
 ) => {
-  const { accountSummary, clock = systemClock, only } = options;
+  const { accountSummary, clock = systemClock } = options;
   const readPage = async (page: number) => {
     const found = readSaleRows(scrapeWindow, page, clock);
     // Behind the last page there can be none.
@@ -31,8 +30,7 @@ export const getEarnings = createEarningsReader(async (
     return { sales: buildTransactions(rows, clock.now()), pages: null };
   };
   const initialImportComplete = await readSalesList({ site, readPage }, syncState, options, reading);
-  const balance = only ? null : await getBalance(scrapeWindow, clock);
-  return { availableEarnings: balance ?? accountSummary?.availableEarnings ?? null, initialImportComplete };
+  return { availableEarnings: accountSummary?.availableEarnings ?? null, initialImportComplete };
 });
 
 export function buildTransactions(rows: string[][], now?: number): ListedSale[] {

@@ -30,7 +30,7 @@ test('a first import that breaks off goes on, and asks for no file twice', async
   assert.deepEqual([success, message], [
     false, 'Depositphotos could not be reached. Check your internet connection and try again.',
   ]);
-  const known = Number(read('SELECT COUNT(*) FROM assets'));
+  const known = Number(read("SELECT COUNT(raw_json ->> 'filename_orig') FROM assets"));
   assert.ok(known >= 30);
 
   site.onRequest = () => {};

@@ -2,8 +2,10 @@ import { addresses } from '../../addresses.ts';
 import { readCount } from '../../common/amounts.ts';
 import type { Clock } from '../../common/clock.ts';
 import { isStructure, parseJson, toRecord } from '../../database/assetDb/helpers.ts';
+import { openPage } from '../pages/openPage.ts';
+import { inPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
-import { requestText } from '../pages/requestDocument.ts';
+import { requestText } from '../pages/requestKit.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { type AgencySite, createStructureError } from '../pages/site.ts';
 import { nullIfMissing } from '../pages/siteError.ts';
@@ -12,13 +14,8 @@ export const site: AgencySite = {
   id: 'depositphotos', name: 'Depositphotos', origin: addresses.agencies.depositphotos.main,
 };
 
-/** Above every list of files: each type with the number of its files. */
-export const TYPE_TABS = 'a[href^="?type="]';
-
-export interface TypeTab {
-  type: string;
-  text: string;
-}
+/** The text of each type's tab: { image: "Images (1,234)" }. */
+export type TypeTabs = Record<string, string>;
 
 /** A file as the site's edit dialog gets it: what the readers take of it. */
 export interface SiteItem {
@@ -36,16 +33,21 @@ export interface SiteItem {
   thumb?: string;
 }
 
-/** Runs in the page. */
-export function readTypeTabs(_page: PageTools, tabs: string, scope: ParentNode = document): TypeTab[] {
-  return Array.from(scope.querySelectorAll<HTMLAnchorElement>(tabs), link => {
-    return { type: link.getAttribute('href')!.slice('?type='.length), text: link.textContent ?? '' };
-  });
+/** The tabs above the list of files that are online. */
+export async function openTypeTabs(window: ScrapePage, step: string, clock: Clock): Promise<TypeTabs> {
+  await openPage(window, site, { step, address: '/files.html', proof: 'a[href^="?type="]', clock });
+  return inPage(window, readTypeTabs);
 }
 
-/** The number in "Images (1,234)"; null when there is none. */
-export function readTabCount(text: string): number | null {
-  return readCount(/\(\s*(\d[\d.,\s]*)\)/.exec(text)?.[1] ?? '');
+/** Runs in the page. */
+export function readTypeTabs(_page: PageTools, content: ParentNode = document): TypeTabs {
+  const tabs = Array.from(content.querySelectorAll('a[href^="?type="]'));
+  return Object.fromEntries(tabs.map(tab => [tab.getAttribute('href')!.slice('?type='.length), tab.textContent!]));
+}
+
+/** The number of files that the tab tells; null when there is none. */
+export function readTabCount(tab = ''): number | null {
+  return readCount(/\(\s*(\d[\d.,\s]*)\)/.exec(tab)?.[1] ?? '');
 }
 
 /** Null when the site has no such item. */

@@ -2,23 +2,21 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
 import { buildAccountSummary } from './accountSummary.ts';
-import { site, type TypeTab } from './page.ts';
-import { buildRecord, updateRecord } from './portfolio.ts';
-import { buildPortfolioSnapshot } from './portfolioCounts.ts';
+import { site, type TypeTabs } from './page.ts';
+import { buildPortfolioSnapshot, buildRecord, updateRecord } from './portfolio.ts';
 
-const tabs: TypeTab[] = [
-  { type: 'image', text: 'Images (1,120)' }, { type: 'png', text: 'PNG ( 3 )' }, { type: 'vector', text: 'Vectors (0)' },
-  { type: 'video', text: '4K Videos (7)' }, { type: 'audio', text: 'Audio (2)' }, { type: 'models', text: '3D (9)' },
-];
+const tabs: TypeTabs = {
+  image: 'Images (1,120)', png: 'PNG ( 3 )', vector: 'Vectors (0)', video: '4K Videos (7)', audio: 'Audio (2)', models: '3D (9)',
+};
 
 test('the type tabs count the portfolio, and a changed page does not pass for an empty one', () => {
   assert.deepEqual(buildPortfolioSnapshot(tabs, 'now'), {
     total: 1132, photos: 1123, videos: 7, vectors: 0, illustrations: 0, scrapedAt: 'now',
   });
-  assert.throws(() => buildPortfolioSnapshot(tabs.slice(1), 'now'), {
+  assert.throws(() => buildPortfolioSnapshot({ video: tabs.video! }, 'now'), {
     message: 'Depositphotos portfolio counts: image tab not found',
   });
-  assert.throws(() => buildPortfolioSnapshot([{ type: 'image', text: 'Images 12' }], 'now'), {
+  assert.throws(() => buildPortfolioSnapshot({ image: 'Images 12' }, 'now'), {
     message: 'Depositphotos portfolio counts: count missing in tab',
   });
 });
@@ -30,7 +28,6 @@ test('the account summary names the contributor, or fails', () => {
     availableEarnings: 0, currency: 'USD', scrapedAt: 'now',
   });
   assert.throws(() => buildAccountSummary({ ...profile, links: [] }, 0, 'now'), /contributor id not found$/);
-  assert.throws(() => buildAccountSummary(profile, null, 'now'), /balance not found$/);
 });
 
 test('an item is what its details and its row tell', () => {
@@ -51,6 +48,6 @@ test('an item is what its details and its row tell', () => {
   const renamed = updateRecord(record, { ...row, cells: row.cells.with(1, 'Egret') });
   assert.equal(renamed.title, 'Egret');
   // The site has lost its name.
-  const { title, filename_orig: name, listTitle } = buildRecord({ title: 'Egret' }, renamed);
-  assert.deepEqual([title, name, listTitle], ['Egret', 'Depositphotos_5_heron.jpg', undefined]);
+  const { title, filename_orig: name } = buildRecord({ title: 'Egret' }, renamed);
+  assert.deepEqual([title, name], ['Egret', 'Depositphotos_5_heron.jpg']);
 });

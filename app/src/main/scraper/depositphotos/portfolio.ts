@@ -1,16 +1,14 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { readAmount } from '../../common/amounts.ts';
 import { type Clock, systemClock } from '../../common/clock.ts';
-import type { RawAssetRecord } from '../../database/records.ts';
+import type { PortfolioSnapshot, RawAssetRecord } from '../../database/records.ts';
 import { keepKnown } from '../items/details.ts';
 import { createItemReader, type ItemList, readTogether } from '../items/itemScan.ts';
-import { openPage } from '../pages/openPage.ts';
-import { inPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
-import { requestDocument } from '../pages/requestDocument.ts';
+import { requestDocument } from '../pages/requestKit.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { readSiteDay } from '../pages/siteDates.ts';
-import { readItem, readTabCount, readTypeTabs, site, type SiteItem, TYPE_TABS, type TypeTab } from './page.ts';
+import { openTypeTabs, readItem, readTabCount, readTypeTabs, site, type SiteItem, type TypeTabs } from './page.ts';
 
 const TYPES = ['image', 'vector', 'png', 'video', 'audio'];
 /** The site answers several requests about as fast as one. */
@@ -24,6 +22,25 @@ interface ListRow {
   type: string | null;
 }
 
+export async function getPortfolio(
+  scrapeWindow: ScrapePage, _agency: AgencyConfig, clock = systemClock,
+): Promise<PortfolioSnapshot> {
+  const tabs = await openTypeTabs(scrapeWindow, 'portfolio counts', clock);
+  return buildPortfolioSnapshot(tabs, new Date(clock.now()).toISOString());
+}
+
+export function buildPortfolioSnapshot(tabs: TypeTabs, scrapedAt: string): PortfolioSnapshot {
+  // A changed page must not pass for an empty portfolio.
+  if (!('image' in tabs)) throw new Error('Depositphotos portfolio counts: image tab not found');
+  const [image, png, videos, vectors, audio] = ['image', 'png', 'video', 'vector', 'audio'].map(type => {
+    const count = type in tabs ? readTabCount(tabs[type]) : 0;
+    if (count === null) throw new Error('Depositphotos portfolio counts: count missing in tab');
+    return count;
+  }) as [number, number, number, number, number];
+  const photos = image + png;
+  return { total: photos + videos + vectors + audio, photos, videos, vectors, illustrations: 0, scrapedAt };
+}
+
 /** The items that the store lacks, newest first in each type. */
 export const getAssetDetails = createItemReader(openItemLists);
 
@@ -31,31 +48,16 @@ export const getAssetDetails = createItemReader(openItemLists);
 export async function openItemLists(
   scrapeWindow: ScrapePage, _agency: AgencyConfig, clock = systemClock,
 ): Promise<ItemList<ListRow>[]> {
-  await openPage(scrapeWindow, site, {
-    step: 'online list tabs',
-    address: '/files.html',
-    // `getPortfolio` has just left the window on this page.
-    isOpen: scrapeWindow.getUrl() === `${site.origin}/files.html`,
-    proof: TYPE_TABS,
-    clock,
-  });
-  const tabs = await inPage(scrapeWindow, readTypeTabs, TYPE_TABS);
-  return TYPES.flatMap(type => {
-    const count = readCountOfType(tabs, type);
-    return count ? createItemList(scrapeWindow, type, count, clock) : [];
-  });
+  const tabs = await openTypeTabs(scrapeWindow, 'online list tabs', clock);
+  return TYPES.filter(type => readTabCount(tabs[type])).map(type => createItemList(scrapeWindow, type, clock));
 }
 
 /** The record of a file with its details. */
 export function buildRecord(item: SiteItem, { listTitle, ...known }: RawAssetRecord): RawAssetRecord {
   const { title, thumbnail: _, ...details } = buildItemRecord(item, String(known.sourceId));
   const shownTitle = listTitle ?? known.title;
-  return {
-    ...keepKnown(known, details),
-    title,
-    // The list's title can differ from that in the details. By it, a later reading tells whether the list's has changed.
-    ...(shownTitle !== title && { listTitle: shownTitle }),
-  };
+  // The list's title can differ from that in the details. By it, a later reading tells whether the list's has changed.
+  return { ...keepKnown(known, details), title, ...(shownTitle !== title && { listTitle: shownTitle }) };
 }
 
 /** The stored record, or that of a new file, with what the list says now. */
@@ -96,18 +98,17 @@ export function buildItemRecord(item: SiteItem, id: string): RawAssetRecord {
   };
 }
 
-function createItemList(scrapeWindow: ScrapePage, type: string, firstCount: number, clock: Clock): ItemList<ListRow> {
-  let count = firstCount;
+function createItemList(scrapeWindow: ScrapePage, type: string, clock: Clock): ItemList<ListRow> {
   let pageSize = 0;
   return {
     site,
     type,
     clock,
-    readPage: async (page, rowsBefore) => {
+    readPage: async page => {
       const { rows, tabs } = await readRows(scrapeWindow, type, page, clock);
-      count = readCountOfType(tabs, type) ?? count;
+      const total = readTabCount(tabs[type]);
       pageSize = Math.max(pageSize, rows.length);
-      return { rows, total: count, isLast: rowsBefore + rows.length >= count || page * pageSize >= count };
+      return { rows, total, isLast: total !== null && page * pageSize >= total };
     },
     update: updateRecord,
     groupSize: ITEM_CONCURRENCY,
@@ -125,32 +126,22 @@ function createItemList(scrapeWindow: ScrapePage, type: string, firstCount: numb
 
 function readRows(
   scrapeWindow: ScrapePage, type: string, page: number, clock: Clock,
-): Promise<{ rows: ListRow[]; tabs: TypeTab[] }> {
+): Promise<{ rows: ListRow[]; tabs: TypeTabs }> {
   const path = `/files${page > 1 ? `/page${page}` : ''}.html?type=${type}`;
   const request = { step: `online list ${type}`, path, proof: 'table', clock };
-  return requestDocument(scrapeWindow, site, request, pickRows, readTypeTabs, TYPE_TABS);
+  return requestDocument(scrapeWindow, site, request, pickRows, readTypeTabs);
 }
 
 /** Runs in the page. */
-function pickRows(
-  page: PageTools, content: Document, readTabs: typeof readTypeTabs, tabs: string,
-): { rows: ListRow[]; tabs: TypeTab[] } {
-  return {
-    rows: Array.from(content.querySelectorAll('tr.online-table-row'), row => {
-      const picture = row.querySelector('img');
-      return {
-        id: row.id.trim(),
-        cells: page.texts('td', row),
-        thumb: picture?.getAttribute('src') ?? null,
-        type: picture?.getAttribute('data-type') ?? null,
-      };
-    }),
-    tabs: readTabs(page, tabs, content),
-  };
-}
-
-/** Null where the page doesn't say. */
-function readCountOfType(tabs: TypeTab[], type: string): number | null {
-  const tab = tabs.find(each => each.type === type);
-  return tab ? readTabCount(tab.text) : null;
+function pickRows(page: PageTools, content: Document, readTabs: typeof readTypeTabs): { rows: ListRow[]; tabs: TypeTabs } {
+  const rows = Array.from(content.querySelectorAll('tr.online-table-row'), (row): ListRow => {
+    const picture = row.querySelector('img');
+    return {
+      id: row.id.trim(),
+      cells: page.texts('td', row),
+      thumb: picture?.getAttribute('src') ?? null,
+      type: picture?.getAttribute('data-type') ?? null,
+    };
+  });
+  return { rows, tabs: readTabs(page, content) };
 }

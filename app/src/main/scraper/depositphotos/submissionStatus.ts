@@ -3,7 +3,7 @@ import type { NormalizedSubmission } from '../../database/assetDb/submissionsSto
 import { stripDepositphotosPrefix } from '../../database/normalization/assets/originalFilename.ts';
 import { getSubmissionMediaType } from '../items/submissionMediaType.ts';
 import { type SubmissionStatus, SUBMISSION_STATUS, toCleanText } from '../items/submissionStatus.ts';
-import { readTabCount, type SiteItem, type TypeTab } from './page.ts';
+import type { SiteItem } from './page.ts';
 
 export interface StatusList {
   key: 'unfinished' | 'pending' | 'rejected' | 'deactivated';
@@ -23,32 +23,18 @@ export const OPEN_STATUSES = STATUS_LISTS.map(({ status }) => status);
 
 export type ListCounts = Record<StatusList['key'], number>;
 
-export interface MenuLink {
-  path: string;
-  text: string;
-}
-
-/** The number of items on each list, which stands behind its name in the menu. */
-export function parseMenuCounts(links: readonly MenuLink[]): ListCounts {
+/** The number of items on each list, which stands behind its name in the menu. `links`: their texts by their paths. */
+export function parseMenuCounts(links: Record<string, string>): ListCounts {
   return Object.fromEntries(STATUS_LISTS.map(({ key, path }) => {
-    const text = links.find(link => link.path === path)?.text ?? '';
-    const count = readCount(/\d+(?:[.,]\d{3})*\s*$/.exec(text)?.[0] ?? '');
+    const count = readCount(/\d+(?:[.,]\d{3})*\s*$/.exec(links[path] ?? '')?.[0] ?? '');
     if (count === null) throw new Error(`Depositphotos status lists: count for ${key} not found`);
     return [key, count];
   })) as ListCounts;
 }
 
-export function parseTypeTabs(tabs: readonly TypeTab[]): { type: string; count: number }[] {
-  return tabs.map(({ type, text }) => {
-    const count = readTabCount(text);
-    if (count === null) throw new Error('Depositphotos status lists: count missing in type tab');
-    return { type, count };
-  });
-}
-
 /** Takes an item as the site gives it, or the record of a portfolio item. */
 export function normalizeItem(
-  item: Omit<SiteItem, 'keywords'> & { sourceId?: unknown; keywords?: unknown },
+  item: Omit<SiteItem, 'keywords'> & { sourceId?: unknown; keywords?: (string | { keyword_name?: string })[] },
   listStatus: SubmissionStatus = 'unknown',
 ): NormalizedSubmission {
   const sourceId = toCleanText(item.deposit_item_id ?? item.sourceId);
@@ -57,23 +43,15 @@ export function normalizeItem(
   const mediaKind = toCleanText(item.type)?.toLowerCase() ?? null;
   return {
     sourceId,
-    contributionId: null,
     fileName,
     status: listStatus,
     apiStatus: toCleanText(item.status),
     title: toCleanText(item.title),
     caption: toCleanText(item.description),
-    keywords: getKeywords(item.keywords),
+    keywords: item.keywords?.flatMap(keyword => toCleanText(typeof keyword === 'object' ? keyword.keyword_name : keyword) ?? []),
     mediaType: getSubmissionMediaType(fileName, mediaKind),
     mediaKind,
     frameSize: Number(item.width) && Number(item.height) ? `${item.width}x${item.height}` : null,
     raw: item,
   };
-}
-
-function getKeywords(keywords: unknown): string[] {
-  if (!Array.isArray(keywords)) return [];
-  return keywords
-    .map(entry => toCleanText(typeof entry === 'object' ? entry?.keyword_name : entry))
-    .filter(keyword => keyword !== null);
 }

@@ -81,6 +81,7 @@ test('when hundreds of items leave their list at once, each update looks for a p
   const rejected = Array.from({ length: 250 }, (_, index) => String(index + 1));
   await sync({ rejected });
   const first = await sync({}, { 1: 'approved', 2: null });
+  assert.equal(first.gone, 199);
   const second = await sync({});
   assert.deepEqual([first.asked.length, second.asked.length], [200, 50]);
   assert.equal(new Set([...first.asked, ...second.asked]).size, 250);
@@ -92,8 +93,6 @@ test('when hundreds of items leave their list at once, each update looks for a p
 for (const [what, lists, states, counts, warning] of [
   ['misses items', { pending: ['2'] }, {}, { pending: 5 }, 'the pending list shows 5 item(s) but 1 were read.'],
   ['names what is no item', { pending: ['2', '../4', '../5', '../6', '../7'] }, {}, {}, 'the pending list shows 5 item(s) but 1 were read.'],
-  ['names an unknown item', { pending: ['2'] }, { 2: null }, {}, 'item details missing for an item in the pending list.'],
-  ['has an item that hangs', { pending: ['2'] }, { 2: 'ERR_TIMED_OUT' }, {}, 'item details missing for an item in the pending list.'],
 ] as [string, Lists, Record<string, string | null>, Partial<ListCounts>, string][]) {
   test(`a list that ${what} moves nothing to gone, and says so`, async () => {
     await sync({ rejected: ['1'] });
@@ -104,14 +103,27 @@ for (const [what, lists, states, counts, warning] of [
   });
 }
 
-test('the menu counts every list', () => {
-  const links = ['unfinished', 'pending', 'rejected', 'deactivated'].map((key, index) => {
-    return { path: `/files/${key}.html`, text: `${key} since 2024 ${index * 1000}` };
+test('items whose details never come keep their places, and no other from being gone', async () => {
+  await sync({ pending: ['1', '2', '3', '4'] });
+  const states = { 1: 'ERR_TIMED_OUT', 4: 'ERR_TIMED_OUT', 5: 'ERR_TIMED_OUT', 6: null };
+  const lists = { rejected: ['1', '5', '6'] };
+  for (const gone of [2, 0]) assert.equal((await sync(lists, states)).gone, gone);
+  assert.deepEqual(readStatuses(), {
+    1: ['rejected', 'pending'], 2: ['gone', 'pending'], 3: ['gone', 'pending'], 4: ['pending', null], 5: ['rejected', null],
+    6: ['rejected', null],
   });
+  assert.equal(db.prepare("SELECT file_name FROM agency_submissions WHERE source_id = '1'").pluck().get(), 'file.jpg');
+  assert.deepEqual((await sync(lists, { 4: 'approved' })).asked, ['5', '6', '4']);
+});
+
+test('the menu counts every list', () => {
+  const links = Object.fromEntries(['unfinished', 'pending', 'rejected', 'deactivated'].map((key, index) => {
+    return [`/files/${key}.html`, `${key} since 2024 ${index * 1000}`];
+  }));
   assert.deepEqual(parseMenuCounts(links), { unfinished: 0, pending: 1000, rejected: 2000, deactivated: 3000 });
-  links[1]!.text = 'Pending 1,204';
+  links['/files/pending.html'] = 'Pending 1,204';
   assert.equal(parseMenuCounts(links).pending, 1204);
-  assert.throws(() => parseMenuCounts(links.slice(1)), {
+  assert.throws(() => parseMenuCounts({ ...links, '/files/unfinished.html': 'Unfinished' }), {
     message: 'Depositphotos status lists: count for unfinished not found',
   });
 });

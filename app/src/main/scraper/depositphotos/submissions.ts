@@ -1,46 +1,38 @@
-import type { Database } from 'better-sqlite3';
-
-import type { AgencyId } from '../../../shared/agencies.ts';
 import { formatLocalDate } from '../../../shared/calendar.ts';
 import { systemClock } from '../../common/clock.ts';
 import { parseJson } from '../../database/assetDb/helpers.ts';
-import {
-  type NormalizedSubmission, getSubmissionIds, getSubmissionsByStatus,
-} from '../../database/assetDb/submissionsStore.ts';
+import { getSubmissionsByStatus, type NormalizedSubmission } from '../../database/assetDb/submissionsStore.ts';
+import type { RawAssetRecord } from '../../database/records.ts';
 import { createDetailsReading } from '../items/details.ts';
 import {
   type FoundItems, type StatusLists, type StatusSyncContext, type StatusSyncResult, createItemRecorder,
-  isWholeList, syncStatusLists,
+  compareCount, syncStatusLists,
 } from '../items/statusSync.ts';
-import { SUBMISSION_STATUS } from '../items/submissionStatus.ts';
+import { SUBMISSION_STATUS, type SubmissionStatus } from '../items/submissionStatus.ts';
 import { openPage } from '../pages/openPage.ts';
 import { createSettledLook } from '../pages/pageLoading.ts';
 import { inPage, lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import { getPauseMs } from '../pages/requestKit.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
-import { readItem, readTypeTabs, site, type SiteItem, TYPE_TABS } from './page.ts';
+import { readItem, site, type SiteItem } from './page.ts';
 import { buildItemRecord } from './portfolio.ts';
 import {
-  type ListCounts, type MenuLink, type StatusList, OPEN_STATUSES, STATUS_LISTS, normalizeItem, parseMenuCounts,
-  parseTypeTabs,
+  type ListCounts, type StatusList, OPEN_STATUSES, STATUS_LISTS, normalizeItem, parseMenuCounts,
 } from './submissionStatus.ts';
 
 const MAX_LIST_PAGES = 200;
 /** So many of the items that left the lists are looked for in one update: the sales have to wait for them. */
 const MOST_LOOKUPS = 200;
 
-/** The lists show their items in two ways. */
-const ITEMS = { rows: 'tr.dp-item', pictures: 'img.itemeditor__thumb' };
 const MENU = 'a[href="/files/pending.html"]';
 /** The site can count items over an empty list. It never says that a list is empty: after this time, it is. */
 const EMPTY_SETTLED_MS = 3000;
 
 interface ListPage {
   ids: string[];
-  /** The addresses of the list's pages that this one names, each a path with its query. */
+  /** The addresses of further pages, each a path with its query. */
   pages: string[];
-  hasOther: boolean;
 }
 
 interface StatusListReader {
@@ -54,42 +46,22 @@ interface StatusListReader {
 export function createReader(scrapeWindow: ScrapePage, clock = systemClock): StatusListReader {
   const pause = (): Promise<void> => clock.sleep(getPauseMs(clock.random));
 
+  /** Goes by the pages' own links to each other, and to those of each type. */
   async function readListIds({ key, path }: StatusList): Promise<string[]> {
-    const firstPage = await openListPage(key, path, TYPE_TABS);
-    const tabs = parseTypeTabs(await inPage(scrapeWindow, readTypeTabs, TYPE_TABS));
-    if (tabs.length === 0) return readPages(key, path, firstPage);
-    const ids: string[] = [];
-    for (const { type } of tabs.filter(({ count }) => count > 0)) {
-      await pause();
-      ids.push(...await readPages(`${key} ${type}`, `${path}?type=${encodeURIComponent(type)}`));
-    }
-    return [...new Set(ids)];
-  }
-
-  /** Goes by the pages' own links to each other. */
-  async function readPages(label: string, firstAddress: string, firstPage?: ListPage): Promise<string[]> {
     const ids = new Set<string>();
-    const addresses = new Set([firstAddress]);
+    const addresses = new Set([path]);
     // The set grows while it is gone through.
     for (const address of addresses) {
-      if (address !== firstAddress) await pause();
-      const page = address === firstAddress && firstPage ? firstPage : await openListPage(label, address);
+      if (address !== path) await pause();
+      const look = createSettledLook(
+        () => lookInPage(scrapeWindow, readListPage), page => (page.ids.length > 0 ? 0 : EMPTY_SETTLED_MS), clock,
+      );
+      const page = await openPage(scrapeWindow, site, { step: `${key} list`, address, proof: MENU, find: look, clock });
       for (const id of page.ids) ids.add(id);
       for (const other of page.pages) addresses.add(other);
-      if (addresses.size > MAX_LIST_PAGES) {
-        throw new Error(`Depositphotos ${label} list: more than ${MAX_LIST_PAGES} pages`);
-      }
+      if (addresses.size > MAX_LIST_PAGES) throw new Error(`Depositphotos ${key} list: more than ${MAX_LIST_PAGES} pages`);
     }
     return [...ids];
-  }
-
-  /** Waits for the list's items, or for the element that can stand there `instead`. */
-  async function openListPage(label: string, address: string, instead?: string): Promise<ListPage> {
-    const look = () => lookInPage(scrapeWindow, readListPage, ITEMS, instead);
-    const getSettledMs = ({ ids, hasOther }: ListPage): number => (ids.length > 0 || hasOther ? 0 : EMPTY_SETTLED_MS);
-    return openPage(scrapeWindow, site, {
-      step: `${label} list`, address, proof: MENU, find: createSettledLook(look, getSettledMs, clock), clock,
-    });
   }
 
   return {
@@ -109,8 +81,10 @@ export async function syncSubmissions(
   context: StatusSyncContext & { scrapeWindow: ScrapePage }, reader = createReader(context.scrapeWindow, context.clock),
 ): Promise<StatusSyncResult> {
   const { db, agencyId, log, clock = systemClock, details = createDetailsReading(clock) } = context;
-  const readDetails = async (id: string): Promise<SiteItem | null> => (
-    await details.read('item details', id, () => reader.readItem(id)) ?? null);
+  const rows = OPEN_STATUSES.flatMap(status => getSubmissionsByStatus(db, agencyId, status));
+  const stored = new Map(rows.map(row => [row.source_id, { status: row.status, item: parseJson(row.raw_json) as SiteItem }]));
+  /** Undefined when the site refuses them. */
+  const readDetails = (id: string) => details.read('item details', id, () => reader.readItem(id));
 
   async function readLists(save: (submissions: NormalizedSubmission[]) => void): Promise<StatusLists> {
     const lists: StatusLists = { submissions: [], isComplete: true, warnings: [] };
@@ -121,26 +95,16 @@ export async function syncSubmissions(
       // Each id becomes part of an address.
       const ids = (await reader.readListIds(list)).filter(id => /^\d+$/.test(id));
       log(`[depositphotos] ${key}: ${ids.length} of ${count} item(s).`);
-      if (!isWholeList(ids.length, count)) {
-        lists.isComplete = false;
-        lists.warnings.push(
-          `Depositphotos: the ${key} list shows ${count} item(s) but ${ids.length} were read. `
-          + 'Nothing is marked gone this run.',
-        );
-      }
-      const storedItems = readStoredItems(db, agencyId, list);
+      compareCount(lists, `Depositphotos: the ${key} list`, ids.length, count);
       for (const id of ids) {
-        const storedItem = storedItems.get(id);
-        const item = storedItem ?? await readDetails(id);
-        if (item) {
-          const submission = normalizeItem({ ...item, deposit_item_id: id }, status);
-          // A new item is saved at once: thousands of rejected ones take hours, and an interrupted sync goes on there.
-          if (storedItem) lists.submissions.push(submission);
-          else save([submission]);
-        } else {
-          lists.isComplete = false;
-          lists.warnings.push(`Depositphotos: item details missing for an item in the ${key} list.`);
-        }
+        const known = stored.get(id);
+        // No refresh asks for them again: the rejected ones alone can be thousands.
+        const hasDetails = known?.status === status && known.item.status !== undefined;
+        const item = hasDetails ? known.item : await readDetails(id) ?? known?.item;
+        const submission = normalizeItem({ ...item, deposit_item_id: id }, status);
+        // A new item is saved at once: thousands of rejected ones take hours, and an interrupted sync goes on there.
+        if (hasDetails) lists.submissions.push(submission);
+        else save([submission]);
       }
     }
     return lists;
@@ -148,23 +112,20 @@ export async function syncSubmissions(
 
   /** Asks for each item: one that the contributor brings back stands deep in the online list, where no scan comes. */
   async function findMissing(sourceIds: string[]): Promise<FoundItems> {
-    const isComplete = sourceIds.length <= MOST_LOOKUPS;
-    const found = { submissions: [], assets: [], isComplete } as Required<FoundItems>;
-    const storedItems = new Map(isComplete ? [] : STATUS_LISTS.flatMap(list => [...readStoredItems(db, agencyId, list)]));
-    const reactivatedIds = new Set(getSubmissionIds(db, agencyId, { statuses: [SUBMISSION_STATUS.DEACTIVATED] }));
+    const found = { submissions: [] as NormalizedSubmission[], assets: [] as RawAssetRecord[] };
     const today = formatLocalDate(new Date(clock.now()));
-    for (const id of sourceIds.slice(0, MOST_LOOKUPS)) {
-      const item = await readDetails(id);
-      if (item?.status !== 'approved') {
-        // When not all are looked for, these are saved as gone now, so that the next update goes on with the others.
-        const submission = normalizeItem({ ...storedItems.get(id), deposit_item_id: id }, SUBMISSION_STATUS.GONE);
-        if (!isComplete) found.submissions.push(submission);
-        continue;
+    for (const [index, id] of sourceIds.entries()) {
+      const { status, item: known } = stored.get(id)!;
+      const item = index < MOST_LOOKUPS ? await readDetails(id) : undefined;
+      if (item === undefined) {
+        // It stays as it is, and the next update looks for it.
+        found.submissions.push(normalizeItem({ ...known, deposit_item_id: id }, status as SubmissionStatus));
+      } else if (item?.status === 'approved') {
+        found.submissions.push(normalizeItem({ ...item, deposit_item_id: id }, SUBMISSION_STATUS.ONLINE));
+        // An item's details don't tell since when it is online. A new one counts from today: the last refresh hasn't met it.
+        const isNew = status !== SUBMISSION_STATUS.DEACTIVATED;
+        found.assets.push({ ...buildItemRecord(item, id), ...(isNew && { onlineDate: today }) });
       }
-      found.submissions.push(normalizeItem({ ...item, deposit_item_id: id }, SUBMISSION_STATUS.ONLINE));
-      // An item's details don't tell since when it is online. A new one counts from today: the last refresh hasn't met it.
-      const record = buildItemRecord(item, id);
-      found.assets.push(reactivatedIds.has(id) ? record : { ...record, onlineDate: today });
     }
     log(`[depositphotos] ${found.assets.length} of ${sourceIds.length} item(s) that left the open lists are online.`);
     return found;
@@ -179,28 +140,22 @@ export const recordOnlineSubmissions = createItemRecorder(item => {
   return normalizeItem({ ...item, status: String(item.status ?? 'approved') }, SUBMISSION_STATUS.ONLINE);
 });
 
-/** The list's items as stored, which no refresh asks for again: the rejected ones alone can be thousands. */
-function readStoredItems(db: Database, agencyId: AgencyId, { status }: StatusList): Map<string, SiteItem> {
-  const rows = getSubmissionsByStatus(db, agencyId, status);
-  return new Map(rows.map(row => [row.source_id, parseJson(row.raw_json) as SiteItem]));
-}
-
-/** Runs in the page, as the one below. */
-function readListPage(_page: PageTools, { rows, pictures }: typeof ITEMS, other?: string): ListPage {
+/** Runs in the page, as the one below. The lists show their items in two ways, and some of them each type by itself. */
+function readListPage(): ListPage {
   const ids = [
-    ...Array.from(document.querySelectorAll(rows), row => row.id),
-    ...Array.from(document.querySelectorAll<HTMLElement>(pictures), picture => picture.dataset.id ?? ''),
+    ...Array.from(document.querySelectorAll('tr.dp-item'), row => row.id),
+    ...Array.from(document.querySelectorAll<HTMLElement>('img.itemeditor__thumb'), picture => picture.dataset.id ?? ''),
   ];
-  const links = document.querySelectorAll<HTMLAnchorElement>('a[data-page][href]');
+  const links = Array.from(document.querySelectorAll<HTMLAnchorElement>('a[data-page][href], a[href^="?type="]'));
   return {
-    ids: [...new Set(ids.map(id => id.trim()))].filter(Boolean),
-    pages: [...links].filter(({ origin }) => origin === location.origin).map(link => link.pathname + link.search),
-    hasOther: other !== undefined && document.querySelector(other) !== null,
+    ids: ids.map(id => id.trim()).filter(Boolean),
+    pages: links.filter(({ origin, text }) => origin === location.origin && !/\(\s*0\s*\)/.test(text))
+      .map(link => link.pathname + link.search),
   };
 }
 
-function readLinks(page: PageTools): MenuLink[] {
-  return Array.from(document.querySelectorAll('a[href]'), link => {
-    return { path: link.getAttribute('href')!, text: page.text(link)! };
-  });
+function readLinks(page: PageTools): Record<string, string> {
+  // Of several links to a page, the first counts.
+  const links = Array.from(document.querySelectorAll('a[href]')).reverse();
+  return Object.fromEntries(links.map(link => [link.getAttribute('href'), page.text(link)]));
 }

@@ -1,7 +1,6 @@
-import { info } from '../../../platform/logger.ts';
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { readAmount, readCount } from '../../common/amounts.ts';
-import { type Clock, systemClock } from '../../common/clock.ts';
+import { systemClock } from '../../common/clock.ts';
 import type { AccountSummary } from '../../database/records.ts';
 import { lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
@@ -21,15 +20,19 @@ interface Dashboard {
 export async function getAccountSummary(
   scrapeWindow: ScrapeWindow, _agency: AgencyConfig, clock = systemClock,
 ): Promise<AccountSummary> {
-  const dashboard = await openDashboard(scrapeWindow, 'account summary', clock);
-  const summary = buildAccountSummary(dashboard, new Date(clock.now()).toISOString());
-  info('[dreamstime] Account summary updated');
-  return summary;
-}
-
-/** What the account holds, in US dollars. */
-export async function getBalance(scrapeWindow: ScrapeWindow, clock: Clock): Promise<number> {
-  return readBalance(await openDashboard(scrapeWindow, 'balance', clock, 'Dreamstime sales: balance not found'))!;
+  const dashboard = await loadPage(scrapeWindow, {
+    step: 'account summary',
+    address: '/account',
+    proof: '.dashboard-stats',
+    // The figures can come after the page.
+    find: async () => {
+      const found = await lookInPage(scrapeWindow, readDashboard);
+      return found && readBalance(found) !== null ? found : null;
+    },
+    failure: 'Dreamstime account summary: balance not found',
+    clock,
+  });
+  return buildAccountSummary(dashboard, new Date(clock.now()).toISOString());
 }
 
 export function buildAccountSummary(dashboard: Dashboard, scrapedAt: string): AccountSummary {
@@ -50,23 +53,7 @@ export function buildAccountSummary(dashboard: Dashboard, scrapedAt: string): Ac
   };
 }
 
-/** The figures can come after the page. */
-function openDashboard(
-  scrapeWindow: ScrapeWindow, step: string, clock: Clock, failure = `Dreamstime ${step}: balance not found`,
-): Promise<Dashboard> {
-  return loadPage(scrapeWindow, {
-    step,
-    address: '/account',
-    proof: '.dashboard-stats',
-    find: async () => {
-      const dashboard = await lookInPage(scrapeWindow, readDashboard);
-      return dashboard && readBalance(dashboard) !== null ? dashboard : null;
-    },
-    failure,
-    clock,
-  });
-}
-
+/** What the account holds, in US dollars. */
 function readBalance({ entries }: Dashboard): number | null {
   return readAmount(entries['CURRENT EARNINGS'] ?? '', 'point');
 }
@@ -74,12 +61,12 @@ function readBalance({ entries }: Dashboard): number | null {
 /** Runs in the page. */
 function readDashboard(page: PageTools): Dashboard {
   const entries = Array.from(document.querySelectorAll<HTMLElement>('.dashboard-stats li'), entry => {
-    const [heading, value] = entry.innerText.split('\n').map(line => line.replace(/\s+/g, ' ').trim()).filter(Boolean);
-    return value === undefined ? [] : [[heading!.toUpperCase(), value] as const];
+    const [heading = '', value = ''] = entry.innerText.split('\n').map(line => line.replace(/\s+/g, ' ').trim()).filter(Boolean);
+    return [heading.toUpperCase(), value] as const;
   });
   return {
     memberId: typeof memberid === 'undefined' ? '' : String(memberid).trim(),
     name: page.text('.user_stats_trigger'),
-    entries: Object.fromEntries(entries.flat()),
+    entries: Object.fromEntries(entries),
   };
 }

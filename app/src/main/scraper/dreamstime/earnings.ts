@@ -2,16 +2,13 @@ import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { readAmount } from '../../common/amounts.ts';
 import { type Clock, systemClock } from '../../common/clock.ts';
 import type { EarningsSyncState } from '../../database/records.ts';
-import { withChallengeRecovery } from '../pages/botCheck.ts';
 import type { PageTools } from '../pages/pageTools.ts';
-import { requestDocument } from '../pages/requestDocument.ts';
 import type { ScrapeWindow } from '../pages/scrapeWindow.ts';
 import { readSiteDay } from '../pages/siteDates.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import { createEarningsReader, type SalesReading } from '../sales/reading.ts';
 import { findProblem, type ListedSale, readSalesList, type SalesPage } from '../sales/salesPages.ts';
-import { getBalance } from './accountSummary.ts';
-import { parsePageCount, readPageCounters, site } from './page.ts';
+import { parsePageCount, readPageCounters, requestPage, site } from './page.ts';
 
 export interface SaleRow {
   /** The heading of its day. */
@@ -29,10 +26,10 @@ export const getEarnings = createEarningsReader(async (
   scrapeWindow: ScrapeWindow, _agency: AgencyConfig, syncState: Partial<EarningsSyncState>, options: EarningsReadOptions,
   reading: SalesReading,
 ) => {
-  const { clock = systemClock, only } = options;
-  const readPage = (page: number): Promise<SalesPage> => readEarningsPage(scrapeWindow, page, clock);
+  const { accountSummary, clock = systemClock } = options;
+  const readPage = (page: number) => readEarningsPage(scrapeWindow, page, clock);
   const initialImportComplete = await readSalesList({ site, readPage }, syncState, options, reading);
-  return { availableEarnings: only ? null : await getBalance(scrapeWindow, clock), initialImportComplete };
+  return { availableEarnings: accountSummary?.availableEarnings ?? null, initialImportComplete };
 });
 
 export function buildTransactions(rows: SaleRow[], now?: number): ListedSale[] {
@@ -60,9 +57,7 @@ export function buildTransactions(rows: SaleRow[], now?: number): ListedSale[] {
 async function readEarningsPage(scrapeWindow: ScrapeWindow, page: number, clock: Clock): Promise<SalesPage> {
   const path = `/account/earnings-images?showlicense=all&pg=${page}`;
   const request = { step: 'sales list', path, proof: '.account-pagination', clock };
-  const { rows, counters } = await withChallengeRecovery(scrapeWindow, site, '/account/earnings-images', () => {
-    return requestDocument(scrapeWindow, site, request, pickRows, readPageCounters);
-  }, clock);
+  const { rows, counters } = await requestPage(scrapeWindow, request, pickRows, readPageCounters);
   return { sales: buildTransactions(rows, clock.now()), pages: parsePageCount(counters) };
 }
 

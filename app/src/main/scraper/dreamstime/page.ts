@@ -2,7 +2,9 @@ import { addresses } from '../../addresses.ts';
 import { readCount } from '../../common/amounts.ts';
 import { withChallengeRecovery } from '../pages/botCheck.ts';
 import { openPage, type PageRequest } from '../pages/openPage.ts';
+import type { PageFunction } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
+import { type DocumentRequest, requestDocument } from '../pages/requestKit.ts';
 import type { ScrapeWindow } from '../pages/scrapeWindow.ts';
 import type { AgencySite } from '../pages/site.ts';
 
@@ -17,6 +19,14 @@ export const site: AgencySite = {
 /** Loads a page of the site. When that asks whether the visitor is human, the user answers. */
 export function loadPage<Found = true>(window: ScrapeWindow, request: PageRequest<Found>): Promise<Found> {
   return withChallengeRecovery(window, site, request.address, () => openPage(window, site, request), request.clock);
+}
+
+/** As `loadPage`, but from inside the page that the window shows. */
+export function requestPage<Args extends unknown[], Values>(
+  window: ScrapeWindow, request: DocumentRequest, pick: PageFunction<[document: Document, ...Args], Values>, ...args: Args
+): Promise<Values> {
+  const read = () => requestDocument(window, site, request, pick, ...args);
+  return withChallengeRecovery(window, site, request.path, read, request.clock);
 }
 
 /** What the site's lists say when they are empty. */

@@ -2,20 +2,19 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
 import { buildAccountSummary } from './accountSummary.ts';
-import { buildItemDetails } from './onlineList.ts';
+import { buildItemDetails, buildPublicDetails, buildRecord, parseSize, type PublicPage } from './itemPages.ts';
 import { parseListTotal, parsePageCount, site } from './page.ts';
-import { buildRecord, updateRecord } from './portfolio.ts';
-import { type PublicPage, buildPublicDetails, parseVariant } from './publicPage.ts';
+import { updateRecord } from './portfolio.ts';
 
 const publicPage: PublicPage = {
   description: 'A grey heron.', keywords: 'heron, bird,,', uploadDate: '2024-03-05T08:00:00Z',
   stamp: 'Royalty-Free Stock Photo',
-  licenses: [{ code: 'u-el', isDisabled: false }, { code: 'sr-el', isDisabled: true }, { code: null, isDisabled: false }],
+  licenses: [{ code: 'u-el', isDisabled: false }, { code: 'sr-el', isDisabled: true }, { code: '', isDisabled: false }],
   sizes: [
-    { name: 'HD', resolution: '1280x720px 141.7MB', extension: 'mp4' },
-    { name: 'Full HD', resolution: '1920 x 1080 px 25.5MB', extension: 'MOV' },
-    { name: 'Master', resolution: '1920x1080px 2.1GB', extension: 'mov' },
-    { name: 'Unknown', resolution: '', extension: '' },
+    { name: 'HD', text: '1280x720px 141.7MB mp4' },
+    { name: 'Full HD', text: '1920 x 1080 px 25.5MB MOV' },
+    { name: 'Master', text: '1920x1080px 2.1GB mov' },
+    { name: 'Unknown', text: '' },
   ],
 };
 const imageUrl = `${site.origin}/heron-image12`;
@@ -60,8 +59,8 @@ test('only a video has the size of its largest variant', () => {
   );
   assert.equal(buildPublicDetails({ ...publicPage, sizes: [] }, `${site.origin}/heron-video12`).width, null);
   assert.equal(buildPublicDetails({ ...publicPage, stamp: 'Stock Photo' }, imageUrl).isEditorial, null);
-  assert.deepEqual(parseVariant(publicPage.sizes[1]!), {
-    name: 'Full HD', width: 1920, height: 1080, sizeBytes: 26_738_688, format: 'mov',
+  assert.deepEqual(parseSize(publicPage.sizes[1]!), {
+    width: 1920, height: 1080, fileSizeBytes: 26_738_688, fileFormat: 'mov', videoVariant: 'Full HD',
   });
 });
 

@@ -1,67 +1,75 @@
-import { warn } from '../../../platform/logger.ts';
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { readCount } from '../../common/amounts.ts';
 import { type Clock, systemClock } from '../../common/clock.ts';
-import type { AssetSyncState, RawAssetRecord } from '../../database/records.ts';
-import { createDetailsReading, type DetailsReading, keepKnown } from '../items/details.ts';
-import { type ItemList, readNewItems, readTogether } from '../items/itemScan.ts';
-import { withChallengeRecovery } from '../pages/botCheck.ts';
-import { getPauseMs } from '../pages/requestKit.ts';
+import type { PortfolioSnapshot, RawAssetRecord } from '../../database/records.ts';
+import { createDetailsReading } from '../items/details.ts';
+import { createItemReader, type ItemList } from '../items/itemScan.ts';
+import { findPage } from '../pages/pageLoading.ts';
+import { lookInPage } from '../pages/pageScript.ts';
+import type { PageTools } from '../pages/pageTools.ts';
+import { type DocumentRequest, getPauseMs } from '../pages/requestKit.ts';
 import type { ScrapeWindow } from '../pages/scrapeWindow.ts';
 import { readSiteDay } from '../pages/siteDates.ts';
-import { nullIfMissing } from '../pages/siteError.ts';
-import type { AssetScanOptions } from '../readers.ts';
-import { type ItemDetails, LIST, type ListPage, type ListRow, readItem, readListPage } from './onlineList.ts';
-import { loadPage, site } from './page.ts';
-import { buildPublicDetails, type PublicPage, readPublicPage } from './publicPage.ts';
+import { readDetails } from './itemPages.ts';
+import { loadPage, NO_ITEMS, parseListTotal, parsePageCount, readPageCounters, requestPage, site } from './page.ts';
 
-const LIST_PATH = '/account/online-files?itemstype=all';
+const LIST_PATH = '/account/online-files';
+const LIST = '.account-list, .account-pagination__counter';
 const ITEMS_PER_PAGE = 10;
-/** Half a page of the list. */
-const ITEM_CONCURRENCY = 5;
 
-export async function getAssetDetails(
-  scrapeWindow: ScrapeWindow, agency: AgencyConfig, syncState: Partial<AssetSyncState> = {},
-  options: AssetScanOptions = {},
-): Promise<RawAssetRecord[]> {
-  const [list] = await openItemLists(scrapeWindow, agency, options.clock);
-  const unclear = { names: 0, flags: 0 };
-  const watchedList: ItemList<ListRow> = {
-    ...list,
-    addDetails: async (...group) => {
-      const items = await list.addDetails!(...group);
-      unclear.names += items.filter(item => item.filename_orig === null).length;
-      unclear.flags += items.filter(item => item.isEditorial === null).length;
-      return items;
-    },
-  };
-  try {
-    return await readNewItems([watchedList], syncState, options);
-  } finally {
-    if (unclear.names > 0) {
-      warn(`[dreamstime] ${unclear.names} item(s) have no original file name and cannot be matched across agencies.`);
-    }
-    if (unclear.flags > 0) warn(`[dreamstime] ${unclear.flags} item(s) have an editorial flag that could not be read.`);
-  }
+interface ListRow {
+  id: string | null;
+  title: string | null;
+  url: string | null;
+  thumb: string | null;
+  /** "Level 3 | 12 downloads" */
+  meta: string;
+  /** "File ID: 123 Uploaded: 05 March 2024 … online since: 12 March 2024" */
+  info: string;
 }
+
+/** The site counts photos, vectors and illustrations together. */
+export async function getPortfolio(
+  scrapeWindow: ScrapeWindow, _agency: AgencyConfig, clock = systemClock,
+): Promise<PortfolioSnapshot> {
+  const step = 'portfolio counts';
+  const total = await loadPage(scrapeWindow, {
+    step,
+    address: `${LIST_PATH}?itemstype=all`,
+    proof: LIST,
+    find: async () => {
+      const text = await lookInPage(scrapeWindow, page => page.shownText('body')) ?? '';
+      return parseListTotal(text) ?? (NO_ITEMS.test(text) ? 0 : null);
+    },
+    failure: 'Dreamstime portfolio counts: online total not found',
+    clock,
+  });
+
+  const readTabTotal = async (type: string): Promise<number> => {
+    await clock.sleep(getPauseMs(clock.random));
+    const list = { step: `${step} (${type})`, path: `${LIST_PATH}?itemstype=${type}`, proof: '.account-content', clock };
+    // A tab without files has no counter.
+    return (await readListPage(scrapeWindow, list)).total ?? 0;
+  };
+  const videos = await readTabTotal('video');
+  const audio = await readTabTotal('audio');
+  if (videos + audio > total) throw new Error('Dreamstime portfolio counts: video and audio exceed the online total');
+  const scrapedAt = new Date(clock.now()).toISOString();
+  return { total, photos: total - videos - audio, videos, vectors: 0, illustrations: 0, audio, scrapedAt };
+}
+
+/** The items that the store lacks. */
+export const getAssetDetails = createItemReader(openItemLists);
 
 /** One list of all online items, the highest number first. */
 export async function openItemLists(
   scrapeWindow: ScrapeWindow, _agency: AgencyConfig, clock = systemClock,
-): Promise<[ItemList<ListRow>]> {
-  await loadPage(scrapeWindow, {
-    step: 'online list',
-    address: LIST_PATH,
-    // `getPortfolio` has just left the window on this page.
-    isOpen: scrapeWindow.getUrl() === site.origin + LIST_PATH,
-    proof: LIST,
-    clock,
-  });
+): Promise<ItemList<ListRow>[]> {
   return [{
     site,
     clock,
     readPage: async page => {
-      const { rows, total, pages } = await readListPage(scrapeWindow, page, clock);
+      const { rows, total, pages } = await readListPage(scrapeWindow, createListRequest(page, clock));
       return { rows, total, isLast: pages === null ? rows.length < ITEMS_PER_PAGE : page >= pages };
     },
     update: updateRecord,
@@ -76,60 +84,33 @@ export async function openItemLists(
 export async function findOnlineItems(
   scrapeWindow: ScrapeWindow, ids: readonly string[], clock: Clock, details = createDetailsReading(clock),
 ): Promise<RawAssetRecord[]> {
-  const knownPages = new Map<number, ListPage>();
-  const getPage = async (number: number): Promise<ListPage> => {
-    const known = knownPages.get(number);
-    if (known) return known;
-    await clock.sleep(getPauseMs(clock.random));
-    const page = await readListPage(scrapeWindow, number, clock);
-    knownPages.set(number, page);
-    return page;
-  };
-  const findRow = async (id: string): Promise<ListRow[]> => {
-    let [low, high] = [1, (await getPage(1)).pages ?? 1];
-    while (low <= high) {
-      // Most are new, and stand on the first pages.
-      const number = Math.min((low + high) >> 1, low * 2 - 1);
-      const { rows } = await getPage(number);
-      if (rows.length === 0 || Number(id) > Number(rows[0]!.id)) high = number - 1;
-      else if (Number(id) < Number(rows.at(-1)!.id)) low = number + 1;
-      else return rows.filter(row => row.id === id);
+  const knownPages = new Map<number, ListRow[]>();
+  let pageCount = Infinity;
+  const getRows = async (number: number): Promise<ListRow[]> => {
+    if (!knownPages.has(number)) {
+      await clock.sleep(getPauseMs(clock.random));
+      const { rows, pages } = await readListPage(scrapeWindow, createListRequest(number, clock));
+      knownPages.set(number, rows);
+      pageCount = pages ?? Infinity;
     }
-    return [];
+    return knownPages.get(number)!;
   };
-
   const items: RawAssetRecord[] = [];
   for (const id of ids) {
-    const rows = await findRow(id);
-    const found = rows.map(row => updateRecord(null, row));
-    if (found.length > 0) items.push(...await details.complete(readDetails(scrapeWindow, clock), found));
+    const number = await findPage(async page => Number((await getRows(page)).at(-1)?.id ?? 0) <= Number(id), () => pageCount);
+    const found = (knownPages.get(number) ?? []).filter(row => row.id === id).map(row => updateRecord(null, row));
+    items.push(...await details.complete(readDetails(scrapeWindow, clock), found));
   }
   return items;
 }
 
-/** The record of an item with its details. What the site refuses of them is undefined. */
-export function buildRecord(
-  known: RawAssetRecord, statistics: ItemDetails | undefined, publicPage: PublicPage | null | undefined,
-): RawAssetRecord {
-  const { description = null, ...details }: RawAssetRecord = publicPage === undefined
-    ? {} : buildPublicDetails(publicPage, known.itemUrl as string | null);
-  return {
-    ...keepKnown(known, { filename_orig: statistics?.filename ?? null, ...details }),
-    // The item's statistics cut the description short.
-    description: description ?? known.description ?? statistics?.description ?? null,
-  };
-}
-
 /** The stored record, or that of a new item, with what the list says now. */
-export function updateRecord(stored: RawAssetRecord | null, row: ListRow): RawAssetRecord {
-  return { ...(stored ?? { sourceId: row.id }), ...readRow(row) };
-}
-
-function readRow({ title, url, thumb, meta, info }: ListRow): RawAssetRecord {
+export function updateRecord(stored: RawAssetRecord | null, { id, title, url, thumb, meta, info }: ListRow): RawAssetRecord {
   const date = String.raw`\s*(\d{1,2} [a-z]+ \d{4})`;
   const [, uploaded = '', online = ''] = new RegExp(`Uploaded:${date}.*online since:${date}`, 'i').exec(info) ?? [];
   const readNumber = (match: RegExpExecArray | null): number | null => (match ? readCount(match[1]!) : null);
   return {
+    ...(stored ?? { sourceId: id }),
     title,
     thumbnail: thumb,
     uploadDate: readSiteDay(uploaded),
@@ -140,18 +121,31 @@ function readRow({ title, url, thumb, meta, info }: ListRow): RawAssetRecord {
   };
 }
 
-/** Each item takes two pages: its statistics and what buyers see. One that has just left the site has neither. */
-function readDetails(scrapeWindow: ScrapeWindow, clock: Clock) {
-  const addDetails = async (items: RawAssetRecord[], details: DetailsReading): Promise<RawAssetRecord[]> => {
-    const found = await withChallengeRecovery(scrapeWindow, site, '/account', () => readTogether(items, async item => {
-      const id = String(item.sourceId);
-      const statistics = await details.read('item details', id, () => nullIfMissing(readItem(scrapeWindow, id, clock)));
-      if (statistics === null) return null;
-      const address = item.itemUrl as string | null;
-      const publicPage = await details.read('public page', id, () => readPublicPage(scrapeWindow, address, clock));
-      return buildRecord(item, statistics, publicPage);
-    }), clock);
-    return found.filter(item => item !== null);
-  };
-  return { groupSize: ITEM_CONCURRENCY, pauseMs: [1200, 1600] as const, addDetails };
+/** A page of the online files, the highest number first. */
+function createListRequest(page: number, clock: Clock): DocumentRequest {
+  return { step: 'online list', path: `${LIST_PATH}?orderc=id&itemstype=all&orderm=DESC&pg=${page}`, proof: LIST, clock };
+}
+
+async function readListPage(scrapeWindow: ScrapeWindow, request: DocumentRequest) {
+  const { rows, counters } = await requestPage(scrapeWindow, request, pickRows, readPageCounters);
+  return { rows, total: parseListTotal(counters), pages: parsePageCount(counters) };
+}
+
+/** Runs in the page. */
+function pickRows(
+  page: PageTools, content: Document, readCounters: typeof readPageCounters,
+): { rows: ListRow[]; counters: string } {
+  const rows = Array.from(content.querySelectorAll('.account-list__item'), (item): ListRow => {
+    const link = item.querySelector<HTMLAnchorElement>('a.account-list__title');
+    const info = page.text('.js-d-text', item) ?? '';
+    return {
+      id: /File ID\D{0,3}(\d+)/.exec(info)?.[1] ?? null,
+      title: page.text(link),
+      url: link?.href || null,
+      thumb: item.querySelector('img')?.getAttribute('src') ?? null,
+      meta: page.text('.account-list__text p', item) ?? '',
+      info,
+    };
+  });
+  return { rows, counters: readCounters(page, content) };
 }

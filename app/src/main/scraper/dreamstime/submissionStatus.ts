@@ -14,24 +14,14 @@ export interface StatusList {
   showsAll: boolean;
 }
 
+const { NOT_SUBMITTED, PENDING, REJECTED, DEACTIVATED } = SUBMISSION_STATUS;
+
 /** Every item that is not online stands on one of these lists. */
 export const STATUS_LISTS: readonly StatusList[] = [
-  {
-    key: 'unfinished', path: '/upload', status: SUBMISSION_STATUS.NOT_SUBMITTED, countField: 'unfinishedFiles',
-    showsAll: true,
-  },
-  {
-    key: 'pending', path: '/upload/under-review', status: SUBMISSION_STATUS.PENDING, countField: 'pendingFiles',
-    showsAll: true,
-  },
-  {
-    key: 'rejected', path: '/upload/refused-files', status: SUBMISSION_STATUS.REJECTED, countField: 'refusedFiles',
-    showsAll: false,
-  },
-  {
-    key: 'deactivated', path: '/account/disabled-files', status: SUBMISSION_STATUS.DEACTIVATED, countField: null,
-    showsAll: false,
-  },
+  { key: 'unfinished', path: '/upload', status: NOT_SUBMITTED, countField: 'unfinishedFiles', showsAll: true },
+  { key: 'pending', path: '/upload/under-review', status: PENDING, countField: 'pendingFiles', showsAll: true },
+  { key: 'rejected', path: '/upload/refused-files', status: REJECTED, countField: 'refusedFiles', showsAll: false },
+  { key: 'deactivated', path: '/account/disabled-files', status: DEACTIVATED, countField: null, showsAll: false },
 ];
 
 export const OPEN_STATUSES = STATUS_LISTS.map(({ status }) => status);
@@ -59,18 +49,15 @@ export function getListCounts(summary: AccountSummary): Record<StatusList['key']
 }
 
 export function normalizeItem(
-  { id, fileName, badge, date, thumb }: ListCard, listStatus: SubmissionStatus = 'unknown',
+  { id, fileName, badge, date, thumb }: ListCard, status: SubmissionStatus = 'unknown',
 ): NormalizedSubmission {
-  return normalize(id, fileName, {
-    status: listStatus,
-    mediaKind: getMediaKind(badge ?? ''),
-    mediaFormat: toCleanText(badge),
-    submittedAt: readSiteDay(date ?? ''),
-  }, thumb);
+  return normalize(id, fileName, thumb, {
+    status, mediaKind: getMediaKind(badge ?? ''), mediaFormat: toCleanText(badge), submittedAt: readSiteDay(date ?? ''),
+  });
 }
 
 export function normalizeAsset(asset: RawAssetRecord): NormalizedSubmission {
-  return normalize(asset.sourceId, asset.filename_orig, {
+  return normalize(asset.sourceId, asset.filename_orig, asset.thumbnail, {
     status: SUBMISSION_STATUS.ONLINE,
     title: toCleanText(asset.title),
     caption: toCleanText(asset.description),
@@ -78,22 +65,16 @@ export function normalizeAsset(asset: RawAssetRecord): NormalizedSubmission {
     mediaKind: 'image',
     submittedAt: toCleanText(asset.uploadDate),
     publishedAt: toCleanText(asset.onlineDate),
-  }, asset.thumbnail);
+  });
 }
 
 function normalize(
-  id: unknown, name: unknown, facts: Omit<NormalizedSubmission, 'sourceId'>, thumb: unknown,
+  id: unknown, name: unknown, thumb: unknown, facts: Omit<NormalizedSubmission, 'sourceId'>,
 ): NormalizedSubmission {
-  const sourceId = toCleanText(id);
+  const [sourceId, fileName] = [toCleanText(id), toCleanText(name)];
   if (!/^\d+$/.test(sourceId ?? '')) throw new Error('Dreamstime record without id.');
-  const fileName = toCleanText(name);
-  return {
-    sourceId: sourceId!,
-    fileName,
-    mediaType: getSubmissionMediaType(fileName, facts.mediaKind),
-    ...facts,
-    raw: { id: sourceId, thumb: thumb ?? null },
-  };
+  const mediaType = getSubmissionMediaType(fileName, facts.mediaKind);
+  return { sourceId: sourceId!, fileName, mediaType, ...facts, raw: { id: sourceId, thumb: thumb ?? null } };
 }
 
 function getMediaKind(badge: string): 'video' | 'audio' | 'image' {

@@ -2,7 +2,7 @@ import { systemClock } from '../../common/clock.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
 import type { DetailsReading } from '../items/details.ts';
 import {
-  type FoundItems, type StatusLists, type StatusSyncResult, createItemRecorder, isWholeList, syncStatusLists,
+  type FoundItems, type StatusLists, type StatusSyncResult, createItemRecorder, compareCount, syncStatusLists,
 } from '../items/statusSync.ts';
 import { createSettledLook } from '../pages/pageLoading.ts';
 import { lookInPage } from '../pages/pageScript.ts';
@@ -10,7 +10,6 @@ import type { PageTools } from '../pages/pageTools.ts';
 import { getPauseMs } from '../pages/requestKit.ts';
 import type { ScrapeWindow } from '../pages/scrapeWindow.ts';
 import type { SubmissionSyncContext } from '../records.ts';
-import { getAccountSummary } from './accountSummary.ts';
 import { loadPage, NO_ITEMS, site } from './page.ts';
 import { findOnlineItems } from './portfolio.ts';
 import {
@@ -21,8 +20,6 @@ const CARDS = '.upload-item, .account-list__item';
 /** A list can say that it is empty while its items are still on their way, and they can come one by one. */
 const SETTLED_MS = { empty: 10_000, filling: 1000 };
 const LIST_TIMEOUT_MS = 25_000;
-/** A first import can have taken hours since the account counted its lists. */
-const COUNTS_VALID_MS = 10 * 60 * 1000;
 
 interface ListView {
   cards: ListCard[];
@@ -30,17 +27,16 @@ interface ListView {
 }
 
 interface StatusListReader {
-  /** The items that a list shows. `expected`: how many the account counts on it; null where it doesn't. */
-  readList(list: StatusList, expected: number | null): Promise<ListCard[]>;
+  /** The items that a list shows. */
+  readList(list: StatusList): Promise<ListCard[]>;
   /** Those of the items that are online. */
   findOnlineItems(ids: string[]): Promise<RawAssetRecord[]>;
 }
 
 export function createReader(scrapeWindow: ScrapeWindow, clock = systemClock, details?: DetailsReading): StatusListReader {
-  async function readList({ key, path }: StatusList, expected: number | null): Promise<ListCard[]> {
+  async function readList({ key, path }: StatusList): Promise<ListCard[]> {
     const getSettledMs = ({ cards, isEmpty }: ListView): number | null => {
-      if (cards.length > 0) return cards.length === expected ? 0 : SETTLED_MS.filling;
-      return isEmpty ? SETTLED_MS.empty : null;
+      return cards.length > 0 ? SETTLED_MS.filling : isEmpty ? SETTLED_MS.empty : null;
     };
     const { cards } = await loadPage(scrapeWindow, {
       step: `${key} list`,
@@ -62,25 +58,19 @@ export function createReader(scrapeWindow: ScrapeWindow, clock = systemClock, de
 export async function syncSubmissions(
   context: SubmissionSyncContext, reader = createReader(context.scrapeWindow, context.clock, context.details),
 ): Promise<StatusSyncResult> {
-  const { scrapeWindow, agency, accountSummary, log, clock = systemClock } = context;
+  const { accountSummary, log, clock = systemClock } = context;
 
   async function readLists(): Promise<StatusLists> {
-    const isOutdated = clock.now() - Date.parse(accountSummary.scrapedAt ?? '') > COUNTS_VALID_MS;
-    const counts = getListCounts(isOutdated ? await getAccountSummary(scrapeWindow, agency, clock) : accountSummary);
+    const counts = getListCounts(accountSummary);
     const lists: StatusLists = { submissions: [], isComplete: true, warnings: [] };
     for (const [index, list] of STATUS_LISTS.filter(({ key }) => counts[key] !== 0).entries()) {
       const { key, status, showsAll } = list;
       const count = counts[key];
       if (index > 0) await clock.sleep(getPauseMs(clock.random));
-      const cards = await reader.readList(list, count);
+      const cards = await reader.readList(list);
       log(`[dreamstime] ${key}: ${cards.length} item(s)${count === null ? '' : ` of ${count}`}.`);
       lists.submissions.push(...cards.map(card => normalizeItem(card, status)));
-      if (!showsAll || isWholeList(cards.length, count!)) continue;
-      lists.isComplete = false;
-      lists.warnings.push(
-        `Dreamstime: the ${key} list shows ${count} item(s) but ${cards.length} were read. `
-        + 'Nothing is marked gone this run.',
-      );
+      if (showsAll) compareCount(lists, `Dreamstime: the ${key} list`, cards.length, count!);
     }
     return lists;
   }

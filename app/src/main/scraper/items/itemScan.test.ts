@@ -4,7 +4,7 @@ import { beforeEach, mock, test } from 'node:test';
 import { createTestClock } from '../../common/testClock.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
 import type { AgencySite } from '../pages/site.ts';
-import { type ItemList, readNewItems, readPages } from './itemScan.ts';
+import { findItems, type ItemList, readNewItems, readPages, wholeItems } from './itemScan.ts';
 
 const PAGE_SIZE = 10;
 
@@ -143,15 +143,19 @@ test('a site that repeats a page, or shows fewer items than it counts, does not 
   await assert.rejects(scan(ending), {
     message: 'Dreamstime online list: page 3 was empty before the end (20 of 50 items read)',
   });
-  let requests = 0;
-  const hesitating = {
-    ...list,
-    readPage: async (page: number) => ((requests += 1) === 3 ? { rows: [], total: 50, isLast: false } : list.readPage(page, 0)),
-  };
-  assert.equal((await scan(hesitating)).length, 50);
   const empty = { ...list, readPage: async () => ({ rows: [], total: 50, isLast: false }) };
   await assert.rejects(scan(empty, ['150'], true), { message: 'Dreamstime online list: none of 50 items is shown' });
   await assert.rejects(scan(createList(['x7', '']).list), { message: 'Dreamstime online list: rows without item id' });
+});
+
+test('an item is found also behind others of its day, where the rows tell no time', async () => {
+  const { list } = createList(countDown(150, 30));
+  const readPage = async (page: number) => {
+    const { rows, ...answer } = await list.readPage(page, 0);
+    return { ...answer, rows: rows.map(({ id }) => ({ id, item: { sourceId: id, createdAt: '2026-03-05' } })) };
+  };
+  const found = await findItems([{ ...list, ...wholeItems, readPage }], new Set(['135']), Date.parse('2026-03-05T10:00Z'));
+  assert.deepEqual(found.map(({ sourceId }) => sourceId), ['135']);
 });
 
 test('a file to which the site gives no number keeps no other out', async () => {

@@ -2,7 +2,6 @@ import { warn } from '../../../platform/logger.ts';
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { DAY_MS } from '../../../shared/calendar.ts';
 import type { Clock } from '../../common/clock.ts';
-import { getSourceId } from '../../database/assetDb/assetsStore.ts';
 import { getRawAssetSourceDate, valueToTimestamp } from '../../database/assetDb/helpers.ts';
 import type { AssetSyncState, RawAssetRecord } from '../../database/records.ts';
 import { getPauseMs } from '../pages/requestKit.ts';
@@ -56,7 +55,6 @@ export const wholeItems = {
 
 /** So many items are saved at once, or a few more. */
 const BATCH_SIZE = 50;
-const MOST_EMPTY_PAGES = 3;
 /** Sites count a few items that they don't list: some that are gone, or still in review. */
 export const MOST_UNLISTED = 3;
 
@@ -75,10 +73,6 @@ export async function readNewItems<Row extends ItemRow>(
     if (metIds.size === 0 && countedItems > MOST_UNLISTED) {
       throw new Error(`${lists[0]!.site.name} online list: none of ${countedItems} items is shown`);
     }
-  } catch (error) {
-    // It was the site that was out of order, and not these items.
-    heldItems = heldItems.filter(item => !details.isLacking(getSourceId(item)));
-    throw error;
   } finally {
     await handOver(1);
   }
@@ -190,7 +184,6 @@ export async function* readPages<Row extends ItemRow>(
   const lastTotals = new Map<number, number | null>();
   let lastTotal: number | null = null;
   let isSure = lengths.length === 0;
-  let emptyPages = 0;
   for (let requests = 0; ; requests += 1) {
     if (requests > 0 && !hasOwnPace) await clock.sleep(getPauseMs(clock.random));
     const number = lengths.length + 1;
@@ -223,9 +216,6 @@ export async function* readPages<Row extends ItemRow>(
       continue;
     }
     if (rows.length === 0 && rowsBefore < (total ?? 0) && !canEnd(lengths, total)) {
-      // The page can be empty for a moment.
-      emptyPages += 1;
-      if (emptyPages < MOST_EMPTY_PAGES) continue;
       throw new Error(`${name}: page ${number} was empty before the end (${rowsBefore} of ${total} items read)`);
     }
     if (rows[0]) firstIds.add(rows[0].id);
@@ -237,11 +227,10 @@ export async function* readPages<Row extends ItemRow>(
 
 /**
  * Whether the list can be over although the site counts more. After a page with fewer rows than another, it is. After a full
- * page the site has more likely got stuck, unless hardly anything is missing: each page can lack a row. A single page has no
- * other to compare it with: it may lack a fifth of its rows.
+ * page the site has more likely got stuck, unless hardly anything is missing: each page can lack a row.
  */
 function canEnd(lengths: readonly number[], total: number | null): boolean {
   if (lengths.length === 0 || lengths.at(-1)! < Math.max(...lengths)) return true;
   const difference = (total ?? Infinity) - lengths.reduce((sum, length) => sum + length, 0);
-  return Math.abs(difference) <= Math.max(MOST_UNLISTED, lengths.length === 1 ? lengths[0]! / 5 : lengths.length);
+  return Math.abs(difference) <= Math.max(MOST_UNLISTED, lengths.length);
 }

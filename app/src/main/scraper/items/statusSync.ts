@@ -107,14 +107,20 @@ export function isWholeList(itemCount: number, total: number): boolean {
   return Math.abs(total - itemCount) <= MOST_UNLISTED;
 }
 
+/** Notes that the site counts more items on a list, or fewer, than were read. */
+export function compareCount(lists: StatusLists, list: string, itemCount: number, total: number): void {
+  if (isWholeList(itemCount, total)) return;
+  lists.isComplete = false;
+  lists.warnings.push(`${list} shows ${total} item(s) but ${itemCount} were read. Nothing is marked gone this run.`);
+}
+
 /**
  * Makes the function that saves published items as submissions: every item is one first. Items that `normalize` refuses,
  * such as one without an id, are left out: they make the saving of the items themselves fail.
  */
 export function createItemRecorder(normalize: (item: RawAssetRecord) => NormalizedSubmission) {
-  return (db: Database, agencyId: AgencyId, items: readonly RawAssetRecord[] | null = []): SubmissionSaveCounts => {
-    return saveSubmissions(db, agencyId, toSubmissions(items ?? [], normalize));
-  };
+  return (db: Database, agencyId: AgencyId, items: readonly RawAssetRecord[]): SubmissionSaveCounts => (
+    saveSubmissions(db, agencyId, toSubmissions(items, normalize)));
 }
 
 /** Without the items that `normalize` refuses. */

@@ -1,5 +1,5 @@
 import { info } from '../../../platform/logger.ts';
-import { systemClock } from '../../common/clock.ts';
+import { type Clock, systemClock } from '../../common/clock.ts';
 import { t } from '../../common/translations.ts';
 import { showsBotCheck } from './openPage.ts';
 import { createSettledLook, pollPage } from './pageLoading.ts';
@@ -31,9 +31,7 @@ export async function withChallengeRecovery<Result>(
   }
 }
 
-async function waitForChallengeSolved(
-  window: ScrapeWindow, site: AgencySite, path: string, clock = systemClock,
-): Promise<void> {
+async function waitForChallengeSolved(window: ScrapeWindow, site: AgencySite, path: string, clock: Clock): Promise<void> {
   info(`[${site.id}] Bot check shown. Waiting for the user to solve it in the opened window.`);
   const isGone = async (): Promise<true | null> => (await showsBotCheck(window, site) === false ? true : null);
   const look = createSettledLook(isGone, () => SETTLED_MS, clock);

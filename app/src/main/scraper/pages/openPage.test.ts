@@ -10,9 +10,7 @@ import type { AgencySite } from './site.ts';
 const { site: standIn, openWindow } = await startRefreshes('dreamstime');
 const { followNavigation, openPage } = await import('./openPage.ts');
 const { hasElement, inPage, waitInPage } = await import('./pageScript.ts');
-const { requestDocument } = await import('./requestDocument.ts');
-const { requestJson } = await import('./requestKit.ts');
-const { createConnectionError } = await import('./siteError.ts');
+const { requestDocument, requestJson } = await import('./requestKit.ts');
 
 for (const method of ['log', 'warn', 'error'] as const) mock.method(console, method, () => {});
 
@@ -114,18 +112,6 @@ test('a site that does not answer is asked only once more', async () => {
   await assert.rejects(followNavigation(window, site, submit, 300), timeout);
   standIn.trouble = { kind: 'drop' };
   await assert.rejects(followNavigation(window, site, submit), /could not be reached/);
-});
-
-test('what the computer has slept through begins anew', async () => {
-  let nights = 1;
-  const load = async (url: string): Promise<void> => {
-    if (nights === 0) return window.load(url);
-    nights -= 1;
-    await clock.sleep(8 * 60 * 60 * 1000);
-    throw createConnectionError('Dreamstime', 'ERR_TIMED_OUT');
-  };
-  await openPage({ ...window, load }, site, { step: 'online list', address: '/files/1', clock });
-  assert.equal(nights, 0);
 });
 
 /** Runs in the page. */

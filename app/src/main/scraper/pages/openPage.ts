@@ -39,8 +39,6 @@ export async function openPage<Found = true>(
   let { isOpen = false } = request;
   const found = await repeatAttempt(site, request, async () => {
     if (!isOpen) {
-      // Stopping can fail, as the load can end by itself at this moment.
-      if (window.isLoading()) await window.stopLoading().catch(() => {});
       info(`[${site.id}] Loading ${step}.`);
       await window.load(wanted.href);
     }

@@ -3,18 +3,18 @@ import { type Clock, systemClock } from '../../common/clock.ts';
 export interface PollOptions {
   timeoutMs: number;
   intervalMs?: number;
-  clock?: Pick<Clock, 'now' | 'sleep'>;
+  clock?: Pick<Clock, 'sleep'>;
 }
 
-/** Two looks at a page are further apart only if the computer slept between them, which does not count as waiting. */
+/** Two looks at a page are further apart only if the computer slept between them. */
 const LONGEST_PAUSE_MS = 3000;
 
 /** Looks again and again until there is something to return; null when the time is up. */
 export async function pollPage<Found>(
   look: () => Promise<Found | false | null>, { timeoutMs, intervalMs = 250, clock = systemClock }: PollOptions,
 ): Promise<Found | null> {
-  const takePassedMs = createStopwatch(clock);
-  for (let waitedMs = 0; ; waitedMs += takePassedMs()) {
+  // Only the pauses count, whatever the clock says: the computer can sleep meanwhile.
+  for (let waitedMs = 0; ; waitedMs += intervalMs) {
     const found = await look();
     if (found !== null && found !== false) return found;
     if (waitedMs >= timeoutMs) return null;
@@ -29,26 +29,29 @@ export async function pollPage<Found>(
 export function createSettledLook<View>(
   look: () => Promise<View | null>, getSettledMs: (view: View) => number | null, clock: Pick<Clock, 'now'>,
 ): () => Promise<View | null> {
-  const takePassedMs = createStopwatch(clock);
-  let lastText = '';
-  let unchangedMs = 0;
+  let [lastText, lookedAt, unchangedMs] = ['', 0, 0];
   return async () => {
     const view = await look();
-    const text = JSON.stringify(view);
-    const passedMs = takePassedMs();
+    const [text, now] = [JSON.stringify(view), clock.now()];
+    const passedMs = Math.abs(now - lookedAt);
     unchangedMs = text === lastText && passedMs < LONGEST_PAUSE_MS ? unchangedMs + passedMs : 0;
-    lastText = text;
+    [lastText, lookedAt] = [text, now];
     const settledMs = view && getSettledMs(view);
     return settledMs !== null && unchangedMs >= settledMs ? view : null;
   };
 }
 
-/** Tells what has passed since it was last asked, also when the clock was put back. */
-function createStopwatch(clock: Pick<Clock, 'now'>): () => number {
-  let askedAt = clock.now();
-  return () => {
-    const passedMs = Math.abs(clock.now() - askedAt);
-    askedAt = clock.now();
-    return Math.min(passedMs, LONGEST_PAUSE_MS);
-  };
+/**
+ * The first page behind `low` of which this is so, as of all that follow it. It is found in a few steps, as most that are
+ * looked for stand near. `getLast` has the number of the last page, where that is known by now.
+ */
+export async function findPage(isSo: (page: number) => Promise<boolean>, getLast: () => number, low = 0): Promise<number> {
+  let high = Infinity;
+  for (let step = 1; ; step *= 2) {
+    high = Math.min(high, getLast() + 1);
+    if (high - low <= 1) return high;
+    const page = Math.min(low + step, Math.floor((low + high) / 2));
+    if (await isSo(page)) high = page;
+    else low = page;
+  }
 }

@@ -3,9 +3,9 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { after, test } from 'node:test';
 
-import {
-  buildFetchScript, getPauseMs, getRetryDelayMs, isRetryableStatus, type PageFetchResult,
-} from './requestKit.ts';
+import { getPauseMs, getRetryDelayMs, requestJson } from './requestKit.ts';
+import type { ScrapePage } from './scrapeWindow.ts';
+import { isRetryableStatus } from './siteError.ts';
 
 const answers: Record<string, [status: number, body: string]> = {
   '/items?name=%22\\': [200, '{"items":[1]}'],
@@ -23,19 +23,19 @@ await new Promise<void>(resolve => { site.listen(0, '127.0.0.1', resolve); });
 after(() => { site.closeAllConnections(); site.close(); });
 const origin = `http://127.0.0.1:${(site.address() as AddressInfo).port}`;
 
-/** As a page of the site would run it. */
-function runInPage(script: string, pageOrigin = origin): Promise<PageFetchResult> {
-  const pageFetch = (path: string, options: RequestInit) => fetch(new URL(path, pageOrigin), options);
-  return new Function('fetch', `return ${script}`)(pageFetch);
+/** As a page of the site makes the request. */
+function request(path: string, pageOrigin = origin) {
+  const pageFetch = (address: string, options: RequestInit) => fetch(new URL(address, pageOrigin), options);
+  const runScript = (script: string) => new Function('fetch', 'location', `return ${script}`)(pageFetch, new URL(pageOrigin));
+  return requestJson({ runScript } as ScrapePage, path);
 }
 
-test('the request script tells every outcome as a value', async () => {
-  const request = (path: string) => runInPage(buildFetchScript(path));
+test('a request from inside the page tells every outcome as a value', async () => {
   assert.deepEqual(await request('/items?name="\\'), { status: 200, retryAfter: null, body: { items: [1] } });
   assert.deepEqual(await request('/empty'), { status: 204, retryAfter: null, body: null });
-  assert.deepEqual(await request('/page'), { status: 200, retryAfter: null, body: { __unparsable: true } });
+  assert.deepEqual(await request('/page'), { status: 200, retryAfter: null, body: null });
   assert.deepEqual(await request('/busy'), { status: 429, retryAfter: '7', body: {} });
-  const { networkError, ...unreached } = await runInPage(buildFetchScript('/'), 'http://127.0.0.1:1');
+  const { networkError, ...unreached } = await request('/', 'http://127.0.0.1:1');
   assert.deepEqual(unreached, { status: 0, retryAfter: null, body: null, code: 'ERR_CONNECTION_CLOSED' });
   assert.ok(networkError);
 });

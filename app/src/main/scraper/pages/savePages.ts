@@ -4,7 +4,7 @@ import { replaceFile } from '../../../platform/files.ts';
 import { getDesktopFolder } from '../../../platform/index.ts';
 import { info, redactUrl, warn } from '../../../platform/logger.ts';
 import { isPackaged } from '../../../platform/runMode.ts';
-import { type Clock, systemClock } from '../../common/clock.ts';
+import { systemClock } from '../../common/clock.ts';
 import { inPage } from './pageScript.ts';
 import type { ScrapePage } from './scrapeWindow.ts';
 import { type AgencySite, repeatAttempt } from './site.ts';
@@ -32,27 +32,20 @@ export async function savePages(
   const saved: string[] = [];
   for (const [name, path] of Object.entries(pages)) {
     try {
-      await savePage(scrapeWindow, site, { name, path, folder: outputDirectory }, clock);
+      const request = { step: `${name} page`, attempts: 4, retryDelayMs: 1500, repeatsAlways: true, clock };
+      const { href, origin } = new URL(path, site.origin);
+      await repeatAttempt(site, request, () => scrapeWindow.load(href));
+      await clock.sleep(FILLING_MS);
+      // Another page than the wanted one is saved, too: it may be just what the developer has to see.
+      const address = scrapeWindow.getUrl();
+      if (!address.startsWith(`${origin}/`)) warn(`[${site.id}] Unexpected address of ${name}:`, redactUrl(address));
+      const file = join(outputDirectory, `${site.id}-${name}`);
+      replaceFile(`${file}.html`, await inPage(scrapeWindow, () => document.documentElement.outerHTML));
+      replaceFile(`${file}.mhtml`, await scrapeWindow.saveArchive());
       saved.push(name);
     } catch (error) {
       onFailure(name, error);
     }
   }
   return { outputDirectory, pages: saved };
-}
-
-async function savePage(
-  scrapeWindow: ScrapePage, site: AgencySite, { name, path, folder }: Record<'name' | 'path' | 'folder', string>,
-  clock: Clock,
-): Promise<void> {
-  const request = { step: `${name} page`, attempts: 4, retryDelayMs: 1500, repeatsAlways: true, clock };
-  const { href, origin } = new URL(path, site.origin);
-  await repeatAttempt(site, request, () => scrapeWindow.load(href));
-  await clock.sleep(FILLING_MS);
-  // Another page than the wanted one is saved, too: it may be just what the developer has to see.
-  const address = scrapeWindow.getUrl();
-  if (!address.startsWith(`${origin}/`)) warn(`[${site.id}] Unexpected address of ${name}:`, redactUrl(address));
-  const file = join(folder, `${site.id}-${name}`);
-  replaceFile(`${file}.html`, await inPage(scrapeWindow, () => document.documentElement.outerHTML));
-  replaceFile(`${file}.mhtml`, await scrapeWindow.saveArchive());
 }

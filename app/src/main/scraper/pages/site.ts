@@ -1,9 +1,8 @@
 import { isWindowGone } from '../../../platform/errors.ts';
-import { info, redactUrl, warn } from '../../../platform/logger.ts';
+import { redactUrl, warn } from '../../../platform/logger.ts';
 import type { AgencyId } from '../../../shared/agencies.ts';
 import { type Clock, systemClock } from '../../common/clock.ts';
-import { isRetryableStatus } from './requestKit.ts';
-import { ChallengeError, isTimeout, SessionError, SiteError } from './siteError.ts';
+import { ChallengeError, isRetryableStatus, isTimeout, SessionError, SiteError } from './siteError.ts';
 
 /** One agency's site, as its readers name and recognise it. */
 export interface AgencySite {
@@ -45,10 +44,6 @@ export interface SiteRequest {
 
 /** How often a page is tried that doesn't answer in time, or in whose place the site shows another, such as its news. */
 const FEW_ATTEMPTS = 2;
-/** An attempt takes longer only when the computer has slept. Then its failure tells nothing about the site. */
-const LONGEST_ATTEMPT_MS = 10 * 60 * 1000;
-/** After a sleep, the computer's own connection comes back a moment later. */
-const WAKING_MS = 10_000;
 
 const SIGN_IN_PATH = /^(\/[a-z]{2})?\/(log|sign)-?in\b/i;
 
@@ -88,16 +83,9 @@ export async function repeatAttempt<Result>(
 ): Promise<Result> {
   const { step, retryDelayMs = 3000, repeatsAlways = false, log = warn, clock = systemClock } = request;
   for (let count = 1; ; count += 1) {
-    const startedAt = clock.now();
     try {
       return await attempt(count);
     } catch (error) {
-      if (clock.now() - startedAt > LONGEST_ATTEMPT_MS) {
-        info(`[${site.id}] ${step}: begins anew, as the computer has slept.`);
-        await clock.sleep(WAKING_MS);
-        count = 0;
-        continue;
-      }
       const attempts = countAttempts(error, request);
       const reason = (error as Error).message.replace(`${site.name} ${step}: `, '');
       if (attempts > 1) log(`[${site.id}] ${step}: attempt ${count} of ${attempts} failed: ${reason}`);

@@ -1,8 +1,7 @@
 import { isGone, LoadError } from '../../../platform/errors.ts';
 import { t } from '../../common/translations.ts';
 import { explainTrouble } from '../../common/trouble.ts';
-import { isRetryableStatus } from './requestKit.ts';
-import { ERROR_KIND, type ErrorKind, SiteError, UNSOLVED_CHALLENGE } from './siteError.ts';
+import { ERROR_KIND, type ErrorKind, isRetryableStatus, SiteError, UNSOLVED_CHALLENGE } from './siteError.ts';
 
 /** What these kinds of errors tell by themselves. */
 const ADVICE_ON_KIND: Partial<Record<ErrorKind, string>> = {

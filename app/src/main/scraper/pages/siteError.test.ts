@@ -27,8 +27,6 @@ test('an error says where it happened and keeps nothing of the account', () => {
   assert.equal(message.length, 300);
   assert.equal(error.message.length, 500);
   assert.doesNotMatch(inspect(error), /hush|1234567\//);
-  const unreadable = new GettyScrapeError({ step: 'login', message: '', url: 'https://[/1234567?token=hush' });
-  assert.equal(unreadable.url, 'https://[/:id');
 });
 
 test('a shape names types and never values', () => {

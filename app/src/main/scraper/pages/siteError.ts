@@ -3,7 +3,6 @@ import { redactUrl } from '../../../platform/logger.ts';
 import type { AgencyId } from '../../../shared/agencies.ts';
 import { addresses } from '../../addresses.ts';
 import { isOwnTrouble } from '../../common/trouble.ts';
-import { isRetryableStatus } from './requestKit.ts';
 
 /** Stable keys: reports carry them, and the user's message depends on them. */
 export const ERROR_KIND = {
@@ -136,7 +135,8 @@ export class GettyScrapeError extends SiteError {
   constructor({ step, message, url, expected = null, found = null, attempts = 1, ...details }: StepDetails) {
     super(message, details);
     this.step = step;
-    this.url = url ? redactPath(url) : null;
+    // The path alone, without the long numbers that name items and accounts.
+    this.url = url ? new URL(redactUrl(new URL(url, addresses.agencies.getty.contributor))).pathname : null;
     this.expected = expected;
     this.found = found === null ? null : describeShape(found);
     this.attempts = attempts;
@@ -197,6 +197,10 @@ export function isOutOfReach(error: unknown): boolean {
   return isWindowGone(error) || (error instanceof SiteError && OUT_OF_REACH.has(error.code ?? ''));
 }
 
+export function isRetryableStatus(status: number): boolean {
+  return status === 429 || (status >= 500 && status <= 599);
+}
+
 function foresee(code: string | null, status: number | null): Outlook {
   // Every other page would take as long.
   if (code === 'ERR_TIMED_OUT') return 'lasting';
@@ -210,12 +214,4 @@ export function describeShape(value: unknown, depth = 2): Shape {
   if (depth <= 0) return 'object';
   const entries = Object.entries(value).slice(0, MAX_KEYS);
   return Object.fromEntries(entries.map(([key, inner]) => [key, describeShape(inner, depth - 1)]));
-}
-
-/** The path alone, with long numbers taken out: they name items and accounts. */
-function redactPath(address: string): string {
-  // The origin only makes a bare path readable and is dropped again.
-  const origin = addresses.agencies.getty.contributor;
-  if (URL.canParse(address, origin)) return new URL(redactUrl(new URL(address, origin))).pathname;
-  return redactUrl(address).replace(/(^|\/)\d{6,}(?=\/|$)/g, '$1:id');
 }

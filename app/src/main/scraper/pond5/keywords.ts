@@ -4,7 +4,7 @@ import type { RawAssetRecord } from '../../database/records.ts';
 import { createDetailsReading } from '../items/details.ts';
 import { readTogether } from '../items/itemScan.ts';
 import { inPage } from '../pages/pageScript.ts';
-import { requestText } from '../pages/requestDocument.ts';
+import { requestText } from '../pages/requestKit.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { site } from './page.ts';
 

@@ -8,7 +8,7 @@ import type { RawEarningsTransaction } from '../../database/records.ts';
 import { openPage } from '../pages/openPage.ts';
 import { createSettledLook } from '../pages/pageLoading.ts';
 import { lookInPage } from '../pages/pageScript.ts';
-import { requestText } from '../pages/requestDocument.ts';
+import { requestText } from '../pages/requestKit.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { SiteError } from '../pages/siteError.ts';
 import type { LackingSales, SalesAnswer } from '../sales/answers.ts';

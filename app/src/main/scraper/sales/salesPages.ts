@@ -4,6 +4,7 @@ import { warn } from '../../../platform/logger.ts';
 import { addDays, EARLIEST_DAY, formatLocalDate } from '../../../shared/calendar.ts';
 import { systemClock } from '../../common/clock.ts';
 import type { DateRange, EarningsSyncState, RawEarningsTransaction } from '../../database/records.ts';
+import { findPage } from '../pages/pageLoading.ts';
 import { getPauseMs } from '../pages/requestKit.ts';
 import type { AgencySite } from '../pages/site.ts';
 import { isRefusal } from '../pages/siteError.ts';
@@ -74,7 +75,7 @@ export async function readSalesList(
 
   async function readDays({ startDate, endDate }: DateRange): Promise<boolean> {
     const isReached = ({ record }: ListedSale) => record.saleDate !== null && record.saleDate <= endDate;
-    let next = endDate < latestDay ? await findPage(0, sales => sales.length === 0 || sales.some(isReached)) : 1;
+    let next = endDate < latestDay ? await findShown(0, sales => sales.length === 0 || sales.some(isReached)) : 1;
     for (;;) {
       // The day can begin on the page before, also when a sale is taken off now.
       const { pages, rows, openDay } = await readBlock(Math.max(1, next - 1), { startDate, endDate });
@@ -122,7 +123,7 @@ export async function readSalesList(
       if (page && !isNew && await isPastEnd(number, page)) return null;
       if (!page || (!isNew && new Set(page.sales.map(({ identity }) => identity)).size !== 1)) {
         pages.push({ number, sales: [GAP], pages: null });
-        number = await findPage(number, () => true) - 1;
+        number = await findShown(number, () => true) - 1;
         continue;
       }
       pages.push({ number, ...page });
@@ -148,17 +149,12 @@ export async function readSalesList(
     return { isShown, firstDay: lastDay, edges: 'first' as const };
   }
 
-  /** The first page behind `low` that is shown and of which this is so, found in a few steps. */
-  async function findPage(low: number, isSo: (sales: ListedSale[]) => boolean): Promise<number> {
-    let high = Infinity;
-    for (let step = 1; ; step *= 2) {
-      high = Math.min(high, pageCount + 1);
-      if (high - low <= 1) return high;
-      const number = Math.min(low + step, Math.floor((low + high) / 2));
+  /** The first page behind `low` that is shown and of which this is so. */
+  function findShown(low: number, isSo: (sales: ListedSale[]) => boolean): Promise<number> {
+    return findPage(async number => {
       const page = await look(number);
-      if (page && isSo(page.sales)) high = number;
-      else low = number;
-    }
+      return page !== null && isSo(page.sales);
+    }, () => pageCount, low);
   }
 
   /** A site that doesn't count its pages shows the last one again for all those past the end, or empty ones. */
@@ -213,7 +209,8 @@ function buildAnswer(
   for (const [index, { identity, record, problem: reason }] of rows.entries()) {
     const { saleDate, sourceAssetId: file } = record;
     const isOutOfOrder = saleDate !== null && days[index] === null;
-    const places = saleDate === null ? findPlaces(days, index, read, rows[index] === GAP) : isOutOfOrder || isWithin(saleDate, read) ? [saleDate] : [];
+    const places = saleDate === null
+      ? findPlaces(days, index, read, rows[index] === GAP) : [saleDate].filter(day => isOutOfOrder || isWithin(day, read));
     if (reason !== null) {
       lacking.push(...places.map(what => ({ what, reason, ...(file !== undefined && { file: file ?? '' }) })));
     } else if (places.length > 0) {
@@ -250,7 +247,8 @@ function findPlaces(days: DayInOrder[], index: number, read: DateRange, isGap: b
   const endDate = [read.endDate, above ?? below ?? read.endDate].sort()[0]!;
   if (startDate > endDate) return [];
   // New sales move a page on to other days. Its month mostly stays the same, so that the user isn't told for ever.
-  return listPeriods(isGap ? { startDate: getMonth(startDate).startDate, endDate: getMonth(endDate).endDate } : { startDate, endDate });
+  const months = { startDate: getMonth(startDate).startDate, endDate: getMonth(endDate).endDate };
+  return listPeriods(isGap ? months : { startDate, endDate });
 }
 
 /** How many sales from the end of `sales` stand again at the beginning of `next`: new sales have moved them on. */
