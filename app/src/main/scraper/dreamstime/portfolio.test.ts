@@ -24,7 +24,7 @@ test('an item is what its row, its statistics and its public page tell', () => {
     id: '12', title: 'Heron', url: imageUrl, thumb: '/12.jpg', meta: 'Level 3 | 1,204 downloads',
     info: 'File ID: 12 Uploaded: 05 March 2024 | Extended licenses | online since: 12 March 2024',
   };
-  const details = buildItemDetails(['Download Excel', 'Original\u00a0filename was: heron 1.jpg', 'Heron', 'A grey…'])!;
+  const details = buildItemDetails(['Original\u00a0filename was: heron 1.jpg', 'Download Excel', 'Heron', 'A grey…'])!;
   const whole = buildRecord(updateRecord(null, row), details, publicPage);
   assert.deepEqual(whole, {
     sourceId: '12', title: 'Heron', description: 'A grey heron.', filename_orig: 'heron 1.jpg', thumbnail: '/12.jpg',

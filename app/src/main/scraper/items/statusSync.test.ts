@@ -42,12 +42,11 @@ test('items that left the lists are looked for, unless they are in the portfolio
   assert.deepEqual((await sync(['stays'], { findMissing })).resolvedAssets, []);
 });
 
-test('a list or a search that ends early moves nothing to gone', async () => {
+test('a list that ends early moves nothing to gone', async () => {
   await sync(['a', 'b']);
   const readLists = async () => ({ submissions: [{ sourceId: 'c', status: 'unknown' }], isComplete: false, warnings: ['cut'] });
   const cut = await sync([], { readLists, findMissing: () => assert.fail('nothing is known to be missing') });
   assert.deepEqual([cut.gone, cut.warnings.length], [0, 2]);
-  assert.equal((await sync([], { findMissing: async () => ({ submissions: [], isComplete: false }) })).gone, 0);
   assert.deepEqual(getSubmissionIds(db, 'pond5', { statuses: ['pending', 'unknown'] }), ['a', 'b', 'c']);
 });
 

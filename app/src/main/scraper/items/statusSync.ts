@@ -28,8 +28,6 @@ export interface FoundItems {
   submissions: NormalizedSubmission[];
   /** The portfolio items among them. */
   assets?: RawAssetRecord[];
-  /** False when the search had to end early: then the others don't count as gone. */
-  isComplete?: boolean;
 }
 
 /** What one agency adds to the sync. */
@@ -87,8 +85,7 @@ export async function syncStatusLists(
     saveAssets(agencyId, found.assets ?? []);
     details?.note(db, agencyId, found.assets ?? []);
   });
-  const areMissingGone = isComplete && (found.isComplete ?? true);
-  const gone = areMissingGone ? markMissingSubmissions(db, agencyId, { ...unseen, goneStatus: GONE }, now) : 0;
+  const gone = isComplete ? markMissingSubmissions(db, agencyId, { ...unseen, goneStatus: GONE }, now) : 0;
   log(`[${agencyId}] Status sync: ${saved.inserted} new, ${saved.statusChanged} changed, ${gone} gone.`);
 
   const hasUnknown = submissions.some(({ status }) => status === UNKNOWN);
