@@ -44,10 +44,8 @@ export async function waitInPage<Args extends unknown[], Value>(
 
 /** The text that runs the function in a page. */
 export function toPageScript<Args extends unknown[]>(run: PageFunction<Args, unknown>, ...args: Args): string {
-  // Some compilers wrap functions in calls of `__name`, which the page doesn't have.
   return `(() => {
     'use strict';
-    const __name = target => target;
     const page = (${createPageTools})(${readCount});
     return (${run})(${['page', ...args.map(toSource)].join(', ')});
   })()`;
