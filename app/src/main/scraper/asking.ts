@@ -7,20 +7,20 @@ const MOST_SLOW = 3;
 
 export type Asking = ReturnType<typeof createAsking>;
 
-/** Asks a site for one thing after another, such as the details of its files. What it refuses costs itself alone. */
-export function createAsking(label: string) {
+/** Asks a site for one thing after another, such as months or the details of files. What it refuses costs itself alone. */
+export function createAsking(label: string, mostRefused = MOST_REFUSED) {
   const asked = new Set<string>();
   const refused = new Set<string>();
   let [refusedInARow, slowInARow] = [0, 0];
-  let reason: string | null = null;
+  let failure: Error | null = null;
 
-  const isOver = (): boolean => refusedInARow >= MOST_REFUSED || slowInARow >= MOST_SLOW;
+  const isOver = (): boolean => refusedInARow >= mostRefused || slowInARow >= MOST_SLOW;
 
   /** Undefined when the site refuses it, or has refused so many others that it isn't asked for this one. */
-  async function ask<Found>(what: string, read: () => Promise<Found>): Promise<Found | undefined> {
+  async function ask<Found>(what: string, read: () => Promise<Found>, { always = false } = {}): Promise<Found | undefined> {
     asked.add(what);
     refused.add(what);
-    if (isOver()) return undefined;
+    if (isOver() && !always) return undefined;
     try {
       const found = await read();
       [refusedInARow, slowInARow] = [0, 0];
@@ -28,8 +28,8 @@ export function createAsking(label: string) {
       return found;
     } catch (error) {
       if (!isRefusal(error)) throw error;
-      reason = (error as Error).message;
-      warn(`[${label}] ${what}: ${reason}`);
+      failure = error as Error;
+      warn(`[${label}] ${what}: ${failure.message}`);
       refusedInARow += 1;
       slowInARow = isTimeout(error) ? slowInARow + 1 : 0;
       return undefined;
@@ -41,7 +41,7 @@ export function createAsking(label: string) {
     isOver,
     wasAsked: (what: string) => asked.has(what),
     isRefused: (what: string) => refused.has(what),
-    /** Why the site has refused something, as a report tells it. */
-    getReason: () => reason,
+    /** Why the site has refused something: the last reason. */
+    getFailure: () => failure,
   };
 }

@@ -52,7 +52,7 @@ export function createDetailsReading(clock = systemClock, today = formatLocalDat
     replaceLackingNotes(db, agencyId, before, noteLacking(before, () => true, lacking, today));
   }
 
-  const getReason = (): string | null => [...pages.values()].map(page => page.getReason()).find(Boolean) ?? null;
+  const getReason = (): string | null => [...pages.values()].map(page => page.getFailure()).find(Boolean)?.message ?? null;
 
   const reading = { read, isOver, complete, wasAsked, isLacking, note, getReason };
   return reading;

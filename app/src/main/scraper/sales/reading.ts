@@ -1,15 +1,12 @@
-import { warn } from '../../../platform/logger.ts';
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { createEarningsTransactionKey } from '../../database/assetDb/helpers.ts';
 import type { EarningsSyncState, RawEarningsTransaction } from '../../database/records.ts';
+import { createAsking } from '../asking.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import type { EarningsReadResult } from '../records.ts';
-import { isRefusal, isTimeout } from '../pages/siteError.ts';
 import type { SalesAnswer } from './answers.ts';
 import { listPeriods } from './stretches.ts';
 
-/** When so many parts in a row don't answer in time, no further ones are asked for: they count as refused. */
-const MOST_SLOW_PARTS = 2;
 /** When so many parts were refused and none was shown, the site is out of order. So a first import begins with the latest sales. */
 const MOST_REFUSED_PARTS = 5;
 
@@ -28,10 +25,9 @@ export type SalesReading = ReturnType<typeof createSalesReading>;
  * and what it has refused last doesn't count: it is out of order.
  */
 export function createSalesReading(take: (answer: SalesAnswer) => void | Promise<void>, { hasShownAny = false } = {}) {
+  const asking = createAsking('sales', Infinity);
   const refused: SalesAnswer[] = [];
-  let slowParts = 0;
-  let failure: unknown = null;
-  let newestFailure: unknown = null;
+  let newestFailure: Error | null = null;
 
   async function handOver(answer: SalesAnswer): Promise<void> {
     await noteShown();
@@ -45,39 +41,31 @@ export function createSalesReading(take: (answer: SalesAnswer) => void | Promise
 
   /** `read` gives the answer of the part, or hands over several itself. Returns whether the site has shown the part. */
   async function ask({ isNewest = false, read: asked, what, lists }: Part, read: () => Promise<SalesAnswer | void>): Promise<boolean> {
-    if (slowParts < MOST_SLOW_PARTS || isNewest) {
-      try {
-        const answer = await read();
-        await (answer ? handOver(answer) : noteShown());
-        slowParts = 0;
-        return true;
-      } catch (error) {
-        if (!isRefusal(error)) throw error;
-        warn('[sales]', (error as Error).message);
-        slowParts = isTimeout(error) ? slowParts + 1 : 0;
-        failure = error;
-        if (isNewest) {
-          // The next read asks for them anyway.
-          newestFailure = error;
-          return false;
-        }
-      }
-    }
     const names = what ? [what] : typeof asked === 'string' ? [asked] : listPeriods(asked);
-    const lacking = names.map(name => ({ what: name }));
-    refused.push({ read: asked, ...(lists && { lists }), sales: [], lacking, isRefused: true });
-    if (!hasShownAny && refused.length >= MOST_REFUSED_PARTS) throw failure;
+    const isShown = await asking.ask(names.join(', '), async () => {
+      const answer = await read();
+      await (answer ? handOver(answer) : noteShown());
+      return true;
+    }, { always: isNewest });
+    if (isShown) return true;
+    if (isNewest) {
+      // The next read asks for them anyway.
+      newestFailure = asking.getFailure();
+      return false;
+    }
+    refused.push({ read: asked, ...(lists && { lists }), sales: [], lacking: names.map(name => ({ what: name })), isRefused: true });
+    if (!hasShownAny && refused.length >= MOST_REFUSED_PARTS) throw asking.getFailure()!;
     return false;
   }
 
   /** Whether all that was asked for was refused: what is lacking, or the whole site. */
   function isInDoubt(): boolean {
-    return !hasShownAny && failure !== null;
+    return !hasShownAny && asking.getFailure() !== null;
   }
 
   /** To be called when all parts were asked for. */
   async function end(): Promise<void> {
-    if (newestFailure ?? isInDoubt()) throw newestFailure ?? failure;
+    if (newestFailure ?? isInDoubt()) throw newestFailure ?? asking.getFailure()!;
     await noteShown();
   }
 

@@ -81,7 +81,7 @@ export async function syncContributorBatches({
     const fetchShown = () => asking.ask(batchId, () => client.fetchBatchItems(batchId));
     let items = await fetchShown();
     if (!items) {
-      summary.warnings.push(`Batch ${batchId}: ${asking.getReason()}`);
+      summary.warnings.push(`Batch ${batchId}: ${asking.getFailure()!.message}`);
       return undefined;
     }
     // Reloading the page can help a batch that comes in part.
