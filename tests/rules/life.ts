@@ -97,7 +97,9 @@ export async function live(seed: number, createStore: CreateStore, log?: (text: 
       return;
     }
     // Where some rows can never be read, these can be most of a page.
-    requireNone('an update without trouble fails', problem && !site.hasLostRows ? [problem.message] : []);
+    const isNewestLost = way === 'ranges' && countDaysBetween(site.lostPlace ?? '', toDay(site.now)) <= 2;
+    if (problem && (isNewestLost || site.hasLostRows)) return;
+    requireNone('an update without trouble fails', problem ? [problem.message] : []);
     if (isWhole && troubledOn !== today) requireNone('told without trouble', told);
     if (areNewDue && aheadMs === 0) requireNone('missing after a whole answer', listMissing().filter(isUnnoted));
   }

@@ -31,51 +31,52 @@ const READERS: Record<Way, (task: Task) => Promise<void>> = {
 
 /** The reader of the invented agency, whose first sale is of the `firstDay`. */
 export function createReader(firstDay: string, listStored: Task['listStored']) {
-  return createEarningsReader<Site>(async (site, _agency, syncState, options, reading) => {
+  const getEarnings = createEarningsReader<Site>(async (site, _agency, syncState, options, reading) => {
     const now = new Date(options.clock!.now());
     const startDate = (syncState.initialImportComplete && getReadStart(syncState)) || firstDay;
     // The site's day can be one ahead of this computer's.
     const span = { startDate, endDate: [formatLocalDate(now), formatUtcDate(now)].sort()[1]! };
-    const ask: SalesReading['ask'] = (part, read) => reading.ask(part, async () => {
-      const answer = await read();
-      if (answer && site.trouble.has('repetitions')) await reading.handOver(answer);
-      return answer;
-    });
-    await READERS[site.way]({ site, syncState, options, reading: { ...reading, ask }, span, listStored });
+    await READERS[site.way]({ site, syncState, options, reading, span, listStored });
     return { initialImportComplete: true, ...(site.way === 'statements' && { latestStatement: site.getLatestStatement() }) };
   });
-}
-
-async function readRanges({ site, syncState, options: { only }, reading, span }: Task): Promise<void> {
-  const lists: SalesList[] = only ? [only.kind as SalesList] : ['payments', 'sales'];
-  for (const [index, read] of planRanges(syncState, span, only?.what).entries()) {
-    for (const list of site.hasPayments ? lists : [null]) {
-      const part = { read, ...(list && { lists: [list] }) };
-      const isAsked = ({ siteDay, record }: SiteSale) => (
-        isWithin(siteDay, read) && (!list || (record.sourceAssetId === '__bonus__') === (list === 'payments')));
-      await reading.ask({ ...part, isNewest: !only && index === 0 && list !== 'payments' }, async () => (
-        { ...part, edges: 'both', ...readPage(site.show(isAsked), only ? [only.what] : listPeriods(read)) }));
-    }
-  }
+  const repeat: typeof getEarnings = (site, agency, syncState, options) => getEarnings(site, agency, syncState, {
+    ...options,
+    onAnswer: async answer => {
+      if (site.trouble.has('repetitions')) await options!.onAnswer!(answer);
+      await options!.onAnswer!(answer);
+    },
+  });
+  return repeat;
 }
 
 /**
- * Newest first. The site's days begin later than ours: a day is shown whole only together with those around it. So ranges share
- * a day, and what is refused has its name in one of them.
+ * Newest first. The site's days begin later than ours: a day is shown whole only together with those around it. A first import
+ * does without, as it asks for all days once.
  */
-function planRanges(
-  { initialImportComplete, readStretches = [] }: Partial<EarningsSyncState>, span: DateRange, only?: string,
-): DateRange[] {
-  const widen = ({ startDate, endDate }: DateRange): DateRange => (
-    { startDate, endDate: [addDays(endDate, 1), span.endDate].sort()[0]! });
-  if (only) return [widen({ ...getDays(only), startDate: addDays(getDays(only).startDate, -1) })];
-  return initialImportComplete ? [span] : findUnreadDays(span, readStretches).reverse().map(widen).flatMap(splitRange);
+async function readRanges({ site, syncState: { initialImportComplete, readStretches = [] }, options: { only }, reading, span }: Task): Promise<void> {
+  const ranges = only ? [getDays(only.what)] : initialImportComplete ? [span]
+    : findUnreadDays(span, readStretches).reverse().flatMap(splitRange);
+  const margin = initialImportComplete ? 1 : 0;
+  const lists: SalesList[] = only ? [only.kind as SalesList] : ['payments', 'sales'];
+  for (const [index, read] of ranges.entries()) {
+    for (const list of site.hasPayments ? lists : [null]) {
+      const part = { read, ...(list && { lists: [list] }), ...(margin === 0 && { edges: 'both' as const }) };
+      await reading.askDays({ ...part, isNewest: !only && index === 0 && list !== 'payments' }, async days => {
+        const asked = { startDate: addDays(days.startDate, -margin), endDate: addDays(days.endDate, margin) };
+        const { rows, unlisted } = site.show(({ siteDay, record }) => (
+          isWithin(siteDay, asked) && (!list || (record.sourceAssetId === '__bonus__') === (list === 'payments'))));
+        const isOfDays = ({ day }: SiteSale) => margin === 0 || isWithin(day, days);
+        const page = { rows: rows.filter(({ sale }) => isOfDays(sale)), unlisted: unlisted.filter(isOfDays) };
+        return { ...part, read: days, ...readPage(page, listPeriods(days)) };
+      });
+    }
+  }
 }
 
 function splitRange({ startDate, endDate }: DateRange): DateRange[] {
   const start = addDays(endDate, -RANGE_DAYS);
   if (start <= startDate) return [{ startDate, endDate }];
-  return [{ startDate: start, endDate }, ...splitRange({ startDate, endDate: start })];
+  return [{ startDate: start, endDate }, ...splitRange({ startDate, endDate: addDays(start, -1) })];
 }
 
 /** The site shows the sums of a month's days. Only those days are opened that differ from the stored ones. */

@@ -88,13 +88,19 @@ export function createSite(plan: Plan) {
     /** A list shows only so many of the latest sales. */
     listed: way === 'list' && random() < 0.5 ? Math.ceil(sales.length * 0.7) : Infinity,
     /** What the site can never show: a day, or a statement; or some of the rows. */
-    lostPlace: way !== 'list' && oldest < toDay(plan.start - OLDEST_DAYS * DAY_MS) && random() < 0.3 ? oldest : null,
+    lostPlace: random() < 0.3 ? findLostPlace() : null,
     hasLostRows: random() < 0.1,
     /** Without a word, the site leaves out only what the reader knows, or still asks for. Nobody could miss anything else. */
     isKnown: (_sale: SiteSale): boolean => true,
     listSales, cut, isLost, open, show, getLatestStatement,
   };
   return site;
+
+  /** Where a site is asked for months or statements, it shows at least the newest. */
+  function findLostPlace(): string | null {
+    if (way === 'ranges') return getPlace(pick(sales.filter(({ time }) => time < plan.lastChange), random));
+    return way !== 'list' && oldest < toDay(plan.start - OLDEST_DAYS * DAY_MS) ? oldest : null;
+  }
 
   function listSales(time = site.now): SiteSale[] {
     return sales.filter(({ shownFrom, shownUntil }) => shownFrom <= time && time < shownUntil);
@@ -123,7 +129,7 @@ export function createSite(plan: Plan) {
 
   function show(isAsked: (sale: SiteSale) => boolean): Page {
     const { now, trouble } = site;
-    open(way !== 'days' && site.lostPlace !== null && sales.some(sale => getPlace(sale) === site.lostPlace && isAsked(sale)));
+    open(way !== 'days' && site.lostPlace !== null && listSales().some(sale => getPlace(sale) === site.lostPlace && isAsked(sale)));
     const all = cut(listSales(trouble.has('yesterday') ? now - DAY_MS : now)).filter(isAsked);
     const isLeftOut = (sale: SiteSale): boolean => {
       if (trouble.has('empty')) return true;

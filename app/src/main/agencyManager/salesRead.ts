@@ -57,6 +57,7 @@ export async function readSales(
   const isNotedAs = ({ kind, what }: Lacking, isSo: (note: LackingNote) => boolean): boolean => (
     store.getNotes().some(note => note.kind === kind && note.what === what && isSo(note)));
   const before = await store.getSyncState();
+  const notesAtStart = store.getNotes();
   if (areNewDue && findDue(store, clock).isHistoryDue) store.reopenImport();
   const syncState = await store.getSyncState();
   const isFirstImport = !syncState.initialImportComplete;
@@ -93,13 +94,15 @@ export async function readSales(
   async function takeAnswer(answer: SalesAnswer): Promise<void> {
     const { read, lists, edges, sales, lacking, asStored, isRefused = false } = answer;
     const notesBefore = store.getNotes();
-    const lackingSales = lacking.map(({ what }): Lacking => ({ kind: lists?.[0] ?? 'sales', what }));
+    const lackingSales = lacking.map(({ what }): Lacking => ({ kind: lists?.[0] ?? 'sales', what }))
+      // What was shown whole before is not lacking because the site refuses more than that now.
+      .filter(each => !isRefused || !answered.some(other => other.lacking.length === 0 && isOfAnswer(each, other, today)));
     const answeredNotes = notesBefore.filter(note => isOfAnswer(note, answer, today));
     hasShownAny ||= !isRefused;
     hasShownSales ||= sales.length > 0 || (asStored ?? []).length > 0;
     // Who refuses a month shows none of its days either.
     if (isRefused) lackingSales.push(...answeredNotes);
-    const notes = noteLacking(notesBefore, note => answeredNotes.includes(note), lackingSales, today);
+    const notes = noteLacking(notesBefore, note => answeredNotes.includes(note), lackingSales, today, notesAtStart);
     const hasChanged = isUnreadable(answer, notesBefore, today);
     const shown = sales.map(store.describe);
     const days = [...new Set(shown.map(({ place }) => place))].filter(day => day !== null);
@@ -123,10 +126,17 @@ export async function readSales(
     const due = listDue(store.getNotes(), today).filter(({ kind }) => kind !== HISTORY.kind);
     const [urgent, others] = [true, false].map(each => due.filter(note => isUrgent(note, today) === each)) as [LackingNote[], LackingNote[]];
     const reading = createSalesReading(takeAnswer, { hasShownAny });
-    const ask = (only: Lacking) => reading.ask({ read: getDays(only.what), what: only.what, lists: [only.kind as SalesList] }, async () => {
-      const onAnswer = (answer: SalesAnswer) => reading.handOver(limitAnswer(answer, only.what, store));
-      await reader.getEarnings(scrapeWindow, agency, syncState, { ...options, onAnswer, only });
-    });
+    const ask = async (only: Lacking): Promise<void> => {
+      const answeredBefore = answered.length;
+      const isShown = await reading.ask({ read: getDays(only.what), what: only.what, lists: [only.kind as SalesList] }, async () => {
+        const onAnswer = (answer: SalesAnswer) => reading.handOver(limitAnswer(answer, only.what, store));
+        await reader.getEarnings(scrapeWindow, agency, syncState, { ...options, onAnswer, only });
+      });
+      const lacking = answered.slice(answeredBefore).flatMap(answer => answer.lacking);
+      // The site can have shown it in parts, of which only some are lacking now.
+      if (!isShown || lacking.some(({ what }) => what === only.what)) return;
+      store.setNotes(store.getNotes().filter(({ kind, what }) => kind !== only.kind || what !== only.what));
+    };
     try {
       for (const [lacking, longestMs] of [
         ...urgent.map(note => [note, LONGEST_ASKING_MS] as const),

@@ -8,13 +8,13 @@ const MOST_SLOW = 3;
 export type Asking = ReturnType<typeof createAsking>;
 
 /** Asks a site for one thing after another, such as months or the details of files. What it refuses costs itself alone. */
-export function createAsking(label: string, mostRefused = MOST_REFUSED) {
+export function createAsking(label: string) {
   const asked = new Set<string>();
   const refused = new Set<string>();
   let [refusedInARow, slowInARow] = [0, 0];
   let failure: Error | null = null;
 
-  const isOver = (): boolean => refusedInARow >= mostRefused || slowInARow >= MOST_SLOW;
+  const isOver = (): boolean => refusedInARow >= MOST_REFUSED || slowInARow >= MOST_SLOW;
 
   /** Undefined when the site refuses it, or has refused so many others that it isn't asked for this one. */
   async function ask<Found>(what: string, read: () => Promise<Found>, { always = false } = {}): Promise<Found | undefined> {

@@ -40,13 +40,15 @@ export function listDue(notes: readonly LackingNote[], today: string): LackingNo
 
 /**
  * The notes after an answer: those that it doesn't speak of, and what it lacks. To be lacking once more counts as another try
- * once a day, and only when it was due.
+ * once a day, and only when it was due: also when another answer of the same update has shown it. `earlier`: the notes from
+ * before the update.
  */
 export function noteLacking(
   notes: readonly LackingNote[], isAnswered: (note: LackingNote) => boolean, lacking: readonly Lacking[], today: string,
+  earlier: readonly LackingNote[] = [],
 ): LackingNote[] {
   const left = new Map(notes.filter(note => !isAnswered(note)).map(note => [nameNote(note), note]));
-  const before = new Map(notes.map(note => [nameNote(note), note]));
+  const before = new Map([...earlier, ...notes].map(note => [nameNote(note), note]));
   for (const { kind, what } of lacking) {
     const name = nameNote({ kind, what });
     const last = before.get(name);

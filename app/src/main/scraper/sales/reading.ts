@@ -1,16 +1,21 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
+import { addDays } from '../../../shared/calendar.ts';
 import { createEarningsTransactionKey } from '../../database/assetDb/helpers.ts';
-import type { EarningsSyncState, RawEarningsTransaction } from '../../database/records.ts';
+import type { DateRange, EarningsSyncState, RawEarningsTransaction } from '../../database/records.ts';
 import { createAsking } from '../asking.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import type { EarningsReadResult } from '../records.ts';
 import type { SalesAnswer } from './answers.ts';
-import { listPeriods } from './stretches.ts';
+import { listPeriods, splitDays } from './stretches.ts';
 
 /** When so many parts were refused and none was shown, the site is out of order. So a first import begins with the latest sales. */
 const MOST_REFUSED_PARTS = 5;
 
-interface Part extends Pick<SalesAnswer, 'read' | 'lists'> {
+type Days = SalesAnswer['read'];
+type Read<Asked extends Days> = (asked: Asked) => Promise<SalesAnswer | void>;
+
+interface Part<Asked extends Days> extends Pick<SalesAnswer, 'lists' | 'edges'> {
+  read: Asked;
   /** Its name when it was lacking before. */
   what?: string;
   /** The latest sales are among them. Without these, the whole read fails when it has ended. */
@@ -25,7 +30,7 @@ export type SalesReading = ReturnType<typeof createSalesReading>;
  * and what it has refused last doesn't count: it is out of order.
  */
 export function createSalesReading(take: (answer: SalesAnswer) => void | Promise<void>, { hasShownAny = false } = {}) {
-  const asking = createAsking('sales', Infinity);
+  const asking = createAsking('sales');
   const refused: SalesAnswer[] = [];
   let newestFailure: Error | null = null;
 
@@ -40,36 +45,59 @@ export function createSalesReading(take: (answer: SalesAnswer) => void | Promise
   }
 
   /** `read` gives the answer of the part, or hands over several itself. Returns whether the site has shown the part. */
-  async function ask({ isNewest = false, read: asked, what, lists }: Part, read: () => Promise<SalesAnswer | void>): Promise<boolean> {
-    const names = what ? [what] : typeof asked === 'string' ? [asked] : listPeriods(asked);
-    const isShown = await asking.ask(names.join(', '), async () => {
-      const answer = await read();
-      await (answer ? handOver(answer) : noteShown());
-      return true;
-    }, { always: isNewest });
-    if (isShown) return true;
-    if (isNewest) {
-      // The next read asks for them anyway.
-      newestFailure = asking.getFailure();
-      return false;
-    }
-    refused.push({ read: asked, ...(lists && { lists }), sales: [], lacking: names.map(name => ({ what: name })), isRefused: true });
-    if (!hasShownAny && refused.length >= MOST_REFUSED_PARTS) throw asking.getFailure()!;
-    return false;
+  async function ask<Asked extends Days>(part: Part<Asked>, read: Read<Asked>): Promise<boolean> {
+    return await show(part, read) || refuse(part);
   }
 
-  /** Whether all that was asked for was refused: what is lacking, or the whole site. */
-  function isInDoubt(): boolean {
-    return !hasShownAny && asking.getFailure() !== null;
+  /**
+   * As `ask`, for a site that can be asked for any days. A single broken sale can keep all others from being shown: then it is
+   * asked for the months of a longer time, and for the days of a shorter one.
+   */
+  async function askDays(part: Part<DateRange>, read: Read<DateRange>): Promise<boolean> {
+    if (await show(part, read)) return true;
+    const parts = splitDays(part.read);
+    if (parts.length === 1 || asking.isOver()) return refuse(part);
+    for (const [index, days] of parts.entries()) {
+      const isNewest = index === 0 && part.isNewest;
+      if (!await askDays({ ...part, read: days, isNewest }, read) && isNewest) return false;
+    }
+    return true;
+  }
+
+  async function show<Asked extends Days>(part: Part<Asked>, read: Read<Asked>): Promise<boolean> {
+    const isShown = await asking.ask(getNames(part).join(', '), async () => {
+      const answer = await read(part.read);
+      await (answer ? handOver(answer) : noteShown());
+      return true;
+    }, { always: part.isNewest });
+    return isShown ?? false;
+  }
+
+  function refuse(part: Part<Days>): false {
+    const { isNewest, read, lists } = part;
+    const failure = asking.getFailure()!;
+    // The next read asks for them anyway.
+    if (isNewest) newestFailure = failure;
+    else refused.push({ read, ...(lists && { lists }), sales: [], lacking: getNames(part).map(what => ({ what })), isRefused: true });
+    if (!hasShownAny && refused.length >= MOST_REFUSED_PARTS) throw failure;
+    return false;
   }
 
   /** To be called when all parts were asked for. */
   async function end(): Promise<void> {
-    if (newestFailure ?? isInDoubt()) throw newestFailure ?? asking.getFailure()!;
+    const failure = newestFailure ?? (hasShownAny ? null : asking.getFailure());
+    if (failure) throw failure;
     await noteShown();
   }
 
-  return { ask, handOver, isInDoubt, end };
+  return { ask, askDays, handOver, end };
+}
+
+function getNames({ what, read, edges }: Part<Days>): string[] {
+  if (what || typeof read === 'string') return [what ?? String(read)];
+  // At the edges, sales of the days around are among the others.
+  const margin = edges ? 1 : 0;
+  return listPeriods({ startDate: addDays(read.startDate, -margin), endDate: addDays(read.endDate, margin) });
 }
 
 /** Makes the `getEarnings` of an agency. When nobody takes the answers, it returns their sales, each once. */

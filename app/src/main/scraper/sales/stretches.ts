@@ -8,6 +8,7 @@ import type { DateRange, EarningsSyncState, ReadStretch } from '../../database/r
  * again, except the last days before each reading: their sales come late or are corrected.
  */
 const OVERLAP_DAYS = 7;
+const LONGEST_MONTH = 31;
 /** Longer ranges are named by their years. */
 const MOST_MONTHS = 2;
 
@@ -62,6 +63,17 @@ function subtract(range: DateRange, read: DateRange): DateRange[] {
     { startDate: range.startDate, endDate: dayBefore < range.endDate ? dayBefore : range.endDate },
     { startDate: dayAfter > range.startDate ? dayAfter : range.startDate, endDate: range.endDate },
   ].filter(({ startDate, endDate }) => startDate <= endDate);
+}
+
+/** The days of some weeks, or the months of a longer time, newest first. */
+export function splitDays({ startDate, endDate }: DateRange): DateRange[] {
+  const isLong = startDate < addDays(endDate, -LONGEST_MONTH);
+  const parts: DateRange[] = [];
+  for (let day = endDate; day >= startDate; day = addDays(parts.at(-1)!.startDate, -1)) {
+    const [, firstDay] = [startDate, isLong ? getMonth(day).startDate : day].sort();
+    parts.push({ startDate: firstDay!, endDate: day });
+  }
+  return parts;
 }
 
 /** The month of a day, or of a month itself. */
