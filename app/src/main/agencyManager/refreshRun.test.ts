@@ -346,7 +346,7 @@ test('what a site refuses is told on three days and asked for again, then once a
 
 test('what is lacking waits for the next update when the connection ends, and counts as refused when no answer comes', async () => {
   const months = ['2025-09', '2025-10', '2025-11', '2025-12'];
-  for (const [code, asked] of [['ERR_TIMED_OUT', [2, 2, 0]], ['ERR_INTERNET_DISCONNECTED', [1, 1, 1]]] as const) {
+  for (const [code, asked] of [['ERR_TIMED_OUT', [3, 3, 0]], ['ERR_INTERNET_DISCONNECTED', [1, 1, 1]]] as const) {
     db.exec("DELETE FROM agency_lacking; DELETE FROM earnings_sync_state WHERE agency_id = 'adobe'");
     connect('adobe');
     const { update } = createLackingReader(months, () => createConnectionError('Adobe Stock', code));

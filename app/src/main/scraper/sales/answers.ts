@@ -60,19 +60,13 @@ export function getWholeDays({ read, edges }: Pick<SalesAnswer, 'edges'> & { rea
   };
 }
 
-/**
- * Whether the answer tells if this is still lacking. Of a year or a month that goes on, there is nothing after today. And where
- * a list ends, the site has no more of the day, the month or the year.
- */
+/** Whether the answer tells if this is still lacking. Of a year or a month that goes on, there is nothing after today. */
 export function isOfAnswer(
   { kind, what }: Lacking, { read, lists = ALL_LISTS, edges }: Pick<SalesAnswer, 'read' | 'lists' | 'edges'>, today: string,
 ): boolean {
   if (!(lists as string[]).includes(kind)) return false;
   if (typeof read === 'string') return read === what;
   const { startDate, endDate } = getDays(what);
-  // The site's own year or month: it has shown all that it has of it.
-  if (startDate === read.startDate && endDate === read.endDate) return true;
-  const whole = edges === 'both' ? getWholeDays({ read, edges }, today) : read;
-  const begins = edges === 'first' || startDate >= whole.startDate;
-  return begins && (endDate <= whole.endDate || today <= whole.endDate);
+  const whole = getWholeDays({ read, edges }, today);
+  return startDate >= whole.startDate && (endDate <= whole.endDate || today <= whole.endDate);
 }
