@@ -7,7 +7,7 @@ import { findEarning, getStoredSales, saveBalanceSnapshot } from '../database/as
 import type { SalesStore } from '../database/assetDb/salesStore.ts';
 import { normalizePendingAssets } from '../database/normalization/assets/index.ts';
 import { normalizePendingEarnings } from '../database/normalization/earnings/index.ts';
-import type { AccountSummary, Lacking, LackingNote, SalesList, Verdict } from '../database/records.ts';
+import type { AccountSummary, Lacking, LackingNote, SalesList } from '../database/records.ts';
 import {
   isDue, isUrgent, listDue, LONGEST_ASKING_MS, LONGEST_SILENT_ASKING_MS, noteLacking, wasLackingBefore,
 } from '../scraper/lacking.ts';
@@ -40,9 +40,6 @@ type SalesRun = Pick<RefreshRun, 'agency' | 'scrapeWindow' | 'report' | 'clock'>
 
 /** An account that has sold nothing looks like one whose sales the site doesn't show. So all is asked for again at times. */
 const HISTORY: Lacking = { kind: 'history', what: '' };
-
-/** Of an answer that proves nothing: no stored sale goes. */
-const NO_VERDICT: Verdict = { gone: [], missing: new Map(), knownSince: new Map() };
 
 /**
  * Reads the sales since the last stored one, or all of them the first time, and saves them. Then it asks again for what is
@@ -94,19 +91,15 @@ export async function readSales(
   async function takeAnswer(answer: SalesAnswer): Promise<void> {
     const { read, lists, edges, sales, lacking, asStored, isRefused = false } = answer;
     const notesBefore = store.getNotes();
-    const lackingSales = lacking.map(({ what }): Lacking => ({ kind: lists?.[0] ?? 'sales', what }))
-      // What was shown whole before is not lacking because the site refuses more than that now.
-      .filter(each => !isRefused || !answered.some(other => other.lacking.length === 0 && isOfAnswer(each, other, today)));
-    const answeredNotes = notesBefore.filter(note => isOfAnswer(note, answer, today));
+    const lackingSales = lacking.map(({ what }): Lacking => ({ kind: lists?.[0] ?? 'sales', what }));
+    const answeredNotes = isRefused ? [] : notesBefore.filter(note => isOfAnswer(note, answer, today));
     hasShownAny ||= !isRefused;
     hasShownSales ||= sales.length > 0 || (asStored ?? []).length > 0;
-    // Who refuses a month shows none of its days either.
-    if (isRefused) lackingSales.push(...answeredNotes);
     const notes = noteLacking(notesBefore, note => answeredNotes.includes(note), lackingSales, today, notesAtStart);
     const hasChanged = isUnreadable(answer, notesBefore, today);
     const shown = sales.map(store.describe);
     const days = [...new Set(shown.map(({ place }) => place))].filter(day => day !== null);
-    const verdict = hasChanged ? NO_VERDICT : judgeAnswer(answer, shown, store.find(read, days, lists), today);
+    const verdict = judgeAnswer(answer, shown, store.find(read, days, lists), today);
     // What comes empty costs little, and is read again when the import goes on later.
     const isRead = isFirstImport && !hasChanged && sales.length > 0 && (!lists || lists.includes('sales'));
     // The start of the whole read stands for that of each stretch: a day too many is read again, never one too few.

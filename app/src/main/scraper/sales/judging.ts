@@ -28,9 +28,7 @@ export function judgeAnswer(
     if (missing?.from === 'part' && missing.since === today && shownKeys.has(key)) verdict.missing.set(key, missing);
   }
   const isAnswered = createAnswerCheck(answer);
-  const absent = stored.filter(sale => !shownKeys.has(sale.key) && isAnswered(sale))
-    // A new sale takes the place of one that has just gone, and not of one that was missing before.
-    .sort((a, b) => Number(a.missing !== null) - Number(b.missing !== null));
+  const absent = stored.filter(sale => !shownKeys.has(sale.key) && isAnswered(sale));
   if (absent.length === 0) return verdict;
 
   const successors = findSuccessors(absent, shown, stored);
