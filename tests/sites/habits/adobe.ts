@@ -3,6 +3,7 @@ import { toDay } from '../records/values.ts';
 import { between, type Habit, rewrite, rewriteText } from './habit.ts';
 
 const SALES = '/insights/sales-earnings';
+const BROKEN_DAY = '2026-02-14';
 const TOKYO_ZONE_MS = 9 * 60 * 60 * 1000;
 
 /** What Adobe Stock does to the sales of a range of days, of which it tells how many they are. */
@@ -31,6 +32,20 @@ export const ADOBE_HABITS: Record<string, Habit> = {
           const isEmpty = path === SALES && query.get('end_date')! < '2025-12';
           return isEmpty ? { kind: 'status', status: 500 } : null;
         },
+      },
+    },
+  },
+  'a broken day': {
+    does: 'answers with status 500 to who asks for a range with one certain day',
+    sites: {
+      adobe: {
+        trouble: ({ path, query }) => {
+          const isBroken = path === SALES && query.get('start_date')! <= BROKEN_DAY && query.get('end_date')! >= BROKEN_DAY;
+          return isBroken ? { kind: 'status', status: 500 } : null;
+        },
+        // The site's days end in the next morning.
+        hides: entry => /^sale 2026-02-1[45]/.test(entry),
+        silence: 'some',
       },
     },
   },

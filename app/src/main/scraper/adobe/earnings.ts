@@ -41,18 +41,19 @@ export const getEarnings = createEarningsReader(async (
   async function readSales(days: DateRange, index: number): Promise<boolean> {
     const isNewest = !only && index === 0;
     let hasSold = false;
-    await reading.ask({ read: days, lists: ['sales'], isNewest }, async () => {
-      const range = await loadCompleteEarningsRange(scrapeWindow, days, clock);
+    const ask = wholeDay ? reading.ask : reading.askDays;
+    await ask({ read: days, lists: ['sales'], edges: 'both', isNewest }, async asked => {
+      const range = await loadCompleteEarningsRange(scrapeWindow, asked, clock);
       const { firstDay, problem, unlisted } = range;
       if (isNewest) availableEarnings = range.availableEarnings;
       // The site can begin with a later day than it was asked for. Then it is asked for the rest, which may be nothing.
-      if (firstDay > (wholeDay ?? days).endDate) return;
-      if (firstDay > days.startDate && !wholeDay) ranges.splice(index + 1, 0, { ...days, endDate: addDays(firstDay, -1) });
-      const periods = only && index === 0 ? [only.what] : listPeriods(days);
+      if (firstDay > (wholeDay ?? asked).endDate) return;
+      if (firstDay > asked.startDate && !wholeDay) ranges.splice(index + 1, 0, { ...asked, endDate: addDays(firstDay, -1) });
+      const periods = only && index === 0 ? [only.what] : listPeriods(asked);
       const { sales, lacking } = buildSales(range.transactions, periods.at(-1)!);
       if (isOld && problem) lacking.push(...periods.map(what => ({ what, reason: problem })));
-      hasSold = sales.some(({ saleDate }) => isWithin(normalizeDateOnly(saleDate)!, days));
-      return { ...describeDays({ ...days, startDate: firstDay }), lists: ['sales'], sales, lacking, unlisted };
+      hasSold ||= sales.some(({ saleDate }) => isWithin(normalizeDateOnly(saleDate)!, days));
+      return { ...describeDays({ ...asked, startDate: firstDay }), lists: ['sales'], sales, lacking, unlisted };
     });
     return hasSold;
   }
