@@ -66,7 +66,6 @@ export function createMemoryStore(clock: Clock): LifeStore {
         sales.delete(key);
         records.delete(key);
       }
-      for (const [key, firstSeenAt] of changes.knownSince) if (sales.has(key)) sales.get(key)!.firstSeenAt = firstSeenAt;
       for (const [key, missing] of changes.missing) if (sales.has(key)) sales.get(key)!.missing = missing;
       notes = changes.notes;
       if (changes.stretch) state.readStretches.push(changes.stretch);

@@ -1,5 +1,5 @@
 import { info, warn } from '../../platform/logger.ts';
-import { DAY_MS, formatLocalDate, toDayNumber } from '../../shared/calendar.ts';
+import { formatLocalDate, toDayNumber } from '../../shared/calendar.ts';
 import type { Clock } from '../common/clock.ts';
 import { isOwnTrouble } from '../common/trouble.ts';
 import { getDatabase } from '../database/assetDatabase.ts';
@@ -15,7 +15,7 @@ import { SiteError } from '../scraper/pages/siteError.ts';
 import type { AgencyReader, EarningsReadOptions } from '../scraper/readers.ts';
 import type { EarningsReadResult } from '../scraper/records.ts';
 import { getDays, isOfAnswer, isWithin, type SalesAnswer } from '../scraper/sales/answers.ts';
-import { DAYS_WITHOUT_SALES, isUnreadable, judgeAnswer } from '../scraper/sales/judging.ts';
+import { isUnreadable, judgeAnswer } from '../scraper/sales/judging.ts';
 import { createSalesReading } from '../scraper/sales/reading.ts';
 import { getReadStart } from '../scraper/sales/stretches.ts';
 import type { RefreshRun } from './runSteps.ts';
@@ -82,10 +82,7 @@ export async function readSales(
   saveBalanceSnapshot(agency.id, earnings?.availableEarnings);
   if (!isFirstImport) await askAgain();
   const isHistory = isFirstImport && (!before.initialImportComplete || earliestSale < (getReadStart(before) ?? ''));
-  // A site can show no sales for up to a week. So a read without any proves only what was before that.
-  const weekAgo = now.getTime() - DAYS_WITHOUT_SALES * DAY_MS;
-  const readUntil = hasShownSales ? now : new Date(Math.max(Date.parse(before.lastEarningsSync ?? '') || 0, weekAgo));
-  return { earnings, isFirstImport, isHistory, hasShownSales, readUntil: readUntil.toISOString(), answered };
+  return { earnings, isFirstImport, isHistory, hasShownSales, readUntil: now.toISOString(), answered };
 
   /** What was read counts at once. */
   async function takeAnswer(answer: SalesAnswer): Promise<void> {

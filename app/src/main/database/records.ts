@@ -134,6 +134,4 @@ export interface Verdict {
   gone: string[];
   /** Since when others are missing, by their keys; null for those that are not missing after all. */
   missing: Map<string, Missing | null>;
-  /** For the keys of new sales that take the place of others: since when these were known. */
-  knownSince: Map<string, string>;
 }

@@ -78,7 +78,6 @@ const DELETE_SALE = 'DELETE FROM earnings WHERE agency_id = ? AND transaction_ke
 const SET_MISSING = `
   UPDATE earnings SET missing_since = @since, missing_from = @from
   WHERE agency_id = @agencyId AND transaction_key = @key`;
-const SET_KNOWN_SINCE = 'UPDATE earnings SET first_seen_at = ? WHERE agency_id = ? AND transaction_key = ?';
 
 /** `getStatement`: for an agency whose sales come in statements, the month (YYYY-MM) of that on which a sale stands. */
 export function createSalesStore(
@@ -134,13 +133,12 @@ export function createSalesStore(
     return [...named.values()];
   }
 
-  async function save({ sales, notes, stretch, gone, missing, knownSince }: SalesChanges): Promise<void> {
+  async function save({ sales, notes, stretch, gone, missing }: SalesChanges): Promise<void> {
     if (stretch) await saveInSlices(db, sales, slice => saveEarnings(agencyId, slice));
     inTransaction(db, () => {
       if (!stretch) saveEarnings(agencyId, sales);
       const remove = db.prepare(DELETE_SALE);
       for (const key of gone) remove.run(agencyId, key);
-      for (const [key, since] of knownSince) db.prepare(SET_KNOWN_SINCE).run(since, agencyId, key);
       for (const [key, value] of missing) {
         db.prepare(SET_MISSING).run({ agencyId, key, since: value?.since ?? null, from: value?.from ?? null });
       }

@@ -9,7 +9,7 @@ import { getDays, getWholeDays, isWithin, type SalesAnswer } from './answers.ts'
  */
 
 /** Who shows nothing at all may have lost everything for a moment. */
-export const DAYS_WITHOUT_SALES = 7;
+const DAYS_WITHOUT_SALES = 7;
 /** When most of so many rows can't be read, the site writes them otherwise. */
 const FEWEST_ROWS = 10;
 
@@ -17,7 +17,7 @@ const FEWEST_ROWS = 10;
 export function judgeAnswer(
   answer: SalesAnswer, shown: readonly Sale[], allStored: readonly StoredSale[], today: string,
 ): Verdict {
-  const verdict: Verdict = { gone: [], missing: new Map(), knownSince: new Map() };
+  const verdict: Verdict = { gone: [], missing: new Map() };
   const stored = allStored.filter(({ list }) => !answer.lists || answer.lists.includes(list));
   // Where the site's sums are those of the store, all of its sales are there.
   for (const { key, place, missing } of stored) if (missing && answer.asStored?.includes(place!)) verdict.missing.set(key, null);
@@ -44,7 +44,7 @@ export function judgeAnswer(
       if (successor) lookAgain(sale);
       else if (sale.missing && answer.edges === 'first') verdict.missing.set(sale.key, null);
     } else if (successor && isSameMoment(sale, successor)) {
-      replace(sale, successor);
+      verdict.gone.push(sale.key);
     } else if (successor) {
       replaced.push([sale, successor]);
     } else if (!sale.isOutOfOrder && !lackingTargets.has(`${sale.place} ${sale.file}`)) {
@@ -56,7 +56,7 @@ export function judgeAnswer(
   const unlisted = answer.unlisted ?? 0;
   for (const sale of [...withoutSuccessor, ...replaced.map(([sale]) => sale)].slice(0, unlisted)) lookAgain(sale);
   for (const [sale, successor] of replaced.slice(Math.max(0, unlisted - withoutSuccessor.length))) {
-    replace(sale, successor);
+    verdict.gone.push(sale.key);
     // It can also be another sale, and the site has left out the old one.
     if (!successor.isOutOfOrder) verdict.missing.set(successor.key, { since: today, from: 'part' });
   }
@@ -66,11 +66,6 @@ export function judgeAnswer(
     else if (missing?.from !== 'whole' && missing?.from !== from) verdict.missing.set(key, { since: today, from });
   }
   return verdict;
-
-  function replace(sale: StoredSale, successor: Sale): void {
-    verdict.gone.push(sale.key);
-    verdict.knownSince.set(successor.key, sale.firstSeenAt);
-  }
 
   /** The next update looks at the whole place. */
   function lookAgain({ key, missing, isOutOfOrder }: StoredSale): void {
