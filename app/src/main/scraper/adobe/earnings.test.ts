@@ -6,7 +6,7 @@ import { createTestClock } from '../../common/testClock.ts';
 import type { DateRange, EarningsSyncState } from '../../database/records.ts';
 import { createConnectionError, SiteError } from '../pages/siteError.ts';
 import type { EarningsReadOptions } from '../readers.ts';
-import type { SalesAnswer } from '../sales/answers.ts';
+import { isWithin, type SalesAnswer } from '../sales/answers.ts';
 import { getEarnings } from './earnings.ts';
 import { createSale, createTestSite, type TestSite } from './testSite.ts';
 
@@ -153,7 +153,7 @@ for (const [state, message] of [
   [{ insights: {} }, 'Adobe earnings response does not contain an effective date range.'],
   [
     { insights: { statistics: { ...range, dateEnd: '2026-03-03' } } },
-    'Adobe changed the requested earnings range 2026-02-22 → 2026-03-05 to 2026-02-22 → 2026-03-03.',
+    'Adobe changed the requested earnings range 2026-03-05 → 2026-03-05 to 2026-02-22 → 2026-03-03.',
   ],
   [{ sales: {}, view: {} }, 'Adobe earnings page failed: sales history missing'],
 ] as const) {
@@ -162,8 +162,8 @@ for (const [state, message] of [
 
 test('a page that comes again in place of the next one is none', async () => {
   const sales = [2, 1].map(id => createSale(id, '2026-03-01T12:00:00Z'));
-  const { failure } = await read({ sales: [...sales, ...sales], pageSize: 2 });
-  assert.equal(failure, 'Adobe returned duplicate transaction data for earnings page 2.');
+  const { transactions, lacking } = await read({ sales: [...sales, ...sales], pageSize: 2 });
+  assert.deepEqual([transactions, lacking], [[], ['sales 2026-02', 'sales 2026-03']]);
 });
 
 test('a page without a list shows that nothing was sold when it counts 0 sales', async () => {
@@ -230,16 +230,16 @@ test('a site can show fewer days at once than it is asked for', async () => {
   assert.deepEqual([transactions, asked], [sales, ['2025-09-28 2026-03-05', '2025-09-28 2025-11-25']]);
 });
 
-test('years that a site refuses are lacking, but without the newest sales the read fails', async () => {
+test('days that a site refuses are lacking with their month, but without the newest sales the read fails', async () => {
   for (const trouble of [BUSY, TIMEOUT]) {
     const refuse = (...days: string[]) => ({
-      ...listYears(2023), onLoad: ({ path, startDate }: { path: string; startDate: string }) => {
-        if (path.endsWith('/sales-earnings') && days.includes(startDate)) throw trouble;
+      ...listYears(2023), onLoad: ({ path, ...asked }: DateRange & { path: string }) => {
+        if (path.endsWith('/sales-earnings') && days.some(day => isWithin(day, asked))) throw trouble;
       },
     });
     const { transactions, lacking, failure } = await read(refuse('2024-03-06', '2022-08-20'), HISTORY);
-    assert.deepEqual([transactions.length, failure], [2, null]);
-    assert.deepEqual(lacking, ['sales 2024', 'sales 2025', 'sales 2022', 'sales 2023']);
+    assert.deepEqual([transactions.length, failure], [3, null]);
+    assert.deepEqual(lacking, ['sales 2024-03', 'sales 2022-08']);
     const outage = await read(refuse('2025-03-06'), HISTORY);
     assert.equal(outage.failure, trouble.message);
   }

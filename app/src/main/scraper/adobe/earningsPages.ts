@@ -1,7 +1,6 @@
 import { info, warn } from '../../../platform/logger.ts';
 import { addDays, formatUtcDate } from '../../../shared/calendar.ts';
 import type { Clock } from '../../common/clock.ts';
-import { createEarningsTransactionKey } from '../../database/assetDb/helpers.ts';
 import { toNumber } from '../../database/normalization/assets/normalizer/generalHelpers.ts';
 import { normalizeDateOnly } from '../../database/normalization/earnings/normalizer/dates.ts';
 import { getOriginalCurrency, getOriginalEarningsAmount } from '../../database/normalization/earnings/normalizer/fields.ts';
@@ -128,9 +127,7 @@ export function buildSales(transactions: RawEarningsTransaction[], period: strin
       answer.sales.push(sale);
     } else {
       const reason = `a row can’t be read: ${saleDate} ${commissionAmount}`.replace(/\d/g, '9');
-      answer.lacking.push({
-        what: day ?? period, file: String(id), ...(day && { key: createEarningsTransactionKey(sale) }), reason,
-      });
+      answer.lacking.push({ what: day ?? period, file: String(id), reason });
     }
   }
   return answer;

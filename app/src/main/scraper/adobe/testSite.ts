@@ -1,6 +1,6 @@
 import { addDays } from '../../../shared/calendar.ts';
 import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
-import type { RawEarningsTransaction } from '../../database/records.ts';
+import type { DateRange, RawEarningsTransaction } from '../../database/records.ts';
 import { createTestPage, type TestPage } from './testPage.ts';
 
 /** The pages with sales and payments, without a browser. */
@@ -18,7 +18,7 @@ export interface TestSite {
   /** Parts of the page's state that are otherwise. */
   state: object;
   /** Called before each page. */
-  onLoad: (request: { path: string; startDate: string; page: number }) => void;
+  onLoad: (request: DateRange & { path: string; page: number }) => void;
 }
 
 /** How far the site's days are behind those of UTC. */
@@ -32,7 +32,7 @@ export function createTestSite(changes: Partial<TestSite>): TestPage {
   const page = createTestPage(url => {
     const [startDate, endDate] = getDays(url);
     const number = Number(url.searchParams.get('page') ?? 1);
-    site.onLoad({ path: url.pathname, startDate, page: number });
+    site.onLoad({ path: url.pathname, startDate, endDate, page: number });
     const earliest = site.limitDays < Infinity ? addDays(endDate, 1 - site.limitDays) : '';
     const dateStart = [startDate, site.firstDay, earliest].sort().at(-1)!;
     const shown = site.sales.filter(({ saleDate }) => {

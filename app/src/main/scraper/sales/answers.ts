@@ -33,10 +33,8 @@ export interface SalesAnswer {
 export interface LackingSales {
   /** A year, a month or a day as YYYY, YYYY-MM or YYYY-MM-DD. */
   what: string;
-  /** The file of a row whose day can't be read, or that has a key. */
+  /** The file of a row that can't be read. */
   file?: string;
-  /** Under which a row would be stored, where that doesn't depend on what can't be read. */
-  key?: string;
   /** For reports: what is the matter, such as the column that can't be read. */
   reason?: string;
 }

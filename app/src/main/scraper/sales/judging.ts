@@ -21,8 +21,7 @@ export function judgeAnswer(
   const stored = allStored.filter(({ list }) => !answer.lists || answer.lists.includes(list));
   // Where the site's sums are those of the store, all of its sales are there.
   for (const { key, place, missing } of stored) if (missing && answer.asStored?.includes(place!)) verdict.missing.set(key, null);
-  // A row that can't be read any more is still the sale that was read from it.
-  const shownKeys = new Set([...shown, ...answer.lacking].map(({ key }) => key));
+  const shownKeys = new Set(shown.map(({ key }) => key));
   // What has to be looked at again is looked at on another day.
   for (const { key, missing } of stored) {
     if (missing?.from === 'part' && missing.since === today && shownKeys.has(key)) verdict.missing.set(key, missing);
@@ -35,7 +34,6 @@ export function judgeAnswer(
   const isWhole = createWholeCheck(answer, today);
   const replaced: [sale: StoredSale, successor: Sale][] = [];
   const withoutSuccessor: StoredSale[] = [];
-  const lackingTargets = new Set(answer.lacking.map(({ what, file }) => `${what} ${file}`));
   for (const sale of absent) {
     const successor = successors.get(sale);
     // Where a list ends, no later answer tells more.
@@ -47,7 +45,7 @@ export function judgeAnswer(
       verdict.gone.push(sale.key);
     } else if (successor) {
       replaced.push([sale, successor]);
-    } else if (!sale.isOutOfOrder && !lackingTargets.has(`${sale.place} ${sale.file}`)) {
+    } else if (!sale.isOutOfOrder) {
       withoutSuccessor.push(sale);
     }
   }
@@ -94,9 +92,8 @@ export function isUnreadable(
 /** Whether the answer tells if there is such a sale: what it lacks can be this one. */
 function createAnswerCheck({ read, lacking, asStored = [] }: SalesAnswer): (sale: StoredSale) => boolean {
   // Thousands of rows can lack something, and thousands of sales are stored. But the rows name few files and days.
-  const rows = lacking.filter(({ key }) => key === undefined);
-  const files = new Set(rows.map(({ file }) => file));
-  const days = Array.from(new Set(rows.filter(({ file }) => file === undefined).map(({ what }) => what)), getDays);
+  const files = new Set(lacking.map(({ file }) => file));
+  const days = Array.from(new Set(lacking.filter(({ file }) => file === undefined).map(({ what }) => what)), getDays);
   return ({ place, file }) => {
     if (place === null || asStored.includes(place) || files.has(file)) return false;
     return typeof read === 'string' ? days.length === 0 : !days.some(range => isWithin(place, range));
