@@ -80,8 +80,7 @@ test('a public scan that the site cuts off is due on two more days, then after a
     viewSearch: () => ({
       json: JSON.stringify({ search: { gallery: { page: getPage(), assets: [{ id: '1' }], totalNumberOfResults: 1 } } }),
     }),
-    hasElement: () => true,
-    isChosen: () => true,
+    chooseFixedGrid: () => true,
   });
   const agency = { ...getAgency('getty'), portfolioUrl: `${publicSite.origin}/portfolio/ada` };
   const report = createProgressReporter('getty', { stages: [] }, () => {});

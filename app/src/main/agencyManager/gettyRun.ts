@@ -27,17 +27,6 @@ import { createProgressReporter, getGettyStages, sendToEveryWindow } from './pro
 import { bookSales, findDue, markSalesRead, readSales } from './salesRead.ts';
 import { adviseOnFailure, describeError, describeProblems, tolerate } from './updateProblems.ts';
 
-interface Plan {
-  /** The day's full run is done, and only the contributor site is read again. */
-  statusOnly: boolean;
-  areNewSalesDue: boolean;
-  /** New ones, or those that were lacking. */
-  areSalesDue: boolean;
-}
-
-/** Runs a step whose name tells where the run has failed. */
-type TakeStep = <Result>(step: string, work: () => Promise<Result>) => Promise<Result>;
-
 const KEY_LAST_SUCCESS = 'last_successful_run';
 
 /** What a run needs of the world outside the database. */
@@ -51,36 +40,31 @@ export async function scrapeGettyUnlocked(
   { now = new Date(), clock = systemClock, isUnattended = false } = {}, outside = surroundings,
 ): Promise<ScrapeResult> {
   const state = getAgencyState('getty');
-  const { name } = getAgency('getty');
-  if (!state.enabled) return { success: false, message: t('scraper.loginRequired', { agency: name }), state };
+  const agency = { ...getAgency('getty'), portfolioUrl: getCachedGettyPortfolioUrl() ?? undefined };
+  if (!state.enabled) return { success: false, message: t('scraper.loginRequired', { agency: agency.name }), state };
 
   const statusOnly = hasRunToday(getRunState(getDatabase(), 'getty', KEY_LAST_SUCCESS), now);
-  const scrapeWindow = await outside.createScrapeWindow(getAgency('getty'));
-  let currentStep = 'public-profile-url';
-  const take: TakeStep = (step, work) => {
-    currentStep = step;
-    return work();
+  const store = createSalesStore(getDatabase(), 'getty', getStatement);
+  const { isHistoryDue, isLackingDue } = findDue(store, clock);
+  const areNewSalesDue = !statusOnly && (isHistoryDue || areStatementsDue(now));
+  // After the day's full run, only who asks for an update gets what is lacking.
+  const areSalesDue = areNewSalesDue || (isLackingDue && !(statusOnly && isUnattended));
+  const stages = getGettyStages({ earnings: areSalesDue, statusOnly });
+  const assetState = getAssetSyncState('getty');
+  const run: GettyRun = {
+    agency, assetState, isFirstBuild: !assetState.initialImportComplete, isUnattended, now, today: formatLocalDate(now),
+    failures: [], refusals: [], clock, report: createProgressReporter('getty', { stages }, outside.sendProgress),
+    scrapeWindow: await outside.createScrapeWindow(agency), step: '',
   };
   try {
-    const store = createSalesStore(getDatabase(), 'getty', getStatement);
-    const { isHistoryDue, isLackingDue } = findDue(store, clock);
-    const areNewSalesDue = !statusOnly && (isHistoryDue || areStatementsDue(now));
-    // After the day's full run, only who asks for an update gets what is lacking.
-    const areSalesDue = areNewSalesDue || (isLackingDue && !(statusOnly && isUnattended));
-    const stages = getGettyStages({ earnings: areSalesDue, statusOnly });
-    const assetState = getAssetSyncState('getty');
-    return await readGetty({
-      agency: { ...getAgency('getty'), portfolioUrl: getCachedGettyPortfolioUrl() ?? undefined },
-      scrapeWindow, assetState, isFirstBuild: !assetState.initialImportComplete, isUnattended, now, today: formatLocalDate(now),
-      failures: [], refusals: [], clock, report: createProgressReporter('getty', { stages }, outside.sendProgress),
-    }, store, { statusOnly, areNewSalesDue, areSalesDue }, take);
+    return await readGetty(run, store, { statusOnly, areNewSalesDue, areSalesDue });
   } catch (error) {
     if (isDamage(error)) throw error;
     logError('[getty] Run failed:', error);
-    const failure = describeFailure(error, currentStep);
+    const failure = describeFailure(error, run.step);
     return { success: false, ...failure, state: updateAgencyState('getty', { lastError: failure.errorReport }) };
   } finally {
-    await closeScrapeWindow('getty', scrapeWindow);
+    await closeScrapeWindow('getty', run.scrapeWindow);
   }
 }
 
@@ -106,10 +90,15 @@ export function describeFailure(
   };
 }
 
+/** `statusOnly`: the day's full run is done, and only the contributor site is read again. */
 async function readGetty(
-  run: GettyRun, store: SalesStore, { statusOnly, areNewSalesDue, areSalesDue }: Plan, take: TakeStep,
+  run: GettyRun, store: SalesStore, { statusOnly, areNewSalesDue, areSalesDue }: Record<string, boolean>,
 ): Promise<ScrapeSuccess> {
   const db = getDatabase();
+  const take = <Result>(step: string, work: () => Promise<Result>): Promise<Result> => {
+    run.step = step;
+    return work();
+  };
   const accountSummary = statusOnly ? null : await take('public-profile-url', () => signIn(run, 'summary'));
   const publicPart = {
     portfolio: null as object | null, publicScan: { run: false, reason: 'status-only' }, assetDetails: [] as RawAssetRecord[],

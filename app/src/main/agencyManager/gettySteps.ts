@@ -22,9 +22,7 @@ import {
   type ScanDecision, decidePublicScan, getEarningsPlan, getDueMonth, previousMonthKey,
 } from '../scraper/getty/contributor/gettySchedule.ts';
 import { getAssetsToPromote, getEspOnlyAssets } from '../scraper/getty/contributor/promoteAccepted.ts';
-import {
-  getAccountSummary, getAssetDetails, getPortfolio, reconcileMissingSoldAssets,
-} from '../scraper/getty/index.ts';
+import { getAccountSummary, getAssetDetails, getPortfolio, reconcileMissingSoldAssets } from '../scraper/getty/index.ts';
 import { SUBMISSION_STATUS } from '../scraper/getty/submissionModel.ts';
 import { keepKnown } from '../scraper/items/details.ts';
 import { isDue, noteLacking } from '../scraper/lacking.ts';
@@ -40,6 +38,8 @@ import { isPortfolioCheckDue, notePortfolioCheck } from './scanSchedule.ts';
 export interface GettyRun extends Omit<RefreshRun, 'startedAt' | 'reader' | 'isScanDue' | 'details'> {
   /** The whole run belongs to the day on which it began. */
   now: Date;
+  /** Where the run is, for a report of its failure. */
+  step: string;
 }
 
 const REFRESH_TIMEOUT_MS = 30_000;

@@ -6,7 +6,6 @@ import { lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { openAccountPage } from './accountManagement.ts';
-import { ALL_CONTENT, loadPortfolioFilter } from './portfolioCounts.ts';
 import { isPortfolioAddress } from './publicPages.ts';
 
 const PROFILE_TIMEOUT_MS = 30_000;
@@ -31,15 +30,12 @@ export async function getAccountSummary(
     clock,
   });
   if (!contributorId) throw new Error('Getty contributor ID could not be found on the account profile page.');
-  const publicProfileUrl = links.find(isPortfolioAddress) ?? null;
-  const portfolio = publicProfileUrl && await loadPortfolioFilter(scrapeWindow, publicProfileUrl, ALL_CONTENT, clock);
   const contentTypes = rows.filter(cells => cells.length >= 5).map(createContentType);
   return {
     contributorId,
     contributorName: portfolioName,
-    publicProfileUrl,
+    publicProfileUrl: links.find(isPortfolioAddress) ?? null,
     portfolioText: portfolioName,
-    portfolioSize: portfolio ? portfolio.total : null,
     // No page tells a balance.
     availableEarnings: 0,
     yearToDateDownloads: contentTypes.reduce((sum, { yearToDateDownloads }) => sum + (yearToDateDownloads ?? 0), 0),

@@ -5,7 +5,7 @@ import type { Clock } from '../../common/clock.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
 import { openPage } from '../pages/openPage.ts';
 import { pollPage } from '../pages/pageLoading.ts';
-import { inPage, waitInPage } from '../pages/pageScript.ts';
+import { inPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { contributorSite, publicSite } from './sites.ts';
@@ -135,8 +135,6 @@ async function clearFilters(scrapeWindow: ScrapePage, clock: Clock): Promise<voi
   await clock.sleep(250);
   if (await click('clear-filters')) await clock.sleep(750);
   await click('close-search-and-filter-drawer');
-  const waiting = { timeoutMs: LIST_TIMEOUT_MS, failure: 'Getty ESP batch list did not finish loading.', clock };
-  await waitInPage(scrapeWindow, waiting, listBatchLinks, CARD);
 }
 
 /** Runs in the page, as the ones below. */

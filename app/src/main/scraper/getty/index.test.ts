@@ -106,6 +106,7 @@ test('after a login even a run that only reads uploads looks whose account it is
 
   host['/Account/Profile'] = profile;
   assertUpdated(await refresh());
+  assert.equal(site.requests.some(({ path }) => path.startsWith('/portfolio')), false, 'the public site can be out of order');
   assert.equal(site.requests.some(({ path }) => path.startsWith('/api/submission')), true);
 });
 

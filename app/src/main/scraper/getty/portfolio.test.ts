@@ -35,8 +35,7 @@ function createSite(show: (query: URLSearchParams, page: number) => Gallery) {
       // A page without results still has the data of the page before.
       return { json: JSON.stringify({ search: { gallery: isEmptyShown ? { page: 1, assets: [{ id: 'old' }] } : gallery } }), isEmptyShown };
     },
-    hasElement: () => true,
-    isChosen: () => true,
+    chooseFixedGrid: () => true,
   };
   const window = createTestPage(() => ({}), answers);
   window.fetch = async url => {

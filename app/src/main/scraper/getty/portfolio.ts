@@ -5,7 +5,7 @@ import { toText } from '../../database/assetDb/helpers.ts';
 import type { AssetSyncState, RawAssetRecord } from '../../database/records.ts';
 import { openPage } from '../pages/openPage.ts';
 import { pollPage } from '../pages/pageLoading.ts';
-import { hasElement, lookInPage } from '../pages/pageScript.ts';
+import { lookInPage } from '../pages/pageScript.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { repeatAttempt, requireNoTrouble } from '../pages/site.ts';
 import { isOutOfReach, SiteError } from '../pages/siteError.ts';
@@ -26,8 +26,9 @@ const RENDERED_PAGES = 2;
 const PAGE_PAUSE_MS = 1000;
 
 const FIXED_GRID = 'button[data-cy="grid-toggle-fixed"]';
-const GRID_SEARCH_MS = 5000;
-const GRID_CHANGE_MS = 3000;
+const GRID_TIMEOUT_MS = 5000;
+/** Before that, another click could take the choice back. */
+const GRID_CHANGE_MS = 1000;
 
 interface PortfolioScanOptions extends AssetScanOptions {
   /** Also opens every batch on the contributor site, which takes long. The window has to be signed in. */
@@ -115,7 +116,10 @@ export async function getPortfolioPage(
     repeatsAlways: true,
     clock,
   });
-  await selectFixedGrid(scrapeWindow, clock);
+  const isGridFixed = await pollPage(
+    () => lookInPage(scrapeWindow, chooseFixedGrid, FIXED_GRID), { timeoutMs: GRID_TIMEOUT_MS, intervalMs: GRID_CHANGE_MS, clock },
+  );
+  if (!isGridFixed) warn('[getty] The fixed grid could not be chosen.');
   return assets;
 }
 
@@ -126,24 +130,10 @@ function findAssets(gallery: Gallery | null, page: number): RawAssetRecord[] | n
   return isPage ? gallery.assets : null;
 }
 
-/** Shows more items on a page from then on. It only saves time, so nothing depends on it. */
-async function selectFixedGrid(scrapeWindow: ScrapePage, clock: Clock): Promise<void> {
-  const lookForButton = () => lookInPage(scrapeWindow, hasElement, FIXED_GRID);
-  const lookForChange = () => lookInPage(scrapeWindow, isChosen, FIXED_GRID);
-  const isThere = await pollPage(lookForButton, { timeoutMs: GRID_SEARCH_MS, clock });
-  if (!isThere) return warn('[getty] Fixed Grid button could not be found.');
-  if (await lookForChange()) return;
-  await lookInPage(scrapeWindow, clickButton, FIXED_GRID);
-  if (await pollPage(lookForChange, { timeoutMs: GRID_CHANGE_MS, clock })) return;
-  warn('[getty] Fixed Grid selection could not be confirmed.');
-}
-
-/** Runs in the page, as the one below. */
-function clickButton(_page: unknown, selector: string): void {
-  document.querySelector<HTMLElement>(selector)?.click();
-}
-
-function isChosen(_page: unknown, selector: string): boolean {
+/** Runs in the page. From then on, it shows more items. */
+function chooseFixedGrid(_page: unknown, selector: string): boolean {
   const button = document.querySelector<HTMLElement>(selector);
-  return button?.ariaChecked === 'true' || button?.dataset.state === 'on';
+  const isChosen = button?.ariaChecked === 'true' || button?.dataset.state === 'on';
+  if (!isChosen) button?.click();
+  return isChosen;
 }

@@ -4,15 +4,13 @@ import { systemClock } from '../../common/clock.ts';
 import type { PortfolioSnapshot } from '../../database/records.ts';
 import { openPage } from '../pages/openPage.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
-import { type Gallery, lookAtGallery } from './publicPages.ts';
+import { lookAtGallery } from './publicPages.ts';
 import { publicSite } from './sites.ts';
 
 /** The site's own keys for a part of a portfolio. */
 export type PortfolioFilter = Partial<Record<'assettype' | 'mediatype' | 'assetfiletype', string>>;
 
 const FILTER_TIMEOUT_MS = 15_000;
-
-export const ALL_CONTENT: PortfolioFilter = { assettype: 'image,film' };
 
 /** The parts of a portfolio, by the names of their counts. The site counts vectors among the illustrations. */
 export const PORTFOLIO_PARTS: Record<string, PortfolioFilter> = {
@@ -26,10 +24,20 @@ export const PORTFOLIO_PARTS: Record<string, PortfolioFilter> = {
 export async function getPortfolio(
   scrapeWindow: ScrapePage, agency: AgencyConfig, clock = systemClock,
 ): Promise<PortfolioSnapshot> {
-  const load = (filter: PortfolioFilter) => loadPortfolioFilter(scrapeWindow, agency.portfolioUrl!, filter, clock);
-  const { total: portfolioSize, pageSize, lastPage } = await load(ALL_CONTENT);
+  const load = (filter: PortfolioFilter) => openPage(scrapeWindow, publicSite, {
+    step: 'portfolio counts',
+    address: createPortfolioAddress(agency.portfolioUrl!, filter, 'mostpopular'),
+    find: async () => {
+      const gallery = await lookAtGallery(scrapeWindow);
+      return gallery?.total === null ? null : gallery;
+    },
+    timeoutMs: FILTER_TIMEOUT_MS,
+    failure: `Getty/iStock portfolio filter could not be retrieved: ${JSON.stringify(filter)}`,
+    clock,
+  });
+  const { total: portfolioSize, pageSize, lastPage } = await load({ assettype: 'image,film' });
   const publicProfileUrl = scrapeWindow.getUrl();
-  const counts: Record<string, number> = { portfolioSize };
+  const counts: Record<string, number | null> = { portfolioSize };
   for (const [name, filter] of Object.entries(PORTFOLIO_PARTS)) counts[name] = (await load(filter)).total;
   info('[getty] Portfolio:', counts);
   const scrapedAt = new Date(clock.now()).toISOString();
@@ -46,23 +54,4 @@ export function createPortfolioAddress(portfolioUrl: string, filter: PortfolioFi
   for (const key of ['assettype', 'mediatype', 'assetfiletype', 'sort', 'page']) address.searchParams.delete(key);
   for (const [key, value] of Object.entries({ ...filter, sort, page: '1' })) address.searchParams.append(key, value);
   return address.href;
-}
-
-export function loadPortfolioFilter(
-  scrapeWindow: ScrapePage, portfolioUrl: string, filter: PortfolioFilter, clock = systemClock,
-): Promise<Gallery & { total: number }> {
-  const address = createPortfolioAddress(portfolioUrl, filter, 'mostpopular');
-  return openPage(scrapeWindow, publicSite, {
-    step: 'portfolio counts',
-    address,
-    isOpen: scrapeWindow.getUrl() === address,
-    find: async () => {
-      const gallery = await lookAtGallery(scrapeWindow);
-      const total = gallery?.total ?? null;
-      return gallery && total !== null ? { ...gallery, total } : null;
-    },
-    timeoutMs: FILTER_TIMEOUT_MS,
-    failure: `Getty/iStock portfolio filter could not be retrieved: ${JSON.stringify(filter)}`,
-    clock,
-  });
 }

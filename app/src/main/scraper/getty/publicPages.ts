@@ -9,14 +9,7 @@ import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { publicSite } from './sites.ts';
 
 /** The results of a search that a page shows. */
-export interface Gallery {
-  page: number | null;
-  lastPage: number | null;
-  pageSize: number | null;
-  /** How many results there are on all pages. */
-  total: number | null;
-  assets: RawAssetRecord[] | null;
-}
+export type Gallery = NonNullable<ReturnType<typeof readGallery>>;
 
 const NO_RESULTS: Gallery = { page: null, lastPage: null, pageSize: null, total: 0, assets: [] };
 
@@ -62,8 +55,8 @@ export function findPageData<Data extends object>(
   return null;
 }
 
-/** Numbers can be texts there. */
-export function readGallery(data: object | null): Gallery | null {
+/** `total` counts the results on all pages. Numbers can be texts there. */
+export function readGallery(data: object | null) {
   const { search } = (data ?? {}) as { search?: { gallery?: Record<string, unknown>; totalNumberOfResults?: unknown } };
   const gallery = search?.gallery;
   if (!gallery) return null;
@@ -72,7 +65,7 @@ export function readGallery(data: object | null): Gallery | null {
     lastPage: toNumber(gallery.lastPage),
     pageSize: toNumber(gallery.pageSize),
     total: toNumber(gallery.totalNumberOfResults ?? search.totalNumberOfResults),
-    assets: Array.isArray(gallery.assets) ? gallery.assets : null,
+    assets: Array.isArray(gallery.assets) ? gallery.assets as RawAssetRecord[] : null,
   };
 }
 

@@ -9,19 +9,11 @@ import type { AssetDetail, SoldAssetCandidate } from './soldAssetRecord.ts';
 
 /** Finding the public page of an item of which a statement tells little more than the number. */
 
-interface AssetPage {
-  component: AssetDetail;
-  /** After redirects. */
-  address: string;
-}
-
 /** Where the data of a search can have its results. */
 const RESULT_KEYS = ['search.gallery.assets', 'gallery.assets', 'assets'];
 
-type Candidate = Pick<SoldAssetCandidate, 'sourceAssetId' | 'assetType' | 'alternateAssetNumber'>;
-
 /** The item's page, by a short address or by the site's search; null when there is none any more. */
-export async function findAssetPage(scrapeWindow: ScrapePage, candidate: Candidate): Promise<AssetPage | null> {
+export async function findAssetPage(scrapeWindow: ScrapePage, candidate: SoldAssetCandidate) {
   const { sourceAssetId } = candidate;
   const shortAddress = buildIstockAssetUrl(candidate);
   const guessed = shortAddress && await requestAssetPage(scrapeWindow, shortAddress, sourceAssetId);
@@ -33,7 +25,7 @@ export async function findAssetPage(scrapeWindow: ScrapePage, candidate: Candida
 }
 
 /** A short address, from which the site leads to the item's page when the second number is the right one. */
-export function buildIstockAssetUrl({ sourceAssetId, assetType, alternateAssetNumber }: Candidate): string | null {
+export function buildIstockAssetUrl({ sourceAssetId, assetType, alternateAssetNumber }: SoldAssetCandidate): string | null {
   const [digits] = /\d+/.exec(alternateAssetNumber ?? '') ?? [];
   if (!digits || (assetType !== 'photo' && assetType !== 'video')) return null;
   const id = encodeURIComponent(sourceAssetId);
@@ -45,7 +37,7 @@ export function buildIstockAssetUrl({ sourceAssetId, assetType, alternateAssetNu
  * straight to the item.
  */
 export async function findCanonicalIstockUrl(
-  scrapeWindow: ScrapePage, { sourceAssetId, assetType }: Candidate,
+  scrapeWindow: ScrapePage, { sourceAssetId, assetType }: SoldAssetCandidate,
 ): Promise<string | null> {
   for (const type of assetType === 'video' ? ['film', 'image'] : ['image', 'film']) {
     const search = `${publicSite.origin}/search/2/${type}?phrase=${encodeURIComponent(sourceAssetId)}`;
@@ -64,7 +56,7 @@ export async function findCanonicalIstockUrl(
   return null;
 }
 
-async function requestAssetPage(scrapeWindow: ScrapePage, url: string, id: string): Promise<AssetPage | null> {
+async function requestAssetPage(scrapeWindow: ScrapePage, url: string, id: string) {
   return attempt(id, async () => {
     const { address, html } = await requestPublicPage(scrapeWindow, url);
     const component = findDetail(html, id);
@@ -73,7 +65,7 @@ async function requestAssetPage(scrapeWindow: ScrapePage, url: string, id: strin
 }
 
 /** For a page that fills itself only in a window. */
-async function loadAssetPage(scrapeWindow: ScrapePage, url: string, id: string): Promise<AssetPage | null> {
+async function loadAssetPage(scrapeWindow: ScrapePage, url: string, id: string) {
   return attempt(id, async () => {
     await scrapeWindow.load(url);
     const component = findDetail(await lookInPage(scrapeWindow, () => document.documentElement.outerHTML) ?? '', id);

@@ -17,11 +17,6 @@ export interface AssetDetail {
   [field: string]: unknown;
 }
 
-interface Keyword {
-  text?: string;
-  type?: string;
-}
-
 /**
  * Where the page has what a record of the public portfolio holds, the preferred place first. Absent values are null, so
  * that resolved items look like scanned ones.
@@ -82,7 +77,7 @@ export function buildResolvedAsset(
   const sourceId = toText(asset.assetId ?? asset.id ?? candidate.sourceAssetId);
   if (!sourceId) return null;
   const isVideo = candidate.assetType === 'video';
-  const keywords = (Array.isArray(asset.keywords) ? asset.keywords : []) as Keyword[];
+  const keywords = (Array.isArray(asset.keywords) ? asset.keywords : []) as { text?: string; type?: string }[];
   const lastSize = Array.isArray(asset.imageSizes) ? asset.imageSizes.at(-1) : null;
   const resolved = {
     sourceId,

@@ -14,12 +14,6 @@ export type StatementRow = Record<string, string>;
 
 type FindStored = NonNullable<EarningsReadOptions['findStored']>;
 
-interface Statement {
-  transactions: RawEarningsTransaction[];
-  /** How many rows have an amount and give no transaction. */
-  lost: number;
-}
-
 /** The site writes the months of its statements in the contributor's language. */
 const MONTH_LANGUAGES = ['en', 'nl', 'de', 'es', 'fr', 'it', 'pt'];
 
@@ -45,7 +39,7 @@ export const connectSyntheticAssets: RawAssetRecord[] = (['Photo', 'Video'] as c
  */
 export function readStatements(
   texts: readonly string[], channel: Channel, findStored: FindStored = () => null,
-): Statement {
+) {
   const rows: StatementRow[] = [];
   for (const text of texts) {
     const known = new Set(rows.map(row => JSON.stringify(row)));
@@ -56,6 +50,7 @@ export function readStatements(
   const read = rows.map(row => createTransaction(row, channel));
   return {
     transactions: keepApart(read.filter(transaction => transaction !== null), findStored),
+    // Their amounts are missing in the books.
     lost: rows.filter((row, index) => !read[index] && row['Gross Royalty in USD']?.trim()).length,
   };
 }

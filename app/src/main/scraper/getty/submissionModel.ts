@@ -1,5 +1,4 @@
 import type { RawRecord } from '../../database/assetDb/helpers.ts';
-import type { SubmissionBatch } from '../../database/assetDb/submissionBatches.ts';
 import type { NormalizedSubmission } from '../../database/assetDb/submissionsStore.ts';
 import { getSubmissionMediaType } from '../items/submissionMediaType.ts';
 import { textOrNull } from '../items/submissionStatus.ts';
@@ -24,14 +23,6 @@ export const MEDIA_KIND = {
   ILLUSTRATION: 'illustration',
   UNKNOWN: 'unknown',
 } as const;
-
-/** An item that was never submitted has no `master_id` yet, and a failed upload can lack its name. */
-export const REQUIRED_CONTRIBUTION_FIELDS = ['id', 'status'] as const;
-
-export interface Batch extends SubmissionBatch {
-  submissionType: string | null;
-  counts: ReturnType<typeof readCounts>;
-}
 
 /** The texts that are stored as they are, by the names that the interface gives them. */
 const TEXT_FIELDS: Partial<Record<keyof NormalizedSubmission, string>> = {
@@ -62,17 +53,8 @@ export function getMediaKind(submissionType: unknown): string {
   return type.includes('still') ? MEDIA_KIND.PHOTO : MEDIA_KIND.UNKNOWN;
 }
 
-/** The number that the item has everywhere at the agency; until there is one, that of its upload. */
-export function getSourceKey(contribution: RawRecord): string {
-  return textOrNull(contribution.master_id) ?? createContributionKey(contribution);
-}
-
 export function createContributionKey({ id }: RawRecord): string {
   return `contribution:${textOrNull(id)}`;
-}
-
-export function findMissingContributionFields(contribution: RawRecord | null): string[] {
-  return REQUIRED_CONTRIBUTION_FIELDS.filter(field => textOrNull(contribution?.[field]) === null);
 }
 
 export function normalizeContribution(
@@ -83,7 +65,8 @@ export function normalizeContribution(
   const toFlag = (value: unknown): 0 | 1 => (value === true ? 1 : 0);
   return {
     ...Object.fromEntries(Object.entries(TEXT_FIELDS).map(([field, name]) => [field, textOrNull(contribution[name])])),
-    sourceId: getSourceKey(contribution),
+    // The number that the item has everywhere at the agency; until there is one, that of its upload.
+    sourceId: textOrNull(contribution.master_id) ?? createContributionKey(contribution),
     batchId,
     batchName: name,
     status: getSubmissionStatusKey(contribution),
@@ -99,7 +82,9 @@ export function normalizeContribution(
   };
 }
 
-export function normalizeBatch(batch: RawRecord): Batch {
+export type Batch = ReturnType<typeof normalizeBatch>;
+
+export function normalizeBatch(batch: RawRecord) {
   const updatedAtSource = textOrNull(batch.updated_at);
   const counts = readCounts(batch);
   return {
@@ -111,13 +96,6 @@ export function normalizeBatch(batch: RawRecord): Batch {
     counts,
     fingerprint: `${updatedAtSource ?? ''}|${JSON.stringify(counts)}`,
   };
-}
-
-/** The batches that have changed since they were stored. */
-export function findChangedBatches(
-  storedFingerprints: ReadonlyMap<string, string>, currentBatches: readonly Batch[],
-): Batch[] {
-  return currentBatches.filter(({ batchId, fingerprint }) => storedFingerprints.get(batchId) !== fingerprint);
 }
 
 function readCounts(batch: RawRecord) {

@@ -18,8 +18,7 @@ import { textOrNull } from '../../items/submissionStatus.ts';
 import { listDue, noteLacking } from '../../lacking.ts';
 import { ERROR_KIND, GettyScrapeError } from '../../pages/siteError.ts';
 import {
-  type Batch, SUBMISSION_STATUS, createContributionKey, findChangedBatches,
-  normalizeBatch, normalizeContribution,
+  type Batch, SUBMISSION_STATUS, createContributionKey, normalizeBatch, normalizeContribution,
 } from '../submissionModel.ts';
 import type { EspClient } from './espClient.ts';
 
@@ -42,7 +41,8 @@ export async function syncContributorBatches({
   const batches = readBatchList(await client.listBatches());
   const today = formatLocalDate(new Date(now));
   const notes = getLackingNotes(db, 'getty', ['batch']);
-  const changedBatches = findChangedBatches(getStoredBatchFingerprints(db, 'getty'), batches);
+  const fingerprints = getStoredBatchFingerprints(db, 'getty');
+  const changedBatches = batches.filter(({ batchId, fingerprint }) => fingerprints.get(batchId) !== fingerprint);
   // In another order each time: batches that never come must not keep the others from being asked for.
   const dueIds = listDue(shuffle(notes, random), today).map(({ what }) => what);
   const dueBatches = dueIds.flatMap(id => batches.filter(({ batchId }) => batchId === id));
@@ -130,7 +130,7 @@ export async function syncContributorBatches({
   /** Only a batch that was read completely, or is listed no more, tells that an item has left it. */
   function markGoneItems(): void {
     const listedIds = new Set(batches.map(({ batchId }) => batchId));
-    const vanishedIds = [...getStoredBatchFingerprints(db, 'getty').keys()].filter(id => !listedIds.has(id));
+    const vanishedIds = [...fingerprints.keys()].filter(id => !listedIds.has(id));
     const { moved, kept } = inTransaction(db, () => {
       clearBatchFingerprints(db, 'getty', vanishedIds);
       replaceLackingNotes(db, 'getty', notes.filter(({ what }) => !listedIds.has(what)), []);

@@ -1,14 +1,16 @@
 import type { Clock } from '../../../common/clock.ts';
 import type { RawRecord } from '../../../database/assetDb/helpers.ts';
 import { isWholeList } from '../../items/statusSync.ts';
+import { textOrNull } from '../../items/submissionStatus.ts';
 import { type PageFetchResult, getPauseMs, getRetryDelayMs } from '../../pages/requestKit.ts';
 import { repeatAttempt } from '../../pages/site.ts';
 import { ERROR_KIND, GettyScrapeError, type StepDetails } from '../../pages/siteError.ts';
 import { contributorSite } from '../sites.ts';
-import { REQUIRED_CONTRIBUTION_FIELDS, findMissingContributionFields } from '../submissionModel.ts';
 
 export const API_BASE = '/api/submission/v1';
 export const BATCH_PAGE_SIZE = 20;
+/** An item that was never submitted has no `master_id` yet, and a failed upload can lack its name. */
+const REQUIRED_CONTRIBUTION_FIELDS = ['id', 'status'];
 
 export type EspClient = ReturnType<typeof createEspClient>;
 
@@ -38,7 +40,7 @@ export function createEspClient(fetchJson: (path: string) => Promise<PageFetchRe
       batches.push(...items);
       const lastPage = Math.ceil(total / BATCH_PAGE_SIZE) + 2;
       if (batches.length < total && items.length > 0 && page < lastPage) continue;
-      if (batches.length === total || isWholeList(batches.length, total)) return batches;
+      if (isWholeList(batches.length, total)) return batches;
       throw createShapeError(step, {
         message: `Collected ${batches.length} batches but Getty reports ${total}.`, expected: `${total} batches`,
         found: { collected: batches.length },
@@ -55,7 +57,7 @@ export function createEspClient(fetchJson: (path: string) => Promise<PageFetchRe
       message: 'The batch items have an unexpected structure.', expected: 'array of contributions',
     });
     for (const item of items) {
-      const missing = findMissingContributionFields(item);
+      const missing = REQUIRED_CONTRIBUTION_FIELDS.filter(field => textOrNull(item?.[field]) === null);
       if (missing.length === 0) continue;
       throw createShapeError(step, {
         message: `An item is missing required fields: ${missing.join(', ')}.`, url: path,

@@ -1,15 +1,8 @@
-import {
-  formatLocalDate, getMonthNumber, localCalendarDateKey, toMonthKey,
-} from '../../../../shared/calendar.ts';
+import { formatLocalDate, getMonthNumber, localCalendarDateKey, toMonthKey } from '../../../../shared/calendar.ts';
 
 /** Statements of the last month come out about the middle of the next one. Both days belong to the window. */
 export const EARNINGS_WINDOW_FIRST_DAY = 15;
 export const EARNINGS_WINDOW_LAST_DAY = 25;
-
-export interface ScanDecision {
-  run: boolean;
-  reason: 'first-run' | 'count-not-increased' | 'scanned-within-30-days' | 'count-increased' | 'check-due' | 'status-only';
-}
 
 export function hasRunToday(lastSuccessAt: string | null, now: Date): boolean {
   return lastSuccessAt !== null && localCalendarDateKey(lastSuccessAt) === localCalendarDateKey(now);
@@ -34,6 +27,8 @@ export function getDueMonth(date: Date): string {
   return toMonthKey(getMonthNumber(formatLocalDate(date)) - monthsBack);
 }
 
+export type ScanDecision = ReturnType<typeof decidePublicScan>;
+
 /** Whether to look on the public site for items that are new, changed or gone. */
 export function decidePublicScan(
   { initialImportComplete, publicCount, previousPublicCount, isCheckDue, areBatchesLacking }: {
@@ -45,7 +40,7 @@ export function decidePublicScan(
     /** Then nothing but the public site tells of new items. */
     areBatchesLacking: boolean;
   },
-): ScanDecision {
+) {
   if (!initialImportComplete) return { run: true, reason: 'first-run' };
   const hasGrown = publicCount !== null && previousPublicCount !== null && publicCount > previousPublicCount;
   if (isCheckDue || (hasGrown && areBatchesLacking)) return { run: true, reason: hasGrown ? 'count-increased' : 'check-due' };
