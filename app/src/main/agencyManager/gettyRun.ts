@@ -1,5 +1,5 @@
 import { error as logError, warn } from '../../platform/logger.ts';
-import type { RefreshError, ScrapeResult, ScrapeSuccess } from '../../shared/agencies.ts';
+import type { ScrapeResult, ScrapeSuccess } from '../../shared/agencies.ts';
 import { formatLocalDate } from '../../shared/calendar.ts';
 import { getAgency } from '../agencies/agencies.ts';
 import { getAgencyState, updateAgencyState } from '../agencies/agencyState.ts';
@@ -17,7 +17,7 @@ import { enrichAssetsFromSubmissions } from '../scraper/getty/contributor/enrich
 import { hasRunToday, previousMonthKey } from '../scraper/getty/contributor/gettySchedule.ts';
 import { getCachedGettyPortfolioUrl } from '../scraper/getty/gettyPortfolioUrl.ts';
 import { getEarnings, getStatement } from '../scraper/getty/index.ts';
-import { type ErrorReport, GettyScrapeError, SiteError } from '../scraper/pages/siteError.ts';
+import { GettyScrapeError, SiteError } from '../scraper/pages/siteError.ts';
 import { closeScrapeWindow, createScrapeWindow } from './agencyWindows.ts';
 import {
   areStatementsDue, compareSites, completeSoldItems, countPublicItems, type GettyRun, promoteAcceptedItems,
@@ -69,9 +69,7 @@ export async function scrapeGettyUnlocked(
 }
 
 /** The user's message for a failure, and what a bug report may hold of it. */
-export function describeFailure(
-  error: unknown, currentStep: string,
-): { message: string; error: RefreshError; errorReport: ErrorReport } {
+export function describeFailure(error: unknown, currentStep: string) {
   const { name, message } = describeError(error);
   const { code, status } = error instanceof SiteError ? error : { code: null, status: null };
   const failure = error instanceof GettyScrapeError

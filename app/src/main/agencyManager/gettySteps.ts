@@ -14,7 +14,7 @@ import { getSubmissionIds } from '../database/assetDb/submissionsStore.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';
 import { getPortfolioTotal } from '../database/newestSnapshots.ts';
 import { normalizePendingAssets } from '../database/normalization/assets/index.ts';
-import type { AccountSummary, Lacking, PortfolioSnapshot, RawAssetRecord } from '../database/records.ts';
+import type { AccountSummary, Lacking, RawAssetRecord } from '../database/records.ts';
 import { syncContributorBatches } from '../scraper/getty/contributor/contributorSync.ts';
 import { evaluateCrossCheck } from '../scraper/getty/contributor/crossCheck.ts';
 import { createEspClient } from '../scraper/getty/contributor/espClient.ts';
@@ -41,8 +41,6 @@ export interface GettyRun extends Omit<RefreshRun, 'startedAt' | 'reader' | 'isS
   /** Where the run is, for a report of its failure. */
   step: string;
 }
-
-const REFRESH_TIMEOUT_MS = 30_000;
 
 // The items that the public list should hold. Those that were accepted and are not public yet have no status, and sold ones
 // that were on no list (`missing_asset`) are shown only on pages of their own.
@@ -108,9 +106,7 @@ export async function signIn(run: GettyRun, stage = 'session'): Promise<AccountS
 }
 
 /** Counts what buyers can find, and decides by that whether to look for new items there. */
-export async function countPublicItems(
-  { agency, scrapeWindow, isFirstBuild, now, today, clock, report }: GettyRun,
-): Promise<{ portfolio: PortfolioSnapshot; decision: ScanDecision }> {
+export async function countPublicItems({ agency, scrapeWindow, isFirstBuild, now, today, clock, report }: GettyRun) {
   const db = getDatabase();
   report('portfolio');
   const portfolio = await getPortfolio(scrapeWindow, agency, clock);
@@ -186,10 +182,9 @@ export async function syncBatches(run: GettyRun) {
     client: createEspClient(path => requestJson(scrapeWindow, path), clock),
     db: getDatabase(),
     // Whatever comes of it, the next request will tell.
-    refresh: () => scrapeWindow.load(scrapeWindow.getUrl(), { timeoutMs: REFRESH_TIMEOUT_MS }).catch(() => {}),
+    refresh: () => scrapeWindow.load(scrapeWindow.getUrl()).catch(() => {}),
     onProgress: (fetched, total) => report('batches', fetched, total),
-    now: new Date(clock.now()).toISOString(),
-    random: clock.random,
+    clock,
   });
   try {
     return await sync();

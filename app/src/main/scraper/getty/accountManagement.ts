@@ -9,8 +9,6 @@ import { repeatAttempt, requireNoTrouble, requireSitePage } from '../pages/site.
 import { SiteError } from '../pages/siteError.ts';
 import { accountSite, contributorSite } from './sites.ts';
 
-type AccountPageRequest<Found> = PageRequest<Found> & { clock: Clock };
-
 const ENTRY_PATH = '/Account';
 const LINK_TIMEOUT_MS = 15_000;
 /** As long as any page may take. */
@@ -23,7 +21,7 @@ const MOST_ATTEMPTS = 6;
  * Opens a page of the Account Management site. Its session is shorter than that of the contributor site and comes from
  * there: without one, every address leads back.
  */
-export function openAccountPage<Found>(scrapeWindow: ScrapePage, request: AccountPageRequest<Found>): Promise<Found> {
+export function openAccountPage<Found>(scrapeWindow: ScrapePage, request: PageRequest<Found> & { clock: Clock }): Promise<Found> {
   const { step, address, clock } = request;
   return repeatAttempt(accountSite, { step, attempts: MOST_ATTEMPTS, retryDelayMs: 500, clock }, async () => {
     const wanted = new URL(address, accountSite.origin).href;

@@ -10,13 +10,6 @@ import { isPortfolioAddress } from './publicPages.ts';
 
 const PROFILE_TIMEOUT_MS = 30_000;
 
-const ELEMENTS = {
-  contributorId: '#Details_VendorId, input[name="Details.VendorId"], input[name$="VendorId"]',
-  form: 'form[action*="/Account/Profile"]',
-  portfolioName: '#Details_ProfileAttributes_PortfolioName',
-  contentTypes: ['main.content table.table.table-striped', 'table.table.table-striped'],
-};
-
 /** Who the contributor is to buyers, and where their portfolio is. */
 export async function getAccountSummary(
   scrapeWindow: ScrapePage, _agency: AgencyConfig, clock = systemClock,
@@ -24,7 +17,7 @@ export async function getAccountSummary(
   const { contributorId, portfolioName, links, rows } = await openAccountPage(scrapeWindow, {
     step: 'account profile',
     address: '/Account/Profile',
-    find: () => lookInPage(scrapeWindow, readProfile, ELEMENTS),
+    find: () => lookInPage(scrapeWindow, readProfile),
     timeoutMs: PROFILE_TIMEOUT_MS,
     failure: 'Getty authenticated account profile could not be loaded.',
     clock,
@@ -65,14 +58,15 @@ function normalizeContentType(label: string, index: number): string {
 }
 
 /** Runs in the page. The contributor's own name and address stand there too, and stay there. */
-function readProfile(page: PageTools, elements: typeof ELEMENTS) {
-  const field = document.querySelector<HTMLInputElement>(elements.contributorId);
-  if (!field || !(field.form ?? document.querySelector(elements.form))) return null;
-  const table = elements.contentTypes.map(selector => document.querySelector<HTMLTableElement>(selector)).find(Boolean);
+function readProfile(page: PageTools) {
+  const field = document.querySelector<HTMLInputElement>('#Details_VendorId, input[name$="VendorId"]');
+  if (!field || !(field.form ?? document.querySelector('form[action*="/Account/Profile"]'))) return null;
+  const table = document.querySelector<HTMLTableElement>('main.content table.table.table-striped')
+    ?? document.querySelector<HTMLTableElement>('table.table.table-striped');
   const rows = Array.from(table?.tBodies ?? []).flatMap(body => Array.from(body.rows));
   return {
     contributorId: field.value,
-    portfolioName: document.querySelector<HTMLInputElement>(elements.portfolioName)?.value ?? null,
+    portfolioName: document.querySelector<HTMLInputElement>('#Details_ProfileAttributes_PortfolioName')?.value ?? null,
     links: Array.from(document.querySelectorAll<HTMLAnchorElement>('a[href*="/portfolio/"]'), link => link.href),
     rows: rows.map(row => page.texts('td', row)),
   };

@@ -21,15 +21,8 @@ const NEXT_PAGE_TIMEOUT_MS = 10_000;
 const maximumGettyBatchPages = 100;
 
 const CARD = '[data-cy="submission-batch-list-item"]';
+const DETAILS_BUTTON = '[data-cy="submission-batch-show-details-button"]';
 const NEXT_PAGE = 'button[aria-label="Go to next page"]';
-const STATUS_COUNTS = {
-  accepted: 'accepted',
-  rejected: 'rejected',
-  needsRevision: 'needs-revision',
-  inReview: 'in-review',
-  notSubmitted: 'not-submitted',
-};
-
 /** Every published item in the order of the list. */
 export async function getGettyBatchAssetDetails(scrapeWindow: ScrapePage, clock: Clock): Promise<RawAssetRecord[]> {
   await openPage(scrapeWindow, contributorSite, {
@@ -52,37 +45,29 @@ export async function getGettyBatchAssetDetails(scrapeWindow: ScrapePage, clock:
     }, { timeoutMs: NEXT_PAGE_TIMEOUT_MS, clock });
     if (!signature) break;
     lastSignature = signature;
-    await readBatchPage();
+    for (let index = 0; await readBatch(index);) index += 1;
     if (!await inPage(scrapeWindow, clickEnabled, NEXT_PAGE)) break;
   }
   info(`[getty] ESP batch scan found ${assets.length} published asset record(s).`);
   return assets;
 
-  async function readBatchPage(): Promise<void> {
-    for (let index = 0; ; index += 1) {
-      const card = await readCard(index);
-      if (!card) return;
-      const batch = createBatchSummary(card);
-      // The site shows a batch again when a new one has moved the list on.
-      if (batch.batchId && processedIds.has(batch.batchId)) continue;
-      if (batch.batchId) processedIds.add(batch.batchId);
-      const rows = card.rows.length > 0 ? card.rows : await openBatch(index);
-      assets.push(...createBatchAssets(rows, batch));
-    }
-  }
-
-  function readCard(index: number): Promise<BatchCard | null> {
-    return inPage(scrapeWindow, readBatchCard, CARD, index, STATUS_COUNTS, getBaseDomain(publicSite.origin));
-  }
-
-  async function openBatch(index: number): Promise<Contribution[]> {
-    await inPage(scrapeWindow, clickEnabled, '[data-cy="submission-batch-show-details-button"]', CARD, index);
+  /** False when there is none at this position. */
+  async function readBatch(index: number): Promise<boolean> {
+    const look = () => inPage(scrapeWindow, readBatchCard, CARD, index, getBaseDomain(publicSite.origin));
+    const card = await look();
+    if (!card) return false;
+    const batch = createBatchSummary(card);
+    // The site shows a batch again when a new one has moved the list on.
+    if (batch.batchId && processedIds.has(batch.batchId)) return true;
+    processedIds.add(batch.batchId ?? '');
+    if (card.rows.length === 0) await inPage(scrapeWindow, clickEnabled, DETAILS_BUTTON, CARD, index);
     const rows = await pollPage(async () => {
-      const card = await readCard(index);
-      return card !== null && card.rows.length > 0 && card.rows;
+      const shown = await look();
+      return shown !== null && shown.rows.length > 0 && shown.rows;
     }, { timeoutMs: ROWS_TIMEOUT_MS, clock });
     if (!rows) warn(`[getty] ESP batch ${index + 1} contribution rows did not load.`);
-    return rows || [];
+    assets.push(...createBatchAssets(rows ?? [], batch));
+    return true;
   }
 }
 
@@ -101,9 +86,7 @@ function createBatchSummary({ name, url, type, info: batchInfoText, counts }: Ba
 }
 
 /** Only what was published has a number. A row can be shown twice: the later one counts. */
-function createBatchAssets(
-  rows: readonly Contribution[], batch: ReturnType<typeof createBatchSummary>,
-): RawAssetRecord[] {
+function createBatchAssets(rows: readonly Contribution[], batch: ReturnType<typeof createBatchSummary>): RawAssetRecord[] {
   const contributions = new Map(rows.map(row => [row.contributionId ?? row.assetId, row]));
   contributions.delete(null);
   return [...contributions.values()].filter(({ assetId }) => /^\d+$/.test(assetId ?? '')).map(row => ({
@@ -151,9 +134,7 @@ function clickEnabled(_page: PageTools, selector: string, card?: string, index =
   return true;
 }
 
-function readBatchCard(
-  page: PageTools, selector: string, index: number, statusCounts: Record<string, string>, publicDomain: string,
-) {
+function readBatchCard(page: PageTools, selector: string, index: number, publicDomain: string) {
   const card = document.querySelectorAll(selector)[index];
   if (!card) return null;
   const find = (name: string, scope: Element = card) => scope.querySelector(`[data-cy^="${name}"]`);
@@ -172,9 +153,13 @@ function readBatchCard(
     url: card.querySelector<HTMLAnchorElement>('a[href*="/contribute/batches/"]')?.href ?? null,
     type: page.text(find('submission-type-label')),
     info: page.texts('p', card).find(text => text.includes('|')) ?? null,
-    counts: Object.fromEntries(
-      Object.entries(statusCounts).map(([key, name]) => [key, page.text(find(`batch-status-counts-${name}`))]),
-    ),
+    counts: {
+      accepted: page.text(find('batch-status-counts-accepted')),
+      rejected: page.text(find('batch-status-counts-rejected')),
+      needsRevision: page.text(find('batch-status-counts-needs-revision')),
+      inReview: page.text(find('batch-status-counts-in-review')),
+      notSubmitted: page.text(find('batch-status-counts-not-submitted')),
+    },
     rows: Array.from(card.querySelectorAll('tr[data-cy^="row-"]'), readRow),
   };
 }

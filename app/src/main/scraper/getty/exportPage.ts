@@ -95,8 +95,7 @@ export function readAnswer(
   if (isSignIn) throw new SessionError(accountSite.name, step);
   requireSitePage(accountSite, step, new URL(accountSite.origin), { status, address, isBotCheck: false });
   if (STATEMENT_HEADER.test(text)) return text;
-  const [firstLine = ''] = text.split(/[\r\n]/, 1);
-  if (firstLine.includes('\t')) throw createStructureError(accountSite, step);
+  if (/^[^\r\n]*\t/.test(text)) throw createStructureError(accountSite, step);
   if (isOwnAddress) return '';
   throw new SiteError(`${accountSite.name} ${step}: the site shows another page.`, { outlook: 'passing' });
 }

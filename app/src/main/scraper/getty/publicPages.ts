@@ -1,6 +1,5 @@
-import { warn } from '../../../platform/logger.ts';
 import { getBaseDomain } from '../../agencies/agencyDomains.ts';
-import { isStructure, parseRecord } from '../../database/assetDb/helpers.ts';
+import { isStructure, parseJson, parseRecord } from '../../database/assetDb/helpers.ts';
 import { toNumber } from '../../database/normalization/assets/normalizer/generalHelpers.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
 import { lookInPage } from '../pages/pageScript.ts';
@@ -43,14 +42,8 @@ export function findPageData<Data extends object>(
   for (const [, attributes = '', content = ''] of html.matchAll(/<script\b([^>]*)>(.*?)<\/script\s*>/gis)) {
     const isComponent = /\btype\s*=\s*(["'])application\/json\1/i.test(attributes)
       && new RegExp(`\\bdata-component\\s*=\\s*(["'])${component}\\1`, 'i').test(attributes);
-    if (!isComponent) continue;
-    try {
-      const data: unknown = JSON.parse(content);
-      if (isStructure(data) && isWanted(data as Data)) return data as Data;
-    } catch (error) {
-      warn(`[getty] iStock ${component} JSON could not be parsed: ${(error as Error).message}`);
-      return null;
-    }
+    const data = isComponent ? parseJson(content) : null;
+    if (isStructure(data) && isWanted(data as Data)) return data as Data;
   }
   return null;
 }

@@ -1,4 +1,4 @@
-import { isStructure, type RawRecord, readFirst, toRecord, toText } from '../../database/assetDb/helpers.ts';
+import { type RawRecord, readFirst, toRecord, toText } from '../../database/assetDb/helpers.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
 
 /** A sold item that the store lacks, or holds without the name of its file. */
@@ -68,18 +68,20 @@ const LISTS = ['agreements', 'agreementDetails', 'editorialProducts', 'imageSize
 
 const METADATA = ['editable', 'isAiEditable', 'versionCount', 'metaTags', 'categories', 'keywordsView'];
 
-/** The item's record from its public page, laid over the stored one; null when the page names no item. */
-export function buildResolvedAsset(
-  component: AssetDetail, candidate: SoldAssetCandidate, finalUrl: string,
-): RawAssetRecord | null {
+/**
+ * The item's record from its public page, laid over the stored one. The store keeps only the last record of an item: what the page
+ * doesn't have must be in it too.
+ */
+export function buildResolvedAsset(component: AssetDetail, candidate: SoldAssetCandidate, finalUrl: string): RawAssetRecord {
   const { asset } = component;
-  if (!isStructure(asset)) return null;
-  const sourceId = toText(asset.assetId ?? asset.id ?? candidate.sourceAssetId);
-  if (!sourceId) return null;
+  const { existingAsset, sourceAssetId: sourceId } = candidate;
   const isVideo = candidate.assetType === 'video';
   const keywords = (Array.isArray(asset.keywords) ? asset.keywords : []) as { text?: string; type?: string }[];
   const lastSize = Array.isArray(asset.imageSizes) ? asset.imageSizes.at(-1) : null;
-  const resolved = {
+  return {
+    // An item that was on no list may still be on none.
+    reconciliationReason: existingAsset ? 'missing_original_filename' : 'missing_asset',
+    ...existingAsset,
     sourceId,
     id: sourceId,
     assetId: sourceId,
@@ -100,23 +102,24 @@ export function buildResolvedAsset(
     isAiEditable: component.isAiEditable ?? null,
     isFilm: asset.isFilm ?? isVideo,
     resolvedFromEarnings: true,
-    reconciliationReason: candidate.existingAsset ? 'missing_original_filename' : 'missing_asset',
     resolvedFromUrl: finalUrl,
     earningsAlternateAssetNumber: candidate.alternateAssetNumber,
-    assetDetail: asset,
-    assetDetailMetadata: Object.fromEntries(METADATA.map(name => [name, component[name] ?? null])),
+    assetDetail: { ...toRecord(existingAsset?.assetDetail), ...asset },
+    assetDetailMetadata: {
+      ...toRecord(existingAsset?.assetDetailMetadata),
+      ...Object.fromEntries(METADATA.map(name => [name, component[name] ?? null])),
+    },
   };
-  return mergeWithExistingAsset(candidate, resolved);
 }
 
 /** A stored item that lacks only the name of its file, which the statement has. */
 export function completeFromStatement(candidate: SoldAssetCandidate): RawAssetRecord {
   return {
+    reconciliationReason: 'missing_original_filename',
     ...candidate.existingAsset,
     originalFilename: candidate.alternateAssetNumber,
     earningsAlternateAssetNumber: candidate.alternateAssetNumber,
     resolvedFromEarnings: true,
-    reconciliationReason: 'missing_original_filename',
     filenameSource: 'getty_earnings',
   };
 }
@@ -125,18 +128,6 @@ export function completeFromStatement(candidate: SoldAssetCandidate): RawAssetRe
 export function toFilename(value: unknown): string | null {
   const name = toText(value);
   return /^(null|undefined)?$/i.test(name) ? null : name;
-}
-
-/** The store keeps only the last record of an item: what the page doesn't have must be in it too. */
-function mergeWithExistingAsset({ existingAsset }: SoldAssetCandidate, resolved: RawRecord): RawAssetRecord {
-  if (!existingAsset) return resolved;
-  const merge = (name: string) => ({ ...toRecord(existingAsset[name]), ...toRecord(resolved[name]) });
-  return {
-    ...existingAsset,
-    ...resolved,
-    assetDetail: merge('assetDetail'),
-    assetDetailMetadata: merge('assetDetailMetadata'),
-  };
 }
 
 function pick(asset: RawRecord, sources: Record<string, string[]>, fallback: false | null): RawRecord {

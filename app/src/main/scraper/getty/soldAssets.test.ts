@@ -114,17 +114,19 @@ test('a resolved item has the fields of a scanned one, over what was stored', ()
     deliveryUrls: { Thumb612: '/612.jpg' }, contributor: { display_name: 'ada' },
   };
   const component = { asset, metaTags: { seoAlt: 'The sea' } };
-  const fresh = buildResolvedAsset(component, candidate, 'https://example.com')!;
+  const fresh = buildResolvedAsset(component, candidate, 'https://example.com');
   assert.equal(Object.keys(fresh).length, 95);
   const expected = {
     originalFilename: 'c.mov', mediaType: 'Photography', releaseCode: 'NRR', people: '2', keywordTexts: ['sea', '2'],
     fileType: 'image/jpeg', thumbUrl: '/612.jpg', artist: 'ada', altText: 'The sea', isFilm: false,
   };
   assert.deepEqual({ ...fresh, ...expected }, fresh);
-  const existingAsset = { id: '123', title: 'Old', espBatchId: '7', assetDetail: { views: 5, assetId: 1 } };
-  const merged = buildResolvedAsset(component, { ...candidate, existingAsset }, 'https://example.com')!;
+  const existingAsset = {
+    id: '123', title: 'Old', espBatchId: '7', reconciliationReason: 'missing_asset', assetDetail: { views: 5, assetId: 1 },
+  };
+  const merged = buildResolvedAsset(component, { ...candidate, existingAsset }, 'https://example.com');
   assert.deepEqual([merged.title, merged.espBatchId, merged.assetDetail], [null, '7', { views: 5, ...asset }]);
-  assert.equal(buildResolvedAsset({ asset: {} }, { ...candidate, sourceAssetId: ' ' }, ''), null);
+  assert.equal(merged.reconciliationReason, 'missing_asset', 'it is on no list of items, and not gone');
 });
 
 for (const [alternateAssetNumber, assetType, path] of [
@@ -153,5 +155,5 @@ test('a portfolio is known by its host and path, and a page’s data by its name
   const html = createData('Search', { a: 1 }) + createData('AssetDetail', {}) + createData('AssetDetail', { asset: {} });
   assert.deepEqual(findPageData(html, 'Search'), { a: 1 });
   assert.deepEqual(findPageData(html, 'AssetDetail', data => 'asset' in data), { asset: {} });
-  assert.equal(findPageData(createData('Search', '{damaged') + html, 'Search'), null);
+  assert.deepEqual(findPageData(createData('Search', '{damaged') + html, 'Search'), { a: 1 });
 });

@@ -37,9 +37,7 @@ export const connectSyntheticAssets: RawAssetRecord[] = (['Photo', 'Video'] as c
  * The sales of a month, whose invoices can stand on the statements of several contracts. None counts twice where a
  * statement has the rows of another one, too.
  */
-export function readStatements(
-  texts: readonly string[], channel: Channel, findStored: FindStored = () => null,
-) {
+export function readStatements(texts: readonly string[], channel: Channel, findStored: FindStored = () => null) {
   const rows: StatementRow[] = [];
   for (const text of texts) {
     const known = new Set(rows.map(row => JSON.stringify(row)));

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
+import { createTestClock } from '../../../common/testClock.ts';
 import type { RawRecord } from '../../../database/assetDb/helpers.ts';
 import { openTestDatabase } from '../../../database/assetDb/testDatabase.ts';
 import { GettyScrapeError, SessionError } from '../../pages/siteError.ts';
@@ -29,7 +30,7 @@ function createItem(id: number, status = 'review', changes: RawRecord = {}): Raw
   return { id, file_name: `${id}.jpg`, status, master_id: 1000 + id, ...changes };
 }
 
-async function sync(changes: Partial<ContributorSyncOptions> = {}) {
+async function sync({ now, ...changes }: Partial<ContributorSyncOptions> & { now?: string } = {}) {
   fetchedIds = [];
   day += 1;
   const listBatches = async (): Promise<RawRecord[]> => Object.entries(account).map(([id, { items, count }]) => {
@@ -39,8 +40,8 @@ async function sync(changes: Partial<ContributorSyncOptions> = {}) {
     fetchedIds.push(id);
     return account[id]!.items;
   };
-  const now = new Date(Date.UTC(2026, 0, day)).toISOString();
-  return syncContributorBatches({ client: { listBatches, fetchBatchItems }, db, now, ...changes });
+  const clock = createTestClock(now ? Date.parse(now) : Date.UTC(2026, 0, day));
+  return syncContributorBatches({ client: { listBatches, fetchBatchItems }, db, clock: { ...clock, random: Math.random }, ...changes });
 }
 
 function readRows(): Record<string, string> {

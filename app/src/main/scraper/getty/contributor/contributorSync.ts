@@ -2,8 +2,8 @@ import type { Database } from 'better-sqlite3';
 
 import { debug } from '../../../../platform/logger.ts';
 import { formatLocalDate } from '../../../../shared/calendar.ts';
+import type { Clock } from '../../../common/clock.ts';
 import { shuffle } from '../../../common/shuffle.ts';
-import type { RawRecord } from '../../../database/assetDb/helpers.ts';
 import { getLackingNotes, replaceLackingNotes } from '../../../database/assetDb/lackingNotes.ts';
 import {
   clearBatchFingerprints, getStoredBatchFingerprints, markMissingInBatches, saveBatchFingerprints,
@@ -14,9 +14,7 @@ import {
 import { inTransaction } from '../../../database/assetDb/transaction.ts';
 import type { Lacking } from '../../../database/records.ts';
 import { createAsking } from '../../asking.ts';
-import { textOrNull } from '../../items/submissionStatus.ts';
 import { listDue, noteLacking } from '../../lacking.ts';
-import { ERROR_KIND, GettyScrapeError } from '../../pages/siteError.ts';
 import {
   type Batch, SUBMISSION_STATUS, createContributionKey, normalizeBatch, normalizeContribution,
 } from '../submissionModel.ts';
@@ -26,25 +24,24 @@ export interface ContributorSyncOptions {
   client: EspClient;
   db: Database;
   /** Reloads the contributor page, for a batch whose items don't add up. */
-  refresh?: (() => Promise<void>) | null;
+  refresh?: () => Promise<void>;
   /** Changed batches read so far and how many there are. */
   onProgress?: (fetched: number, total: number) => void;
-  /** One time for the whole sync: what it has just saved must not pass for missing. */
-  now?: string;
-  random?: () => number;
+  clock: Clock;
 }
 
 /** Brings the review state of everything that the contributor has uploaded into the store. */
-export async function syncContributorBatches({
-  client, db, refresh = null, onProgress = () => {}, now = new Date().toISOString(), random = Math.random,
-}: ContributorSyncOptions) {
-  const batches = readBatchList(await client.listBatches());
+export async function syncContributorBatches({ client, db, refresh, onProgress = () => {}, clock }: ContributorSyncOptions) {
+  // One time for the whole sync: what it has just saved must not pass for missing.
+  const now = new Date(clock.now()).toISOString();
+  // Each batch once: while the list is read, a new one moves the others on.
+  const batches = [...new Map((await client.listBatches()).map(normalizeBatch).map(batch => [batch.batchId, batch])).values()];
   const today = formatLocalDate(new Date(now));
   const notes = getLackingNotes(db, 'getty', ['batch']);
   const fingerprints = getStoredBatchFingerprints(db, 'getty');
   const changedBatches = batches.filter(({ batchId, fingerprint }) => fingerprints.get(batchId) !== fingerprint);
   // In another order each time: batches that never come must not keep the others from being asked for.
-  const dueIds = listDue(shuffle(notes, random), today).map(({ what }) => what);
+  const dueIds = listDue(shuffle(notes, clock.random), today).map(({ what }) => what);
   const dueBatches = dueIds.flatMap(id => batches.filter(({ batchId }) => batchId === id));
   const wantedBatches = [...new Set([...changedBatches, ...dueBatches])];
   debug(`[getty] ${batches.length} batches, ${changedBatches.length} changed.`);
@@ -146,15 +143,4 @@ export async function syncContributorBatches({
       summary.warnings.push(`${kept} accepted item(s) are no longer in their batch. They were left as accepted.`);
     }
   }
-}
-
-/** Each batch once: while the list is read, a new one moves the others on. */
-function readBatchList(rawBatches: RawRecord[]): Batch[] {
-  const nameless = rawBatches.find(batch => textOrNull(batch?.id) === null);
-  if (nameless !== undefined) {
-    throw new GettyScrapeError({
-      step: 'list-batches', kind: ERROR_KIND.SHAPE, message: 'A batch has no id.', expected: 'id', found: nameless,
-    });
-  }
-  return [...new Map(rawBatches.map(normalizeBatch).map(batch => [batch.batchId, batch])).values()];
 }

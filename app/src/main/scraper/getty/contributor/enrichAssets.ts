@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3';
 
-import { isStructure, parseJson, type RawRecord } from '../../../database/assetDb/helpers.ts';
+import { isStructure, parseJson, type RawRecord, toText } from '../../../database/assetDb/helpers.ts';
 import { readInSlices } from '../../../database/assetDb/slices.ts';
 import type { SubmissionRow } from '../../../database/assetDb/submissionsStore.ts';
 import { inTransaction } from '../../../database/assetDb/transaction.ts';
@@ -8,7 +8,7 @@ import { MEDIA_KIND } from '../submissionModel.ts';
 import { clipLengthToSeconds, readKeywords } from './promoteAccepted.ts';
 
 /** Where an item's record can have the name of its file. */
-export const FILENAME_KEYS = ['originalFilename', 'originalName', 'earningsAlternateAssetNumber', 'objectName'];
+const FILENAME_KEYS = ['originalFilename', 'originalName', 'earningsAlternateAssetNumber', 'objectName'];
 
 const SUBMISSION_COLUMNS = [
   'file_name', 'keywords_json', 'caption', 'media_kind', 'clip_length', 'frame_rate', 'batch_id', 'batch_name',
@@ -28,11 +28,11 @@ type SubmissionFacts = Pick<SubmissionRow, (typeof SUBMISSION_COLUMNS)[number]>;
 /** What the submission knows and the public record lacks; null when that is nothing. */
 export function buildEnrichmentPatch(raw: RawRecord, row: SubmissionFacts): RawRecord | null {
   const patch: RawRecord = {};
-  if (FILENAME_KEYS.every(key => isBlank(raw[key])) && !isBlank(row.file_name)) patch.originalFilename = row.file_name;
+  if (!FILENAME_KEYS.some(key => toText(raw[key])) && toText(row.file_name)) patch.originalFilename = row.file_name;
   const keywords = readKeywords(row);
   if (!(Array.isArray(raw.keywords) && raw.keywords.length > 0) && keywords.length > 0) patch.keywords = keywords;
-  if (isBlank(raw.caption) && !isBlank(row.caption)) patch.caption = row.caption;
-  if (isBlank(raw.clipLength) && row.media_kind === MEDIA_KIND.VIDEO) {
+  if (!toText(raw.caption) && toText(row.caption)) patch.caption = row.caption;
+  if (!toText(raw.clipLength) && row.media_kind === MEDIA_KIND.VIDEO) {
     const seconds = clipLengthToSeconds(row.clip_length, row.frame_rate);
     if (seconds !== null) patch.clipLength = seconds;
   }
@@ -64,8 +64,4 @@ export async function enrichAssetsFromSubmissions(db: Database) {
     });
   }
   return summary;
-}
-
-function isBlank(value: unknown): boolean {
-  return value === null || value === undefined || (typeof value === 'string' && value.trim() === '');
 }

@@ -39,6 +39,7 @@ test('the list is read to its end, at a visitor’s pace', async () => {
 for (const [title, answers, failure, requests] of [
   ['a list that ends early', [createPage(1, 45)], { kind: 'shape', message: /Collected 5 .* reports 45/ }, 5],
   ['a list without its total', [createPage(1, '1')], { kind: 'shape', message: /unexpected structure/ }, 2],
+  ['a batch without a number', [{ body: { items: [{ id: ' ' }], meta: { total_items: 1 } } }], { kind: 'shape', message: /unexpected structure/ }, 2],
   ['an answer without content', [{}], { kind: 'shape', message: /not valid JSON/, attempts: 2 }, 2],
   ['a rejected session', [{ status: 401 }], { kind: 'auth', step: 'list-batches', attempts: 1 }, 1],
   ['an unknown path', [{ status: 503 }, { status: 404 }], { kind: 'http', status: 404, attempts: 2 }, 2],

@@ -98,7 +98,7 @@ export function createEspClient(fetchJson: (path: string) => Promise<PageFetchRe
 
 function isBatchListPage(answer: unknown): answer is BatchListPage {
   const { items, meta } = (answer ?? {}) as Partial<BatchListPage>;
-  return Array.isArray(items) && Number.isInteger(meta?.total_items);
+  return Array.isArray(items) && items.every(item => textOrNull(item?.id) !== null) && Number.isInteger(meta?.total_items);
 }
 
 function createShapeError(step: string, details: Omit<StepDetails, 'step' | 'kind'>): GettyScrapeError {
