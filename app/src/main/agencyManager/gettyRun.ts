@@ -90,7 +90,8 @@ export function describeFailure(error: unknown, currentStep: string) {
 
 /** `statusOnly`: the day's full run is done, and only the contributor site is read again. */
 async function readGetty(
-  run: GettyRun, store: SalesStore, { statusOnly, areNewSalesDue, areSalesDue }: Record<string, boolean>,
+  run: GettyRun, store: SalesStore,
+  { statusOnly, areNewSalesDue, areSalesDue }: Record<'statusOnly' | 'areNewSalesDue' | 'areSalesDue', boolean>,
 ): Promise<ScrapeSuccess> {
   const db = getDatabase();
   const take = <Result>(step: string, work: () => Promise<Result>): Promise<Result> => {

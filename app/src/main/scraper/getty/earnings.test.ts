@@ -112,6 +112,15 @@ for (const [title, habit, message, count] of [
   });
 }
 
+test('the months of an account that has sold nothing are whole, and one that shows less than is stored is looked at once more', async () => {
+  assert.deepEqual((await read(() => EXCUSE)).whole, ['06', '05', '04', '03', '02', '01']);
+  const getStoredSales = () => [{ license: '', count: 4, earnings: 6 }];
+  const half = HEADINGS.join('\t');
+  const asked = new Set<string>();
+  const { sales } = await read(statement => (asked.has(statement) || !asked.add(statement) ? undefined : half), { getStoredSales });
+  assert.equal(sales, 24);
+});
+
 test('what is lacking is asked for by itself', async () => {
   const { asked } = await read(() => undefined, { only: { kind: 'sales', what: '2026-03' } });
   assert.deepEqual([...new Set(asked.map(statement => statement.slice(5, 7)))], ['03']);

@@ -26,7 +26,7 @@ export const getEarnings = createEarningsReader(async (
   { clock = systemClock, onProgress, only, findStored, getStoredSales = () => [] }: EarningsReadOptions, reading: SalesReading,
 ) => {
   const result = { availableEarnings: null, availableEarningsCurrency: 'USD', syntheticAssets: connectSyntheticAssets };
-  /** A statement that the site has. Where it seems to lack another one, it may only excuse itself: then it lacks this one, too. */
+  /** A statement that the site has. When it only excuses itself in place of another one, it doesn't show this one either. */
   let known = findKnownStatement();
   const openForm = () => (
     openExportPage(scrapeWindow, agency.earningsUrl ?? '/Reports/Export', { mayHaveNone: known === null, clock }));
@@ -45,12 +45,15 @@ export const getEarnings = createEarningsReader(async (
     await reading.ask({ read: month }, async () => {
       const answer = await readMonth(month);
       const storedCount = getStoredSales(getDays(month)).reduce((sum, { count }) => sum + count, 0);
+      if (!answer || answer.sales.length >= storedCount) return answer;
       // Statements can come in half, without a word and on several days. The older ones are asked for no more after that.
-      return answer && answer.sales.length < storedCount ? readMonth(month) : answer;
+      const again = await readMonth(month);
+      return again && again.sales.length > answer.sales.length ? again : answer;
     });
     // The site can have excused itself before the first statement that it has shown: those months are read again.
     if (known) months.push(...silentMonths.splice(0));
   }
+  for (const month of silentMonths) await reading.handOver({ read: month, sales: [], lacking: [] });
   return { ...result, initialImportComplete: true, latestStatement: toMonthKey(findLatestStatement(form)) };
 
   /** The statements of all contracts: an invoice can stand on several. */
@@ -88,7 +91,8 @@ export const getEarnings = createEarningsReader(async (
     }
     const sales = CHANNELS.flatMap(channel => {
       const { transactions, lost } = readStatements(texts[channel], channel, findStored);
-      for (let row = 0; row < lost; row += 1) lacking.push({ what: month, reason: 'the day or the amount of a row can’t be read' });
+      const row = { what: month, reason: 'the day or the amount of a row can’t be read' };
+      lacking.push(...Array.from({ length: lost }, () => row));
       return transactions;
     });
     return { read: month, sales, lacking };

@@ -25,5 +25,6 @@ export function buildEarningsPeriods(
     firstMonth = Math.max(firstMonth, Math.min(latestMonth - 1, correctedFrom));
   }
   const span = { startDate: toDayText(getFirstDay(firstMonth)), endDate: toDayText(getLastDay(latestMonth)) };
-  return findUnreadMonths(span, initialImportComplete ? [] : readStretches).map(({ startDate }) => startDate.slice(0, 'YYYY-MM'.length));
+  const unread = findUnreadMonths(span, initialImportComplete ? [] : readStretches);
+  return unread.map(({ startDate }) => startDate.slice(0, 'YYYY-MM'.length));
 }

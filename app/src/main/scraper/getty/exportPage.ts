@@ -53,13 +53,14 @@ export async function openExportPage(
   return readExportState(form);
 }
 
-/** What the form offers: years, the months of the selected one, and contracts, each with statements of its own. Null without a year. */
+/** The years, the months of the selected one, and the contracts, each with statements of its own. Null when a list is empty. */
 export function readExportState(form: ExportForm) {
   const toNumbers = (values: string[]): number[] => values.filter(value => /^\d+$/.test(value)).map(Number);
   const years = toNumbers(form.years);
   const months = toNumbers(form.months).filter(month => month >= 1 && month <= 12);
   const [selectedYear, selectedMonth] = [form.selectedYear, form.selectedMonth].map(value => toNumbers([value])[0]);
-  if (!form.reportTypes.some(Boolean) || years.length === 0 || months.length === 0 || !selectedYear || !selectedMonth) return null;
+  const isFilled = form.reportTypes.some(Boolean) && years.length > 0 && months.length > 0;
+  if (!isFilled || !selectedYear || !selectedMonth) return null;
   // The choice of all contracts has no value. Without a contract, it is the only one.
   const contractIds = form.contractIds.filter(Boolean);
   return { years, months, selectedYear, contractIds: contractIds.length > 0 ? contractIds : [''] };

@@ -116,9 +116,8 @@ export async function getPortfolioPage(
     repeatsAlways: true,
     clock,
   });
-  const isGridFixed = await pollPage(
-    () => lookInPage(scrapeWindow, chooseFixedGrid, FIXED_GRID), { timeoutMs: GRID_TIMEOUT_MS, intervalMs: GRID_CHANGE_MS, clock },
-  );
+  const choose = () => lookInPage(scrapeWindow, chooseFixedGrid, FIXED_GRID);
+  const isGridFixed = await pollPage(choose, { timeoutMs: GRID_TIMEOUT_MS, intervalMs: GRID_CHANGE_MS, clock });
   if (!isGridFixed) warn('[getty] The fixed grid could not be chosen.');
   return assets;
 }

@@ -41,8 +41,8 @@ const SOURCES: Record<string, string[]> = {
   isEmbeddable: ['embeddable'],
   usageInfo: ['allowedUseText'],
   ...Object.fromEntries([
-    'family', 'licenseType', 'clipLength', 'filmDefinition', 'istockCollection', 'dateSubmitted', 'dateCreated', 'title', 'caption',
-    'collectionCode', 'landingUrl', 'isOffline', 'orientation', 'videoTemplateApp', 'videoTemplateAppVersion',
+    'family', 'licenseType', 'clipLength', 'filmDefinition', 'istockCollection', 'dateSubmitted', 'dateCreated', 'title',
+    'caption', 'collectionCode', 'landingUrl', 'isOffline', 'orientation', 'videoTemplateApp', 'videoTemplateAppVersion',
     'videoTemplateDimensions', 'objectName', 'location', 'actualMaxDimensions', 'assetDimensions', 'ratio', 'deliveryUrls',
     'assetPreview', 'compUrl', 'mainImageUrl', 'mainWebPUrl', 'highResCompUrl', 'filmCompUrl', 'downloadableFilmCompUrl',
     'masteredTo', 'releaseType', 'isCreative', 'isEditorial', 'isImage', 'isIllustration', 'isVector', 'isRoyaltyFree',
@@ -69,8 +69,8 @@ const LISTS = ['agreements', 'agreementDetails', 'editorialProducts', 'imageSize
 const METADATA = ['editable', 'isAiEditable', 'versionCount', 'metaTags', 'categories', 'keywordsView'];
 
 /**
- * The item's record from its public page, laid over the stored one. The store keeps only the last record of an item: what the page
- * doesn't have must be in it too.
+ * The item's record from its public page, laid over the stored one. The store keeps only the last record of an item: what the
+ * page doesn't have must be in it too.
  */
 export function buildResolvedAsset(component: AssetDetail, candidate: SoldAssetCandidate, finalUrl: string): RawAssetRecord {
   const { asset } = component;

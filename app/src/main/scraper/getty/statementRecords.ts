@@ -112,8 +112,8 @@ function createTransactionId(row: StatementRow, channel: Channel): string {
 }
 
 /**
- * One invoice can name several items, an item several times, and come again in later months, with a refund. Every row is a sale of
- * its own, and keeps the id under which it is stored, also when the other rows are not at hand.
+ * One invoice can name several items, an item several times, and come again in later months, with a refund. Every row is a sale
+ * of its own, and keeps the id under which it is stored, also when the other rows are not at hand.
  */
 function keepApart(transactions: readonly RawEarningsTransaction[], findStored: FindStored): RawEarningsTransaction[] {
   const taken = new Set<string>();

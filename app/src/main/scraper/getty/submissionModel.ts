@@ -26,9 +26,10 @@ export const MEDIA_KIND = {
 
 /** The texts that are stored as they are, by the names that the interface gives them. */
 const TEXT_FIELDS: Partial<Record<keyof NormalizedSubmission, string>> = {
-  contributionId: 'id', istockId: 'istock_master_id', fileName: 'file_name', apiStatus: 'status', title: 'headline', caption: 'caption',
-  specificType: 'specific_type', mimeType: 'mime_type', mediaFormat: 'media_format', compression: 'mastered_to_compression',
-  clipLength: 'clip_length', frameRate: 'frame_rate', frameSize: 'frame_size', scanMethod: 'frame_composition', shotSpeed: 'shot_speed',
+  contributionId: 'id', istockId: 'istock_master_id', fileName: 'file_name', apiStatus: 'status',
+  title: 'headline', caption: 'caption', specificType: 'specific_type', mimeType: 'mime_type',
+  clipLength: 'clip_length', frameRate: 'frame_rate', frameSize: 'frame_size', mediaFormat: 'media_format',
+  compression: 'mastered_to_compression', scanMethod: 'frame_composition', shotSpeed: 'shot_speed',
   submittedAt: 'submitted_at', publishedAt: 'published_at', createdAtSource: 'created_at', updatedAtSource: 'updated_at',
 };
 
