@@ -103,7 +103,7 @@ test('an excuse now and then costs nothing, also where some statements are missi
 for (const [title, habit, message, count] of [
   ['no statement', () => 503, /status 503/, 60],
   ['none any more', (_, count) => (count > 8 ? 503 : undefined), /shows none any more/, 23],
-  ['none in time', () => 'ERR_TIMED_OUT', /did not answer/, 4],
+  ['none in time', () => 'ERR_TIMED_OUT', /did not answer/, 6],
 ] as [string, Habit, RegExp, number][]) {
   test(`a site that shows ${title} ends the read`, async () => {
     const { failure, asked, lacking } = await read(habit);
