@@ -240,7 +240,7 @@ test('days that a site refuses are lacking with their month, but without the new
     const { transactions, lacking, failure } = await read(refuse('2024-03-06', '2022-08-20'), HISTORY);
     assert.deepEqual([transactions.length, failure], [3, null]);
     assert.deepEqual(lacking, ['sales 2024-03', 'sales 2022-08']);
-    const outage = await read(refuse('2025-03-06'), HISTORY);
+    const outage = await read(refuse('2026-03-05'), HISTORY);
     assert.equal(outage.failure, trouble.message);
   }
 });
