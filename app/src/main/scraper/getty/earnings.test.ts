@@ -101,7 +101,7 @@ test('an excuse now and then costs nothing, also where some statements are missi
 });
 
 for (const [title, habit, message, count] of [
-  ['no statement', () => 503, /status 503/, 60],
+  ['no statement', () => 503, /status 503/, 72],
   ['none any more', (_, count) => (count > 8 ? 503 : undefined), /shows none any more/, 23],
   ['none in time', () => 'ERR_TIMED_OUT', /did not answer/, 6],
 ] as [string, Habit, RegExp, number][]) {

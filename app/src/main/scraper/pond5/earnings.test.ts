@@ -74,7 +74,7 @@ test('a new year has no statement before its first sale', async () => {
 
 test('without the newest sales or any statement at all, a read fails', async () => {
   assert.match((await read({ '2025/0': [], '2026/0': null, '2026/03': null, '2026/02': [] })).failure!, /did not answer/);
-  assert.match((await read({}, {}, { years: ['2023', '2024'] })).failure!, /statement of 2024-08/);
+  assert.match((await read({}, {}, { years: ['2023', '2024'] })).failure!, /statement of 2024-03/);
 });
 
 test('what is lacking needs one statement, and the others come without it when it is not asked for now', async () => {

@@ -8,9 +8,6 @@ import type { EarningsReadResult } from '../records.ts';
 import type { SalesAnswer } from './answers.ts';
 import { listPeriods, splitDays } from './stretches.ts';
 
-/** When so many parts were refused and none was shown, the site is out of order. So a first import begins with the latest sales. */
-const MOST_REFUSED_PARTS = 5;
-
 type Days = SalesAnswer['read'];
 type Read<Asked extends Days> = (asked: Asked) => Promise<SalesAnswer | void>;
 
@@ -75,11 +72,9 @@ export function createSalesReading(take: (answer: SalesAnswer) => void | Promise
 
   function refuse(part: Part<Days>): false {
     const { isNewest, read, lists } = part;
-    const failure = asking.getFailure()!;
     // The next read asks for them anyway.
-    if (isNewest) newestFailure = failure;
+    if (isNewest) newestFailure = asking.getFailure();
     else refused.push({ read, ...(lists && { lists }), sales: [], lacking: getNames(part).map(what => ({ what })), isRefused: true });
-    if (!hasShownAny && refused.length >= MOST_REFUSED_PARTS) throw failure;
     return false;
   }
 
