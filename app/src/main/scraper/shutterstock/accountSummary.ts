@@ -11,15 +11,8 @@ import { DASHBOARD_PATH, findInState, type PageState, site } from './page.ts';
 
 const UNPAID_EARNINGS = '[data-testid="unpaidEarnings"]';
 const PROFILE_LINKS = '[data-testid="images_portfolio"] a[href*="/g/"]';
-const DASHBOARD_TIMEOUT_MS = 20_000;
 
-type DashboardState = ReturnType<typeof pickDashboard>;
-
-interface DashboardTexts {
-  contributor: string | null;
-  profileLinks: string[];
-  unpaidEarnings: string | null;
-}
+type DashboardTexts = ReturnType<typeof readTexts>;
 
 export async function getAccountSummary(
   scrapeWindow: ScrapePage, _agency: AgencyConfig, clock = systemClock,
@@ -29,7 +22,7 @@ export async function getAccountSummary(
     address: DASHBOARD_PATH,
     proof: UNPAID_EARNINGS,
     find: () => findInState(scrapeWindow, pickDashboard),
-    timeoutMs: DASHBOARD_TIMEOUT_MS,
+    timeoutMs: 20_000,
     failure: 'Shutterstock dashboard did not finish loading.',
     clock,
   });
@@ -40,18 +33,16 @@ export async function getAccountSummary(
 }
 
 export function buildAccountSummary(
-  { lifetimeEarnings, contentStatusData }: DashboardState, texts: DashboardTexts, scrapedAt: string,
+  { lifetimeEarnings, contentStatusData }: ReturnType<typeof pickDashboard>, texts: DashboardTexts, scrapedAt: string,
 ): AccountSummary {
   const [contributorId] = /\d+/.exec(texts.contributor ?? '') ?? [];
   if (!contributorId) throw new Error('Shutterstock contributor ID could not be extracted.');
-  const publicProfileUrl = findProfileAddress(texts.profileLinks);
   const [portfolioImages, portfolioVideos] = [contentStatusData?.images, contentStatusData?.videos]
     .map(counts => Number(counts?.marketplace ?? 0)) as [number, number];
   const { count = null, total = null } = lifetimeEarnings ?? {};
   return {
     contributorId,
-    contributorName: readContributorName(publicProfileUrl),
-    publicProfileUrl,
+    ...readProfile(texts.profileLinks),
     portfolioText: formatNumber(portfolioImages + portfolioVideos),
     lifetimeDownloads: count === null ? null : formatNumber(count),
     lifetimeEarnings: total === null ? null : formatNumber(total, { style: 'currency', currency: 'USD' }),
@@ -71,7 +62,7 @@ function pickDashboard({ lifetimeEarnings = null, contentStatusData = null }: Pa
   return { lifetimeEarnings, contentStatusData };
 }
 
-function readTexts(page: PageTools, unpaidEarnings: string, profileLinks: string): DashboardTexts {
+function readTexts(page: PageTools, unpaidEarnings: string, profileLinks: string) {
   return {
     contributor: page.texts('div').find(text => /^contributor id:\s*\d+$/i.test(text)) ?? null,
     profileLinks: Array.from(document.querySelectorAll(profileLinks), link => link.getAttribute('href')!),
@@ -79,20 +70,16 @@ function readTexts(page: PageTools, unpaidEarnings: string, profileLinks: string
   };
 }
 
-/** The profile is on the agency's public site; links within this one name no site. */
-function findProfileAddress(links: string[]): string | null {
+/** The profile is on the agency's public site, at "/g/<name>". Links within this one name no site. */
+function readProfile(links: string[]): Pick<AccountSummary, 'contributorName' | 'publicProfileUrl'> {
   const link = links.find(address => getAgencyDomains('shutterstock').some(domain => address.includes(domain)));
-  return link && URL.canParse(link, site.origin) ? new URL(link, site.origin).href : null;
-}
-
-/** The address of the profile ends in "/g/<name>". */
-function readContributorName(address: string | null): string | null {
-  const segments = address && URL.canParse(address) ? new URL(address).pathname.split('/').filter(Boolean) : [];
-  const name = segments[segments.indexOf('g') + 1];
+  if (!link || !URL.canParse(link, site.origin)) return { contributorName: null, publicProfileUrl: null };
+  const { href, pathname } = new URL(link, site.origin);
+  const [, name = null] = /\/g\/([^/]+)/.exec(pathname) ?? [];
   try {
-    return name && segments.includes('g') ? decodeURIComponent(name) : null;
+    return { contributorName: name && decodeURIComponent(name), publicProfileUrl: href };
   } catch {
-    return null;
+    return { contributorName: null, publicProfileUrl: href };
   }
 }
 

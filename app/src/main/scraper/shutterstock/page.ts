@@ -20,11 +20,7 @@ export interface PageState {
   data?: { data?: RawAssetRecord[]; totalCount?: unknown } | null;
   page?: unknown;
   sortOrder?: unknown;
-  dehydratedState?: { queries?: StateQuery[] } | null;
-}
-
-interface StateQuery {
-  state?: { data?: { details?: { account?: { createTime?: unknown } } } };
+  dehydratedState?: { queries?: { state?: { data?: { details?: { account?: { createTime?: unknown } } } } }[] } | null;
 }
 
 /** What `pick`, which runs in the page, takes of the state; null while the page has none. */

@@ -61,7 +61,7 @@ test('without a usable total the list goes on until a page is empty', async () =
 });
 
 test('a kind that the site counts but doesn’t list keeps the other one in', async () => {
-  assert.deepEqual(await scan(createCatalogue({ photo: [[9]], video: [[]] }, { total: 5 }), [], false), [9]);
+  assert.deepEqual(await scan(createCatalogue({ photo: [[9]], video: [[]] }, { total: 3 }), [], false), [9]);
 });
 
 for (const [pages, changes, message] of [

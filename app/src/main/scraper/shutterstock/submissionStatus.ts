@@ -49,13 +49,6 @@ const LISTS: Record<ListSource, { path: string; filter: string; ending: string }
   reviewed: { path: '/api/next/media/review/list', filter: 'status=reviewed', ending: '&isRecentlyReviewed=true' },
 };
 
-const STATUS_OF_WORD: ReadonlyMap<string, SubmissionStatus> = new Map([
-  ['pending', SUBMISSION_STATUS.PENDING],
-  ['approved', SUBMISSION_STATUS.APPROVED],
-  ['rejected', SUBMISSION_STATUS.REJECTED],
-  ['returned', SUBMISSION_STATUS.CORRECTION_NEEDED],
-]);
-
 export function parseContentStatusCounts(data: unknown): StatusCounts {
   const read = (label: 'images' | 'videos'): KindCounts => {
     const counts = (data as ContentStatusData | null | undefined)?.[label];
@@ -72,13 +65,12 @@ export function parseContentStatusCounts(data: unknown): StatusCounts {
 /** The lists that hold anything: the site is asked for no others. */
 export function planListFetches(counts: StatusCounts): { source: ListSource; mediaKind: MediaKind }[] {
   return (['photo', 'video'] as const).flatMap(mediaKind => {
-    const ofKind = counts[mediaKind];
-    const sizes: [ListSource, number][] = [
-      [LIST_SOURCE.NOT_SUBMITTED, ofKind.pendingSubmission],
-      [LIST_SOURCE.PENDING, ofKind.pendingApproval],
-      [LIST_SOURCE.REVIEWED, ofKind.recentlyReviewed + ofKind.rejected + ofKind.returned + ofKind.correctionNeeded],
-    ];
-    return sizes.filter(([, size]) => size > 0).map(([source]) => ({ source, mediaKind }));
+    const { pendingSubmission, pendingApproval, recentlyReviewed, rejected, returned, correctionNeeded } = counts[mediaKind];
+    return [
+      ...(pendingSubmission > 0 ? [LIST_SOURCE.NOT_SUBMITTED] : []),
+      ...(pendingApproval > 0 ? [LIST_SOURCE.PENDING] : []),
+      ...(recentlyReviewed + rejected + returned + correctionNeeded > 0 ? [LIST_SOURCE.REVIEWED] : []),
+    ].map(source => ({ source, mediaKind }));
   });
 }
 
@@ -128,8 +120,9 @@ export function getSubmissionStatusKey(record: RawAssetRecord, source: ListSourc
   const [status, review] = [toToken(record.status), toToken(toRecord(record.hadronStatusInfo).review)];
   if (review.startsWith('deleted')) return SUBMISSION_STATUS.DELETED;
   if (`${status} ${review}`.includes('data_licens')) return SUBMISSION_STATUS.DATA_LICENSING_ONLY;
-  if (status.startsWith('correction')) return SUBMISSION_STATUS.CORRECTION_NEEDED;
-  return STATUS_OF_WORD.get(status) ?? SUBMISSION_STATUS.UNKNOWN;
+  if (status === 'returned' || status.startsWith('correction')) return SUBMISSION_STATUS.CORRECTION_NEEDED;
+  const { PENDING, APPROVED, REJECTED, UNKNOWN } = SUBMISSION_STATUS;
+  return [PENDING, APPROVED, REJECTED].find(each => each === status) ?? UNKNOWN;
 }
 
 /** The lists write letters before the number by which the catalogue knows the item. */

@@ -13,7 +13,7 @@ import {
 import { getPauseMs, getRetryDelayMs, requestJson } from '../pages/requestKit.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { repeatAttempt } from '../pages/site.ts';
-import { createConnectionError, ERROR_KIND, GettyScrapeError, SiteError } from '../pages/siteError.ts';
+import { createConnectionError, ERROR_KIND, GettyScrapeError, SiteError, type StepDetails } from '../pages/siteError.ts';
 import { site } from './page.ts';
 import { openItemLists } from './portfolio.ts';
 import {
@@ -26,12 +26,6 @@ const MAX_PAGES = 50;
 interface ListAnswer {
   data: RawAssetRecord[];
   totalCount?: unknown;
-}
-
-interface ListReading {
-  records: RawAssetRecord[];
-  /** False: more pages follow than are read. */
-  isComplete: boolean;
 }
 
 export class ShutterstockScrapeError extends GettyScrapeError {
@@ -55,7 +49,8 @@ export async function syncShutterstockSubmissions(
     for (const [index, { source, mediaKind }] of plan.entries()) {
       if (index > 0) await clock.sleep(getPauseMs(clock.random));
       const { records, isComplete } = await fetchList(scrapeWindow, source, mediaKind, clock);
-      lists.submissions.push(...records.map(record => normalizeListRecord(record, source, mediaKind)));
+      lists.submissions.push(...records.map(record => requireShape(
+        { step: 'submission-normalize', expected: 'id on every record', found: record }, () => normalizeRecord(record, source, mediaKind))));
       if (isComplete) continue;
       lists.isComplete = false;
       lists.warnings.push(
@@ -109,22 +104,23 @@ export function moveRowsToLatestId(db: Database, agencyId: AgencyId, records: re
 }
 
 export function readStatusCounts(contentStatusData: unknown): StatusCounts {
+  const expected = 'dashboard pageProps.contentStatusData with images and videos counts';
+  return requireShape({ step: 'submission-counts', expected, found: contentStatusData }, () => parseContentStatusCounts(contentStatusData));
+}
+
+/** Names the step when `read` fails: then the site tells something else than expected. */
+function requireShape<Value>(details: Pick<StepDetails, 'step' | 'expected' | 'found'>, read: () => Value): Value {
   try {
-    return parseContentStatusCounts(contentStatusData);
+    return read();
   } catch (error) {
-    throw new ShutterstockScrapeError({
-      step: 'submission-counts',
-      kind: ERROR_KIND.SHAPE,
-      message: (error as Error).message,
-      expected: 'dashboard pageProps.contentStatusData with images and videos counts',
-      found: contentStatusData,
-    });
+    throw new ShutterstockScrapeError({ kind: ERROR_KIND.SHAPE, message: (error as Error).message, ...details });
   }
 }
 
+/** Not complete when more pages follow than are read. */
 async function fetchList(
   scrapeWindow: ScrapePage, source: ListSource, mediaKind: MediaKind, clock: Clock,
-): Promise<ListReading> {
+): Promise<{ records: RawAssetRecord[]; isComplete: boolean }> {
   const records: RawAssetRecord[] = [];
   for (let page = 1; ; page += 1) {
     const path = buildListPath(source, mediaKind, page);
@@ -156,15 +152,4 @@ async function getList(scrapeWindow: ScrapePage, path: string, clock: Clock): Pr
   });
   if (answer instanceof SiteError) throw answer;
   return answer;
-}
-
-function normalizeListRecord(record: RawAssetRecord, source: ListSource, mediaKind: MediaKind): NormalizedSubmission {
-  try {
-    return normalizeRecord(record, source, mediaKind);
-  } catch (error) {
-    throw new ShutterstockScrapeError({
-      step: 'submission-normalize', kind: ERROR_KIND.SHAPE, message: (error as Error).message,
-      expected: 'id on every record', found: record,
-    });
-  }
 }
