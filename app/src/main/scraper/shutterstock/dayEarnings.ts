@@ -1,163 +1,212 @@
-import { info } from '../../../platform/logger.ts';
 import type { Clock } from '../../common/clock.ts';
-import { isOwnTrouble } from '../../common/trouble.ts';
-import type { StoredSales } from '../../database/records.ts';
+import type { RawEarningsTransaction, StoredSales } from '../../database/records.ts';
+import { createSettledLook, pollPage } from '../pages/pageLoading.ts';
+import { hasElement, inPage, lookInPage } from '../pages/pageScript.ts';
+import type { PageTools } from '../pages/pageTools.ts';
+import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { repeatAttempt } from '../pages/site.ts';
-import { isLasting } from '../pages/siteError.ts';
-import type { EarningsReadOptions } from '../readers.ts';
-import { getDays, type SalesAnswer } from '../sales/answers.ts';
-import { type DayDialog, haveDownloadsOf, parseProductTab } from './dayDialog.ts';
 import {
-  type MonthlyEarningsRow, type ProductAssetRow, type ProductType, addUpEarnings, addUpItems, assetProductTypes,
-  createAssetSaleTransactions, createRowWithoutFile, parseInteger, parseMoney, parseShutterstockDate, syntheticAssetDefinitions,
+  type MonthlyEarningsRow, type ProductType, addUpItems, assetProductTypes, createAssetSaleTransactions, createProductRow,
+  parseInteger, parseMoney, parseShutterstockDate, syntheticAssetDefinitions, toCents,
 } from './earningsRecords.ts';
 import { site } from './page.ts';
-import { isSameAmount, MOST_ROUNDED_CENTS } from './tables.ts';
+import { createTableReader, getLastAnswer, type TablePlace, type TableReader, type TableRow, type TableView } from './tables.ts';
 
-export interface DayContext {
-  dialog: DayDialog;
-  /** Loads the page anew, and chooses the month again. */
-  reopenMonth: () => Promise<unknown>;
-  /** What is stored of the day. */
-  stored: readonly StoredSales[];
-  findStored: NonNullable<EarningsReadOptions['findStored']>;
-  /** The day still gets sales, and the site's tables don't have them at the same time. The next update compares them again. */
-  isFresh: boolean;
-  clock: Clock;
+/** What opens when a day is clicked: a tab for each product, with a table of the items that sold. */
+
+interface ProductTab {
+  label: string;
+  /** The downloads that the tab announces. */
+  count: number;
+  /** Null: a product that this program does not know. */
+  product: ProductType | null;
 }
 
 /** What a product has brought on a day. */
-interface ProductSales extends Pick<SalesAnswer, 'sales'> {
-  /** How many downloads the tab announces beyond those of the items. */
-  unlisted: number;
+interface ProductSales {
+  label: string;
+  sales: RawEarningsTransaction[];
   /** Why another look can bring more. */
   problem: string | null;
 }
 
-interface ProductDay extends Pick<DayContext, 'stored' | 'findStored' | 'isFresh'> {
-  saleDate: string;
-  product: ProductType;
-  /** The downloads that the tab announces. */
-  count: number;
-  /** What they have brought by the month's table. */
-  amount: number;
-  /** What the attempt before has found. */
-  before: ProductSales | undefined;
-  isLastAttempt: boolean;
+interface Day {
+  /** The day still gets sales, and the site's tables don't have them at the same time. The next update compares them again. */
+  isFresh: boolean;
+  /** Loads the page anew, and chooses the month again. */
+  reopenMonth: () => Promise<unknown>;
 }
 
-/** How often a day is opened in all: the last time on a page that is loaded anew. */
+const DIALOG: TablePlace = {
+  tabs: '#modalRoot [data-testid="ProductTabFilters"] button',
+  table: '#modalRoot [data-testid="AssetsTable"]',
+  pager: '#modalRoot [data-testid="EarningsDateDialogPagination"]',
+};
+const CLOSE_BUTTON = '#modalRoot button[aria-label="Close"]';
+
+const OTHER_PRODUCTS = 'the day has other products than the month’s table';
+
+/** Each of the day's requests can fail once: that for its products, and those for their tables. The last look has a new page. */
 const ATTEMPTS = 3;
-const REOPEN_PAUSE_MS = 500;
+const TABS_TIMEOUT_MS = 10_000;
+const CLOSE_TIMEOUT_MS = 3000;
+
+/** How long tabs and tables have to stay as they are: those that agree with the month's table, and others. */
+const TABS_SETTLED_MS = 100;
+const OTHER_TABS_SETTLED_MS = 3000;
+const PAGE_SETTLED_MS = 150;
+const OTHER_ROWS_SETTLED_MS = 1500;
+const NO_ROWS_SETTLED_MS = 10_000;
+
+/** By so much the sum of a day's items can differ from the month's table, as the site rounds them. */
+const MOST_ROUNDED_CENTS = 5;
 
 /** Whether the store has what the month's table shows of the day. */
 export function isStored(row: MonthlyEarningsRow, stored: readonly StoredSales[]): boolean {
-  const products = stored.filter(({ license }) => assetProductTypes.some(({ key }) => key === license));
   const columns = [
     ...assetProductTypes.map(({ key, column }) => ({ license: key, column })),
     ...syntheticAssetDefinitions.map(({ license, rowProperty }) => ({ license, column: rowProperty })),
   ];
-  return products.reduce((sum, { count }) => sum + count, 0) === (parseInteger(row.totalDownloads) ?? 0)
-    && columns.every(({ license, column }) => {
-      const earnings = stored.find(sales => sales.license === license)?.earnings ?? 0;
-      const shown = parseMoney(row[column]) ?? 0;
-      // `isSameAmount` lets a cent pass, but a payment can be a single cent.
-      return isSameAmount(earnings, shown) && (earnings !== 0 || shown === 0);
-    });
+  const downloads = stored.filter(({ license }) => assetProductTypes.some(({ key }) => key === license));
+  return downloads.reduce((sum, { count }) => sum + count, 0) === (parseInteger(row.totalDownloads) ?? 0)
+    && columns.every(({ license, column }) => (
+      toCents(stored.find(sales => sales.license === license)?.earnings ?? 0) === toCents(parseMoney(row[column]) ?? 0)));
 }
 
-/** The day's sales of items. When it can't be opened or doesn't add up, it is lacking, and what could be read counts. */
-export async function scrapeDailyEarnings(row: MonthlyEarningsRow, context: DayContext): Promise<SalesAnswer> {
-  const { reopenMonth, clock } = context;
-  const saleDate = parseShutterstockDate(row.date)!;
-  const products = new Map<string, ProductSales>();
-  const request = {
-    step: `earnings of ${saleDate}`, attempts: ATTEMPTS, retryDelayMs: REOPEN_PAUSE_MS, repeatsAlways: true, clock,
-  };
-  const reason = await repeatAttempt(site, request, async count => {
-    if (count === ATTEMPTS) await reopenMonth();
-    return scrapeDailyAssetSales(row, products, context, count === ATTEMPTS);
-  }).catch((error: unknown) => {
-    if (isLasting(error) || isOwnTrouble(error)) throw error;
-    return (error as Error).message;
-  });
-  const sales = [...products.values()].flatMap(product => product.sales);
-  info(`[shutterstock] ${saleDate}: ${sales.length} of ${row.totalDownloads} sale(s)`);
-  return {
-    read: getDays(saleDate),
-    sales,
-    lacking: reason === null ? [] : [{ what: saleDate, reason }],
-    unlisted: [...products.values()].reduce((sum, { unlisted }) => sum + unlisted, 0),
-  };
-}
+export function createDayReader(scrapeWindow: ScrapePage, clock: Clock) {
+  /** Null after a failure: then the page can go on showing anything, and is loaded anew. */
+  let readTable: TableReader | null = createTableReader(scrapeWindow, clock);
 
-/** Reads the products that still lack something, and fails when one does. Returns what no other look would bring. */
-async function scrapeDailyAssetSales(
-  row: MonthlyEarningsRow, products: Map<string, ProductSales>, context: DayContext, isLastAttempt: boolean,
-): Promise<string | null> {
-  const { dialog, stored, findStored, isFresh } = context;
-  const saleDate = parseShutterstockDate(row.date)!;
-  await dialog.openDailyEarningsDialog(saleDate, isLastAttempt);
-  try {
-    const tabs = (await dialog.waitForDailyProductTabs(row)).filter(({ count }) => count > 0);
-    // An attempt before can have taken the tabs of another day for this one's.
-    for (const label of products.keys()) if (!tabs.some(tab => tab.label === label)) products.delete(label);
-    for (const { label, product } of tabs) {
-      const before = products.get(label);
-      if (!product || before?.problem === null) continue;
-      const amount = parseMoney(row[product.column]) ?? 0;
-      products.set(label, await scrapeProductTab(dialog, label, amount)
-        .then(({ rows, count }) => (
-          buildProductSales(rows, { saleDate, product, count, amount, before, isLastAttempt, stored, findStored, isFresh })))
-        // The other products can still be read.
-        .catch((error: Error) => ({ sales: [], unlisted: 0, ...before, problem: error.message })));
+  /**
+   * Adds the day's sales of items to `sales`, and fails when some are lacking. Gives the label of a product that this program
+   * does not know.
+   */
+  return async function scrapeDailyEarnings(
+    row: MonthlyEarningsRow, { isFresh, reopenMonth }: Day, sales: RawEarningsTransaction[],
+  ): Promise<string | null> {
+    const saleDate = parseShutterstockDate(row.date)!;
+    let products: ProductSales[] = [];
+    const request = { step: `earnings of ${saleDate}`, attempts: ATTEMPTS, retryDelayMs: 500, repeatsAlways: true, clock };
+    try {
+      return await repeatAttempt(site, request, async count => {
+        const isAnew = count === ATTEMPTS;
+        if (!readTable || isAnew) {
+          await reopenMonth();
+          readTable = createTableReader(scrapeWindow, clock);
+        }
+        const read = readTable;
+        if (!(await inPage(scrapeWindow, clickElement, `[data-testid="DateLinkCell-${saleDate}"]`))) {
+          throw new Error(`Shutterstock earnings date could not be opened: ${saleDate}`);
+        }
+        try {
+          const tabs = await waitForDailyProductTabs(row);
+          // On a page that was loaded anew, nothing can be left from another day.
+          const mayDiffer = isFresh && isAnew;
+          const isOtherDay = !mayDiffer && !areTabsOf(row, tabs);
+          if (isOtherDay && !isAnew) throw new Error(OTHER_PRODUCTS);
+          const before = products;
+          products = [];
+          for (const { label, product } of tabs) {
+            if (!product) continue;
+            const last = before.find(each => each.label === label);
+            const amount = parseMoney(row[product.column]) ?? 0;
+            const getSettledMs = (view: TableView): number => getTableSettledMs(view, amount);
+            products.push(last?.problem === null ? last : await read(DIALOG, { label, getSettledMs, acceptsOldRows: isAnew }).then(
+              ({ tab, rows }) => buildProductSales(rows, { saleDate, product, amount, count: parseProductTab(tab!)!.count, mayDiffer }),
+              // The other products can still be read.
+              (error: Error) => ({ label, sales: last?.sales ?? [], problem: error.message }),
+            ));
+          }
+          const problem = products.find(each => each.problem)?.problem ?? (isOtherDay && OTHER_PRODUCTS);
+          if (problem) throw new Error(problem);
+          return tabs.find(({ product }) => !product)?.label ?? null;
+        } finally {
+          await closeDailyEarningsDialog();
+        }
+      });
+    } catch (error) {
+      readTable = null;
+      throw error;
+    } finally {
+      sales.push(...products.flatMap(product => product.sales));
     }
-    const problem = [...products.values()].find(product => product.problem)?.problem;
-    if (problem) throw new Error(problem);
-    if ((isFresh && isLastAttempt) || haveDownloadsOf(row, tabs.filter(({ product }) => product))) return null;
-    const unknown = tabs.find(({ product }) => !product);
-    if (unknown) return `unknown product tab: ${unknown.label}`;
-    throw new Error('the day has other products than the month’s table');
-  } finally {
-    await dialog.closeDailyEarningsDialog();
+  };
+
+  /** The products of which something was sold. */
+  async function waitForDailyProductTabs(row: MonthlyEarningsRow): Promise<ProductTab[]> {
+    const parseTabs = (texts: string[]) => texts.flatMap(text => parseProductTab(text) ?? []).filter(({ count }) => count > 0);
+    const look = createSettledLook(() => lookInPage(scrapeWindow, readTabBar, getLastAnswer, DIALOG.tabs!), ({ texts, answer }) => {
+      if (areTabsOf(row, parseTabs(texts))) return TABS_SETTLED_MS;
+      return parseTabs(texts).length > 0 || answer === 'error' ? OTHER_TABS_SETTLED_MS : null;
+    }, clock);
+    const tabs = parseTabs((await pollPage(look, { timeoutMs: TABS_TIMEOUT_MS, intervalMs: 50, clock }))?.texts ?? []);
+    if (tabs.length === 0) throw new Error('Shutterstock daily product tabs did not stabilize.');
+    return tabs;
+  }
+
+  /** Never fails: who opens the next day looks whether it has worked. */
+  async function closeDailyEarningsDialog(): Promise<void> {
+    // Not every click on the button counts. Without its page, the dialog has gone, too.
+    const isClosed = async (): Promise<boolean> => (
+      !(await inPage(scrapeWindow, hasElement, DIALOG.tabs!)) || !(await inPage(scrapeWindow, clickElement, CLOSE_BUTTON)));
+    await pollPage(isClosed, { timeoutMs: CLOSE_TIMEOUT_MS, intervalMs: 100, clock }).catch(() => {});
   }
 }
 
-export function buildProductSales(rows: readonly ProductAssetRow[], day: ProductDay): ProductSales {
-  const { saleDate, product, count, amount, before, isLastAttempt, stored, findStored, isFresh } = day;
-  const mayDiffer = isFresh && isLastAttempt;
-  const { items, unreadable } = addUpItems(rows);
+/** "Single & other (4)". */
+export function parseProductTab(text: string): ProductTab | null {
+  const [, label, count] = /^(.*\S)\s*\(([\d,\s]*)\)/.exec(text) ?? [];
+  if (label === undefined) return null;
+  const product = assetProductTypes.find(type => type.label === label) ?? null;
+  return { label, count: parseInteger(count!) ?? 0, product };
+}
+
+/** Whether the tabs have the downloads that the month's table announces. One that is not known can stand for any product. */
+export function areTabsOf(row: MonthlyEarningsRow, tabs: readonly ProductTab[]): boolean {
+  return tabs.reduce((sum, { count }) => sum + count, 0) === parseInteger(row.totalDownloads)
+    && assetProductTypes.every(type => !parseMoney(row[type.column]) || tabs.some(({ product }) => !product || product === type));
+}
+
+/** How long the table must stay as it is to be complete: what agrees with the month's table is. */
+export function getTableSettledMs({ tab, rows, hasNextPage }: TableView, amount: number): number {
+  const { items } = addUpItems(rows.flatMap(createProductRow));
+  const downloads = items.reduce((sum, item) => sum + item.downloads, 0);
+  if (downloads === parseProductTab(tab!)?.count && getDifference(items, amount) === 0) return 0;
+  return hasNextPage ? PAGE_SETTLED_MS : rows.length > 0 ? OTHER_ROWS_SETTLED_MS : NO_ROWS_SETTLED_MS;
+}
+
+export function buildProductSales(
+  rows: readonly TableRow[], { saleDate, product, amount, count, mayDiffer }: {
+    saleDate: string; product: ProductType; amount: number; count: number; mayDiffer: boolean;
+  },
+): ProductSales {
+  const { items, unreadable } = addUpItems(rows.flatMap(createProductRow));
   const sales = items.flatMap(item => createAssetSaleTransactions(item, saleDate, product));
-  const unlisted = count - sales.length;
-  const difference = amount - addUpEarnings(items);
-  const fail = (problem: string): ProductSales => ({ sales, unlisted, problem: `${product.label}: ${problem}` });
-  if (unreadable) return fail(`a row can’t be read: ${unreadable}`);
-  if (unlisted > 0) {
-    // The site leaves out files that were deleted: their stored sales stay.
-    const storedCount = stored.find(({ license }) => license === product.key)?.count ?? 0;
-    const left = storedCount - sales.filter(({ transactionId }) => findStored(String(transactionId))).length;
-    if (mayDiffer || left >= unlisted) return { sales, unlisted, problem: null };
-    const isSure = !isFresh && (isLastAttempt || before?.unlisted === unlisted);
-    if (!isSure || left > 0 || difference < 0.01) return fail('the tab has more downloads than the items');
-    // Those that were never stored have been sold all the same: without a file.
-    return buildProductSales([...rows, createRowWithoutFile(unlisted, difference)], day);
-  }
-  const isRounded = isSameAmount(difference, 0, MOST_ROUNDED_CENTS);
-  if (!isRounded && !mayDiffer) return fail('the month’s table has another amount than the items');
+  const difference = getDifference(items, amount);
+  const isRounded = Math.abs(difference) <= MOST_ROUNDED_CENTS;
   // With the table's amount, the next update opens the day only if the table has changed.
-  if (isRounded && !isSameAmount(difference, 0)) for (const sale of sales) sale.tableEarnings = amount / sales.length;
-  return { sales, unlisted: 0, problem: null };
+  if (isRounded && difference !== 0) for (const sale of sales) sale.tableEarnings = amount / sales.length;
+  const problem = unreadable ? `a row can’t be read: ${unreadable}`
+    : mayDiffer ? null
+      : sales.length < count ? 'the tab has more downloads than the items'
+        : isRounded ? null : 'the month’s table has another amount than the items';
+  return { label: product.label, sales, problem: problem && `${product.label}: ${problem}` };
 }
 
-/** The product's items from all pages of its table, and the downloads that its tab announces. */
-async function scrapeProductTab(
-  dialog: DayDialog, label: string, amount: number,
-): Promise<{ rows: ProductAssetRow[]; count: number }> {
-  let table = await dialog.selectProductTab(label, amount);
-  const rows = [...table.rows];
-  while (table.hasNextPage) {
-    table = await dialog.clickNextProductPage(label, table.currentPage + 1);
-    rows.push(...table.rows);
-  }
-  return { rows, count: parseProductTab(table.tab!)!.count };
+/** How many cents more the month's table has than the items. */
+function getDifference(items: readonly { earnings: number }[], amount: number): number {
+  return toCents(amount) - toCents(items.reduce((sum, { earnings }) => sum + earnings, 0));
+}
+
+/** Runs in the page, as the one below. */
+function readTabBar(page: PageTools, getAnswer: typeof getLastAnswer, tabs: string) {
+  return { texts: page.texts(tabs), answer: getAnswer() };
+}
+
+/** False when there is nothing to click. */
+function clickElement(_page: PageTools, selector: string): boolean {
+  const element = document.querySelector<HTMLElement>(selector);
+  performance.clearResourceTimings();
+  element?.click();
+  return element !== null;
 }

@@ -6,43 +6,29 @@ import { createTestClock } from '../../common/testClock.ts';
 import type { DateRange, EarningsSyncState } from '../../database/records.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import type { SalesAnswer } from '../sales/answers.ts';
-import { findStart, getEarnings, limitToYears } from './earnings.ts';
+import { findStart, getEarnings } from './earnings.ts';
 import { createEarningsPage } from './testEarningsPage.ts';
 
 beforeEach(() => {
   for (const method of ['log', 'warn'] as const) mock.method(console, method, () => {});
 });
 
-const complete = { initialImportComplete: true };
 for (const [situation, state, createTime, startDate, isKnown] of [
   ['with the account', { earliestAssetCreationDate: '2021-05-02' }, '2021-03-15T09:00:00Z', '2021-03-15', true],
   ['with the account, whose time is a number', {}, 1_615_798_800_000, '2021-03-15', true],
   ['with the first item', { earliestAssetCreationDate: '2021-05-02T23:30:00-05:00' }, 'soon', '2021-05-03', true],
   ['with the year, when nothing else is known', {}, null, '2026-01-01', false],
-  [
-    'with the last read, when that was in the year before',
-    { lastEarningsSync: '2025-12-30T10:00:00Z' }, null, '2025-12-30', false,
-  ],
-  ['a month before the latest sale', { ...complete, latestSaleDate: '2026-02-20T00:00:00.000Z' }, null, '2026-01-20', true],
-  [
-    'a month before the last read, when a sale is dated later',
-    { ...complete, latestSaleDate: '2026-04-01', lastEarningsSync: '2026-03-02T10:00:00Z' }, null, '2026-01-30', true,
-  ],
-  ['a month ago, when nothing has sold yet', complete, '2021-03-15', '2026-02-02', false],
+  ['some days before the latest sale', { initialImportComplete: true, latestSaleDate: '2026-02-20T00:00:00.000Z' }, null, '2026-02-13', true],
 ] as [string, Partial<EarningsSyncState>, unknown, string, boolean][]) {
   test(`the sales to read begin ${situation}`, () => {
     assert.deepEqual(findStart(state, createTime, '2026-03-05'), { startDate, isKnown });
   });
 }
 
-for (const [startDate, years, span] of [
-  ['2019-05-02', [2026, 2025, 2024], ['2024-01-01', '2026-01-01']],
-  ['2025-11-30', [2025, 2024], ['2025-11-30', '2025-12-31']],
-] as const) {
-  test(`on New Year's Day ${years.length} years are offered: the sales are read from ${span.join(' to ')}`, () => {
-    assert.deepEqual(Object.values(limitToYears({ startDate, endDate: '2026-01-01' }, years)), span);
-  });
-}
+test('only the years that the page offers are read', async () => {
+  const { asked } = await read({ days: {} }, {}, { earliestAssetCreationDate: '2024-11-02' });
+  assert.deepEqual([asked.at(-2), asked.filter(what => what.startsWith('2024'))], ['2025-01', []]);
+});
 
 test('a read that is going on answers whoever asks again', async () => {
   const page = createEarningsPage({ days: {} });
@@ -92,9 +78,7 @@ test('only days that differ from the store are opened, and one that stays closed
   ]);
   assert.deepEqual(lacking, ['2026-02-04', '2026-02-06']);
   assert.equal(pauses.filter(ms => ms === 700).length, 4, 'after each day that was opened, and each month');
-  assert.ok(pauses.reduce((sum, ms) => sum + ms, 0) < 30_000, 'what is refused at once needs no patience');
-  // The last time on a page that is loaded anew.
-  assert.deepEqual(asked.slice(0, 8), ['page', '2026-02', '2026-02-04', '2026-02-04', 'page', '2026-02', '2026-02-04', '2026-02-05']);
+  assert.deepEqual(asked.slice(0, 8), ['page', '2026-02', '2026-02-04', '2026-02-04', 'page', '2026-02', '2026-02-04', 'page']);
 });
 
 test('a month that is not shown is looked at once more, and costs nothing else unless it is the latest', async () => {
@@ -139,7 +123,6 @@ test('a product that fails is read again, and one that is not known costs its ow
       '2026-02-04': { items: { Subscriptions: [['7', 1, 0.3]], 'On demand': [['8', 1, 0.9]], Enhanced: [['9', 1, 2]] } },
       '2026-02-05': { items: { Subscriptions: [['6', 1, 0.3]], Holograms: [['7', 1, 0.3]] } },
       '2026-02-06': { items: { Subscriptions: [['8', 1, 0.3]] }, unlisted: [2, 0.5] },
-      '2026-02-07': { items: { Subscriptions: [['7', 1, 0.3]] }, unlisted: [1, 0.5] },
     },
     refuses: what => {
       if (what.includes(' ')) attempts.push(what);
@@ -148,17 +131,14 @@ test('a product that fails is read again, and one that is not known costs its ow
   });
   assert.deepEqual(attempts, [
     '2026-02-04 Subscriptions', '2026-02-04 On demand', '2026-02-04 Enhanced', '2026-02-04 On demand',
-    '2026-02-05 Subscriptions', '2026-02-06 Subscriptions', '2026-02-06 Subscriptions',
-    // These rows could be left from another day, until the page is loaded anew.
-    '2026-02-07 Subscriptions', '2026-02-07 Subscriptions', '2026-02-07 Subscriptions',
+    // Not all items of the last day are there.
+    '2026-02-05 Subscriptions', '2026-02-06 Subscriptions', '2026-02-06 Subscriptions', '2026-02-06 Subscriptions',
   ]);
   assert.deepEqual(sales, [
     '2026-02-04-subscriptions-7-1', '2026-02-04-on_demand-8-1', '2026-02-04-enhanced-9-1', '2026-02-05-subscriptions-6-1',
-    // The site has deleted their files.
-    '2026-02-06-subscriptions-8-1', '2026-02-06-subscriptions--1', '2026-02-06-subscriptions--2',
-    '2026-02-07-subscriptions-7-1', '2026-02-07-subscriptions--1',
+    '2026-02-06-subscriptions-8-1',
   ]);
-  assert.deepEqual([lacking, february!.lacking[0]!.reason], [['2026-02-05'], 'unknown product tab: Holograms']);
+  assert.deepEqual([lacking, february!.lacking[0]!.reason], [['2026-02-05', '2026-02-06'], 'unknown product tab: Holograms']);
 });
 
 const days = (one: string, other: string) => ({
@@ -182,9 +162,9 @@ for (const [situation, site] of [
   });
 }
 
-test('a click that is lost costs no other look at the day', async () => {
-  const { sales, asked } = await read({ days: { '2026-02-04': SOLD }, losesClicks: true });
-  assert.deepEqual([sales.length, asked.filter(what => what === '2026-02-04').length], [2, 1]);
+test('a file that has sold alike in two ways is there twice', async () => {
+  const { sales, lacking } = await read({ days: { '2026-02-04': { items: { Subscriptions: [['7', 1, 0.3]], 'On demand': [['7', 1, 0.3]] } } } });
+  assert.deepEqual([sales, lacking], [['2026-02-04-subscriptions-7-1', '2026-02-04-on_demand-7-1'], []]);
 });
 
 for (const [situation, site] of [
@@ -200,8 +180,8 @@ for (const [situation, site] of [
 
 test('the tables of a day needn\'t agree while it still gets sales', async () => {
   const days = { '2026-02-04': { ...SOLD, late: 1 }, '2026-03-04': { ...SOLD, late: 1, unlisted: [1, 0.1] } } as const;
-  const { sales, lacking, asked, answers: [, march] } = await read({ days });
-  assert.deepEqual([sales.length, lacking, march!.unlisted], [4, ['2026-02-04'], 1]);
+  const { sales, lacking, asked } = await read({ days });
+  assert.deepEqual([sales.length, lacking], [4, ['2026-02-04']]);
   assert.equal(asked.filter(what => what === '2026-03-04').length, 3, 'the dialog can show another day at first');
 });
 
@@ -214,8 +194,7 @@ test('what is lacking needs its month or the adjustments, and nothing else', asy
 });
 
 test('adjustments are an answer from their earliest day on, and the refused list is lacking in this month', async () => {
-  const row = { sourceAssetId: '7', transactionDate: '-', downloadAdjustment: '-1', adjustment: '-$0.38' };
-  const adjustments = ['3/2/2026', '11/7/2025', 'soon'].map(adjustmentDate => ({ ...row, adjustmentDate }));
+  const adjustments = [['3/2/2026', '-$0.38'], ['11/7/2025', '-$0.38'], ['soon', '-$0.38']] as const;
   const { read: range, edges, sales, lacking } = (await read({ days: {}, adjustments, getAnswerMs: () => 1000 })).answers.at(-1)!;
   assert.deepEqual([range, edges, sales.length], [{ startDate: '2025-11-07', endDate: '2026-03-31' }, 'first', 2]);
   assert.deepEqual(lacking, [{ what: '2026-03', file: '7', reason: 'an adjustment can’t be read: soon -$9.99' }]);

@@ -4,29 +4,25 @@ import { addDays, formatUtcDate } from '../../../shared/calendar.ts';
 import { systemClock } from '../../common/clock.ts';
 import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
 import type { DateRange, EarningsSyncState, RawEarningsTransaction, SalesList } from '../../database/records.ts';
+import { createAsking } from '../asking.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { repeatAttempt } from '../pages/site.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import type { EarningsReadResult } from '../records.ts';
 import { getDays, isWithin, type SalesAnswer } from '../sales/answers.ts';
-import { createEarningsReader, createSalesReading, type SalesReading } from '../sales/reading.ts';
-import { findUnreadMonths, getMonth } from '../sales/stretches.ts';
+import { createEarningsReader, type SalesReading } from '../sales/reading.ts';
+import { findUnreadMonths, getMonth, getReadStart } from '../sales/stretches.ts';
 import { scrapeAdjustments } from './adjustments.ts';
-import { createDayDialog } from './dayDialog.ts';
-import { isStored, scrapeDailyEarnings } from './dayEarnings.ts';
+import { createDayReader, isStored } from './dayEarnings.ts';
 import {
   getAccountCreationDate, getAvailableEarnings, getOfferedYears, loadEarningsPage, readMonthlyRows, selectMonth,
 } from './earningsPage.ts';
 import { createSyntheticAssets, createSyntheticTransactions, parseInteger, parseShutterstockDate } from './earningsRecords.ts';
 import { site } from './page.ts';
-import { createPatience } from './tables.ts';
 
 /** How long a visitor looks at a day and at a month. A first import has too many of them for that. */
 const PAUSE_MS = 700;
 const FIRST_IMPORT_PAUSE_MS = 200;
-
-/** So many days after a sale, the site can still book it. */
-const LATE_DAYS = 31;
 
 const MONTHLY_LISTS: readonly SalesList[] = ['sales', 'payments'];
 
@@ -50,16 +46,13 @@ const getEarningsInternal = createEarningsReader(async (
   scrapeWindow: ScrapePage, agency: AgencyConfig, syncState: Partial<EarningsSyncState>, options: EarningsReadOptions,
   reading: SalesReading,
 ) => {
-  const {
-    accountSummary, clock = systemClock, onProgress, only, isSpared = () => false, findStored = () => null, getStoredSales = () => [],
-  } = options;
+  const { accountSummary, clock = systemClock, onProgress, only, isSpared = () => false, getStoredSales = () => [] } = options;
   await loadEarningsPage(scrapeWindow, agency, clock);
   const availableEarnings = await getAvailableEarnings(scrapeWindow) ?? accountSummary?.availableEarnings ?? null;
   const today = formatUtcDate(new Date(clock.now()));
   const { startDate, isKnown } = findStart(syncState, await getAccountCreationDate(scrapeWindow), today);
   const isFirstImport = !syncState.initialImportComplete;
-  const patience = createPatience();
-  const dialog = createDayDialog(scrapeWindow, clock, patience);
+  const scrapeDailyEarnings = createDayReader(scrapeWindow, clock);
 
   const months = await listMonths();
   info(`[shutterstock] ${isFirstImport ? 'Initial' : 'Incremental'} earnings import: ${months.length} month(s)`);
@@ -88,7 +81,9 @@ const getEarningsInternal = createEarningsReader(async (
     if (only) return only.kind === 'adjustments' ? [] : findUnreadMonths(getDays(only.what), []);
     const thisYear = today.slice(0, 'YYYY'.length);
     const years = startDate < thisYear ? await lookTwice('years', () => getOfferedYears(scrapeWindow, clock)) : [Number(thisYear)];
-    const unread = findUnreadMonths(limitToYears({ startDate, endDate: today }, years), syncState.readStretches ?? []);
+    // Older accounts can't see all of their years. And a new one can begin there some hours later than in UTC.
+    const unread = findUnreadMonths({ startDate, endDate: today }, syncState.readStretches ?? [])
+      .filter(month => years.includes(Number(month.startDate.slice(0, 'YYYY'.length))));
     return isFirstImport ? unread.reverse() : unread;
   }
 
@@ -96,23 +91,17 @@ const getEarningsInternal = createEarningsReader(async (
   async function readMonth(month: string, read: DateRange, report: (share: number) => void): Promise<SalesAnswer> {
     info(`[shutterstock] Retrieving ${month}...`);
     report(0);
-    const openMonth = () => lookTwice(`earnings of ${month}`, isRepetition => (
-      selectMonth(scrapeWindow, month, clock, patience, isRepetition)));
+    const openMonth = () => lookTwice(`earnings of ${month}`, isRepetition => selectMonth(scrapeWindow, month, clock, isRepetition));
+    const reopenMonth = () => loadEarningsPage(scrapeWindow, agency, clock).then(openMonth);
     const { rows, lacking } = readMonthlyRows(await openMonth(), month);
     const sales: RawEarningsTransaction[] = [];
     const asStored: string[] = [];
-    let unlisted = 0;
-    const days = createSalesReading(day => {
-      sales.push(...day.sales);
-      lacking.push(...day.lacking);
-      unlisted += day.unlisted ?? 0;
-    }, { hasShownAny: true });
+    const days = createAsking('shutterstock');
     for (const [index, row] of rows.entries()) {
       report(index / rows.length);
       const saleDate = parseShutterstockDate(row.date)!;
       if (!isWithin(saleDate, read)) continue;
-      const stored = getStoredSales(getDays(saleDate));
-      if (isStored(row, stored)) {
+      if (isStored(row, getStoredSales(getDays(saleDate)))) {
         asStored.push(saleDate);
         continue;
       }
@@ -122,14 +111,15 @@ const getEarningsInternal = createEarningsReader(async (
         lacking.push({ what: saleDate });
         continue;
       }
-      const reopenMonth = () => loadEarningsPage(scrapeWindow, agency, clock).then(openMonth);
       const isFresh = saleDate >= addDays(today, -1);
-      await days.ask({ read: getDays(saleDate) }, () => (
-        scrapeDailyEarnings(row, { dialog, reopenMonth, stored, findStored, isFresh, clock })));
+      const unknownProduct = await days.ask(saleDate, () => scrapeDailyEarnings(row, { isFresh, reopenMonth }, sales));
+      if (unknownProduct !== null) {
+        const reason = unknownProduct ? `unknown product tab: ${unknownProduct}` : days.getFailure()?.message;
+        lacking.push({ what: saleDate, reason });
+      }
       if (!isFirstImport) await clock.sleep(PAUSE_MS);
     }
-    await days.end();
-    return { read, lists: MONTHLY_LISTS, sales, lacking, asStored, unlisted };
+    return { read, lists: MONTHLY_LISTS, sales, lacking, asStored };
   }
 
   /** The second time on a page that is loaded anew: the site can go on showing old content, or none. */
@@ -145,23 +135,10 @@ const getEarningsInternal = createEarningsReader(async (
 export function findStart(
   syncState: Partial<EarningsSyncState>, createTime: unknown, today: string,
 ): { startDate: string; isKnown: boolean } {
-  const { initialImportComplete, latestSaleDate, earliestAssetCreationDate, lastEarningsSync } = syncState;
-  const references = initialImportComplete ? [latestSaleDate] : [createTime, earliestAssetCreationDate];
-  const reference = references.map(toUtcDay).find(day => day !== null) ?? null;
-  if (!reference && !initialImportComplete) warn('[shutterstock] Could not determine historical earnings start date.');
-  const fallback = initialImportComplete ? today : `${today.slice(0, 4)}-01-01`;
-  const lastReadDay = toUtcDay(lastEarningsSync) ?? today;
-  const startDate = [reference ?? fallback, lastReadDay].sort()[0]!;
-  return { startDate: initialImportComplete ? addDays(startDate, -LATE_DAYS) : startDate, isKnown: reference !== null };
-}
-
-/**
- * Older accounts can't see what came before the years that the page offers. And a new year can begin there some hours later
- * than in UTC.
- */
-export function limitToYears({ startDate, endDate }: DateRange, years: readonly number[]): DateRange {
-  const [first, last] = [`${Math.min(...years)}-01-01`, `${Math.max(...years)}-12-31`];
-  return { startDate: startDate > first ? startDate : first, endDate: endDate < last ? endDate : last };
+  if (syncState.initialImportComplete) return { startDate: getReadStart(syncState) ?? today, isKnown: true };
+  const start = [createTime, syncState.earliestAssetCreationDate].map(toUtcDay).find(day => day !== null);
+  if (!start) warn('[shutterstock] Could not determine historical earnings start date.');
+  return { startDate: start ?? `${today.slice(0, 'YYYY'.length)}-01-01`, isKnown: start !== undefined };
 }
 
 function toUtcDay(value: unknown): string | null {

@@ -4,29 +4,20 @@ import { test } from 'node:test';
 import { type PeriodView, getSettledMs, readMonthlyRows } from './earningsPage.ts';
 import { MONTHLY_COLUMNS } from './earningsRecords.ts';
 
-const view: PeriodView = {
-  year: '2018', month: '8', downloadName: null, rows: [], isEmptyShown: false, isLoading: false,
-  answer: 'good',
-};
+const view: PeriodView = { year: '2018', month: '8', rows: [], isEmptyShown: false, isLoading: false, answer: 'good' };
 const onDays = (...days: string[]) => days.map(day => [day]);
-const july = '2018_7_earnings_by_month.csv';
-const august = '/files/2018_08_earnings_by_month.csv?v=2';
 
 for (const [situation, changes, settledMs] of [
-  ['days of the month, whatever the file is called', { rows: onDays('8/15/2018', '08/01/2018'), downloadName: july }, 400],
-  ['the days of another month', { rows: onDays('7/31/2018', '7/1/2018') }, null],
-  ['the days of another month beside the right file', { rows: onDays('7/31/2018'), downloadName: august }, null],
-  ['days that are written otherwise', { rows: onDays('1. August 2018') }, 5000],
-  ['a sum below the days', { rows: onDays('8/1/2018', 'Total'), downloadName: august }, 400],
-  ['a sum below the days, and the old file', { rows: onDays('8/1/2018', 'Total'), downloadName: july }, null],
+  ['its days, also with a neighbour\'s and their sum', { rows: onDays('8/15/2018', '08/01/2018', '7/31/2018', 'Total') }, 400],
+  ['the days of another month', { rows: onDays('7/31/2018', '7/1/2018', '8/1/2018') }, null],
+  ['days that are written otherwise', { rows: onDays('1. August 2018') }, 3000],
   ['another month in the filter', { rows: onDays('8/1/2018'), month: '7' }, null],
-  ['the sign that there is nothing', { isEmptyShown: true }, 1200],
-  ['the sign that there is nothing, while it loads', { isEmptyShown: true, isLoading: true }, null],
-  ['the sign that there is nothing, before an answer', { isEmptyShown: true, answer: null }, 20_000],
-  ['nothing at all', {}, 5000],
+  ['no days', {}, 3000],
+  ['no days, while it loads', { isLoading: true }, null],
+  ['no days, before an answer', { answer: null }, 20_000],
 ] as [string, Partial<PeriodView>, number | null][]) {
   test(`a month is there with ${situation}: ${settledMs}`, () => {
-    assert.equal(getSettledMs({ ...view, ...changes }, '2018-08', 300), settledMs);
+    assert.equal(getSettledMs({ ...view, ...changes }, '2018-08'), settledMs);
   });
 }
 

@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto';
 import { toCalendarDay } from '../../../shared/calendar.ts';
 import { readAmount } from '../../common/amounts.ts';
 import type { RawAssetRecord, RawEarningsTransaction } from '../../database/records.ts';
+import type { TableRow } from './tables.ts';
 
 /** The columns of the month's table; those from `subscriptions` to `enhancedVideo` are the products of items. */
 export const MONTHLY_COLUMNS = [
@@ -25,27 +26,12 @@ export interface ProductType {
 }
 
 /** What one item brought in one product on one day, in the texts that the site shows. */
-export interface ProductAssetRow {
-  sourceAssetId: string | null;
-  assetType: string | null;
-  dailyProductDownloads: string;
-  dailyProductEarnings: string;
-  thumbnailUrl: string | null;
-  publicUrl: string | null;
-}
+export type ProductAssetRow = ReturnType<typeof createProductRow>[number];
 
 interface ItemSales {
   row: ProductAssetRow;
   downloads: number;
   earnings: number;
-}
-
-export interface AdjustmentRow {
-  sourceAssetId: string | null;
-  adjustmentDate: string;
-  transactionDate: string;
-  downloadAdjustment: string;
-  adjustment: string;
 }
 
 export const assetProductTypes: readonly ProductType[] = [
@@ -74,14 +60,7 @@ export const syntheticAssetDefinitions = ([
 /** Records that stand for the items that payments to the account don't have. */
 export function createSyntheticAssets(): RawAssetRecord[] {
   return syntheticAssetDefinitions.map(({ sourceId, name, license, mediaType }) => ({
-    sourceId,
-    name,
-    title: name,
-    description: name,
-    mediaType,
-    synthetic: true,
-    syntheticType: license,
-    agency: 'shutterstock',
+    sourceId, name, title: name, description: name, mediaType, synthetic: true, syntheticType: license, agency: 'shutterstock',
     thumbnailUrl: null,
   }));
 }
@@ -136,7 +115,8 @@ export function addUpItems(rows: readonly ProductAssetRow[]): { items: ItemSales
     if (downloads > 0 && earnings !== null) {
       const item = items.get(row.sourceAssetId) ?? { row, downloads: 0, earnings: 0 };
       item.downloads += downloads;
-      item.earnings = addAmounts([item.earnings, earnings]);
+      // Without the traces that binary fractions leave.
+      item.earnings = Math.round((item.earnings + earnings) * 10_000) / 10_000;
       items.set(row.sourceAssetId, item);
     } else if (/[1-9]/.test(row.dailyProductDownloads + row.dailyProductEarnings)) {
       unreadable = describeForm(`${row.dailyProductDownloads} ${row.dailyProductEarnings}`);
@@ -150,11 +130,10 @@ export function describeForm(text: string): string {
   return text.replace(/\d/g, '9');
 }
 
-export function createRowWithoutFile(downloads: number, earnings: number): ProductAssetRow {
-  return {
-    sourceAssetId: null, assetType: null, dailyProductDownloads: String(downloads), dailyProductEarnings: earnings.toFixed(2),
-    thumbnailUrl: null, publicUrl: null,
-  };
+/** Nothing when the row has too few cells. */
+export function createProductRow({ item: { thumbnailUrl, publicUrl, ...item }, texts: [, downloads, earnings] }: TableRow) {
+  return earnings === undefined ? []
+    : [{ ...item, dailyProductDownloads: downloads!, dailyProductEarnings: earnings, thumbnailUrl, publicUrl }];
 }
 
 /** One sale for each download: the site tells only what they brought together. */
@@ -178,6 +157,14 @@ export function createAssetSaleTransactions(
     aggregateEarnings: earnings,
     sourceRow: row,
   }));
+}
+
+export type AdjustmentRow = ReturnType<typeof createAdjustmentRow>[number];
+
+/** Nothing when the row has too few cells. */
+export function createAdjustmentRow({ item: { sourceAssetId }, texts }: TableRow) {
+  const [, adjustmentDate, transactionDate, downloadAdjustment, adjustment] = texts as [string, string, string, string, string?];
+  return adjustment === undefined ? [] : [{ sourceAssetId, adjustmentDate, transactionDate, downloadAdjustment, adjustment }];
 }
 
 /** Null when the row has no date or no amount. */
@@ -214,11 +201,6 @@ export function numberEqualAdjustments(transactions: readonly RawEarningsTransac
   });
 }
 
-export function addUpEarnings(items: readonly { earnings: number }[]): number {
-  return addAmounts(items.map(({ earnings }) => earnings));
-}
-
-/** The sum without the traces that binary fractions leave. */
-function addAmounts(amounts: readonly number[]): number {
-  return Math.round(amounts.reduce((sum, amount) => sum + amount, 0) * 10_000) / 10_000;
+export function toCents(amount: number): number {
+  return Math.round(amount * 100);
 }

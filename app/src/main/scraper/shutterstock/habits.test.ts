@@ -3,6 +3,7 @@ import { mock, test } from 'node:test';
 
 import { takeOnHabits } from '../../../../../tests/sites/habits.ts';
 import { addCents } from '../../../../../tests/sites/habits/shutterstock.ts';
+import { toDay } from '../../../../../tests/sites/records/values.ts';
 import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
 import { DAY_MS } from '../../../shared/calendar.ts';
 
@@ -56,10 +57,12 @@ test('a day that stays closed costs a first import nothing else, and the user he
 test('a day whose items are some cents off the month\'s table is read once, and again when that changes', async () => {
   const routes = site.hosts.contributor!;
   const getMonth = routes['/earnings/months/:month']!;
+  const { now, getAccount } = site.contributor;
+  const day = toDay(getAccount('shutterstock').sales.find(({ offer, amount, time }) => (
+    offer.product === 'subscriptions' && amount > 0 && time < now - 3 * DAY_MS))!.time);
   const showCents = (cents: number): void => {
-    routes['/earnings/months/:month'] = addCents(cents, date => date === '2/18/2026')(getMonth);
+    routes['/earnings/months/:month'] = addCents(cents, date => date === day.replace(/(\d+)-0?(\d+)-0?(\d+)/, '$2/$3/$1'))(getMonth);
   };
-  const day = '2026-02-18';
   for (const [cents, openedDays] of [[2, [day]], [2, []], [5, [day]], [5, []], [0, [day]], [0, []]] as const) {
     showCents(cents);
     assert.deepEqual([await readMessage(), readDays()], ['', openedDays], `${cents} cents`);

@@ -1,12 +1,25 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
-import { createPatience } from './tables.ts';
+import { createTestClock } from '../../common/testClock.ts';
+import { createTestPage } from '../pages/testPage.ts';
+import { createTableReader } from './tables.ts';
+import { createItemRow } from './testEarningsPage.ts';
 
-test('what may be old has to stay for long after a slow answer, but not after a sleep of the computer', () => {
-  const patience = createPatience();
-  for (const [answerMs, patienceMs] of [[50, 300], [900, 2700], [8 * 3_600_000, 2700], [400, 2700]] as const) {
-    patience.note(answerMs);
-    assert.equal(patience.getMs(), patienceMs);
-  }
+/** Reads two tables of a page whose looks show these items. A last look stays. */
+async function readTables(looks: [file: string, isWanted?: boolean, hasNextPage?: boolean][], acceptsOldRows = false): Promise<string[]> {
+  const showTable = () => {
+    const [file, isWanted = true, hasNextPage = false] = looks.length > 1 ? looks.shift()! : looks[0]!;
+    return { isWanted, hasNextPage, tab: '', rows: [createItemRow([file, 1, 0.1])] };
+  };
+  const readTable = createTableReader(createTestPage(() => ({}), { showTable }), createTestClock());
+  const read = () => readTable({ table: '', pager: '' }, { label: 'Items', getSettledMs: () => 0, acceptsOldRows })
+    .then(({ rows }) => rows.map(({ item }) => item.sourceAssetId).join(' '), (error: Error) => error.message);
+  return [await read(), await read()];
+}
+
+test('rows count when they were not shown before: for another tab, page or day', async () => {
+  assert.deepEqual(await readTables([['1', false], ['1'], ['2', true, true], ['2'], ['3'], ['3'], ['4']]), ['2 3', '4']);
+  assert.deepEqual(await readTables([['1']]), ['1', 'Items: the table still has the rows that were there before']);
+  assert.deepEqual(await readTables([['1']], true), ['1', '1']);
 });

@@ -1,48 +1,131 @@
+import type { Clock } from '../../common/clock.ts';
+import { createSettledLook, pollPage } from '../pages/pageLoading.ts';
+import { lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
+import type { ScrapePage } from '../pages/scrapeWindow.ts';
 
-/** What the tables of the earnings page have in common. */
+/** The tables of the earnings page that have pages: the items of a day's products, and the adjustments. */
 
-export interface TablePage {
-  currentPage: number;
+export interface TablePlace {
+  /** The buttons that choose what the table shows; absent where nothing is to be chosen. */
+  tabs?: string;
+  table: string;
+  /** The element around its pager. */
+  pager: string;
+}
+
+export interface TableRow {
+  /** What the first cell tells of the item. */
+  item: Record<'sourceAssetId' | 'assetType' | 'thumbnailUrl' | 'publicUrl', string | null>;
+  /** Of all cells. */
+  texts: string[];
+}
+
+export interface TableView {
+  /** The text of the chosen tab. */
+  tab: string | null;
+  /** From the first page on. */
+  rows: TableRow[];
   hasNextPage: boolean;
 }
 
-export const LOADING_SIGNS = [
-  '[aria-busy="true"]', '[role="progressbar"]', '[data-testid*="loading" i]', '[data-testid*="loader" i]',
-].join(', ');
+interface TableRequest {
+  /** The tab, without the number behind it. */
+  label: string;
+  /** How long the table must stay as it is to be complete. */
+  getSettledMs: (view: TableView) => number;
+  /** Takes also rows that were shown before, if they stay. */
+  acceptsOldRows?: boolean;
+}
 
-/** The button in a pager. */
-export const NEXT_PAGE = 'button[aria-label="next page"]';
+export type TableReader = ReturnType<typeof createTableReader>;
 
-/** By so much the sum of a day's items can differ from the month's table, as the site rounds them. */
-export const MOST_ROUNDED_CENTS = 5;
-
-const LEAST_PATIENCE_MS = 300;
-/** No answer takes longer: the computer has slept meanwhile. */
-const LONGEST_ANSWER_MS = 60_000;
-
-export type Patience = ReturnType<typeof createPatience>;
+const PAGE_TIMEOUT_MS = 15_000;
+const OLD_ROWS_SETTLED_MS = 3000;
+/** A day seldom has more, and the site can show each of them in place of the next one. */
+const RECENT_PAGES = 4;
 
 /**
- * The page goes on showing old content without a word until an answer has come. What may be old has to stay for three
- * times as long as the slowest answer took.
+ * Reads tables from all of their pages. The site goes on showing one until the next is there, also when that never comes, and
+ * both can have the same amount. So what was shown before is not believed: only a page that is loaded anew can prove it.
  */
-export function createPatience() {
-  let slowestMs = 0;
-  return {
-    note: (answerMs: number): void => { if (answerMs <= LONGEST_ANSWER_MS) slowestMs = Math.max(slowestMs, answerMs); },
-    getMs: (): number => Math.max(LEAST_PATIENCE_MS, 3 * slowestMs),
+export function createTableReader(scrapeWindow: ScrapePage, clock: Clock) {
+  let recentPages: string[] = [];
+  let turns = 0;
+
+  const isOld = ({ rows }: TableView): boolean => rows.length > 0 && recentPages.includes(JSON.stringify(rows));
+  const remember = ({ rows }: TableView): void => {
+    const shown = JSON.stringify(rows);
+    recentPages = [...recentPages.filter(each => each !== shown), shown].slice(-RECENT_PAGES);
+  };
+
+  return async function readTable(place: TablePlace, { label, getSettledMs, acceptsOldRows }: TableRequest): Promise<TableView> {
+    const rows: TableRow[] = [];
+    for (let number = 1; ; number += 1) {
+      turns += 1;
+      const turn = String(turns);
+      let looks = 0;
+      const look = async (): Promise<TableView | null> => {
+        const view = await lookInPage(scrapeWindow, showTable, place, label, number, turn);
+        looks += 1;
+        // Later, it can be the wanted page itself that makes way for the first one again.
+        if (view && !view.isWanted && looks === 1) remember(view);
+        return view?.isWanted ? view : null;
+      };
+      const getMs = (view: TableView): number => (
+        isOld(view) ? OLD_ROWS_SETTLED_MS : getSettledMs({ ...view, rows: [...rows, ...view.rows] }));
+      const view = await pollPage(createSettledLook(look, getMs, clock), { timeoutMs: PAGE_TIMEOUT_MS, intervalMs: 50, clock });
+      if (!view) throw new Error(`${label}: page ${number} of the table did not finish loading`);
+      if (isOld(view) && !acceptsOldRows) throw new Error(`${label}: the table still has the rows that were there before`);
+      remember(view);
+      rows.push(...view.rows);
+      if (!view.hasNextPage) return { ...view, rows };
+    }
   };
 }
 
-export function isSameAmount(a: number, b: number, cents = 1): boolean {
-  return Math.abs(a - b) < cents / 100 + 0.001;
+/**
+ * Runs in the page, as all below. Where another tab or page is shown, it chooses the wanted one. When the content of a day
+ * comes late, the site goes back to the first.
+ */
+function showTable(
+  page: PageTools, place: TablePlace, label: string, number: number, turn: string,
+): TableView & { isWanted: boolean } {
+  const tab = Array.from(document.querySelectorAll<HTMLElement>(place.tabs ?? 'no-tabs'))
+    .find(button => `${page.text(button)} (`.startsWith(`${label} (`));
+  const isChosen = !place.tabs || tab?.ariaSelected === 'true';
+  const pager = document.querySelector(`${place.pager} [data-testid="table-pagination"]`);
+  const shownNumber = Number(Array.from(pager?.children ?? [], child => page.text(child)!).find(text => /^\d+$/.test(text)) ?? 1);
+  const pages = page.count(pager?.querySelector('[data-testid="pagination-countTotal"]')) ?? 1;
+  const next = pager?.querySelector<HTMLElement>('button[aria-label="next page"]:not(:disabled)');
+  const view = {
+    isWanted: isChosen && shownNumber === number,
+    tab: page.text(tab),
+    hasNextPage: shownNumber < pages && Boolean(next),
+    rows: Array.from(document.querySelectorAll<HTMLTableRowElement>(`${place.table} tbody tr`), row => {
+      const links = Array.from(row.cells[0]?.querySelectorAll('a') ?? []);
+      return {
+        item: {
+          sourceAssetId: links.map(link => page.text(link)!).find(text => /^\d+$/.test(text)) ?? null,
+          assetType: page.texts('*', row).find(text => text === 'Image' || text === 'Video') ?? null,
+          thumbnailUrl: row.querySelector('img')?.src ?? null,
+          publicUrl: links.find(({ href }) => /\/(image|video)\//.test(href))?.href ?? null,
+        },
+        texts: page.texts('td, th', row),
+      };
+    }),
+  };
+  if (!isChosen) {
+    tab?.click();
+  } else if (shownNumber < number && next && next.dataset.turn !== turn) {
+    // A second click on the same button would pass over a page.
+    next.dataset.turn = turn;
+    next.click();
+  }
+  return view;
 }
 
-/**
- * Runs in the page, as all below. How the site has answered since the last click; null while it has not. After an error the
- * old content can stay for good.
- */
+/** How the site has answered since the last click; null while it has not. After an error, the old content can stay for good. */
 export function getLastAnswer(): 'good' | 'error' | null {
   const answers = (performance.getEntriesByType('resource') as PerformanceResourceTiming[]).filter(answer => {
     return /^(fetch|xmlhttprequest)$/.test(answer.initiatorType) && answer.name.startsWith(location.origin);
@@ -50,24 +133,4 @@ export function getLastAnswer(): 'good' | 'error' | null {
   const last = answers.sort((a, b) => a.responseEnd - b.responseEnd).at(-1);
   if (!last) return null;
   return last.responseStatus === 0 || last.responseStatus >= 400 ? 'error' : 'good';
-}
-
-/** False when there is nothing to click. */
-export function clickElement(_page: PageTools, selector: string): boolean {
-  const element = document.querySelector<HTMLElement>(selector);
-  if (!element || (element as HTMLButtonElement).disabled) return false;
-  performance.clearResourceTimings();
-  element.click();
-  return true;
-}
-
-/** A table without a pager has one page. */
-export function readPager(page: PageTools, scope: string, nextPage: string): TablePage {
-  const pager = document.querySelector(`${scope} [data-testid="table-pagination"]`);
-  if (!pager) return { currentPage: 1, hasNextPage: false };
-  const number = Array.from(pager.children, child => page.text(child)!).find(text => /^\d+$/.test(text));
-  const currentPage = Number(number ?? 1);
-  const pages = page.count('[data-testid="pagination-countTotal"]', pager) ?? 1;
-  const button = pager.querySelector<HTMLButtonElement>(nextPage);
-  return { currentPage, hasNextPage: currentPage < pages && button !== null && !button.disabled };
 }

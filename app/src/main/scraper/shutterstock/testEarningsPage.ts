@@ -2,7 +2,8 @@ import type { Clock } from '../../common/clock.ts';
 import { createConnectionError } from '../pages/siteError.ts';
 import { createTestPage as createPage, type TestPage } from '../pages/testPage.ts';
 import type { PeriodView } from './earningsPage.ts';
-import { type AdjustmentRow, assetProductTypes, MONTHLY_COLUMNS, type ProductAssetRow } from './earningsRecords.ts';
+import { assetProductTypes, MONTHLY_COLUMNS } from './earningsRecords.ts';
+import type { TableRow, TableView } from './tables.ts';
 
 /** What a day's dialog lists of a product. */
 type Item = readonly [file: string | null, downloads: number, earnings: number];
@@ -20,7 +21,8 @@ interface TestDay {
 interface EarningsSite {
   /** By day, as "2026-02-18". */
   days: Record<string, TestDay>;
-  adjustments?: AdjustmentRow[];
+  /** The days and amounts of the adjustments to file 7. */
+  adjustments?: readonly (readonly [date: string, amount: string])[];
   /** Whether the site gives no answer to this: "2026-02", "2026-02-18", "2026-02-18 Subscriptions" or "adjustments". */
   refuses?: (what: string) => boolean;
   /** The day whose content a dialog shows when it is opened for the nth time; by default, the right one. */
@@ -30,8 +32,6 @@ interface EarningsSite {
   /** How long the site takes to answer, by the clock. */
   getAnswerMs?: (what: string) => number;
   clock?: Pick<Clock, 'now'>;
-  /** The first click on a product's tab has no effect. */
-  losesClicks?: boolean;
   /** A day's dialog can't be closed. */
   staysOpen?: boolean;
   /** At every click, the page has another request: one that is answered at once, or one that fails. */
@@ -44,18 +44,15 @@ interface EarningsSite {
  */
 export function createEarningsPage({
   days, adjustments = [], refuses = () => false, getAnswerMs = () => 0, clock = { now: () => 0 }, getShownDay = day => day,
-  losesClicks = false, staysOpen = false, otherAnswer, loadsOnce,
+  staysOpen = false, otherAnswer, loadsOnce,
 }: EarningsSite): TestPage & { asked: string[] } {
   const asked: string[] = [];
   const filters = { year: '', month: '' };
   let shownMonth: string | null = null;
   let openDay = '';
+  /** The tab that is chosen, and the table below it. */
   let openLabel = '';
-  let shownItems: readonly Item[] = [];
-  const clicked = new Set<string>();
-  const pages = Array.from({ length: Math.ceil(adjustments.length / 2) }, (_, index) => adjustments.slice(index * 2, index * 2 + 2));
-  let shownAdjustments: AdjustmentRow[] | undefined;
-  let pageNumber = 1;
+  let shownRows: TableRow[] = [];
   /** What was asked for last: it is shown when the time has come. */
   let request = { isRefused: false, isShown: true, shownAt: 0, show: () => {} };
   const ask = (what: string, show = () => {}): void => {
@@ -63,12 +60,12 @@ export function createEarningsPage({
     request = { isRefused: refuses(what), isShown: false, shownAt: clock.now() + getAnswerMs(what), show };
   };
   const getAnswer = (): 'good' | 'error' | null => {
-    if (clock.now() < request.shownAt) return otherAnswer ?? null;
-    if (!request.isRefused && !request.isShown) request.show();
-    request.isShown = true;
-    return otherAnswer ?? (request.isRefused ? 'error' : 'good');
+    const isAnswered = clock.now() >= request.shownAt;
+    if (isAnswered && !request.isRefused && !request.isShown) request.show();
+    request.isShown ||= isAnswered;
+    return otherAnswer ?? (isAnswered ? request.isRefused ? 'error' : 'good' : null);
   };
-  const listProducts = (day: string) => Object.entries(days[day]!.items ?? {}).map(([label, items]) => {
+  const listProducts = (day: string) => Object.entries(days[day]?.items ?? {}).map(([label, items]) => {
     const unlisted = label === 'Subscriptions' ? days[day]!.unlisted ?? [0, 0] : [0, 0];
     const [downloads, earnings] = [0, 1].map(index => items.reduce((sum, item) => sum + Number(item[index + 1]), unlisted[index]!));
     return { label, items, downloads: downloads!, earnings: earnings!, tab: `${label} (${downloads})` };
@@ -85,13 +82,21 @@ export function createEarningsPage({
     return MONTHLY_COLUMNS.map(column => cells.get(column) ?? '-');
   }
 
+  function showProduct(label: string): TableView & { isWanted: boolean } {
+    const { items, tab } = listProducts(openDay).find(each => each.label === label)!;
+    getAnswer();
+    const view = { isWanted: openLabel === label, tab, rows: shownRows, hasNextPage: false };
+    if (!view.isWanted) ask(`${openDay} ${label}`, () => { shownRows = items.map(createItemRow); });
+    openLabel = label;
+    return view;
+  }
+
   const page = createPage(() => {
     if (loadsOnce && asked.length > 0) throw createConnectionError('Shutterstock', loadsOnce);
     asked.push('page');
-    [shownMonth, openDay, shownItems] = [null, '', []];
+    [shownMonth, openDay, openLabel, shownRows] = [null, '', '', []];
     return { document: { querySelector: () => ({ textContent: '' }), getElementById: () => null } };
   }, {
-    hasFilters: () => true,
     readYears: () => [2025, 2026],
     openMenu: () => null,
     closeMenus: () => null,
@@ -106,62 +111,42 @@ export function createEarningsPage({
     extractCurrentMonth: (): PeriodView => {
       const answer = getAnswer();
       const rows = Object.keys(days).filter(day => shownMonth && day.startsWith(shownMonth)).map(createRow);
-      const isEmptyShown = shownMonth !== null && rows.length === 0;
-      return { ...filters, downloadName: null, rows, isEmptyShown, isLoading: false, answer };
+      return { ...filters, rows, isEmptyShown: shownMonth !== null && rows.length === 0, isLoading: false, answer };
     },
     clickElement: script => {
-      if (script.includes('tabpanel-Adjustments')) {
-        pageNumber += 1;
-        const number = pageNumber;
-        ask('adjustments', () => { shownAdjustments = pages[number - 1]!; });
-        return true;
-      }
       const [, day] = /DateLinkCell-([\d-]+)/.exec(script) ?? [];
       if (staysOpen && openDay) return true;
       if (day) ask(day);
       openDay = day ? getShownDay(day, asked.filter(what => what === day).length) : '';
+      openLabel = '';
       return true;
     },
-    hasElement: () => openDay !== '',
+    hasElement: script => (script.includes('EmptyState') ? !request.isRefused : openDay !== ''),
     readTabBar: () => {
       const answer = getAnswer();
-      const texts = answer && !request.isRefused ? listProducts(openDay).map(({ tab }) => tab) : [];
-      return { texts, hasFailed: answer === 'error' };
+      return { answer, texts: answer && !request.isRefused ? listProducts(openDay).map(({ tab }) => tab) : [] };
     },
-    clickTab: script => {
-      const product = listProducts(openDay).find(({ label }) => script.endsWith(`"${label}");\n  })()`))!;
-      const what = `${openDay} ${product.label}`;
-      if (losesClicks && !clicked.has(what)) return clicked.add(what);
-      openLabel = product.label;
-      ask(what, () => { shownItems = product.items; });
+    openAdjustmentsTab: () => {
+      shownRows = [];
+      ask('adjustments', () => {
+        shownRows = adjustments.map(([date, amount]) => ({ item: { ...NO_ITEM, sourceAssetId: '7' }, texts: ['7', date, '-', '-1', amount] }));
+      });
       return true;
     },
-    extractCurrentProductPage: () => {
-      const answer = getAnswer();
-      return {
-        rows: shownItems.map(createItemRow), currentPage: 1, hasNextPage: false, isLoading: false, isEmptyShown: shownItems.length === 0,
-        tab: listProducts(openDay).find(({ label }) => label === openLabel)?.tab ?? null, answer,
-      };
-    },
-    clickAdjustmentsTab: () => {
-      ask('adjustments', () => { [shownAdjustments] = pages; });
-      return true;
-    },
-    extractAdjustmentPage: () => {
-      const isShown = getAnswer() !== null && !request.isRefused;
-      // The number of the next page comes before its rows.
-      return { rows: shownAdjustments ?? [], currentPage: pageNumber, hasNextPage: pageNumber < pages.length, isShown };
+    showTable: script => {
+      if (openDay) return showProduct(/"([^"]+)", 1, "\d+"\);\s*\}\)\(\)$/.exec(script)![1]!);
+      getAnswer();
+      return { isWanted: true, tab: null, rows: shownRows, hasNextPage: false };
     },
     getLastAnswer: getAnswer,
   });
   return Object.assign(page, { asked });
 }
 
-export function createItemRow([sourceAssetId, downloads, earnings]: Item): ProductAssetRow {
-  return {
-    sourceAssetId, assetType: 'Image', dailyProductDownloads: String(downloads), dailyProductEarnings: toMoney(earnings),
-    thumbnailUrl: null, publicUrl: null,
-  };
+const NO_ITEM: TableRow['item'] = { sourceAssetId: null, assetType: null, thumbnailUrl: null, publicUrl: null };
+
+export function createItemRow([sourceAssetId, downloads, earnings]: Item): TableRow {
+  return { item: { ...NO_ITEM, sourceAssetId }, texts: ['', String(downloads), toMoney(earnings)] };
 }
 
 function toMoney(amount: number): string {
