@@ -1,16 +1,11 @@
-import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { readAmount } from '../../common/amounts.ts';
-import { type Clock, systemClock } from '../../common/clock.ts';
-import type { EarningsSyncState } from '../../database/records.ts';
 import { openPage } from '../pages/openPage.ts';
 import { inPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { readSiteDay } from '../pages/siteDates.ts';
 import { nullIfMissing } from '../pages/siteError.ts';
-import type { EarningsReadOptions } from '../readers.ts';
-import { createEarningsReader, type SalesReading } from '../sales/reading.ts';
-import { findProblem, type ListedSale, readSalesList } from '../sales/salesPages.ts';
+import { createListReader, findProblem, type ListedSale } from '../sales/salesPages.ts';
 import { site } from './page.ts';
 
 const COLUMN_COUNT = 9;
@@ -18,19 +13,13 @@ const COLUMN_COUNT = 9;
 const MOST_ROUNDING = 0.0011;
 
 /** Every sale and other payment since the last read, each once, newest first. */
-export const getEarnings = createEarningsReader(async (
-  scrapeWindow: ScrapePage, _agency: AgencyConfig, syncState: Partial<EarningsSyncState>, options: EarningsReadOptions,
-  reading: SalesReading,
-) => {
-  const { accountSummary, clock = systemClock } = options;
-  const readPage = async (page: number) => {
-    const found = readSaleRows(scrapeWindow, page, clock);
-    // Behind the last page there can be none.
-    const rows = page > 1 ? await nullIfMissing(found) ?? [] : await found;
-    return { sales: buildTransactions(rows, clock.now()), pages: null };
-  };
-  const initialImportComplete = await readSalesList({ site, readPage }, syncState, options, reading);
-  return { availableEarnings: accountSummary?.availableEarnings ?? null, initialImportComplete };
+export const getEarnings = createListReader(site, async (scrapeWindow: ScrapePage, page, clock) => {
+  const address = page > 1 ? `/sales/page${page}.html` : '/sales.html';
+  const opening = openPage(scrapeWindow, site, { step: 'sales list', address, proof: 'table', clock });
+  // Behind the last page there can be none.
+  const isThere = await (page > 1 ? nullIfMissing(opening) : opening);
+  const rows = isThere ? await inPage(scrapeWindow, pickRows) : [];
+  return { sales: buildTransactions(rows, clock.now()), pages: null };
 });
 
 export function buildTransactions(rows: string[][], now?: number): ListedSale[] {
@@ -65,12 +54,6 @@ export function buildTransactions(rows: string[][], now?: number): ListedSale[] 
       problem: findProblem(saleDate, netEarned, `${date} ${amounts.at(-1)}`),
     }];
   });
-}
-
-async function readSaleRows(scrapeWindow: ScrapePage, page: number, clock: Clock): Promise<string[][]> {
-  const address = page > 1 ? `/sales/page${page}.html` : '/sales.html';
-  await openPage(scrapeWindow, site, { step: 'sales list', address, proof: 'table', clock });
-  return inPage(scrapeWindow, pickRows);
 }
 
 /** Runs in the page. Headings have no data cells. */

@@ -1,13 +1,8 @@
-import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { readAmount } from '../../common/amounts.ts';
-import { type Clock, systemClock } from '../../common/clock.ts';
-import type { EarningsSyncState } from '../../database/records.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapeWindow } from '../pages/scrapeWindow.ts';
 import { readSiteDay } from '../pages/siteDates.ts';
-import type { EarningsReadOptions } from '../readers.ts';
-import { createEarningsReader, type SalesReading } from '../sales/reading.ts';
-import { findProblem, type ListedSale, readSalesList, type SalesPage } from '../sales/salesPages.ts';
+import { createListReader, findProblem, type ListedSale } from '../sales/salesPages.ts';
 import { parsePageCount, readPageCounters, requestPage, site } from './page.ts';
 
 export interface SaleRow {
@@ -22,14 +17,11 @@ export interface SaleRow {
 }
 
 /** Every sale since the last read, each once, newest first. */
-export const getEarnings = createEarningsReader(async (
-  scrapeWindow: ScrapeWindow, _agency: AgencyConfig, syncState: Partial<EarningsSyncState>, options: EarningsReadOptions,
-  reading: SalesReading,
-) => {
-  const { accountSummary, clock = systemClock } = options;
-  const readPage = (page: number) => readEarningsPage(scrapeWindow, page, clock);
-  const initialImportComplete = await readSalesList({ site, readPage }, syncState, options, reading);
-  return { availableEarnings: accountSummary?.availableEarnings ?? null, initialImportComplete };
+export const getEarnings = createListReader(site, async (scrapeWindow: ScrapeWindow, page, clock) => {
+  const path = `/account/earnings-images?showlicense=all&pg=${page}`;
+  const request = { step: 'sales list', path, proof: '.account-pagination', clock };
+  const { rows, counters } = await requestPage(scrapeWindow, request, pickRows, readPageCounters);
+  return { sales: buildTransactions(rows, clock.now()), pages: parsePageCount(counters) };
 });
 
 export function buildTransactions(rows: SaleRow[], now?: number): ListedSale[] {
@@ -52,13 +44,6 @@ export function buildTransactions(rows: SaleRow[], now?: number): ListedSale[] {
       problem: findProblem(saleDate, earned, `${date} ${amount}`),
     };
   });
-}
-
-async function readEarningsPage(scrapeWindow: ScrapeWindow, page: number, clock: Clock): Promise<SalesPage> {
-  const path = `/account/earnings-images?showlicense=all&pg=${page}`;
-  const request = { step: 'sales list', path, proof: '.account-pagination', clock };
-  const { rows, counters } = await requestPage(scrapeWindow, request, pickRows, readPageCounters);
-  return { sales: buildTransactions(rows, clock.now()), pages: parsePageCount(counters) };
 }
 
 /** Runs in the page. */

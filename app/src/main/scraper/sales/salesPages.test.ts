@@ -14,8 +14,7 @@ import type { AgencySite } from '../pages/site.ts';
 import { SiteError } from '../pages/siteError.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import type { SalesAnswer } from './answers.ts';
-import { createEarningsReader } from './reading.ts';
-import { type ListedSale, readSalesList, type SalesList } from './salesPages.ts';
+import { createListReader, type ListedSale, type SalesPage } from './salesPages.ts';
 
 const site = { id: 'dreamstime', name: 'Dreamstime' } as AgencySite;
 const PAGE_SIZE = 20;
@@ -29,6 +28,11 @@ beforeEach(() => {
   db.exec('DELETE FROM earnings; DELETE FROM earnings_sync_state; DELETE FROM agency_run_state; DELETE FROM agency_lacking');
   setSystemTime(START);
 });
+
+interface SalesList {
+  site: AgencySite;
+  readPage(page: number): Promise<SalesPage>;
+}
 
 function createSale(saleDate: string | null, file: number | null, problem: string | null = null): ListedSale {
   return { identity: `${saleDate}|${file}`, record: { saleDate, sourceAssetId: file === null ? null : String(file) }, problem };
@@ -78,8 +82,7 @@ function refuse(list: SalesList, isRefused: (page: number) => boolean): SalesLis
   };
 }
 
-const createGetEarnings = (list: SalesList) => createEarningsReader(async (_window, _agency, syncState, options, reading) => (
-  { initialImportComplete: await readSalesList(list, syncState, options, reading) }));
+const createGetEarnings = (list: SalesList) => createListReader(site, (_window, page) => list.readPage(page));
 
 /** Reads and saves as an update does. */
 async function refresh(list: SalesList): Promise<void> {

@@ -1,23 +1,16 @@
 import { createHash } from 'node:crypto';
 
-import { warn } from '../../../platform/logger.ts';
 import { addDays, EARLIEST_DAY, formatLocalDate } from '../../../shared/calendar.ts';
-import { systemClock } from '../../common/clock.ts';
+import { type Clock, systemClock } from '../../common/clock.ts';
 import type { DateRange, EarningsSyncState, RawEarningsTransaction } from '../../database/records.ts';
+import { createAsking } from '../asking.ts';
 import { findPage } from '../pages/pageLoading.ts';
 import { getPauseMs } from '../pages/requestKit.ts';
 import type { AgencySite } from '../pages/site.ts';
-import { isRefusal } from '../pages/siteError.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import { getDays, isWithin, type LackingSales, type SalesAnswer } from './answers.ts';
-import type { SalesReading } from './reading.ts';
+import { createEarningsReader, type SalesReading } from './reading.ts';
 import { findUnreadDays, getMonth, getReadStart, listPeriods } from './stretches.ts';
-
-/** A list of sales, newest first, of a site that gives sales no id and can be asked for a page, but not for a day. */
-export interface SalesList {
-  site: AgencySite;
-  readPage(page: number): Promise<SalesPage>;
-}
 
 export interface SalesPage {
   sales: ListedSale[];
@@ -54,11 +47,26 @@ const MOST_PAGES = 100_000;
 const GAP: ListedSale = { identity: '', record: { saleDate: null }, problem: 'a page is missing' };
 
 /**
+ * Makes the `getEarnings` of an agency whose site has a list of sales, newest first, gives them no id, and can be asked for a
+ * page, but not for a day.
+ */
+export function createListReader<Window>(
+  site: AgencySite, readPage: (window: Window, page: number, clock: Clock) => Promise<SalesPage>,
+) {
+  return createEarningsReader<Window>(async (window, _agency, syncState, options, reading) => {
+    const { accountSummary, clock = systemClock } = options;
+    const initialImportComplete = await readList(site, page => readPage(window, page, clock), syncState, options, reading);
+    return { availableEarnings: accountSummary?.availableEarnings ?? null, initialImportComplete };
+  });
+}
+
+/**
  * Hands over every sale since a few days before the last read (`getReadStart`), as sales can be listed late or corrected: whole
  * days only, so that equal sales get the same keys each time. Returns whether the site has shown the list.
  */
-export async function readSalesList(
-  { site, readPage }: SalesList,
+async function readList(
+  site: AgencySite,
+  readPage: (page: number) => Promise<SalesPage>,
   syncState: Partial<EarningsSyncState>,
   { clock = systemClock, onProgress, only, wasLacking = () => false, getStoredSales = () => [] }: EarningsReadOptions,
   reading: SalesReading,
@@ -68,6 +76,7 @@ export async function readSalesList(
   const latestDay = findLater(formatLocalDate(new Date(clock.now())), latestSaleDate?.slice(0, 'YYYY-MM-DD'.length));
   const firstDay = (initialImportComplete && getReadStart(syncState)) || EARLIEST_DAY;
   const ranges = only ? [getDays(only.what)] : findUnreadDays({ startDate: firstDay, endDate: latestDay }, readStretches);
+  const asking = createAsking(`${site.id} sales list`);
   let pageSize = 0;
   let pageCount = MOST_PAGES;
   for (const range of ranges.reverse()) if (!await readDays(range)) return false;
@@ -175,11 +184,7 @@ export async function readSalesList(
 
   /** Null when the site refuses the page, as it may always do. Without the first one there is nothing to read. */
   async function look(number: number): Promise<SalesPage | null> {
-    return ask(number).catch((error: unknown) => {
-      if (number === 1 || !isRefusal(error)) throw error;
-      warn(`[${site.id}] Page ${number} of the sales list is left out:`, (error as Error).message);
-      return null;
-    });
+    return number === 1 ? ask(number) : await asking.ask(`page ${number}`, () => ask(number)) ?? null;
   }
 
   async function ask(number: number): Promise<SalesPage> {
