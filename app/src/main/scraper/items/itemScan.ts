@@ -160,11 +160,9 @@ export function createWholeRows(items: readonly RawAssetRecord[]): WholeRow[] {
 export async function readTogether<Item, Result>(
   items: readonly Item[], read: (item: Item) => Promise<Result>,
 ): Promise<Result[]> {
-  const results = await Promise.allSettled(items.map(read));
-  return results.map(result => {
-    if (result.status === 'rejected') throw result.reason;
-    return result.value;
-  });
+  const reads = items.map(read);
+  await Promise.allSettled(reads);
+  return Promise.all(reads);
 }
 
 /**
