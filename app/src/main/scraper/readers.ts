@@ -18,8 +18,8 @@ import type { SalesAnswer } from './sales/answers.ts';
  *
  * Each agency has a folder with the same files: `index.ts` is what the runs call, `page.ts` tells about the site, and
  * every kind of data has its own. Beside these folders stands what they share:
- * - `pages/` to get a page, in the window (`openPage.ts`) or from inside it (`requestKit.ts`), and
- *   to look into it (`pageScript.ts`)
+ * - `pages/` to get a page, in the window (`openPage.ts`) or from inside it (`requestKit.ts`), and to look into it
+ *   (`pageScript.ts`)
  * - `items/` to go through lists of items: online (`itemScan.ts`) and in review (`statusSync.ts`); and to read what only an
  *   item's own pages tell (`details.ts`)
  * - `sales/` to read sales part by part (`reading.ts`) or from a list (`salesPages.ts`), to go on with an interrupted first
