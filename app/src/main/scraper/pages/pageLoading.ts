@@ -3,7 +3,7 @@ import { type Clock, systemClock } from '../../common/clock.ts';
 export interface PollOptions {
   timeoutMs: number;
   intervalMs?: number;
-  clock?: Pick<Clock, 'sleep'>;
+  clock?: Pick<Clock, 'now' | 'sleep'>;
 }
 
 /** Two looks at a page are further apart only if the computer slept between them. */
@@ -13,12 +13,14 @@ const LONGEST_PAUSE_MS = 3000;
 export async function pollPage<Found>(
   look: () => Promise<Found | false | null>, { timeoutMs, intervalMs = 250, clock = systemClock }: PollOptions,
 ): Promise<Found | null> {
-  // Only the pauses count, whatever the clock says: the computer can sleep meanwhile.
-  for (let waitedMs = 0; ; waitedMs += intervalMs) {
+  for (let waitedMs = 0; ;) {
+    const lookedAt = clock.now();
     const found = await look();
     if (found !== null && found !== false) return found;
     if (waitedMs >= timeoutMs) return null;
     await clock.sleep(intervalMs);
+    // Meanwhile the computer can have slept, or its clock was put back.
+    waitedMs += Math.max(intervalMs, Math.min(clock.now() - lookedAt, LONGEST_PAUSE_MS));
   }
 }
 
