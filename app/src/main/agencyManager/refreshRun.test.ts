@@ -344,6 +344,18 @@ test('what a site refuses is told on three days and asked for again, then once a
   assert.equal(createDashboardRepository(db).getLatestSales().length, 1, 'what has no currency counts nowhere');
 });
 
+test('a day that is asked for by itself brings no sales of others, which would stand beside those stored', async () => {
+  connect('adobe');
+  const [first, renamed, missed] = ['2026-01-21', '2026-01-21', '2026-01-20'].map((saleDate, id) => ({ ...sale, saleDate, id }));
+  const reader = createSalesReader(async (_window, _agency, { initialImportComplete }, { only, onAnswer } = {}) => {
+    if (only) await onAnswer!({ read: getDays(only.what), sales: [renamed!, missed!], lacking: [] });
+    if (!initialImportComplete) await onAnswer!({ read: getDays('2026-01'), sales: [first!], lacking: [{ what: missed!.saleDate }] });
+    return { transactions: [], initialImportComplete: true };
+  });
+  for (let update = 1; update <= 2; update += 1) await refresh('adobe', reader);
+  assert.deepEqual(db.prepare('SELECT sale_date FROM earnings ORDER BY 1').pluck().all(), ['2026-01-20', '2026-01-21']);
+});
+
 test('what is lacking waits for the next update when the connection ends, and counts as refused when no answer comes', async () => {
   const months = ['2025-09', '2025-10', '2025-11', '2025-12'];
   for (const [code, asked] of [['ERR_TIMED_OUT', [3, 3, 0]], ['ERR_INTERNET_DISCONNECTED', [1, 1, 1]]] as const) {
