@@ -5,7 +5,7 @@ import { type Clock, systemClock } from '../../common/clock.ts';
 import type { AccountSummary } from '../../database/records.ts';
 import { openPage } from '../pages/openPage.ts';
 import { createSettledLook, pollPage } from '../pages/pageLoading.ts';
-import { hasElement, inPage, lookInPage } from '../pages/pageScript.ts';
+import { inPage, lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { requireOwnAddress } from '../pages/site.ts';
@@ -88,7 +88,7 @@ async function readAllTimeFigures(scrapeWindow: ScrapePage, clock: Clock): Promi
   await openPage(scrapeWindow, site, {
     step: 'statistics',
     address: '/my-statistics',
-    find: () => lookInPage(scrapeWindow, hasElement, `${PERIOD} option[value="all"]`),
+    proof: `${PERIOD} option[value="all"]`,
     timeoutMs: PAGE_TIMEOUT_MS,
     failure: 'Pond5 statistics page did not load: its period selector was not found.',
     clock,

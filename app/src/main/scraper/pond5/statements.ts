@@ -56,8 +56,7 @@ export async function getAvailableYears(scrapeWindow: ScrapePage, hasSold: boole
 
 /** The page offers other numbers, too: those of months, and how many rows a page may have, such as 2000. */
 export function findYears(choices: readonly string[], nextYear: number): string[] {
-  const isYear = (choice: string): boolean => /^20\d\d$/.test(choice) && choice !== '2000' && Number(choice) <= nextYear;
-  return [...new Set(choices)].filter(isYear).sort();
+  return [...new Set(choices)].filter(choice => /^20(?!00)\d\d$/.test(choice) && Number(choice) <= nextYear).sort();
 }
 
 /** Each sale and payment once, and the rows that can't be read. */
