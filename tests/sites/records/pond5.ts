@@ -137,10 +137,9 @@ export function getStatementYears({ contributor }: SiteFacts, { time }: Sale | P
   return [...new Set(years)];
 }
 
-/** Each entry with the first year whose statement lists it. */
 function listTransactions(site: SiteFacts): RawEarningsTransaction[] {
   return listStatementEntries(site).map(entry => {
-    const sourceYear = getStatementYears(site, entry)[0]!;
+    const sourceYear = new Date(entry.time).getUTCFullYear();
     const row = createStatementRow(entry, sourceYear);
     const { receipt_id: receipt, item_id: item, created } = row;
     return {

@@ -2,7 +2,6 @@ import { error as logError } from '../../../platform/logger.ts';
 import { readAmount } from '../../common/amounts.ts';
 import type { Clock } from '../../common/clock.ts';
 import { parseCsv } from '../../common/csv.ts';
-import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
 import { normalizeDateOnly } from '../../database/normalization/earnings/normalizer/dates.ts';
 import type { RawEarningsTransaction } from '../../database/records.ts';
 import { openPage } from '../pages/openPage.ts';
@@ -68,11 +67,10 @@ export function buildSales(rows: readonly StatementRow[], period: string): Pick<
     const [receipt, item] = [row.receipt_id, row.item_id].map(text => text?.trim() ?? '') as [string, string];
     // A line without a receipt and an item is a sum, or only ends the file.
     if (receipt + item === '') continue;
-    const amount = readAmount(payout, 'point');
+    const [day, amount] = [normalizeDateOnly(created), readAmount(payout, 'point')];
     // A payout can be without an amount, but no sale.
     const hasAmount = amount !== null || payout.trim() + item === '';
-    if (receipt === '' || valueToTimestamp(created) === null || !hasAmount) {
-      const day = normalizeDateOnly(created);
+    if (receipt === '' || day === null || !hasAmount) {
       const reason = `a row can’t be read: ${created} ${payout}`.replace(/\d/g, '9');
       lacking.push({ what: day ?? period, ...(!day && { file: item }), reason });
       continue;
@@ -80,7 +78,8 @@ export function buildSales(rows: readonly StatementRow[], period: string): Pick<
     // Several files can be on one receipt, and money that is taken back. A row that differs only in its amount corrects another.
     const transactionKey = ['pond5', receipt, item, created, (amount ?? 0) < 0 ? 'back' : 'sale'].join('|');
     const own = { transactionKey, transactionId: receipt, sourceAssetId: item || null, saleDate: created };
-    sales.set(transactionKey, { ...row, ...own, sourceYear: Number(period.slice(0, 'YYYY'.length)) });
+    // The last day of a year can stand on the next year's statement, too.
+    sales.set(transactionKey, { ...row, ...own, sourceYear: Number(day.slice(0, 'YYYY'.length)) });
   }
   return { sales: [...sales.values()], lacking };
 }
