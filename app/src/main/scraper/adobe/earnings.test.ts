@@ -79,7 +79,7 @@ test('a range is read again when a sale was taken off the list meanwhile, also w
       onLoad: () => {
         loads += 1;
         // With another one in place of that on the first page, the last one of that page comes again.
-        if (loads === 2) sales.splice(0, 7, ...news, ...sales.toSpliced(news.length > 0 ? 4 : 0, 1));
+        if (loads === 3) sales.splice(0, 7, ...news, ...sales.toSpliced(news.length > 0 ? 4 : 0, 1));
       },
     });
     assert.deepEqual([transactions, lacking], [sales, []]);
@@ -173,6 +173,17 @@ test('a page without a list shows that nothing was sold when it counts 0 sales',
 test('where the site stands, today may not have begun', async () => {
   const state = { insights: { statistics: { ...range, dateEnd: '2026-03-04' } } };
   assert.equal((await read({ sales: [createSale(1, '2026-03-04T20:00:00Z')], state })).transactions.length, 1);
+  const only = { kind: 'sales', what: '2026-03-02' } as const;
+  const lateState = { insights: { statistics: { dateStart: '2026-03-01', dateEnd: '2026-03-02' } } };
+  assert.match((await read({ state: lateState }, INCREMENTAL, { only })).failure!, /changed the requested earnings range/);
+});
+
+test('pages can tell different numbers of sales', async () => {
+  const sales = [6, 5, 4, 3, 2, 1].map(id => createSale(id, '2026-03-03T12:00:00Z'));
+  let shown = 0;
+  const onLoad = ({ page }: { page: number }): void => void (shown = page);
+  const state = { get view() { return { pagination: { page: shown, pages: 3, total: shown === 2 ? 5 : 6 } }; } };
+  assert.equal((await read({ sales, pageSize: 2, state, onLoad })).transactions.length, 6);
 });
 
 function toRange(days: string): DateRange {
@@ -226,8 +237,9 @@ test('a first import ends also when the site shows the same sales for every year
 test('a site can show fewer days at once than it is asked for', async () => {
   const sales = ['2026-02-01', '2025-10-05'].map(day => createSale(1, `${day}T12:00:00Z`));
   const site = { sales, limitDays: 100 };
-  const { transactions, asked } = await read(site, { initialImportComplete: true, latestSaleDate: '2025-10-05' });
+  const { transactions, asked, sales: answers } = await read(site, { initialImportComplete: true, latestSaleDate: '2025-10-05' });
   assert.deepEqual([transactions, asked], [sales, ['2025-09-28 2026-03-05', '2025-09-28 2025-11-25']]);
+  assert.deepEqual(answers.map(answer => (answer.read as DateRange).startDate), ['2025-11-26', '2025-09-28']);
 });
 
 test('days that a site refuses are lacking with their month, but without the newest sales the read fails', async () => {

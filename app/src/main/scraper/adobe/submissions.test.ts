@@ -82,6 +82,14 @@ test('what was accepted late is found between older items, and the search ends a
   assert.equal(countPages(), 3, 'what was not there is not looked for again');
 });
 
+test('what was rejected late is found below the rejected items that are known', async () => {
+  const rejected = createItems(900, 250, 'state_refused').map((item, index) => ({ ...item, creationDate: Date.UTC(2026, 0, 300 - index) }));
+  const late = { id: 2, state_label: 'state_refused', creationDate: Date.UTC(2026, 0, 120) };
+  await sync({ review: [late], rejected });
+  await sync({ rejected: [...rejected.slice(0, 180), late, ...rejected.slice(180)] });
+  assert.deepEqual(readStatuses()[2], ['rejected', 'in_review']);
+});
+
 test('the rejected list is read to its end once, then only down to what is stored', async () => {
   const rejected = createItems(1000, 350, 'state_refused');
   for (const index of [150, 250, 320]) rejected[index]!.state_label = 'state_new_idea';
