@@ -67,9 +67,17 @@ for (const [what, statements, lacking] of [
   });
 }
 
-test('a new year has no statement before its first sale', async () => {
-  const { lacking, failure } = await read({ '2025/0': [] }, {}, { status: 404 });
-  assert.deepEqual([lacking, failure], [[], null]);
+test('a new year has no statement before its first sale, nor has a month that has just begun', async () => {
+  const clock = createTestClock(Date.parse('2026-03-01T05:00Z'));
+  const isSpared = ({ what }: Lacking) => what === '2026-01';
+  for (const [statements, options] of [
+    [{ '2025/0': [] }, {}],
+    [{ '2025/0': [], '2026/02': [] }, { clock, isSpared }],
+    [{ '2026/02': [] }, { clock, only: { kind: 'sales', what: '2026-02-28' } }],
+  ] as const) {
+    const { lacking, failure } = await read(statements as unknown as Record<string, string[]>, {}, { status: 404, ...options });
+    assert.deepEqual([lacking, failure], [[], null]);
+  }
 });
 
 test('without the newest sales or any statement at all, a read fails', async () => {
@@ -94,11 +102,13 @@ test('a later read goes on with the year of the last one', async () => {
 
 test('sales without a receipt, a day or an amount are lacking, but no sum and no payout', async () => {
   const day = '2026-01-05';
-  const { lacking, answers } = await read({
+  const { answers } = await read({
     '2025/0': [createRow(day, '', ''), createRow(day, '10', '', '')],
     '2026/0': [createRow(day, ' ', '1'), createRow('soon', '9', '1'), createRow(day, '11', '1', '')],
   });
-  assert.deepEqual([answers[1]!.sales.length, lacking], [1, [day, '2026', day]]);
+  assert.deepEqual(answers.map(({ sales, lacking }) => [sales.length, lacking.map(({ what, file }) => [what, file])]), [
+    [0, [[day, undefined], ['2026', '1'], [day, undefined]]], [1, []],
+  ]);
 });
 
 test('a read ends when a logout closes its window', async () => {

@@ -5,7 +5,7 @@ import { readCount } from '../../common/amounts.ts';
 import { systemClock } from '../../common/clock.ts';
 import type { EarningsSyncState } from '../../database/records.ts';
 import type { ScrapeWindow } from '../pages/scrapeWindow.ts';
-import { isLasting, isRefusal, nullIfMissing } from '../pages/siteError.ts';
+import { isRefusal, nullIfMissing } from '../pages/siteError.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import { getDays, type SalesAnswer } from '../sales/answers.ts';
 import { createEarningsReader, type SalesReading } from '../sales/reading.ts';
@@ -58,10 +58,8 @@ export const getEarnings = createEarningsReader(async (
 
   /** At times the site wants "0" for the whole year, at others "00". In a new one, it has no statement before the first sale. */
   async function fetchYear(year: string, isNewest: boolean): Promise<StatementRow[]> {
-    const fetching = fetchStatement(scrapeWindow, `${year}-0`, clock).catch((error: unknown) => {
-      if (isLasting(error)) throw error;
-      return fetchStatement(scrapeWindow, `${year}-00`, clock);
-    });
+    const fetching = fetchStatement(scrapeWindow, `${year}-0`, clock)
+      .catch(() => fetchStatement(scrapeWindow, `${year}-00`, clock));
     return isNewest ? await nullIfMissing(fetching) ?? [] : fetching;
   }
 

@@ -10,6 +10,7 @@ import { site } from './page.ts';
 import { getAssetDetails, openItemLists } from './portfolio.ts';
 import { buildProfileCounts } from './portfolioCounts.ts';
 import { createTestPage, createUploadsPage } from './testPage.ts';
+import { createUploadsList } from './uploadsPage.ts';
 
 beforeEach(() => {
   for (const method of ['log', 'warn'] as const) mock.method(console, method, () => {});
@@ -37,6 +38,15 @@ test('the whole description of an item stays when a table cuts it', async () => 
   const [list] = await openItemLists(createUploadsPage({}) as never, getAgency('pond5'));
   const update = (description: string) => list!.update({ description: 'Waves and wind' }, { id: '1', item: { description } }).description;
   assert.deepEqual([update('Waves and...'), update('Waves')], ['Waves and wind', 'Waves']);
+});
+
+test('a page of the online items is shown also to who comes from another list, and no other list in its place', async () => {
+  const lists = { 20: [[[7]], [[6]]], 30: [[[9]], [[8]]] } as Parameters<typeof createUploadsPage>[0];
+  const clock = createTestClock();
+  const readSecondPage = async (page: ReturnType<typeof createUploadsPage>) => (
+    (await createUploadsList(page as never, '20', clock).readPage(2, 1)).rows.map(({ id }) => id));
+  assert.deepEqual(await readSecondPage(createUploadsPage(lists)), ['6']);
+  await assert.rejects(readSecondPage(createUploadsPage(lists, true)), /did not show the list that was asked for/);
 });
 
 test('a page that comes twice ends the scan', async () => {

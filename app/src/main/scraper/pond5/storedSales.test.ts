@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
-import { mock, test } from 'node:test';
+import { beforeEach, mock, test } from 'node:test';
 
 import { setSystemTime } from '../../../../../tests/support/systemTime.ts';
+import { addDays } from '../../../shared/calendar.ts';
 import { getAgency } from '../../agencies/agencies.ts';
 import { createTestClock } from '../../common/testClock.ts';
 import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
@@ -11,13 +12,17 @@ import { createTestPage } from './testPage.ts';
 
 const db = openTestDatabase();
 const { createSalesStore } = await import('../../database/assetDb/salesStore.ts');
-const { saveEarnings } = await import('../../database/assetDb/earningsStore.ts');
+const { getEarningsSyncState, markInitialEarningsImportComplete, saveEarnings } = await import('../../database/assetDb/earningsStore.ts');
 const { markSalesRead, readSales } = await import('../../agencyManager/salesRead.ts');
 
 for (const method of ['log', 'warn', 'error'] as const) mock.method(console, method, () => {});
 
+beforeEach(() => {
+  for (const table of ['earnings', 'earnings_sync_state', 'agency_lacking', 'agency_run_state']) db.exec(`DELETE FROM ${table}`);
+});
+
 /** Updates on each of the days from the sales that the site has then, each by its day. Tells what is stored and was asked for. */
-async function live(days: [today: string, sales: string[]][]) {
+async function live(days: [today: string, sales: string[]][], getStatementDay = (day: string) => day) {
   const agency = getAgency('pond5');
   const store = createSalesStore(db, agency.id);
   const updates: { stored: unknown[]; asked: string[] }[] = [];
@@ -29,7 +34,7 @@ async function live(days: [today: string, sales: string[]][]) {
     const scrapeWindow = createTestPage({ readChoices: () => ['2025', '2026'] }, path => {
       const [, year, month] = /csv\/(\d+)\/(\d+)$/.exec(path)!;
       asked.push(`${year}/${month}`);
-      const rows = sales.filter(day => day.startsWith(month === '0' ? year! : `${year}-${month}`))
+      const rows = sales.filter(day => getStatementDay(day).startsWith(month === '0' ? year! : `${year}-${month}`))
         .map(day => `${day},${day} 12:00:00,$9.00,3`);
       return { body: ['receipt_id,created,your_payout,item_id', ...rows].join('\n') };
     });
@@ -49,11 +54,19 @@ test('a sale that goes at the edge of a month takes no other one with it, and is
   assert.deepEqual(updates.at(-1), { stored: left, asked: ['2026/0'] });
 });
 
+test('a sale of the hours in which the site still has the old year stays when that is not read any more', async () => {
+  const all = ['2025-12-20', '2026-01-01', '2026-01-12'];
+  const days = ['2026-01-13', '2026-01-14', '2026-01-21', '2026-01-29'];
+  const updates = await live(days.map((day): [string, string[]] => [day, all]), day => addDays(day, -1));
+  assert.deepEqual(updates.map(({ stored }) => stored).at(-1), all);
+});
+
 test('sales that are stored under other names, as by a former version, count once', async () => {
-  db.exec('DELETE FROM earnings');
   const all = ['2025-12-31', '2026-01-01', '2026-01-05', '2026-01-16'];
   setSystemTime(Date.parse('2026-01-17T10:00Z'));
   saveEarnings('pond5', all.map(day => ({ transactionId: day, sourceAssetId: '3', saleDate: `${day} 12:00:00`, your_payout: '$9.00' })));
+  await getEarningsSyncState('pond5');
+  markInitialEarningsImportComplete('pond5');
   const updates = await live([['2026-01-18', all]]);
   assert.deepEqual(updates.map(({ stored }) => stored), [all]);
 });

@@ -1,5 +1,6 @@
 import type { ScrapeWindow } from '../pages/scrapeWindow.ts';
 import { type TestPage, createTestPage as createPage } from '../pages/testPage.ts';
+import { UPLOADS_PATH } from './uploadsPage.ts';
 
 type SiteAnswer = { status?: number; address?: string; body: string } | null;
 
@@ -25,8 +26,11 @@ export function createTestPage(
   return page as TestPage & ScrapeWindow;
 }
 
-/** The uploads page with the pages of its lists, by their filters. An item has an id and the word for its status. */
-export function createUploadsPage(lists: Record<string, [id: number, word?: string][][] | null>) {
+/**
+ * The uploads page with the pages of its lists, by their filters. An item has an id and the word for its status. A page that
+ * `isStuck` doesn't take another filter.
+ */
+export function createUploadsPage(lists: Record<string, [id: number, word?: string][][] | null>, isStuck = false) {
   let status = '30';
   let finishLoad = (): void => {};
   const readFilter = () => ({ media_type: '-1', max_per_page: '800', status });
@@ -40,7 +44,8 @@ export function createUploadsPage(lists: Record<string, [id: number, word?: stri
     },
     readFilter,
     submitFilter: script => {
-      status = /"status": "(\d+)"/.exec(script)![1]!;
+      if (!isStuck) status = /"status": "(\d+)"/.exec(script)![1]!;
+      void page.load(new URL(UPLOADS_PATH, page.getUrl()).href);
       finishLoad();
     },
   }, () => ({ body: '{"keywords":"sea, , sky "}' }));
