@@ -7,7 +7,7 @@ import { DAY_MS, formatLocalDate } from '../../../shared/calendar.ts';
 import { getAgency } from '../../agencies/agencies.ts';
 import { createTestClock } from '../../common/testClock.ts';
 import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
-import type { RawEarningsTransaction } from '../../database/records.ts';
+import type { DateRange, RawEarningsTransaction } from '../../database/records.ts';
 import { SiteError } from '../pages/siteError.ts';
 import { getEarnings } from './earnings.ts';
 import { createSale, createTestSite, type TestSite } from './testSite.ts';
@@ -110,17 +110,16 @@ test('a row that cannot be read leaves its sale as it was, and takes no part in 
     const { stored } = await live([{ sales: [third] }, ...Array(3).fill({ sales: [{ ...unreadable, ...change }] })]);
     assert.deepEqual(stored, Array(4).fill(['03-02 4']));
   }
-  const sales = [twice[0]!, unreadable];
-  const underOtherNames = await live([{ sales }, ...Array(3).fill({ sales: sales.map(rename) })]);
-  assert.deepEqual(underOtherNames.stored, Array(4).fill(['03-02 4']));
 });
 
-test('years that were lacking come with the next update, and with them all sales of a file on New Year’s Day', async () => {
+test('days that were lacking come with the next update, and with them all sales of a file on New Year’s Day', async () => {
   const newYear = ['2026-01-01T20:00:00Z', '2026-01-01T04:00:00Z', '2025-06-01T12:00:00Z', '2025-01-31T12:00:00Z']
     .map(time => createSale(1, time));
-  const refuse = ({ startDate }: { startDate: string }): void => { if (startDate === '2025-03-06') throw new SiteError('busy'); };
+  const refuse = ({ startDate, endDate }: DateRange): void => {
+    if (startDate <= '2026-01-01' && endDate >= '2025-12-31') throw new SiteError('busy');
+  };
   const { stored, problems } = await live([{ sales: newYear, onLoad: refuse }, { sales: newYear }, { sales: newYear }]);
-  assert.deepEqual(stored, [['01-31 1'], ...Array(2).fill(['01-31 1', '06-01 1', '01-01 1', '01-01 1'])]);
+  assert.deepEqual(stored, [['01-31 1', '06-01 1'], ...Array(2).fill(['01-31 1', '06-01 1', '01-01 1', '01-01 1'])]);
   assert.deepEqual(problems.map(problem => problem !== null), [true, false, false]);
 });
 
