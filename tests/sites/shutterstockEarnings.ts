@@ -69,7 +69,8 @@ export function showEarnings(site: Site): SiteAnswer {
     <header data-testid="EarningsSummaryPageHeader">
       <span data-testid="unpaidEarnings">Unpaid earnings: ${toMoneyText(balance)}</span>
     </header>
-    <div role="tablist"><button role="tab" aria-selected="true">Summary</button><button role="tab">Adjustments</button></div>
+    <div role="tablist"><button role="tab" aria-selected="true">Übersicht</button>
+      <button role="tab" aria-controls="tabpanel-Adjustments">Anpassungen</button></div>
     <main id="filters"></main><main id="month"></main><main id="tabpanel-Adjustments"></main><div id="modalRoot"></div>
     <script>{ const __name = target => target; (${runEarningsPage})(${JSON.stringify(options)}); }</script>`);
   return { headers, body: String(body).replace('lang="en"', 'lang="de"') };

@@ -18,7 +18,7 @@ for (const [situation, state, createTime, startDate, isKnown] of [
   ['with the account, whose time is a number', {}, 1_615_798_800_000, '2021-03-15', true],
   ['with the first item', { earliestAssetCreationDate: '2021-05-02T23:30:00-05:00' }, 'soon', '2021-05-03', true],
   ['with the year, when nothing else is known', {}, null, '2026-01-01', false],
-  ['some days before the latest sale', { initialImportComplete: true, latestSaleDate: '2026-02-20T00:00:00.000Z' }, null, '2026-02-13', true],
+  ['a month before the latest sale', { initialImportComplete: true, latestSaleDate: '2026-02-20T00:00:00.000Z' }, null, '2026-01-20', true],
 ] as [string, Partial<EarningsSyncState>, unknown, string, boolean][]) {
   test(`the sales to read begin ${situation}`, () => {
     assert.deepEqual(findStart(state, createTime, '2026-03-05'), { startDate, isKnown });

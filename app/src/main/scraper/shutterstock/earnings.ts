@@ -24,6 +24,9 @@ import { site } from './page.ts';
 const PAUSE_MS = 700;
 const FIRST_IMPORT_PAUSE_MS = 200;
 
+/** The site can book a sale a month late: later reads go back so many days more than at other agencies. */
+const LATE_DAYS = 24;
+
 const MONTHLY_LISTS: readonly SalesList[] = ['sales', 'payments'];
 
 const earningsScrapePromises = new WeakMap<ScrapePage, Promise<EarningsReadResult>>();
@@ -135,7 +138,7 @@ const getEarningsInternal = createEarningsReader(async (
 export function findStart(
   syncState: Partial<EarningsSyncState>, createTime: unknown, today: string,
 ): { startDate: string; isKnown: boolean } {
-  if (syncState.initialImportComplete) return { startDate: getReadStart(syncState) ?? today, isKnown: true };
+  if (syncState.initialImportComplete) return { startDate: addDays(getReadStart(syncState) ?? today, -LATE_DAYS), isKnown: true };
   const start = [createTime, syncState.earliestAssetCreationDate].map(toUtcDay).find(day => day !== null);
   if (!start) warn('[shutterstock] Could not determine historical earnings start date.');
   return { startDate: start ?? `${today.slice(0, 'YYYY'.length)}-01-01`, isKnown: start !== undefined };

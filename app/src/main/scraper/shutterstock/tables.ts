@@ -42,8 +42,8 @@ export type TableReader = ReturnType<typeof createTableReader>;
 
 const PAGE_TIMEOUT_MS = 15_000;
 const OLD_ROWS_SETTLED_MS = 3000;
-/** A day seldom has more, and the site can show each of them in place of the next one. */
-const RECENT_PAGES = 4;
+/** What is left on the page is the last table, or the one before when its answer came late. Days can rightly be alike. */
+const RECENT_PAGES = 2;
 
 /**
  * Reads tables from all of their pages. The site goes on showing one until the next is there, also when that never comes, and
