@@ -55,6 +55,8 @@ export async function startRefreshes(agencyId: AgencyId, options: ContributorOpt
   });
   const db = openTestDatabase();
   const site = Object.assign(sites[agencyId], { speed: SPEED });
+  /** Stays open from one refresh to the next: a new window is as much work as several pages. */
+  let readingWindow: ScrapeWindow | undefined;
 
   async function signIn(): Promise<void> {
     const agency = getAgency(agencyId);
@@ -70,12 +72,13 @@ export async function startRefreshes(agencyId: AgencyId, options: ContributorOpt
     site.requests.length = 0;
     const clock = createClock(site.contributor);
     const sendProgress = () => {};
-    const withPatience = (window: ScrapeWindow): ScrapeWindow => (patienceMs === undefined ? window : hurry(window, patienceMs));
-    const createWindow: typeof createScrapeWindow = async agency => withPatience(await createScrapeWindow(agency));
+    const createWindow: typeof createScrapeWindow = async agency => {
+      if (!readingWindow || readingWindow.isDestroyed()) readingWindow = await createScrapeWindow(agency);
+      const window = { ...readingWindow, close: async () => {} };
+      return patienceMs === undefined ? window : hurry(window, patienceMs);
+    };
     return scrapeAgencyRun(agencyId, {
-      checkAgencySession: (id, { keepWindow, ...checkOptions } = {}) => checkAgencySession(id, {
-        ...checkOptions, keepWindow: window => keepWindow?.(withPatience(window)),
-      }),
+      checkAgencySession,
       createScrapeWindow: createWindow,
       getScraper,
       clock,

@@ -45,10 +45,11 @@ interface Expectations {
 export async function testHabits(agencyId: AgencyId, lives: string[][]): Promise<void> {
   const { site, signIn, refresh, passDays, read } = await startRefreshes(agencyId, {
     now: Date.parse('2026-02-16T10:00Z'), uploadDays: 3,
-    // Getty Images has statements of months, and the other sites show several pages of files.
+    // Getty Images has statements of months, and the other sites show several pages of files and sales. Each page more makes
+    // every life longer.
     ...(agencyId === 'getty' ? { since: '2025-08-01', filesPerWeek: 12 } : { since: '2025-12-01', filesPerWeek: 20 }),
     // Shutterstock shows the sales of each day by themselves.
-    salesPerFile: (agencyId === 'shutterstock' || agencyId === 'getty' ? 12 : 100) / MARKETS[agencyId].pace,
+    salesPerFile: (agencyId === 'shutterstock' || agencyId === 'getty' ? 12 : 60) / MARKETS[agencyId].pace,
   });
   const { deleteRecords } = await import('../../app/src/main/database/testStore.ts');
   const { updateAgencyState } = await import('../../app/src/main/agencies/agencyState.ts');

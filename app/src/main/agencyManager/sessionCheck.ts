@@ -14,6 +14,7 @@ interface SessionCheckOptions {
   /** Nobody has asked for this check just now: no login window opens, and only the saved details can sign in. */
   isUnattended?: boolean;
   onLoginWindow?: () => void;
+  createWindow?: typeof createScrapeWindow;
   /** Takes the window over, to go on in it, when the session is still signed in. */
   keepWindow?: (window: ScrapeWindow) => void;
   clock?: Clock;
@@ -21,14 +22,15 @@ interface SessionCheckOptions {
 
 /** Looks whether the stored session is still signed in, and signs in again when it is not. */
 export async function checkAgencySession(
-  agencyId: AgencyId, { isUnattended = false, onLoginWindow, keepWindow, clock }: SessionCheckOptions = {},
+  agencyId: AgencyId,
+  { isUnattended = false, onLoginWindow, createWindow = createScrapeWindow, keepWindow, clock }: SessionCheckOptions = {},
 ): Promise<SessionResult> {
   const agency = getAgency(agencyId);
   const session = beginSessionWork(agencyId);
   let window: ScrapeWindow | undefined;
   try {
     session.update({ status: 'checking' });
-    window = await createScrapeWindow(agency);
+    window = await createWindow(agency);
     debug(`[${agencyId}] Session check user agent:`, await window.getUserAgent());
     await loadSessionPage(window, agency, agency.checkUrl, clock);
     const address = window.getUrl();
