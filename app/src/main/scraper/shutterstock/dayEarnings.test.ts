@@ -48,10 +48,15 @@ for (const [situation, rows, changes, expected] of [
   ['much less, on a day that still gets sales', TABLE.rows, { amount: 0.8, mayDiffer: true }, '1 1 2'],
   ['a row that can\'t be read', [...TABLE.rows, { ...TABLE.rows[0]!, texts: ['', '1', '1,00 $'] }], {}, '9 9,99 $'],
   ['fewer downloads', TABLE.rows.slice(0, 1), {}, 'more downloads'],
+  ['fewer downloads, also on another day', TABLE.rows.slice(0, 1), { wasLacking: true }, '1 1 '],
+  [
+    'fewer downloads, whose files are gone', TABLE.rows.slice(0, 1),
+    { wasLacking: true, stored: [{ license: 'subscriptions', count: 3, earnings: 0.5 }] }, '1 1',
+  ],
   ['fewer downloads, on a day that still gets sales', TABLE.rows.slice(0, 1), { mayDiffer: true }, '1 1'],
 ] as [string, TableRow[], Partial<Parameters<typeof buildProductSales>[1]>, string][]) {
   test(`a product's items with ${situation}: ${expected}`, () => {
-    const product = { saleDate: '2026-03-05', product: assetProductTypes[0]!, count: 3, amount: 0.6, mayDiffer: false, ...changes };
+    const product = { saleDate: '2026-03-05', product: assetProductTypes[0]!, count: 3, amount: 0.6, mayDiffer: false, wasLacking: false, stored: [], ...changes };
     const { sales, problem } = buildProductSales(rows, product);
     const inTable = sales.reduce((sum, sale) => sum + Number(sale.tableEarnings ?? 0), 0);
     const found = sales.map(({ sourceAssetId }) => sourceAssetId).join(' ') + (inTable ? `, as ${inTable.toFixed(2)}` : '');

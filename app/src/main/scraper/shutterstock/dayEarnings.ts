@@ -5,6 +5,7 @@ import { hasElement, inPage, lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { repeatAttempt } from '../pages/site.ts';
+import type { SalesAnswer } from '../sales/answers.ts';
 import {
   type MonthlyEarningsRow, type ProductType, addUpItems, assetProductTypes, createAssetSaleTransactions, createProductRow,
   parseInteger, parseMoney, parseShutterstockDate, syntheticAssetDefinitions, toCents,
@@ -26,6 +27,8 @@ interface ProductTab {
 interface ProductSales {
   label: string;
   sales: RawEarningsTransaction[];
+  /** How many further ones are stored, and have left the table with their files. */
+  unlisted: number;
   /** Why another look can bring more. */
   problem: string | null;
 }
@@ -33,6 +36,9 @@ interface ProductSales {
 interface Day {
   /** The day still gets sales, and the site's tables don't have them at the same time. The next update compares them again. */
   isFresh: boolean;
+  /** Sales were already lacking on another day: the site leaves out files that are gone. */
+  wasLacking: boolean;
+  stored: readonly StoredSales[];
   /** Loads the page anew, and chooses the month again. */
   reopenMonth: () => Promise<unknown>;
 }
@@ -78,11 +84,11 @@ export function createDayReader(scrapeWindow: ScrapePage, clock: Clock) {
   let readTable: TableReader | null = createTableReader(scrapeWindow, clock);
 
   /**
-   * Adds the day's sales of items to `sales`, and fails when some are lacking. Gives the label of a product that this program
+   * Adds the day's sales of items to the answer, and fails when some are lacking. Gives the label of a product that this program
    * does not know.
    */
   return async function scrapeDailyEarnings(
-    row: MonthlyEarningsRow, { isFresh, reopenMonth }: Day, sales: RawEarningsTransaction[],
+    row: MonthlyEarningsRow, { isFresh, reopenMonth, ...day }: Day, answer: Pick<SalesAnswer, 'sales'> & { unlisted: number },
   ): Promise<string | null> {
     const saleDate = parseShutterstockDate(row.date)!;
     let products: ProductSales[] = [];
@@ -112,9 +118,9 @@ export function createDayReader(scrapeWindow: ScrapePage, clock: Clock) {
             const amount = parseMoney(row[product.column]) ?? 0;
             const getSettledMs = (view: TableView): number => getTableSettledMs(view, amount);
             products.push(last?.problem === null ? last : await read(DIALOG, { label, getSettledMs, acceptsOldRows: isAnew }).then(
-              ({ tab, rows }) => buildProductSales(rows, { saleDate, product, amount, count: parseProductTab(tab!)!.count, mayDiffer }),
+              ({ tab, rows }) => buildProductSales(rows, { ...day, saleDate, product, amount, count: parseProductTab(tab!)!.count, mayDiffer }),
               // The other products can still be read.
-              (error: Error) => ({ label, sales: last?.sales ?? [], problem: error.message }),
+              (error: Error) => ({ label, sales: last?.sales ?? [], unlisted: 0, problem: error.message }),
             ));
           }
           const problem = products.find(each => each.problem)?.problem ?? (isOtherDay && OTHER_PRODUCTS);
@@ -128,7 +134,8 @@ export function createDayReader(scrapeWindow: ScrapePage, clock: Clock) {
       readTable = null;
       throw error;
     } finally {
-      sales.push(...products.flatMap(product => product.sales));
+      answer.sales.push(...products.flatMap(product => product.sales));
+      answer.unlisted += products.reduce((sum, { unlisted }) => sum + unlisted, 0);
     }
   };
 
@@ -176,21 +183,34 @@ export function getTableSettledMs({ tab, rows, hasNextPage }: TableView, amount:
 }
 
 export function buildProductSales(
-  rows: readonly TableRow[], { saleDate, product, amount, count, mayDiffer }: {
-    saleDate: string; product: ProductType; amount: number; count: number; mayDiffer: boolean;
-  },
+  rows: readonly TableRow[],
+  day: Pick<Day, 'wasLacking' | 'stored'> & { saleDate: string; product: ProductType; amount: number; count: number; mayDiffer: boolean },
 ): ProductSales {
+  const { saleDate, product, amount, count, mayDiffer, wasLacking, stored } = day;
+  const { label } = product;
   const { items, unreadable } = addUpItems(rows.flatMap(createProductRow));
   const sales = items.flatMap(item => createAssetSaleTransactions(item, saleDate, product));
   const difference = getDifference(items, amount);
+  const unlisted = count - sales.length;
+  if (wasLacking && !unreadable && unlisted > 0) {
+    const isStoredWhole = (stored.find(({ license }) => license === product.key)?.count ?? 0) >= count;
+    if (isStoredWhole) return { label, sales, unlisted, problem: null };
+    // They have sold all the same: without a file.
+    if (difference > 0) return buildProductSales([...rows, createRowWithoutFile(unlisted, difference)], day);
+  }
   const isRounded = Math.abs(difference) <= MOST_ROUNDED_CENTS;
   // With the table's amount, the next update opens the day only if the table has changed.
   if (isRounded && difference !== 0) for (const sale of sales) sale.tableEarnings = amount / sales.length;
   const problem = unreadable ? `a row can’t be read: ${unreadable}`
     : mayDiffer ? null
-      : sales.length < count ? 'the tab has more downloads than the items'
+      : unlisted > 0 ? 'the tab has more downloads than the items'
         : isRounded ? null : 'the month’s table has another amount than the items';
-  return { label: product.label, sales, problem: problem && `${product.label}: ${problem}` };
+  return { label, sales, unlisted: 0, problem: problem && `${label}: ${problem}` };
+}
+
+function createRowWithoutFile(downloads: number, cents: number): TableRow {
+  const item = { sourceAssetId: null, assetType: null, thumbnailUrl: null, publicUrl: null };
+  return { item, texts: ['', String(downloads), `$${(cents / 100).toFixed(2)}`] };
 }
 
 /** How many cents more the month's table has than the items. */

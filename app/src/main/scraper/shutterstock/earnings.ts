@@ -3,7 +3,7 @@ import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { addDays, formatUtcDate } from '../../../shared/calendar.ts';
 import { systemClock } from '../../common/clock.ts';
 import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
-import type { DateRange, EarningsSyncState, RawEarningsTransaction, SalesList } from '../../database/records.ts';
+import type { DateRange, EarningsSyncState, Lacking, RawEarningsTransaction, SalesList } from '../../database/records.ts';
 import { createAsking } from '../asking.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { repeatAttempt } from '../pages/site.ts';
@@ -49,7 +49,7 @@ const getEarningsInternal = createEarningsReader(async (
   scrapeWindow: ScrapePage, agency: AgencyConfig, syncState: Partial<EarningsSyncState>, options: EarningsReadOptions,
   reading: SalesReading,
 ) => {
-  const { accountSummary, clock = systemClock, onProgress, only, isSpared = () => false, getStoredSales = () => [] } = options;
+  const { accountSummary, clock = systemClock, onProgress, only, isSpared = () => false, wasLacking = () => false, getStoredSales = () => [] } = options;
   await loadEarningsPage(scrapeWindow, agency, clock);
   const availableEarnings = await getAvailableEarnings(scrapeWindow) ?? accountSummary?.availableEarnings ?? null;
   const today = formatUtcDate(new Date(clock.now()));
@@ -97,32 +97,34 @@ const getEarningsInternal = createEarningsReader(async (
     const openMonth = () => lookTwice(`earnings of ${month}`, isRepetition => selectMonth(scrapeWindow, month, clock, isRepetition));
     const reopenMonth = () => loadEarningsPage(scrapeWindow, agency, clock).then(openMonth);
     const { rows, lacking } = readMonthlyRows(await openMonth(), month);
-    const sales: RawEarningsTransaction[] = [];
     const asStored: string[] = [];
+    const answer = { read, lists: MONTHLY_LISTS, sales: [] as RawEarningsTransaction[], lacking, asStored, unlisted: 0 };
     const days = createAsking('shutterstock');
     for (const [index, row] of rows.entries()) {
       report(index / rows.length);
       const saleDate = parseShutterstockDate(row.date)!;
       if (!isWithin(saleDate, read)) continue;
-      if (isStored(row, getStoredSales(getDays(saleDate)))) {
+      const stored = getStoredSales(getDays(saleDate));
+      if (isStored(row, stored)) {
         asStored.push(saleDate);
         continue;
       }
-      sales.push(...createSyntheticTransactions(row, saleDate));
+      answer.sales.push(...createSyntheticTransactions(row, saleDate));
       if (!parseInteger(row.totalDownloads)) continue;
-      if (isSpared({ kind: 'sales', what: saleDate })) {
+      const sales: Lacking = { kind: 'sales', what: saleDate };
+      if (isSpared(sales)) {
         lacking.push({ what: saleDate });
         continue;
       }
-      const isFresh = saleDate >= addDays(today, -1);
-      const unknownProduct = await days.ask(saleDate, () => scrapeDailyEarnings(row, { isFresh, reopenMonth }, sales));
+      const day = { isFresh: saleDate >= addDays(today, -1), wasLacking: wasLacking(sales), stored, reopenMonth };
+      const unknownProduct = await days.ask(saleDate, () => scrapeDailyEarnings(row, day, answer));
       if (unknownProduct !== null) {
         const reason = unknownProduct ? `unknown product tab: ${unknownProduct}` : days.getFailure()?.message;
         lacking.push({ what: saleDate, reason });
       }
       if (!isFirstImport) await clock.sleep(PAUSE_MS);
     }
-    return { read, lists: MONTHLY_LISTS, sales, lacking, asStored };
+    return answer;
   }
 
   /** The second time on a page that is loaded anew: the site can go on showing old content, or none. */
