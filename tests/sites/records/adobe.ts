@@ -100,14 +100,14 @@ export function createPaymentRow({ label, time, amount }: Payment) {
     : { dateText: `${MONTHS[Number(month) - 1]} ${Number(day)}, ${year}`, paymentType: label, amountText: toMoneyText(amount) };
 }
 
-/** Equal sales are told apart by counting them from the oldest; the first one has no number. */
+/** Sales of an item in one second are told apart by counting them. */
 function numberEqualSales(newestFirst: RawEarningsTransaction[]): RawEarningsTransaction[] {
   const counters = new Map<string, number>();
   return newestFirst.toReversed().map(sale => {
-    const identity = [sale.id, sale.saleDate, sale.transactionType, sale.license, sale.originalName].join('|');
+    const identity = [sale.id, Date.parse(String(sale.saleDate)), Number(sale.commissionAmount) < 0 ? 'back' : 'sale'].join('|');
     const occurrence = (counters.get(identity) ?? 0) + 1;
     counters.set(identity, occurrence);
-    return occurrence === 1 ? sale : { ...sale, transactionKey: `adobe-sale:${identity}:${occurrence}` };
+    return { ...sale, transactionKey: `adobe-sale:${identity}:${occurrence}` };
   });
 }
 

@@ -37,7 +37,7 @@ async function read(
   const sales = answers.filter(({ lists }) => lists!.includes('sales'));
   return {
     answers, progress, result, failure, sales,
-    transactions: sales.flatMap(answer => answer.sales),
+    transactions: sales.flatMap(answer => answer.sales.map(({ transactionKey: _, ...sale }) => sale)),
     payments: answers.flatMap(answer => (answer.lists!.includes('payments') ? answer.sales : [])),
     lacking: answers.flatMap(({ lists, lacking }) => lacking.map(({ what }) => `${lists} ${what}`)),
     asked: listAsked('/sales-earnings'), askedPayments: listAsked('/other-payments'),
@@ -127,12 +127,12 @@ test('two files that were bought together more than once can stand on two pages'
   assert.deepEqual([transactions.length, failure], [6, null]);
 });
 
-test('equal sales are numbered from the second on, and fill a page if need be', async () => {
+test('equal sales are numbered, and fill a page if need be', async () => {
   const sales = [0.5, 0.4, 0.3, 0.2].map(amount => createSale(1, '2026-03-04T10:00:00Z', amount));
-  const { transactions } = await read({ sales, pageSize: 2 });
-  const key = 'adobe-sale:1|2026-03-04T10:00:00Z|subscription|standard|1.jpg';
-  assert.deepEqual(transactions.map(({ commissionAmount, transactionKey }) => [commissionAmount, transactionKey]), [
-    [0.5, undefined], [0.4, `${key}:2`], [0.3, `${key}:3`], [0.2, `${key}:4`],
+  const { sales: [answer] } = await read({ sales, pageSize: 2 });
+  const key = `adobe-sale:1|${Date.parse('2026-03-04T10:00Z')}|sale`;
+  assert.deepEqual(answer!.sales.map(({ commissionAmount, transactionKey }) => [commissionAmount, transactionKey]), [
+    [0.5, `${key}:1`], [0.4, `${key}:2`], [0.3, `${key}:3`], [0.2, `${key}:4`],
   ]);
 });
 

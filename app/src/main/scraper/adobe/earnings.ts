@@ -41,7 +41,8 @@ export const getEarnings = createEarningsReader(async (
   async function readSales(days: DateRange, index: number): Promise<boolean> {
     const isNewest = !only && index === 0;
     let hasSold = false;
-    const ask = wholeDay ? reading.ask : reading.askDays;
+    // What was lacking keeps its name: under others, the user would be told of it again and again.
+    const ask = only ? reading.ask : reading.askDays;
     await ask({ read: days, lists: ['sales'], edges: 'both', isNewest }, async asked => {
       const range = await loadCompleteEarningsRange(scrapeWindow, asked, clock);
       const { firstDay, problem, unlisted } = range;

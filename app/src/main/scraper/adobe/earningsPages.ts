@@ -1,6 +1,7 @@
 import { info, warn } from '../../../platform/logger.ts';
 import { addDays, formatUtcDate } from '../../../shared/calendar.ts';
 import type { Clock } from '../../common/clock.ts';
+import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
 import { toNumber } from '../../database/normalization/assets/normalizer/generalHelpers.ts';
 import { normalizeDateOnly } from '../../database/normalization/earnings/normalizer/dates.ts';
 import { getOriginalCurrency, getOriginalEarningsAmount } from '../../database/normalization/earnings/normalizer/fields.ts';
@@ -116,11 +117,11 @@ export function buildSales(transactions: RawEarningsTransaction[], period: strin
   const answer: Pick<SalesAnswer, 'sales' | 'lacking'> = { sales: [], lacking: [] };
   const counts = new Map<string, number>();
   for (const transaction of transactions) {
-    // Equal sales would be stored as one.
+    // Several sales of an item in one second would be stored as one.
     const key = createTransactionKey(transaction);
     const count = (counts.get(key) ?? 0) + 1;
     counts.set(key, count);
-    const sale = count === 1 ? transaction : { ...transaction, transactionKey: `adobe-sale:${key}:${count}` };
+    const sale: RawEarningsTransaction = { ...transaction, transactionKey: `adobe-sale:${key}:${count}` };
     const { id, saleDate, commissionAmount } = sale;
     const day = normalizeDateOnly(saleDate);
     if ([day, getOriginalEarningsAmount('adobe', sale), getOriginalCurrency('adobe', sale)].every(value => value !== null)) {
@@ -133,7 +134,7 @@ export function buildSales(transactions: RawEarningsTransaction[], period: strin
   return answer;
 }
 
-/** The amount is no part of it, so that a corrected sale stays the same sale. */
-function createTransactionKey({ id, saleDate, transactionType, license, originalName }: RawEarningsTransaction): string {
-  return [id, saleDate, transactionType, license, originalName].join('|');
+/** Without what the site can change later: the amount, and the names of products and files. */
+function createTransactionKey({ id, saleDate, commissionAmount }: RawEarningsTransaction): string {
+  return [id, valueToTimestamp(saleDate) ?? saleDate, Number(commissionAmount) < 0 ? 'back' : 'sale'].join('|');
 }

@@ -15,6 +15,7 @@ import { createSale, createTestSite, type TestSite } from './testSite.ts';
 const db = openTestDatabase();
 const { createSalesStore } = await import('../../database/assetDb/salesStore.ts');
 const { saveAssets } = await import('../../database/assetDb/assetsStore.ts');
+const { markInitialEarningsImportComplete, saveEarnings } = await import('../../database/assetDb/earningsStore.ts');
 const { bookSales, markSalesRead, readSales } = await import('../../agencyManager/salesRead.ts');
 const { describeProblems } = await import('../../agencyManager/updateProblems.ts');
 
@@ -26,12 +27,18 @@ const FIRST_DAY = Date.parse('2026-03-05T10:00Z');
 for (const method of ['log', 'warn', 'error'] as const) mock.method(console, method, () => {});
 
 /** Updates on each of the days from what the site shows on it. Gives what is stored after each. */
-async function live(days: Partial<TestSite>[]): Promise<{ stored: string[][]; problems: (RefreshError | null)[] }> {
+async function live(days: Partial<TestSite>[], storedBefore: RawEarningsTransaction[] = []): Promise<{ stored: string[][]; problems: (RefreshError | null)[] }> {
   for (const table of TABLES) db.exec(`DELETE FROM ${table}`);
   const agency = getAgency('adobe');
   const store = createSalesStore(db, agency.id);
   const [stored, problems]: [string[][], (RefreshError | null)[]] = [[], []];
   saveAssets(agency.id, [{ id: 1, creationDate: Date.parse('2025-01-01') }]);
+  if (storedBefore.length > 0) {
+    await store.getSyncState();
+    setSystemTime(FIRST_DAY - DAY_MS);
+    saveEarnings(agency.id, storedBefore);
+    markInitialEarningsImportComplete(agency.id);
+  }
   for (const [index, site] of days.entries()) {
     const now = FIRST_DAY + index * DAY_MS;
     setSystemTime(now);
@@ -102,6 +109,10 @@ for (const [what, days, expected] of [
   });
 }
 
+test('sales that are stored under other names, as by a former version, count once', async () => {
+  assert.deepEqual((await live([{ sales }, { sales }], sales)).stored, [ALL, ALL]);
+});
+
 test('a row that cannot be read leaves its sale as it was, and takes no part in what others become', async () => {
   const unreadable = { ...third, commissionAmount: null };
   const soldAgain = await live([{ sales: [third] }, ...Array(3).fill({ sales: [twice[0], unreadable] })]);
@@ -110,6 +121,9 @@ test('a row that cannot be read leaves its sale as it was, and takes no part in 
     const { stored } = await live([{ sales: [third] }, ...Array(3).fill({ sales: [{ ...unreadable, ...change }] })]);
     assert.deepEqual(stored, Array(4).fill(['03-02 4']));
   }
+  const sales = [twice[0]!, unreadable];
+  const underOtherNames = await live([{ sales }, ...Array(3).fill({ sales: sales.map(rename) })]);
+  assert.deepEqual(underOtherNames.stored, Array(4).fill(['03-02 4']));
 });
 
 test('days that were lacking come with the next update, and with them all sales of a file on New Year’s Day', async () => {
