@@ -91,13 +91,11 @@ export function isUnreadable(
 
 /** Whether the answer tells if there is such a sale: what it lacks can be this one. */
 function createAnswerCheck({ read, lacking, asStored = [] }: SalesAnswer): (sale: StoredSale) => boolean {
-  // Thousands of rows can lack something, and thousands of sales are stored. But the rows name few files and days.
-  const files = new Set(lacking.map(({ file }) => file));
-  const days = Array.from(new Set(lacking.filter(({ file }) => file === undefined).map(({ what }) => what)), getDays);
-  return ({ place, file }) => {
-    if (place === null || asStored.includes(place) || files.has(file)) return false;
-    return typeof read === 'string' ? days.length === 0 : !days.some(range => isWithin(place, range));
-  };
+  // Thousands of rows can lack something, and thousands of sales are stored. But the rows name few days.
+  const places = Array.from(groupBy(lacking, ({ what }) => what), ([what, rows]) => (
+    { days: getDays(what), files: new Set(rows.map(({ file }) => file)) }));
+  return ({ place, file }) => place !== null && !asStored.includes(place) && !places.some(({ days, files }) => (
+    (files.has(undefined) || files.has(file)) && (typeof read === 'string' || isWithin(place, days))));
 }
 
 /** Whether the answer has shown all sales of a place, and not only some of a day at its edge. */
