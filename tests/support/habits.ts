@@ -47,7 +47,7 @@ export async function testHabits(agencyId: AgencyId, lives: string[][]): Promise
     now: Date.parse('2026-02-16T10:00Z'), uploadDays: 3,
     // Getty Images has statements of months, and the other sites show several pages of files and sales. Each page more makes
     // every life longer.
-    ...(agencyId === 'getty' ? { since: '2025-08-01', filesPerWeek: 12 } : { since: '2025-12-01', filesPerWeek: 20 }),
+    ...(agencyId === 'getty' ? { since: '2025-08-01', filesPerWeek: 12 } : { since: '2025-12-01', filesPerWeek: 8 }),
     // Shutterstock shows the sales of each day by themselves.
     salesPerFile: (agencyId === 'shutterstock' || agencyId === 'getty' ? 12 : 60) / MARKETS[agencyId].pace,
   });

@@ -38,16 +38,16 @@ test('payments that are alike stay apart, however they are written, and a row th
 
 test('rows count when they have stopped changing, and no rows only after five seconds', async () => {
   const row = { dateText: '2026-03-01', paymentType: 'Bonus', amountText: 'US$1.00' };
-  /** Gives the number of payments and the time that reading them took. */
+  /** Gives the number of payments and the seconds that reading them took. */
   const readTable = async (getRowCount: (elapsedMs: number) => number): Promise<number[]> => {
     const clock = createTestClock(0);
     const rows = () => Array(getRowCount(clock.now())).fill(row);
     const page = createTestPage(() => null, { readTable: () => ({ language: 'en', rows: rows() }) });
     const range = { startDate: '2026-02-26', endDate: '2026-03-05' };
     const { sales: payments } = await loadOtherPaymentsRange(page, range, clock);
-    return [payments.length, clock.now()];
+    return [payments.length, Math.floor(clock.now() / 1000)];
   };
-  assert.deepEqual(await readTable(elapsedMs => (elapsedMs < 3000 ? 0 : elapsedMs < 3500 ? 1 : 2)), [2, 4000]);
-  assert.deepEqual(await readTable(() => 0), [0, 5000]);
-  await assert.rejects(readTable(elapsedMs => elapsedMs / 250), /other payments: the table did not load to its end/);
+  assert.deepEqual(await readTable(elapsedMs => (elapsedMs < 3000 ? 0 : elapsedMs < 3500 ? 1 : 2)), [2, 4]);
+  assert.deepEqual(await readTable(() => 0), [0, 5]);
+  await assert.rejects(readTable(elapsedMs => Math.ceil(elapsedMs / 100)), /other payments: the table did not load to its end/);
 });

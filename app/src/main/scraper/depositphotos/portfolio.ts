@@ -108,7 +108,8 @@ function createItemList(scrapeWindow: ScrapePage, type: string, clock: Clock): I
       const { rows, tabs } = await readRows(scrapeWindow, type, page, clock);
       const total = readTabCount(tabs[type]);
       pageSize = Math.max(pageSize, rows.length);
-      return { rows, total, isLast: total !== null && page * pageSize >= total };
+      // The site can count a file less than it lists: so a full page is not the end.
+      return { rows, total, isLast: total !== null && page * pageSize > total };
     },
     update: updateRecord,
     groupSize: ITEM_CONCURRENCY,

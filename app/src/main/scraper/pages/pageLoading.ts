@@ -6,6 +6,7 @@ export interface PollOptions {
   clock?: Pick<Clock, 'now' | 'sleep'>;
 }
 
+const RARE_LOOKS_MS = 1000;
 /** Two looks at a page are further apart only if the computer slept between them. */
 const LONGEST_PAUSE_MS = 3000;
 
@@ -18,9 +19,11 @@ export async function pollPage<Found>(
     const found = await look();
     if (found !== null && found !== false) return found;
     if (waitedMs >= timeoutMs) return null;
-    await clock.sleep(intervalMs);
+    // What hasn't come soon can take long: to look all the time would only slow the page down.
+    const pauseMs = Math.max(intervalMs, Math.min(Math.floor(waitedMs / 10), RARE_LOOKS_MS, timeoutMs - waitedMs));
+    await clock.sleep(pauseMs);
     // Meanwhile the computer can have slept, or its clock was put back.
-    waitedMs += Math.max(intervalMs, Math.min(clock.now() - lookedAt, LONGEST_PAUSE_MS));
+    waitedMs += Math.max(pauseMs, Math.min(clock.now() - lookedAt, LONGEST_PAUSE_MS));
   }
 }
 

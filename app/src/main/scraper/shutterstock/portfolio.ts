@@ -20,12 +20,13 @@ export async function getAssetDetails(
 export async function openItemLists(
   scrapeWindow: ScrapePage, _agency: AgencyConfig, clock = systemClock,
 ): Promise<ItemList<WholeRow>[]> {
+  let pageSize = 0;
   return ['photo', 'video'].map(kind => ({
     site,
     type: kind,
     clock,
     hasOwnPace: true,
-    readPage: async (page, rowsBefore) => {
+    readPage: async page => {
       const { items, total } = await openPage(scrapeWindow, site, {
         step: `${kind} page ${page}`,
         address: `/portfolio/published/${kind}?sortOrder=newest${page > 1 ? `&page=${page}` : ''}`,
@@ -40,7 +41,9 @@ export async function openItemLists(
         repeatsAlways: true,
         clock,
       });
-      return { rows: createWholeRows(items), total, isLast: Boolean(total) && rowsBefore + items.length >= total! };
+      pageSize = Math.max(pageSize, items.length);
+      // The site can count a file less than it lists: so a full page is not the end.
+      return { rows: createWholeRows(items), total, isLast: Boolean(total) && page * pageSize > total! };
     },
     describeRepeat: page => `Shutterstock returned a repeated ${kind} page at page ${page}.`,
     ...wholeItems,
