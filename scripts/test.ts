@@ -33,7 +33,8 @@ if (process.platform === 'linux') {
   env.XDG_DATA_HOME = home;
   env.DBUS_SESSION_BUS_ADDRESS = await startMessageBus(env);
 }
-await run(['--test', `--test-concurrency=${Math.max(2, availableParallelism() - 1)}`, ...files], env);
+// The longest tests wait for pages half of the time.
+await run(['--test', `--test-concurrency=${availableParallelism() * 2}`, ...files], env);
 process.exit(0);
 
 function findTests(folder: string): string[] {
