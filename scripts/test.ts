@@ -34,7 +34,7 @@ if (process.platform === 'linux') {
   env.DBUS_SESSION_BUS_ADDRESS = await startMessageBus(env);
 }
 // The longest tests wait for pages half of the time.
-await run(['--test', `--test-concurrency=${availableParallelism() * 2}`, ...files], env);
+await run(['--test', `--test-concurrency=${Math.ceil(availableParallelism() * 1.5)}`, ...files], env);
 process.exit(0);
 
 function findTests(folder: string): string[] {

@@ -171,8 +171,9 @@ function controlThroughDisplay(
           await windows.setSizeLimits(xWindow, { minimum: size, maximum: size });
         }
       }
-      isShown = true;
       await windows.show(xWindow, takesFocus);
+      // Only now does the display know whether it is in full screen.
+      isShown = true;
       // A window that appears in full screen stays empty in some versions of the browser.
       if (isFullScreen) await windows.setState(xWindow, 'fullScreen', true);
     },
