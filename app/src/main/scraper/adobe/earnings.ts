@@ -1,3 +1,4 @@
+import { info } from '../../../platform/logger.ts';
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { addDays, formatUtcDate } from '../../../shared/calendar.ts';
 import { systemClock } from '../../common/clock.ts';
@@ -26,6 +27,8 @@ export const getEarnings = createEarningsReader(async (
   const wholeDay = only?.what.length === 'YYYY-MM-DD'.length ? getDays(only.what) : null;
   const describeDays = (read: DateRange) => (wholeDay ? { read: wholeDay } : { read, edges: 'both' as const });
   let availableEarnings: BalanceValue | null = null;
+  const kind = syncState.initialImportComplete ? 'Incremental' : 'Initial';
+  info(`[adobe] ${kind} earnings import: ${ranges.at(-1)?.startDate ?? today} → ${today}, ${ranges.length} window(s)`);
   for (const [index, days] of ranges.entries()) {
     onProgress?.(index, ranges.length, days.endDate.slice(0, 'YYYY'.length));
     const lists = only && index === 0 ? [only.kind] : ['payments', 'sales'];
