@@ -89,10 +89,9 @@ export async function readSales(
     const { read, lists, edges, sales, lacking, asStored, isRefused = false } = answer;
     const notesBefore = store.getNotes();
     const lackingSales = lacking.map(({ what }): Lacking => ({ kind: lists?.[0] ?? 'sales', what }));
-    const answeredNotes = isRefused ? [] : notesBefore.filter(note => isOfAnswer(note, answer, today));
     hasShownAny ||= !isRefused;
     hasShownSales ||= sales.length > 0 || (asStored ?? []).length > 0;
-    const notes = noteLacking(notesBefore, note => answeredNotes.includes(note), lackingSales, today, notesAtStart);
+    const notes = noteLacking(notesBefore, note => !isRefused && isOfAnswer(note, answer, today), lackingSales, today, notesAtStart);
     const hasChanged = isUnreadable(answer, notesBefore, today);
     const shown = sales.map(store.describe);
     const days = [...new Set(shown.map(({ place }) => place))].filter(day => day !== null);

@@ -3,7 +3,7 @@ import { readAmount } from '../../common/amounts.ts';
 import { type Clock, systemClock } from '../../common/clock.ts';
 import type { PortfolioSnapshot, RawAssetRecord } from '../../database/records.ts';
 import { keepKnown } from '../items/details.ts';
-import { createItemReader, type ItemList, readTogether } from '../items/itemScan.ts';
+import { createEndCheck, createItemReader, type ItemList, readTogether } from '../items/itemScan.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import { requestDocument } from '../pages/requestKit.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
@@ -49,7 +49,8 @@ export async function openItemLists(
   scrapeWindow: ScrapePage, _agency: AgencyConfig, clock = systemClock,
 ): Promise<ItemList<ListRow>[]> {
   const tabs = await openTypeTabs(scrapeWindow, 'online list tabs', clock);
-  return TYPES.filter(type => readTabCount(tabs[type])).map(type => createItemList(scrapeWindow, type, clock));
+  const isLastPage = createEndCheck();
+  return TYPES.filter(type => readTabCount(tabs[type])).map(type => createItemList(scrapeWindow, type, clock, isLastPage));
 }
 
 /** The record of a file with its details. */
@@ -98,8 +99,9 @@ export function buildItemRecord(item: SiteItem, id: string): RawAssetRecord {
   };
 }
 
-function createItemList(scrapeWindow: ScrapePage, type: string, clock: Clock): ItemList<ListRow> {
-  let pageSize = 0;
+function createItemList(
+  scrapeWindow: ScrapePage, type: string, clock: Clock, isLastPage: ReturnType<typeof createEndCheck>,
+): ItemList<ListRow> {
   return {
     site,
     type,
@@ -107,9 +109,7 @@ function createItemList(scrapeWindow: ScrapePage, type: string, clock: Clock): I
     readPage: async page => {
       const { rows, tabs } = await readRows(scrapeWindow, type, page, clock);
       const total = readTabCount(tabs[type]);
-      pageSize = Math.max(pageSize, rows.length);
-      // The site can count a file less than it lists: so a full page is not the end.
-      return { rows, total, isLast: total !== null && page * pageSize > total };
+      return { rows, total, isLast: isLastPage(page, rows, total) };
     },
     update: updateRecord,
     groupSize: ITEM_CONCURRENCY,

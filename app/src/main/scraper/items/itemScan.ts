@@ -58,6 +58,18 @@ const BATCH_SIZE = 50;
 /** Sites count a few items that they don't list: some that are gone, or still in review. */
 export const MOST_UNLISTED = 3;
 
+/**
+ * For lists whose pages are equally long, and tell only how many items there are. As the site can count one less than it lists, a
+ * full page is not the end.
+ */
+export function createEndCheck(): (page: number, rows: readonly unknown[], total: number | null) => boolean {
+  let pageSize = 0;
+  return (page, rows, total) => {
+    pageSize = Math.max(pageSize, rows.length);
+    return Boolean(total) && page * pageSize > total!;
+  };
+}
+
 /** The items that the store lacks. Those read before a failure are handed over too: a first import goes on there. */
 export async function readNewItems<Row extends ItemRow>(
   lists: readonly ItemList<Row>[],

@@ -18,11 +18,11 @@ export interface SalesAnswer {
   /** What the site has refused, and the rows that can't be read. Empty: the answer is whole. */
   lacking: LackingSales[];
   /**
-   * Days at the edge may be shown in part: the first and the last one where the site's days begin at another hour than ours
-   * (ranges that follow each other have to share a day then), the first one of a list that may be cut.
+   * Days at the edge may be shown in part: the first and the last one where the site's days begin at another hour than ours, the
+   * first one of a list that may be cut.
    */
   edges?: 'both' | 'first';
-  /** The days that were not read anew: the site's sums are those of the store, or it no longer goes back so far. */
+  /** The days that were not read anew: the site's sums are those of the store. */
   asStored?: readonly string[];
   /** The site has shown nothing of it. */
   isRefused?: boolean;

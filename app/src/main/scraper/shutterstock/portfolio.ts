@@ -3,7 +3,7 @@ import { systemClock } from '../../common/clock.ts';
 import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
 import { toNumber } from '../../database/normalization/assets/normalizer/generalHelpers.ts';
 import type { AssetSyncState, RawAssetRecord } from '../../database/records.ts';
-import { createWholeRows, type ItemList, readNewItems, wholeItems, type WholeRow } from '../items/itemScan.ts';
+import { createEndCheck, createWholeRows, type ItemList, readNewItems, wholeItems, type WholeRow } from '../items/itemScan.ts';
 import { openPage } from '../pages/openPage.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import type { AssetScanOptions } from '../readers.ts';
@@ -20,7 +20,7 @@ export async function getAssetDetails(
 export async function openItemLists(
   scrapeWindow: ScrapePage, _agency: AgencyConfig, clock = systemClock,
 ): Promise<ItemList<WholeRow>[]> {
-  let pageSize = 0;
+  const isLastPage = createEndCheck();
   return ['photo', 'video'].map(kind => ({
     site,
     type: kind,
@@ -41,9 +41,7 @@ export async function openItemLists(
         repeatsAlways: true,
         clock,
       });
-      pageSize = Math.max(pageSize, items.length);
-      // The site can count a file less than it lists: so a full page is not the end.
-      return { rows: createWholeRows(items), total, isLast: Boolean(total) && page * pageSize > total! };
+      return { rows: createWholeRows(items), total, isLast: isLastPage(page, items, total) };
     },
     describeRepeat: page => `Shutterstock returned a repeated ${kind} page at page ${page}.`,
     ...wholeItems,

@@ -87,8 +87,7 @@ export function createEspClient(fetchJson: (path: string) => Promise<PageFetchRe
         throw new GettyScrapeError({ ...failure, ...details });
       }
       if (isExpected(body)) return body;
-      const isJson = body !== null && !(body as { __unparsable?: true }).__unparsable;
-      const expectation = isJson ? mismatch : { message: 'The response was not valid JSON.', expected: 'JSON body' };
+      const expectation = body !== null ? mismatch : { message: 'The response was not valid JSON.', expected: 'JSON body' };
       throw createShapeError(step, { ...failure, ...expectation, found: body });
     });
   }
