@@ -72,7 +72,7 @@ export function showEarnings(site: Site): SiteAnswer {
     <div role="tablist"><button role="tab" aria-selected="true">Übersicht</button>
       <button role="tab" aria-controls="tabpanel-Adjustments">Anpassungen</button></div>
     <main id="filters"></main><main id="month"></main><main id="tabpanel-Adjustments"></main><div id="modalRoot"></div>
-    <script>{ const __name = target => target; (${runEarningsPage})(${JSON.stringify(options)}); }</script>`);
+    <script>(${runEarningsPage})(${JSON.stringify(options)});</script>`);
   return { headers, body: String(body).replace('lang="en"', 'lang="de"') };
 }
 

@@ -273,8 +273,6 @@ function readVisibleTexts(selector: string): string[] {
 /** Runs in the page. */
 function installApi(missing: string[]): void {
   const page = window as any;
-  // The test runner's compiler marks function names with this helper, also inside functions that run in the page.
-  page.__name = (target: unknown) => target;
   // Blurred, a page is several times the work to draw where no graphics card does it.
   const sharp = new CSSStyleSheet();
   sharp.replaceSync('*, ::backdrop { backdrop-filter: none !important }');
