@@ -73,7 +73,8 @@ async function open(browser: BrowserProcess, options: WindowOptions): Promise<Op
   const first = await takeFirstTarget(browser);
   endOfCatchingFirst = performance.now() + CATCH_TIMEOUT_MS;
   if (first) return { target: first, native: takeControl(browser, first, x11, catchingFirst, options) };
-  const url = `${browser.placeholder}?${++lastNumber}`;
+  // No window of another application on this display may have the same title for a moment.
+  const url = `${browser.placeholder}?${process.pid}-${++lastNumber}`;
   const opening = openTarget(browser, url, () => openPage(browser, url, options.background === true && !x11));
   const catching = x11 && catchWindow(x11, url, opening);
   const target = await opening;
