@@ -72,6 +72,7 @@ export async function scrapeAgencyRun(
   let checkedWindow: ScrapeWindow | undefined;
   const session = await outside.checkAgencySession(agencyId, {
     isUnattended,
+    clock: outside.clock,
     createWindow: outside.createScrapeWindow,
     keepWindow: window => { checkedWindow = window; },
     // Nothing goes on without the user, who may have put another window before the login window.
