@@ -14,6 +14,7 @@ type TrendField = 'rpd' | 'rpi';
 const PLOT: Plot = { left: 45, right: 605, top: 14, bottom: 160 };
 const MIDDLE = 310;
 const LABELS_AT = 183;
+const VALUE_WIDTH = 65;
 /** Between lower dots and the dates no value has room. */
 const LOWEST_ABOVE_VALUE = 135;
 const MOST_LABELS = 6;
@@ -76,8 +77,8 @@ function describePoint(point: SalesTrendPoint, field: TrendField, write: (value:
 /** The newest value stands at its dot, on the side where the line doesn't run. */
 function drawLatest(places: readonly Point[], text: string): SVGElement {
   const latest = places.at(-1)!;
-  const nearby = places.filter(({ x }, index) => x > latest.x - 65 || index === places.length - 2);
-  const fall = latest.y - Math.min(...nearby.map(({ y }) => y));
+  const nearby = places.filter(({ x }, index) => x > latest.x - VALUE_WIDTH || index === places.length - 2);
+  const fall = Math.max(...nearby.map(({ x, y }) => (latest.y - y) * Math.min(1, VALUE_WIDTH / (latest.x - x))));
   const anchor = places.length === 1 ? 'middle' : 'end';
   const value = drawText(latest, text, anchor, 'chart-value');
   const [dx, dy] = findSide(latest.y, fall);
