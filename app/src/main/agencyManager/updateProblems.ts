@@ -1,5 +1,7 @@
 import { error as logError } from '../../platform/logger.ts';
 import type { RefreshError, ScrapeSuccess } from '../../shared/agencies.ts';
+import type { Dictionary } from '../../shared/application.ts';
+import { getRuntimeState, updateAgencyState } from '../agencies/agencyState.ts';
 import { getLanguage, t } from '../common/translations.ts';
 import { isOwnTrouble } from '../common/trouble.ts';
 import { getDatabase } from '../database/assetDatabase.ts';
@@ -71,6 +73,24 @@ export function describeProblems(
   const ofSales: RefreshError = { name: 'Error', message, stage: 'earnings', found: reason };
   const [error = { name: 'Error', message }] = [...(areSalesMissing ? [ofSales] : []), ...failures, ...refusals];
   return { partial: true, message, error };
+}
+
+/** Tells in the active language why updates have failed. Only the texts are stored, in the language of before. */
+export function translateUpdateProblems(before: Dictionary): void {
+  for (const [agencyId, { updateProblem }] of Object.entries(getRuntimeState())) {
+    if (updateProblem) updateAgencyState(agencyId, { updateProblem: translateAgain(updateProblem, before) });
+  }
+}
+
+function translateAgain(told: string, before: Dictionary): string {
+  for (const section of ['scraper', 'session', 'message']) {
+    for (const [name, text] of Object.entries(before[section] as Record<string, string>)) {
+      const pattern = text.replace(/[^\w\s{}]/g, '\\$&').replace(/\{(\w+)\}/g, '(?<$1>.*)');
+      const match = new RegExp(`^${pattern}$`).exec(told);
+      if (match) return t(`${section}.${name}`, match.groups);
+    }
+  }
+  return told;
 }
 
 export function describeError(error: unknown, stage?: string): RefreshError {

@@ -5,6 +5,7 @@ import { application, copyText, openExternal } from '../../platform/index.ts';
 import type { LicenseKey } from '../../shared/application.ts';
 import { addresses } from '../addresses.ts';
 import { getAgencyStates } from '../agencyManager/index.ts';
+import { translateUpdateProblems } from '../agencyManager/updateProblems.ts';
 import { productName, version } from '../common/appInfo.ts';
 import { handleRead, handleRequest } from '../common/channel.ts';
 import { pagesFolder } from '../common/paths.ts';
@@ -46,7 +47,9 @@ export function registerApplicationHandlers({ desktopWidget }: Services): void {
   handleRequest('app:set-language', async (event, language) => {
     requireMainWindowSender(event, 'change language');
     if (!isSupportedLanguage(language)) throw new Error('Unsupported language.');
+    const before = getTranslations();
     setLanguage(language);
+    translateUpdateProblems(before);
     getUpdates().rememberLanguage(language);
     desktopWidget.broadcastTranslations();
     await getMainWindow()?.setTitle(t('app.title'));

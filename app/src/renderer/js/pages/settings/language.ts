@@ -27,6 +27,8 @@ async function changeLanguage(code: Language): Promise<void> {
     const { language, translations } = await window.api.setLanguage(code);
     appState.currentLanguage = language;
     appState.translations = translations;
+    // It tells why updates have failed.
+    appState.runtimeState = (await window.api.getAppState()).runtimeState;
     saveLocalSetting(LANGUAGE_STORAGE_KEY, language);
     translateInterface();
   } catch (error) {
