@@ -155,7 +155,7 @@ test('periods count back from the newest sale, and end with the chosen day', asy
     [{ period: 'custom', from: '2022-03-03', to: '0202-03-04' }, 2, '2022', '2026'],
     [{ period: 'custom', from: '2022-01-01', to: '2024-12-30' }, 1, '2022-01', '2024-12'],
     [{ period: 'custom', from: '2022-01-01', to: '2024-12-31' }, 1, '2022', '2024'],
-    [{ period: 'custom', from: '2026-03-01', to: '2026-02-01' }, 2, '2026-02', '2026-03'],
+    [{ period: 'custom', from: '2026-03-01', to: '2026-02-01' }, 0, undefined, undefined],
   ] as const) {
     const { kpis, trends } = getSalesStats({ ...query, agency: 'pond5' } as SalesStatsQuery);
     assert.deepEqual([kpis.sales, trends[0]?.key, trends.at(-1)?.key], [sales, first, last], JSON.stringify(query));

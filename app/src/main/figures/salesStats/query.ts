@@ -26,8 +26,7 @@ export function readQuery(query: SalesStatsQuery, newestSale: number, now: Date)
 
 function periodRange({ period, from, to }: SalesStatsQuery, newestSale: number, now: Date) {
   const readDay = (day: unknown) => toDayNumber(period === 'custom' ? readChosenDay(day, now) : null);
-  let [firstDay, lastDay] = [readDay(from), readDay(to)];
-  if (firstDay !== null && lastDay !== null && firstDay > lastDay) [firstDay, lastDay] = [lastDay, firstDay];
+  const [firstDay, lastDay] = [readDay(from), readDay(to)];
   const end = lastDay === null ? newestSale : (lastDay + 1) * DAY_MS - 1;
   return { start: firstDay === null ? findStart(period, end) : firstDay * DAY_MS, end };
 }

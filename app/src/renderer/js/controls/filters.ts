@@ -1,4 +1,6 @@
 import { readChosenDay } from '../../../shared/calendar.ts';
+import type { SalesDays } from '../../../shared/sales.ts';
+import { findElement } from '../elements.ts';
 import { showMessage } from '../shell/toasts.ts';
 import { t } from '../shell/translations.ts';
 
@@ -31,6 +33,13 @@ export function showOwnPeriods(bar: HTMLElement): void {
     const list = cell.previousElementSibling?.querySelector('select');
     if (list?.querySelector('option[value="custom"]')) cell.hidden = list.value !== 'custom';
   }
+}
+
+/** The days of an own period: the earlier one is the first, whichever field it stands in. */
+export function getCustomRange(prefix: string): SalesDays {
+  const from = readDay(findElement(`${prefix}-from`));
+  const to = readDay(findElement(`${prefix}-to`));
+  return from && to && from > to ? { from: to, to: from } : { from, to };
 }
 
 export function readDay(field: HTMLInputElement): string | null {

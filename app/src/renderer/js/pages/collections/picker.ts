@@ -1,7 +1,7 @@
 import type { AgencyId } from '../../../../shared/agencies.ts';
 import type { CollectionAsset, CollectionAssetPage, CollectionAssetQuery } from '../../../../shared/collections.ts';
 import { createEmptyState } from '../../controls/emptyState.ts';
-import { bindFilters, readDay } from '../../controls/filters.ts';
+import { bindFilters, getCustomRange } from '../../controls/filters.ts';
 import { bindPager, showPager } from '../../controls/pager.ts';
 import { createElement, createSwatch, findElement } from '../../elements.ts';
 import { getAgencyName, NAMED_AGENCIES } from '../../texts/agencyNames.ts';
@@ -84,16 +84,15 @@ function loadPicker(query: CollectionAssetQuery): void {
 }
 
 function readFilters(): CollectionAssetQuery {
-  const form = findElement<HTMLFormElement>('collection-filters');
-  const values = new FormData(form);
-  const readField = (name: string) => readDay(form.elements.namedItem(name) as HTMLInputElement) ?? '';
+  const values = new FormData(findElement<HTMLFormElement>('collection-filters'));
+  const { from, to } = getCustomRange('collection-uploaded');
   return {
     pageSize: PAGE_SIZE,
     search: String(values.get('search')).trim(),
     agencies: values.getAll('agency') as AgencyId[],
     media: values.get('media') as CollectionAssetQuery['media'],
-    from: readField('from'),
-    to: readField('to'),
+    from: from ?? '',
+    to: to ?? '',
     sort: values.get('sort') as CollectionAssetQuery['sort'],
   };
 }

@@ -1,7 +1,7 @@
 import type { KeywordAnalysisResult, KeywordQuery, KeywordSort } from '../../../../shared/keywords.ts';
 import { bindExports } from '../../controls/exportMenus.ts';
 import { showFacts } from '../../controls/facts.ts';
-import { bindFilters, readDay } from '../../controls/filters.ts';
+import { bindFilters, getCustomRange } from '../../controls/filters.ts';
 import { showPageMessage } from '../../controls/pageMessage.ts';
 import { bindPager } from '../../controls/pager.ts';
 import { bindSearch, getSearch, setSearch } from '../../controls/searchField.ts';
@@ -73,8 +73,7 @@ function query(): KeywordQuery {
     media: 'all',
     cloudWeight: 'sales',
     salesPeriod: readValue('keyword-period'),
-    from: readDay(findElement('keyword-from')),
-    to: readDay(findElement('keyword-to')),
+    ...getCustomRange('keyword'),
     uploadPeriod: readValue('keyword-upload-period'),
     status: readValue('keyword-status'),
     minimumAssets: readMinimum(),

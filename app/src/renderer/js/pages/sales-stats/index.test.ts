@@ -101,10 +101,11 @@ test('filters are read once they are complete, and no agency has the figures of 
   };
   takeReads();
   await page.selectOption('#sales-stats-period', 'custom');
-  await page.fill('#sales-stats-from', '2025-03-01');
+  // The wrong way round
+  await page.fill('#sales-stats-from', '2025-03-31');
   assert.deepEqual(takeReads(), []);
   await page.selectOption('#sales-stats-agency', 'getty');
-  await page.fill('#sales-stats-to', '2025-03-31');
+  await page.fill('#sales-stats-to', '2025-03-01');
   await page.selectOption('#sales-stats-agency', 'pond5');
   await goOn();
   await goOn();

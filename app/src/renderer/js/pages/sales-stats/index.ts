@@ -2,7 +2,7 @@ import type { AgencyId } from '../../../../shared/agencies.ts';
 import type { SalesStats, SalesStatsQuery } from '../../../../shared/salesStats.ts';
 import { offerAgencies } from '../../controls/agencyLists.ts';
 import { bindChoice, getChoice, setChoice } from '../../controls/choice.ts';
-import { bindFilters, readDay } from '../../controls/filters.ts';
+import { bindFilters, getCustomRange } from '../../controls/filters.ts';
 import { createFirstStep } from '../../controls/firstStep.ts';
 import { findElement, readValue, setDisabled } from '../../elements.ts';
 import { syncAgencyDropdown } from '../../shell/agencyFilters.ts';
@@ -65,8 +65,7 @@ function readQuery(): SalesStatsQuery {
     period: readValue('sales-stats-period'),
     agency: readValue('sales-stats-agency'),
     assetType: readValue('sales-stats-asset-type'),
-    from: readDay(findElement('sales-stats-from')),
-    to: readDay(findElement('sales-stats-to')),
+    ...getCustomRange('sales-stats'),
   };
   const isComplete = query.period !== 'custom' || (query.from && query.to);
   return isComplete ? query : { ...query, period: asked.period, from: asked.from, to: asked.to };

@@ -1,10 +1,10 @@
 import { allowStacking } from '../../../controls/choice.ts';
-import { showOwnPeriods } from '../../../controls/filters.ts';
+import { readDay, showOwnPeriods } from '../../../controls/filters.ts';
 import { findElement, markPressed, setDisabled } from '../../../elements.ts';
 import { t } from '../../../shell/translations.ts';
 import { addsUp } from './answer.ts';
 import { syncExpandedButton } from './expanded.ts';
-import { getCustomRange, readChoice } from './filters.ts';
+import { readChoice } from './filters.ts';
 import { minimumOneYearEnd } from './ranges.ts';
 import { type GraphMode, graphState } from './state.ts';
 
@@ -47,7 +47,7 @@ function syncSecondaryMetricAvailability(): void {
 }
 
 function syncTableControls(): void {
-  const { from } = getCustomRange('sales-table-period');
+  const from = readDay(findElement('sales-table-period-from'));
   findElement<HTMLInputElement>('sales-table-period-to').min = from ? minimumOneYearEnd(from) : '';
   const isMonthly = readChoice('sales-table-grouping', 'monthly') === 'monthly';
   setDisabled(findElement<HTMLInputElement>('sales-table-year-totals'), !isMonthly);

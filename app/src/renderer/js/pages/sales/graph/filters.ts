@@ -1,8 +1,8 @@
 import type { AgencyId } from '../../../../../shared/agencies.ts';
 import type {
-  MediaFilter, SalesAnalyticsFilters, SalesAnalyticsPeriod, SalesDays, SalesGranularity, SalesMetric,
+  MediaFilter, SalesAnalyticsFilters, SalesAnalyticsPeriod, SalesGranularity, SalesMetric,
 } from '../../../../../shared/sales.ts';
-import { isImpossibleDay, readDay } from '../../../controls/filters.ts';
+import { getCustomRange, isImpossibleDay } from '../../../controls/filters.ts';
 import { findElement, readValue } from '../../../elements.ts';
 import { validateOneYearRange, validateSevenDayRange } from './ranges.ts';
 import { type GraphMode, graphState } from './state.ts';
@@ -62,10 +62,6 @@ export function findRangeFault(): string | null {
   }
   if (graphState.mode === 'table') return validateOneYearRange(customPeriod!) ? null : 'sales.tableYearRangeHelp';
   return validateSevenDayRange(customPeriod!) ? null : 'sales.helpSevenDays';
-}
-
-export function getCustomRange(prefix: string): SalesDays {
-  return { from: readDay(findElement(`${prefix}-from`)), to: readDay(findElement(`${prefix}-to`)) };
 }
 
 /** A list without a choice, after a saved value that it no longer offers, counts as its first one. */

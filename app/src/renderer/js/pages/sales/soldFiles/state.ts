@@ -1,6 +1,6 @@
 import type { SoldFilesQuery, SoldFilesTab } from '../../../../../shared/soldFiles.ts';
 import { getChoice } from '../../../controls/choice.ts';
-import { readDay } from '../../../controls/filters.ts';
+import { getCustomRange } from '../../../controls/filters.ts';
 import { getSearch } from '../../../controls/searchField.ts';
 import { findElement, readValue } from '../../../elements.ts';
 
@@ -14,13 +14,12 @@ export const soldState = { page: 1 };
 export function query(): SoldFilesQuery {
   const tab = getChoice<SoldFilesTab>(findElement('sales2-tabs'));
   const period = readValue<NonNullable<SoldFilesQuery['period']>>('sales2-period');
-  const customPeriod = { from: readDay(findElement('sales2-from')), to: readDay(findElement('sales2-to')) };
   return {
     tab,
     page: soldState.page,
     pageSize: Number(readValue('sales2-page-size')),
     period,
-    customPeriod: period === 'custom' ? customPeriod : null,
+    customPeriod: period === 'custom' ? getCustomRange('sales2') : null,
     media: readValue('sales2-media'),
     agency: readValue('sales2-agency'),
     sort: tab === 'best' ? readValue('sales2-sort') : 'sale-date-desc',
