@@ -13,6 +13,11 @@ import type { PrintOptions } from './types.ts';
 const LOAD_TIMEOUT_MS = 60_000;
 // Thousands of rows on a slow computer.
 const PRINT_TIMEOUT_MS = 5 * 60_000;
+/**
+ * Else the browser opens a window with its start page, and a page for the suggestions of each window's address bar: more work
+ * than the printing.
+ */
+const WITHOUT_OTHER_PAGES_FLAGS = ['--no-startup-window', '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup'];
 const A4_INCHES = { paperWidth: 8.27, paperHeight: 11.69 };
 
 /**
@@ -44,7 +49,8 @@ async function runHeadlessBrowser<T>(
   program: string, profileFolder: string, action: (browser: DevtoolsConnection) => Promise<T>,
 ): Promise<T> {
   const flags = [
-    '--headless', `--user-data-dir=${profileFolder}`, '--remote-debugging-pipe', ...QUIET_FLAGS, ...OWN_PAGES_FLAGS, ...getSystemFlags(),
+    '--headless', `--user-data-dir=${profileFolder}`, '--remote-debugging-pipe',
+    ...WITHOUT_OTHER_PAGES_FLAGS, ...QUIET_FLAGS, ...OWN_PAGES_FLAGS, ...getSystemFlags(),
   ];
   const child = spawn(program, flags, { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] });
   const browser = connectToBrowser(child);
