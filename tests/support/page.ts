@@ -65,7 +65,7 @@ after(async () => (await browser)?.close());
 
 /** Opens a built page of the application in a real browser, with a stand-in for the main process. */
 export async function openPage(options: PageOptions = {}): Promise<OpenedPage> {
-  const page = await takeTab(options.storage);
+  const page = await takeTab(options);
   const answers: Answers = { ...freshInstall, ...options.answers };
   const calls: OpenedPage['calls'] = [];
   const log: string[] = [];
@@ -97,22 +97,22 @@ export async function openPage(options: PageOptions = {}): Promise<OpenedPage> {
   };
 }
 
-/** A tab with nothing but this in its storage. */
-async function takeTab(storage: Record<string, string> = {}): Promise<Page> {
+/** A tab with nothing but this in its storage. Its clock can still be that of an earlier test, when it gets its own time. */
+async function takeTab({ storage = {}, openedAt }: PageOptions): Promise<Page> {
   const page = freeTabs.pop() ?? await openTab();
   await page.setViewportSize(VIEWPORT);
   // The pages share their storage with every other file. On a busy computer a page's own first look at it can come too
   // early and find nothing.
   await page.goto(new URL('js/appearance.js', renderer).href);
-  const isAsNew = await page.evaluate(entries => {
+  const [isOnline, hasOwnClock] = await page.evaluate(entries => {
     localStorage.clear();
     Object.assign(localStorage, entries);
-    return navigator.onLine && Date.prototype.constructor === Date;
+    return [navigator.onLine, Date.prototype.constructor === Date] as const;
   }, storage);
-  if (isAsNew) return page;
+  if (isOnline && (hasOwnClock || openedAt)) return page;
   // Another clock, or no network, is there for good.
   await page.context().close();
-  return takeTab(storage);
+  return takeTab({ storage, openedAt });
 }
 
 async function openTab(): Promise<Page> {

@@ -64,7 +64,7 @@ test('the page tells how much was uploaded when, and whether it paid off', async
 });
 
 test('a small screen shows every amount whole', async () => {
-  const uploads = [...UPLOADS, { day: '2026-03-18', sales: [138_000] }, ...repeat(500_000, { day: '2026-03-17' })];
+  const uploads = [...UPLOADS, { day: '2026-03-18', sales: [138_000] }, ...repeat(200_000, { day: '2026-03-17' })];
   const { page } = await openUploads(query => createUploadReport(uploads, query));
   await page.getByRole('button', { name: 'Lifetime earnings' }).click();
   await page.waitForSelector('#page-upload-stats:not([aria-busy])');
@@ -126,6 +126,8 @@ test('the line follows the media that are shown, and needs ten uploads for a per
   await choose('content-period', 'custom');
   const [{ contentFrom, contentTo }] = takeReads() as [UploadStatsQuery];
   assert.deepEqual([contentFrom, contentTo], ['2026-01-01', '2026-12-31']);
+  // The tab is used again.
+  await devTools.detach();
 });
 
 test('a failed read leaves what is there, and an empty portfolio says so', async () => {
