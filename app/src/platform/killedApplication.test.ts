@@ -74,9 +74,6 @@ test('killed at any moment, the application leaves nothing and starts again', { 
   application.kill('SIGINT');
   assert.deepEqual(await ended, [0, null]);
   await waitForEnd();
-
-  (await launch('running')).kill('SIGKILL');
-  await waitForEnd();
 });
 
 test('without the browser of its windows the application ends, and says so', { skip: process.platform !== 'linux' }, async () => {
@@ -87,12 +84,12 @@ test('without the browser of its windows the application ends, and says so', { s
   await waitForEnd();
 });
 
-test('a browser that leaves its windows to that of a killed application is started again', { skip: process.platform !== 'linux' }, async t => {
+test('a browser that leaves its windows to that of a killed application is started again, and ends by itself', { skip: process.platform !== 'linux' }, async t => {
   const browser = join(folder, 'leaves-first');
   const script = `#!/bin/sh\nif [ ! -e "$0.left" ]; then touch "$0.left"; exit 0; fi\nexec "${findBrowser()}" "$@"`;
   writeFileSync(browser, script, { mode: 0o755 });
   process.env.BRINDLEMARK_BROWSER = browser;
   t.after(() => delete process.env.BRINDLEMARK_BROWSER);
-  (await launch('running')).kill('SIGINT');
+  (await launch('running')).kill('SIGKILL');
   await waitForEnd();
 });

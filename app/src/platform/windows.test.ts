@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, readFileSync, readdirSync, writeFileSync } from
 import { type IncomingMessage, type ServerResponse, createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { delimiter, join } from 'node:path';
 import { after, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
@@ -42,6 +42,19 @@ handleScheme('test-picture', async () => ({
   status: 200, headers: { 'content-type': 'image/svg+xml' }, body: Buffer.from(PICTURE),
 }));
 await application.start({ pagesFolder, sessions: [] });
+
+// The site's windows share a profile from before some of our preferences, in a browser that would find these mail programs.
+const profile = join(getProfileFolder(findBrowser(), 'persist:site'), 'Default');
+mkdirSync(profile, { recursive: true });
+writeFileSync(join(profile, 'Preferences'), JSON.stringify({
+  profile: { name: 'Jo' }, session: { restore_on_startup: 5 }, intl: { selected_languages: 'de-DE,de,en-US,en' },
+}));
+const programs = join(folder, 'programs');
+mkdirSync(programs);
+for (const name of ['xdg-open', 'xdg-email']) {
+  writeFileSync(join(programs, name), `#!/bin/sh\ntouch '${programs}/started'\n`, { mode: 0o755 });
+}
+process.env.PATH = `${programs}${delimiter}${process.env.PATH}`;
 
 after(async () => {
   await endAllBrowsers();
@@ -128,7 +141,7 @@ test('an own window stays on its page, and nothing but this page reaches the app
 });
 
 test('in a window that is shown, the user answers the questions of a site', async () => {
-  await withWindow({ session: 'persist:question' }, async window => {
+  await withWindow({ session: 'persist:site' }, async window => {
     const shown = new Promise<void>(resolve => { window.on('ready-to-show', resolve); });
     await window.load(siteUrl);
     await shown;
@@ -161,19 +174,8 @@ test('a hidden worker draws frames, no dialog halts it, and the pointer over its
   });
 });
 
-test('no page of a site starts the mail program, also in a profile from before that was forbidden', { skip: process.platform !== 'linux' }, async t => {
-  const profile = join(getProfileFolder(findBrowser(), 'persist:mail'), 'Default');
-  mkdirSync(profile, { recursive: true });
-  writeFileSync(join(profile, 'Preferences'), '{"profile":{"name":"Jo"},"session":{"restore_on_startup":5}}');
-  const programs = join(folder, 'programs');
-  const { PATH } = process.env;
-  t.after(() => { process.env.PATH = PATH; });
-  mkdirSync(programs);
-  for (const name of ['xdg-open', 'xdg-email']) {
-    writeFileSync(join(programs, name), `#!/bin/sh\ntouch '${programs}/started'\n`, { mode: 0o755 });
-  }
-  process.env.PATH = `${programs}:${PATH}`;
-  await withWindow({ session: 'persist:mail' }, async window => {
+test('no page of a site starts the mail program, also in a profile from before that was forbidden', { skip: process.platform !== 'linux' }, async () => {
+  await withWindow({ session: 'persist:site' }, async window => {
     await window.load(siteUrl);
     await window.runScript(`void document.body.appendChild(Object.assign(document.createElement('a'), { href: 'mailto:jo@example.com' })).click()`);
     await sleep(1000);
@@ -186,10 +188,7 @@ test('no page of a site starts the mail program, also in a profile from before t
 });
 
 test('sites hear that the user reads English, also in a profile that has stored another language', async () => {
-  const profile = join(getProfileFolder(findBrowser(), 'persist:german'), 'Default');
-  mkdirSync(profile, { recursive: true });
-  writeFileSync(join(profile, 'Preferences'), '{"intl":{"selected_languages":"de-DE,de,en-US,en"}}');
-  await withWindow({ session: 'persist:german', background: true }, async window => {
+  await withWindow({ session: 'persist:site', background: true }, async window => {
     await window.load(siteUrl);
     assert.equal(await window.runScript('String(navigator.languages)'), 'en-US,en');
   });
@@ -223,29 +222,6 @@ test('every wait for a page ends, with its reason', async () => {
     await loading;
     await assert.rejects(window.runScript('1'), /runScript: window closed/);
   });
-});
-
-test('a session outlives its browser until it is cleared', async () => {
-  const readCookies = async (): Promise<string> => {
-    let text = '';
-    await withWindow({ session: 'persist:kept', background: true }, async window => {
-      const { body, url, status } = await window.fetch(`${siteUrl}/moved`, { headers: { Accept: 'text/test' } });
-      assert.deepEqual([status, url, window.getUrl()], [200, `${siteUrl}/`, '']);
-      text = /text\/test\|(.*)<\/pre>/.exec(body.toString())![1]!;
-    });
-    return text;
-  };
-  await withWindow({ session: 'persist:kept', background: true }, window => window.load(`${siteUrl}/sign-in`));
-  await endAllBrowsers();
-  assert.match(await readCookies(), /user=jo/);
-  await withWindow({ session: 'persist:kept', background: true }, async window => {
-    await window.load(siteUrl);
-    await window.runScript('localStorage.setItem("kept", "yes")');
-    await clearSession('persist:kept');
-    assert.deepEqual(await window.runScript('[document.cookie, localStorage.length]'), ['', 0]);
-  });
-  await clearSession('persist:kept');
-  assert.equal(await readCookies(), 'moved=1');
 });
 
 test('the title names the site that a window shows, when it is another one than the title says', async () => {
@@ -291,4 +267,27 @@ test('windows that a page may open close with it', async () => {
       assert.equal(await window.runScript('document.title'), 'Sign in');
     });
   }
+});
+
+test('a session outlives its browser until it is cleared', async () => {
+  const readCookies = async (): Promise<string> => {
+    let text = '';
+    await withWindow({ session: 'persist:site', background: true }, async window => {
+      const { body, url, status } = await window.fetch(`${siteUrl}/moved`, { headers: { Accept: 'text/test' } });
+      assert.deepEqual([status, url, window.getUrl()], [200, `${siteUrl}/`, '']);
+      text = /text\/test\|(.*)<\/pre>/.exec(body.toString())![1]!;
+    });
+    return text;
+  };
+  await withWindow({ session: 'persist:site', background: true }, window => window.load(`${siteUrl}/sign-in`));
+  await endAllBrowsers();
+  assert.match(await readCookies(), /user=jo/);
+  await withWindow({ session: 'persist:site', background: true }, async window => {
+    await window.load(siteUrl);
+    await window.runScript('localStorage.setItem("kept", "yes")');
+    await clearSession('persist:site');
+    assert.deepEqual(await window.runScript('[document.cookie, localStorage.length]'), ['', 0]);
+  });
+  await clearSession('persist:site');
+  assert.equal(await readCookies(), 'moved=1');
 });

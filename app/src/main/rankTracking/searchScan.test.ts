@@ -18,9 +18,14 @@ const { endAllBrowsers } = await import('../../platform/browserProcess.ts');
 const { setUserDataFolder } = await import('../../platform/userData.ts');
 const { matchItems } = await import('../figures/rankTracking/index.ts');
 const { createSearchScan } = await import('./searchScan.ts');
+const { getAgencies } = await import('../agencies/agencies.ts');
 const { cleanTitle, hasWord } = await import('./searchPage.ts');
 for (const method of ['log', 'warn', 'error'] as const) mock.method(console, method, () => {});
-for (const id of ['adobe', 'shutterstock', 'getty', 'pond5'] as const) sites[id].speed = SPEED;
+for (const id of ['adobe', 'shutterstock', 'getty', 'pond5'] as const) {
+  sites[id].speed = SPEED;
+  // One browser is enough: each site has its own cookies.
+  getAgencies()[id].partition = 'persist:searches';
+}
 after(async () => {
   await endAllBrowsers();
   await sites.stop();
