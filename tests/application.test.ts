@@ -9,6 +9,7 @@ import { applySchema } from '../app/src/main/database/assetDatabase.ts';
 import { createTestFolder } from '../app/src/main/database/assetDb/testDatabase.ts';
 import { createRankTrackingTables } from '../app/src/main/rankTracking/schema.ts';
 import { launchApplication } from './support/launch.ts';
+import { startUpdateServer } from './support/updateServer.ts';
 
 const MINIMUM_WELCOME_MS = 5000;
 
@@ -32,80 +33,79 @@ async function waitForFullScreen(page: Page): Promise<void> {
   await page.waitForFunction(() => innerHeight === screen.height && innerWidth === screen.width, null, { timeout: 30_000 });
 }
 
-test('the welcome window gives way to the main window, and the language lasts', async t => {
+test('the application opens, answers, survives a crash of its page and ends; the language lasts', async t => {
   const userDataFolder = join(dataFolder, 'language');
   const launchedAt = Date.now();
   const first = await launchApplication({ userDataFolder });
   t.after(first.end);
+  let main: Page;
 
-  // While a window loads its page, it has no address for a moment.
-  const isWelcomeOpen = async () =>
-    (await first.listWindows()).some(({ url }) => url === '' || url.endsWith('startup.html'));
-  await first.waitFor('the welcome window', isWelcomeOpen);
-  await first.waitFor('the end of the welcome window', async () => !(await isWelcomeOpen()));
-  assert.ok(Date.now() - launchedAt > MINIMUM_WELCOME_MS);
-  const main = await first.getPage('renderer/index.html');
-  await waitForFullScreen(main);
+  await t.test('the welcome window gives way to the main window', async () => {
+    // While a window loads its page, it has no address for a moment.
+    const isWelcomeOpen = async () =>
+      (await first.listWindows()).some(({ url }) => url === '' || url.endsWith('startup.html'));
+    await first.waitFor('the welcome window', isWelcomeOpen);
+    await first.waitFor('the end of the welcome window', async () => !(await isWelcomeOpen()));
+    assert.ok(Date.now() - launchedAt > MINIMUM_WELCOME_MS);
+    main = await first.getPage('renderer/index.html');
+  });
 
-  for (const [name, message] of [
-    ['../../main.js', /Invalid page requested: \.\.\/\.\.\/main\.js/],
-    ['x'.repeat(201), /Page name must be a string of at most 200 characters\./],
-  ] as const) {
-    await assert.rejects(main.evaluate(page => window.api.loadPage(page), name), message);
-  }
-  await assert.rejects(main.evaluate(() => window.api.copyText('é'.repeat(500_001))), /Text must be a string of at most 1 MB\./);
-  await assert.rejects(main.evaluate(() => window.api.setLanguage('EN' as never)), /Unsupported language\./);
-  assert.equal(await main.evaluate(async () => (await window.api.setLanguage('de')).language), 'de');
+  await t.test('full screen says how to leave it, and the window then fits the screen', async () => {
+    await waitForFullScreen(main);
+    await main.getByText('Press F11 to leave full screen.').waitFor();
+    await main.keyboard.press('F11');
+    await main.waitForFunction(() => innerHeight < screen.height && screenY > 0 && screenY + innerHeight <= screen.availHeight);
+  });
 
-  const second = await launchApplication({ userDataFolder });
-  assert.equal(await second.ended, 0, 'a second launch leaves the work to the first');
-  await first.end();
+  await t.test('a main page that crashes is loaded again', async () => {
+    const session = await main.context().newCDPSession(main);
+    session.send('Page.crash').catch(() => {});
+    await first.waitFor('the message', () => first.getOutput().includes('The main page has crashed'));
 
-  const next = await launchApplication({ userDataFolder });
-  t.after(next.end);
-  const state = await (await next.getPage('renderer/index.html')).evaluate(() => window.api.getAppState());
-  assert.equal(state.language, 'de');
-  assert.deepEqual(Object.keys(state.agencies), Object.keys(state.runtimeState));
-});
+    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${first.port}`);
+    t.after(() => browser.close());
+    main = await first.waitFor('the page', () => browser.contexts()[0]!.pages().find(page => page.url().includes('index.html')));
+    await main.locator('#dashboard-trend-message', { hasText: 'Log in to an agency to show earnings' }).waitFor();
+    assert.equal(await main.evaluate(async () => (await window.api.getAppInfo()).name), 'Brindlemark');
+  });
 
-test('full screen says how to leave it, the window then fits the screen, and Ctrl+Q quits', async t => {
-  const application = await launchApplication();
-  t.after(application.end);
-  const main = await application.getPage('renderer/index.html');
-  await waitForFullScreen(main);
-  await main.getByText('Press F11 to leave full screen.').waitFor();
+  await t.test('requests are checked', async () => {
+    for (const [name, message] of [
+      ['../../main.js', /Invalid page requested: \.\.\/\.\.\/main\.js/],
+      ['x'.repeat(201), /Page name must be a string of at most 200 characters\./],
+    ] as const) {
+      await assert.rejects(main.evaluate(page => window.api.loadPage(page), name), message);
+    }
+    await assert.rejects(main.evaluate(() => window.api.copyText('é'.repeat(500_001))), /Text must be a string of at most 1 MB\./);
+    await assert.rejects(main.evaluate(() => window.api.setLanguage('EN' as never)), /Unsupported language\./);
+    assert.equal(await main.evaluate(async () => (await window.api.setLanguage('de')).language), 'de');
+  });
 
-  await main.keyboard.press('F11');
-  await main.waitForFunction(() => innerHeight < screen.height && screenY > 0 && screenY + innerHeight <= screen.availHeight);
-  await main.keyboard.press('Control+q').catch(() => {});
-  assert.equal(await application.ended, 0);
-});
+  await t.test('a second launch leaves the work to the first, which Ctrl+Q ends', async () => {
+    const second = await launchApplication({ userDataFolder });
+    assert.equal(await second.ended, 0);
+    await waitForFullScreen(main);
+    await main.keyboard.press('Control+q').catch(() => {});
+    assert.equal(await first.ended, 0);
+  });
 
-test('closing the main window ends the application', async t => {
-  const application = await launchApplication();
-  t.after(application.end);
-  const main = await application.getPage('renderer/index.html');
-  await waitForFullScreen(main);
-  await main.close();
-  assert.equal(await application.ended, 0);
-  const journal = statSync(join(application.userDataFolder, 'data', 'pallorin.sqlite-wal'));
-  assert.equal(journal.size, 0, 'the database is whole without its journal');
-});
-
-test('a main page that crashes is loaded again', async t => {
-  const application = await launchApplication();
-  t.after(application.end);
-  const main = await application.getPage('renderer/index.html');
-  await waitForFullScreen(main);
-  const session = await main.context().newCDPSession(main);
-  session.send('Page.crash').catch(() => {});
-  await application.waitFor('the message', () => application.getOutput().includes('The main page has crashed'));
-
-  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${application.port}`);
-  t.after(() => browser.close());
-  const reloaded = await application.waitFor('the page', () => browser.contexts()[0]!.pages().find(page => page.url().includes('index.html')));
-  await reloaded.locator('#dashboard-trend-message', { hasText: 'Log in to an agency to show earnings' }).waitFor();
-  assert.equal(await reloaded.evaluate(async () => (await window.api.getAppInfo()).name), 'Brindlemark');
+  await t.test('the next start knows the language, heeds no update that nobody has signed, and ends with its main window', async () => {
+    const [server, stranger] = [await startUpdateServer(t), await startUpdateServer(t)];
+    server.publish({ minimumVersion: '1.0.1' });
+    const { BRINDLEMARK_UPDATE_PUBLIC_KEY } = stranger.env;
+    const next = await launchApplication({ userDataFolder, env: { ...server.env, BRINDLEMARK_UPDATE_PUBLIC_KEY } });
+    t.after(next.end);
+    const page = await next.getPage('renderer/index.html');
+    assert.match(next.getOutput(), /Update check skipped \(bad-signature\)/);
+    const state = await page.evaluate(() => window.api.getAppState());
+    assert.equal(state.language, 'de');
+    assert.deepEqual(Object.keys(state.agencies), Object.keys(state.runtimeState));
+    await waitForFullScreen(page);
+    await page.close();
+    assert.equal(await next.ended, 0);
+    const journal = statSync(join(userDataFolder, 'data', 'pallorin.sqlite-wal'));
+    assert.equal(journal.size, 0, 'the database is whole without its journal');
+  });
 });
 
 test('a start that fails says what and where, and ends with a failure code', async t => {

@@ -6,14 +6,8 @@ import { createInstaller, startUpdateServer, type UpdateServer } from './support
 
 const UPDATE_PAGE = 'updates/index.html';
 
-async function launch(t: TestContext, server: UpdateServer): Promise<LaunchedApplication> {
-  const application = await launchApplication({
-    env: {
-      BRINDLEMARK_UPDATE_URL: server.manifestUrl,
-      BRINDLEMARK_UPDATE_PUBLIC_KEY: server.publicKey,
-      BRINDLEMARK_UPDATE_CURRENT_VERSION: '1.0.0',
-    },
-  });
+async function launch(t: TestContext, { env }: UpdateServer): Promise<LaunchedApplication> {
+  const application = await launchApplication({ env });
   t.after(application.end);
   return application;
 }
@@ -44,13 +38,4 @@ test('a required update is all that starts, and closing it ends the application'
   assert.deepEqual((await application.listWindows()).map(({ title }) => title), ['Update required']);
   await offer.close();
   assert.equal(await application.ended, 0);
-});
-
-test('an update that nobody has signed does not keep the application from starting', async t => {
-  const server = await startUpdateServer(t);
-  const { publicKey } = await startUpdateServer(t);
-  server.publish({ minimumVersion: '1.0.1' });
-  const application = await launch(t, { ...server, publicKey });
-  await application.getPage('renderer/index.html');
-  assert.match(application.getOutput(), /Update check skipped \(bad-signature\)/);
 });

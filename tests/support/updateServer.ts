@@ -51,10 +51,16 @@ export async function startUpdateServer(t: TestContext) {
     routes['/installer'] = (_request, response) => void installer.stream().pipe(response);
   }
 
+  const manifestUrl = `${address}/latest.json`;
+  const publicKeyPem = publicKey.export({ type: 'spki', format: 'pem' }) as string;
   return {
-    address, port, routes, requests, signEnvelope, publish,
-    manifestUrl: `${address}/latest.json`,
-    publicKey: publicKey.export({ type: 'spki', format: 'pem' }) as string,
+    address, port, routes, requests, signEnvelope, publish, manifestUrl, publicKey: publicKeyPem,
+    /** For an application that asks this server for updates. */
+    env: {
+      BRINDLEMARK_UPDATE_URL: manifestUrl,
+      BRINDLEMARK_UPDATE_PUBLIC_KEY: publicKeyPem,
+      BRINDLEMARK_UPDATE_CURRENT_VERSION: '1.0.0',
+    },
   };
 }
 
