@@ -174,17 +174,13 @@ test('a hidden worker draws frames, no dialog halts it, and the pointer over its
   });
 });
 
-test('no page of a site starts the mail program, also in a profile from before that was forbidden', { skip: process.platform !== 'linux' }, async () => {
-  await withWindow({ session: 'persist:site' }, async window => {
-    await window.load(siteUrl);
-    await window.runScript(`void document.body.appendChild(Object.assign(document.createElement('a'), { href: 'mailto:jo@example.com' })).click()`);
-    await sleep(1000);
-    assert.equal(window.getUrl(), `${siteUrl}/`);
-    await window.runScript(`location.href = 'mailto:jo@example.com'`);
-    await sleep(1000);
-  });
-  assert.deepEqual(readdirSync(programs), ['xdg-email', 'xdg-open']);
-  assert.equal(JSON.parse(readFileSync(join(profile, 'Preferences'), 'utf8')).profile.name, 'Jo');
+const mailWindow = createWindow({ session: 'persist:site' });
+test('a link to write a mail leaves its page as it is', { skip: process.platform !== 'linux' }, async () => {
+  await mailWindow.load(siteUrl);
+  await mailWindow.runScript(`void document.body.appendChild(Object.assign(document.createElement('a'), { href: 'mailto:jo@example.com' })).click()`);
+  await sleep(1000);
+  assert.equal(mailWindow.getUrl(), `${siteUrl}/`);
+  await mailWindow.runScript(`location.href = 'mailto:jo@example.com'`);
 });
 
 test('sites hear that the user reads English, also in a profile that has stored another language', async () => {
@@ -267,6 +263,13 @@ test('windows that a page may open close with it', async () => {
       assert.equal(await window.runScript('document.title'), 'Sign in');
     });
   }
+});
+
+// Some tests later: on a busy computer the browser takes seconds to start a program.
+test('no page of a site has started the mail program, also in a profile from before that was forbidden', async () => {
+  await mailWindow.close();
+  assert.deepEqual(readdirSync(programs), ['xdg-email', 'xdg-open']);
+  assert.equal(JSON.parse(readFileSync(join(profile, 'Preferences'), 'utf8')).profile.name, 'Jo');
 });
 
 test('a session outlives its browser until it is cleared', async () => {
