@@ -18,7 +18,7 @@ const sites = await startSites();
 // The folder and the addresses are read when the modules load.
 setUserDataFolder(folder);
 process.env.BRINDLEMARK_ADDRESSES = sites.addressesFile;
-const { getAgency } = await import('../agencies/agencies.ts');
+const { getAgencies, getAgency } = await import('../agencies/agencies.ts');
 const { getAgencyState, updateAgencyState } = await import('../agencies/agencyState.ts');
 const { getDatabase, saveAccountSummarySnapshot } = await import('../database/assetDatabase.ts');
 const { addReadStretch, getReadStretches } = await import('../database/assetDb/salesStretches.ts');
@@ -34,13 +34,16 @@ for (const method of ['log', 'warn', 'error'] as const) {
   mock.method(console, method, (...values: unknown[]) => void output.push(values.join(' ')));
 }
 
+// The sites have cookies of their own: where no test ends the session, one browser serves several.
+for (const agencyId of ['shutterstock', 'dreamstime', 'getty'] as const) getAgencies()[agencyId].partition = 'persist:shared';
+
 after(async () => {
   await endAllBrowsers();
   await sites.stop();
   rmSync(folder, { recursive: true });
 });
 
-const TIMING = { stepTimeoutMs: 20_000, pollMs: 100, stableMs: 300 };
+const TIMING = { stepTimeoutMs: 20_000, pollMs: 200, stableMs: 300 };
 const IN_ORDER = { concurrency: 1 };
 
 function attempt(agencyId: AgencyId, password = sites[agencyId].account.password, changes: { settleMs?: number } = {}) {
@@ -80,7 +83,7 @@ function testDriver(agencyId: AgencyId): void {
   });
 }
 
-// Each agency has a browser of its own, so they can go side by side; all at once would stall a small computer.
+// Sites don't disturb each other, so they can go side by side; all at once would stall a small computer.
 describe('signing in', { concurrency: 2 }, () => {
   describe('shutterstock', IN_ORDER, () => {
     testDriver('shutterstock');
@@ -155,25 +158,8 @@ describe('signing in', { concurrency: 2 }, () => {
   });
 
   describe('pond5', IN_ORDER, () => {
-    testDriver('pond5');
-
-    test('a slow site whose pages always read like a refusal has refused nothing', async () => {
-      const { pond5 } = sites;
-      const routes = pond5.hosts.main!;
-      const showStart = routes['/']!;
-      routes['/'] = async request => {
-        const answer = await showStart(request);
-        return { ...answer, body: `${answer.body}<p>Cookies keep invalid traffic out.</p>` };
-      };
-      pond5.trouble = { kind: 'late', path: '/login', ms: 3000 };
-      assert.deepEqual(await attempt('pond5', undefined, { settleMs: 500 }), { status: 'needsUser', isFormShown: true });
-      pond5.trouble = null;
-      routes['/'] = showStart;
-    });
-
     test('saved details renew an expired session; signing out forgets both', async () => {
       const { account } = sites.pond5;
-      await logoutAgency('pond5');
       const notAsked = () => assert.fail('the user is not needed');
       assert.deepEqual(
         await verifyAndStoreCredentials('pond5', account.username, account.password, notAsked),
@@ -214,14 +200,22 @@ describe('signing in', { concurrency: 2 }, () => {
       await window.load(getAgency('pond5').checkUrl);
       assert.equal(sites.pond5.requests[0]!.headers.cookie, undefined);
       await window.close();
+    });
 
-      await saveCredentials('pond5', account.username, account.password);
-      const late = autoLoginWithStored('pond5');
-      saveAccountSummarySnapshot('pond5', { contributorId: '1' });
-      addReadStretch(getDatabase(), 'pond5', { startDate: '2025-01-01', endDate: '2025-12-31', readAt: '' });
-      await logoutAgency('pond5');
-      assert.equal(getReadStretches(getDatabase(), 'pond5').length, 1, 'another account would be noticed');
-      assert.deepEqual(await late, { status: 'noCredentials' });
+    testDriver('pond5');
+
+    test('a slow site whose pages always read like a refusal has refused nothing', async () => {
+      const { pond5 } = sites;
+      const routes = pond5.hosts.main!;
+      const showStart = routes['/']!;
+      routes['/'] = async request => {
+        const answer = await showStart(request);
+        return { ...answer, body: `${answer.body}<p>Cookies keep invalid traffic out.</p>` };
+      };
+      pond5.trouble = { kind: 'late', path: '/login', ms: 3000 };
+      assert.deepEqual(await attempt('pond5', undefined, { settleMs: 500 }), { status: 'needsUser', isFormShown: true });
+      pond5.trouble = null;
+      routes['/'] = showStart;
     });
   });
 
@@ -233,6 +227,24 @@ describe('signing in', { concurrency: 2 }, () => {
       countSentForms('depositphotos');
       assert.deepEqual(await attempt('depositphotos'), { status: 'ok' });
       assert.equal(countSentForms('depositphotos'), 0);
+    });
+
+    test('new details are tried without the old session; when they need the user, only a sign-in saves them', async () => {
+      const { account } = sites.depositphotos;
+      // While a window is open, the session is cleared without a new browser.
+      const window = await createScrapeWindow(getAgency('depositphotos'));
+      await window.load(getAgency('depositphotos').checkUrl);
+      sites.depositphotos.asksFor = 'challenge';
+      const verify = (success: boolean) => {
+        const byHand = async (): Promise<SessionResult> => ({ success, state: getAgencyState('depositphotos') });
+        return verifyAndStoreCredentials('depositphotos', account.username, account.password, byHand);
+      };
+      assert.deepEqual(await verify(false), { success: false, status: 'cancelled' });
+      assert.equal(getCredentialSummary('depositphotos').hasCredentials, false);
+      assert.deepEqual(await verify(true), { success: true, status: 'verifiedWithUser' });
+      assert.equal(getCredentialSummary('depositphotos').hasCredentials, true);
+      sites.depositphotos.asksFor = 'nothing';
+      await window.close();
     });
 
     test('saved details that the site refuses, or that are not enough, wait until the user has logged in', async () => {
@@ -271,21 +283,34 @@ describe('signing in', { concurrency: 2 }, () => {
       }
     });
 
-    test('new details are tried without the old session; when they need the user, only a sign-in saves them', async () => {
-      const { account } = sites.depositphotos;
-      sites.depositphotos.asksFor = 'challenge';
-      const verify = (success: boolean) => {
-        const byHand = async (): Promise<SessionResult> => ({ success, state: getAgencyState('depositphotos') });
-        return verifyAndStoreCredentials('depositphotos', account.username, account.password, byHand);
-      };
-      assert.deepEqual(await verify(false), { success: false, status: 'cancelled' });
-      assert.equal(getCredentialSummary('depositphotos').hasCredentials, false);
-      assert.deepEqual(await verify(true), { success: true, status: 'verifiedWithUser' });
-      assert.equal(getCredentialSummary('depositphotos').hasCredentials, true);
+    test('who logs out while a login begins is not logged in again, and keeps the days that were read of a known account', async () => {
+      const { username, password } = sites.depositphotos.account;
+      await saveCredentials('depositphotos', username, password);
+      const late = autoLoginWithStored('depositphotos');
+      saveAccountSummarySnapshot('depositphotos', { contributorId: '1' });
+      addReadStretch(getDatabase(), 'depositphotos', { startDate: '2025-01-01', endDate: '2025-12-31', readAt: '' });
+      await logoutAgency('depositphotos');
+      assert.equal(getReadStretches(getDatabase(), 'depositphotos').length, 1, 'another account would be noticed');
+      assert.deepEqual(await late, { status: 'noCredentials' });
     });
   });
 
   describe('adobe', IN_ORDER, () => {
+    test('a script that fails in the page says where', async () => {
+      const window = await createScrapeWindow(getAgency('adobe'));
+      await window.load(getAgency('adobe').loginUrl);
+      assert.equal(await window.runScript('Promise.resolve(document.forms.length) // how many'), 1);
+      await assert.rejects(window.runScript(`(function collect() { throw new RangeError('no rows'); })()`), error => {
+        assert.ok(error instanceof Error);
+        assert.deepEqual([error.name, error.message], ['RangeError', 'no rows']);
+        assert.match(error.stack!, /Browser-side stack:[^]*at collect[^]*Scraper call site:[^]*signIn\.test/);
+        return true;
+      });
+      await assert.rejects(window.runScript(`(() => { throw 'plain'; })()`), { name: 'Error', message: 'plain', browserStack: '' });
+      await assert.rejects(window.runScript('let a = 1; a'), { name: 'SyntaxError' });
+      await window.close();
+    });
+
     test('the user signs in in a window that closes by itself, or closes it', async () => {
       const { account } = sites.adobe;
       const signingIn = loginAgency('adobe');
@@ -326,21 +351,6 @@ describe('signing in', { concurrency: 2 }, () => {
       assert.equal((await checking).success, false);
       assert.equal(askUser.mock.callCount(), 0);
       assert.equal(getAgencyState('adobe').enabled, false);
-    });
-
-    test('a script that fails in the page says where', async () => {
-      const window = await createScrapeWindow(getAgency('adobe'));
-      await window.load(getAgency('adobe').loginUrl);
-      assert.equal(await window.runScript('Promise.resolve(document.forms.length) // how many'), 1);
-      await assert.rejects(window.runScript(`(function collect() { throw new RangeError('no rows'); })()`), error => {
-        assert.ok(error instanceof Error);
-        assert.deepEqual([error.name, error.message], ['RangeError', 'no rows']);
-        assert.match(error.stack!, /Browser-side stack:[^]*at collect[^]*Scraper call site:[^]*signIn\.test/);
-        return true;
-      });
-      await assert.rejects(window.runScript(`(() => { throw 'plain'; })()`), { name: 'Error', message: 'plain', browserStack: '' });
-      await assert.rejects(window.runScript('let a = 1; a'), { name: 'SyntaxError' });
-      await window.close();
     });
   });
 });

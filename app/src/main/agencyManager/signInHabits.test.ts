@@ -7,6 +7,7 @@ import { after, describe, mock, test } from 'node:test';
 import { startSites } from '../../../../tests/sites/index.ts';
 import { CHALLENGE, json, page, redirect, type Route, type Site } from '../../../../tests/sites/site.ts';
 import { endAllBrowsers } from '../../platform/browserProcess.ts';
+import { createWindow } from '../../platform/index.ts';
 import { setUserDataFolder } from '../../platform/userData.ts';
 import type { AgencyId, CredentialSaveResult } from '../../shared/agencies.ts';
 
@@ -15,11 +16,17 @@ const sites = await startSites();
 // The folder and the addresses are read when the modules load.
 setUserDataFolder(folder);
 process.env.BRINDLEMARK_ADDRESSES = sites.addressesFile;
+const { getAgencies } = await import('../agencies/agencies.ts');
 const { getAgencyState } = await import('../agencies/agencyState.ts');
 const { verifyAndStoreCredentials } = await import('./autoLogin/index.ts');
 const { getCredentialSummary } = await import('./credentialStore.ts');
 
 for (const method of ['log', 'warn', 'error'] as const) mock.method(console, method, () => {});
+
+// One browser serves all: each login clears the session, which needs no new browser as long as a window is open.
+const session = 'persist:sign-in-habits';
+for (const agency of Object.values(getAgencies())) agency.partition = session;
+await createWindow({ session, background: true }).load('about:blank');
 
 after(async () => {
   await endAllBrowsers();
@@ -100,27 +107,25 @@ const HABITS: Partial<Record<AgencyId, Habit[]>> = {
   }],
 };
 
-describe('a password is sent once, and saved unless the form comes back', { concurrency: 3 }, () => {
+describe('a password is sent once, and saved unless the form comes back', () => {
   for (const [agencyId, habits] of Object.entries(HABITS) as [AgencyId, Habit[]][]) {
-    describe(`by a site of ${agencyId} that`, { concurrency: 1 }, () => {
-      for (const { title, host, routes, outcome, passwords = 1 } of habits) {
-        test(title, async () => {
-          const site = sites[agencyId];
-          const usual = site.hosts[host]!;
-          site.hosts[host] = { ...usual, ...routes(site) };
-          const username = `${title.replaceAll(/\W+/g, '-')}@ada.example`;
-          const byHand = async () => ({ success: true, state: getAgencyState(agencyId) });
-          const { status } = await verifyAndStoreCredentials(agencyId, username, 'typed', byHand);
-          site.hosts[host] = usual;
+    for (const { title, host, routes, outcome, passwords = 1 } of habits) {
+      test(`by a site of ${agencyId} that ${title}`, async () => {
+        const site = sites[agencyId];
+        const usual = site.hosts[host]!;
+        site.hosts[host] = { ...usual, ...routes(site) };
+        const username = `${title.replaceAll(/\W+/g, '-')}@ada.example`;
+        const byHand = async () => ({ success: true, state: getAgencyState(agencyId) });
+        const { status } = await verifyAndStoreCredentials(agencyId, username, 'typed', byHand);
+        site.hosts[host] = usual;
 
-          assert.equal(status, outcome);
-          assert.equal(getCredentialSummary(agencyId).username === username, outcome === 'verifiedWithUser');
-          const forms = site.requests.splice(0).map(({ form }) => form);
-          assert.equal(forms.filter(form => [...form.values()].includes('typed')).length, passwords);
-          assert.ok(!forms.some(form => form.has('digits')), 'a code is for the user to type');
-        });
-      }
-    });
+        assert.equal(status, outcome);
+        assert.equal(getCredentialSummary(agencyId).username === username, outcome === 'verifiedWithUser');
+        const forms = site.requests.splice(0).map(({ form }) => form);
+        assert.equal(forms.filter(form => [...form.values()].includes('typed')).length, passwords);
+        assert.ok(!forms.some(form => form.has('digits')), 'a code is for the user to type');
+      });
+    }
   }
 });
 
