@@ -28,6 +28,7 @@ export async function getAccountSummary(
   await openPage(scrapeWindow, site, {
     step: 'account summary',
     address: agency.checkUrl,
+    isOpen: 'maybe',
     proof: `body:has(${ELEMENTS.balance}):has(${ELEMENTS.portfolio}):has(${ELEMENTS.period})`,
     failure: 'Adobe account summary did not load in time.',
     clock,

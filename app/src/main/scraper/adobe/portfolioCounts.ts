@@ -12,6 +12,7 @@ export async function getPortfolio(
   const readTotal = (address: string): Promise<number> => openPage(scrapeWindow, site, {
     step: 'portfolio counts',
     address,
+    isOpen: 'maybe',
     find: () => findInState(scrapeWindow, state => state.contentMeta?.contentTotal as number ?? null),
     failure: 'Adobe portfolio total was not found.',
     clock,

@@ -35,7 +35,7 @@ export interface SiteItem {
 
 /** The tabs above the list of files that are online. */
 export async function openTypeTabs(window: ScrapePage, step: string, clock: Clock): Promise<TypeTabs> {
-  await openPage(window, site, { step, address: '/files.html', proof: 'a[href^="?type="]', clock });
+  await openPage(window, site, { step, address: '/files.html', isOpen: 'maybe', proof: 'a[href^="?type="]', clock });
   return inPage(window, readTypeTabs);
 }
 

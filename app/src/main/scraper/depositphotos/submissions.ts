@@ -66,7 +66,7 @@ export function createReader(scrapeWindow: ScrapePage, clock = systemClock): Sta
 
   return {
     readCounts: async () => {
-      await openPage(scrapeWindow, site, { step: 'status counts', address: '/files.html', proof: MENU, clock });
+      await openPage(scrapeWindow, site, { step: 'status counts', address: '/files.html', isOpen: 'maybe', proof: MENU, clock });
       return parseMenuCounts(await inPage(scrapeWindow, readLinks));
     },
     readListIds,

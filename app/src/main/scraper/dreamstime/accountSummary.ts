@@ -23,6 +23,7 @@ export async function getAccountSummary(
   const dashboard = await loadPage(scrapeWindow, {
     step: 'account summary',
     address: '/account',
+    isOpen: 'maybe',
     proof: '.dashboard-stats',
     // The figures can come after the page.
     find: async () => {

@@ -95,6 +95,22 @@ test('a page that is not as expected is loaded anew only where the reader wants 
   });
 });
 
+test('a page that was just loaded stays, but not an old one, or one that is not as expected', async () => {
+  const readLoads = () => standIn.requests.splice(0).map(({ path }) => path);
+  await open('/files/1');
+  readLoads();
+  const openAgain = (address: string) => open(address, { isOpen: 'maybe', clock });
+  await openAgain('/files/1');
+  assert.deepEqual(readLoads(), []);
+  await inPage(window, () => document.querySelector('#files')!.remove());
+  await openAgain('/files/1');
+  assert.deepEqual(readLoads(), ['/files/1']);
+  await inPage(window, () => { Object.defineProperty(performance, 'timeOrigin', { value: Date.now() - 3_600_000 }); });
+  await openAgain('/files/1');
+  await openAgain('/files/2');
+  assert.deepEqual(readLoads(), ['/files/1', '/files/2']);
+});
+
 test('a site that does not answer is asked only once more', async () => {
   standIn.trouble = { kind: 'hang', path: '/files/:page' };
   const impatient = { ...window, load: (url: string) => window.load(url, { timeoutMs: 300 }) };

@@ -13,8 +13,8 @@ import { createConnectionError, SiteError } from './siteError.ts';
 export interface PageRequest<Found> extends SiteRequest {
   /** A whole address, or a path of the site with its query. */
   address: string;
-  /** The window shows the page already, so that it need not be loaded. */
-  isOpen?: boolean;
+  /** The window shows the page already, so that it need not be loaded. "maybe": when it has loaded this address just before. */
+  isOpen?: boolean | 'maybe';
   /** The element that only this page has. */
   proof?: string;
   /** Takes what the caller wants of the page; null while it is not there yet. */
@@ -29,6 +29,8 @@ export interface PageRequest<Found> extends SiteRequest {
 
 const PROOF_TIMEOUT_MS = 15_000;
 const NAVIGATION_TIMEOUT_MS = 90_000;
+/** What a page tells that is older can have changed on the site. */
+const LONGEST_FRESH_MS = 2 * 60_000;
 
 /** Loads a page and makes sure that it is the one that was asked for. */
 export async function openPage<Found = true>(
@@ -36,7 +38,7 @@ export async function openPage<Found = true>(
 ): Promise<Found> {
   const { step, address, pauseMs = 0, clock = systemClock } = request;
   const wanted = new URL(address, site.origin);
-  let { isOpen = false } = request;
+  let isOpen = request.isOpen === 'maybe' ? await isFresh(window, wanted) : request.isOpen;
   const found = await repeatAttempt(site, request, async () => {
     if (!isOpen) {
       info(`[${site.id}] Loading ${step}.`);
@@ -78,6 +80,13 @@ export async function followNavigation(
   } finally {
     for (const end of cleanUp) end();
   }
+}
+
+/** Whether the window shows what it would show if the page were loaded now. */
+async function isFresh(window: ScrapePage, wanted: URL): Promise<boolean> {
+  if (window.getUrl() !== wanted.href) return false;
+  const ageMs = await lookInPage(window, () => Math.abs(Date.now() - performance.timeOrigin));
+  return ageMs !== null && ageMs <= LONGEST_FRESH_MS;
 }
 
 async function provePage<Found>(

@@ -29,7 +29,7 @@ export function createTestPage(
       const answer = Object.keys(answers).find(name => new RegExp(`\\((async )?function ${name}\\(`).test(script));
       if (answer) return answers[answer]!(script) as never;
       const value = await runInNewContext(script, {
-        location: loads.at(-1), performance: { getEntriesByType: () => [] }, ...globals,
+        location: loads.at(-1), performance: { timeOrigin: Date.now(), getEntriesByType: () => [] }, ...globals,
       });
       // A copy as plain data, as it comes from a real page.
       return JSON.parse(JSON.stringify(value));

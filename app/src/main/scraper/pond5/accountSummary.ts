@@ -40,6 +40,7 @@ export async function getAccountSummary(
   const dashboard = await openPage(scrapeWindow, site, {
     step: 'account summary',
     address: agency.checkUrl,
+    isOpen: 'maybe',
     find: createSettledLook(
       () => lookInPage(scrapeWindow, readDashboard),
       ({ publicProfileUrl, balances }) => (publicProfileUrl && 'total' in balances ? 0 : BALANCES_SETTLED_MS),

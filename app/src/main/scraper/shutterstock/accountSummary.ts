@@ -20,6 +20,7 @@ export async function getAccountSummary(
   const state = await openPage(scrapeWindow, site, {
     step: 'account summary',
     address: DASHBOARD_PATH,
+    isOpen: 'maybe',
     proof: UNPAID_EARNINGS,
     find: () => findInState(scrapeWindow, pickDashboard),
     timeoutMs: 20_000,

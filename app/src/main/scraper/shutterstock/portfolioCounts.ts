@@ -18,8 +18,7 @@ export async function getPortfolio(
   const [images, videos] = await openPage(scrapeWindow, site, {
     step: 'portfolio counts',
     address: DASHBOARD_PATH,
-    // `getAccountSummary` has just left the window on this page.
-    isOpen: scrapeWindow.getUrl().startsWith(site.origin + DASHBOARD_PATH),
+    isOpen: 'maybe',
     find,
     timeoutMs: 20_000,
     failure: 'Shutterstock portfolio data could not be extracted from the dashboard.',
