@@ -42,7 +42,7 @@ export function createUploadsPage(lists: Record<string, [id: number, word?: stri
         { id: String(id), cells: [...Array(8).fill(''), word], picture: null, links: [], formatsData: null }));
       return { filter: readFilter(), tables: rows ? [rows, [], []] : null, pages: shown?.map((_, index) => index) };
     },
-    readFilter,
+    readFilter: () => (page.loads.length > 0 ? readFilter() : null),
     submitFilter: script => {
       if (!isStuck) status = /"status": "(\d+)"/.exec(script)![1]!;
       void page.load(new URL(UPLOADS_PATH, page.getUrl()).href);

@@ -48,9 +48,12 @@ export async function openUploads(window: ScrapeWindow, status: string, clock: C
     attempts: 1,
     clock,
   };
-  return repeatAttempt(site, { step: request.step, clock }, async () => {
-    const isFiltered = isSet(await openPage(window, site, {
-      ...request, find: () => lookInPage(window, readFilter), failure: 'Pond5 upload filters could not be found.',
+  return repeatAttempt(site, { step: request.step, clock }, async count => {
+    const findFilter = () => lookInPage(window, readFilter);
+    // The page of another list takes the filter, too.
+    const shown = count === 1 ? await findFilter() : null;
+    const isFiltered = (!shown || isSet(shown)) && isSet(await openPage(window, site, {
+      ...request, find: findFilter, failure: 'Pond5 upload filters could not be found.',
     }));
     if (!isFiltered) await followNavigation(window, site, () => inPage(window, submitFilter, filter));
     return openPage(window, site, {
