@@ -33,6 +33,8 @@ export interface SalesAnswer {
 export interface LackingSales {
   /** A year, a month or a day as YYYY, YYYY-MM or YYYY-MM-DD. */
   what: string;
+  /** Those of its days to which it can belong; absent: all. */
+  days?: DateRange;
   /** The file of a row that can't be read. */
   file?: string;
   /** For reports: what is the matter, such as the column that can't be read. */

@@ -92,8 +92,8 @@ export function isUnreadable(
 /** Whether the answer tells if there is such a sale: what it lacks can be this one. */
 function createAnswerCheck({ read, lacking, asStored = [] }: SalesAnswer): (sale: StoredSale) => boolean {
   // Thousands of rows can lack something, and thousands of sales are stored. But the rows name few days.
-  const places = Array.from(groupBy(lacking, ({ what }) => what), ([what, rows]) => (
-    { days: getDays(what), files: new Set(rows.map(({ file }) => file)) }));
+  const places = Array.from(groupBy(lacking, ({ what, days }) => `${what} ${days?.startDate} ${days?.endDate}`).values(), rows => (
+    { days: rows[0]!.days ?? getDays(rows[0]!.what), files: new Set(rows.map(({ file }) => file)) }));
   return ({ place, file }) => place !== null && !asStored.includes(place) && !places.some(({ days, files }) => (
     (files.has(undefined) || files.has(file)) && (typeof read === 'string' || isWithin(place, days))));
 }

@@ -10,6 +10,7 @@ import { createTestClock } from '../../common/testClock.ts';
 import { createSalesStore } from '../../database/assetDb/salesStore.ts';
 import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
 import type { EarningsSyncState } from '../../database/records.ts';
+import { isTold } from '../lacking.ts';
 import type { AgencySite } from '../pages/site.ts';
 import { SiteError } from '../pages/siteError.ts';
 import type { EarningsReadOptions } from '../readers.ts';
@@ -332,13 +333,26 @@ test('the first page is needed', async () => {
   await assert.rejects(read(refuse(createList([], true), () => true)), /status 500/);
 });
 
-test('rows that can’t be read are lacking with their file on their day, or between the days of their neighbours', async () => {
+test('rows that can’t be read are lacking with their file on their day, or in the month of their neighbours', async () => {
   const sales = [
     createSale(null, 1, 'no date'), createSale(today, 2), createSale(null, 3, 'no date'), createSale(today, 4, 'no amount'),
     createSale(null, null, 'no date'), createSale(daysAgo(1), 5), createSale(daysAgo(40), 6),
   ];
   const { lacking, keys } = await read(createList(sales, true));
-  assert.deepEqual([lacking, keys.length], [[`${today} 1`, `${today} 3`, `${today} 4`, '2026-03 '], 3]);
+  assert.deepEqual([lacking, keys.length], [['2026-03 1', '2026-03 3', `${today} 4`, '2026-03 '], 3]);
+});
+
+test('a row without a day is told on three days, whatever is sold around it, and keeps no sale of other days', async () => {
+  const sales = [createSale(null, 1, 'no date'), ...createSales(60, 5)];
+  const toldDays: string[] = [];
+  for (let day = today; day < addDays(today, 12); day = addDays(day, 1)) {
+    if (day > today) sales.unshift(createSale(day, 1));
+    await refresh(createList(sales, true));
+    if (createSalesStore(db, site.id).getNotes().some(note => isTold(note, day))) toldDays.push(day);
+    if (day === today) sales.splice(sales.findIndex(({ identity }) => identity === `${daysAgo(1)}|1`), 1);
+    passDays(1);
+  }
+  assert.deepEqual([toldDays.length, listStored()], [3, listSales(sales.filter(({ problem }) => problem === null))]);
 });
 
 test('a page without a readable day costs no other page, and a list without any ends the read soon', async () => {

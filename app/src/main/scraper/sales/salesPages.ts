@@ -231,9 +231,9 @@ function buildAnswer(
     const { saleDate, sourceAssetId: file } = record;
     const isOutOfOrder = saleDate !== null && days[index] === null;
     const places = saleDate === null
-      ? findPlaces(days, index, read, rows[index] === GAP) : [saleDate].filter(day => isOutOfOrder || isWithin(day, read));
+      ? findPlaces(days, index, read) : [saleDate].filter(day => isOutOfOrder || isWithin(day, read)).map(what => ({ what }));
     if (reason !== null) {
-      lacking.push(...places.map(what => ({ what, reason, ...(file !== undefined && { file: file ?? '' }) })));
+      lacking.push(...places.map(place => ({ ...place, reason, ...(file !== undefined && { file: file ?? '' }) })));
     } else if (places.length > 0) {
       // The key doesn't depend on where a sale stands: whichever comes first among equal ones is the first.
       const count = (counts.get(identity) ?? 0) + 1;
@@ -262,14 +262,14 @@ function findDaysInOrder(rows: ListedSale[]): DayInOrder[] {
 }
 
 /** Where a row without a day can belong: between the days of its neighbours. */
-function findPlaces(days: DayInOrder[], index: number, read: DateRange, isGap: boolean): string[] {
+function findPlaces(days: DayInOrder[], index: number, read: DateRange): Pick<LackingSales, 'what' | 'days'>[] {
   const [above, below] = [days.slice(0, index).findLast(day => day !== null), days.slice(index).find(day => day !== null)];
   const startDate = findLater(read.startDate, below);
   const endDate = [read.endDate, above ?? below ?? read.endDate].sort()[0]!;
   if (startDate > endDate) return [];
-  // New sales move a page on to other days. Its month mostly stays the same, so that the user isn't told for ever.
+  // Each update finds it between other days. Its month mostly stays the same, so that the user isn't told for ever.
   const months = { startDate: getMonth(startDate).startDate, endDate: getMonth(endDate).endDate };
-  return listPeriods(isGap ? months : { startDate, endDate });
+  return listPeriods(months).map(what => ({ what, days: { startDate, endDate } }));
 }
 
 /** How many sales from the end of `sales` stand again at the beginning of `next`: new sales have moved them on. */
