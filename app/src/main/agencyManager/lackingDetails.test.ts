@@ -65,7 +65,7 @@ test('files get their details as far as the time allows, and the others with the
   assert.equal(names.pluck().get(), 30);
 });
 
-test('what the site never shows is asked for once a week, for a few minutes, and not at all when it is gone', async () => {
+test('what the site never shows, or has taken down, is asked for once a week, and not at all when it has left the lists', async () => {
   const ids = store(12, 4);
   markAssetsGone('depositphotos', ids.slice(0, 3));
   const refuse = (id: string) => {
@@ -78,7 +78,7 @@ test('what the site never shows is asked for once a week, for a few minutes, and
     await clock.sleep(DAY_MS);
   }
   assert.deepEqual([asked.reduce((sum, count) => sum + count), asked.at(-1)], [9, 0]);
-  assert.deepEqual(readNotes().map(({ what, tries }) => [what, tries]), [['104', 5], ['106', 5], ['108', 5], ['110', 5]]);
+  assert.deepEqual(readNotes().map(({ what, tries }) => `${what} ${tries}`), ids.slice(3).map(id => `${id} 5`));
 });
 
 for (const [what, error, most] of [

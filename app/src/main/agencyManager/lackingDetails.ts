@@ -32,7 +32,9 @@ export async function askForDetails(run: RefreshRun): Promise<void> {
       const items = await details.complete(list, [...stored.values()]);
       // To save a file says that the site still has it.
       await saveItems(run, items.filter(item => JSON.stringify(item) !== texts.get(getSourceId(item))), saveInSlices);
-      const lacking = group.filter(({ what }) => details.isLacking(what));
+      // What the site has taken down can be back tomorrow. The comparison of the lists tells what has gone for good.
+      const complete = new Set(items.map(getSourceId).filter(id => !details.isLacking(id)));
+      const lacking = group.filter(({ what }) => stored.has(what) && !complete.has(what));
       replaceLackingNotes(db, agency.id, group, noteLacking(group, () => true, lacking, today));
     }
     await normalizePendingAssets(db, { agencyId: agency.id });
