@@ -106,6 +106,8 @@ export interface Sale {
   key: string;
   /** Its day, or the month of the statement on which it stands; null when the site doesn't tell it. */
   place: string | null;
+  /** Where a month has several statements: which of them. The site can fail to show a single one. */
+  statement?: string;
   /** Where the site tells the time of day. */
   moment: string | null;
   /** Empty for a payment of the account. */

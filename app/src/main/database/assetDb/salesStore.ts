@@ -12,7 +12,7 @@ import { saveAssets } from './assetsStore.ts';
 import {
   getEarningsSyncState, markEarningsSyncComplete, markInitialEarningsImportComplete, reopenEarningsImport, saveEarnings,
 } from './earningsStore.ts';
-import { createEarningsTransactionKey, parseRecord } from './helpers.ts';
+import { createEarningsTransactionKey, parseRecord, toRecord } from './helpers.ts';
 import { getLackingNotes, replaceLackingNotes } from './lackingNotes.ts';
 import { LATEST_STATEMENT, setRunState } from './runState.ts';
 import { addReadStretch } from './salesStretches.ts';
@@ -89,13 +89,15 @@ export function createSalesStore(
   function describe(sale: RawEarningsTransaction): Sale {
     const file = getAssetId(agencyId, sale) ?? '';
     const isAdjustment = getTransactionType(agencyId, sale) === 'adjustment';
+    const list = isAdjustment ? 'adjustments' : file.startsWith('__') ? 'payments' : 'sales';
     return {
       key: createEarningsTransactionKey(sale),
       place: getStatement ? getStatement(sale) : normalizeDateOnly(sale.saleDate ?? sale.created),
       // On a statement, the day tells sales apart.
       moment: getStatement ? normalizeDateOnly(sale.saleDate) : normalizeExplicitTimestamp(sale.saleDate ?? sale.created),
+      ...(getStatement && { statement: `${list} ${toRecord(sale.sourceRow)['Contract ID']}` }),
       file,
-      list: isAdjustment ? 'adjustments' : file.startsWith('__') ? 'payments' : 'sales',
+      list,
       isOutOfOrder: Boolean(sale.isBelowItsDay),
     };
   }

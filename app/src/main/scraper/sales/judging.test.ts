@@ -35,6 +35,12 @@ for (const [what, shown, stored, verdict] of [
     [createSale('new')], [createSale('one', { isOutOfOrder: true })], { gone: [], doubtful: [] },
   ],
   [
+    'a single statement without any sale may be missing for a moment',
+    [createSale('one', { statement: 'A', file: '8' })],
+    ['A', 'B'].map(statement => createSale(statement, { statement, missing: { since: '2026-02-18', from: 'whole' } })),
+    { gone: ['A'], doubtful: [] },
+  ],
+  [
     'what is looked at again is so on another day',
     [createSale('new')], [createSale('new', { missing: { since: '2026-02-19', from: 'part' } })], { gone: [], doubtful: ['new'] },
   ],

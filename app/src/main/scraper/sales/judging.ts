@@ -58,8 +58,9 @@ export function judgeAnswer(
     // It can also be another sale, and the site has left out the old one.
     if (!successor.isOutOfOrder) verdict.missing.set(successor.key, { since: today, from: 'part' });
   }
-  const from = shown.length === 0 && !answer.asStored?.length ? 'empty' : 'whole';
-  for (const { key, missing } of withoutSuccessor.slice(unlisted)) {
+  const shownStatements = new Set(shown.map(({ statement }) => statement));
+  for (const { key, missing, statement } of withoutSuccessor.slice(unlisted)) {
+    const from = shownStatements.has(statement) || answer.asStored?.length ? 'whole' : 'empty';
     if (missing && isProof(missing, from, today)) verdict.gone.push(key);
     else if (missing?.from !== 'whole' && missing?.from !== from) verdict.missing.set(key, { since: today, from });
   }
