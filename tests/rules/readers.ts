@@ -67,7 +67,7 @@ async function readRanges({ site, syncState: { initialImportComplete, readStretc
           isWithin(siteDay, asked) && (!list || (record.sourceAssetId === '__bonus__') === (list === 'payments'))));
         const isOfDays = ({ day }: SiteSale) => margin === 0 || isWithin(day, days);
         const page = { rows: rows.filter(({ sale }) => isOfDays(sale)), unlisted: unlisted.filter(isOfDays) };
-        return { ...part, read: days, ...readPage(page, listPeriods(days)) };
+        return { ...part, read: days, ...readPage(page, listPeriods(margin === 0 ? { ...days, endDate: addDays(days.endDate, 1) } : days)) };
       });
     }
   }

@@ -141,7 +141,7 @@ test('a row without a readable day, amount or currency is lacking', async () => 
   const rows = [{ commissionAmount: '0,35' }, { commissionAmount: null }, { currencyCode: 'dollars' }, { saleDate: 'soon' }, {}];
   const { sales } = await read({ sales: rows.map((row, id) => ({ ...sale, id, ...row })) });
   assert.deepEqual(sales.map(answer => [answer.sales.length, answer.lacking.map(({ what, file }) => [what, file])]), [
-    [1, [['2026-03-04', '0'], ['2026-03-04', '1'], ['2026-03-04', '2'], ['2026-03', '3']]],
+    [1, [['2026-03-04', '0'], ['2026-03-04', '1'], ['2026-03-04', '2'], ['2026-02', '3'], ['2026-03', '3']]],
   ]);
   const only = { kind: 'sales', what: '2025' } as const;
   assert.deepEqual((await read({ sales: [{ ...sale, saleDate: 'soon' }] }, INCREMENTAL, { only })).lacking, ['sales 2025']);

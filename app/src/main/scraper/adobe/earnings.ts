@@ -53,8 +53,8 @@ export const getEarnings = createEarningsReader(async (
       // The site can begin with a later day than it was asked for. Then it is asked for the rest, which may be nothing.
       if (firstDay > (wholeDay ?? asked).endDate) return;
       if (firstDay > asked.startDate && !wholeDay) ranges.splice(index + 1, 0, { ...asked, endDate: addDays(firstDay, -1) });
-      const periods = only && index === 0 ? [only.what] : listPeriods(asked);
-      const { sales, lacking } = buildSales(range.transactions, periods.at(-1)!);
+      const periods = only && index === 0 ? [only.what] : listPeriods(widen(asked, today));
+      const { sales, lacking } = buildSales(range.transactions, periods);
       if (isOld && problem) lacking.push(...periods.map(what => ({ what, reason: problem })));
       hasSold ||= sales.some(({ saleDate }) => isWithin(normalizeDateOnly(saleDate)!, days));
       return { ...describeDays({ ...asked, startDate: firstDay }), lists: ['sales'], sales, lacking, unlisted };

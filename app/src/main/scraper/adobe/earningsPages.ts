@@ -112,8 +112,8 @@ async function loadEarningsPage(scrapeWindow: ScrapePage, { startDate, endDate }
   return { firstDay: dateStart, transactions, pages: toNumber(pagination?.pages), total, availableEarnings };
 }
 
-/** The sales, and the rows that can't be read. `period` stands for the day of a row without one. */
-export function buildSales(transactions: RawEarningsTransaction[], period: string): Pick<SalesAnswer, 'sales' | 'lacking'> {
+/** The sales, and the rows that can't be read. Without a day, a row can be of any of the `periods`. */
+export function buildSales(transactions: RawEarningsTransaction[], periods: readonly string[]): Pick<SalesAnswer, 'sales' | 'lacking'> {
   const answer: Pick<SalesAnswer, 'sales' | 'lacking'> = { sales: [], lacking: [] };
   const counts = new Map<string, number>();
   for (const transaction of transactions) {
@@ -128,7 +128,7 @@ export function buildSales(transactions: RawEarningsTransaction[], period: strin
       answer.sales.push(sale);
     } else {
       const reason = `a row can’t be read: ${saleDate} ${commissionAmount}`.replace(/\d/g, '9');
-      answer.lacking.push({ what: day ?? period, file: String(id), reason });
+      answer.lacking.push(...(day ? [day] : periods).map(what => ({ what, file: String(id), reason })));
     }
   }
   return answer;
