@@ -81,8 +81,7 @@ export const getEarnings = createEarningsReader(async (
     }
     if (known && failure) await requireKnown(known);
     if (lacking.length === statements.length || isTimeout(failure)) {
-      // The site is well: this counts as lacking now, and not only when another month has been shown.
-      if (known) await reading.handOver({ read: month, sales: [], lacking: [{ what: month }], isRefused: true });
+      if (known) await reading.noteShown();
       throw failure;
     }
     if (!known) {

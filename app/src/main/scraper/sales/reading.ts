@@ -36,6 +36,7 @@ export function createSalesReading(take: (answer: SalesAnswer) => void | Promise
     await take(answer);
   }
 
+  /** The site is well: what it has refused is lacking. */
   async function noteShown(): Promise<void> {
     hasShownAny = true;
     for (const answer of refused.splice(0)) await take(answer);
@@ -85,7 +86,7 @@ export function createSalesReading(take: (answer: SalesAnswer) => void | Promise
     await noteShown();
   }
 
-  return { ask, askDays, handOver, end };
+  return { ask, askDays, handOver, noteShown, end };
 }
 
 function getNames({ what, read, edges }: Part<Days>): string[] {
