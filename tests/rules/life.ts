@@ -14,8 +14,8 @@ import {
 } from './site.ts';
 import { KilledError, type LifeStore } from './stores.ts';
 
-/** So many days after the last trouble and the last change, the books are equal. */
-const QUIET_DAYS = 12;
+/** So many days after the last trouble and the last change, the books are equal: it can take a week to ask, and one to believe. */
+const QUIET_DAYS = 15;
 const MOST_TOLD_DAYS = 3;
 const LEAVING_OUT: Trouble[] = ['half', 'yesterday', 'unlisted'];
 
@@ -119,8 +119,6 @@ export async function live(seed: number, createStore: CreateStore, log?: (text: 
 
   /** A sale that is left out on two days without a word counts as gone: the site has to show it in between. */
   function mayLeaveOut(trouble: Trouble, today: string): boolean {
-    // What was refused and then comes empty passes for empty.
-    if (trouble === 'empty' && store.getNotes().length > 0) return false;
     const current = new Set(site.listSales().map(sale => `${getPlace(sale)} ${sale.record.sourceAssetId}`));
     const stored = store.findDoubtful().flatMap(({ what }) => store.find(way === 'statements' ? what : getDays(what), []));
     return stored.every(({ place, file, missing }) => (
@@ -134,10 +132,10 @@ export async function live(seed: number, createStore: CreateStore, log?: (text: 
       toldDays.set(`${kind} ${what}`, days.add(today));
       assert(days.size <= MOST_TOLD_DAYS, `${way}: ${kind} of ${what} are told on ${[...days].join(', ')}`);
     }
-    for (const { kind, what, tries: count, askedOn } of store.getNotes()) {
+    for (const { kind, what, tries: count, askedOn } of store.getNotes().filter(note => note.askedOn <= today)) {
       const name = `${kind} ${what} ${askedOn}`;
-      assert(count <= (tries.get(name) ?? Infinity), `${way}: ${name} counts twice`);
-      tries.set(name, count);
+      assert(Math.abs(count) <= (tries.get(name) ?? Infinity), `${way}: ${name} counts twice`);
+      tries.set(name, Math.abs(count));
     }
     const left = new Set(store.getNotes().map(({ kind, what }) => `${kind} ${what}`));
     for (const name of toldDays.keys()) if (!left.has(name)) toldDays.delete(name);

@@ -340,7 +340,9 @@ test('what a site refuses is told on three days and asked for again, then once a
   assert.deepEqual(await update(11), [undefined, []]);
   refused.length = 0;
   assert.deepEqual(await update(17), [undefined, all]);
-  assert.deepEqual(await update(24), [undefined, ['2026-01-02']], 'what the site shows at last is forgotten');
+  assert.deepEqual(await update(18), [undefined, all.slice(1)], 'what comes empty can be missing for a moment');
+  assert.deepEqual(await update(24), [undefined, all]);
+  assert.deepEqual(await update(31), [undefined, ['2026-01-02']], 'what has been empty for a week is forgotten');
   assert.equal(createDashboardRepository(db).getLatestSales().length, 1, 'what has no currency counts nowhere');
 });
 

@@ -9,7 +9,7 @@ import { normalizePendingAssets } from '../database/normalization/assets/index.t
 import { normalizePendingEarnings } from '../database/normalization/earnings/index.ts';
 import type { AccountSummary, Lacking, LackingNote, SalesList } from '../database/records.ts';
 import {
-  isDue, isUrgent, listDue, LONGEST_ASKING_MS, LONGEST_SILENT_ASKING_MS, noteLacking, wasLackingBefore,
+  isDue, isUrgent, listDue, LONGEST_ASKING_MS, LONGEST_SILENT_ASKING_MS, noteEmpty, noteLacking, wasLackingBefore,
 } from '../scraper/lacking.ts';
 import { SiteError } from '../scraper/pages/siteError.ts';
 import type { AgencyReader, EarningsReadOptions } from '../scraper/readers.ts';
@@ -31,7 +31,7 @@ export interface SalesRead {
   /** From this time on, the next read has to look for sales: an ISO 8601 time. */
   readUntil: string;
   /** What the site has answered, or refused to. */
-  answered: Pick<SalesAnswer, 'read' | 'lists' | 'edges' | 'lacking'>[];
+  answered: (Pick<SalesAnswer, 'read' | 'lists' | 'edges' | 'lacking'> & { hasSales: boolean })[];
 }
 
 type SalesRun = Pick<RefreshRun, 'agency' | 'scrapeWindow' | 'report' | 'clock'> & {
@@ -89,9 +89,13 @@ export async function readSales(
     const { read, lists, edges, sales, lacking, asStored, isRefused = false } = answer;
     const notesBefore = store.getNotes();
     const lackingSales = lacking.map(({ what }): Lacking => ({ kind: lists?.[0] ?? 'sales', what }));
+    const hasSales = sales.length > 0 || (asStored ?? []).length > 0;
     hasShownAny ||= !isRefused;
-    hasShownSales ||= sales.length > 0 || (asStored ?? []).length > 0;
-    const notes = noteLacking(notesBefore, note => !isRefused && isOfAnswer(note, answer, today), lackingSales, today, notesAtStart);
+    hasShownSales ||= hasSales;
+    const isAnswered = (note: LackingNote): boolean => !isRefused && isOfAnswer(note, answer, today);
+    const notes = hasSales || lacking.length > 0
+      ? noteLacking(notesBefore, isAnswered, lackingSales, today, notesAtStart)
+      : notesBefore.flatMap(note => (isAnswered(note) ? noteEmpty(note, today) : note));
     const hasChanged = isUnreadable(answer, notesBefore, today);
     const shown = sales.map(store.describe);
     const days = [...new Set(shown.map(({ place }) => place))].filter(day => day !== null);
@@ -105,7 +109,7 @@ export async function readSales(
       const { what, reason = 'most rows can’t be read' } = lacking.find(row => row.reason) ?? lacking[0]!;
       throw new SiteError(`${agency.name} sales of ${what}: ${reason}`, { outlook: 'lasting' });
     }
-    answered.push({ read, ...(lists && { lists }), ...(edges && { edges }), lacking });
+    answered.push({ read, ...(lists && { lists }), ...(edges && { edges }), lacking, hasSales });
     earliestSale = [earliestSale, ...days].sort()[0]!;
   }
 
@@ -121,10 +125,12 @@ export async function readSales(
         const onAnswer = (answer: SalesAnswer) => reading.handOver(limitAnswer(answer, only.what, store));
         await reader.getEarnings(scrapeWindow, agency, syncState, { ...options, onAnswer, only });
       });
-      const lacking = answered.slice(answeredBefore).flatMap(answer => answer.lacking);
+      const parts = answered.slice(answeredBefore);
       // The site can have shown it in parts, of which only some are lacking now.
-      if (!isShown || lacking.some(({ what }) => what === only.what)) return;
-      store.setNotes(store.getNotes().filter(({ kind, what }) => kind !== only.kind || what !== only.what));
+      if (!isShown || parts.some(({ lacking }) => lacking.some(({ what }) => what === only.what))) return;
+      const hasSales = parts.some(part => part.hasSales);
+      store.setNotes(store.getNotes().flatMap(note => (
+        note.kind !== only.kind || note.what !== only.what ? note : hasSales ? [] : noteEmpty(note, today))));
     };
     try {
       for (const [lacking, longestMs] of [

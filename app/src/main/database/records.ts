@@ -95,9 +95,9 @@ export interface Lacking {
 }
 
 export interface LackingNote extends Lacking {
-  /** On how many days updates have asked in vain. */
+  /** On how many days updates have asked in vain. Negative: since then, the site shows nothing at all there. */
   tries: number;
-  /** The last of these days. */
+  /** The last of these days; or the first one without anything. */
   askedOn: string;
 }
 

@@ -19,7 +19,7 @@ export function isUrgent({ tries, askedOn }: LackingNote, today: string): boolea
 
 /** Whether the user is told. Who has never sold anything need not hear that the site shows no sales. */
 export function isTold({ kind, tries, askedOn }: LackingNote, today: string): boolean {
-  return tries <= TOLD_DAYS && askedOn === today && kind !== 'history';
+  return tries > 0 && tries <= TOLD_DAYS && askedOn === today && kind !== 'history';
 }
 
 export function isDue(note: LackingNote, today: string): boolean {
@@ -53,9 +53,18 @@ export function noteLacking(
     const name = nameNote({ kind, what });
     const last = before.get(name);
     const isCounted = last && (last.askedOn === today || !isDue(last, today));
-    left.set(name, isCounted ? last : { kind, what, tries: (last?.tries ?? 0) + 1, askedOn: today });
+    left.set(name, isCounted ? last : { kind, what, tries: Math.abs(last?.tries ?? 0) + 1, askedOn: today });
   }
   return [...left.values()];
+}
+
+/**
+ * What is left of a note when the site shows nothing at all there: it may have lost everything for a moment. So each update asks
+ * for that again, in silence, until it has been empty for a week.
+ */
+export function noteEmpty(note: LackingNote, today: string): LackingNote[] {
+  if (note.tries > 0) return [{ ...note, tries: -note.tries, askedOn: today }];
+  return countDaysBetween(note.askedOn, today) < DAYS_BETWEEN ? [note] : [];
 }
 
 function nameNote({ kind, what }: Lacking): string {
