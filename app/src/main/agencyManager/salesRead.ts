@@ -28,8 +28,8 @@ export interface SalesRead {
   /** What this read has found is no news: nobody has looked for it before, or the site had not shown it. */
   isHistory: boolean;
   hasShownSales: boolean;
-  /** From this time on, the next read has to look for sales: an ISO 8601 time. */
-  readUntil: string;
+  /** From this time on, the next read has to look for sales: an ISO 8601 time. Null when the site has lost even the known ones. */
+  readUntil: string | null;
   /** What the site has answered, or refused to. */
   answered: (Pick<SalesAnswer, 'read' | 'lists' | 'edges' | 'lacking'> & { hasSales: boolean })[];
 }
@@ -57,6 +57,8 @@ export async function readSales(
   const notesAtStart = store.getNotes();
   if (areNewDue && findDue(store, clock).isHistoryDue) store.reopenImport();
   const syncState = await store.getSyncState();
+  // What was read in the future was read while the computer's clock was ahead: there can be more by now.
+  syncState.readStretches = syncState.readStretches.filter(({ readAt }) => readAt <= now.toISOString());
   const isFirstImport = !syncState.initialImportComplete;
   info(`[${agency.id}] Initial earnings import complete:`, syncState.initialImportComplete);
   info(`[${agency.id}] Latest stored sale:`, syncState.latestSaleDate);
@@ -82,7 +84,8 @@ export async function readSales(
   saveBalanceSnapshot(agency.id, earnings?.availableEarnings);
   if (!isFirstImport) await askAgain();
   const isHistory = isFirstImport && (!before.initialImportComplete || earliestSale < (getReadStart(before) ?? ''));
-  return { earnings, isFirstImport, isHistory, hasShownSales, readUntil: now.toISOString(), answered };
+  const readUntil = hasShownSales || !before.latestSaleDate ? now.toISOString() : null;
+  return { earnings, isFirstImport, isHistory, hasShownSales, readUntil, answered };
 
   /** What was read counts at once. */
   async function takeAnswer(answer: SalesAnswer): Promise<void> {
