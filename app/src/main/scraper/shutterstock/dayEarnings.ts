@@ -112,13 +112,18 @@ export function createDayReader(scrapeWindow: ScrapePage, clock: Clock) {
           if (isOtherDay && !isAnew) throw new Error(OTHER_PRODUCTS);
           const before = products;
           products = [];
-          for (const { label, product } of tabs) {
+          for (const { label, product, count: shownCount } of tabs) {
             if (!product) continue;
             const last = before.find(each => each.label === label);
             const amount = parseMoney(row[product.column]) ?? 0;
             const getSettledMs = (view: TableView): number => getTableSettledMs(view, amount);
             products.push(last?.problem === null ? last : await read(DIALOG, { label, getSettledMs, acceptsOldRows: isAnew }).then(
-              ({ tab, rows }) => buildProductSales(rows, { ...day, saleDate, product, amount, count: parseProductTab(tab!)!.count, mayDiffer }),
+              ({ tab, rows }) => {
+                const { count } = parseProductTab(tab!)!;
+                // The tabs were those of the day before, which can have sold as much.
+                if (count !== shownCount && !mayDiffer) throw new Error(OTHER_PRODUCTS);
+                return buildProductSales(rows, { ...day, saleDate, product, amount, count, mayDiffer });
+              },
               // The other products can still be read.
               (error: Error) => ({ label, sales: last?.sales ?? [], unlisted: 0, problem: error.message }),
             ));
