@@ -8,6 +8,7 @@ await testHabits('getty', [
   [
     'counts that differ', 'files listed twice', 'four apologies', 'two batches that fail', 'a guarded portfolio',
     'a slow start', 'a renewed session', 'another order', 'refunds larger than sales', 'quotes in names',
+    'apologies for a contract',
   ],
   [
     'counts too high', 'two days closed', 'a month in the archive', 'some apologies', 'half a batch', 'young batches only',

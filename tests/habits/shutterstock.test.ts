@@ -7,7 +7,7 @@ await testHabits('shutterstock', [
   ],
   [
     'counts that differ', 'files listed twice', 'a slow start', 'a renewed session', 'a day that stays closed',
-    'a video among photos', 'files without a name', 'the latest adjustments only',
+    'a video among photos', 'files without a name', 'the latest adjustments only', 'sales for nothing',
   ],
   [
     'counts too high', 'decimal commas', 'another column', 'a new product', 'two cents more', 'quotes in names',

@@ -44,6 +44,15 @@ export const BOOK_HABITS: Record<string, Habit> = {
       },
     }),
   },
+  'sales for nothing': {
+    does: 'sets the amount of one sale in eight to zero after two days, and goes on listing it',
+    sites: among(DAILY_AGENCIES, {
+      books: ({ account, now }) => {
+        account.sales = account.sales.map(sale => (
+          draw(sale, 6) < 0.12 && sale.amount > 0 && sale.time + 2 * DAY_MS <= now ? { ...sale, amount: 0 } : sale));
+      },
+    }),
+  },
   'refunds larger than sales': {
     does: 'takes back twice what one sale in ten has brought',
     sites: among(['getty', 'pond5', 'shutterstock'], {

@@ -130,11 +130,24 @@ export const GETTY_HABITS: Record<string, Habit> = {
             return isLatest && contractId === CONTRACTS.video ? page('No royalties in this month') : show(request);
           },
         }),
-        hides: (entry, { now, account }) => {
-          const lastMonth = new Date(now - 20 * DAY_MS).toISOString().slice(0, 7);
-          const isVideo = account.sales.some(({ item }) => item.file.kind === 'video' && entry.endsWith(String(item.id)));
-          return entry.startsWith(`sale ${lastMonth}`) && (isVideo || entry.endsWith('video__'));
+        hides: (entry, day) => {
+          const lastMonth = new Date(day.now - 20 * DAY_MS).toISOString().slice(0, 7);
+          return entry.startsWith(`sale ${lastMonth}`) && isOfVideo(entry, day);
         },
+      },
+    },
+  },
+  'apologies for a contract': {
+    does: 'excuses itself for some days in March to who asks for a statement of the second contract',
+    sites: {
+      getty: {
+        on: ({ now }) => now > Date.parse('2026-03-01') && now < Date.parse('2026-03-20'),
+        pages: () => ({
+          [STATEMENTS]: show => request => {
+            return request.form.get('contractId') === CONTRACTS.video ? page('Something went wrong') : show(request);
+          },
+        }),
+        hides: isOfVideo,
       },
     },
   },
@@ -231,6 +244,12 @@ export const GETTY_HABITS: Record<string, Habit> = {
 
 function changeJson<Data>(change: (data: Data) => unknown): (show: Route) => Route {
   return show => async request => json(change(JSON.parse(String((await show(request)).body))));
+}
+
+/** Whether the entry is one of the royalties of the second contract. */
+function isOfVideo(entry: string, { account }: HabitDay): boolean {
+  const isOfFile = account.sales.some(({ item }) => item.file.kind === 'video' && entry.endsWith(` ${item.id}`));
+  return entry.startsWith('sale') && (isOfFile || entry.endsWith('video__'));
 }
 
 /** Whether the entry is a file that buyers could not see when the site took on the habit: only its batch tells of it. */
