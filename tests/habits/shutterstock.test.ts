@@ -7,7 +7,7 @@ await testHabits('shutterstock', [
   ],
   [
     'counts that differ', 'files listed twice', 'a slow start', 'a renewed session', 'a day that stays closed',
-    'a video among photos', 'files without a name', 'the latest adjustments only', 'sales for nothing',
+    'a video among photos', 'files without a name', 'the latest adjustments only',
   ],
   [
     'counts too high', 'decimal commas', 'another column', 'a new product', 'two cents more', 'quotes in names',
@@ -15,6 +15,6 @@ await testHabits('shutterstock', [
   ],
   [
     'counts too low', 'two days of works', 'news in between', 'a sale without an amount', 'a notice above',
-    'a month that lags',
+    'a month that lags', 'sales for nothing',
   ],
 ]);

@@ -26,6 +26,8 @@ interface ProductTab {
 /** What a product has brought on a day. */
 interface ProductSales {
   label: string;
+  /** The downloads that its tab had announced. */
+  tabCount?: number;
   sales: RawEarningsTransaction[];
   /** How many further ones are stored, and have left the table with their files. */
   unlisted: number;
@@ -112,20 +114,21 @@ export function createDayReader(scrapeWindow: ScrapePage, clock: Clock) {
           if (isOtherDay && !isAnew) throw new Error(OTHER_PRODUCTS);
           const before = products;
           products = [];
-          for (const { label, product, count: shownCount } of tabs) {
+          for (const { label, product, count: tabCount } of tabs) {
             if (!product) continue;
-            const last = before.find(each => each.label === label);
+            // Read below another day's tabs, it is read again: the next day can only be told from tables that were looked at.
+            const last = before.find(each => each.label === label && each.tabCount === tabCount);
             const amount = parseMoney(row[product.column]) ?? 0;
             const getSettledMs = (view: TableView): number => getTableSettledMs(view, amount);
             products.push(last?.problem === null ? last : await read(DIALOG, { label, getSettledMs, acceptsOldRows: isAnew }).then(
               ({ tab, rows }) => {
                 const { count } = parseProductTab(tab!)!;
                 // The tabs were those of the day before, which can have sold as much.
-                if (count !== shownCount && !mayDiffer) throw new Error(OTHER_PRODUCTS);
-                return buildProductSales(rows, { ...day, saleDate, product, amount, count, mayDiffer });
+                if (count !== tabCount && !mayDiffer) throw new Error(OTHER_PRODUCTS);
+                return { tabCount, ...buildProductSales(rows, { ...day, saleDate, product, amount, count, mayDiffer }) };
               },
               // The other products can still be read.
-              (error: Error) => ({ label, sales: last?.sales ?? [], unlisted: 0, problem: error.message }),
+              (error: Error) => ({ label, tabCount, sales: last?.sales ?? [], unlisted: 0, problem: error.message }),
             ));
           }
           const problem = products.find(each => each.problem)?.problem ?? (isOtherDay && OTHER_PRODUCTS);
