@@ -1,18 +1,18 @@
 import { testHabits } from '../support/habits.ts';
 
 await testHabits('depositphotos', [
-  ['late sales', 'corrected amounts', 'withdrawn sales', 'renamed products', 'a new column', 'a review list that hangs'],
   [
-    'counts that differ', 'files listed twice', 'files without a name', 'a slow start', 'a renewed session', 'long dates',
-    'corrections in the afternoon',
-  ],
-  ['counts too high', 'two days closed', 'a wrong year', 'a consent dialog', 'renamed files', 'a day without details'],
-  [
-    'counts too low', 'a file without a number', 'a sale without an amount', 'a sale without a date', 'sales of tomorrow',
-    'a sum below the table', 'files put back', 'blanks that hold words together',
+    'counts that differ', 'late sales', 'corrected amounts', 'corrections in the afternoon', 'withdrawn sales',
+    'renamed products', 'a new column', 'files listed twice', 'files without a name', 'long dates',
+    'a review list that hangs',
   ],
   [
-    'news in between', 'two days of works', 'files without details', 'nothing after the last page', 'titles like notices',
-    'amounts before the currency',
+    'counts too high', 'two days closed', 'a wrong year', 'a consent dialog', 'renamed files', 'a day without details',
+    'a slow start', 'a renewed session', 'titles like notices', 'nothing after the last page', 'amounts before the currency',
+    'a sale without a date',
+  ],
+  [
+    'counts too low', 'a file without a number', 'a sale without an amount', 'sales of tomorrow', 'a sum below the table',
+    'files put back', 'blanks that hold words together', 'news in between', 'two days of works', 'files without details',
   ],
 ]);

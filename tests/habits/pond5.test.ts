@@ -3,18 +3,15 @@ import { testHabits } from '../support/habits.ts';
 await testHabits('pond5', [
   [
     'late sales', 'corrected amounts', 'corrections in the afternoon', 'withdrawn sales', 'renamed products',
-    'page sizes before the years', 'a year of payouts only',
-  ],
-  [
-    'files listed twice', 'files without a name', 'files without details', 'a slow start', 'a renewed session',
-    'a lost month', 'two days of works', 'refunds larger than sales',
+    'page sizes before the years', 'a year of payouts only', 'files listed twice', 'files without a name', 'a lost month',
+    'refunds larger than sales',
   ],
   [
     'counts too high', 'two days closed', 'a wrong year', 'figures that never come', 'quotes in names',
-    'a year without a statement',
+    'a year without a statement', 'a slow start', 'a renewed session', 'files without details',
   ],
   [
     'counts too low', 'another order', 'news in between', 'a new year', 'a sale without an amount', 'sales of tomorrow',
-    'a notice above',
+    'a notice above', 'two days of works',
   ],
 ]);

@@ -14,6 +14,8 @@ const TOLD_DAYS = 3;
 const DAYS_UNTIL_ASKED_AGAIN = 7;
 /** The next statements of Getty Images belong to a life there: the pauses until further updates, in days. */
 const LATER_UPDATES: Partial<Record<AgencyId, number[]>> = { getty: [24, 1] };
+/** When the contributor has begun. */
+const FIRST_DAYS: Partial<Record<AgencyId, string>> = { getty: '2025-08-01', shutterstock: '2026-01-05' };
 /** The pause between two updates of one day. */
 const SOME_HOURS = 0.25;
 /** Who asks the site for the same more often in one update goes round in circles. */
@@ -45,10 +47,10 @@ interface Expectations {
 export async function testHabits(agencyId: AgencyId, lives: string[][]): Promise<void> {
   const { site, signIn, refresh, passDays, read } = await startRefreshes(agencyId, {
     now: Date.parse('2026-02-16T10:00Z'), uploadDays: 3,
-    // Getty Images has statements of months, and the other sites show several pages of files and sales. Each page more makes
-    // every life longer.
-    ...(agencyId === 'getty' ? { since: '2025-08-01', filesPerWeek: 12 } : { since: '2025-12-01', filesPerWeek: 8 }),
-    // Shutterstock shows the sales of each day by themselves.
+    // Getty Images has statements of months, Shutterstock shows each day by itself, and the other sites have several pages of
+    // files and sales. Each page more makes every life longer.
+    since: FIRST_DAYS[agencyId] ?? '2025-12-01',
+    filesPerWeek: { getty: 12, shutterstock: 14 }[agencyId as string] ?? 8,
     salesPerFile: (agencyId === 'shutterstock' || agencyId === 'getty' ? 12 : 60) / MARKETS[agencyId].pace,
   });
   const { deleteRecords } = await import('../../app/src/main/database/testStore.ts');
