@@ -26,8 +26,6 @@ interface ProductTab {
 /** What a product has brought on a day. */
 interface ProductSales {
   label: string;
-  /** The downloads that its tab had announced. */
-  tabCount?: number;
   sales: RawEarningsTransaction[];
   /** How many further ones are stored, and have left the table with their files. */
   unlisted: number;
@@ -116,19 +114,22 @@ export function createDayReader(scrapeWindow: ScrapePage, clock: Clock) {
           products = [];
           for (const { label, product, count: tabCount } of tabs) {
             if (!product) continue;
-            // Read below another day's tabs, it is read again: the next day can only be told from tables that were looked at.
-            const last = before.find(each => each.label === label && each.tabCount === tabCount);
+            const last = before.find(each => each.label === label);
+            const isRead = last?.problem === null;
             const amount = parseMoney(row[product.column]) ?? 0;
             const getSettledMs = (view: TableView): number => getTableSettledMs(view, amount);
-            products.push(last?.problem === null ? last : await read(DIALOG, { label, getSettledMs, acceptsOldRows: isAnew }).then(
+            // On a new page, the reader has to meet all tables: the dialog of the next day begins with one of them.
+            products.push(isRead && !isAnew ? last : await read(DIALOG, { label, getSettledMs, acceptsOldRows: isAnew }).then(
               ({ tab, rows }) => {
                 const { count } = parseProductTab(tab!)!;
                 // The tabs were those of the day before, which can have sold as much.
                 if (count !== tabCount && !mayDiffer) throw new Error(OTHER_PRODUCTS);
-                return { tabCount, ...buildProductSales(rows, { ...day, saleDate, product, amount, count, mayDiffer }) };
+                // A table can also be empty because its request has failed.
+                const wasLacking = day.wasLacking && isAnew;
+                return buildProductSales(rows, { ...day, saleDate, product, amount, count, mayDiffer, wasLacking });
               },
               // The other products can still be read.
-              (error: Error) => ({ label, tabCount, sales: last?.sales ?? [], unlisted: 0, problem: error.message }),
+              (error: Error) => (isRead ? last : { label, sales: last?.sales ?? [], unlisted: 0, problem: error.message }),
             ));
           }
           const problem = products.find(each => each.problem)?.problem ?? (isOtherDay && OTHER_PRODUCTS);
