@@ -73,7 +73,7 @@ test('a later refresh asks for what is new, while the site goes on selling', asy
   site.onRequest = () => {};
   site.trouble = null;
   assertBooked('depositphotos', site.contributor);
-  assert.deepEqual(readSalesPages(), ['/sales.html', '/sales.html', '/sales/page2.html']);
+  assert.deepEqual(readSalesPages(), ['/sales.html', '/sales.html', '/sales/page2.html', '/sales.html']);
 
   assertUpdated(await refresh());
   assertBooked('depositphotos', site.contributor);

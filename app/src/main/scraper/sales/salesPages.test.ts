@@ -212,34 +212,6 @@ for (const countsPages of [true, false]) {
   });
 }
 
-test('a later read looks at its pages once, and again only when a sale can have moved from one to the other', async () => {
-  const sales = createSales(300, 15);
-  let asked: number[] = [];
-  let change = (): unknown => null;
-  const list = createList(sales, true, page => {
-    asked.push(page);
-    if (page === 3 && asked.length === 3) change();
-  });
-  await refresh(list);
-  for (const [withdrawn, happening, isRepeated] of [
-    [0, () => null, false],
-    [0, () => sales.splice(2, 1), true],
-    // As many are shown of the day as are stored, but one of them twice.
-    [1, () => sales.unshift(createSale(today, 900)), true],
-  ] as const) {
-    passDays(1);
-    sales.splice(38, withdrawn);
-    sales.unshift(createSale(addDays(today, 1), asked.length));
-    [asked, change] = [[], happening];
-    await refresh(list);
-    assert.equal(new Set(asked).size < asked.length, isRepeated, String(asked));
-    assert.equal(new Set(listStored()).size, listStored().length);
-  }
-  passDays(1);
-  await refresh(list);
-  assert.deepEqual(listStored(), listSales(sales));
-});
-
 for (const countsPages of [true, false]) {
   test(`later reads have what comes late, is corrected or taken back within a week (${countsPages})`, async () => {
     const sales = createSales(300, 15);

@@ -113,7 +113,7 @@ async function readList(
     for (let attempt = 1; ; attempt += 1) {
       const pages: ReadPage[] = [];
       const openDay = await readPages(pages, start, range);
-      const isUnchanged = await areUnchanged(pages, range.startDate);
+      const isUnchanged = await areUnchanged(pages);
       if (!isUnchanged && attempt < MOST_ATTEMPTS) continue;
       const rows = pages.flatMap(({ sales }, index) => (
         isUnchanged || index === 0 ? sales : sales.slice(countRepeated(pages[index - 1]!.sales, sales))));
@@ -173,29 +173,13 @@ async function readList(
     return !further || isSame(further.sales, sales);
   }
 
-  /** Looks again at the first pages, unless the store shows that nothing has moved, and at those that lacked a row. */
-  async function areUnchanged(pages: ReadPage[], firstDay: string): Promise<boolean> {
-    const mayHaveMoved = !areEdgesStored(pages, firstDay);
+  /** Looks again at the first page, and at those that lacked a row. */
+  async function areUnchanged(pages: ReadPage[]): Promise<boolean> {
     for (const [index, { number, sales }] of pages.slice(0, -1).entries()) {
-      const isDoubtful = sales.length < pageSize || (mayHaveMoved && (index === 0 || number <= CHECKED_PAGES));
+      const isDoubtful = index === 0 || number <= CHECKED_PAGES || sales.length < pageSize;
       if (isDoubtful && sales[0] !== GAP && !isSame((await ask(number)).sales, sales)) return false;
     }
     return true;
-  }
-
-  /**
-   * Whether no page begins as the one above it ends, and as many sales are stored as shown of the days on which they meet. A new
-   * sale would have moved one on to the next page, and one that was taken off would have hidden another.
-   */
-  function areEdgesStored(pages: ReadPage[], firstDay: string): boolean {
-    const days = pages.flatMap(({ sales }) => sales.map(({ record }) => record.saleDate ?? ''));
-    return pages.slice(1).every(({ sales }, index) => {
-      const above = pages[index]!.sales;
-      const [startDate, endDate] = [above.at(-1), sales[0]].map(sale => sale?.record.saleDate ?? '').sort() as [string, string];
-      const range = { startDate: findLater(firstDay, startDate), endDate };
-      const storedCount = getStoredSales(range).reduce((sum, { count }) => sum + count, 0);
-      return startDate !== '' && countRepeated(above, sales) === 0 && storedCount === days.filter(day => isWithin(day, range)).length;
-    });
   }
 
   /** Null when the site refuses the page, as it may always do. Without the first one there is nothing to read. */
