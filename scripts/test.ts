@@ -33,8 +33,8 @@ if (process.platform === 'linux') {
   env.XDG_DATA_HOME = home;
   env.DBUS_SESSION_BUS_ADDRESS = await startMessageBus(env);
 }
-// The longest tests wait for pages half of the time.
-await run(['--test', `--test-concurrency=${Math.ceil(availableParallelism() * 1.5)}`, ...files], env);
+// The longest tests wait for pages at times. But with many more at once, all of them take longer.
+await run(['--test', `--test-concurrency=${availableParallelism() + 1}`, ...files], env);
 process.exit(0);
 
 function findTests(folder: string): string[] {
