@@ -1,8 +1,10 @@
 import { randomUUID } from 'node:crypto';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { BrowserProcess } from './browserProcess.ts';
 import type { DevtoolsSession } from './devtools.ts';
 
 const OPEN_TIMEOUT_MS = 30_000;
+const STARTING_MS = 10_000;
 const ANY_URL = '';
 
 /**
@@ -56,7 +58,7 @@ export async function withHiddenPage<Result>(
 ): Promise<Result> {
   const url = `data:text/html,${randomUUID()}`;
   const target = await openTarget(browser, url, async () => {
-    const { targetId } = await browser.connection.send('Target.createTarget', { url, hidden: true });
+    const targetId = await createHiddenTarget(browser, url);
     // The browser attaches it only when asked to.
     await browser.connection.send('Target.attachToTarget', { targetId, flatten: true });
   });
@@ -64,6 +66,17 @@ export async function withHiddenPage<Result>(
     return await work(target);
   } finally {
     closeTarget(browser, target.id);
+  }
+}
+
+/** A browser that has just started refuses hidden pages for a moment. */
+async function createHiddenTarget(browser: BrowserProcess, url: string): Promise<string> {
+  for (const end = performance.now() + STARTING_MS; ; await sleep(50, undefined, { ref: false })) {
+    try {
+      return (await browser.connection.send('Target.createTarget', { url, hidden: true })).targetId;
+    } catch (error) {
+      if (performance.now() > end) throw error;
+    }
   }
 }
 

@@ -275,22 +275,26 @@ test('no page of a site has started the mail program, also in a profile from bef
 test('a session outlives its browser until it is cleared', async () => {
   const readCookies = async (): Promise<string> => {
     let text = '';
-    await withWindow({ session: 'persist:site', background: true }, async window => {
+    await withWindow({ session: 'persist:kept', background: true }, async window => {
       const { body, url, status } = await window.fetch(`${siteUrl}/moved`, { headers: { Accept: 'text/test' } });
       assert.deepEqual([status, url, window.getUrl()], [200, `${siteUrl}/`, '']);
       text = /text\/test\|(.*)<\/pre>/.exec(body.toString())![1]!;
     });
     return text;
   };
-  await withWindow({ session: 'persist:site', background: true }, window => window.load(`${siteUrl}/sign-in`));
+  await withWindow({ session: 'persist:kept', background: true }, async window => {
+    // The browser is still starting.
+    await clearSession('persist:kept');
+    await window.load(`${siteUrl}/sign-in`);
+  });
   await endAllBrowsers();
   assert.match(await readCookies(), /user=jo/);
-  await withWindow({ session: 'persist:site', background: true }, async window => {
+  await withWindow({ session: 'persist:kept', background: true }, async window => {
     await window.load(siteUrl);
     await window.runScript('localStorage.setItem("kept", "yes")');
-    await clearSession('persist:site');
+    await clearSession('persist:kept');
     assert.deepEqual(await window.runScript('[document.cookie, localStorage.length]'), ['', 0]);
   });
-  await clearSession('persist:site');
+  await clearSession('persist:kept');
   assert.equal(await readCookies(), 'moved=1');
 });
