@@ -1,3 +1,5 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
+
 import { info, warn } from '../../platform/logger.ts';
 import { formatLocalDate, toDayNumber } from '../../shared/calendar.ts';
 import type { Clock } from '../common/clock.ts';
@@ -7,7 +9,7 @@ import { findEarning, getStoredSales, saveBalanceSnapshot } from '../database/as
 import type { SalesStore } from '../database/assetDb/salesStore.ts';
 import { normalizePendingAssets } from '../database/normalization/assets/index.ts';
 import { normalizePendingEarnings } from '../database/normalization/earnings/index.ts';
-import type { AccountSummary, Lacking, LackingNote, SalesList } from '../database/records.ts';
+import type { AccountSummary, Lacking, LackingNote, Sale, SalesList } from '../database/records.ts';
 import {
   isDue, isUrgent, listDue, LONGEST_ASKING_MS, LONGEST_SILENT_ASKING_MS, noteEmpty, noteLacking, wasLackingBefore,
 } from '../scraper/lacking.ts';
@@ -38,6 +40,7 @@ type SalesRun = Pick<RefreshRun, 'agency' | 'scrapeWindow' | 'report' | 'clock'>
   reader: Pick<AgencyReader, 'getEarnings'>;
 };
 
+const SLICE_SALES = 1000;
 /** An account that has sold nothing looks like one whose sales the site doesn't show. So all is asked for again at times. */
 const HISTORY: Lacking = { kind: 'history', what: '' };
 
@@ -100,7 +103,12 @@ export async function readSales(
       ? noteLacking(notesBefore, isAnswered, lackingSales, today, notesAtStart)
       : notesBefore.flatMap(note => (isAnswered(note) ? noteEmpty(note, today) : note));
     const hasChanged = isUnreadable(answer, notesBefore, today);
-    const shown = sales.map(store.describe);
+    const shown: Sale[] = [];
+    // A site can show the sales of a whole year at once: the pages stay usable meanwhile.
+    for (let start = 0; start < sales.length; start += SLICE_SALES) {
+      shown.push(...sales.slice(start, start + SLICE_SALES).map(store.describe));
+      await nextTurn();
+    }
     const days = [...new Set(shown.map(({ place }) => place))].filter(day => day !== null);
     const verdict = judgeAnswer(answer, shown, store.find(read, days, lists), today);
     // What comes empty costs little, and is read again when the import goes on later.

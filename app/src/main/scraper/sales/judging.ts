@@ -114,7 +114,9 @@ function findSuccessors(
   absent: readonly StoredSale[], shown: readonly Sale[], stored: readonly StoredSale[],
 ): Map<StoredSale, Sale> {
   const firstSeen = new Map(stored.map(({ key, firstSeenAt }) => [key, firstSeenAt]));
-  const candidates = groupBy(shown, nameTarget);
+  // Few sales are absent, and a year can have a hundred thousand others.
+  const files = new Set(absent.map(({ file }) => file));
+  const candidates = groupBy(shown.filter(({ file }) => files.has(file)), nameTarget);
   const successors = new Map<StoredSale, Sale>();
   const match = (canFollow: (sale: Sale, other: Sale) => boolean): void => {
     for (const sale of absent.filter(each => !successors.has(each))) {
