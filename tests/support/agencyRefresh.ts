@@ -9,6 +9,7 @@ import { type Contributor, type ContributorOptions, createContributor } from '..
 import { startSites } from '../sites/index.ts';
 import type { Site } from '../sites/site.ts';
 import { setSystemTime } from './systemTime.ts';
+import { useUnseenBrowser } from './unseenBrowser.ts';
 
 /** How much faster the readers' pauses pass. */
 const SPEED = 20;
@@ -37,6 +38,7 @@ interface AgencyRefreshes {
 export async function startRefreshes(agencyId: AgencyId, options: ContributorOptions = {}): Promise<AgencyRefreshes> {
   const sites = await startSites(0, createContributor({ now: Date.parse('2026-03-05T10:00Z'), ...options }));
   setSystemTime(sites[agencyId].contributor.now);
+  useUnseenBrowser();
   // The addresses are read as soon as a module needs them.
   process.env.BRINDLEMARK_ADDRESSES = sites.addressesFile;
   const { openTestDatabase } = await import('../../app/src/main/database/assetDb/testDatabase.ts');

@@ -15,6 +15,7 @@ import type { PortfolioOverview } from '../../app/src/shared/portfolio.ts';
 import type { SalesStats } from '../../app/src/shared/salesStats.ts';
 import type { UpdateApi } from '../../app/src/shared/updates.ts';
 import { createTrendsReport } from './portfolioTrends.ts';
+import { UNPAINTED } from './unseenBrowser.ts';
 import { createUploadReport } from './uploadStats.ts';
 
 type Members = Api & UpdateApi;
@@ -116,7 +117,7 @@ async function takeTab({ storage = {}, openedAt }: PageOptions): Promise<Page> {
 }
 
 async function openTab(): Promise<Page> {
-  browser ??= chromium.launch({ executablePath: findBrowser(), args: [WITHOUT_SUGGESTIONS] });
+  browser ??= chromium.launch({ executablePath: findBrowser(), args: [WITHOUT_SUGGESTIONS, UNPAINTED] });
   const context = await (await browser).newContext();
   // A computer that runs all tests at once takes its time.
   context.setDefaultTimeout(60_000);

@@ -7,6 +7,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 
 import { startSites } from '../../../../tests/sites/index.ts';
 import { page, redirect } from '../../../../tests/sites/site.ts';
+import { useUnseenBrowser } from '../../../../tests/support/unseenBrowser.ts';
 import { endAllBrowsers } from '../../platform/browserProcess.ts';
 import { getWindows } from '../../platform/index.ts';
 import { setUserDataFolder } from '../../platform/userData.ts';
@@ -15,6 +16,7 @@ import { createTestClock } from '../common/testClock.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'brindlemark-sign-in-'));
 const sites = await startSites();
+useUnseenBrowser();
 // The folder and the addresses are read when the modules load.
 setUserDataFolder(folder);
 process.env.BRINDLEMARK_ADDRESSES = sites.addressesFile;

@@ -6,6 +6,7 @@ import { after, describe, mock, test } from 'node:test';
 
 import { startSites } from '../../../../tests/sites/index.ts';
 import { CHALLENGE, json, page, redirect, type Route, type Site } from '../../../../tests/sites/site.ts';
+import { useUnseenBrowser } from '../../../../tests/support/unseenBrowser.ts';
 import { endAllBrowsers } from '../../platform/browserProcess.ts';
 import { createWindow } from '../../platform/index.ts';
 import { setUserDataFolder } from '../../platform/userData.ts';
@@ -13,6 +14,7 @@ import type { AgencyId, CredentialSaveResult } from '../../shared/agencies.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'brindlemark-sign-in-habits-'));
 const sites = await startSites();
+useUnseenBrowser();
 // The folder and the addresses are read when the modules load.
 setUserDataFolder(folder);
 process.env.BRINDLEMARK_ADDRESSES = sites.addressesFile;

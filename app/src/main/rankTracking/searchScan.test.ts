@@ -6,12 +6,14 @@ import { createContributor } from '../../../../tests/sites/contributor.ts';
 import { startSites } from '../../../../tests/sites/index.ts';
 import { listResults } from '../../../../tests/sites/search.ts';
 import { page, redirect, type Route } from '../../../../tests/sites/site.ts';
+import { useUnseenBrowser } from '../../../../tests/support/unseenBrowser.ts';
 import type { RankTracker, SearchedAgencyId } from '../../shared/rankTracking.ts';
 
 const SPEED = 20;
 const PHRASE = 'travel';
 
 const sites = await startSites(0, createContributor({ now: Date.parse('2026-03-05T10:00Z') }));
+useUnseenBrowser();
 process.env.BRINDLEMARK_ADDRESSES = sites.addressesFile;
 const { createTestFolder } = await import('../database/assetDb/testDatabase.ts');
 const { endAllBrowsers } = await import('../../platform/browserProcess.ts');
