@@ -128,6 +128,8 @@ test('a slow and faltering site gives an old account the right sales, and the mi
   let failures = 0;
   site.trouble = ({ params }) => {
     if (params.month === '2026-02') return { kind: 'status', status: 500 };
+    // The page has no other table to show than that of the day's first product.
+    if (params.day === '2026-03-12' && params.product === 'cart_sales') return { kind: 'status', status: 500 };
     // Every fifth request for a table fails: the page goes on showing the table before.
     if (params.product && (failures += 1) % 5 === 0) return { kind: 'status', status: 500 };
     return params.day ? { kind: 'late', ms: 200 } : null;

@@ -32,9 +32,9 @@ export interface TableView {
 interface TableRequest {
   /** The tab, without the number behind it. */
   label: string;
-  /** How long the table must stay as it is to be complete. */
+  /** How long the table must stay as it is to be complete. 0: nothing can be missing. */
   getSettledMs: (view: TableView) => number;
-  /** Takes also rows that were shown before, if they stay. */
+  /** Takes also rows that were shown before, if they stay and nothing can be missing with them. */
   acceptsOldRows?: boolean;
 }
 
@@ -72,11 +72,11 @@ export function createTableReader(scrapeWindow: ScrapePage, clock: Clock) {
         if (view && !view.isWanted && looks === 1) remember(view);
         return view?.isWanted ? view : null;
       };
-      const getMs = (view: TableView): number => (
-        isOld(view) ? OLD_ROWS_SETTLED_MS : getSettledMs({ ...view, rows: [...rows, ...view.rows] }));
+      const getNewMs = (view: TableView): number => getSettledMs({ ...view, rows: [...rows, ...view.rows] });
+      const getMs = (view: TableView): number => (isOld(view) ? OLD_ROWS_SETTLED_MS : getNewMs(view));
       const view = await pollPage(createSettledLook(look, getMs, clock), { timeoutMs: PAGE_TIMEOUT_MS, intervalMs: 50, clock });
       if (!view) throw new Error(`${label}: page ${number} of the table did not finish loading`);
-      if (isOld(view) && !acceptsOldRows) throw new Error(`${label}: the table still has the rows that were there before`);
+      if (isOld(view) && !(acceptsOldRows && getNewMs(view) === 0)) throw new Error(`${label}: the table still has the rows that were there before`);
       remember(view);
       rows.push(...view.rows);
       if (!view.hasNextPage) return { ...view, rows };
