@@ -1,6 +1,7 @@
 import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { availableParallelism, tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
+import { shareBrowsers } from '../tests/support/sharedBrowsers.ts';
 import { build } from './build.mjs';
 import { runProgram } from './runProgram.mjs';
 import { requireBrowser, requireDesktop, startMessageBus, startVirtualDisplay } from './system.ts';
@@ -33,6 +34,8 @@ if (process.platform === 'linux') {
   env.XDG_DATA_HOME = home;
   env.DBUS_SESSION_BUS_ADDRESS = await startMessageBus(env);
 }
+// More would not be faster: each browser keeps a processor or two busy.
+if (chosen.length === 0) Object.assign(env, await shareBrowsers(Math.ceil(availableParallelism() / 4)));
 // The longest tests wait for pages at times. But with many more at once, all of them take longer.
 await run(['--test', `--test-concurrency=${availableParallelism() + 1}`, ...files], env);
 process.exit(0);

@@ -3,11 +3,10 @@ import { after, afterEach } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
-import { type Browser, type Page, chromium } from 'playwright-core';
+import type { Browser, Page } from 'playwright-core';
 import { getAgencies } from '../../app/src/main/agencies/agencies.ts';
 import { getStartupStrings, readLocaleFile } from '../../app/src/main/common/translations.ts';
 import { DEFAULT_SETTINGS } from '../../app/src/main/notifications/settings.ts';
-import { findBrowser } from '../../app/src/platform/browserPath.ts';
 import { type AgencyState, NAMED_AGENCIES } from '../../app/src/shared/agencies.ts';
 import type { Api } from '../../app/src/shared/api.ts';
 import type { Language } from '../../app/src/shared/application.ts';
@@ -15,7 +14,7 @@ import type { PortfolioOverview } from '../../app/src/shared/portfolio.ts';
 import type { SalesStats } from '../../app/src/shared/salesStats.ts';
 import type { UpdateApi } from '../../app/src/shared/updates.ts';
 import { createTrendsReport } from './portfolioTrends.ts';
-import { UNPAINTED } from './unseenBrowser.ts';
+import { openBrowser } from './sharedBrowsers.ts';
 import { createUploadReport } from './uploadStats.ts';
 
 type Members = Api & UpdateApi;
@@ -48,8 +47,6 @@ export interface OpenedPage {
 
 const renderer = new URL('../../dist/renderer/', import.meta.url);
 const VIEWPORT = { width: 1440, height: 900 };
-/** The suggestions of the address bar are pages of their own, and work as much as the page under test. */
-const WITHOUT_SUGGESTIONS = '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,PaintHolding';
 let browser: Promise<Browser> | undefined;
 
 /** Tabs of tests that have ended: to open a page in one of them is a third of the work that a new one is. */
@@ -117,7 +114,7 @@ async function takeTab({ storage = {}, openedAt }: PageOptions): Promise<Page> {
 }
 
 async function openTab(): Promise<Page> {
-  browser ??= chromium.launch({ executablePath: findBrowser(), args: [WITHOUT_SUGGESTIONS, UNPAINTED] });
+  browser ??= openBrowser();
   const context = await (await browser).newContext();
   // A computer that runs all tests at once takes its time.
   context.setDefaultTimeout(60_000);
