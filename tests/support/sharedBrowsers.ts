@@ -8,7 +8,9 @@ const WITHOUT_SUGGESTIONS = '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAi
 
 /** Starts browsers for all test files that get this environment: one for each file would be a quarter more work. */
 export async function shareBrowsers(count: number): Promise<NodeJS.ProcessEnv> {
-  const servers = await Promise.all(Array.from({ length: count }, () => chromium.launchServer(getOptions())));
+  // They end with this process, which decides itself what a signal means.
+  const options = { ...getOptions(), handleSIGINT: false, handleSIGTERM: false, handleSIGHUP: false };
+  const servers = await Promise.all(Array.from({ length: count }, () => chromium.launchServer(options)));
   return { BRINDLEMARK_TEST_BROWSERS: servers.map(server => server.wsEndpoint()).join(' ') };
 }
 
