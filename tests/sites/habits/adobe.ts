@@ -28,8 +28,8 @@ export const ADOBE_HABITS: Record<string, Habit> = {
     sites: {
       adobe: {
         books: ({ account }) => { account.items.at(-1)!.uploadedAt = Date.parse('2024-06-01'); },
-        trouble: ({ path, query }) => {
-          const isEmpty = path === SALES && query.get('end_date')! < '2025-12';
+        trouble: ({ path, query }, { account }) => {
+          const isEmpty = path === SALES && query.get('end_date')! < toDay(Math.min(...account.sales.map(({ time }) => time)));
           return isEmpty ? { kind: 'status', status: 500 } : null;
         },
       },

@@ -74,7 +74,7 @@ export const SHUTTERSTOCK_HABITS: Record<string, Habit> = {
     },
   },
   'the latest adjustments only': {
-    does: 'lists only the latest three adjustments from the second day on',
+    does: 'lists only the latest three adjustments from the third day on',
     sites: {
       shutterstock: {
         books: ({ account, startedAt }) => {
@@ -86,7 +86,7 @@ export const SHUTTERSTOCK_HABITS: Record<string, Habit> = {
           account.sales = [...account.sales, ...adjustments].sort((a, b) => b.time - a.time);
         },
         pages: ({ number }) => ({
-          '/earnings/adjustments': rewrite(text => (number > 1 ? JSON.stringify(JSON.parse(text).slice(0, 3)) : text)),
+          '/earnings/adjustments': rewrite(text => (number > 2 ? JSON.stringify(JSON.parse(text).slice(0, 3)) : text)),
         }),
       },
     },
