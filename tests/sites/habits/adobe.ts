@@ -29,7 +29,7 @@ export const ADOBE_HABITS: Record<string, Habit> = {
       adobe: {
         books: ({ account }) => { account.items.at(-1)!.uploadedAt = Date.parse('2024-06-01'); },
         trouble: ({ path, query }, { account }) => {
-          const isEmpty = path === SALES && query.get('end_date')! < toDay(Math.min(...account.sales.map(({ time }) => time)));
+          const isEmpty = path === SALES && query.get('end_date')! < toDay(account.sales.at(-1)!.time);
           return isEmpty ? { kind: 'status', status: 500 } : null;
         },
       },
