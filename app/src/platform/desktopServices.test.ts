@@ -7,11 +7,14 @@ import { after, before, describe, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { startVirtualDisplay } from '../../../scripts/system.ts';
 import { removeFolder } from '../../../tests/support/removeFolder.ts';
+import { findBrowser } from './browserPath.ts';
 import { endAllBrowsers } from './browserProcess.ts';
 import { findDisplayMatching, placeInCenter } from './displays.ts';
 import {
   type AppWindow, application, copyText, createWindow, getPrimaryDisplay, notificationsSupported, saveFile, showNotification,
 } from './index.ts';
+import { getPlaceholder } from './profiles.ts';
+import { catchNewWindow, listWindows } from './unseenWindows.ts';
 import { setUserDataFolder } from './userData.ts';
 import { connectToDisplay, numbers } from './x11Connection.ts';
 import { getProperty, internAtom, readNumbers } from './x11Properties.ts';
@@ -230,6 +233,17 @@ describe('services of the desktop', { skip: !canShowWindows && 'needs Xvfb and o
     process.env.XAUTHORITY = join(home, 'authority');
     writeFileSync(process.env.XAUTHORITY, '\x01\0\0');
     assert.ok(await connectToDisplay(process.env.DISPLAY!));
+  });
+
+  test('a new window is found also when it is looked for late, and its page has gone on', async () => {
+    const connection = (await connectToDisplay(display.name))!;
+    const address = getPlaceholder(findBrowser(), '');
+    const look = async (olderWindows: Set<number>) => {
+      let looks = 0;
+      return catchNewWindow(connection, { address }, olderWindows, () => looks++ > 0);
+    };
+    assert.equal(await look(await listWindows(connection)), null);
+    assert.notEqual(await look(new Set()), null);
   });
 });
 

@@ -2,13 +2,14 @@ import type { BrowserProcess } from './browserProcess.ts';
 import { waitUntil } from './patience.ts';
 import { type Target, openTarget, takeFirstTarget } from './targets.ts';
 import type { Bounds, Size, WindowOptions } from './types.ts';
-import { catchNewWindow, introduceWindow } from './unseenWindows.ts';
+import { catchNewWindow, introduceWindow, listWindows } from './unseenWindows.ts';
 import { type X11, controlWindows } from './x11.ts';
 import { type X11Connection, connectToDisplay } from './x11Connection.ts';
 
 // How long a window is looked for when its page is there. The window exists by then: more time would not help to find it.
 const CATCH_TIMEOUT_MS = 3000;
 const RESTORE_TIMEOUT_MS = 1000;
+const FRAME_TIMEOUT_MS = 1000;
 
 export interface WindowState {
   bounds: Bounds;
@@ -48,9 +49,8 @@ interface Desktop {
 
 type BrowserWindowState = 'normal' | 'minimized' | 'fullscreen';
 
-// Whoever opens next in the same browser waits: until it has a page, a window's title doesn't tell which one it is.
+// Whoever opens next in the same browser waits: a new window doesn't tell which of two it is.
 const lastOpenings = new WeakMap<BrowserProcess, Promise<unknown>>();
-const caughtWindows = new Set<number>();
 let lastNumber = 0;
 let catchingFirst: Promise<number | null> | null = null;
 let endOfCatchingFirst = Infinity;
@@ -73,10 +73,10 @@ async function open(browser: BrowserProcess, options: WindowOptions): Promise<Op
   const first = await takeFirstTarget(browser);
   endOfCatchingFirst = performance.now() + CATCH_TIMEOUT_MS;
   if (first) return { target: first, native: takeControl(browser, first, x11, catchingFirst, options) };
-  // No window of another application on this display may have the same title for a moment.
-  const url = `${browser.placeholder}?${process.pid}-${++lastNumber}`;
+  const url = `${browser.placeholder}?${++lastNumber}`;
+  const olderWindows = x11 ? await listWindows(x11.display) : new Set<number>();
   const opening = openTarget(browser, url, () => openPage(browser, url, options.background === true && !x11));
-  const catching = x11 && catchWindow(x11, url, opening);
+  const catching = x11 && catchWindow(x11, url, olderWindows, opening);
   const target = await opening;
   return { target, native: takeControl(browser, target, x11, catching, options) };
 }
@@ -91,8 +91,6 @@ async function takeControl(
     await native.hide();
     return native;
   }
-  caughtWindows.add(xWindow);
-  void target.page.closed.then(() => caughtWindows.delete(xWindow));
   await x11.windows.hide(xWindow);
   introduceWindow(x11.display, xWindow);
   if (options.frame !== false && !options.background) await x11.windows.askForFrame(xWindow);
@@ -101,16 +99,16 @@ async function takeControl(
 
 async function catchFirstWindow(pid: number): Promise<number | null> {
   const x11 = await (desktop ??= openDesktop());
-  return x11 && catchNewWindow(x11.display, { pid }, caughtWindows, () => performance.now() > endOfCatchingFirst).catch(() => null);
+  return x11 && catchNewWindow(x11.display, { pid }, new Set(), () => performance.now() > endOfCatchingFirst).catch(() => null);
 }
 
-function catchWindow({ display }: Desktop, url: string, opening: Promise<unknown>): Promise<number | null> {
-  // The titles that the browser gives a window until its page has one: at first, and when the empty page has loaded.
-  const titles = [url.replace('file://', '_').replace(/\?.*/, ''), url.slice(url.lastIndexOf('/') + 1)];
+function catchWindow(
+  { display }: Desktop, address: string, olderWindows: Set<number>, opening: Promise<unknown>,
+): Promise<number | null> {
   let end = Infinity;
   const setEnd = (): void => { end = performance.now() + CATCH_TIMEOUT_MS; };
   opening.then(setEnd, setEnd);
-  return catchNewWindow(display, { titles }, caughtWindows, () => performance.now() > end).catch(() => null);
+  return catchNewWindow(display, { address }, olderWindows, () => performance.now() > end).catch(() => null);
 }
 
 /** Null where windows are not shown through an X server: macOS, Windows, Wayland alone. */
@@ -186,7 +184,10 @@ function controlThroughDisplay(
     restore: () => windows.show(xWindow),
     setFullScreen: async wanted => {
       isFullScreen = wanted;
-      if (isShown) await windows.setState(xWindow, 'fullScreen', wanted);
+      if (!isShown) return;
+      await windows.setState(xWindow, 'fullScreen', wanted);
+      // A window manager that didn't tell before how wide its frame is shows it only now.
+      if (!wanted) await waitUntil(async () => (await readFrame()).top > 0, FRAME_TIMEOUT_MS);
     },
     setBounds: async bounds => plain.setBounds(takeFrameOff(bounds, await readFrame())),
     setMinimumSize: async size => {
