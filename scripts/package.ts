@@ -18,6 +18,7 @@ await build({ outputFolder: application, packaged: true });
 await copyLoadedPackages();
 writePackageInformation();
 writeLauncher();
+writeMissingLicenses();
 console.log(`Packaged. To start it: ${join(relative('.', target), windows ? 'Brindlemark.cmd' : 'brindlemark')}`);
 
 /** Copies the packages that the built files load, without those that are needed only for an installation. */
@@ -53,8 +54,6 @@ function writePackageInformation(): void {
 function writeLauncher(): void {
   const node = windows ? 'node.exe' : 'node';
   copyFileSync(process.execPath, join(target, node));
-  // The npm package for Windows comes without its licence.
-  copyFileSync(join('scripts', 'node-license.txt'), join(target, 'node-license.txt'));
   if (windows) {
     writeFileSync(join(target, 'Brindlemark.cmd'), '@set NODE_OPTIONS=\r\n@start "" /b "%~dp0node.exe" "%~dp0application\\main.cjs"\r\n');
     return;
@@ -63,4 +62,9 @@ function writeLauncher(): void {
   writeFileSync(launcher, '#!/bin/sh\nunset NODE_OPTIONS\nhere=$(dirname "$(readlink -f "$0")")\nexec "$here/node" "$here/application/main.cjs"\n');
   chmodSync(launcher, 0o755);
   chmodSync(join(target, node), 0o755);
+}
+
+/** Node.js for Windows and the language model's runtime come from npm without theirs. */
+function writeMissingLicenses(): void {
+  for (const name of ['node', 'onnxruntime']) copyFileSync(join('scripts', `${name}-license.txt`), join(target, `${name}-license.txt`));
 }
