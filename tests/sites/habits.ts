@@ -16,14 +16,17 @@ export const HABITS: Record<string, Habit> = {
   ...SHUTTERSTOCK_HABITS,
 };
 
-/** With a wrong count for each kind of files, a few that were taken down stay: they could be what a list has left out. */
+/** With such counts, files that were taken down can stay: they could be what a list has left out. */
 const WRONG_COUNTS = ['counts too high', 'counts too low'];
+/** The agencies of which nobody can tell that they have listed a file twice, and so counted it twice. */
+const UNCLEAR_LISTS: AgencyId[] = ['getty', 'pond5'];
 
 /** Two habits that leave nothing out of the agency's books. */
 export function drawHabits(agencyId: AgencyId): string[] {
   const names = Object.keys(HABITS).filter(name => {
     const ways = HABITS[name]!.sites[agencyId];
-    return ways && !ways.hides && !ways.silence && !WRONG_COUNTS.includes(name);
+    const isMiscounted = WRONG_COUNTS.includes(name) || (name === 'files listed twice' && UNCLEAR_LISTS.includes(agencyId));
+    return ways && !ways.hides && !ways.silence && !isMiscounted;
   });
   return [0, 1].flatMap(() => names.splice(Math.floor(Math.random() * names.length), 1));
 }

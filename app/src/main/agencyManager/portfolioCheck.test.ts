@@ -134,6 +134,13 @@ test('a check goes on in the next update, without what came online or left meanw
   assert.deepEqual(readGone(), ['3', '58']);
 });
 
+test('what is gone is taken off also where the site lists some items twice, and counts them so', async () => {
+  const items = createItems(60);
+  store(items);
+  await check(items.slice(0, -1).flatMap(item => (Number(item.id) % 10 === 5 ? [item, item] : [item])));
+  assert.deepEqual(readGone(), ['1']);
+});
+
 test('a check comes to its end also on a site that takes minutes for a page', async () => {
   const items = createItems(40);
   store(items);

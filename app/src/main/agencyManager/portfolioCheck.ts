@@ -133,8 +133,9 @@ export async function checkPortfolio(run: RefreshRun, clock = systemClock): Prom
       isMet: metIds.has(item.source_id) || (item.last_seen_at >= check.startedAt && item.last_seen_at <= now),
       isNew: item.first_seen_at >= check.startedAt,
     }));
+    const rowCount = Object.values(check.lengths).flat().reduce((sum, length) => sum + length, 0);
     inTransaction(db, () => {
-      takeOffMissing(agency, items, total);
+      takeOffMissing(agency, items, total, rowCount - metIds.size);
       replaceLackingNotes(db, agency.id, notes, []);
       end();
     });
@@ -148,15 +149,18 @@ export async function checkPortfolio(run: RefreshRun, clock = systemClock): Prom
 
 /**
  * Half a list, a filter that the site has kept or another account must not empty a portfolio. So items are taken off only
- * when about as many are left as the agency itself counts, and some of these were stored before.
+ * when about as many are left as the agency itself counts, and some of these were stored before. An agency that lists some
+ * items again, `repeatedCount` in all, can count them again, too.
  */
 export function takeOffMissing(
   { id, name }: AgencyConfig, items: readonly { id: string; isMet: boolean; isNew: boolean }[], total: number | null,
+  repeatedCount = 0,
 ): void {
   const missing = items.filter(({ isMet }) => !isMet);
   if (missing.length === 0) return;
   const left = items.length - missing.length;
-  if (total !== null && fitsCount(left, items.length, total) && items.some(({ isMet, isNew }) => isMet && !isNew)) {
+  const isWhole = total !== null && [left, left + repeatedCount].some(count => fitsCount(count, items.length, total));
+  if (isWhole && items.some(({ isMet, isNew }) => isMet && !isNew)) {
     markAssetsGone(id, missing.map(item => item.id));
     info(`[${id}] ${missing.length} item(s) are no longer for sale.`);
   } else {

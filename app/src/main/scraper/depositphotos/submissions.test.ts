@@ -70,6 +70,12 @@ test('items that stay on their list are not asked for again', async () => {
   assert.equal(db.prepare("SELECT file_name FROM agency_submissions WHERE source_id = '1'").pluck().get(), 'file.jpg');
 });
 
+test('a list on which the site shows and counts an item several times is whole', async () => {
+  await sync({ pending: ['1', '2'] });
+  const { gone, asked } = await sync({ pending: ['2', '2', '2', '2', '2'] }, { 1: null });
+  assert.deepEqual([gone, asked], [1, ['1']]);
+});
+
 test('an interrupted sync has saved the items that it has read, and the next one asks for the others', async () => {
   const lists = { pending: ['1'], rejected: ['2', '3', '4'] };
   await assert.rejects(sync(lists, { 4: 'ERR_INTERNET_DISCONNECTED' }), /could not be reached/);

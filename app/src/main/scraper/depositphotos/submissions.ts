@@ -37,7 +37,7 @@ interface ListPage {
 
 interface StatusListReader {
   readCounts(): Promise<ListCounts>;
-  /** Every item on a list that has some. */
+  /** Every item on a list that has some, as often as it is shown. */
   readListIds(list: StatusList): Promise<string[]>;
   /** Null when the site has no such item. */
   readItem(id: string): Promise<SiteItem | null>;
@@ -48,7 +48,8 @@ export function createReader(scrapeWindow: ScrapePage, clock = systemClock): Sta
 
   /** Goes by the pages' own links to each other, and to those of each type. */
   async function readListIds({ key, path }: StatusList): Promise<string[]> {
-    const ids = new Set<string>();
+    // By what it shows: the first page has two addresses.
+    const pages = new Map<string, string[]>();
     const addresses = new Set([path]);
     // The set grows while it is gone through.
     for (const address of addresses) {
@@ -57,11 +58,11 @@ export function createReader(scrapeWindow: ScrapePage, clock = systemClock): Sta
         () => lookInPage(scrapeWindow, readListPage), page => (page.ids.length > 0 ? 0 : EMPTY_SETTLED_MS), clock,
       );
       const page = await openPage(scrapeWindow, site, { step: `${key} list`, address, proof: MENU, find: look, clock });
-      for (const id of page.ids) ids.add(id);
+      pages.set(page.ids.join(), page.ids);
       for (const other of page.pages) addresses.add(other);
       if (addresses.size > MAX_LIST_PAGES) throw new Error(`Depositphotos ${key} list: more than ${MAX_LIST_PAGES} pages`);
     }
-    return [...ids];
+    return [...pages.values()].flat();
   }
 
   return {
@@ -95,8 +96,8 @@ export async function syncSubmissions(
       // Each id becomes part of an address.
       const ids = (await reader.readListIds(list)).filter(id => /^\d+$/.test(id));
       log(`[depositphotos] ${key}: ${ids.length} of ${count} item(s).`);
-      compareCount(lists, `Depositphotos: the ${key} list`, ids.length, count);
-      for (const id of ids) {
+      compareCount(lists, `Depositphotos: the ${key} list`, ids, count);
+      for (const id of new Set(ids)) {
         const known = stored.get(id);
         // No refresh asks for them again: the rejected ones alone can be thousands.
         const hasDetails = known?.status === status && known.item.status !== undefined;

@@ -46,10 +46,10 @@ export function createReader(scrapeWindow: ScrapeWindow, clock = systemClock, de
       timeoutMs: LIST_TIMEOUT_MS,
       clock,
     });
-    const items = new Map(cards.filter(({ id }) => id).map(card => [card.id, card]));
+    const items = cards.filter(({ id }) => id);
     // A single one can be a file that the site is still taking in.
-    if (items.size === 0 && cards.length > 1) throw new Error(`Dreamstime ${key} list: items without id`);
-    return [...items.values()];
+    if (items.length === 0 && cards.length > 1) throw new Error(`Dreamstime ${key} list: items without id`);
+    return items;
   }
 
   return { readList, findOnlineItems: ids => findOnlineItems(scrapeWindow, ids, clock, details) };
@@ -70,7 +70,7 @@ export async function syncSubmissions(
       const cards = await reader.readList(list);
       log(`[dreamstime] ${key}: ${cards.length} item(s)${count === null ? '' : ` of ${count}`}.`);
       lists.submissions.push(...cards.map(card => normalizeItem(card, status)));
-      if (showsAll) compareCount(lists, `Dreamstime: the ${key} list`, cards.length, count!);
+      if (showsAll) compareCount(lists, `Dreamstime: the ${key} list`, cards.map(({ id }) => id!), count!);
     }
     return lists;
   }

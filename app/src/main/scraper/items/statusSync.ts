@@ -104,9 +104,10 @@ export function isWholeList(itemCount: number, total: number): boolean {
   return Math.abs(total - itemCount) <= MOST_UNLISTED;
 }
 
-/** Notes that the site counts more items on a list, or fewer, than were read. */
-export function compareCount(lists: StatusLists, list: string, itemCount: number, total: number): void {
-  if (isWholeList(itemCount, total)) return;
+/** Notes that the site counts more items on a list, or fewer, than were read. What it lists again it can count again, too. */
+export function compareCount(lists: StatusLists, list: string, ids: readonly string[], total: number): void {
+  const itemCount = new Set(ids).size;
+  if (isWholeList(itemCount, total) || isWholeList(ids.length, total)) return;
   lists.isComplete = false;
   lists.warnings.push(`${list} shows ${total} item(s) but ${itemCount} were read. Nothing is marked gone this run.`);
 }
