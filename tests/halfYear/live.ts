@@ -83,7 +83,9 @@ export async function liveHalfYear(agencyId: AgencyId): Promise<void> {
     const outdated = stored.filter(({ source_id: id, title, keywords }) => {
       const file = online.get(id)?.file;
       if (!file || (file.editedAt ?? 0) > now - NOTICED_AFTER_MS) return false;
-      return title !== file.title || (WITH_KEYWORDS.includes(agencyId) && keywords.includes('revised') !== Boolean(file.editedAt));
+      // A file without a title goes by its description.
+      const isRenamed = file.title !== '' && title !== file.title;
+      return isRenamed || (WITH_KEYWORDS.includes(agencyId) && keywords.includes('revised') !== Boolean(file.editedAt));
     });
     assert.deepEqual(outdated, []);
 
