@@ -48,6 +48,7 @@ export function takeOnHabits(site: Site, agencyId: AgencyId, names: string[], { 
     const ways = names.map(name => HABITS[name]!.sites[agencyId]!)
       .filter(each => (each.on?.(day) ?? true) && !(isWell && isTrouble(each)));
     for (const { books } of ways) books?.(day);
+    site.isGenerous = ways.some(each => each.isGenerous);
     site.hosts = changePages(hosts, ways.map(({ pages }) => pages?.(day) ?? {}));
     site.trouble = request => ways.map(({ trouble }) => trouble?.(request, day)).find(Boolean) ?? null;
     return {
@@ -60,7 +61,7 @@ export function takeOnHabits(site: Site, agencyId: AgencyId, names: string[], { 
     };
   }
 
-  return { beginDay, end: () => void Object.assign(site, { hosts, trouble: null }) };
+  return { beginDay, end: () => void Object.assign(site, { hosts, trouble: null, isGenerous: false }) };
 }
 
 function isTrouble({ hides, silence }: Ways): boolean {

@@ -120,6 +120,7 @@ function createSite(id: AgencyId, port: number, contributor: Contributor): Runni
     trouble: null,
     onRequest: () => {},
     knowsVisitors: false,
+    isGenerous: false,
     speed: 1,
     requests: [],
     expireSessions: () => sessions.clear(),

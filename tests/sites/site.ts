@@ -1,3 +1,4 @@
+import { DAY_MS } from '../../app/src/shared/calendar.ts';
 import type { Contributor } from './contributor.ts';
 
 /** One agency's stand-in site: what its pages can ask of it, and what a test can make it do. */
@@ -57,6 +58,8 @@ export interface Site {
   onRequest: (request: SiteRequest) => void;
   /** Whoever signed in to an earlier run of the site is still signed in, and so is the first who comes at all. */
   knowsVisitors: boolean;
+  /** It shows more than its visitors can rely on. Otherwise its pages are the barest ones that still say everything. */
+  isGenerous: boolean;
   /** How much faster than on real sites the content of its pages arrives: as fast as the test's pauses pass. */
   speed: number;
   /** All that the site was asked, oldest first. */
@@ -96,6 +99,14 @@ export function takePage<Item>(items: Item[], page: number, size: number) {
     pages: Math.ceil(items.length / size),
     total: items.length,
   };
+}
+
+/**
+ * Of several signs that all say the same, a bare page shows one: on each day another one, so that nobody relies on a single one,
+ * and on the same day the same, as to load the page again is no help.
+ */
+export function showOne<Sign>({ isGenerous, contributor }: Site, signs: Sign[]): Sign[] {
+  return isGenerous ? signs : [signs[Math.floor(contributor.now / DAY_MS) % signs.length]!];
 }
 
 export function json(data: unknown): SiteAnswer {

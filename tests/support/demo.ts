@@ -50,7 +50,7 @@ function createDemoContributor(): Contributor {
  */
 export async function launchDemo({ port, userDataFolder, env }: DemoOptions = {}): Promise<LaunchedDemo> {
   const sites = await startSites(port, createDemoContributor());
-  for (const id of AGENCY_ORDER) Object.assign(sites[id], { knowsVisitors: true, account: DEMO_ACCOUNT });
+  for (const id of AGENCY_ORDER) Object.assign(sites[id], { knowsVisitors: true, isGenerous: true, account: DEMO_ACCOUNT });
   const folder = userDataFolder ?? mkdtempSync(join(tmpdir(), 'brindlemark-demo-'));
   await fillDataFolder(folder, sites);
   const application = await launchApplication({

@@ -51,6 +51,10 @@ export const ACCESS_HABITS: Record<string, Habit> = {
       }),
     }),
   },
+  'more than needed': {
+    does: 'shows more on its pages than anybody can rely on',
+    sites: among(EVERY_AGENCY, { isGenerous: true }),
+  },
   'a notice above': {
     does: 'lays a notice about cookies over each of its pages',
     sites: among(['getty', 'pond5', 'shutterstock'], {

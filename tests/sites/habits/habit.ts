@@ -26,6 +26,8 @@ export interface Ways {
   /** By their paths, what the site makes of its pages; "*" stands for all of them. */
   pages?: (day: HabitDay) => Record<string, (show: Route) => Route>;
   trouble?: (request: SiteRequest, day: HabitDay) => Trouble | null;
+  /** It shows more than its visitors can rely on. */
+  isGenerous?: boolean;
   /** Whether it fails to show this: "file 410000037", or "sale 2026-02-16 410000037". */
   hides?: (entry: string, day: HabitDay) => boolean;
   /** It gives no answer at all, and users are told each time; or it refuses something, and they are told on three days. */
