@@ -109,6 +109,30 @@ export function showOne<Sign>({ isGenerous, contributor }: Site, signs: Sign[]):
   return isGenerous ? signs : [signs[Math.floor(contributor.now / DAY_MS) % signs.length]!];
 }
 
+/** What a bare page does without. */
+export function more({ isGenerous }: Site, content: string): string {
+  return isGenerous ? content : '';
+}
+
+/**
+ * A page of a long list. What comes behind the last one is anybody's guess: that one again, under its own number, or an error. A
+ * site that always does the same there needs none of this.
+ */
+export function showPage(site: Site, number: number, pages: number, show: (number: number) => SiteAnswer): SiteAnswer {
+  const last = Math.max(1, pages);
+  if (number <= last) return show(number);
+  const [answer] = showOne(site, [() => show(last), () => ({ ...page('Not found'), status: 404 })]);
+  return answer!();
+}
+
+/** What a script adds to a page when it has loaded, or some time later. Where the page is only requested, it is missing. */
+export function draw({ speed }: Site, content: string, ms = 0): string {
+  return `<template>${content}</template><script>{
+    const { previousElementSibling: template } = document.currentScript;
+    setTimeout(() => template.replaceWith(template.content), ${ms / speed});
+  }</script>`;
+}
+
 export function json(data: unknown): SiteAnswer {
   return { headers: { 'content-type': 'application/json' }, body: JSON.stringify(data) };
 }
