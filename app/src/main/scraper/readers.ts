@@ -6,8 +6,7 @@ import type {
   AccountSummary, AssetSyncState, DateRange, EarningsSyncState, Lacking, PortfolioSnapshot, RawAssetRecord, RawEarningsTransaction,
   StoredSales,
 } from '../database/records.ts';
-import type { DetailsReading } from './items/details.ts';
-import type { ItemList } from './items/itemScan.ts';
+import type { AssetScanOptions, ItemList } from './items/itemScan.ts';
 import type { ScrapeWindow } from './pages/scrapeWindow.ts';
 import type { EarningsReadResult, SubmissionSyncContext, SubmissionSyncResult } from './records.ts';
 import type { SalesAnswer } from './sales/answers.ts';
@@ -30,21 +29,8 @@ import type { SalesAnswer } from './sales/answers.ts';
  * `sales/judging.ts` tells which stored sales go, and `agencyManager/salesRead.ts` what is asked for again.
  */
 
-type ReportCount = (current: number | null, total: number | null) => void;
-
 /** Pages, months or years read so far and how many there are; also the month (YYYY-MM) or year that is being read. */
 type ReportSales = (current: number | null, total: number | null, month?: string) => void;
-
-export interface AssetScanOptions {
-  log?: (text: string) => void;
-  /** Items read so far and how many there are. */
-  onProgress?: ReportCount;
-  /** Takes a filled batch. What it took is not returned again. */
-  onBatch?: (batch: RawAssetRecord[]) => void | Promise<void>;
-  /** Tells afterwards which items lack their details. */
-  details?: DetailsReading;
-  clock?: Clock;
-}
 
 export interface EarningsReadOptions {
   /** The account summary that this run has read: its balance counts where the sales pages show none. */

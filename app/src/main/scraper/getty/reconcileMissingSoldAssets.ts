@@ -5,9 +5,9 @@ import { systemClock } from '../../common/clock.ts';
 import { readFirst, toText } from '../../database/assetDb/helpers.ts';
 import { getNamelessSales } from '../../database/assetDb/soldItems.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
+import type { AssetScanOptions } from '../items/itemScan.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { isOutOfReach } from '../pages/siteError.ts';
-import type { AssetScanOptions } from '../readers.ts';
 import { findAssetPage } from './soldAssetPages.ts';
 import { type SoldAssetCandidate, buildResolvedAsset, completeFromStatement, toFilename } from './soldAssetRecord.ts';
 

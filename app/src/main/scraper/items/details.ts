@@ -8,9 +8,16 @@ import type { Lacking, RawAssetRecord } from '../../database/records.ts';
 import { type Asking, createAsking } from '../asking.ts';
 import { noteLacking } from '../lacking.ts';
 import { getPauseMs } from '../pages/requestKit.ts';
-import type { ItemList } from './itemScan.ts';
 
 export type DetailsReading = ReturnType<typeof createDetailsReading>;
+
+/** Where the details of a list's items come from. */
+export interface DetailsSource {
+  /** The shortest and the longest pause before some items get their details. */
+  pauseMs?: readonly [number, number];
+  /** Adds what the rows don't tell to the records. What the site doesn't have any more is left out. */
+  addDetails?(items: RawAssetRecord[], details: DetailsReading): Promise<RawAssetRecord[]>;
+}
 
 /**
  * Reads what only pages of their own tell of files, such as keywords: in one update, of all files. When the site refuses it,
@@ -32,9 +39,7 @@ export function createDetailsReading(clock = systemClock, today = formatLocalDat
   }
 
   /** Adds the details to some of a list's files, at a visitor's pace. What the site doesn't have any more is left out. */
-  async function complete(
-    { addDetails, pauseMs }: Pick<ItemList, 'addDetails' | 'pauseMs'>, items: RawAssetRecord[],
-  ): Promise<RawAssetRecord[]> {
+  async function complete({ addDetails, pauseMs }: DetailsSource, items: RawAssetRecord[]): Promise<RawAssetRecord[]> {
     if (!addDetails || items.length === 0) return items;
     if (pauseMs && !isOver()) await clock.sleep(getPauseMs(clock.random, ...pauseMs));
     return addDetails(items, reading);

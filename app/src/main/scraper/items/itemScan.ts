@@ -6,11 +6,21 @@ import { getRawAssetSourceDate, valueToTimestamp } from '../../database/assetDb/
 import type { AssetSyncState, RawAssetRecord } from '../../database/records.ts';
 import { getPauseMs } from '../pages/requestKit.ts';
 import type { AgencySite } from '../pages/site.ts';
-import type { AssetScanOptions } from '../readers.ts';
-import { createDetailsReading, type DetailsReading } from './details.ts';
+import { createDetailsReading, type DetailsReading, type DetailsSource } from './details.ts';
+
+export interface AssetScanOptions {
+  log?: (text: string) => void;
+  /** Items read so far and how many there are. */
+  onProgress?: (current: number | null, total: number | null) => void;
+  /** Takes a filled batch. What it took is not returned again. */
+  onBatch?: (batch: RawAssetRecord[]) => void | Promise<void>;
+  /** Tells afterwards which items lack their details. */
+  details?: DetailsReading;
+  clock?: Clock;
+}
 
 /** A list of online items, newest first. */
-export interface ItemList<Row extends ItemRow = ItemRow> {
+export interface ItemList<Row extends ItemRow = ItemRow> extends DetailsSource {
   site: AgencySite;
   /** The type of the listed items, where the site has a list for each. */
   type?: string;
@@ -25,10 +35,6 @@ export interface ItemList<Row extends ItemRow = ItemRow> {
   update(stored: RawAssetRecord | null, row: Row): RawAssetRecord;
   /** How many items get their details at once. */
   groupSize: number;
-  /** The shortest and the longest pause before that. */
-  pauseMs?: readonly [number, number];
-  /** Adds what the rows don't tell to the records. What the site doesn't have any more is left out. */
-  addDetails?(items: RawAssetRecord[], details: DetailsReading): Promise<RawAssetRecord[]>;
 }
 
 interface ItemPage<Row extends ItemRow> {

@@ -3,10 +3,11 @@ import { systemClock } from '../../common/clock.ts';
 import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
 import { toNumber } from '../../database/normalization/assets/normalizer/generalHelpers.ts';
 import type { AssetSyncState, RawAssetRecord } from '../../database/records.ts';
-import { createEndCheck, createWholeRows, type ItemList, readNewItems, wholeItems, type WholeRow } from '../items/itemScan.ts';
+import {
+  type AssetScanOptions, createEndCheck, createWholeRows, type ItemList, readNewItems, wholeItems, type WholeRow,
+} from '../items/itemScan.ts';
 import { openPage } from '../pages/openPage.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
-import type { AssetScanOptions } from '../readers.ts';
 import { findInState, type PageState, site } from './page.ts';
 
 export async function getAssetDetails(
