@@ -91,7 +91,8 @@ async function saveAll(contributor: Contributor, getOrigin: GetOrigin): Promise<
   // After a power cut it can be written again.
   db.pragma('synchronous = OFF');
   for (const agencyId of AGENCY_ORDER) {
-    await saveRecords(agencyId, createRecords(agencyId, { contributor, getOrigin: host => getOrigin(agencyId, host) }));
+    const site = { contributor, getOrigin: (host: string) => getOrigin(agencyId, host), isGenerous: true };
+    await saveRecords(agencyId, createRecords(agencyId, site));
   }
   await normalizePendingAssets(db);
   await normalizePendingEarnings(db, {

@@ -28,7 +28,7 @@ export function saveTrackers(db: Database, contributor: Contributor): void {
 
   function search(tracker: RankTracker, agencyId: SearchedAgencyId): RankObservation[] {
     const size = PAGE_SIZES[agencyId];
-    const site = { contributor: { ...contributor, now: time }, getOrigin: () => '' };
+    const site = { contributor: { ...contributor, now: time }, getOrigin: () => '', isGenerous: true };
     return listResults(site, agencyId, tracker.searchPhrase)
       .slice(0, tracker.pageDepth * size)
       .flatMap(({ id, title, isOwn }, index) => {

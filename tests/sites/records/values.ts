@@ -6,7 +6,7 @@ import { drawPicture } from '../pictures.ts';
 import type { Site } from '../site.ts';
 
 /** What an agency's records depend on. */
-export type SiteFacts = Pick<Site, 'contributor' | 'getOrigin'>;
+export type SiteFacts = Pick<Site, 'contributor' | 'getOrigin' | 'isGenerous'>;
 
 /** Every month as three letters, which begin its English name. */
 export const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
