@@ -42,7 +42,7 @@ async function read(habit: Habit, options: EarningsReadOptions = {}, lists = for
       const answer = habit(statement, asked.length) ?? createStatement(contract, month);
       return {
         failure: String(answer).startsWith('ERR') ? answer : null, status: typeof answer === 'number' ? answer : 200,
-        address: `${accountSite.origin}/Reports/Royalties`, isOwnAddress: true, text: String(answer),
+        address: `${accountSite.origin}/Reports/Royalties`, text: String(answer),
       };
     },
   });

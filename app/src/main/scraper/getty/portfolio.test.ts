@@ -97,14 +97,15 @@ test('a part that does not even begin fails the scan, and so does a connection t
 
 test('the parts of the portfolio are counted, also those without items', async () => {
   const { window } = createSite(query => {
-    const counts = { 'image,film': '145', image: 100, film: 5 };
+    const counts = { 'image,film': '140', image: 100 };
+    if (query.get('assettype') === 'film') return { assets: [] };
     if (query.get('mediatype') === 'illustration') return query.has('assetfiletype') ? 'no results' : { totalNumberOfResults: 40 };
     return { totalNumberOfResults: counts[query.get('assettype') as keyof typeof counts] };
   });
   const { portfolioSize, photoCount, illustrationCount, vectorCount, videoCount } = await getPortfolio(
     window, agency, createTestClock(),
   );
-  assert.deepEqual([portfolioSize, photoCount, illustrationCount, vectorCount, videoCount], [145, 100, 40, 0, 5]);
+  assert.deepEqual([portfolioSize, photoCount, illustrationCount, vectorCount, videoCount], [140, 100, 40, 0, 0]);
   assert.equal(window.loads.length, 5);
 });
 

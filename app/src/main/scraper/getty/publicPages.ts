@@ -53,12 +53,14 @@ export function readGallery(data: object | null) {
   const { search } = (data ?? {}) as { search?: { gallery?: Record<string, unknown>; totalNumberOfResults?: unknown } };
   const gallery = search?.gallery;
   if (!gallery) return null;
+  const assets = Array.isArray(gallery.assets) ? gallery.assets as RawAssetRecord[] : null;
   return {
     page: toNumber(gallery.page),
     lastPage: toNumber(gallery.lastPage),
     pageSize: toNumber(gallery.pageSize),
-    total: toNumber(gallery.totalNumberOfResults ?? search.totalNumberOfResults),
-    assets: Array.isArray(gallery.assets) ? gallery.assets as RawAssetRecord[] : null,
+    // Where there is nothing, the site need not count it.
+    total: toNumber(gallery.totalNumberOfResults ?? search.totalNumberOfResults) ?? (assets?.length === 0 ? 0 : null),
+    assets,
   };
 }
 
