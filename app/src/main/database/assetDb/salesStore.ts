@@ -63,16 +63,18 @@ interface EarningsRow {
 /** The notes that belong to sales. */
 export const SALES_NOTES: readonly LackingKind[] = ['sales', 'payments', 'adjustments', 'amounts', 'history'];
 
+// Two statements name their index: SQLite prefers one that has the agency first, and would read all of its sales.
 const SELECT_SALES = `
   SELECT transaction_key, raw_json, first_seen_at, last_seen_at, missing_since, missing_from FROM earnings`;
 const SELECT_OF_DAYS = `${SELECT_SALES} WHERE agency_id = @agencyId AND sale_date >= @startDate AND sale_date < @nextDay`;
 // In these words, the index of the statements serves both.
 const OF_STATEMENTS = "agency_id = 'getty' AND json_valid(raw_json)";
-const SELECT_STATEMENTS = `SELECT DISTINCT raw_json ->> 'royaltyMonth' FROM earnings WHERE ${OF_STATEMENTS}`;
+const SELECT_STATEMENTS = `
+  SELECT DISTINCT raw_json ->> 'royaltyMonth' FROM earnings INDEXED BY idx_earnings_statement WHERE ${OF_STATEMENTS}`;
 const SELECT_OF_STATEMENT = `${SELECT_SALES} WHERE ${OF_STATEMENTS} AND raw_json ->> 'royaltyMonth' = ?`;
 // A list of adjustments goes back for years, and they are few among all sales. Their keys tell them.
 const SELECT_ADJUSTMENTS = `${SELECT_SALES} WHERE agency_id = ? AND transaction_key GLOB ?`;
-const SELECT_MISSING = `${SELECT_SALES} WHERE agency_id = ? AND missing_since IS NOT NULL`;
+const SELECT_MISSING = `${SELECT_SALES} INDEXED BY idx_earnings_missing WHERE agency_id = ? AND missing_since IS NOT NULL`;
 
 const DELETE_SALE = 'DELETE FROM earnings WHERE agency_id = ? AND transaction_key = ?';
 const SET_MISSING = `
