@@ -21,9 +21,13 @@ function createRow(created: string, receipt: string, item: string, amount = '$10
   return `${created} 08:30:00,${receipt},"${amount}",${item},"two\nlines, ""quoted"""`;
 }
 
-/** Statements by their path: "2026/0" is a year, "2026/03" a month. Others get `status`; null never comes. */
+/** What is stored: sales of these years. */
+const getSalesOf = (...years: string[]): EarningsReadOptions['getStoredSales'] => (
+  ({ startDate }) => (years.includes(startDate.slice(0, 4)) ? [{ license: '', count: 1, earnings: 10 }] : []));
+
+/** Statements by their path: "2026/0" is a year, "2026/03" a month; null never comes, and "" is an empty file. Others get `status`. */
 async function read(
-  statements: Record<string, string[] | null>, syncState: Partial<EarningsSyncState> = {},
+  statements: Record<string, string[] | '' | null>, syncState: Partial<EarningsSyncState> = {},
   { years = ['2025', '2026'], status = 200, ...options }: EarningsReadOptions & { years?: string[]; status?: number } = {},
 ) {
   const asked: string[] = [];
@@ -32,12 +36,15 @@ async function read(
     asked.push(period!);
     const rows = statements[period!];
     if (rows === null) throw new DOMException('', 'TimeoutError');
+    if (rows === '') return { body: '' };
     return rows ? { body: [HEADER, ...rows].join('\r\n') } : { status, body: '<!doctype html>' };
   });
   await page.load(`${site.origin}/my-financials`);
   const answers: SalesAnswer[] = [];
   const onAnswer = (answer: SalesAnswer): void => void answers.push(answer);
-  const failure = await getEarnings(page, getAgency('pond5'), syncState, { clock: createTestClock(), ...options, onAnswer })
+  // After a first import, or in the middle of it, each year has sales.
+  const getStoredSales = getSalesOf(...(Object.keys(syncState).length > 0 ? years : []));
+  const failure = await getEarnings(page, getAgency('pond5'), syncState, { clock: createTestClock(), getStoredSales, ...options, onAnswer })
     .then(() => null, (error: Error) => error.message);
   const lacking = answers.flatMap(answer => answer.lacking.map(({ what }) => what));
   return { asked: [...new Set(asked)], answers, lacking, failure };
@@ -67,11 +74,10 @@ for (const [what, statements, lacking] of [
   });
 }
 
-test('a new year has no statement before its first sale, nor has a month that has just begun', async () => {
+test('a month that has just begun has no statement', async () => {
   const clock = createTestClock(Date.parse('2026-03-01T05:00Z'));
   const isSpared = ({ what }: Lacking) => what === '2026-01';
   for (const [statements, options] of [
-    [{ '2025/0': [] }, {}],
     [{ '2025/0': [], '2026/02': [] }, { clock, isSpared }],
     [{ '2026/02': [] }, { clock, only: { kind: 'sales', what: '2026-02-28' } }],
   ] as const) {
@@ -80,9 +86,35 @@ test('a new year has no statement before its first sale, nor has a month that ha
   }
 });
 
+const NO_SALES = { '2024/0': '', '2025/0': '', '2026/0': '' } as const;
+for (const [what, statements, options, failure] of [
+  ['a new year answers with a page', { '2024/0': '', '2025/0': [] }, {}, null],
+  ['a new year answers with status 500', { '2024/0': '', '2025/0': [] }, { status: 500 }, null],
+  ['a new year and an old one answer with empty files', { ...NO_SALES, '2025/0': [] }, {}, null],
+  ['nothing was ever sold', NO_SALES, {}, null],
+  ['all files are empty', NO_SALES, { accountSummary: { lifetimeDownloads: '7' } as AccountSummary }, /are empty, but/],
+  ['the new year has sold before', { ...NO_SALES, '2025/0': [] }, { getStoredSales: getSalesOf('2026') }, /statement of 2026-03/],
+  ['the year before is not shown, either', NO_SALES, { getStoredSales: getSalesOf('2025') }, /statement of 2025-12/],
+] as const) {
+  test(`when ${what}, a read ${failure ? 'fails' : 'lacks nothing'}`, async () => {
+    const found = await read(statements as unknown as Record<string, string[]>, {}, { years: ['2024', '2025', '2026'], ...options });
+    if (failure) assert.match(found.failure!, failure);
+    else assert.deepEqual([found.lacking, found.failure], [[], null]);
+  });
+}
+
+test('a year without sales is asked for again', async () => {
+  const syncState = { initialImportComplete: true, latestSaleDate: '2026-03-01' };
+  const years = ['2024', '2025', '2026'];
+  const statements = { '2024/0': '' as const, '2026/0': [] };
+  assert.deepEqual((await read(statements, syncState, { years, getStoredSales: getSalesOf('2025', '2026') })).asked, [
+    '2026/0', '2024/0', '2024/00',
+  ]);
+});
+
 test('without the newest sales or any statement at all, a read fails', async () => {
   assert.match((await read({ '2025/0': [], '2026/0': null, '2026/03': null, '2026/02': [] })).failure!, /did not answer/);
-  assert.match((await read({}, {}, { years: ['2023', '2024'] })).failure!, /statement of 2024-03/);
+  assert.match((await read({}, {}, { years: ['2023', '2024'] })).failure!, /statement of 2023/);
 });
 
 test('what is lacking needs one statement, and the others come without it when it is not asked for now', async () => {
@@ -142,7 +174,7 @@ for (const [what, syncState, years] of [
   ['a read after a sale without a date', { latestSaleDate: 'soon', lastEarningsSync: '2026-03-04' }, ['2026']],
 ] as const) {
   test(`${what} covers ${years.join(', ')}`, () => {
-    assert.deepEqual(planYears(YEARS.toReversed(), { initialImportComplete: 'latestSaleDate' in syncState, ...syncState }), years);
+    assert.deepEqual(planYears(YEARS.toReversed(), { initialImportComplete: 'latestSaleDate' in syncState, ...syncState }, () => true), years);
   });
 }
 

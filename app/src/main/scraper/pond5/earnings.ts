@@ -4,13 +4,14 @@ import { addDays, DAY_MS, findMonth, toMonthKey } from '../../../shared/calendar
 import { readCount } from '../../common/amounts.ts';
 import { systemClock } from '../../common/clock.ts';
 import type { EarningsSyncState } from '../../database/records.ts';
+import { createAsking } from '../asking.ts';
 import type { ScrapeWindow } from '../pages/scrapeWindow.ts';
-import { isRefusal, nullIfMissing } from '../pages/siteError.ts';
+import { nullIfMissing, SiteError } from '../pages/siteError.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import { getDays, type SalesAnswer } from '../sales/answers.ts';
 import { createEarningsReader, type SalesReading } from '../sales/reading.ts';
 import { findUnreadYears, getReadStart } from '../sales/stretches.ts';
-import { buildSales, fetchStatement, getAvailableYears, type StatementRow } from './statements.ts';
+import { buildSales, fetchMonth, fetchYear, getAvailableYears, type StatementRow } from './statements.ts';
 
 const PAUSE_MS = 300;
 const MONTHS = Array.from({ length: 12 }, (_, index) => String(index + 1).padStart(2, '0'));
@@ -18,7 +19,8 @@ const MONTHS = Array.from({ length: 12 }, (_, index) => String(index + 1).padSta
 /** Every sale and payment since the last read. The balance comes with the account summary. */
 export const getEarnings = createEarningsReader(async (
   scrapeWindow: ScrapeWindow, _agency: AgencyConfig, syncState: Partial<EarningsSyncState>,
-  { clock = systemClock, accountSummary, onProgress, only, isSpared = () => false }: EarningsReadOptions, reading: SalesReading,
+  { clock = systemClock, accountSummary, onProgress, only, isSpared = () => false, getStoredSales = () => [] }: EarningsReadOptions,
+  reading: SalesReading,
 ) => {
   const result = { availableEarnings: null, initialImportComplete: true };
   // At the site, a month can begin a day later than here: until then, its statement may be missing.
@@ -32,40 +34,53 @@ export const getEarnings = createEarningsReader(async (
   const hasSold = Boolean(syncState.latestSaleDate ?? syncState.readStretches?.length)
     || (readCount(String(accountSummary?.lifetimeDownloads)) ?? 0) > 0;
   const offeredYears = await getAvailableYears(scrapeWindow, hasSold, clock);
-  const years = only ? [only.what] : planYears(offeredYears, syncState);
+  const hasStored = (year: string): boolean => getStoredSales(getDays(year)).length > 0;
+  const years = only ? [only.what] : planYears(offeredYears, syncState, hasStored);
   info(`[pond5] Earnings of ${years.join(', ') || 'no year: the account has no sales yet'}`);
+  let hasShownAny = false;
   for (const [index, year] of years.entries()) {
     onProgress?.(index, years.length, year);
-    await readYear(year, year === offeredYears.at(-1));
+    if (await readYear(year)) hasShownAny = true;
     await clock.sleep(PAUSE_MS);
+  }
+  if (hasSold && !hasShownAny && !syncState.initialImportComplete) {
+    await reading.end();
+    throw new SiteError('Pond5 statements are empty, but the account has sales.');
   }
   return result;
 
-  /** One statement for the whole year. Where the site can't make it, those of its months. */
-  async function readYear(year: string, isNewest: boolean): Promise<void> {
+  /**
+   * One statement for the whole year. Where the site can't make it, those of its months. Tells whether it has shown any: a year in
+   * which nothing was sold can be without, and each read asks again.
+   */
+  async function readYear(year: string): Promise<boolean> {
     const months = MONTHS.map(month => `${year}-${month}`).filter(month => month <= lastMonth).reverse();
     const askedMonths = months.filter(what => !isSpared({ kind: 'sales', what }));
-    const rows = askedMonths.length < months.length ? null : await fetchYear(year, isNewest).catch((error: unknown) => {
-      if (!isRefusal(error)) throw error;
-      return null;
-    });
-    if (rows) return reading.handOver(buildAnswer(year, rows));
+    const rows = askedMonths.length < months.length ? undefined : await fetchYear(scrapeWindow, year, clock);
+    if (rows) {
+      await reading.handOver(buildAnswer(year, rows));
+      return true;
+    }
+    const [isStored, isLast] = [hasStored(year), year === offeredYears.at(-1)];
+    if (!isStored && (rows === null || (isLast && !await hasStatement(askedMonths)))) return false;
+    const newestMonth = !hasShownAny && (isStored || isLast) ? months[0] : null;
+    let isShown = false;
     for (const month of askedMonths) {
-      await readMonth(month, month === lastMonth);
+      if (await readMonth(month, month === newestMonth)) isShown = true;
       await clock.sleep(PAUSE_MS);
     }
+    return isShown;
   }
 
-  /** At times the site wants "0" for the whole year, at others "00". In a new one, it has no statement before the first sale. */
-  async function fetchYear(year: string, isNewest: boolean): Promise<StatementRow[]> {
-    const fetching = fetchStatement(scrapeWindow, `${year}-0`, clock)
-      .catch(() => fetchStatement(scrapeWindow, `${year}-00`, clock));
-    return isNewest ? await nullIfMissing(fetching) ?? [] : fetching;
+  async function hasStatement(months: readonly string[]): Promise<boolean> {
+    const asking = createAsking('pond5 new year');
+    for (const month of months) if (await asking.ask(month, () => fetchMonth(scrapeWindow, month, clock))) return true;
+    return false;
   }
 
-  async function readMonth(month: string, isNewest = false): Promise<void> {
-    await reading.ask({ read: getDays(month), isNewest }, async () => (
-      buildAnswer(month, await fetchStatement(scrapeWindow, month, clock))));
+  function readMonth(month: string, isNewest = false): Promise<boolean> {
+    return reading.ask({ read: getDays(month), isNewest }, async () => (
+      buildAnswer(month, await fetchMonth(scrapeWindow, month, clock))));
   }
 
   /** At the site, a month can begin at another hour than here: its first and last days are whole only together with the next one. */
@@ -73,18 +88,20 @@ export const getEarnings = createEarningsReader(async (
     const months = new Set([-1, 1].map(days => addDays(day, days).slice(0, 'YYYY-MM'.length)));
     await reading.ask({ read: getDays(day) }, async () => {
       const rows: StatementRow[] = [];
-      for (const month of months) rows.push(...await nullIfMissing(fetchStatement(scrapeWindow, month, clock)) ?? []);
+      for (const month of months) rows.push(...await nullIfMissing(fetchMonth(scrapeWindow, month, clock)) ?? []);
       return { read: getDays(day), ...buildSales(rows, day) };
     });
   }
 });
 
-/** The years whose statements can have something new, the latest first. */
-export function planYears(offered: readonly string[], syncState: Partial<EarningsSyncState>): string[] {
+/** The years whose statements can have something new, the latest first. One of which nothing is stored always can. */
+export function planYears(
+  offered: readonly string[], syncState: Partial<EarningsSyncState>, hasStored: (year: string) => boolean,
+): string[] {
   if (offered.length === 0) return [];
   const startDate = (syncState.initialImportComplete && getReadStart(syncState)) || `${offered[0]}-01-01`;
   const unread = findUnreadYears({ startDate, endDate: `${offered.at(-1)}-12-31` }, syncState.readStretches ?? []);
-  return offered.filter(year => unread.some(({ endDate }) => endDate.startsWith(year))).reverse();
+  return offered.filter(year => unread.some(({ endDate }) => endDate.startsWith(year)) || !hasStored(year)).reverse();
 }
 
 function buildAnswer(period: string, rows: readonly StatementRow[]): SalesAnswer {

@@ -9,7 +9,7 @@ import { createSettledLook } from '../pages/pageLoading.ts';
 import { lookInPage } from '../pages/pageScript.ts';
 import { requestText } from '../pages/requestKit.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
-import { SiteError } from '../pages/siteError.ts';
+import { isRefusal, SiteError } from '../pages/siteError.ts';
 import type { LackingSales, SalesAnswer } from '../sales/answers.ts';
 import { site } from './page.ts';
 
@@ -84,15 +84,36 @@ export function buildSales(rows: readonly StatementRow[], period: string): Pick<
   return { sales: [...sales.values()], lacking };
 }
 
-/** The statement of a month (YYYY-MM); "YYYY-0" or "YYYY-00" stands for the whole year. */
-export function fetchStatement(scrapeWindow: ScrapePage, month: string, clock: Clock): Promise<StatementRow[]> {
+/**
+ * The statement of a whole year, for which the site wants "0" at times, and "00" at others. Null when the file is empty, undefined
+ * when the site refuses it.
+ */
+export async function fetchYear(scrapeWindow: ScrapePage, year: string, clock: Clock): Promise<StatementRow[] | null | undefined> {
+  let isEmpty = false;
+  for (const month of ['0', '00']) {
+    const read = (text: string) => (text.trim() === '' ? null : readStatement(text));
+    const rows = await request(scrapeWindow, `${year}-${month}`, clock, read).catch((error: unknown) => {
+      if (!isRefusal(error)) throw error;
+    });
+    if (rows) return rows;
+    isEmpty ||= rows === null;
+  }
+  return isEmpty ? null : undefined;
+}
+
+/** The statement of a month (YYYY-MM). */
+export function fetchMonth(scrapeWindow: ScrapePage, month: string, clock: Clock): Promise<StatementRow[]> {
+  return request(scrapeWindow, month, clock, readStatement);
+}
+
+function request<Rows>(scrapeWindow: ScrapePage, period: string, clock: Clock, read: (text: string) => Rows): Promise<Rows> {
   return requestText(scrapeWindow, site, {
-    step: `statement of ${month.replace(/-00?$/, '')}`,
-    path: STATEMENTS_PATH + month.replace('-', '/'),
+    step: `statement of ${period.replace(/-00?$/, '')}`,
+    path: STATEMENTS_PATH + period.replace('-', '/'),
     retryDelayMs: 750,
     repeatsAlways: true,
     clock,
-  }, readStatement);
+  }, read);
 }
 
 /** Without one of its columns, or without its end, a statement could pass for one with fewer sales. */
