@@ -25,7 +25,8 @@ export async function enrichAssetsWithRemoteMetadata(
   const prefix = await inPage(window, () => (typeof P5 === 'undefined' ? '' : P5._lpp ?? ''));
   const ask = (what: string, { sourceId }: RawAssetRecord): Promise<Answer | undefined> => {
     const path = `${prefix}/index.php?page=my_uploads_ajax&what=${what}&itemid=${encodeURIComponent(String(sourceId))}`;
-    const request = { step: 'keywords', path, retryDelayMs: 300, repeatsAlways: true, log: debug, clock };
+    const headers = { Accept: 'application/json' };
+    const request = { step: 'keywords', path, headers, retryDelayMs: 300, repeatsAlways: true, log: debug, clock };
     return details.read(what, String(sourceId), () => requestText(window, site, request, readAnswer));
   };
   const waiting = assets.values();

@@ -97,8 +97,9 @@ test('the public profile counts the items in its records about itself, or else w
     total: 4200, byName: { photos: 1200, videos: 3000 },
   });
   assert.equal(buildProfileCounts({ records: [[]], shown: [] }), null);
-  const counts = buildProfileCounts({ records: [], shown: ['1,024', '310', '7'] });
-  assert.deepEqual(counts, { total: 1341, byName: null });
+  const shown = ['1,024', '310', '7'];
+  assert.deepEqual(buildProfileCounts({ records: [], shown }), { total: 1341, byName: null });
+  assert.deepEqual(buildProfileCounts({ records: [[]], shown }), { total: 1341, byName: {} });
 
   const account = { contributorId: 7, contributorName: 'ada', publicProfileUrl: `${site.origin}/artist/ada` };
   const figures = { downloads: '1,234', 'item page views': '12,345', 'artist page views': '-' };

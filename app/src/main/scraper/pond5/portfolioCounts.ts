@@ -55,11 +55,13 @@ export async function findProfileCounts(window: ScrapePage): Promise<ProfileCoun
 }
 
 export function buildProfileCounts({ records, shown }: ProfileTexts): ProfileCounts | null {
-  const byName = records.map(properties => Object.fromEntries(properties
+  const named = records.map(properties => Object.fromEntries(properties
     .map(({ name, value }) => [String(name).trim().toLowerCase(), readCount(String(value)) ?? 0] as const)
-    .filter(([name]) => COUNT_NAMES.has(name)))).find(counts => Object.keys(counts).length > 0) ?? null;
-  const counts = byName ? Object.values(byName) : shown.map(text => readCount(text) ?? 0);
-  return counts.length > 0 ? { total: counts.reduce((sum, count) => sum + count, 0), byName } : null;
+    .filter(([name]) => COUNT_NAMES.has(name))));
+  // A record can also name no kind of item.
+  const byName = named.find(counts => Object.keys(counts).length > 0) ?? named[0] ?? null;
+  const [counts] = [Object.values(byName ?? {}), shown.map(text => readCount(text) ?? 0)].filter(({ length }) => length > 0);
+  return counts ? { total: counts.reduce((sum, count) => sum + count, 0), byName } : null;
 }
 
 /** Runs in the page. */
