@@ -8,7 +8,7 @@ import { getMonth } from '../sales/stretches.ts';
 import {
   type AdjustmentRow, createAdjustmentRow, createAdjustmentTransaction, describeForm, numberEqualAdjustments, parseShutterstockDate,
 } from './earningsRecords.ts';
-import { createTableReader, getLastAnswer } from './tables.ts';
+import { createTableReader, getAnswer } from './tables.ts';
 
 const PANEL = 'tabpanel-Adjustments';
 const ROWS_SETTLED_MS = 400;
@@ -25,7 +25,7 @@ export async function scrapeAdjustments(scrapeWindow: ScrapePage, today: string,
     label: 'Adjustments', getSettledMs: view => (view.rows.length > 0 ? ROWS_SETTLED_MS : NO_ROWS_SETTLED_MS),
   });
   const isShown = rows.length > 0 || await inPage(scrapeWindow, hasElement, `#${PANEL} :is(table, [data-testid*="EmptyState"])`);
-  if (!isShown && await inPage(scrapeWindow, getLastAnswer) === 'error') {
+  if (!isShown && await inPage(scrapeWindow, getAnswer) === 'error') {
     throw new Error('Shutterstock adjustments: no answer.');
   }
   info(`[shutterstock] Adjustments: ${rows.length}`);

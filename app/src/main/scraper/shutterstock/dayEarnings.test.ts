@@ -23,6 +23,7 @@ test('the tabs of a day are those that the month\'s table announces', () => {
     [['Subscriptions (4)', 'On demand (2)'], false],
     [['Subscriptions (5)'], false],
     [['Subscriptions (4)', 'Holograms (1)'], true],
+    [['All (5)', 'Subscriptions (4)', 'On demand (1)'], true],
   ] as const) assert.equal(areTabsOf(row, texts.map(text => parseProductTab(text)!)), expected, texts.join());
   const product = { label: 'Single & other', key: 'single_image_and_other', column: 'singleImageAndOther' };
   assert.deepEqual(parseProductTab('Single & other (1,234)'), { label: 'Single & other', count: 1234, product });
@@ -45,7 +46,6 @@ for (const [situation, rows, changes, expected] of [
   ['what the tab and the month\'s table have', TABLE.rows, {}, '1 1 2'],
   ['some cents less', TABLE.rows, { amount: 0.64 }, '1 1 2, as 0.64'],
   ['much less', TABLE.rows, { amount: 0.8 }, 'another amount'],
-  ['much less, on a day that still gets sales', TABLE.rows, { amount: 0.8, mayDiffer: true }, '1 1 2'],
   ['a row that can\'t be read', [...TABLE.rows, { ...TABLE.rows[0]!, texts: ['', '1', '1,00 $'] }], {}, '9 9,99 $'],
   ['fewer downloads', TABLE.rows.slice(0, 1), {}, 'more downloads'],
   ['fewer downloads, also on another day', TABLE.rows.slice(0, 1), { wasLacking: true }, '1 1 '],
@@ -53,13 +53,13 @@ for (const [situation, rows, changes, expected] of [
     'fewer downloads, whose files are gone', TABLE.rows.slice(0, 1),
     { wasLacking: true, stored: [{ license: 'subscriptions', count: 3, earnings: 0.5 }] }, '1 1',
   ],
-  ['fewer downloads, on a day that still gets sales', TABLE.rows.slice(0, 1), { mayDiffer: true }, '1 1'],
+  ['fewer downloads, on a day that still gets sales', TABLE.rows.slice(0, 1), { mayDiffer: true }, 'another amount'],
 ] as [string, TableRow[], Partial<Parameters<typeof buildProductSales>[1]>, string][]) {
   test(`a product's items with ${situation}: ${expected}`, () => {
     const product = { saleDate: '2026-03-05', product: assetProductTypes[0]!, count: 3, amount: 0.6, mayDiffer: false, wasLacking: false, stored: [], ...changes };
-    const { sales, problem } = buildProductSales(rows, product);
+    const { sales, problem, isOther } = buildProductSales(rows, product);
     const inTable = sales.reduce((sum, sale) => sum + Number(sale.tableEarnings ?? 0), 0);
     const found = sales.map(({ sourceAssetId }) => sourceAssetId).join(' ') + (inTable ? `, as ${inTable.toFixed(2)}` : '');
-    assert.ok(problem ? problem.includes(expected) : found === expected, problem ?? found);
+    assert.ok(problem ? problem.includes(expected) : (isOther ? 'another amount' : found) === expected, problem ?? found);
   });
 }

@@ -11,7 +11,7 @@ import {
   parseInteger, parseMoney, parseShutterstockDate, syntheticAssetDefinitions, toCents,
 } from './earningsRecords.ts';
 import { site } from './page.ts';
-import { createTableReader, getLastAnswer, type TablePlace, type TableReader, type TableRow, type TableView } from './tables.ts';
+import { createTableReader, getAnswer, type TablePlace, type TableReader, type TableRow, type TableView } from './tables.ts';
 
 /** What opens when a day is clicked: a tab for each product, with a table of the items that sold. */
 
@@ -31,6 +31,8 @@ interface ProductSales {
   unlisted: number;
   /** Why another look can bring more. */
   problem: string | null;
+  /** The month's table has another amount. */
+  isOther?: boolean;
 }
 
 interface Day {
@@ -50,7 +52,7 @@ const DIALOG: TablePlace = {
 };
 const CLOSE_BUTTON = '#modalRoot button[aria-label="Close"]';
 
-const OTHER_PRODUCTS = 'the day has other products than the month’s table';
+const OTHER_SALES = 'the day has other sales than the month’s table';
 
 /** Each of the day's requests can fail once: that for its products, and those for their tables. The last look has a new page. */
 const ATTEMPTS = 3;
@@ -80,42 +82,41 @@ export function isStored(row: MonthlyEarningsRow, stored: readonly StoredSales[]
 }
 
 export function createDayReader(scrapeWindow: ScrapePage, clock: Clock) {
-  /** Null after a failure: then the page can go on showing anything, and is loaded anew. */
+  /** Null after a day that was not whole: then the page can go on showing anything, and is loaded anew. */
   let readTable: TableReader | null = createTableReader(scrapeWindow, clock);
 
   /**
-   * Adds the day's sales of items to the answer, and fails when some are lacking. Gives the label of a product that this program
-   * does not know.
+   * Adds the day's sales of items to the answer, and tells why there can be more; null when there are none. Fails when the site
+   * shows no sale of the day.
    */
   return async function scrapeDailyEarnings(
     row: MonthlyEarningsRow, { isFresh, reopenMonth, ...day }: Day, answer: Pick<SalesAnswer, 'sales'> & { unlisted: number },
   ): Promise<string | null> {
     const saleDate = parseShutterstockDate(row.date)!;
     let products: ProductSales[] = [];
+    let reason: string | null = 'not read';
     const request = { step: `earnings of ${saleDate}`, attempts: ATTEMPTS, retryDelayMs: 500, repeatsAlways: true, clock };
     try {
-      return await repeatAttempt(site, request, async count => {
-        const isAnew = count === ATTEMPTS;
-        if (!readTable || isAnew) {
+      await repeatAttempt(site, request, async count => {
+        const isAnew = !readTable || count === ATTEMPTS;
+        if (isAnew) {
           await reopenMonth();
           readTable = createTableReader(scrapeWindow, clock);
         }
-        const read = readTable;
+        const read = readTable!;
         if (!(await inPage(scrapeWindow, clickElement, `[data-testid="DateLinkCell-${saleDate}"]`))) {
           throw new Error(`Shutterstock earnings date could not be opened: ${saleDate}`);
         }
         try {
           const tabs = await waitForDailyProductTabs(row);
-          // On a page that was loaded anew, nothing can be left from another day.
-          const mayDiffer = isFresh && isAnew;
-          const isOtherDay = !mayDiffer && !areTabsOf(row, tabs);
-          if (isOtherDay && !isAnew) throw new Error(OTHER_PRODUCTS);
+          const isOtherDay = !areTabsOf(row, tabs);
+          if (isOtherDay && !isAnew) throw new Error(OTHER_SALES);
           const before = products;
           products = [];
           for (const { label, product, count: tabCount } of tabs) {
             if (!product) continue;
             const last = before.find(each => each.label === label);
-            const isRead = last?.problem === null;
+            const isRead = last?.problem === null && !last.isOther;
             const amount = parseMoney(row[product.column]) ?? 0;
             const getSettledMs = (view: TableView): number => getTableSettledMs(view, amount);
             // On a new page, the reader has to meet all tables: the dialog of the next day begins with one of them.
@@ -123,26 +124,29 @@ export function createDayReader(scrapeWindow: ScrapePage, clock: Clock) {
               ({ tab, rows }) => {
                 const { count } = parseProductTab(tab!)!;
                 // The tabs were those of the day before, which can have sold as much.
-                if (count !== tabCount && !mayDiffer) throw new Error(OTHER_PRODUCTS);
+                if (count !== tabCount && !isAnew) throw new Error(OTHER_SALES);
                 // A table can also be empty because its request has failed.
                 const wasLacking = day.wasLacking && isAnew;
-                return buildProductSales(rows, { ...day, saleDate, product, amount, count, mayDiffer, wasLacking });
+                return buildProductSales(rows, { ...day, saleDate, product, amount, count, mayDiffer: isFresh && isAnew, wasLacking });
               },
               // The other products can still be read.
               (error: Error) => (isRead ? last : { label, sales: last?.sales ?? [], unlisted: 0, problem: error.message }),
             ));
           }
-          const problem = products.find(each => each.problem)?.problem ?? (isOtherDay && OTHER_PRODUCTS);
-          if (problem) throw new Error(problem);
-          return tabs.find(({ product }) => !product)?.label ?? null;
+          const problem = products.find(each => each.problem)?.problem;
+          const isOther = isOtherDay || products.some(each => each.isOther);
+          // On a page that was loaded anew, nothing can be left from another day: the site counts so, or the rest comes late.
+          if (problem ? count < ATTEMPTS || !products.some(({ sales }) => sales.length > 0) : isOther && !isAnew) {
+            throw new Error(problem ?? OTHER_SALES);
+          }
+          reason = problem ?? findUnknownProduct(row, tabs) ?? (isOther && !isFresh ? OTHER_SALES : null);
         } finally {
           await closeDailyEarningsDialog();
         }
       });
-    } catch (error) {
-      readTable = null;
-      throw error;
+      return reason;
     } finally {
+      if (reason) readTable = null;
       answer.sales.push(...products.flatMap(product => product.sales));
       answer.unlisted += products.reduce((sum, { unlisted }) => sum + unlisted, 0);
     }
@@ -151,7 +155,7 @@ export function createDayReader(scrapeWindow: ScrapePage, clock: Clock) {
   /** The products of which something was sold. */
   async function waitForDailyProductTabs(row: MonthlyEarningsRow): Promise<ProductTab[]> {
     const parseTabs = (texts: string[]) => texts.flatMap(text => parseProductTab(text) ?? []).filter(({ count }) => count > 0);
-    const look = createSettledLook(() => lookInPage(scrapeWindow, readTabBar, getLastAnswer, DIALOG.tabs!), ({ texts, answer }) => {
+    const look = createSettledLook(() => lookInPage(scrapeWindow, readTabBar, getAnswer, DIALOG.tabs!), ({ texts, answer }) => {
       if (areTabsOf(row, parseTabs(texts))) return TABS_SETTLED_MS;
       return parseTabs(texts).length > 0 || answer === 'error' ? OTHER_TABS_SETTLED_MS : null;
     }, clock);
@@ -179,8 +183,22 @@ export function parseProductTab(text: string): ProductTab | null {
 
 /** Whether the tabs have the downloads that the month's table announces. One that is not known can stand for any product. */
 export function areTabsOf(row: MonthlyEarningsRow, tabs: readonly ProductTab[]): boolean {
-  return tabs.reduce((sum, { count }) => sum + count, 0) === parseInteger(row.totalDownloads)
+  return [tabs, listKnown(tabs)].some(each => countDownloads(each) === parseInteger(row.totalDownloads))
     && assetProductTypes.every(type => !parseMoney(row[type.column]) || tabs.some(({ product }) => !product || product === type));
+}
+
+/** Why sales are lacking that stand in a tab of their own. One beside those that the month's table counts has none of the day's. */
+function findUnknownProduct(row: MonthlyEarningsRow, tabs: readonly ProductTab[]): string | null {
+  const unknown = tabs.find(({ product }) => !product);
+  return unknown && countDownloads(listKnown(tabs)) !== parseInteger(row.totalDownloads) ? `unknown product tab: ${unknown.label}` : null;
+}
+
+function listKnown(tabs: readonly ProductTab[]): ProductTab[] {
+  return tabs.filter(({ product }) => product);
+}
+
+function countDownloads(tabs: readonly ProductTab[]): number {
+  return tabs.reduce((sum, { count }) => sum + count, 0);
 }
 
 /** How long the table must stay as it is to be complete: what agrees with the month's table is. */
@@ -211,10 +229,8 @@ export function buildProductSales(
   // With the table's amount, the next update opens the day only if the table has changed.
   if (isRounded && difference !== 0) for (const sale of sales) sale.tableEarnings = amount / sales.length;
   const problem = unreadable ? `a row can’t be read: ${unreadable}`
-    : mayDiffer ? null
-      : unlisted > 0 ? 'the tab has more downloads than the items'
-        : isRounded ? null : 'the month’s table has another amount than the items';
-  return { label, sales, unlisted: 0, problem: problem && `${label}: ${problem}` };
+    : unlisted > 0 && !mayDiffer ? 'the tab has more downloads than the items' : null;
+  return { label, sales, unlisted: 0, problem: problem && `${label}: ${problem}`, isOther: !isRounded };
 }
 
 function createRowWithoutFile(downloads: number, cents: number): TableRow {
@@ -228,8 +244,8 @@ function getDifference(items: readonly { earnings: number }[], amount: number): 
 }
 
 /** Runs in the page, as the one below. */
-function readTabBar(page: PageTools, getAnswer: typeof getLastAnswer, tabs: string) {
-  return { texts: page.texts(tabs), answer: getAnswer() };
+function readTabBar(page: PageTools, getAnswers: typeof getAnswer, tabs: string) {
+  return { texts: page.texts(tabs), answer: getAnswers() };
 }
 
 /** False when there is nothing to click. */

@@ -180,10 +180,27 @@ for (const [situation, site] of [
 
 test('the tables of a day needn\'t agree while it still gets sales', async () => {
   const days = { '2026-02-04': { ...SOLD, late: 1 }, '2026-03-04': { ...SOLD, late: 1, unlisted: [1, 0.1] } } as const;
-  const { sales, lacking, asked } = await read({ days });
+  const { sales, lacking } = await read({ days });
   assert.deepEqual([sales.length, lacking], [4, ['2026-02-04']]);
-  assert.equal(asked.filter(what => what === '2026-03-04').length, 3, 'the dialog can show another day at first');
 });
+
+test('a site that counts otherwise in the month\'s table than in its days costs no sale, and each day is opened once', async () => {
+  const days = Object.fromEntries(Array.from({ length: 15 }, (_, index) => [`2026-02-${index + 10}`, { ...SOLD, late: -1 }]));
+  const { sales, lacking, asked } = await read({ days });
+  assert.deepEqual([sales.length, lacking], [30, Object.keys(days)]);
+  assert.equal(asked.filter(what => days[what]).length, 15 + 2, 'only the first one could show another day');
+});
+
+for (const [situation, site, asked] of [
+  ['without a sign', {}, ['page', '2026-03', '2026-02', '2026-01']],
+  ['on a page that asks the site for nothing', { asksNothing: true }, ['page', '2026-03', 'page', '2026-03', '2026-02', '2026-01']],
+  ['whose other request fails, after one with sales', { otherAnswer: 'error', days: { '2026-03-04': SOLD } }, ['page', '2026-03', '2026-03-04', '2026-02', '2026-01']],
+] as [string, Partial<Parameters<typeof createEarningsPage>[0]>, string[]][]) {
+  test(`months without sales are empty ${situation}`, async () => {
+    const found = await read({ days: {}, isBare: true, ...site }, {}, { earliestAssetCreationDate: '2026-01-01' });
+    assert.deepEqual([found.asked.slice(0, -1), found.lacking, found.failure], [asked, [], '']);
+  });
+}
 
 test('what is lacking needs its month or the adjustments, and nothing else', async () => {
   const days = { '2025-06-02': SOLD, '2025-06-03': { items: { Subscriptions: [['9', 1, 0.1]] } } } as const;

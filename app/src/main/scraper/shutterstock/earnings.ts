@@ -15,7 +15,7 @@ import { findUnreadMonths, getMonth, getReadStart } from '../sales/stretches.ts'
 import { scrapeAdjustments } from './adjustments.ts';
 import { createDayReader, isStored } from './dayEarnings.ts';
 import {
-  getAccountCreationDate, getAvailableEarnings, getOfferedYears, loadEarningsPage, readMonthlyRows, selectMonth,
+  createMonthReader, getAccountCreationDate, getAvailableEarnings, getOfferedYears, loadEarningsPage, readMonthlyRows,
 } from './earningsPage.ts';
 import { createSyntheticAssets, createSyntheticTransactions, parseInteger, parseShutterstockDate } from './earningsRecords.ts';
 import { site } from './page.ts';
@@ -55,6 +55,7 @@ const getEarningsInternal = createEarningsReader(async (
   const today = formatUtcDate(new Date(clock.now()));
   const { startDate, isKnown } = findStart(syncState, await getAccountCreationDate(scrapeWindow), today);
   const isFirstImport = !syncState.initialImportComplete;
+  const chooseMonth = createMonthReader(scrapeWindow, clock);
   const scrapeDailyEarnings = createDayReader(scrapeWindow, clock);
 
   const months = await listMonths();
@@ -94,7 +95,7 @@ const getEarningsInternal = createEarningsReader(async (
   async function readMonth(month: string, read: DateRange, report: (share: number) => void): Promise<SalesAnswer> {
     info(`[shutterstock] Retrieving ${month}...`);
     report(0);
-    const openMonth = () => lookTwice(`earnings of ${month}`, isRepetition => selectMonth(scrapeWindow, month, clock, isRepetition));
+    const openMonth = () => lookTwice(`earnings of ${month}`, isRepetition => chooseMonth(month, isRepetition));
     const reopenMonth = () => loadEarningsPage(scrapeWindow, agency, clock).then(openMonth);
     const { rows, lacking } = readMonthlyRows(await openMonth(), month);
     const asStored: string[] = [];
@@ -117,11 +118,8 @@ const getEarningsInternal = createEarningsReader(async (
         continue;
       }
       const day = { isFresh: saleDate >= addDays(today, -1), wasLacking: wasLacking(sales), stored, reopenMonth };
-      const unknownProduct = await days.ask(saleDate, () => scrapeDailyEarnings(row, day, answer));
-      if (unknownProduct !== null) {
-        const reason = unknownProduct ? `unknown product tab: ${unknownProduct}` : days.getFailure()?.message;
-        lacking.push({ what: saleDate, reason });
-      }
+      const reason = await days.ask(saleDate, () => scrapeDailyEarnings(row, day, answer));
+      if (reason !== null) lacking.push({ what: saleDate, reason: reason ?? days.getFailure()?.message });
       if (!isFirstImport) await clock.sleep(PAUSE_MS);
     }
     return answer;

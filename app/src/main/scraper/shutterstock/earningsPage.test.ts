@@ -17,7 +17,7 @@ for (const [situation, changes, settledMs] of [
   ['no days, before an answer', { answer: null }, 20_000],
 ] as [string, Partial<PeriodView>, number | null][]) {
   test(`a month is there with ${situation}: ${settledMs}`, () => {
-    assert.equal(getSettledMs({ ...view, ...changes }, '2018-08'), settledMs);
+    assert.equal(getSettledMs({ ...view, ...changes }, '2018-08', 'good'), settledMs);
   });
 }
 

@@ -10,7 +10,7 @@ import {
   describeForm, MONTHLY_COLUMNS, type MonthlyEarningsRow, parseInteger, parseMoney, parseShutterstockDate,
 } from './earningsRecords.ts';
 import { findInState, type PageState, site } from './page.ts';
-import { getLastAnswer } from './tables.ts';
+import { type Answer, getAnswer } from './tables.ts';
 
 /** The page as its user sees it: a year, a month, and a table of the days on which something was earned. */
 
@@ -72,39 +72,45 @@ export async function getOfferedYears(scrapeWindow: ScrapePage, clock: Clock): P
   return years;
 }
 
-/** Chooses a month (YYYY-MM) and gives the cells of its rows. */
-export async function selectMonth(
-  scrapeWindow: ScrapePage, month: string, clock: Clock, isRepetition: boolean,
-): Promise<string[][]> {
-  const [year, number] = month.split('-').map(Number);
-  await selectFilterValue(scrapeWindow, 'year', year!, clock);
-  await selectFilterValue(scrapeWindow, 'month', number!, clock);
-  const readMonth = () => lookInPage(scrapeWindow, extractCurrentMonth, getLastAnswer, ELEMENTS);
-  const look = createSettledLook(readMonth, view => getSettledMs(view, month), clock);
-  const view = await pollPage(look, { timeoutMs: MONTH_TIMEOUT_MS, intervalMs: 150, clock });
-  if (!view) throw new Error(`Shutterstock did not finish loading earnings for ${month}.`);
-  // The sign of an empty month can be left from the month before, unless the site has answered since. But another request of
-  // the page can fail at every click: so when the month is looked at once more, the sign is enough.
-  if (view.rows.length > 0 || (view.isEmptyShown && (isRepetition || view.answer === 'good'))) return view.rows;
-  throw new Error(`Shutterstock earnings of ${month}: neither days nor the sign that there are none.`);
+/** Gives a function that chooses a month (YYYY-MM) and returns the cells of its rows. */
+export function createMonthReader(scrapeWindow: ScrapePage, clock: Clock) {
+  /** How the site answers when a month is chosen: the page can have it already, and its other requests can fail every time. */
+  let usualAnswer: Answer = 'good';
+
+  return async function chooseMonth(month: string, isRepetition: boolean): Promise<string[][]> {
+    const [year, number] = month.split('-').map(Number);
+    const isYearNew = await selectFilterValue(scrapeWindow, 'year', year!, clock);
+    const isNew = await selectFilterValue(scrapeWindow, 'month', number!, clock) || isYearNew;
+    const lookAtMonth = () => lookInPage(scrapeWindow, extractCurrentMonth, getAnswer, ELEMENTS);
+    const look = createSettledLook(lookAtMonth, view => getSettledMs(view, month, usualAnswer), clock);
+    const view = await pollPage(look, { timeoutMs: MONTH_TIMEOUT_MS, intervalMs: 150, clock });
+    if (!view) throw new Error(`Shutterstock did not finish loading earnings for ${month}.`);
+    const { rows, answer, isEmptyShown } = view;
+    // Without days, the page can still show the month before, or its request has failed. When it was loaded anew, there was none.
+    const isProven = rows.length > 0 || answer === 'good' || answer === usualAnswer
+      || (isRepetition && (isEmptyShown || !answer || (answer === 'mixed' && !isNew)));
+    if (!isProven) throw new Error(`Shutterstock earnings of ${month}: no days, and no answer that there are none.`);
+    if (isNew && answer !== 'error') usualAnswer = answer;
+    return rows;
+  };
 }
 
-async function selectFilterValue(scrapeWindow: ScrapePage, filter: 'year' | 'month', value: number, clock: Clock): Promise<void> {
+/** Returns whether it was another value. */
+async function selectFilterValue(scrapeWindow: ScrapePage, filter: 'year' | 'month', value: number, clock: Clock): Promise<boolean> {
   const name = ELEMENTS[filter];
-  if (await inPage(scrapeWindow, hasValue, name, String(value))) return;
+  if (await inPage(scrapeWindow, hasValue, name, String(value))) return false;
   await inPage(scrapeWindow, closeMenus);
   await clock.sleep(50);
   await inPage(scrapeWindow, openMenu, name);
   const failure = `Could not select ${value} from the ${filter} menu of the Shutterstock earnings page.`;
-  await waitInPage(scrapeWindow, { timeoutMs: MENU_TIMEOUT_MS, intervalMs: 50, clock, failure }, chooseEntry, findMenus, name, value);
+  return waitInPage(scrapeWindow, { timeoutMs: MENU_TIMEOUT_MS, intervalMs: 50, clock, failure }, chooseEntry, findMenus, name, value);
 }
 
 /** How long the page must stay as it is to prove the month; null when it shows another one, or is still loading. */
-export function getSettledMs(view: PeriodView, month: string): number | null {
+export function getSettledMs(view: PeriodView, month: string, usualAnswer: Answer): number | null {
   const { rows, isLoading, answer } = view;
   if (`${view.year}-${view.month?.padStart(2, '0')}` !== month) return null;
-  // Until the site has answered, the sign of an empty month can be left from the month before.
-  if (rows.length === 0) return isLoading ? null : answer ? NO_ROWS_SETTLED_MS : UNANSWERED_SETTLED_MS;
+  if (rows.length === 0) return isLoading ? null : answer || !usualAnswer ? NO_ROWS_SETTLED_MS : UNANSWERED_SETTLED_MS;
   const days = rows.flatMap(([date]) => parseShutterstockDate(date!) ?? []);
   // Then the site writes its days otherwise, and that can be told.
   if (days.length === 0) return isLoading ? null : NO_ROWS_SETTLED_MS;
@@ -181,7 +187,7 @@ function chooseEntry(page: PageTools, find: typeof findMenus, filter: string, va
 }
 
 /** What the page shows while a month is being loaded, and after that. */
-function extractCurrentMonth(page: PageTools, getAnswer: typeof getLastAnswer, elements: typeof ELEMENTS) {
+function extractCurrentMonth(page: PageTools, getAnswers: typeof getAnswer, elements: typeof ELEMENTS) {
   const getValue = (filter: string) => document.querySelector<HTMLInputElement>(`${filter} input`)?.value ?? null;
   const isAnyShown = (selector: string) => Array.from(document.querySelectorAll(selector)).some(each => page.isShown(each));
   const table = document.querySelector(elements.table);
@@ -191,6 +197,6 @@ function extractCurrentMonth(page: PageTools, getAnswer: typeof getLastAnswer, e
     rows: page.isShown(table) ? Array.from(table!.querySelectorAll('tbody tr'), row => page.texts('td, th', row)) : [],
     isEmptyShown: isAnyShown(elements.emptyState),
     isLoading: isAnyShown(elements.loading),
-    answer: getAnswer(),
+    answer: getAnswers(),
   };
 }

@@ -125,12 +125,15 @@ function showTable(
   return view;
 }
 
-/** How the site has answered since the last click; null while it has not. After an error, the old content can stay for good. */
-export function getLastAnswer(): 'good' | 'error' | null {
+/** How the site has answered the page's requests since the last click; null while it has not. */
+export type Answer = 'good' | 'mixed' | 'error' | null;
+
+/** Runs in the page. After an error, its old content can stay for good. */
+export function getAnswer(): Answer {
   const answers = (performance.getEntriesByType('resource') as PerformanceResourceTiming[]).filter(answer => {
     return /^(fetch|xmlhttprequest)$/.test(answer.initiatorType) && answer.name.startsWith(location.origin);
   });
-  const last = answers.sort((a, b) => a.responseEnd - b.responseEnd).at(-1);
-  if (!last) return null;
-  return last.responseStatus === 0 || last.responseStatus >= 400 ? 'error' : 'good';
+  const failures = answers.filter(({ responseStatus }) => responseStatus === 0 || responseStatus >= 400);
+  if (answers.length === 0) return null;
+  return failures.length === 0 ? 'good' : failures.length < answers.length ? 'mixed' : 'error';
 }

@@ -3,7 +3,7 @@ import { createConnectionError } from '../pages/siteError.ts';
 import { createTestPage as createPage, type TestPage } from '../pages/testPage.ts';
 import type { PeriodView } from './earningsPage.ts';
 import { assetProductTypes, MONTHLY_COLUMNS } from './earningsRecords.ts';
-import type { TableRow, TableView } from './tables.ts';
+import type { Answer, TableRow, TableView } from './tables.ts';
 
 /** What a day's dialog lists of a product. */
 type Item = readonly [file: string | null, downloads: number, earnings: number];
@@ -36,6 +36,10 @@ interface EarningsSite {
   staysOpen?: boolean;
   /** At every click, the page has another request: one that is answered at once, or one that fails. */
   otherAnswer?: 'good' | 'error';
+  /** The page has everything already. */
+  asksNothing?: boolean;
+  /** An empty month has no sign that it is. */
+  isBare?: boolean;
 }
 
 /**
@@ -44,7 +48,7 @@ interface EarningsSite {
  */
 export function createEarningsPage({
   days, adjustments = [], refuses = () => false, getAnswerMs = () => 0, clock = { now: () => 0 }, getShownDay = day => day,
-  staysOpen = false, otherAnswer, loadsOnce,
+  staysOpen = false, otherAnswer, loadsOnce, asksNothing = false, isBare = false,
 }: EarningsSite): TestPage & { asked: string[] } {
   const asked: string[] = [];
   const filters = { year: '', month: '' };
@@ -59,11 +63,12 @@ export function createEarningsPage({
     asked.push(what);
     request = { isRefused: refuses(what), isShown: false, shownAt: clock.now() + getAnswerMs(what), show };
   };
-  const getAnswer = (): 'good' | 'error' | null => {
+  const getAnswer = (): Answer => {
     const isAnswered = clock.now() >= request.shownAt;
     if (isAnswered && !request.isRefused && !request.isShown) request.show();
     request.isShown ||= isAnswered;
-    return otherAnswer ?? (isAnswered ? request.isRefused ? 'error' : 'good' : null);
+    const answer = asksNothing || !isAnswered ? null : request.isRefused ? 'error' : 'good';
+    return answer && otherAnswer && answer !== otherAnswer ? 'mixed' : otherAnswer ?? answer;
   };
   const listProducts = (day: string) => Object.entries(days[day]?.items ?? {}).map(([label, items]) => {
     const unlisted = label === 'Subscriptions' ? days[day]!.unlisted ?? [0, 0] : [0, 0];
@@ -95,14 +100,18 @@ export function createEarningsPage({
     if (loadsOnce && asked.length > 0) throw createConnectionError('Shutterstock', loadsOnce);
     asked.push('page');
     [shownMonth, openDay, openLabel, shownRows] = [null, '', '', []];
+    Object.assign(filters, { year: '', month: '' });
     return { document: { querySelector: () => ({ textContent: '' }), getElementById: () => null } };
   }, {
     readYears: () => [2025, 2026],
     openMenu: () => null,
     closeMenus: () => null,
-    // The filters show at once what is wanted.
     hasValue: script => {
       const [, filter, value] = /DesktopFilter-(year|month)\\"\]", "(\d+)"/.exec(script)!;
+      return filters[filter as keyof typeof filters] === value;
+    },
+    chooseEntry: script => {
+      const [, filter, value] = /DesktopFilter-(year|month)\\"\]", (\d+)/.exec(script)!;
       filters[filter as keyof typeof filters] = value!;
       const month = `${filters.year}-${value!.padStart(2, '0')}`;
       if (filter === 'month') ask(month, () => { shownMonth = month; });
@@ -111,7 +120,7 @@ export function createEarningsPage({
     extractCurrentMonth: (): PeriodView => {
       const answer = getAnswer();
       const rows = Object.keys(days).filter(day => shownMonth && day.startsWith(shownMonth)).map(createRow);
-      return { ...filters, rows, isEmptyShown: shownMonth !== null && rows.length === 0, isLoading: false, answer };
+      return { ...filters, rows, isEmptyShown: !isBare && shownMonth !== null && rows.length === 0, isLoading: false, answer };
     },
     clickElement: script => {
       const [, day] = /DateLinkCell-([\d-]+)/.exec(script) ?? [];
@@ -138,7 +147,7 @@ export function createEarningsPage({
       getAnswer();
       return { isWanted: true, tab: null, rows: shownRows, hasNextPage: false };
     },
-    getLastAnswer: getAnswer,
+    getAnswer,
   });
   return Object.assign(page, { asked });
 }
