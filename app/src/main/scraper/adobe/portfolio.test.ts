@@ -76,7 +76,7 @@ test('items that come online meanwhile move the list on by a whole page, and non
 });
 
 test('a site that repeats a page, or shows none, does not pass for a portfolio', async () => {
-  await assert.rejects(scan(createPortfolio(countDown(300), countDown(300)), [], false), {
+  await assert.rejects(scan(createTestPage(() => createState(countDown(300), 300)), [], false), {
     message: 'Adobe returned duplicate portfolio content on page 2.',
   });
   await assert.rejects(

@@ -1,5 +1,6 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { type Clock, systemClock } from '../../common/clock.ts';
+import { toNumber } from '../../database/normalization/assets/normalizer/generalHelpers.ts';
 import { createItemReader, createWholeRows, type ItemList, wholeItems, type WholeRow } from '../items/itemScan.ts';
 import { openPage } from '../pages/openPage.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
@@ -22,9 +23,7 @@ export function createItemList(
 ): ItemList<WholeRow> {
   const findPage = async () => {
     const state = await findInState(scrapeWindow, ({ content, contentMeta, view }) => (
-      Array.isArray(content) && contentMeta
-        ? { items: content, total: Number(contentMeta.contentTotal ?? 0), status: view?.pagination?.status }
-        : null));
+      Array.isArray(content) ? { items: content, total: contentMeta?.contentTotal, status: view?.pagination?.status } : null));
     // The site can show another list than the one that was asked for.
     return key && state?.status !== key ? null : state;
   };
@@ -32,27 +31,22 @@ export function createItemList(
     site,
     type: key,
     clock,
+    pageSize: PAGE_SIZE,
     hasOwnPace: key === undefined,
-    readPage: async page => {
+    readPage: async (page, attempts = 4) => {
       const { items, total } = await openPage(scrapeWindow, site, {
         step: key ? `${key} list page ${page}` : `asset page ${page}`,
         address: `${path}?limit=${PAGE_SIZE}&page=${page}&sort_by=create_desc`,
         find: findPage,
         failure: `Adobe ${key ? `${key} list` : 'portfolio React'} data did not become available.`,
         timeoutMs: 5000,
-        attempts: 4,
+        attempts,
         retryDelayMs: 1500,
         repeatsAlways: true,
         pauseMs: 1750,
         clock,
       });
-      return {
-        rows: createWholeRows(items),
-        // An empty page behind others is the end, whatever the site counts.
-        total: items.length > 0 || page === 1 ? total : null,
-        // A page can lack an item although others follow.
-        isLast: items.length < PAGE_SIZE && page * PAGE_SIZE >= total,
-      };
+      return { rows: createWholeRows(items), total: toNumber(total) };
     },
     describeRepeat: page => `Adobe returned duplicate ${key ?? 'portfolio'} content on page ${page}.`,
     ...wholeItems,

@@ -3,7 +3,7 @@ import { readAmount } from '../../common/amounts.ts';
 import { type Clock, systemClock } from '../../common/clock.ts';
 import type { PortfolioSnapshot, RawAssetRecord } from '../../database/records.ts';
 import { keepKnown } from '../items/details.ts';
-import { createEndCheck, createItemReader, type ItemList, readTogether } from '../items/itemScan.ts';
+import { createItemReader, type ItemList, readTogether } from '../items/itemScan.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import { requestDocument } from '../pages/requestKit.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
@@ -49,8 +49,10 @@ export async function openItemLists(
   scrapeWindow: ScrapePage, _agency: AgencyConfig, clock = systemClock,
 ): Promise<ItemList<ListRow>[]> {
   const tabs = await openTypeTabs(scrapeWindow, 'online list tabs', clock);
-  const isLastPage = createEndCheck();
-  return TYPES.filter(type => readTabCount(tabs[type])).map(type => createItemList(scrapeWindow, type, clock, isLastPage));
+  return TYPES.flatMap(type => {
+    const count = readTabCount(tabs[type]);
+    return count ? createItemList(scrapeWindow, type, count, clock) : [];
+  });
 }
 
 /** The record of a file with its details. */
@@ -99,17 +101,17 @@ export function buildItemRecord(item: SiteItem, id: string): RawAssetRecord {
   };
 }
 
-function createItemList(
-  scrapeWindow: ScrapePage, type: string, clock: Clock, isLastPage: ReturnType<typeof createEndCheck>,
-): ItemList<ListRow> {
+function createItemList(scrapeWindow: ScrapePage, type: string, count: number, clock: Clock): ItemList<ListRow> {
   return {
     site,
     type,
     clock,
-    readPage: async page => {
-      const { rows, tabs } = await readRows(scrapeWindow, type, page, clock);
-      const total = readTabCount(tabs[type]);
-      return { rows, total, isLast: isLastPage(page, rows, total) };
+    readPage: async (page, attempts) => {
+      const path = `/files${page > 1 ? `/page${page}` : ''}.html?type=${type}`;
+      const request = { step: `online list ${type}`, path, proof: 'table', attempts, clock };
+      const { rows, tabs } = await requestDocument(scrapeWindow, site, request, pickRows, readTypeTabs);
+      // Scripts can fill the tabs, and they run in loaded pages only.
+      return { rows, total: readTabCount(tabs[type]) || count };
     },
     update: updateRecord,
     groupSize: ITEM_CONCURRENCY,
@@ -123,14 +125,6 @@ function createItemList(
       return found.filter(item => item !== null);
     },
   };
-}
-
-function readRows(
-  scrapeWindow: ScrapePage, type: string, page: number, clock: Clock,
-): Promise<{ rows: ListRow[]; tabs: TypeTabs }> {
-  const path = `/files${page > 1 ? `/page${page}` : ''}.html?type=${type}`;
-  const request = { step: `online list ${type}`, path, proof: 'table', clock };
-  return requestDocument(scrapeWindow, site, request, pickRows, readTypeTabs);
 }
 
 /** Runs in the page. */

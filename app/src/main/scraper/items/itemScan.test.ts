@@ -4,6 +4,7 @@ import { beforeEach, mock, test } from 'node:test';
 import { createTestClock } from '../../common/testClock.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
 import type { AgencySite } from '../pages/site.ts';
+import { SiteError } from '../pages/siteError.ts';
 import { findItems, type ItemList, readNewItems, readPages, wholeItems } from './itemScan.ts';
 
 const PAGE_SIZE = 10;
@@ -106,7 +107,7 @@ test('a reading that has met a repeated page begins anew', async () => {
       for (const { id } of rows) metIds.add(id);
     }
   };
-  await assert.rejects(read(page => list.readPage(page === 2 ? 4 : page, 0)), /same page/);
+  await assert.rejects(read(page => list.readPage(page === 2 ? 4 : page)), /same page/);
   await read(list.readPage);
   assert.deepEqual([...metIds].sort().reverse(), countDown(150, 50));
 });
@@ -121,8 +122,8 @@ for (const [habit, listed, total, isRepeating] of [
   test(`a first import and a later scan end on a site that ${habit}`, async () => {
     const { list, requests } = createList(countDown(150, listed));
     const lastPage = Math.max(1, Math.ceil(listed / PAGE_SIZE));
-    const readPage = async (page: number, rowsBefore: number) => {
-      const { rows } = await list.readPage(isRepeating ? Math.min(page, lastPage) : page, rowsBefore);
+    const readPage = async (page: number) => {
+      const { rows } = await list.readPage(isRepeating ? Math.min(page, lastPage) : page);
       return { rows, total: total - (habit.includes('second') ? page % 2 : 0), isLast: page * PAGE_SIZE >= total };
     };
     assert.deepEqual((await scan({ ...list, readPage })).sort().reverse(), countDown(150, listed));
@@ -131,14 +132,45 @@ for (const [habit, listed, total, isRepeating] of [
   });
 }
 
+for (const [what, behindEnd] of [
+  ['an error', () => { throw new Error('busy'); }],
+  ['rows of something else', () => ({ rows: [{ id: '' }, { id: '' }], total: 5000 })],
+  ['an empty page that counts nothing', () => ({ rows: [], total: 0 })],
+  ['the last page again', () => ({ rows: countDown(140, 10).map(id => ({ id })), total: null })],
+  ['a file that it has not counted', () => ({ rows: [{ id: '130' }], total: 20 })],
+] as [string, () => { rows: { id: string }[]; total: number | null }][]) {
+  test(`a list that ends with a full page can have ${what} behind it`, async () => {
+    const { list } = createList(countDown(150, 20));
+    const readPage = async (page: number) => {
+      if (page > 2) return behindEnd();
+      const { rows, total } = await list.readPage(page);
+      return { rows, total };
+    };
+    assert.deepEqual((await scan({ ...list, readPage })).slice(0, 20), countDown(150, 20));
+    const items = await scan({ ...list, readPage });
+    assert.equal(items.length, what.startsWith('a file') ? 21 : 20);
+  });
+}
+
+test('a list that counts neither items nor pages ends with the last page again, or with status 404', async () => {
+  const { list } = createList(countDown(150, 20));
+  for (const isRepeating of [true, false]) {
+    const readPage = async (page: number) => {
+      if (page > 2 && !isRepeating) throw new SiteError('There is no such page.', { status: 404 });
+      return { rows: (await list.readPage(Math.min(page, 2))).rows, total: null };
+    };
+    assert.deepEqual(await scan({ ...list, readPage }), countDown(150, 20));
+  }
+});
+
 test('a site that repeats a page, or shows fewer items than it counts, does not pass for a portfolio', async () => {
   const { list } = createList(countDown(150, 50));
-  const repeating = { ...list, readPage: () => list.readPage(1, 0) };
+  const repeating = { ...list, readPage: () => list.readPage(1) };
   await assert.rejects(scan(repeating), { message: 'Dreamstime online list: same page returned twice' });
   await assert.rejects(scan({ ...repeating, type: 'video' }), /^Error: Dreamstime online list video: same page/);
   const ending = {
     ...list,
-    readPage: async (page: number) => (page < 3 ? list.readPage(page, 0) : { rows: [], total: 50, isLast: false }),
+    readPage: async (page: number) => (page < 3 ? list.readPage(page) : { rows: [], total: 50, isLast: false }),
   };
   await assert.rejects(scan(ending), {
     message: 'Dreamstime online list: page 3 was empty before the end (20 of 50 items read)',
@@ -151,7 +183,7 @@ test('a site that repeats a page, or shows fewer items than it counts, does not 
 test('an item is found also behind others of its day, where the rows tell no time', async () => {
   const { list } = createList(countDown(150, 30));
   const readPage = async (page: number) => {
-    const { rows, ...answer } = await list.readPage(page, 0);
+    const { rows, ...answer } = await list.readPage(page);
     return { ...answer, rows: rows.map(({ id }) => ({ id, item: { sourceId: id, createdAt: '2026-03-05' } })) };
   };
   const found = await findItems([{ ...list, ...wholeItems, readPage }], new Set(['135']), Date.parse('2026-03-05T10:00Z'));

@@ -6,6 +6,7 @@ import { getRawAssetSourceDate, valueToTimestamp } from '../../database/assetDb/
 import type { AssetSyncState, RawAssetRecord } from '../../database/records.ts';
 import { getPauseMs } from '../pages/requestKit.ts';
 import type { AgencySite } from '../pages/site.ts';
+import { isMissing, isRefusal } from '../pages/siteError.ts';
 import { createDetailsReading, type DetailsReading, type DetailsSource } from './details.ts';
 
 export interface AssetScanOptions {
@@ -25,10 +26,12 @@ export interface ItemList<Row extends ItemRow = ItemRow> extends DetailsSource {
   /** The type of the listed items, where the site has a list for each. */
   type?: string;
   clock: Clock;
+  /** How many rows a full page has, where that is known. */
+  pageSize?: number;
   /** `readPage` takes long enough by itself: no pause is needed between two pages. */
   hasOwnPace?: boolean;
-  /** `rowsBefore`: how many rows the pages before this one had. */
-  readPage(page: number, rowsBefore: number): Promise<ItemPage<Row>>;
+  /** `attempts`: how often to try it at most, where the site need not have such a page. */
+  readPage(page: number, attempts?: number): Promise<ItemPage<Row>>;
   /** The message for a page that the site has already shown. */
   describeRepeat?(page: number): string;
   /** The stored record with what the row says otherwise. Of a new item, what its row tells. */
@@ -41,7 +44,14 @@ interface ItemPage<Row extends ItemRow> {
   rows: Row[];
   /** How many items the whole list has by now; null when the page doesn't say. */
   total: number | null;
-  isLast: boolean;
+  /** Absent when the page doesn't say. */
+  isLast?: boolean;
+}
+
+/** Without the rows that are no items. */
+interface ListedPage<Row extends ItemRow> extends ItemPage<Row> {
+  /** How many rows the site has shown. */
+  length: number;
 }
 
 export interface ItemRow {
@@ -63,18 +73,6 @@ export const wholeItems = {
 const BATCH_SIZE = 50;
 /** Sites count a few items that they don't list: some that are gone, or still in review. */
 export const MOST_UNLISTED = 3;
-
-/**
- * For lists whose pages are equally long, and tell only how many items there are. As the site can count one less than it lists, a
- * full page is not the end.
- */
-export function createEndCheck(): (page: number, rows: readonly unknown[], total: number | null) => boolean {
-  let pageSize = 0;
-  return (page, rows, total) => {
-    pageSize = Math.max(pageSize, rows.length);
-    return Boolean(total) && page * pageSize > total!;
-  };
-}
 
 /** The items that the store lacks. Those read before a failure are handed over too: a first import goes on there. */
 export async function readNewItems<Row extends ItemRow>(
@@ -192,7 +190,7 @@ export async function readTogether<Item, Result>(
  * items of the interrupted reading.
  */
 export async function* readPages<Row extends ItemRow>(
-  { site, type, clock, hasOwnPace, readPage, describeRepeat }: ItemList<Row>,
+  { site, type, clock, pageSize = 0, hasOwnPace, readPage, describeRepeat }: ItemList<Row>,
   { lengths = [], metIds = new Set() }: { lengths?: number[]; metIds?: ReadonlySet<string> } = {},
 ): AsyncGenerator<{ number: number; rows: Row[]; total: number | null }> {
   const name = `${site.name} online list${type ? ` ${type}` : ''}`;
@@ -204,16 +202,22 @@ export async function* readPages<Row extends ItemRow>(
     if (requests > 0 && !hasOwnPace) await clock.sleep(getPauseMs(clock.random));
     const number = lengths.length + 1;
     const rowsBefore = lengths.reduce((sum, length) => sum + length, 0);
-    const { rows: found, total, isLast } = await readPage(number, rowsBefore);
-    const rows = found.filter(({ id }) => /^\d+$/.test(id ?? ''));
-    // A single one can be a file that the site has lost or is still taking in.
-    if (rows.length === 0 && found.length > 1) throw new Error(`${name}: rows without item id`);
-    if (rows.length < found.length) warn(`${name}: ${found.length - rows.length} row(s) without item id`);
+    // Sites can count an item less than they list, so that a page can follow. But there need not be one.
+    const isBehindEnd: boolean = rowsBefore >= (lastTotal || Infinity);
+    const page: ListedPage<Row> | null = await readRows(number, isBehindEnd ? 1 : undefined).catch((error: unknown) => {
+      if (isBehindEnd ? isRefusal(error) : number > 1 && isMissing(error) && canEnd(lengths, lastTotal)) return null;
+      throw error;
+    });
+    if (!page) return;
+    const { rows, length, isLast } = page;
+    const total: number | null = page.total ?? lastTotal;
     isSure ||= number === 1 || rows.some(({ id }) => metIds.has(id!));
     if (!isSure) {
       lengths.pop();
       continue;
     }
+    // An empty page is the end, unless it says itself that others follow.
+    if (rows.length === 0 && number > 1 && isLast !== false) return;
     // When a whole page of items has come online meanwhile, this page rightly shows what the one before did.
     const hasGrown = (total ?? 0) > (lastTotal ?? 0);
     if (rows[0] && firstIds.has(rows[0].id) && !hasGrown) {
@@ -236,17 +240,28 @@ export async function* readPages<Row extends ItemRow>(
     }
     if (rows[0]) firstIds.add(rows[0].id);
     yield { number, rows, total };
-    lengths.push(found.length);
-    if (isLast || rows.length === 0) return;
+    lengths.push(length);
+    const fullLength = Math.max(pageSize, ...lengths);
+    const isCountedEnd = total ? number * fullLength > total : length < fullLength;
+    if (rows.length === 0 || (isLast ?? isCountedEnd)) return;
+  }
+
+  async function readRows(number: number, attempts?: number): Promise<ListedPage<Row>> {
+    const { rows: found, ...page } = await readPage(number, attempts);
+    const rows = found.filter(({ id }) => /^\d+$/.test(id ?? ''));
+    // A single one can be a file that the site has lost or is still taking in.
+    if (rows.length === 0 && found.length > 1) throw new Error(`${name}: rows without item id`);
+    if (rows.length < found.length) warn(`${name}: ${found.length - rows.length} row(s) without item id`);
+    return { ...page, rows, length: found.length };
   }
 }
 
 /**
- * Whether the list can be over although the site counts more. After a page with fewer rows than another, it is. After a full
- * page the site has more likely got stuck, unless hardly anything is missing: each page can lack a row.
+ * Whether the list can be over, although the site may count more. After a page with fewer rows than another, it is. After a
+ * full page the site has more likely got stuck, unless hardly anything is missing: each page can lack a row.
  */
 function canEnd(lengths: readonly number[], total: number | null): boolean {
   if (lengths.length === 0 || lengths.at(-1)! < Math.max(...lengths)) return true;
-  const difference = (total ?? Infinity) - lengths.reduce((sum, length) => sum + length, 0);
-  return Math.abs(difference) <= Math.max(MOST_UNLISTED, lengths.length);
+  const missingCount = (total ?? 0) - lengths.reduce((sum, length) => sum + length, 0);
+  return missingCount <= Math.max(MOST_UNLISTED, lengths.length);
 }

@@ -181,10 +181,15 @@ export function isRefusal(error: unknown): boolean {
   return isTimeout(error) || !(isLasting(error) || isOwnTrouble(error));
 }
 
+/** Whether the site has answered that there is no such page. */
+export function isMissing(error: unknown): boolean {
+  return error instanceof SiteError && error.status === 404;
+}
+
 /** For a page that the site need not have: null when it answers that there is none. */
 export async function nullIfMissing<Found>(reading: Promise<Found>): Promise<Found | null> {
   return reading.catch((error: unknown) => {
-    if (error instanceof SiteError && error.status === 404) return null;
+    if (isMissing(error)) return null;
     throw error;
   });
 }

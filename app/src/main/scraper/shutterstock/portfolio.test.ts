@@ -40,8 +40,8 @@ function readSearches({ loads }: TestPage): string[] {
 }
 
 test('a first import reads both lists to their end, and gives the new items of both, newest first', async () => {
-  const page = createCatalogue({ photo: [[9, 7], [5, 3], [2]], video: [[8], [5]] });
-  assert.deepEqual(await scan(page, [9], false), [8, 7, 5, 3, 2]);
+  const page = createCatalogue({ photo: [[9, 7], [5, 3], [2]], video: [[8, 6, 4], [5]] });
+  assert.deepEqual(await scan(page, [9], false), [8, 7, 6, 5, 4, 3, 2]);
   assert.deepEqual(readSearches(page), [
     'photo?sortOrder=newest', 'photo?sortOrder=newest&page=2', 'photo?sortOrder=newest&page=3', 'video?sortOrder=newest',
     'video?sortOrder=newest&page=2',
@@ -49,8 +49,8 @@ test('a first import reads both lists to their end, and gives the new items of b
 });
 
 test('a later scan ends each list with the first page that brings nothing new', async () => {
-  const page = createCatalogue({ photo: [[9, 7], [5, 3], [2]], video: [[8]] });
-  assert.deepEqual(await scan(page, [7, 5, 3], true), [9, 8]);
+  const page = createCatalogue({ photo: [[9, 7], [5, 3], [2]], video: [[8, 6], [4]] });
+  assert.deepEqual(await scan(page, [8, 7, 6, 5, 3], true), [9]);
   assert.equal(page.loads.length, 3);
 });
 

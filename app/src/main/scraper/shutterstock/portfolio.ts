@@ -4,7 +4,7 @@ import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
 import { toNumber } from '../../database/normalization/assets/normalizer/generalHelpers.ts';
 import type { AssetSyncState, RawAssetRecord } from '../../database/records.ts';
 import {
-  type AssetScanOptions, createEndCheck, createWholeRows, type ItemList, readNewItems, wholeItems, type WholeRow,
+  type AssetScanOptions, createWholeRows, type ItemList, readNewItems, wholeItems, type WholeRow,
 } from '../items/itemScan.ts';
 import { openPage } from '../pages/openPage.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
@@ -21,13 +21,12 @@ export async function getAssetDetails(
 export async function openItemLists(
   scrapeWindow: ScrapePage, _agency: AgencyConfig, clock = systemClock,
 ): Promise<ItemList<WholeRow>[]> {
-  const isLastPage = createEndCheck();
   return ['photo', 'video'].map(kind => ({
     site,
     type: kind,
     clock,
     hasOwnPace: true,
-    readPage: async page => {
+    readPage: async (page, attempts = 4) => {
       const { items, total } = await openPage(scrapeWindow, site, {
         step: `${kind} page ${page}`,
         address: `/portfolio/published/${kind}?sortOrder=newest${page > 1 ? `&page=${page}` : ''}`,
@@ -37,12 +36,12 @@ export async function openItemLists(
         },
         timeoutMs: 20_000,
         failure: `Timed out waiting for Shutterstock ${kind} page ${page}.`,
-        attempts: 4,
+        attempts,
         retryDelayMs: 1500,
         repeatsAlways: true,
         clock,
       });
-      return { rows: createWholeRows(items), total, isLast: isLastPage(page, items, total) };
+      return { rows: createWholeRows(items), total };
     },
     describeRepeat: page => `Shutterstock returned a repeated ${kind} page at page ${page}.`,
     ...wholeItems,
