@@ -24,7 +24,7 @@ test('payments that are alike stay apart, however they are written, and a row th
   const { sales: payments, lacking } = buildOtherPayments({
     language: 'en-US',
     rows: [
-      row, { ...row, amountText: '¥300' }, ...['2026', '', 'Pending'].map(dateText => ({ ...row, dateText })),
+      row, { ...row, amountText: '¥300' }, { dateText: '', paymentType: '', amountText: '' }, ...['2026', '', 'Pending'].map(dateText => ({ ...row, dateText })),
       { ...row, dateText: 'Mar 20, 2026', amountText: '$12.50' },
     ],
   }, '2026-04-02');
@@ -36,18 +36,20 @@ test('payments that are alike stay apart, however they are written, and a row th
   assert.deepEqual([commissionAmount, currencyCode, id], [12.5, 'USD', file]);
 });
 
-test('rows count when they have stopped changing, and no rows only after five seconds', async () => {
+test('rows count when they have stopped changing, and no rows or blank ones only after five seconds', async () => {
   const row = { dateText: '2026-03-01', paymentType: 'Bonus', amountText: 'US$1.00' };
   /** Gives the number of payments and the seconds that reading them took. */
-  const readTable = async (getRowCount: (elapsedMs: number) => number): Promise<number[]> => {
+  const readTable = async (getRowCount: (elapsedMs: number) => number, blankMs = 0): Promise<number[]> => {
     const clock = createTestClock(0);
-    const rows = () => Array(getRowCount(clock.now())).fill(row);
+    const rows = () => Array(getRowCount(clock.now())).fill(clock.now() < blankMs ? { ...row, amountText: '' } : row);
     const page = createTestPage(() => null, { readTable: () => ({ language: 'en', rows: rows() }) });
     const range = { startDate: '2026-02-26', endDate: '2026-03-05' };
     const { sales: payments } = await loadOtherPaymentsRange(page, range, clock);
     return [payments.length, Math.floor(clock.now() / 1000)];
   };
   assert.deepEqual(await readTable(elapsedMs => (elapsedMs < 3000 ? 0 : elapsedMs < 3500 ? 1 : 2)), [2, 4]);
+  assert.deepEqual(await readTable(() => 2, 3000), [2, 3]);
   assert.deepEqual(await readTable(() => 0), [0, 5]);
+  assert.deepEqual(await readTable(() => 1, 9000), [0, 5]);
   await assert.rejects(readTable(elapsedMs => Math.ceil(elapsedMs / 100)), /other payments: the table did not load to its end/);
 });

@@ -11,12 +11,12 @@ import { readSiteDate } from '../pages/siteDates.ts';
 import type { LackingSales, SalesAnswer } from '../sales/answers.ts';
 import { site } from './page.ts';
 
-/** The page fills its table after it has loaded. */
-const ROWS_SETTLED_MS = 500;
-const NO_ROWS_SETTLED_MS = 5000;
+/** The page fills its table after it has loaded: first the rows come, then their texts. */
+const FILLED_SETTLED_MS = 500;
+const BLANK_SETTLED_MS = 5000;
 const TABLE_TIMEOUT_MS = 30_000;
 
-type PaymentTable = NonNullable<ReturnType<typeof readTable>>;
+type PaymentTable = ReturnType<typeof readTable>;
 
 /** The payments that belong to no item, as transactions. */
 export async function loadOtherPaymentsRange(
@@ -27,7 +27,7 @@ export async function loadOtherPaymentsRange(
     address: `/insights/other-payments?start_date=${startDate}&end_date=${endDate}&time_range=day`,
     find: createSettledLook(
       () => lookInPage(scrapeWindow, readTable),
-      ({ rows }) => (rows.length > 0 ? ROWS_SETTLED_MS : NO_ROWS_SETTLED_MS),
+      ({ rows }) => (rows.length > 0 && rows.every(row => Object.values(row).every(Boolean)) ? FILLED_SETTLED_MS : BLANK_SETTLED_MS),
       clock,
     ),
     timeoutMs: TABLE_TIMEOUT_MS,
@@ -38,9 +38,8 @@ export async function loadOtherPaymentsRange(
   return buildOtherPayments(table, endDate);
 }
 
-/** Runs in the page. Null while the page is not the site's own: an error page must not pass for a time without payments. */
+/** Runs in the page. */
 function readTable(page: PageTools) {
-  if (!('__react_context__' in globalThis)) return null;
   const read = (row: Element, name: string): string => page.text(`[data-t="insights-other-payments-${name}"]`, row) ?? '';
   return {
     language: document.documentElement.lang || navigator.language,
@@ -67,8 +66,8 @@ export function buildOtherPayments({ rows, language }: PaymentTable, lastDay: st
       warn('[adobe] Skipping malformed other-payment row:', row);
       const what = saleDate?.slice(0, 'YYYY-MM-DD'.length) ?? lastDay.slice(0, 'YYYY'.length);
       const reason = `a row can’t be read: ${dateText} ${amountText}`.replace(/\d/g, '9');
-      // A payment that is still to come has a word in place of its date.
-      if (!/^\D+$/.test(dateText)) lacking.push({ what, ...(saleDate === null && { file: assetId }), reason });
+      // A payment that is still to come has a word in place of its date, or no amount.
+      if (amountText && !/^\D+$/.test(dateText)) lacking.push({ what, ...(saleDate === null && { file: assetId }), reason });
       continue;
     }
     const signature = [saleDate, productType, amount, currencyCode].join('|');
