@@ -86,8 +86,8 @@ function isSeen(element: Element): boolean {
 }
 
 /** Few programs centre letters on their point; all of them put them on a line. */
-function setOnBaseline(text: Element, { dominantBaseline, font }: CSSStyleDeclaration): void {
-  if (dominantBaseline !== 'central') return;
-  const { ascent, descent } = measureFont(font);
+function setOnBaseline(text: Element, computed: CSSStyleDeclaration): void {
+  if (computed.dominantBaseline !== 'central') return;
+  const { ascent, descent } = measureFont(computed);
   text.setAttribute('y', String(Number(text.getAttribute('y')) + (ascent - descent) / 2));
 }

@@ -53,6 +53,17 @@ test('a picture looks like the drawing, without the page', async () => {
   assert.doesNotMatch(text, /class=|unseen|pointer-events|color-mix/);
 });
 
+test('the letters of a drawing stand on the same line after any other picture', async () => {
+  const { page } = await openPicture();
+  await importIntoPage(page, import.meta.url, 'copyDrawing.ts', 'text.ts');
+  const lines = await page.evaluate(() => [8, 80].map(size => {
+    const { copyDrawing, measureText } = window as any;
+    measureText('A title', size);
+    return copyDrawing(document.getElementById('drawing')).querySelector('text').getAttribute('y');
+  }));
+  assert.equal(lines[0], lines[1]);
+});
+
 test('a main chart has the same shape in every picture, and the page is afterwards as it was', async () => {
   const { page } = await openPicture();
   await importIntoPage(page, import.meta.url, 'copyDrawing.ts', '../charts/size.ts');

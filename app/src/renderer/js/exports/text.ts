@@ -28,9 +28,10 @@ export function measureText(text: string, size = 12, weight = 600): number {
   return context.measureText(text).width;
 }
 
-/** How far the letters of a font reach above and below their line. */
-export function measureFont(font: string): { ascent: number; descent: number } {
-  context.font = font;
+/** How far the letters of an element reach above and below their line. */
+export function measureFont({ fontWeight, fontSize, fontFamily }: CSSStyleDeclaration): { ascent: number; descent: number } {
+  // Their `font` as one text is empty where digits are equally wide.
+  context.font = `${fontWeight} ${fontSize} ${fontFamily}`;
   const { fontBoundingBoxAscent, fontBoundingBoxDescent } = context.measureText('x');
   return { ascent: fontBoundingBoxAscent, descent: fontBoundingBoxDescent };
 }
