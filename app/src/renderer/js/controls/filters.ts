@@ -23,6 +23,8 @@ export function bindFilters(bar: HTMLElement, onChange: (changed: HTMLElement) =
     if (target.value !== '') showMessage(t('common.impossibleDay'), 'error');
     onChange(target);
   });
+  // A field has room for the longest day: without this, for one in the year 275760.
+  for (const field of bar.querySelectorAll<HTMLInputElement>('[type="date"]')) field.max = '9999-12-31';
   showOwnPeriods(bar);
 }
 

@@ -154,6 +154,34 @@ test('the licence card begins with an agency that the user has', async () => {
   assert.deepEqual(await readTexts('#sales-stats-licenses'), ['Not enough data Dreamstime sold no images in this period.']);
 });
 
+test('before the first login no agency can be chosen, and no empty list is shown', async () => {
+  const { page } = await openStats({
+    getAppState: () => ({ productName: '', language: 'en', translations: readLocaleFile('en'), agencies: getAgencies(), runtimeState: {} }),
+  });
+  const lists = await page.locator('#page-sales-stats select:visible').evaluateAll(all => all.map(list => (list as HTMLSelectElement).value));
+  assert.deepEqual(lists, ['all', 'all', 'all']);
+});
+
+test('in a small window, whole totals stand beside the days of an own period', async () => {
+  const kpis = { sales: 48_263, earnings: 142_138.77, averageSale: 3, medianSale: 1, rpd: 2.89 };
+  const { page, settle } = await openStats({
+    getAppState: () => ({
+      productName: '', language: 'es', translations: readLocaleFile('es'), agencies: getAgencies(), runtimeState: { adobe: agencyState() },
+    }),
+    getSalesStats: query => ({ ...answer(query), kpis }),
+  });
+  await page.setViewportSize({ width: 1280, height: 800 });
+  await page.selectOption('#sales-stats-asset-type', 'image');
+  await settle();
+  await page.selectOption('#sales-stats-asset-type', 'all');
+  await page.selectOption('#sales-stats-period', 'custom');
+  await settle();
+  const tops = await page.locator('#sales-stats-filters, #sales-stats-measures').evaluateAll(parts => parts.map(part => part.getBoundingClientRect().top));
+  assert.equal(tops[0], tops[1]);
+  const cut = await page.locator('.measure').evaluateAll(parts => parts.filter(part => part.scrollWidth > part.clientWidth).length);
+  assert.equal(cut, 0);
+});
+
 test('a failed read leaves the old figures and says so until one succeeds', async () => {
   let hasFailed = true;
   const { page, settle, readTexts } = await openStats({

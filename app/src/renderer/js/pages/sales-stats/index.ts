@@ -117,6 +117,8 @@ function renderLicenses({ agencies, filters, licensesByAgencyAndMedia: licenses 
   list.value = filters.agency === 'all' ? licenseAgency : filters.agency;
   // One that the user doesn't have gives way to the first that the user has.
   syncAgencyDropdown(list);
+  // Before the first login there is none to choose.
+  list.hidden = !list.value;
   const media = syncMedia('license', filters);
   const missing = media === 'image' ? 'missingImageLicenses' : 'missingVideoLicenses';
   renderBars('sales-stats-licenses', licenses[list.value as AgencyId]?.[media] ?? [], measure, {
