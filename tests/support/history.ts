@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 
+import { notePortfolioCheck } from '../../app/src/main/agencyManager/scanSchedule.ts';
 import {
   getAssetSyncState, getDatabase, getEarningsSyncState, markAssetSyncComplete, markEarningsSyncComplete,
   markInitialEarningsImportComplete, markInitialImportComplete, saveAccountSummarySnapshot, saveAssets,
@@ -112,6 +113,7 @@ async function saveRecords(agencyId: AgencyId, records: AgencyRecords): Promise<
   saveAssets(agencyId, [...records.assets, ...(records.accountAssets ?? [])]);
   markInitialImportComplete(agencyId);
   markAssetSyncComplete(agencyId);
+  notePortfolioCheck(getDatabase(), agencyId, records.portfolio.total ?? null);
 
   await getEarningsSyncState(agencyId);
   saveEarnings(agencyId, records.transactions);

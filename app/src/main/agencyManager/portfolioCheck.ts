@@ -32,19 +32,28 @@ interface PortfolioCheck {
   metIds: string[];
 }
 
+/** Whether an update on this day begins to compare the lists, or goes on with it. */
+export function isCheckDue(agencyId: string, today: string): boolean {
+  const db = getDatabase();
+  return readUnfinished(agencyId) !== null || isPortfolioCheckDue(db, agencyId, getPortfolioTotal(db, agencyId))
+    || getLackingNotes(db, agencyId, ['list']).some(note => isDue(note, today));
+}
+
+function readUnfinished(agencyId: string): PortfolioCheck | null {
+  return parseJson(getRunState(getDatabase(), agencyId, KEY_UNFINISHED)) as PortfolioCheck | null;
+}
+
 /**
  * Daily scans stop at items that they know. So once a month the lists of online items are read to their end, for items that
  * are gone, that have changed, or that no scan has met. A list that the site refuses keeps no other from being compared.
  */
 export async function checkPortfolio(run: RefreshRun, clock = systemClock): Promise<void> {
   const { agency, reader, scrapeWindow, details, today, report } = run;
+  if (!isCheckDue(agency.id, today)) return;
   const db = getDatabase();
   const total = getPortfolioTotal(db, agency.id);
-  const unfinished = parseJson(getRunState(db, agency.id, KEY_UNFINISHED)) as PortfolioCheck | null;
   let notes = getLackingNotes(db, agency.id, ['list']);
-  if (!unfinished && !isPortfolioCheckDue(db, agency.id, total) && !notes.some(note => isDue(note, today))) return;
-
-  const check = unfinished ?? { startedAt: run.startedAt, finishedLists: [], lengths: {}, metIds: [] };
+  const check = readUnfinished(agency.id) ?? { startedAt: run.startedAt, finishedLists: [], lengths: {}, metIds: [] };
   const metIds = new Set(check.metIds);
   const timeUp = clock.now() + LONGEST_MS;
   const isTimeUp = (): boolean => clock.now() > timeUp;

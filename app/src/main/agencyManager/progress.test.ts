@@ -39,6 +39,9 @@ test('the stages that a run has fill the bar', () => {
   assert.deepEqual(roundShares(report.stages()), {
     session: 3.2609, summary: 3.2609, portfolio: 4.3478, assets: 67.3913, earnings: 16.3043, finishing: 5.4348,
   });
+  const monthly = createReporter({ assets: false, comparison: true });
+  monthly.report('finishing', 1, 2);
+  assert.equal(monthly.sent[0]?.percent, 67, 'most of it is the comparison');
   const getty = createReporter({ stages: getGettyStages({ earnings: false, statusOnly: true }) });
   getty.report('batches', 10, 40);
   assert.equal(getty.sent[0]?.percent, 26);

@@ -7,7 +7,8 @@ type Stage = readonly [name: string, weight: number];
 
 type ProgressSender = (agencyId: AgencyId, progress: AgencyProgress | null) => void;
 
-type ProgressOptions = { stages: readonly Stage[] } | { assets: boolean; statuses?: boolean };
+/** `comparison`: whether the run ends with comparing all items with the agency's lists. */
+type ProgressOptions = { stages: readonly Stage[] } | { assets: boolean; statuses?: boolean; comparison?: boolean };
 
 export interface ProgressReporter {
   /**
@@ -32,6 +33,9 @@ const PLANS = {
   ],
   earningsOnly: [['session', 8], ['summary', 8], ['statuses', 14], ['earnings', 60], ['finishing', 10]],
 } satisfies Record<string, Stage[]>;
+
+/** To compare all items takes longer than all that comes before. */
+const COMPARISON_WEIGHT = 150;
 
 export function createProgressReporter(
   agencyId: AgencyId, options: ProgressOptions, send: ProgressSender = sendToEveryWindow,
@@ -95,9 +99,10 @@ export function sendToEveryWindow(agencyId: AgencyId, progress: AgencyProgress |
   for (const window of getWindows()) push(window, 'agency:progress', { agencyId, progress });
 }
 
-function choosePlan({ assets, statuses = false }: { assets: boolean; statuses?: boolean }): Stage[] {
+function choosePlan({ assets, statuses, comparison }: Exclude<ProgressOptions, { stages: unknown }>): Stage[] {
   const plan: Stage[] = assets ? PLANS.full : PLANS.earningsOnly;
-  return plan.filter(([name]) => statuses || name !== 'statuses');
+  return plan.filter(([name]) => statuses || name !== 'statuses')
+    .map(([name, weight]) => [name, comparison && name === 'finishing' ? COMPARISON_WEIGHT : weight]);
 }
 
 function scaleTo(share: number, stages: readonly Stage[]): Stage[] {

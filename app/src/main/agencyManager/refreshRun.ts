@@ -18,7 +18,7 @@ import { closeScrapeWindow, createScrapeWindow } from './agencyWindows.ts';
 import { fetchRateOfBalance } from './balanceRate.ts';
 import { askForDetails } from './lackingDetails.ts';
 import { scanOnlineItems } from './onlineScan.ts';
-import { checkPortfolio } from './portfolioCheck.ts';
+import { checkPortfolio, isCheckDue } from './portfolioCheck.ts';
 import { clearAgencyProgress, createProgressReporter, type ProgressReporter, sendToEveryWindow } from './progress.ts';
 import type { RefreshRun } from './runSteps.ts';
 import { bookSales, markSalesRead, readSales } from './salesRead.ts';
@@ -66,7 +66,10 @@ export async function scrapeAgencyRun(
 
   const assetState = getAssetSyncState(agencyId);
   const isScanDue = shouldRefreshPortfolioAssets(assetState);
-  const report = createProgressReporter(agencyId, { assets: isScanDue, statuses: true }, outside.sendProgress);
+  const today = formatLocalDate(new Date(outside.clock.now()));
+  // A first import has all items anyway.
+  const comparison = assetState.initialImportComplete && isCheckDue(agencyId, today);
+  const report = createProgressReporter(agencyId, { assets: isScanDue, statuses: true, comparison }, outside.sendProgress);
   report('session');
   info(`[${agencyId}] Portfolio asset refresh: ${isScanDue ? 'due' : 'already completed today; earnings only'}`);
   let checkedWindow: ScrapeWindow | undefined;
@@ -92,7 +95,6 @@ export async function scrapeAgencyRun(
   try {
     const reader = await outside.getScraper(agencyId);
     const { clock } = outside;
-    const today = formatLocalDate(new Date(clock.now()));
     return await readAgency({
       startedAt, today, agency, reader, scrapeWindow, assetState, isFirstBuild: !hasAgencyDatabase(state), isScanDue, isUnattended,
       details: createDetailsReading(clock, today), failures: [], refusals: [], clock, report,
