@@ -4,11 +4,11 @@ await testHabits('pond5', [
   [
     'late sales', 'corrected amounts', 'corrections in the afternoon', 'withdrawn sales', 'renamed products',
     'page sizes before the years', 'a year of payouts only', 'files listed twice', 'files without a name', 'a lost month',
-    'refunds larger than sales',
+    'refunds larger than sales', 'a wrong year', 'a year without a statement', 'more than needed',
   ],
   [
-    'counts too high', 'two days closed', 'a wrong year', 'figures that never come', 'quotes in names',
-    'a year without a statement', 'a slow start', 'a renewed session', 'files without details',
+    'counts too high', 'two days closed', 'no sales yet', 'figures that never come', 'quotes in names',
+    'a slow start', 'a renewed session', 'files without details',
   ],
   [
     'counts too low', 'another order', 'news in between', 'a new year', 'a sale without an amount', 'sales of tomorrow',

@@ -3,7 +3,7 @@ import { createUploadsPages } from './pond5Uploads.ts';
 import { createPond5Records } from './records/pond5.ts';
 import { createSearchPages } from './search.ts';
 import {
-  CHALLENGE, CODE_FORM, forMembers, type Hosts, json, page, redirect, type Route, type Site, type SiteAnswer,
+  CHALLENGE, CODE_FORM, draw, forMembers, type Hosts, json, more, page, redirect, type Route, showOne, type Site, type SiteAnswer,
   WRONG_DETAILS,
 } from './site.ts';
 
@@ -58,28 +58,30 @@ export function createPond5(site: Site): Hosts {
   };
 }
 
-/** The balance comes row by row when the page has already loaded. */
+/** The balances come one by one when the page has already loaded. */
 function dashboard(site: Site): SiteAnswer {
   const { accountSummary: account } = createPond5Records(site);
-  const balances = Object.entries({ Pending: '€12.00', ' TOTAL ': account.availableEarnings, 'Total paid': '€1,234.00' });
+  const address = account.publicProfileUrl!;
+  const [profileLink] = showOne(site, [
+    `<a class="UserHero-profileLink" href="${new URL(address).pathname}">Profile</a>`, `<meta itemprop="url" content="${address}">`,
+  ]);
+  const balance = (name: string, amount: unknown, ms: number): string => draw(site, `<p class="Arrange">
+    <i class="Arrange-sizeFill">${name}</i><b class="Arrange-right"> ${amount} </b></p>`, ms);
   return page('My recent sales', `
-    <script>const P5 = ${JSON.stringify({ _userId: account.contributorId, _u: account.contributorName })};</script>
-    <div class="UserHero"><b class="UserHero-username">Ada</b>
-      <a class="UserHero-profileLink" href="${new URL(account.publicProfileUrl!).pathname}">Profile</a>
-    </div>
-    <div class="js-accountPageContent"></div>
-    <script>
-      ${JSON.stringify(balances)}.forEach(([name, amount], index) => {
-        const cells = '<i class="Arrange-sizeFill">' + name + '</i><b class="Arrange-right"> ' + amount + ' </b>';
-        const content = document.querySelector('.js-accountPageContent');
-        const add = () => content.insertAdjacentHTML('beforeend', '<p class="Arrange">' + cells + '</p>');
-        setTimeout(add, (index + 1) * ${300 / site.speed});
-      });
-    </script>`);
+    ${more(site, `<script>const P5 = ${JSON.stringify({ _userId: account.contributorId, _u: account.contributorName })};</script>`)}
+    <div class="UserHero">${profileLink}${more(site, '<b class="UserHero-username">Ada</b>')}</div>
+    <div class="js-accountPageContent">
+      ${more(site, balance('Pending', '€12.00', 300))}
+      ${balance(' TOTAL ', account.availableEarnings, 600)}
+      ${more(site, balance('Total paid', '€1,234.00', 900))}
+    </div>`);
 }
 
 /** Shows the last days' figures until another period is chosen, whose figures come a while later, one after another. */
 function statistics(site: Site): SiteAnswer {
+  if (!site.isGenerous) {
+    return page('My statistics', draw(site, '<select data-placeholder="Select period"><option value="all">All</option></select>', 500));
+  }
   const periods = Object.entries({ 7: 'Last 7 days', 30: 'Last 30 days', all: 'All time' });
   return page('My statistics', `
     <div></div>
@@ -115,11 +117,16 @@ function listFigures(site: Site, period: string): Record<string, string> {
   return Object.fromEntries(entries);
 }
 
-/** The counts stand in one of the page's records about itself. */
+/** The counts stand in the page's record about its author, or where people can see them. */
 function profile(site: Site): SiteAnswer {
   const { photos, videos, music } = createPond5Records(site).portfolio;
-  const counts = { Followers: 12, Photos: photos, Videos: videos!.toLocaleString('en-US'), 'Music Tracks': music };
-  const author = { additionalProperty: Object.entries(counts).map(([name, value]) => ({ name, value })) };
-  return page('Ada Example', [{ '@type': 'BreadcrumbList' }, { '@type': 'ProfilePage', author }]
-    .map(record => `<script type="application/ld+json">${JSON.stringify(record)}</script>`).join(''));
+  const counts = Object.entries({
+    Photos: photos, Videos: videos!.toLocaleString('en-US'), ...(site.isGenerous && { 'Music Tracks': music }),
+  }).map(([name, value]) => ({ name, value }));
+  const places = showOne(site, ['record', 'text']);
+  const author = { additionalProperty: [{ name: 'Followers', value: 12 }, ...(places.includes('record') ? counts : [])] };
+  return page('Ada Example', `
+    ${more(site, '<script type="application/ld+json">{"@type":"BreadcrumbList"}</script>')}
+    <script type="application/ld+json">${JSON.stringify({ '@type': 'ProfilePage', author })}</script>
+    ${places.includes('text') ? counts.map(({ name, value }) => `<b data-qa="artist-page-count-${name}">${value}</b>`).join('') : ''}`);
 }

@@ -1,5 +1,5 @@
 import { createStatementRow, getStatementYears, listStatementEntries } from './records/pond5.ts';
-import { page, type Route, type Site, type SiteAnswer } from './site.ts';
+import { more, page, type Route, showOne, type Site, type SiteAnswer } from './site.ts';
 
 const STATEMENTS = '/ajax/user-account/financials-sales-csv';
 const YEARS_DELAY_MS = 400;
@@ -11,18 +11,19 @@ export function createStatementPages(site: Site): Record<string, Route> {
   };
 }
 
-/** The years come one after another when the page has already loaded. */
+/** The years come one after another when the page has already loaded, with the present one also before its first sale. */
 function financials(site: Site): SiteAnswer {
-  const entries = listStatementEntries(site);
-  const years = [...new Set(entries.flatMap(entry => getStatementYears(site, entry)))].sort((a, b) => b - a);
+  const thisYear = new Date(site.contributor.now).getUTCFullYear();
+  const years = [...new Set([
+    thisYear, ...listStatementEntries(site).flatMap(entry => getStatementYears(site, entry)),
+  ])].sort((a, b) => b - a);
   const months = Array.from({ length: 13 }, (_, month) => `<option value="${month}">${month || 'All months'}</option>`);
   return page('My financials', `
-    <select><option value="2001">Season 2001</option></select>
+    ${more(site, '<select><option value="2001">Season 2001</option></select>')}
     <div class="js-accountPageContent">
-      <select name="currency"><option value="EUR">Euro</option><option value="USD">US dollar</option></select>
+      ${more(site, '<select name="currency"><option value="EUR">Euro</option><option value="USD">US dollar</option></select>')}
       <form action="${STATEMENTS}/">
-        <select name="month">${months.join('')}</select><select name="year"><option value="">Year</option></select>
-        <button>Download</button>
+        ${more(site, `<select name="month">${months.join('')}</select>`)}<select name="year"></select>
       </form>
     </div>
     <script>
@@ -33,16 +34,19 @@ function financials(site: Site): SiteAnswer {
     </script>`);
 }
 
-/** Whole years have the month 0, or 00 in some years. The site has no statement of months to come. */
+/** Whole years have the month 0, or 00 in some years. The site has no statement of months to come, nor of years without sales. */
 function statement(site: Site, year: number, month: string): SiteAnswer {
   const wholeYear = year % 4 === 0 ? '00' : '0';
   const isWhole = month === wholeYear;
   const isToCome = Date.UTC(year, Number(month) - 1) > site.contributor.now;
   if (isToCome) return { ...page('No such statement'), status: 404 };
   if (!isWhole && Number(month) === 0) return page('No such statement');
-  const rows = listStatementEntries(site)
-    .filter(entry => getStatementYears(site, entry).includes(year))
-    .filter(({ time }) => isWhole || new Date(time).getUTCMonth() === Number(month) - 1)
+  const entries = listStatementEntries(site).filter(entry => getStatementYears(site, entry).includes(year));
+  if (entries.length === 0) {
+    const answers = [{ body: '' }, page('No such statement'), { ...page('Sorry'), status: 500 }];
+    return Date.UTC(year + 1) > site.contributor.now ? showOne(site, answers)[0]! : answers[0]!;
+  }
+  const rows = entries.filter(({ time }) => isWhole || new Date(time).getUTCMonth() === Number(month) - 1)
     .map(entry => createStatementRow(entry, year));
   return { headers: { 'content-type': 'text/csv; charset=utf-8' }, body: createCsv(rows, year) };
 }

@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 
 import type { Item } from './contributor.ts';
 import { createAsset, getStatusList } from './records/pond5.ts';
-import { json, page, type Route, type Site, type SiteAnswer, takePage } from './site.ts';
+import { draw, json, more, page, type Route, type Site, type SiteAnswer, takePage } from './site.ts';
 
 /** What the uploads page shows. The site keeps the choice for the account, until its form is sent again. */
 interface UploadsFilter {
@@ -33,17 +33,19 @@ export function getUploadsFilter(site: Site): UploadsFilter {
   return filter;
 }
 
-/** The site's older pages all have the same path. */
+/** The site's older pages all have the same path, or the same behind that of a language. */
 export function createUploadsPages(site: Site): Record<string, Route> {
+  const answer: Route = ({ query, headers }) => {
+    if (query.get('page') === 'my_uploads') return uploads(site, Number(query.get('at_page') ?? 0));
+    if (headers.accept !== 'application/json') return page('An item');
+    const item = site.contributor.getAccount('pond5').items.find(({ id }) => String(id) === query.get('itemid'));
+    if (query.get('page') !== 'my_uploads_ajax' || !item) return json({ has_error: true, errstr: 'Item not found' });
+    const { description, keywordsText } = createAsset(site, item);
+    return json(query.get('what') === 'getDesc' ? { description } : { keywords: `${keywordsText} ` });
+  };
   return {
-    '/index.php': ({ query }) => {
-      if (query.get('page') === 'my_uploads') return uploads(site, Number(query.get('at_page') ?? 0));
-      const item = site.contributor.getAccount('pond5').items.find(({ id }) => String(id) === query.get('itemid'));
-      if (query.get('page') !== 'my_uploads_ajax' || !item) return json({ has_error: true, errstr: 'Item not found' });
-      const { description, keywordsText } = createAsset(site, item);
-      if (query.get('what') === 'getDesc') return json({ description });
-      return json({ has_error: false, keywords: `${keywordsText} ` });
-    },
+    '/index.php': answer,
+    '/:language/index.php': answer,
     // The form is answered late, and its choice holds only then.
     'POST /index.php': async ({ form }) => {
       await sleep(SLOW_FORM_MS / site.speed);
@@ -63,8 +65,10 @@ function uploads(site: Site, number: number): SiteAnswer {
   // The next page begins with the last row of the one before.
   const before = number > 0 ? items.slice(number * size - 1, number * size) : [];
   const assets = [...before, ...shown].map(item => createAsset(site, item));
-  const links = Array.from({ length: pages }, (_, index) => index).filter(index => index !== number).reverse();
+  const links = Array.from({ length: pages }, (_, index) => index)
+    .filter(index => (site.isGenerous ? index !== number : index === number + 1)).reverse();
   return page('My uploads', `
+    ${more(site, '<script>const P5 = { _lpp: "/en" };</script>')}
     <table><form id="searchform" method="post" action="/index.php?page=my_uploads" onsubmit="return false"><tr><td>
       ${Object.entries(CHOICES).map(([name, options]) => `<select id="${name}" name="${name}">
         ${Object.entries(options).map(([value, text]) => {
@@ -74,45 +78,37 @@ function uploads(site: Site, number: number): SiteAnswer {
       </select>`).join('')}
       <input type="submit" name="submit" value="Search">
     </td></tr></form></table>
-    <a href="//help.example/uploads?at_page=${number + 1}x">Help</a>
+    ${more(site, `<a href="//help.example/uploads?at_page=${number + 1}x">Help</a>`)}
     ${links.map(index => `<a href="?page=my_uploads&amp;at_page=${index}">${index + 1}</a>`).join(' ')}
-    <main></main>
-    ${Object.entries(TABLES).map(([name, createRow]) => `<template>
-      <table id="${name}"><tr class="UploadsTable-row"><th>Item</th></tr>${assets.map(createRow).join('')}</table>
-    </template>`).join('')}
-    <script>
-      document.querySelectorAll('template').forEach((table, index) => {
-        setTimeout(() => document.querySelector('main').append(table.content), index * ${TABLE_DELAY_MS / site.speed});
-      });
-    </script>`);
+    ${Object.entries(TABLES).map(([name, createCells], index) => draw(site, `<table id="${name}">
+      ${more(site, '<tr class="UploadsTable-row"><th>Item</th></tr>')}${assets.map(asset => createRow(name, asset, createCells(asset))).join('')}</table>`, index * TABLE_DELAY_MS)).join('')}`);
 }
 
-const TABLES: Record<string, (asset: Asset) => string> = {
-  details_table: asset => createRow(asset, [
+const TABLES: Record<string, (asset: Asset) => unknown[]> = {
+  details_table: asset => [
     `<a href="${asset.itemUrl}"><img src="${escape(asset.thumbnailUrl)}" width="60"></a>`,
     '<input type="checkbox">',
-    `<a href="${escape(asset.editUrl)}">Edit</a>`,
+    asset.editUrl && `<a href="${escape(asset.editUrl)}">Edit</a>`,
     `\n  ${escape(asset.title).replace(' ', '\n   ')}\n`,
     escape(shorten(String(asset.description))),
-    escape(asset.release),
-    `${asset.tagCount} tags`,
-    escape(asset.priceText),
-    escape(asset.status),
-  ], `formats_data="${escape(JSON.stringify(asset.formatsData))}"`),
-  tech_table: asset => createRow(asset, [
+    asset.release, asset.tagCount && `${asset.tagCount} tags`, asset.priceText, asset.status,
+  ],
+  tech_table: asset => [
     '', '', escape(asset.originalName), Number(asset.fileSizeBytes).toLocaleString('en-US'),
-    escape(asset.techDetails).replace(' / ', '<br> / '), escape(asset.dateUploaded),
-  ]),
-  // The rows of this table have no class.
-  sales_table: asset => createRow(asset, [
-    '', '', '', asset.sales, asset.revenueText, Number(asset.views).toLocaleString('en-US'), asset.binAdds, asset.cartAdds,
-    asset.free,
-  ]).replace(' class="UploadsTable-row"', ''),
+    escape(asset.techDetails).replace(' / ', '<br> / '), asset.dateUploaded,
+  ],
+  sales_table: asset => [
+    '', '', '', asset.sales, asset.revenueText, Number(asset.views).toLocaleString('en-US'), asset.binAdds, asset.cartAdds, asset.free,
+  ],
 };
 
-function createRow({ sourceId }: Asset, cells: unknown[], attributes = ''): string {
-  const content = cells.map(cell => `<td>${cell}</td>`).join('');
-  return `<tr class="UploadsTable-row" itemid="${sourceId}" ${attributes}>${content}</tr>`;
+/** A row ends with the last cell that has something. The rows of the sales have no class, and an item can be without one. */
+function createRow(table: string, { sourceId, formatsData, views }: Asset, cells: unknown[]): string {
+  const isSales = table === 'sales_table';
+  if (isSales && views === undefined) return '';
+  const shown = cells.slice(0, cells.findLastIndex(cell => cell !== null) + 1).map(cell => `<td>${cell ?? ''}</td>`);
+  const data = table === 'details_table' && formatsData ? ` formats_data="${escape(JSON.stringify(formatsData))}"` : '';
+  return `<tr${isSales ? '' : ' class="UploadsTable-row"'} itemid="${sourceId}"${data}>${shown.join('')}</tr>`;
 }
 
 function isOfType({ file }: Item, type: string): boolean {

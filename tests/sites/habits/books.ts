@@ -12,6 +12,15 @@ export const BOOK_HABITS: Record<string, Habit> = {
       },
     }),
   },
+  'no sales yet': {
+    does: 'has sold and paid nothing before the fourth day',
+    sites: among(DAILY_AGENCIES, {
+      books: ({ account, startedAt }) => {
+        account.sales = account.sales.filter(({ time }) => time > startedAt + 2 * DAY_MS);
+        Object.assign(account, { payments: [], payouts: [] });
+      },
+    }),
+  },
   'corrected amounts': {
     does: 'corrects the amount of one sale in five after two days',
     sites: among(DAILY_AGENCIES, {

@@ -13,7 +13,7 @@ const COUNTS: Partial<Record<AgencyId, { paths: string[]; number: RegExp }>> = {
   depositphotos: { paths: ['/files.html', '/files/page:number.html', '/files/:list.html'], number: /(?<=\()\d+(?=\)<)/g },
   dreamstime: { paths: ['/account/online-files'], number: /(?<=Showing [\d -]+ of )\d+/g },
   getty: { paths: ['/portfolio/:name'], number: /(?<="totalNumberOfResults":")\d+/g },
-  pond5: { paths: ['/artist/:name'], number: /(?<="(?:Photos|Videos)","value":"?)\d+/g },
+  pond5: { paths: ['/artist/:name'], number: /(?<="(?:Photos|Videos)","value":"?|-count-(?:Photos|Videos)">)\d+/g },
   shutterstock: { paths: ['/portfolio/published/:kind', '/api/next/media/list'], number: /(?<="totalCount":)\d+/g },
 };
 

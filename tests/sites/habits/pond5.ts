@@ -17,7 +17,7 @@ export const POND5_HABITS: Record<string, Habit> = {
     sites: {
       pond5: {
         pages: () => ({
-          '/my-financials': rewriteText(/(?=<select name="currency">)/, `
+          '/my-financials': rewriteText(/(?=<select name="year">)/, `
             <select name="size"><option value="50">50</option><option value="2000">2000</option></select>`),
         }),
       },
@@ -56,18 +56,13 @@ export const POND5_HABITS: Record<string, Habit> = {
     },
   },
   'a new year': {
-    does: 'offers a new year, but has no statement of it before something is sold on the fifth day',
+    does: 'sells nothing in a new year before the fifth day',
     sites: {
       pond5: {
         books: ({ account, startedAt }) => {
           account.payouts = [];
           account.sales = account.sales.filter(({ time }) => time < startedAt || time > startedAt + 3 * DAY_MS)
             .map(sale => (sale.time < startedAt ? { ...sale, time: sale.time - 60 * DAY_MS } : sale));
-        },
-        pages: () => ({ '/my-financials': rewriteText(/\[(?=2025)/, '[2026,') }),
-        trouble: ({ path }, { account }) => {
-          const hasSold = account.sales.some(({ time }) => time > Date.parse('2026-01-01'));
-          return path.includes('/2026/') && !hasSold ? { kind: 'status', status: 404 } : null;
         },
       },
     },
