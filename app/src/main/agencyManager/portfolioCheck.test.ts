@@ -169,11 +169,12 @@ test('a list that the site never shows to its end is asked for on three days, th
   assert.deepEqual(readGone(), ['40']);
 });
 
-test('a check is due after a month, or after a week when the agency counts fewer', () => {
+test('a check is due after a month, or after a week when the agency counts fewer, or more that are not stored', () => {
   const isDue = (days: number, total: number | null) =>
     isPortfolioCheckDue(db, 'pond5', total, new Date(Date.parse(OLD) + days * 24 * 60 * 60 * 1000));
   assert.equal(isDue(0, 5), true);
   notePortfolioCheck(db, 'pond5', 100, new Date(OLD));
   assert.deepEqual([isDue(6, 90), isDue(7, 90), isDue(29, 100), isDue(29, null), isDue(30, 100)], [false, true, false, false, true]);
+  assert.deepEqual([isDue(6, 101), isDue(7, 101)], [false, true]);
   assert.equal(isDue(-400, 100), true, 'the clock was wrong');
 });

@@ -1,8 +1,10 @@
 import type { Database } from 'better-sqlite3';
 import { DAY_MS, localCalendarDateKey } from '../../shared/calendar.ts';
+import { countAssets } from '../database/assetDb/assetsStore.ts';
 import { parseJson } from '../database/assetDb/helpers.ts';
 import { getRunState, setRunState } from '../database/assetDb/runState.ts';
 import type { AssetSyncState } from '../database/records.ts';
+import { MOST_UNLISTED } from '../scraper/items/itemScan.ts';
 
 const KEY_PORTFOLIO_CHECK = 'last_portfolio_check';
 
@@ -10,6 +12,8 @@ interface PortfolioCheckNote {
   at: string;
   /** How many items the agency counted. */
   total: number | null;
+  /** How many of them were not stored. */
+  missing?: number;
 }
 
 /** Online items are scanned once a day, and at every refresh until the first scan has reached its end. */
@@ -20,16 +24,24 @@ export function shouldRefreshPortfolioAssets(
   return !initialImportComplete || localCalendarDateKey(lastAssetSync) !== localCalendarDateKey(now);
 }
 
-/** All online items are compared once a month, or after a week when the agency counts fewer than at the last comparison. */
+/**
+ * All online items are compared once a month, or after a week when the agency counts fewer than at the last comparison, or when more
+ * are missing: scans look at the newest, and items that were long in review stand below them.
+ */
 export function isPortfolioCheckDue(db: Database, agencyId: string, total: number | null, now = new Date()): boolean {
   const last = parseJson(getRunState(db, agencyId, KEY_PORTFOLIO_CHECK)) as PortfolioCheckNote | null;
   if (!last) return true;
   // A clock that was years ahead at the last comparison must not put off the next one for years.
   const days = Math.abs(now.getTime() - Date.parse(last.at)) / DAY_MS;
-  return days >= 30 || (days >= 7 && total !== null && last.total !== null && total < last.total);
+  const hasFewer = total !== null && last.total !== null && total < last.total;
+  return days >= 30 || (days >= 7 && (hasFewer || countMissing(agencyId, total) > Math.max(MOST_UNLISTED, last.missing ?? 0)));
 }
 
 export function notePortfolioCheck(db: Database, agencyId: string, total: number | null, now = new Date()): void {
-  const note: PortfolioCheckNote = { at: now.toISOString(), total };
+  const note: PortfolioCheckNote = { at: now.toISOString(), total, missing: countMissing(agencyId, total) };
   setRunState(db, agencyId, KEY_PORTFOLIO_CHECK, JSON.stringify(note));
+}
+
+function countMissing(agencyId: string, total: number | null): number {
+  return (total ?? 0) - countAssets(agencyId);
 }

@@ -38,9 +38,9 @@ const SELECT_LISTED = `
   WHERE agency_id = ? AND source_id IN (SELECT value FROM json_each(?)) AND gone_since IS NULL`;
 
 // Made-up items, on which payments of the account are booked, are on no list.
-const SELECT_LISTED_TIMES = `
-  SELECT source_id, first_seen_at, last_seen_at FROM assets
-  WHERE agency_id = ? AND gone_since IS NULL AND source_id NOT GLOB '__*'`;
+const LISTED = `FROM assets WHERE agency_id = ? AND gone_since IS NULL AND source_id NOT GLOB '__*'`;
+const COUNT_LISTED = `SELECT COUNT(*) ${LISTED}`;
+const SELECT_LISTED_TIMES = `SELECT source_id, first_seen_at, last_seen_at ${LISTED}`;
 
 /** How many records are read and parsed in one turn. */
 const READ_ROWS = 1000;
@@ -61,8 +61,9 @@ export function getAssetSyncState(agencyId: string): AssetSyncState {
   };
 }
 
+/** How many of the items that the agency lists are stored. */
 export function countAssets(agencyId: string): number {
-  return getDatabase().prepare<[string], number>('SELECT COUNT(*) FROM assets WHERE agency_id = ?').pluck().get(agencyId)!;
+  return getDatabase().prepare<[string], number>(COUNT_LISTED).pluck().get(agencyId)!;
 }
 
 /** The agency's id of an item, or an empty text. */
