@@ -7,8 +7,8 @@ import { createTestClock } from '../common/testClock.ts';
 import { markAssetsGone, saveAssets } from '../database/assetDatabase.ts';
 import { getLackingNotes, replaceLackingNotes } from '../database/assetDb/lackingNotes.ts';
 import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
-import type { RawAssetRecord } from '../database/records.ts';
-import { createDetailsReading, type DetailsReading } from '../scraper/items/details.ts';
+import type { LackingKind, RawAssetRecord } from '../database/records.ts';
+import { createDetailsReading, DETAILS_NOTES, type DetailsReading } from '../scraper/items/details.ts';
 import { createConnectionError, SiteError } from '../scraper/pages/siteError.ts';
 import { askForDetails } from './lackingDetails.ts';
 import type { RefreshRun } from './runSteps.ts';
@@ -25,10 +25,10 @@ beforeEach(() => {
 });
 
 /** Files that were stored without their details, on so many days. */
-function store(count: number, tries = 1, askedOn = '2026-02-01'): string[] {
+function store(count: number, tries = 1, getKind: (id: string) => LackingKind = () => 'details'): string[] {
   const ids = Array.from({ length: count }, (_, index) => String(100 + index));
   saveAssets('depositphotos', ids.map(sourceId => ({ sourceId, title: `Title ${sourceId}` })));
-  replaceLackingNotes(db, 'depositphotos', [], ids.map(what => ({ kind: 'details', what, tries, askedOn })));
+  replaceLackingNotes(db, 'depositphotos', [], ids.map(what => ({ kind: getKind(what), what, tries, askedOn: '2026-02-01' })));
   return ids;
 }
 
@@ -54,7 +54,7 @@ async function ask(show: (id: string) => RawAssetRecord | null = () => ({ name: 
   return asked;
 }
 
-const readNotes = () => getLackingNotes(db, 'depositphotos', ['details']);
+const readNotes = () => getLackingNotes(db, 'depositphotos', DETAILS_NOTES);
 
 test('files get their details as far as the time allows, and the others with the next update', async () => {
   store(30);
@@ -66,10 +66,11 @@ test('files get their details as far as the time allows, and the others with the
 });
 
 test('what the site never shows, or has taken down, is asked for once a week, and not at all when it has left the lists', async () => {
-  const ids = store(12, 4);
+  const isRefused = (id: string) => Number(id) % 2 === 0;
+  const ids = store(12, 4, id => (isRefused(id) ? 'details' : 'coming'));
   markAssetsGone('depositphotos', ids.slice(0, 3));
   const refuse = (id: string) => {
-    if (Number(id) % 2 === 0) throw new SiteError('refused');
+    if (isRefused(id)) throw new SiteError('refused');
     return null;
   };
   const asked: number[] = [];
@@ -78,7 +79,7 @@ test('what the site never shows, or has taken down, is asked for once a week, an
     await clock.sleep(DAY_MS);
   }
   assert.deepEqual([asked.reduce((sum, count) => sum + count), asked.at(-1)], [9, 0]);
-  assert.deepEqual(readNotes().map(({ what, tries }) => `${what} ${tries}`), ids.slice(3).map(id => `${id} 5`));
+  assert.deepEqual(readNotes().map(({ what, tries }) => `${what} ${tries}`).sort(), ids.slice(3).map(id => `${id} 5`));
 });
 
 for (const [what, error, most] of [

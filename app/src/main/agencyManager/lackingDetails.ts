@@ -4,6 +4,7 @@ import { getListedAssets, getSourceId } from '../database/assetDb/assetsStore.ts
 import { getLackingNotes, replaceLackingNotes } from '../database/assetDb/lackingNotes.ts';
 import { saveInSlices } from '../database/assetDb/slices.ts';
 import { normalizePendingAssets } from '../database/normalization/assets/index.ts';
+import { DETAILS_NOTES } from '../scraper/items/details.ts';
 import { isUrgent, listDue, LONGEST_ASKING_MS, LONGEST_SILENT_ASKING_MS, noteLacking } from '../scraper/lacking.ts';
 import { saveItems } from './onlineScan.ts';
 import type { RefreshRun } from './runSteps.ts';
@@ -12,7 +13,7 @@ import type { RefreshRun } from './runSteps.ts';
 export async function askForDetails(run: RefreshRun): Promise<void> {
   const { agency, reader, scrapeWindow, details, today, clock, report } = run;
   const db = getDatabase();
-  const notes = getLackingNotes(db, agency.id, ['details']).filter(({ what }) => !details.wasAsked(what));
+  const notes = getLackingNotes(db, agency.id, DETAILS_NOTES).filter(({ what }) => !details.wasAsked(what));
   // In another order each time: files whose details never come must not keep the others from theirs.
   const due = listDue(shuffle(notes, clock.random), today);
   if (due.length > 0 && !details.isOver()) await readDue();
@@ -29,13 +30,15 @@ export async function askForDetails(run: RefreshRun): Promise<void> {
       const group = due.splice(0, list.groupSize);
       const stored = getListedAssets(agency.id, group.map(({ what }) => what));
       const texts = new Map([...stored].map(([id, item]) => [id, JSON.stringify(item)]));
+      for (const { kind, what } of group) {
+        const item = stored.get(what);
+        if (item && kind === 'coming' && list.lookUp) stored.set(what, await list.lookUp(item));
+      }
       const items = await details.complete(list, [...stored.values()]);
       // To save a file says that the site still has it.
       await saveItems(run, items.filter(item => JSON.stringify(item) !== texts.get(getSourceId(item))), saveInSlices);
       // What the site has taken down can be back tomorrow. The comparison of the lists tells what has gone for good.
-      const complete = new Set(items.map(getSourceId).filter(id => !details.isLacking(id)));
-      const lacking = group.filter(({ what }) => stored.has(what) && !complete.has(what));
-      replaceLackingNotes(db, agency.id, group, noteLacking(group, () => true, lacking, today));
+      replaceLackingNotes(db, agency.id, group, noteLacking(group, () => true, details.listLacking([...stored.keys()]), today));
     }
     await normalizePendingAssets(db, { agencyId: agency.id });
   }

@@ -84,8 +84,8 @@ export interface EarningsSyncState {
 /** Some sites show payments or adjustments in lists of their own. */
 export type SalesList = 'sales' | 'payments' | 'adjustments';
 
-/** `amounts` are read, but can't be booked. */
-export type LackingKind = SalesList | 'amounts' | 'history' | 'details' | 'batch' | 'list';
+/** `amounts` are read, but can't be booked. `coming`: details that the site need not have yet, so that nobody is told. */
+export type LackingKind = SalesList | 'amounts' | 'history' | 'details' | 'coming' | 'batch' | 'list';
 
 /** What a site has refused. */
 export interface Lacking {

@@ -28,7 +28,7 @@ export async function getAccountSummary(
     // The figures can come after the page.
     find: async () => {
       const found = await lookInPage(scrapeWindow, readDashboard);
-      return found && readBalance(found) !== null ? found : null;
+      return found && readBalance(found) !== null && found;
     },
     failure: 'Dreamstime account summary: balance not found',
     clock,

@@ -6,8 +6,9 @@ import { getStage } from '../../../../../tests/sites/contributor.ts';
 import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
 import { assertUpdated } from '../../../../../tests/support/assertUpdated.ts';
 import type { AppWindow } from '../../../platform/types.ts';
+import { createTestClock } from '../../common/testClock.ts';
 
-const { site, signIn, refresh, passDays, read } = await startRefreshes('dreamstime', {
+const { site, signIn, refresh, passDays, openWindow, read } = await startRefreshes('dreamstime', {
   since: '2025-10-15', salesPerFile: 300,
 });
 const { getWindows } = await import('../../../platform/index.ts');
@@ -55,6 +56,17 @@ test('an item that is approved after newer ones is found, however deep it stands
   passDays(1);
   assertUpdated(await refresh());
   assertBooked('dreamstime', site.contributor);
+});
+
+test('a file with a lower number than all that are online is not among them, whatever the site has behind its last page', async () => {
+  const window = await openWindow();
+  const { findOnlineItems } = await import('./portfolio.ts');
+  for (const _ of [1, 2]) {
+    assert.deepEqual(await findOnlineItems(window, ['7'], createTestClock()), []);
+    passDays(1);
+  }
+  passDays(-2);
+  await window.close();
 });
 
 test('a file whose name the site did not tell has its keywords at once, and its name after the next refresh', async () => {

@@ -7,10 +7,12 @@ import { withChallengeRecovery } from '../pages/botCheck.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import { requestDocument } from '../pages/requestKit.ts';
 import type { ScrapePage, ScrapeWindow } from '../pages/scrapeWindow.ts';
-import { createStructureError, requireOwnAddress } from '../pages/site.ts';
-import { nullIfMissing } from '../pages/siteError.ts';
+import { requireOwnAddress } from '../pages/site.ts';
+import { ChallengeError, nullIfMissing, SiteError } from '../pages/siteError.ts';
 import { site } from './page.ts';
 
+/** Where the user answers a bot check. */
+const ACCOUNT = { address: '/account', proof: '.dashboard-stats' };
 /** Half a page of the list. */
 const ITEM_CONCURRENCY = 5;
 const UNITS: Record<string, number> = { kb: 1024, mb: 1024 ** 2, gb: 1024 ** 3 };
@@ -36,12 +38,16 @@ export interface ItemDetails {
 /** Each item takes two pages: its statistics and what buyers see. One that has just left the site has neither. */
 export function readDetails(scrapeWindow: ScrapeWindow, clock: Clock) {
   const addDetails = async (items: RawAssetRecord[], details: DetailsReading): Promise<RawAssetRecord[]> => {
-    const found = await withChallengeRecovery(scrapeWindow, site, '/account', () => readTogether(items, async item => {
+    const found = await withChallengeRecovery(scrapeWindow, site, ACCOUNT, isLast => readTogether(items, async item => {
       const id = String(item.sourceId);
-      const statistics = await details.read('item details', id, () => nullIfMissing(readItem(scrapeWindow, id, clock)));
+      const read = <Found>(page: string, request: () => Promise<Found>): Promise<Found | null | undefined> => (
+        details.read(page, id, () => nullIfMissing(request()).catch((error: Error) => {
+          // It is this page alone that the site never opens.
+          throw isLast && error instanceof ChallengeError ? new SiteError(error.message) : error;
+        })));
+      const statistics = await read('item details', () => readItem(scrapeWindow, id, clock));
       if (statistics === null) return null;
-      const address = item.itemUrl as string | null;
-      const publicPage = await details.read('public page', id, () => readPublicPage(scrapeWindow, address, clock));
+      const publicPage = await read('public page', () => readPublicPage(scrapeWindow, item.itemUrl as string | null, clock));
       return buildRecord(item, statistics, publicPage);
     }), clock);
     const left = found.filter(item => item !== null);
@@ -66,17 +72,14 @@ export function buildRecord(
   };
 }
 
-async function readItem(scrapeWindow: ScrapePage, id: string, clock: Clock): Promise<ItemDetails> {
+function readItem(scrapeWindow: ScrapePage, id: string, clock: Clock): Promise<ItemDetails> {
   const request = { step: 'item details', path: `/account/earnings-stats?imageid=${id}`, proof: 'body', clock };
-  const details = buildItemDetails(await requestDocument(scrapeWindow, site, request, (_page, content) => {
-    return content.body.textContent!.split('\n').map(line => line.trim()).filter(Boolean);
-  }));
-  if (!details) throw createStructureError(site, request.step);
-  return details;
+  return requestDocument(scrapeWindow, site, request, (_page, content, build) => (
+    build(content.body.textContent!.split('\n').map(line => line.trim()).filter(Boolean))), buildItemDetails);
 }
 
 /**
- * The name stands behind its label, or alone below it, and two lines further the beginning of the description. Null without
+ * Runs in the page. The name stands behind its label, or alone below it, and two lines further the beginning of the description. Null without
  * the label, which stands there also when the file has no name.
  */
 export function buildItemDetails(lines: readonly string[]): ItemDetails | null {
@@ -91,14 +94,12 @@ export function buildItemDetails(lines: readonly string[]): ItemDetails | null {
   return { filename: (isBelow ? texts[end] : name) || null, description: texts[end + 2] ?? null };
 }
 
-/** Null when the item has no public page: it can stand on the list before it gets one. */
-async function readPublicPage(
-  window: ScrapePage, address: string | null, clock: Clock,
-): Promise<PublicPage | null> {
+/** An item stands on the list before it has a public page, or a link to it. */
+async function readPublicPage(window: ScrapePage, address: string | null, clock: Clock): Promise<PublicPage | null> {
+  if (address === null) return null;
   const step = 'public page';
-  if (address === null) throw new Error('Dreamstime public page: unexpected item link');
   const request = { step, path: requireOwnAddress(site, step, address), proof: '.item-preview', clock };
-  return nullIfMissing(requestDocument(window, site, request, pickPublicPage));
+  return requestDocument(window, site, request, pickPublicPage);
 }
 
 export function buildPublicDetails(publicPage: PublicPage | null, itemUrl: string | null): RawAssetRecord {

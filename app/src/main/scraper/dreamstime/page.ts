@@ -12,29 +12,29 @@ export const site: AgencySite = {
   id: 'dreamstime',
   name: 'Dreamstime',
   origin: addresses.agencies.dreamstime.main,
-  // Titles of files can have the first words, too.
-  botCheck: /press\s*&\s*hold[^]{0,60}\bhuman\b|confirm you are a human/i,
+  botCheck: /press\s*&\s*hold|confirm you are a human/i,
 };
 
 /** Loads a page of the site. When that asks whether the visitor is human, the user answers. */
 export function loadPage<Found = true>(window: ScrapeWindow, request: PageRequest<Found>): Promise<Found> {
-  return withChallengeRecovery(window, site, request.address, () => openPage(window, site, request), request.clock);
+  return withChallengeRecovery(window, site, request, () => openPage(window, site, request), request.clock);
 }
 
 /** As `loadPage`, but from inside the page that the window shows. */
 export function requestPage<Args extends unknown[], Values>(
   window: ScrapeWindow, request: DocumentRequest, pick: PageFunction<[document: Document, ...Args], Values>, ...args: Args
-): Promise<Values> {
+): Promise<NonNullable<Values>> {
   const read = () => requestDocument(window, site, request, pick, ...args);
-  return withChallengeRecovery(window, site, request.path, read, request.clock);
+  return withChallengeRecovery(window, site, { ...request, address: request.path }, read, request.clock);
 }
 
 /** What the site's lists say when they are empty. */
 export const NO_ITEMS = /no images found|no (refused )?files/i;
 
-/** Runs in the page. The counters of a list come first, for titles and searches can read like them. */
+/** Runs in the page. All that a list says beside its rows: titles and searches can read like its counters. */
 export function readPageCounters(page: PageTools, content: Document): string {
-  return [...page.texts('[class*="account-pagination"]', content), page.text(content.body)].join(' ');
+  const rows = Array.from(content.querySelectorAll('.account-list__item'), row => page.shownText(row)!);
+  return rows.reduce((text, row) => text.replace(row, ' '), page.shownText(content.body)!);
 }
 
 /** The number of files in "Showing 1 - 20 of 1,245 images". */

@@ -9,6 +9,7 @@ import { lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import { type DocumentRequest, getPauseMs } from '../pages/requestKit.ts';
 import type { ScrapeWindow } from '../pages/scrapeWindow.ts';
+import { nullIfMissing } from '../pages/siteError.ts';
 import { readSiteDay } from '../pages/siteDates.ts';
 import { readDetails } from './itemPages.ts';
 import { loadPage, NO_ITEMS, parseListTotal, parsePageCount, readPageCounters, requestPage, site } from './page.ts';
@@ -38,8 +39,8 @@ export async function getPortfolio(
     address: `${LIST_PATH}?itemstype=all`,
     proof: LIST,
     find: async () => {
-      const text = await lookInPage(scrapeWindow, page => page.shownText('body')) ?? '';
-      return parseListTotal(text) ?? (NO_ITEMS.test(text) ? 0 : null);
+      const text = await lookInPage(scrapeWindow, (page, read) => read(page, document), readPageCounters) ?? '';
+      return parseListTotal(text) ?? (NO_ITEMS.test(text) && 0);
     },
     failure: 'Dreamstime portfolio counts: online total not found',
     clock,
@@ -65,43 +66,65 @@ export const getAssetDetails = createItemReader(openItemLists);
 export async function openItemLists(
   scrapeWindow: ScrapeWindow, _agency: AgencyConfig, clock = systemClock,
 ): Promise<ItemList<ListRow>[]> {
+  const findRow = createRowFinder(scrapeWindow, clock);
   return [{
     site,
     clock,
-    readPage: async page => {
-      const { rows, total, pages } = await readListPage(scrapeWindow, createListRequest(page, clock));
-      return { rows, total, isLast: pages === null ? rows.length < ITEMS_PER_PAGE : page >= pages };
+    pageSize: ITEMS_PER_PAGE,
+    readPage: async (page, attempts) => {
+      const { rows, total, pages } = await readListPage(scrapeWindow, { ...createListRequest(page, clock), attempts });
+      // An empty page ends the list, unless the site counts more.
+      const isEmptyEnd = rows.length > 0 ? undefined : (page - 1) * ITEMS_PER_PAGE >= (total ?? 0);
+      return { rows, total, isLast: pages === null ? isEmptyEnd : page >= pages };
     },
     update: updateRecord,
+    lookUp: async item => {
+      const row = await findRow(String(item.sourceId));
+      return row ? updateRecord(item, row) : item;
+    },
     ...readDetails(scrapeWindow, clock),
   }];
 }
 
-/**
- * Those of the items that are online. The list goes by their numbers: an item that was approved after later ones stands
- * deep in it, where no scan comes.
- */
+/** Those of the items that are online. */
 export async function findOnlineItems(
   scrapeWindow: ScrapeWindow, ids: readonly string[], clock: Clock, details = createDetailsReading(clock),
 ): Promise<RawAssetRecord[]> {
-  const knownPages = new Map<number, ListRow[]>();
-  let pageCount = Infinity;
-  const getRows = async (number: number): Promise<ListRow[]> => {
-    if (!knownPages.has(number)) {
-      await clock.sleep(getPauseMs(clock.random));
-      const { rows, pages } = await readListPage(scrapeWindow, createListRequest(number, clock));
-      knownPages.set(number, rows);
-      pageCount = pages ?? Infinity;
-    }
-    return knownPages.get(number)!;
-  };
+  const findRow = createRowFinder(scrapeWindow, clock);
   const items: RawAssetRecord[] = [];
   for (const id of ids) {
-    const number = await findPage(async page => Number((await getRows(page)).at(-1)?.id ?? 0) <= Number(id), () => pageCount);
-    const found = (knownPages.get(number) ?? []).filter(row => row.id === id).map(row => updateRecord(null, row));
-    items.push(...await details.complete(readDetails(scrapeWindow, clock), found));
+    const row = await findRow(id);
+    if (row) items.push(...await details.complete(readDetails(scrapeWindow, clock), [updateRecord(null, row)]));
   }
   return items;
+}
+
+/** The list goes by the items' numbers: one that was approved after later ones stands deep in it, where no scan comes. */
+function createRowFinder(scrapeWindow: ScrapeWindow, clock: Clock): (id: string) => Promise<ListRow | undefined> {
+  const knownPages = new Map<number, ListRow[]>();
+  let pageCount = Infinity;
+
+  async function getRows(number: number): Promise<ListRow[]> {
+    if (!knownPages.has(number)) {
+      await clock.sleep(getPauseMs(clock.random));
+      const page = await nullIfMissing(readListPage(scrapeWindow, createListRequest(number, clock)));
+      knownPages.set(number, page?.rows ?? []);
+      pageCount = page?.pages ?? pageCount;
+    }
+    return knownPages.get(number)!;
+  }
+
+  /** Whether the page, or one before it, has the item if any has. Behind the last page, the site can show that one again. */
+  async function isReached(number: number, id: string): Promise<boolean> {
+    const rows = await getRows(number);
+    const isRepeated = [...knownPages].some(([other, { [0]: first }]) => other < number && first?.id === rows[0]?.id);
+    return isRepeated || Number(rows.findLast(row => row.id)?.id ?? 0) <= Number(id);
+  }
+
+  return async id => {
+    const number = await findPage(page => isReached(page, id), () => pageCount);
+    return knownPages.get(number)?.find(row => row.id === id);
+  };
 }
 
 /** The stored record, or that of a new item, with what the list says now. */

@@ -41,7 +41,6 @@ export function createReader(scrapeWindow: ScrapeWindow, clock = systemClock, de
     const { cards } = await loadPage(scrapeWindow, {
       step: `${key} list`,
       address: path,
-      proof: `${CARDS}, .js-no-items, main`,
       find: createSettledLook(() => lookInPage(scrapeWindow, readCards, CARDS, NO_ITEMS), getSettledMs, clock),
       timeoutMs: LIST_TIMEOUT_MS,
       clock,
@@ -103,5 +102,5 @@ function readCards(page: PageTools, selector: string, emptyText: RegExp): ListVi
       thumb: card.querySelector('img')?.getAttribute('src') ?? null,
     };
   });
-  return { cards, isEmpty: emptyText.test(document.body.innerText) };
+  return { cards, isEmpty: emptyText.test(page.shownText('body')!) };
 }

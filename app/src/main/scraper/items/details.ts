@@ -4,10 +4,13 @@ import { formatLocalDate } from '../../../shared/calendar.ts';
 import { systemClock } from '../../common/clock.ts';
 import { getSourceId } from '../../database/assetDb/assetsStore.ts';
 import { getLackingNotes, replaceLackingNotes } from '../../database/assetDb/lackingNotes.ts';
-import type { Lacking, RawAssetRecord } from '../../database/records.ts';
+import type { Lacking, LackingKind, RawAssetRecord } from '../../database/records.ts';
 import { type Asking, createAsking } from '../asking.ts';
 import { noteLacking } from '../lacking.ts';
 import { getPauseMs } from '../pages/requestKit.ts';
+
+/** What the site refuses, and what it doesn't have yet. */
+export const DETAILS_NOTES: readonly LackingKind[] = ['details', 'coming'];
 
 export type DetailsReading = ReturnType<typeof createDetailsReading>;
 
@@ -17,6 +20,8 @@ export interface DetailsSource {
   pauseMs?: readonly [number, number];
   /** Adds what the rows don't tell to the records. What the site doesn't have any more is left out. */
   addDetails?(items: RawAssetRecord[], details: DetailsReading): Promise<RawAssetRecord[]>;
+  /** The record with what its row says by now. For a site whose rows name the pages with the details. */
+  lookUp?(item: RawAssetRecord): Promise<RawAssetRecord>;
 }
 
 /**
@@ -25,12 +30,19 @@ export interface DetailsSource {
  */
 export function createDetailsReading(clock = systemClock, today = formatLocalDate(new Date(clock.now()))) {
   const pages = new Map<string, Asking>();
+  const missing = new Set<string>();
   const some = (isSo: (page: Asking) => boolean): boolean => [...pages.values()].some(isSo);
 
-  /** What one of the file's pages tells; undefined when the site refuses it. Each kind of `page` can fail by itself. */
-  function read<Found>(page: string, id: string, request: () => Promise<Found>): Promise<Found | undefined> {
+  /**
+   * What one of the file's pages tells; undefined when the site refuses it, and null when there is none, as before it is published.
+   * Each kind of `page` can fail by itself.
+   */
+  async function read<Found>(page: string, id: string, request: () => Promise<Found>): Promise<Found | undefined> {
     if (!pages.has(page)) pages.set(page, createAsking(page));
-    return pages.get(page)!.ask(id, request);
+    const found = await pages.get(page)!.ask(id, request);
+    if (found === null) missing.add(`${page} ${id}`);
+    else missing.delete(`${page} ${id}`);
+    return found;
   }
 
   /** Whether the site is asked for no more details. */
@@ -46,20 +58,26 @@ export function createDetailsReading(clock = systemClock, today = formatLocalDat
   }
 
   const wasAsked = (id: string): boolean => some(page => page.wasAsked(id));
-  const isLacking = (id: string): boolean => some(page => page.isRefused(id));
+
+  /** What of these files' details is lacking. */
+  function listLacking(ids: readonly string[]): Lacking[] {
+    return ids.flatMap((what): Lacking[] => {
+      if (some(page => page.isRefused(what))) return [{ kind: 'details', what }];
+      return [...pages.keys()].some(page => missing.has(`${page} ${what}`)) ? [{ kind: 'coming', what }] : [];
+    });
+  }
 
   /** Notes which of these files lack details. Belongs to the transaction that saves them. */
   function note(db: Database, agencyId: string, items: readonly RawAssetRecord[]): void {
     const ids = items.map(getSourceId).filter(wasAsked);
     if (ids.length === 0) return;
-    const before = getLackingNotes(db, agencyId, ['details'], ids);
-    const lacking = ids.filter(isLacking).map((what): Lacking => ({ kind: 'details', what }));
-    replaceLackingNotes(db, agencyId, before, noteLacking(before, () => true, lacking, today));
+    const before = getLackingNotes(db, agencyId, DETAILS_NOTES, ids);
+    replaceLackingNotes(db, agencyId, before, noteLacking(before, () => true, listLacking(ids), today));
   }
 
   const getReason = (): string | null => [...pages.values()].map(page => page.getFailure()).find(Boolean)?.message ?? null;
 
-  const reading = { read, isOver, complete, wasAsked, isLacking, note, getReason };
+  const reading = { read, isOver, complete, wasAsked, listLacking, note, getReason };
   return reading;
 }
 

@@ -8,7 +8,7 @@ import type { ScrapePage, ScrapeWindow } from './scrapeWindow.ts';
 import {
   type AgencySite, createStructureError, repeatAttempt, requireSitePage, type SiteRequest, type SiteView,
 } from './site.ts';
-import { createConnectionError, SiteError } from './siteError.ts';
+import { ChallengeError, createConnectionError, SiteError } from './siteError.ts';
 
 export interface PageRequest<Found> extends SiteRequest {
   /** A whole address, or a path of the site with its query. */
@@ -17,7 +17,7 @@ export interface PageRequest<Found> extends SiteRequest {
   isOpen?: boolean | 'maybe';
   /** The element that only this page has. */
   proof?: string;
-  /** Takes what the caller wants of the page; null while it is not there yet. */
+  /** Takes what the caller wants of the page; null while that can be another one, false while it lacks something. */
   find?: () => Promise<Found | false | null>;
   /** How long the loaded page may take until `proof` is there and `find` finds something. Default 15 seconds. */
   timeoutMs?: number;
@@ -97,18 +97,19 @@ async function provePage<Found>(
     const view = await lookInPage(window, viewPage, proof, site.botCheck);
     if (!view) return null;
     requireSitePage(site, step, wanted, view);
-    if (!view.isProven) return null;
-    return find ? find() : true as Found;
+    const found = view.isProven ? await (find ? find() : true as Found) : null;
+    if (found === null && view.isBotCheck) throw new ChallengeError(site.name, step);
+    return found;
   };
   const found = await pollPage(look, { timeoutMs, clock });
   if (found === null) throw failure ? new SiteError(failure) : createStructureError(site, step);
   return found;
 }
 
-/** Whether the window shows the site's bot check; null while its page makes way for the next one. */
-export async function showsBotCheck(window: ScrapePage, { botCheck }: AgencySite): Promise<boolean | null> {
-  const view = await lookInPage(window, viewPage, undefined, botCheck);
-  return view && (view.isBotCheck || view.status === 403);
+/** Whether the window shows the site's bot check, and not the page that has `proof`; null while its page makes way for the next one. */
+export async function showsBotCheck(window: ScrapePage, { botCheck }: AgencySite, proof?: string): Promise<boolean | null> {
+  const view = await lookInPage(window, viewPage, proof, botCheck);
+  return view && (view.status === 403 || (view.isBotCheck && !(proof && view.isProven)));
 }
 
 /** The HTTP status of the page in the window; 0 when it is not known. */

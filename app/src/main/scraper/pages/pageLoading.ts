@@ -29,11 +29,12 @@ export async function pollPage<Found>(
 
 /**
  * Finds what `look` sees when it has stayed as it is for long enough: pages replace their content bit by bit, and say
- * nowhere that they are done. `getSettledMs` tells how long that is; null when the view can't be the one that is waited for.
+ * nowhere that they are done. Until then it gives false. `getSettledMs` tells how long that is; null when the view can't be the one
+ * that is waited for.
  */
 export function createSettledLook<View>(
   look: () => Promise<View | null>, getSettledMs: (view: View) => number | null, clock: Pick<Clock, 'now'>,
-): () => Promise<View | null> {
+): () => Promise<View | false | null> {
   let [lastText, lookedAt, unchangedMs] = ['', 0, 0];
   return async () => {
     const view = await look();
@@ -42,7 +43,7 @@ export function createSettledLook<View>(
     unchangedMs = text === lastText && passedMs < LONGEST_PAUSE_MS ? unchangedMs + passedMs : 0;
     [lastText, lookedAt] = [text, now];
     const settledMs = view && getSettledMs(view);
-    return settledMs !== null && unchangedMs >= settledMs ? view : null;
+    return settledMs === null ? null : unchangedMs >= settledMs && view;
   };
 }
 

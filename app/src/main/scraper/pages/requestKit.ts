@@ -3,7 +3,7 @@ import { inPage, type PageFunction } from './pageScript.ts';
 import type { PageTools } from './pageTools.ts';
 import type { ScrapePage } from './scrapeWindow.ts';
 import { type AgencySite, createStructureError, repeatAttempt, requireSitePage, type SiteRequest } from './site.ts';
-import { createConnectionError } from './siteError.ts';
+import { ChallengeError, createConnectionError } from './siteError.ts';
 
 interface TextRequest extends SiteRequest {
   /** A path of the site with its query. */
@@ -43,19 +43,21 @@ const MAX_RETRY_AFTER_MS = 60_000;
 
 /**
  * Requests a document of the site from inside the page that the window shows, and takes values out of it: several times
- * as fast as loading it. `pick` runs in the page and gets the document, whose scripts have not run.
+ * as fast as loading it. `pick` runs in the page and gets the document, whose scripts have not run. It gives null when that is
+ * another one.
  */
 export async function requestDocument<Args extends unknown[], Values>(
   window: ScrapePage, site: AgencySite, request: DocumentRequest,
   pick: PageFunction<[document: Document, ...Args], Values>, ...args: Args
-): Promise<Values> {
+): Promise<NonNullable<Values>> {
   return repeatAttempt(site, request, async () => {
+    await showSite(window, site);
     const { found, isBotCheck, ...answer } = await inPage(
       window, fetchDocument<Args, Values>, fetchText, request.path, request.proof, site.botCheck, pick, ...args,
     );
     requireAnswer(site, request, answer, isBotCheck);
-    if (!found) throw createStructureError(site, request.step);
-    return found.values;
+    if (found === null) throw isBotCheck ? new ChallengeError(site.name, request.step) : createStructureError(site, request.step);
+    return found;
   });
 }
 
@@ -64,10 +66,16 @@ export async function requestText<Value>(
   window: ScrapePage, site: AgencySite, request: TextRequest, read: (text: string) => Value,
 ): Promise<Value> {
   return repeatAttempt(site, request, async () => {
+    await showSite(window, site);
     const answer = await inPage(window, fetchText, request.path, request.headers);
     requireAnswer(site, request, answer);
     return read(answer.text);
   });
+}
+
+/** Only a page of the site can ask it for more. When the last one could not be loaded, the window shows none. */
+async function showSite(window: ScrapePage, { origin }: AgencySite): Promise<void> {
+  if (!window.getUrl().startsWith(`${origin}/`)) await window.load(`${origin}/`);
 }
 
 /** As `requestText`, for data. Never rejects for what the site answers. */
@@ -107,11 +115,10 @@ async function fetchDocument<Args extends unknown[], Values>(
     // Without it, the document's links would count from the address of the page that asks.
     content.head.prepend(Object.assign(content.createElement('base'), { href: answer.address }));
   }
-  const isProven = content.querySelector(proof) !== null;
   return {
     ...answer,
     isBotCheck: botCheck?.test(content.body.textContent ?? '') ?? false,
-    found: isProven ? { values: await pick(page, content, ...args) } : null,
+    found: content.querySelector(proof) ? await pick(page, content, ...args) ?? null : null,
   };
 }
 

@@ -10,7 +10,7 @@ export interface AgencySite {
   /** The agency's name in messages. */
   name: string;
   origin: string;
-  /** Texts by which a page asks whether the visitor is human. */
+  /** Words with which a page asks whether the visitor is human. Titles can have them, too: they tell only where the wanted page is missing. */
   botCheck?: RegExp;
   /** The path of the page that a signed-out visitor gets instead, where `SIGN_IN_PATH` doesn't match it. */
   signedOutPath?: string;
@@ -24,6 +24,7 @@ export interface SiteView {
   address: string;
   /** The HTTP status; 0 when it is not known. */
   status: number;
+  /** Whether it has the words of the bot check. */
   isBotCheck: boolean;
 }
 
@@ -54,8 +55,8 @@ export function requireSitePage(site: AgencySite, step: string, wanted: URL, vie
   if (host !== wanted.host || (isSignInPage(site, pathname) && !isSignInPage(site, wanted.pathname))) {
     throw new SessionError(name, step);
   }
-  if (view.isBotCheck || (botCheck && view.status === 403)) throw new ChallengeError(name, step);
-  if (view.status >= 400) throw createStatusError(site, step, view.status);
+  if (view.status < 400) return;
+  throw view.isBotCheck || (botCheck && view.status === 403) ? new ChallengeError(name, step) : createStatusError(site, step, view.status);
 }
 
 /** Fails when the site is busy or out of order. For a step that itself judges all other answers, such as a refused login. */
