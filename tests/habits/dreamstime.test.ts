@@ -4,15 +4,15 @@ await testHabits('dreamstime', [
   [
     'counts that differ', 'late sales', 'corrected amounts', 'corrections in the afternoon', 'withdrawn sales',
     'renamed products', 'files listed twice', 'files without a name', 'search terms that come later',
-    'a review list that hangs', 'sales of deleted files',
+    'a review list that hangs', 'sales of deleted files', 'files before their pages',
   ],
   [
-    'counts too high', 'two days closed', 'a wrong year', 'no page numbers', 'a consent dialog', 'renamed files',
-    'a day without details', 'a slow start', 'a renewed session',
+    'counts too high', 'two days closed', 'a wrong year', 'more than needed', 'a consent dialog', 'renamed files',
+    'a day without details', 'a slow start', 'a renewed session', 'a list that breaks off', 'more in review than shown',
   ],
   [
     'counts too low', 'a file without a number', 'a sale without an amount', 'sales of tomorrow', 'titles like notices',
     'files put back', 'blanks that hold words together', 'news in between', 'two days of works', 'files without details',
-    'amounts before the currency',
+    'amounts before the currency', 'a forbidden file',
   ],
 ]);

@@ -4,7 +4,8 @@ import {
 } from './records/dreamstime.ts';
 import { MONTHS, listItems, toMoneyText } from './records/values.ts';
 import {
-  CHALLENGE, forMembers, type Hosts, page, redirect, type Route, type Site, type SiteAnswer, takePage,
+  CHALLENGE, draw, forMembers, type Hosts, more, page, redirect, type Route, showOne, showPage, type Site, type SiteAnswer,
+  takePage,
 } from './site.ts';
 
 /** The button works when the sign-in script has loaded, and that loads when the form first gets the focus. */
@@ -23,6 +24,8 @@ const SCRIPT = `document.querySelector('#loginbtn').onclick = () => document.que
 
 const ITEMS_PER_PAGE = 10;
 const SALES_PER_PAGE = 20;
+/** A list of files that are not online has no further pages. */
+const CARDS_SHOWN = 20;
 
 const LONG_MONTHS = [
   'January', 'February', 'March', 'April', 'May', 'June', 'July', 'August', 'September', 'October', 'November', 'December',
@@ -39,9 +42,10 @@ const LISTS: Record<string, { stages: Stage[]; isEmpty: string }> = {
 export function createDreamstime(site: Site): Hosts {
   const members: Record<string, Route> = {
     '/account': () => account(site),
-    '/account/online-files': ({ query }) => onlineList(site, query),
+    '/account/online-files': ({ query }) => (
+      query.has('pg') ? onlineList(site, Number(query.get('pg'))) : onlineCount(site, query.get('itemstype') ?? 'all')),
     '/account/earnings-stats': ({ query }) => itemStatistics(site, query.get('imageid')),
-    '/account/earnings-images': ({ query }) => salesList(site, Number(query.get('pg') ?? 1)),
+    '/account/earnings-images': ({ query }) => salesList(site, Number(query.get('pg'))),
   };
   for (const path of Object.keys(LISTS)) members[path] = () => statusList(site, path);
   return {
@@ -65,70 +69,78 @@ export function createDreamstime(site: Site): Hosts {
 function account(site: Site): SiteAnswer {
   const { accountSummary } = createDreamstimeRecords(site);
   const { onlineFiles, pendingFiles, refusedFiles, unfinishedFiles, availableEarnings } = accountSummary;
-  const counts = { Online: onlineFiles, Pending: pendingFiles, Refused: refusedFiles, Unfinished: unfinishedFiles };
+  const counts = {
+    ...(site.isGenerous && { Online: onlineFiles }),
+    Pending: pendingFiles, Refused: refusedFiles, Unfinished: unfinishedFiles,
+  };
   const list = [
     ...Object.entries(counts).map(([kind, count]) => [`${kind} files`, Number(count).toLocaleString('en-US')]),
     ['Current earnings', toMoneyText(Number(availableEarnings))],
-  ].map(([label, value]) => `<li><div style="text-transform: uppercase">${label}</div><div>${value}</div></li>`);
+  ].map(([label, value]) => `<li>${label}<br>${value}</li>`);
   return page('My account', `
     <script>var memberid = ${accountSummary.contributorId};</script>
-    <a class="user_stats_trigger"> ${accountSummary.contributorName} </a>
-    <ul class="dashboard-stats"><li>Loading…</li></ul>
-    <script>
-      setTimeout(() => {
-        document.querySelector('.dashboard-stats').innerHTML = ${JSON.stringify(list.join(''))};
-      }, ${500 / site.speed});
-    </script>`);
+    ${more(site, `<a class="user_stats_trigger"> ${accountSummary.contributorName} </a>`)}
+    <ul class="dashboard-stats">${draw(site, list.join(''), 500)}</ul>`);
 }
 
-/** In the order of the files' numbers, whenever they came online. */
-function onlineList(site: Site, query: URLSearchParams): SiteAnswer {
-  const type = query.get('itemstype') ?? 'all';
-  const files = listItems(site, 'dreamstime', 'online')
-    .filter(({ file }) => type === 'all' || type === file.kind)
-    .sort((a, b) => b.id - a.id);
-  const { items, total, pages, page: number } = takePage(files, Number(query.get('pg') ?? 1), ITEMS_PER_PAGE);
-  const rows = items.map(item => {
-    const { thumbnail, title, itemUrl, downloads, level } = createAsset(site, item);
-    const { pathname } = new URL(String(itemUrl));
-    return `<div class="account-list__item">
-      <a href="${pathname}"><img src="${thumbnail}"></a>
-      <div class="account-list__text"><a class="account-list__title" href="${pathname}"> ${title} </a>
-        <p>Level ${level} | ${downloads} ${downloads === 1 ? 'download' : 'downloads'}</p>
-        <div class="js-d-text">File ID: ${item.id}
-          Uploaded: ${toDateText(item.uploadedAt)} | Extended licenses | online since: ${toDateText(item.reviewedAt)}</div>
-      </div></div>`;
+/** How many files of a kind are online: a page that says nothing has none. */
+function onlineCount(site: Site, type: string): SiteAnswer {
+  const { length } = listOnline(site).filter(({ file }) => type === 'all' || type === file.kind);
+  const counter = length > 0 || type === 'all' ? createCounter(1, length) : '';
+  return page('Online files', `<main class="account-content">${counter}</main>`);
+}
+
+/** In the order of the files' numbers, whenever they came online. That it is the list, its frame says, or its counter. */
+function onlineList(site: Site, wanted: number): SiteAnswer {
+  const files = listOnline(site).sort((a, b) => b.id - a.id);
+  return showPage(site, wanted, Math.ceil(files.length / ITEMS_PER_PAGE), number => {
+    const { items, pages, total } = takePage(files, number, ITEMS_PER_PAGE);
+    const signs = showOne(site, ['frame', 'counter']);
+    return page('Online files', `${signs.includes('counter') ? createCounter(number, total) : ''}
+      <div${signs.includes('frame') ? ' class="account-list"' : ''}>${items.map(item => onlineFile(site, item)).join('\n')}</div>
+      ${more(site, createPager(site, number, pages))}`);
   });
-  const first = (number - 1) * ITEMS_PER_PAGE + 1;
-  const counter = `Showing ${first} - ${first + items.length - 1} of ${total.toLocaleString('en-US')} files`;
-  return page('Online files', `<main class="account-content">
-    ${total > 0 ? `<div class="account-pagination__counter">${counter}</div>` : ''}
-    <div class="account-list">${rows.join('\n') || 'No images found'}</div>${createPager(number, pages)}</main>`);
+}
+
+function onlineFile(site: Site, item: Item): string {
+  const { thumbnail, title, itemUrl, downloads, level } = createAsset(site, item);
+  return `<div class="account-list__item"><img src="${thumbnail}">
+    <div class="account-list__text"><a class="account-list__title" href="${itemUrl}"> ${title} </a>
+      ${more(site, `<p>Level ${level} | ${downloads} ${downloads === 1 ? 'download' : 'downloads'}</p>`)}
+      <div class="js-d-text">File ID: ${item.id}
+        Uploaded: ${toDateText(item.uploadedAt)} | Extended licenses | online since: ${toDateText(item.reviewedAt)}</div>
+    </div></div>`;
+}
+
+function createCounter(page: number, total: number): string {
+  const [first, last] = [(page - 1) * ITEMS_PER_PAGE + 1, page * ITEMS_PER_PAGE].map(number => Math.min(number, total));
+  return `<div class="account-pagination__counter">Showing ${first} - ${last} of ${total.toLocaleString('en-US')} files</div>`;
 }
 
 function itemStatistics(site: Site, id: string | null): SiteAnswer {
   const item = findItem(site, id);
   if (!item) return { ...page('Not found'), status: 404 };
-  return page('Earnings of a file', `<main><pre>
+  return page('Earnings of a file', `<pre>
     Download Excel
     Original filename was: ${item.file.name}
-    ${item.file.title}
-    ${String(createAsset(site, item).description).slice(0, 40)}
-  </pre></main>`);
+    ${more(site, `${item.file.title}\n${String(createAsset(site, item).description).slice(0, 40)}`)}
+  </pre>`);
 }
 
 function publicPage(site: Site, title: string): SiteAnswer {
   const item = findItem(site, /-(?:image|video)(\d+)$/.exec(title)?.[1]);
   if (!item) return { ...page('Not found'), status: 404 };
-  const asset = createAsset(site, item);
+  const {
+    description, keywords, licenseStamp, publicUploadDate, extendedLicenses, extendedLicensesUnavailable,
+  } = createAsset(site, item);
   const { name, width, height, bytes, kind } = item.file;
   const facts = {
-    '@type': 'ImageObject', description: asset.description, keywords: item.file.keywords.join(', '),
-    uploadDate: `${asset.publicUploadDate}T08:00:00+00:00`,
+    description, keywords: showOne(site, [keywords, String(keywords)])[0],
+    ...(site.isGenerous && { '@type': 'ImageObject', uploadDate: `${publicUploadDate}T08:00:00+00:00` }),
   };
   const licenses = [
-    ...(asset.extendedLicenses as string[]).map(code => `<input id="${code}" type="checkbox">`),
-    ...(asset.extendedLicensesUnavailable as string[]).map(code => `<input id="${code}" type="checkbox" disabled>`),
+    ...(extendedLicenses as string[]).map(code => `<input id="${code}" type="checkbox">`),
+    ...(extendedLicensesUnavailable as string[]).map(code => `<input id="${code}" type="checkbox" disabled>`),
   ];
   const sizes = [
     createSize('Small', width / 4, height / 4, bytes / 16, kind === 'video' ? 'mp4' : 'jpg'),
@@ -136,9 +148,8 @@ function publicPage(site: Site, title: string): SiteAnswer {
   ];
   return page(item.file.title, `
     <script type="application/ld+json">${JSON.stringify(facts)}</script>
-    <div class="item-preview"><img src="${asset.thumbnail}">
-      <span class="item-preview__stamp"> ${asset.licenseStamp} </span></div>
-    ${sizes.join('\n')}
+    <div class="item-preview">${licenseStamp ? `<span class="item-preview__stamp"> ${licenseStamp} </span>` : ''}</div>
+    ${site.isGenerous || kind === 'video' ? sizes.join('\n') : ''}
     ${licenses.map(license => `<div class="licenses-table__item">${license}</div>`).join('\n')}`);
 }
 
@@ -149,55 +160,65 @@ function createSize(name: string, width: number, height: number, bytes: number, 
 }
 
 /** Each page begins with the day of its first sale. */
-function salesList(site: Site, number: number): SiteAnswer {
-  const { items, pages } = takePage(site.contributor.getAccount('dreamstime').sales, number, SALES_PER_PAGE);
-  let lastDay = '';
-  const rows = items.map(sale => {
-    const { item: { id, file }, time } = sale;
-    const day = toDateText(time, 'monthFirst');
-    const heading = day === lastDay ? '' : `<div class="account-list__date">${day}</div>`;
-    lastDay = day;
-    const term = getSearchTerm(sale);
-    return `${heading}<div class="account-list__item">
-      <a href="/account/earnings-stats?imageid=${id}"><img></a>
-      <div class="account-list__text"><a class="account-list__title"> ${file.title} </a>
-        <p>${createPieces(sale).join(' <span class="account-list__sep"></span> ')}</p>
-        ${term ? `<div class="d-text">Buyer searched for: ${term}</div>` : ''}</div></div>`;
+function salesList(site: Site, wanted: number): SiteAnswer {
+  const { sales } = site.contributor.getAccount('dreamstime');
+  return showPage(site, wanted, Math.ceil(sales.length / SALES_PER_PAGE), number => {
+    const { items, pages } = takePage(sales, number, SALES_PER_PAGE);
+    const [order] = showOne(site, ['monthFirst', 'dayFirst'] as const);
+    let lastDay = '';
+    const rows = items.map(sale => {
+      const { item: { id, file }, time } = sale;
+      const day = toDateText(time, order);
+      const heading = day === lastDay ? '' : `<div class="account-list__date">${day}</div>`;
+      lastDay = day;
+      const term = getSearchTerm(sale);
+      return `${heading}<div class="account-list__item">
+        <a href="/account/earnings-stats?imageid=${id}"><img></a>
+        <div class="account-list__text"><a class="account-list__title"> ${file.title} </a>
+          <p>${createPieces(sale).join(' <span class="account-list__sep"></span> ')}</p>
+          ${term ? `<div class="d-text">Buyer searched for: ${term}</div>` : ''}</div></div>`;
+    });
+    return page('Earnings', `<div class="account-list">${rows.join('\n')}</div>${createPager(site, number, pages)}`);
   });
-  return page('Earnings', `<div class="account-list">${rows.join('\n')}</div>${createPager(number, pages)}`);
 }
 
-/** The cards of a list come a moment after its page. */
+/** The cards of a list come a moment after its page. Each has its number in one of three places. */
 function statusList(site: Site, path: string): SiteAnswer {
   const { stages, isEmpty } = LISTS[path]!;
   const items = stages.flatMap(stage => listItems(site, 'dreamstime', stage)).filter(item => isShown(site, item));
-  const cards = items.map(item => {
+  const cards = items.slice(0, site.isGenerous ? Infinity : CARDS_SHOWN).map(item => {
     const { id, file: { name } } = item;
-    return `<div class="upload-item" id="${id}"><img src="${createAsset(site, item).thumbnail}">
-      <a href="/upload/edit${id}" data-id="${id}">Edit</a>
+    const [start] = showOne(site, [
+      `<div class="upload-item" id="${id}">`,
+      `<div class="upload-item"><a data-id="${id}">Edit</a>`,
+      `<div class="upload-item"><a href="/upload/edit${id}">Edit</a>`,
+    ]);
+    return `${start}<img src="${createAsset(site, item).thumbnail}">
       <span class="js-filenamefull" data-text="${name}">${name.slice(0, 8)}…</span>
       <span class="extension">${name.split('.').at(-1)!.toUpperCase()}</span>
       <p>Date: ${toShortDateText(item)}</p></div>`;
   });
-  return page('Files', `<main><section></section></main><script>
-    setTimeout(() => {
-      document.querySelector('section').innerHTML = ${JSON.stringify(cards.join('') || isEmpty).replaceAll('</', '<\\/')};
-    }, ${700 / site.speed});
-  </script>`);
+  const [notice] = showOne(site, [`<main>${isEmpty}</main>`, `<p class="js-no-items">${isEmpty}</p>`]);
+  return page('Files', `<section>${draw(site, cards.join('') || notice!, 700)}</section>`);
 }
 
-function createPager(number: number, pages: number): string {
-  return `<div class="account-pagination">${number} of ${Math.max(1, pages)} ${pages > 1 ? 'pages' : 'page'}</div>`;
+/** That a list has pages can be seen always, and how many only sometimes. */
+function createPager(site: Site, number: number, pages: number): string {
+  return `<div class="account-pagination">${more(site, `${number} of ${pages} ${pages > 1 ? 'pages' : 'page'}`)}</div>`;
+}
+
+function listOnline(site: Site): Item[] {
+  return listItems(site, 'dreamstime', 'online');
 }
 
 function findItem({ contributor }: Site, id: string | null | undefined): Item | undefined {
   return contributor.getAccount('dreamstime').items.find(item => String(item.id) === id);
 }
 
-function toDateText(time: number, order?: 'monthFirst'): string {
+function toDateText(time: number, order: 'monthFirst' | 'dayFirst' = 'dayFirst'): string {
   const date = new Date(time);
   const [day, month, year] = [date.getUTCDate(), LONG_MONTHS[date.getUTCMonth()], date.getUTCFullYear()];
-  return order ? `${month} ${day}, ${year}` : `${String(day).padStart(2, '0')} ${month} ${year}`;
+  return order === 'monthFirst' ? `${month} ${day}, ${year}` : `${String(day).padStart(2, '0')} ${month} ${year}`;
 }
 
 function toShortDateText({ uploadedAt }: Item): string {

@@ -91,7 +91,7 @@ export async function startSites(port = 0, contributor = createContributor()): P
     if (trouble?.kind === 'drop') return void response.destroy();
     if (trouble?.kind === 'nonsense') return void response.end('%!&"§ 0x1F {');
     if (trouble?.kind === 'late') await sleep(trouble.ms);
-    const { status = 200, headers, body } = await getAnswer(trouble, site.speed, () => route(request));
+    const { status = 200, headers, body } = await getAnswer(trouble, site, () => route(request));
     response.writeHead(status, { ...greeting, ...headers }).end(body);
   }
 
@@ -171,9 +171,9 @@ function matchPath(pattern: string, path: string): Record<string, string> | null
 }
 
 function getAnswer(
-  trouble: Trouble | null, speed: number, answer: () => SiteAnswer | Promise<SiteAnswer>,
+  trouble: Trouble | null, site: Site, answer: () => SiteAnswer | Promise<SiteAnswer>,
 ): SiteAnswer | Promise<SiteAnswer> {
-  if (trouble?.kind === 'botCheck') return createBotCheck(speed);
+  if (trouble?.kind === 'botCheck') return createBotCheck(site);
   return trouble?.kind === 'status' ? { ...page('Sorry'), status: trouble.status } : answer();
 }
 

@@ -143,21 +143,21 @@ export const CODE_FORM = '<p>We sent you a verification code.</p><input name="di
 
 export const BOT_CHECK_ANSWER = '/bot-check/answer';
 
-/** The question comes a moment after the page, and a click is no answer: the button wants to be held. */
-export function createBotCheck(speed: number): SiteAnswer {
-  return { status: 403, ...page('Just a moment', `<div></div><script>
-    setTimeout(() => {
-      document.querySelector('div').innerHTML =
-        '<p>Press &amp; hold to confirm you are a human.</p><button>Press &amp; hold</button>';
-      const button = document.querySelector('button');
-      let holding;
-      button.onpointerdown = () => {
-        holding = setTimeout(async () => {
-          await fetch('${BOT_CHECK_ANSWER}', { method: 'POST' });
-          location.reload();
-        }, ${1500 / speed});
-      };
-      button.onpointerup = () => clearTimeout(holding);
-    }, ${600 / speed});
-  </script>`) };
+/** Its words tell the question from other pages, or its status does. A click is no answer: the button wants to be held. */
+export function createBotCheck(site: Site): SiteAnswer {
+  const question = `<button>Press &amp; Hold</button><script>{
+    const button = document.querySelector('button');
+    let holding;
+    button.onpointerdown = () => {
+      holding = setTimeout(async () => {
+        await fetch('${BOT_CHECK_ANSWER}', { method: 'POST' });
+        location.reload();
+      }, ${1500 / site.speed});
+    };
+    button.onpointerup = () => clearTimeout(holding);
+  }</script>`;
+  const [answer] = showOne<SiteAnswer>(site, [
+    page('Just a moment', question), { status: 403, ...page('Just a moment', draw(site, question, 600)) },
+  ]);
+  return answer!;
 }

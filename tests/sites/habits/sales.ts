@@ -153,17 +153,6 @@ export const SALES_HABITS: Record<string, Habit> = {
       },
     },
   },
-  'no page numbers': {
-    does: 'does not tell how many pages its lists have',
-    sites: {
-      dreamstime: {
-        pages: () => ({
-          '/account/earnings-images': rewriteText(/\d+ of \d+ pages?/g, ''),
-          '/account/online-files': rewriteText(/\d+ of \d+ pages?/g, ''),
-        }),
-      },
-    },
-  },
 };
 
 function findOlderSale({ account, startedAt }: Pick<HabitDay, 'account' | 'startedAt'>): Sale {

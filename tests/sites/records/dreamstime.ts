@@ -54,15 +54,22 @@ export function createAsset(site: SiteFacts, item: Item): RawAssetRecord {
     thumbnail: getPicture(file),
     uploadDate: toDay(uploadedAt),
     onlineDate: toDay(reviewedAt),
-    downloads,
-    level: Math.min(5, Math.floor(downloads / 5)),
     itemUrl: `${site.getOrigin('main')}/${toAddressWords(file.title)}-${isVideo ? 'video' : 'image'}${id}`,
     keywords: file.keywords,
-    licenseStamp: isVideo ? 'Royalty-Free Stock Footage' : 'Royalty-Free Stock Photo',
-    isEditorial: false,
-    extendedLicenses: ['u-el', 'p-el', 'w-el'],
-    extendedLicensesUnavailable: ['sr-el'],
-    publicUploadDate: toDay(uploadedAt),
+    ...(site.isGenerous
+      ? {
+        downloads,
+        level: Math.min(5, Math.floor(downloads / 5)),
+        licenseStamp: isVideo ? 'Royalty-Free Stock Footage' : 'Royalty-Free Stock Photo',
+        isEditorial: false,
+        extendedLicenses: ['u-el', 'p-el', 'w-el'],
+        extendedLicensesUnavailable: ['sr-el'],
+        publicUploadDate: toDay(uploadedAt),
+      }
+      : {
+        downloads: null, level: null, licenseStamp: null, isEditorial: null, extendedLicenses: [],
+        extendedLicensesUnavailable: [], publicUploadDate: null,
+      }),
     ...(isVideo && {
       width: file.width,
       height: file.height,
