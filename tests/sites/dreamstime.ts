@@ -186,7 +186,7 @@ function salesList(site: Site, wanted: number): SiteAnswer {
 function statusList(site: Site, path: string): SiteAnswer {
   const { stages, isEmpty } = LISTS[path]!;
   const items = stages.flatMap(stage => listItems(site, 'dreamstime', stage)).filter(item => isShown(site, item));
-  const cards = items.slice(0, site.isGenerous ? Infinity : CARDS_SHOWN).map(item => {
+  const cards = items.slice(0, CARDS_SHOWN).map(item => {
     const { id, file: { name } } = item;
     const [start] = showOne(site, [
       `<div class="upload-item" id="${id}">`,
