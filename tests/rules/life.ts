@@ -14,10 +14,11 @@ import {
 } from './site.ts';
 import { KilledError, type LifeStore } from './stores.ts';
 
-/** So many days after the last trouble and the last change, the books are equal: it can take a week to ask, and one to believe. */
-const QUIET_DAYS = 15;
+/** So many days after the last trouble and the last change, the books are equal: it can take a week to ask, one to believe, and one to ask again. */
+const QUIET_DAYS = 24;
 const MOST_TOLD_DAYS = 3;
-const LEAVING_OUT: Trouble[] = ['half', 'yesterday', 'unlisted'];
+/** How many pages an update asks for when nothing has happened: the latest sales, two months, or a statement and those before. */
+const QUIET_QUESTIONS: Record<Way, number> = { ranges: 1, days: 2, statements: 3, list: 1 };
 
 type CreateStore = (clock: Clock, hasStatements: boolean) => LifeStore;
 
@@ -36,7 +37,7 @@ export async function live(seed: number, createStore: CreateStore, log?: (text: 
   let aheadMs = random() < 0.1 ? pick([1, 3, 400], random) * DAY_MS : 0;
   const clock: Clock = { now: () => site.now + aheadMs, sleep: async ms => void (site.now += ms), random };
   const { store, listStored, beginUpdate } = createStore(clock, way === 'statements');
-  const getEarnings = createReader(toDay(from - DAY_MS), listStored);
+  const getEarnings = createReader(toDay(from - 2 * DAY_MS), listStored);
   const toldDays = new Map<string, Set<string>>();
   const tries = new Map<string, number>();
   let latestStatement: string | undefined;
@@ -63,15 +64,21 @@ export async function live(seed: number, createStore: CreateStore, log?: (text: 
   requireNone('still doubtful at the end', store.findDoubtful());
   requireNone('still lacking at the end', store.getNotes());
   requireNone('not gone at the end', listSurplus());
+  for (const days of [5, 6]) {
+    site.now = end + days * DAY_MS;
+    await update([], true);
+  }
+  const most = QUIET_QUESTIONS[way] + Number(site.hasPayments);
+  assert(site.questions <= most, `${way}: without any news, the site is asked ${site.questions} times in place of ${most}`);
 
   async function update(troubles: Trouble[], areNewDue: boolean): Promise<void> {
     const today = formatLocalDate(new Date(clock.now()));
     startedAt = site.now;
-    site.hasChanged = false;
-    site.trouble = new Set(troubles.filter(trouble => !isSilent(trouble) || mayLeaveOut(trouble, today)));
-    const leavesOut = LEAVING_OUT.some(trouble => site.trouble.has(trouble));
-    const unknown = new Set(leavesOut ? listMissing().map(({ title }) => title) : []);
-    site.isKnown = ({ title }) => !unknown.has(title);
+    site.trouble = new Set(troubles);
+    site.questions = 0;
+    [site.hasChanged, site.hasLeftOut] = [false, site.trouble.has('yesterday')];
+    const missing = new Set(listMissing().map(({ title }) => title));
+    for (const { title, time } of site.listSales()) if (!missing.has(title)) site.known.add(time);
     const listState = () => ({ notes: store.getNotes(), doubtful: store.findDoubtful(), stored: listStored() });
     const before = listState();
     beginUpdate?.(site.now < lastChange && random() < 0.2 ? Math.floor(random() * 12) : null);
@@ -89,7 +96,7 @@ export async function live(seed: number, createStore: CreateStore, log?: (text: 
       assert.deepEqual(listState(), before, `${way}: an outage counts`);
     }
     // What takes the place of a sale that is left out can be another one: that is found out on the next day.
-    if (!leavesOut) requireNone('lost by an update', findLost(before.stored));
+    if (!site.hasLeftOut) requireNone('lost by an update', findLost(before.stored).filter(isUnnoted));
     if (site.hasChanged && !isImported && before.notes.length === 0) assert(problem, `${way}: a changed page is not told`);
     isImported ||= !problem;
     if (site.trouble.size > 0) {
@@ -117,27 +124,18 @@ export async function live(seed: number, createStore: CreateStore, log?: (text: 
     }
   }
 
-  /** A sale that is left out on two days without a word counts as gone: the site has to show it in between. */
-  function mayLeaveOut(trouble: Trouble, today: string): boolean {
-    const current = new Set(site.listSales().map(sale => `${getPlace(sale)} ${sale.record.sourceAssetId}`));
-    const stored = store.findDoubtful().flatMap(({ what }) => store.find(way === 'statements' ? what : getDays(what), []));
-    return stored.every(({ place, file, missing }) => (
-      !missing || missing.from === 'part' || missing.since === today || !current.has(`${place} ${file}`)
-      || (trouble === 'empty' && missing.from === 'empty' && countDaysBetween(missing.since, today) < 7)));
-  }
-
   function noteTold(notes: LackingNote[], today: string): void {
     for (const { kind, what } of notes) {
       const days = toldDays.get(`${kind} ${what}`) ?? new Set();
       toldDays.set(`${kind} ${what}`, days.add(today));
       assert(days.size <= MOST_TOLD_DAYS, `${way}: ${kind} of ${what} are told on ${[...days].join(', ')}`);
     }
-    for (const { kind, what, tries: count, askedOn } of store.getNotes().filter(note => note.askedOn <= today)) {
+    for (const { kind, what, tries: count, askedOn } of store.getNotes().filter(note => !note.isDoubtful && note.askedOn <= today)) {
       const name = `${kind} ${what} ${askedOn}`;
-      assert(Math.abs(count) <= (tries.get(name) ?? Infinity), `${way}: ${name} counts twice`);
-      tries.set(name, Math.abs(count));
+      assert(count <= (tries.get(name) ?? Infinity), `${way}: ${name} counts twice`);
+      tries.set(name, count);
     }
-    const left = new Set(store.getNotes().map(({ kind, what }) => `${kind} ${what}`));
+    const left = new Set(store.getNotes().filter(({ tries: count }) => count > 0).map(({ kind, what }) => `${kind} ${what}`));
     for (const name of toldDays.keys()) if (!left.has(name)) toldDays.delete(name);
   }
 
@@ -161,7 +159,7 @@ export async function live(seed: number, createStore: CreateStore, log?: (text: 
 
   function describeStore(): string {
     const parts = {
-      notes: store.getNotes().map(({ kind, what, tries, askedOn }) => `${kind} ${what} (${tries}, ${askedOn})`),
+      notes: store.getNotes().map(({ kind, what, tries, askedOn, isDoubtful }) => `${kind} ${what} (${isDoubtful ? 'doubtful' : tries}, ${askedOn})`),
       doubtful: store.findDoubtful().map(({ what }) => what),
       missing: listMissing().map(({ title }) => title),
       surplus: listSurplus(),
@@ -198,10 +196,6 @@ function subtract<Item>(items: readonly Item[], others: readonly string[], getNa
     counts.set(getName(item), count - 1);
     return count <= 0;
   });
-}
-
-function isSilent(trouble: Trouble): boolean {
-  return (SILENT_TROUBLES as readonly Trouble[]).includes(trouble);
 }
 
 /** The troubles of each day; null for one without an update. */

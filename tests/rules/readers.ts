@@ -14,6 +14,7 @@ interface Task {
   reading: SalesReading;
   /** All that a read has to cover. */
   span: DateRange;
+  firstDay: string;
   syncState: Partial<EarningsSyncState>;
   listStored(): readonly RawEarningsTransaction[];
 }
@@ -36,7 +37,7 @@ export function createReader(firstDay: string, listStored: Task['listStored']) {
     const startDate = (syncState.initialImportComplete && getReadStart(syncState)) || firstDay;
     // The site's day can be one ahead of this computer's.
     const span = { startDate, endDate: [formatLocalDate(now), formatUtcDate(now)].sort()[1]! };
-    await READERS[site.way]({ site, syncState, options, reading, span, listStored });
+    await READERS[site.way]({ site, syncState, options, reading, span, firstDay, listStored });
     return { initialImportComplete: true, ...(site.way === 'statements' && { latestStatement: site.getLatestStatement() }) };
   });
   const repeat: typeof getEarnings = (site, agency, syncState, options) => getEarnings(site, agency, syncState, {
@@ -53,13 +54,15 @@ export function createReader(firstDay: string, listStored: Task['listStored']) {
  * Newest first. The site's days begin later than ours: a day is shown whole only together with those around it. A first import
  * does without, as it asks for all days once.
  */
-async function readRanges({ site, syncState: { initialImportComplete, readStretches = [] }, options: { only }, reading, span }: Task): Promise<void> {
+async function readRanges({ site, syncState: { initialImportComplete, readStretches = [] }, options: { only }, reading, span, firstDay }: Task): Promise<void> {
   const ranges = only ? [getDays(only.what)] : initialImportComplete ? [span]
     : findUnreadDays(span, readStretches).reverse().flatMap(splitRange);
   const margin = initialImportComplete ? 1 : 0;
   const lists: SalesList[] = only ? [only.kind as SalesList] : ['payments', 'sales'];
-  for (const [index, read] of ranges.entries()) {
+  for (const [index, range] of ranges.entries()) {
     for (const list of site.hasPayments ? lists : [null]) {
+      // There are few payments: all of them come on one page.
+      const read = list === 'payments' && !only ? { ...range, startDate: firstDay } : range;
       const part = { read, ...(list && { lists: [list] }), ...(margin === 0 && { edges: 'both' as const }) };
       await reading.askDays({ ...part, isNewest: !only && index === 0 && list !== 'payments' }, async days => {
         const asked = { startDate: addDays(days.startDate, -margin), endDate: addDays(days.endDate, margin) };
@@ -153,7 +156,8 @@ async function readList({ site, options: { only }, reading, span }: Task): Promi
     const last = rows.slice(0, end < 0 ? rows.length : end).findLastIndex(row => !isOlder(row));
     const page = { rows: rows.slice(0, last + 1).filter(({ sale }) => sale.day <= asked.endDate), unlisted };
     const { sales, ...others } = readPage(page, only ? [only.what] : listPeriods(read));
-    return { read, ...(isCut && { edges: 'first' }), ...others, sales: numberEqualSales(sales) };
+    const isRead = ({ saleDate, isBelowItsDay }: RawEarningsTransaction) => isBelowItsDay || String(saleDate) >= read.startDate;
+    return { read, ...(isCut && { edges: 'first' }), ...others, sales: numberEqualSales(sales).filter(isRead) };
   });
 }
 

@@ -31,6 +31,8 @@ export interface SiteSale {
   shownUntil: number;
   /** Where it stands in a list; mostly its time. */
   position: number;
+  /** It has been corrected onto another day, or will be. */
+  isMoved: boolean;
 }
 
 export interface Row {
@@ -70,28 +72,36 @@ const STATEMENT_DAY = 14;
 /** After so many days, a sale is no longer among the newest that a site is asked for. */
 const OLDEST_DAYS = 75;
 const MANY_ROWS = 10;
+/** For so long, and once, the site leaves out a sale without a word. */
+const LEFT_OUT_MS = 6 * DAY_MS;
 const PAGE_MS = 2000;
 const TIMEOUT_MS = 60_000;
 
 export function createSite(plan: Plan) {
   const { way, random } = plan;
-  const sales = inventSales(plan);
+  // They stand in a list of their own.
+  const hasPayments = way === 'ranges' && random() < 0.3;
+  const sales = inventSales(plan, hasPayments);
   const oldest = getPlace(sales[0]!);
+  /** Since when sales were left out, by their times. */
+  const leftOutSince = new Map<number, number>();
   const site = {
-    way, sales,
+    way, sales, hasPayments,
     now: plan.from,
     trouble: new Set<Trouble>(),
     /** A page was shown on which most of many rows can't be read. */
     hasChanged: false,
-    /** Payments stand in a list of their own. */
-    hasPayments: way === 'ranges' && random() < 0.3,
+    /** An answer has shown some sales and left out others that are there, without a word or with one. */
+    hasLeftOut: false,
     /** A list shows only so many of the latest sales. */
     listed: way === 'list' && random() < 0.5 ? Math.ceil(sales.length * 0.7) : Infinity,
     /** What the site can never show: a day, or a statement; or some of the rows. */
     lostPlace: random() < 0.3 ? findLostPlace() : null,
     hasLostRows: random() < 0.1,
-    /** Without a word, the site leaves out only what the reader knows, or still asks for. Nobody could miss anything else. */
-    isKnown: (_sale: SiteSale): boolean => true,
+    /** The times of the sales that were stored once. */
+    known: new Set<number>(),
+    /** How many pages the site was asked for. */
+    questions: 0,
     listSales, cut, isLost, open, show, getLatestStatement,
   };
   return site;
@@ -117,6 +127,7 @@ export function createSite(plan: Plan) {
   /** Every page can fail. */
   function open(isLostPage = false): void {
     const { trouble } = site;
+    site.questions += 1;
     site.now += PAGE_MS;
     if (trouble.has('logouts') && random() < 0.3) throw new SessionError('Site', 'sales');
     if (trouble.has('timeouts') && random() < 0.5) {
@@ -131,16 +142,28 @@ export function createSite(plan: Plan) {
     const { now, trouble } = site;
     open(way !== 'days' && site.lostPlace !== null && listSales().some(sale => getPlace(sale) === site.lostPlace && isAsked(sale)));
     const all = cut(listSales(trouble.has('yesterday') ? now - DAY_MS : now)).filter(isAsked);
-    const isLeftOut = (sale: SiteSale): boolean => {
-      if (trouble.has('empty')) return true;
-      const isChosen = (sale.time + Math.floor(now / DAY_MS)) % 7 < 3;
-      return (trouble.has('half') || trouble.has('unlisted')) && isChosen
-        && (sale.time > now - DAYS_OF_CHANGES * DAY_MS || site.isKnown(sale));
-    };
-    const rows = all.filter(sale => !isLeftOut(sale)).map(toRow);
+    const unshown = all.filter(mayLeaveOut);
+    // Where other sales are shown, nobody could miss one that was never stored and is older than what each update reads, or that
+    // comes back on another day.
+    const leftOut = new Set(unshown.length === all.length ? unshown : unshown.filter(isMissed));
+    const rows = all.filter(sale => !leftOut.has(sale)).map(toRow);
+    site.hasLeftOut ||= leftOut.size > 0 && leftOut.size < all.length;
     const unreadable = rows.filter(({ isReadable }) => !isReadable).length;
     site.hasChanged ||= (way === 'ranges' || way === 'statements') && rows.length >= MANY_ROWS && unreadable > rows.length / 2;
-    return { rows, unlisted: trouble.has('unlisted') && !trouble.has('empty') ? all.filter(isLeftOut) : [] };
+    return { rows, unlisted: trouble.has('unlisted') && !trouble.has('empty') ? [...leftOut] : [] };
+  }
+
+  function mayLeaveOut(sale: SiteSale): boolean {
+    const { now, trouble } = site;
+    const isChosen = (trouble.has('half') || trouble.has('unlisted')) && sale.time % 7 < 3 && isMissed(sale);
+    if (!isChosen && !trouble.has('empty')) return false;
+    if (!leftOutSince.has(sale.time)) leftOutSince.set(sale.time, now);
+    return now < leftOutSince.get(sale.time)! + LEFT_OUT_MS;
+  }
+
+  function isMissed({ time, statement, isMoved }: SiteSale): boolean {
+    if (isMoved) return false;
+    return site.known.has(time) || site.now < (statement ? getIssueTime(statement) : time) + LEFT_OUT_MS;
   }
 
   function toRow(sale: SiteSale): Row {
@@ -160,7 +183,7 @@ export function createSite(plan: Plan) {
 }
 
 /** Some sales come late, some are corrected or withdrawn, and once all of them can be renamed. */
-function inventSales({ way, random, from, lastChange, end }: Plan): SiteSale[] {
+function inventSales({ way, random, from, lastChange, end }: Plan, hasPayments: boolean): SiteSale[] {
   const perDay = 0.3 + random();
   const longest = (way === 'statements' ? STATEMENT_DAYS_OF_CHANGES : DAYS_OF_CHANGES) * DAY_MS;
   const renamedAt = random() < 0.3 ? from + random() * (lastChange - from) : Infinity;
@@ -170,32 +193,43 @@ function inventSales({ way, random, from, lastChange, end }: Plan): SiteSale[] {
     const statement = way === 'statements' ? getStatement(time, random() < 0.15) : null;
     const start = statement?.issuedAt ?? time;
     const shownFrom = start + random() * (random() < 0.2 ? longest : DAY_MS / 24);
-    const [file, price] = pick(Object.entries(PRICES), random);
-    const day = toDay(time);
-    const fixed = {
-      time, day, siteDay: toDay(time - lateMs), statement: statement?.month ?? null,
-      position: random() < 0.05 ? time - random() * 6 * DAY_MS : time,
+    const [name, price] = pick(Object.entries(PRICES), random);
+    const isPayment = name === '__bonus__' && hasPayments;
+    const file = way === 'ranges' && name === '__bonus__' && !hasPayments ? '' : name;
+    const lowerMs = random() < 0.05 ? random() * 6 * DAY_MS : 0;
+    let version: { id: string; amount: number; bookedAt: number } | null = {
+      id: `${sales.length}`, amount: pick(AMOUNTS, random) * price, bookedAt: isPayment ? time - DAY_MS : time,
     };
-    let version: { id: string; amount: number } | null = { id: `${sales.length}`, amount: pick(AMOUNTS, random) * price };
     let versionFrom = shownFrom;
     const show = (shownUntil: number) => {
       if (!version || shownUntil <= versionFrom) return;
+      const { id, amount, bookedAt } = version;
+      const day = toDay(bookedAt);
       const record = {
-        transactionKey: version.id, saleDate: day, sourceAssetId: file, earnings: version.amount, currencyCode: 'USD',
+        transactionKey: id, saleDate: way === 'ranges' ? new Date(bookedAt).toISOString() : day, sourceAssetId: file, earnings: amount, currencyCode: 'USD',
         ...(statement && { royaltyMonth: statement.month }),
       };
-      sales.push({ ...fixed, record, title: nameRecord(record), shownFrom: versionFrom, shownUntil });
+      sales.push({
+        record, title: nameRecord(record), time, day, siteDay: toDay(bookedAt - lateMs), statement: statement?.month ?? null,
+        shownFrom: versionFrom, shownUntil, position: bookedAt - lowerMs, isMoved,
+      });
       versionFrom = shownUntil;
     };
     const corrected = version.amount + 1;
-    const change = pick([
+    const correctedAt = random() < 0.1 ? shownFrom + random() * (start + longest - shownFrom) : Infinity;
+    const changedAt = correctedAt < lastChange ? correctedAt : Infinity;
+    // Where only sums of days are compared, they need not tell.
+    const isMoved = changedAt < Infinity && way !== 'days' && random() < 0.25;
+    const change = isMoved ? () => ({ ...version!, bookedAt: time - DAY_MS }) : pick([
       // The same sale with another amount; a new one in its place; none.
-      () => ({ id: version!.id, amount: corrected }), () => ({ id: `${version!.id} corrected`, amount: corrected }), () => null,
+      () => ({ ...version!, amount: corrected }), () => ({ ...version!, id: `${version!.id} corrected`, amount: corrected }), () => null,
     ], random);
-    const changedAt = random() < 0.1 ? shownFrom + random() * (start + longest - shownFrom) : Infinity;
     const changes: [at: number, change: () => typeof version][] = [
-      [changedAt < lastChange ? changedAt : Infinity, change],
-      [renamedAt, () => version && { ...version, id: `renamed ${version.id}` }],
+      [changedAt, change],
+      // The day of a payment depends on where the contributor is.
+      [renamedAt, () => version && {
+        ...version, id: `renamed ${version.id}`, bookedAt: isPayment ? time : version.bookedAt,
+      }],
     ];
     for (const [at, alter] of changes.sort(([a], [b]) => a - b)) {
       if (at === Infinity) continue;
@@ -209,8 +243,13 @@ function inventSales({ way, random, from, lastChange, end }: Plan): SiteSale[] {
 
 function getStatement(time: number, isLate: boolean): { month: string; issuedAt: number } {
   const date = new Date(time);
-  const [year, month] = [date.getUTCFullYear(), date.getUTCMonth() + (isLate ? 1 : 0)];
-  return { month: toMonth(Date.UTC(year, month)), issuedAt: Date.UTC(year, month + 1, STATEMENT_DAY) };
+  const month = toMonth(Date.UTC(date.getUTCFullYear(), date.getUTCMonth() + (isLate ? 1 : 0)));
+  return { month, issuedAt: getIssueTime(month) };
+}
+
+function getIssueTime(statement: string): number {
+  const [year, month] = statement.split('-').map(Number) as [number, number];
+  return Date.UTC(year, month, STATEMENT_DAY);
 }
 
 export function getPlace({ statement, day }: SiteSale): string {

@@ -59,7 +59,7 @@ export function createMemoryStore(clock: Clock): LifeStore {
         const sale = describe(record);
         records.set(sale.key, record);
         const stored = sales.get(sale.key);
-        if (stored) Object.assign(stored, { isOutOfOrder: sale.isOutOfOrder, lastSeenAt: now, missing: null });
+        if (stored) Object.assign(stored, sale, { lastSeenAt: now, missing: null });
         else sales.set(sale.key, { ...sale, firstSeenAt: now, lastSeenAt: now, missing: null });
       }
       for (const key of changes.gone) {
@@ -102,10 +102,14 @@ export function createDatabaseStore(db: Database, clock: Clock, hasStatements: b
   };
 }
 
-function describe({ transactionKey, royaltyMonth, saleDate, sourceAssetId, isBelowItsDay }: RawEarningsTransaction): Sale {
+function describe({ transactionKey, royaltyMonth, saleDate, sourceAssetId, earnings, isBelowItsDay }: RawEarningsTransaction): Sale {
   const file = String(sourceAssetId);
+  const isPayment = file.startsWith('__');
+  const time = String(saleDate);
+  const hasTime = time.includes('T');
   return {
-    key: String(transactionKey), place: String(royaltyMonth ?? saleDate), file,
-    list: file.startsWith('__') ? 'payments' : 'sales', isOutOfOrder: Boolean(isBelowItsDay), moment: null,
+    key: String(transactionKey), place: String(royaltyMonth ?? time.slice(0, 'YYYY-MM-DD'.length)), file,
+    list: isPayment ? 'payments' : 'sales', isOutOfOrder: Boolean(isBelowItsDay),
+    identity: !hasTime ? null : isPayment ? String(earnings) : `${file} ${time}`,
   };
 }

@@ -28,7 +28,7 @@ beforeEach(() => {
 function store(count: number, tries = 1, getKind: (id: string) => LackingKind = () => 'details'): string[] {
   const ids = Array.from({ length: count }, (_, index) => String(100 + index));
   saveAssets('depositphotos', ids.map(sourceId => ({ sourceId, title: `Title ${sourceId}` })));
-  replaceLackingNotes(db, 'depositphotos', [], ids.map(what => ({ kind: getKind(what), what, tries, askedOn: '2026-02-01' })));
+  replaceLackingNotes(db, 'depositphotos', [], ids.map(what => ({ kind: getKind(what), what, tries, askedOn: '2026-02-01', isDoubtful: false })));
   return ids;
 }
 

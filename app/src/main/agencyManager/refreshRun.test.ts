@@ -261,7 +261,7 @@ test('an interrupted first import keeps its stretches unseen, and the next run r
   };
   const saleDate = new Date().toISOString();
   const createSales = (first: number, length: number) =>
-    Array.from({ length }, (_, index) => ({ ...sale, saleDate, transactionId: first + index }));
+    Array.from({ length }, (_, index) => ({ ...sale, id: first + index, saleDate, transactionId: first + index }));
   const newYear = { read: { startDate: '2025-03-06', endDate: '2026-03-05' }, sales: createSales(1, 700), lacking: [] };
   const oldYear = { read: { startDate: '2024-03-06', endDate: '2025-03-05' }, sales: createSales(701, 10), lacking: [] };
   connect('adobe');
@@ -340,9 +340,9 @@ test('what a site refuses is told on three days and asked for again, then once a
   assert.deepEqual(await update(11), [undefined, []]);
   refused.length = 0;
   assert.deepEqual(await update(17), [undefined, all]);
-  assert.deepEqual(await update(18), [undefined, all.slice(1)], 'what comes empty can be missing for a moment');
-  assert.deepEqual(await update(24), [undefined, all]);
-  assert.deepEqual(await update(31), [undefined, ['2026-01-02']], 'what has been empty for a week is forgotten');
+  assert.deepEqual(await update(18), [undefined, []]);
+  assert.deepEqual(await update(24), [undefined, all], 'what comes empty can be missing for a moment');
+  assert.deepEqual(await update(31), [undefined, ['2026-01-02']], 'what is empty a week later is forgotten');
   assert.equal(createDashboardRepository(db).getLatestSales().length, 1, 'what has no currency counts nowhere');
 });
 

@@ -10,15 +10,15 @@ import type { SalesStore } from '../database/assetDb/salesStore.ts';
 import { normalizePendingAssets } from '../database/normalization/assets/index.ts';
 import { normalizePendingEarnings } from '../database/normalization/earnings/index.ts';
 import type { AccountSummary, Lacking, LackingNote, Sale, SalesList } from '../database/records.ts';
+import { createAsking } from '../scraper/asking.ts';
 import {
-  isDue, isUrgent, listDue, LONGEST_ASKING_MS, LONGEST_SILENT_ASKING_MS, noteEmpty, noteLacking, wasLackingBefore,
+  isSpared, isUrgent, listDue, LONGEST_ASKING_MS, LONGEST_SILENT_ASKING_MS, noteLacking, wasLackingBefore,
 } from '../scraper/lacking.ts';
 import { SiteError } from '../scraper/pages/siteError.ts';
 import type { AgencyReader, EarningsReadOptions } from '../scraper/readers.ts';
 import type { EarningsReadResult } from '../scraper/records.ts';
 import { getDays, isOfAnswer, isWithin, type SalesAnswer } from '../scraper/sales/answers.ts';
 import { isUnreadable, judgeAnswer } from '../scraper/sales/judging.ts';
-import { createSalesReading } from '../scraper/sales/reading.ts';
 import { getReadStart } from '../scraper/sales/stretches.ts';
 import type { RefreshRun } from './runSteps.ts';
 
@@ -76,7 +76,7 @@ export async function readSales(
     accountSummary,
     onProgress: (current, total, month) => report('earnings', current, total, month),
     onAnswer: takeAnswer,
-    isSpared: lacking => isNotedAs(lacking, note => !isDue(note, today)),
+    isSpared: lacking => isNotedAs(lacking, note => isSpared(note, today)),
     wasLacking: lacking => isNotedAs(lacking, note => wasLackingBefore(note, today)),
     findStored: transactionId => findEarning(agency.id, { transactionId }),
     getStoredSales: days => getStoredSales(getDatabase(), agency.id, days),
@@ -99,9 +99,6 @@ export async function readSales(
     hasShownAny ||= !isRefused;
     hasShownSales ||= hasSales;
     const isAnswered = (note: LackingNote): boolean => !isRefused && isOfAnswer(note, answer, today);
-    const notes = hasSales || lacking.length > 0
-      ? noteLacking(notesBefore, isAnswered, lackingSales, today, notesAtStart)
-      : notesBefore.flatMap(note => (isAnswered(note) ? noteEmpty(note, today) : note));
     const hasChanged = isUnreadable(answer, notesBefore, today);
     const shown: Sale[] = [];
     // A site can show the sales of a whole year at once: the pages stay usable meanwhile.
@@ -111,6 +108,11 @@ export async function readSales(
     }
     const days = [...new Set(shown.map(({ place }) => place))].filter(day => day !== null);
     const verdict = judgeAnswer(answer, shown, store.find(read, days, lists), today);
+    const doubtful = [...verdict.doubtful, ...(answer.doubtful ?? []).map(what => ({ kind: 'sales' as const, what }))];
+    const found = [...lackingSales, ...doubtful.map(each => ({ ...each, isDoubtful: true }))];
+    const notes = noteLacking(notesBefore, isAnswered, found, today, {
+      earlier: notesAtStart, isEmpty: !hasSales && lacking.length === 0,
+    });
     // What comes empty costs little, and is read again when the import goes on later.
     const isRead = isFirstImport && !hasChanged && sales.length > 0 && (!lists || lists.includes('sales'));
     // The start of the whole read stands for that of each stretch: a day too many is read again, never one too few.
@@ -129,20 +131,8 @@ export async function readSales(
     const startedAt = clock.now();
     const due = listDue(store.getNotes(), today).filter(({ kind }) => kind !== HISTORY.kind);
     const [urgent, others] = [true, false].map(each => due.filter(note => isUrgent(note, today) === each)) as [LackingNote[], LackingNote[]];
-    const reading = createSalesReading(takeAnswer, { hasShownAny });
-    const ask = async (only: Lacking): Promise<void> => {
-      const answeredBefore = answered.length;
-      const isShown = await reading.ask({ read: getDays(only.what), what: only.what, lists: [only.kind as SalesList] }, async () => {
-        const onAnswer = (answer: SalesAnswer) => reading.handOver(limitAnswer(answer, only.what, store));
-        await reader.getEarnings(scrapeWindow, agency, syncState, { ...options, onAnswer, only });
-      });
-      const parts = answered.slice(answeredBefore);
-      // The site can have shown it in parts, of which only some are lacking now.
-      if (!isShown || parts.some(({ lacking }) => lacking.some(({ what }) => what === only.what))) return;
-      const hasSales = parts.some(part => part.hasSales);
-      store.setNotes(store.getNotes().flatMap(note => (
-        note.kind !== only.kind || note.what !== only.what ? note : hasSales ? [] : noteEmpty(note, today))));
-    };
+    const asking = createAsking(`${agency.id} lacking sales`);
+    const refused: Lacking[] = [];
     try {
       for (const [lacking, longestMs] of [
         ...urgent.map(note => [note, LONGEST_ASKING_MS] as const),
@@ -152,13 +142,30 @@ export async function readSales(
         if (answered.some(answer => isOfAnswer(only, answer, today)) || options.isSpared!(only)) continue;
         // What isn't reached is still due with the next update.
         if (clock.now() - startedAt > longestMs) break;
-        await ask(only);
+        const answeredBefore = answered.length;
+        const isShown = await asking.ask(`${only.kind} of ${only.what}`, async () => {
+          const onAnswer = (answer: SalesAnswer) => takeAnswer(limitAnswer(answer, only.what, store));
+          await reader.getEarnings(scrapeWindow, agency, syncState, { ...options, onAnswer, only });
+          return true;
+        });
+        if (isShown) noteShown(only, answered.slice(answeredBefore));
+        else refused.push(only);
       }
-      await reading.end();
+      // A site that is out of order has refused nothing.
+      for (const { kind, what } of hasShownAny ? refused : []) {
+        await takeAnswer({ read: getDays(what), lists: [kind as SalesList], sales: [], lacking: [{ what }], isRefused: true });
+      }
     } catch (error) {
       if (isOwnTrouble(error)) throw error;
       warn(`[${agency.id}] What is lacking is not asked for any further:`, error);
     }
+  }
+
+  /** The site can have shown it in parts, of which only some are lacking now. */
+  function noteShown({ kind, what }: Lacking, parts: SalesRead['answered']): void {
+    if (parts.some(({ lacking }) => lacking.some(row => row.what === what))) return;
+    const isEmpty = !parts.some(({ hasSales }) => hasSales);
+    store.setNotes(noteLacking(store.getNotes(), note => note.kind === kind && note.what === what, [], today, { isEmpty }));
   }
 }
 
@@ -205,10 +212,7 @@ export async function bookSales(
   };
 }
 
-/**
- * Without the sales around a single day that was asked for. Where the site has renamed its sales, these would be doubtful next,
- * and then those around them, through all years.
- */
+/** Without the sales around a single day that was asked for. Where the site has renamed its sales, these would stand beside those stored. */
 function limitAnswer(answer: SalesAnswer, what: string, store: SalesStore): SalesAnswer {
   if (typeof answer.read === 'string' || what.length < 'YYYY-MM-DD'.length) return answer;
   const asked = getDays(what);

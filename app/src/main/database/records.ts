@@ -95,10 +95,12 @@ export interface Lacking {
 }
 
 export interface LackingNote extends Lacking {
-  /** On how many days updates have asked in vain. Negative: since then, the site shows nothing at all there. */
+  /** On how many days the site has refused it. */
   tries: number;
-  /** The last of these days; or the first one without anything. */
+  /** The last of these days; or that on which it became doubtful. */
   askedOn: string;
+  /** The site no longer refuses it, but has shown nothing there, or not all that it had shown before. */
+  isDoubtful: boolean;
 }
 
 /** A sale as far as it matters whether it is still there. */
@@ -108,8 +110,8 @@ export interface Sale {
   place: string | null;
   /** Where a month has several statements: which of them. The site can fail to show a single one. */
   statement?: string;
-  /** Where the site tells the time of day. */
-  moment: string | null;
+  /** What it is, whatever the site calls it; null where the site doesn't tell enough. */
+  identity: string | null;
   /** Empty for a payment of the account. */
   file: string;
   list: SalesList;
@@ -126,8 +128,8 @@ export interface StoredSale extends Sale {
 /** Since when a stored sale is missing. */
 export interface Missing {
   since: string;
-  /** What lacked it: an answer that showed only a part of the sales there, one without any sale, or a whole one. */
-  from: 'part' | 'empty' | 'whole';
+  /** What lacked it: an answer that may have shown only a part of the sales there, or a whole one. */
+  from: 'part' | 'whole';
 }
 
 /** What an answer of a site says of the stored sales. */
@@ -136,4 +138,6 @@ export interface Verdict {
   gone: string[];
   /** Since when others are missing, by their keys; null for those that are not missing after all. */
   missing: Map<string, Missing | null>;
+  /** Where the site can show more on another day. */
+  doubtful: Lacking[];
 }

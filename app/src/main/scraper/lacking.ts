@@ -3,7 +3,7 @@ import type { Lacking, LackingNote } from '../database/records.ts';
 
 /**
  * What a site has refused is asked for again by each update, and the user is told so, on three days. After that the site may
- * be unable to show it: it is asked for once a week, in silence.
+ * be unable to show it: it is asked for once a week, in silence. So is what the site has shown without something that was there.
  */
 const TOLD_DAYS = 3;
 const DAYS_BETWEEN = 7;
@@ -13,13 +13,13 @@ export const LONGEST_ASKING_MS = 15 * 60 * 1000;
 export const LONGEST_SILENT_ASKING_MS = 3 * 60 * 1000;
 
 /** Whether each update asks for it, and not only one a week. */
-export function isUrgent({ tries, askedOn }: LackingNote, today: string): boolean {
-  return tries < TOLD_DAYS || (tries === TOLD_DAYS && askedOn === today);
+export function isUrgent({ isDoubtful, tries, askedOn }: LackingNote, today: string): boolean {
+  return !isDoubtful && (tries < TOLD_DAYS || (tries === TOLD_DAYS && askedOn === today));
 }
 
 /** Whether the user is told. Who has never sold anything need not hear that the site shows no sales. */
-export function isTold({ kind, tries, askedOn }: LackingNote, today: string): boolean {
-  return tries > 0 && tries <= TOLD_DAYS && askedOn === today && kind !== 'history';
+export function isTold(note: LackingNote, today: string): boolean {
+  return isUrgent(note, today) && note.askedOn === today && note.kind !== 'history';
 }
 
 export function isDue(note: LackingNote, today: string): boolean {
@@ -27,9 +27,14 @@ export function isDue(note: LackingNote, today: string): boolean {
   return isUrgent(note, today) || countDaysBetween(note.askedOn, today) >= DAYS_BETWEEN;
 }
 
-/** Whether it was already lacking on an earlier day. The first of several updates a day has set `askedOn` to today. */
-export function wasLackingBefore({ tries, askedOn }: LackingNote, today: string): boolean {
-  return tries > 1 || askedOn !== today;
+/** Whether the site refuses it for so long that it is not to be asked for now. */
+export function isSpared(note: LackingNote, today: string): boolean {
+  return !note.isDoubtful && !isDue(note, today);
+}
+
+/** Whether the site had refused it already on an earlier day. The first of several updates a day has set `askedOn` to today. */
+export function wasLackingBefore({ isDoubtful, tries, askedOn }: LackingNote, today: string): boolean {
+  return !isDoubtful && (tries > 1 || askedOn !== today);
 }
 
 /** What an update asks for on this day: first what is urgent, then what has waited longest. */
@@ -38,33 +43,33 @@ export function listDue(notes: readonly LackingNote[], today: string): LackingNo
     .sort((a, b) => Number(isUrgent(b, today)) - Number(isUrgent(a, today)) || a.askedOn.localeCompare(b.askedOn));
 }
 
+type NewNote = Lacking & Partial<Pick<LackingNote, 'isDoubtful'>>;
+
 /**
  * The notes after an answer: those that it doesn't speak of, and what it lacks. To be lacking once more counts as another try
  * once a day, and only when it was due: also when another answer of the same update has shown it. `earlier`: the notes from
- * before the update.
+ * before the update. What is doubtful stays so for a week, whatever is shown until then. `isEmpty`: the site shows nothing at all,
+ * and may have lost it for a moment.
  */
 export function noteLacking(
-  notes: readonly LackingNote[], isAnswered: (note: LackingNote) => boolean, lacking: readonly Lacking[], today: string,
-  earlier: readonly LackingNote[] = [],
+  notes: readonly LackingNote[], isAnswered: (note: LackingNote) => boolean, lacking: readonly NewNote[], today: string,
+  { earlier = [], isEmpty = false }: { earlier?: readonly LackingNote[]; isEmpty?: boolean } = {},
 ): LackingNote[] {
-  const left = new Map(notes.filter(note => !isAnswered(note)).map(note => [nameNote(note), note]));
+  const left = new Map<string, LackingNote>();
   const before = new Map([...earlier, ...notes].map(note => [nameNote(note), note]));
-  for (const { kind, what } of lacking) {
+  for (const note of notes) {
+    if (!isAnswered(note) || (note.isDoubtful && !isDue(note, today))) left.set(nameNote(note), note);
+    else if (isEmpty && !note.isDoubtful) left.set(nameNote(note), { ...note, isDoubtful: true, askedOn: today });
+  }
+  for (const { kind, what, isDoubtful = false } of lacking) {
     const name = nameNote({ kind, what });
     const last = before.get(name);
-    const isCounted = last && (last.askedOn === today || !isDue(last, today));
-    left.set(name, isCounted ? last : { kind, what, tries: Math.abs(last?.tries ?? 0) + 1, askedOn: today });
+    const tries = last?.tries ?? 0;
+    const isCounted = last && (last.askedOn === today || isSpared(last, today));
+    if (!isDoubtful) left.set(name, isCounted ? last : { kind, what, tries: tries + 1, askedOn: today, isDoubtful });
+    else if (left.get(name)?.isDoubtful !== false) left.set(name, { kind, what, tries, askedOn: today, isDoubtful });
   }
   return [...left.values()];
-}
-
-/**
- * What is left of a note when the site shows nothing at all there: it may have lost everything for a moment. So each update asks
- * for that again, in silence, until it has been empty for a week.
- */
-export function noteEmpty(note: LackingNote, today: string): LackingNote[] {
-  if (note.tries > 0) return [{ ...note, tries: -note.tries, askedOn: today }];
-  return countDaysBetween(note.askedOn, today) < DAYS_BETWEEN ? [note] : [];
 }
 
 function nameNote({ kind, what }: Lacking): string {

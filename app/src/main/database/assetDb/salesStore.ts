@@ -3,7 +3,7 @@ import type { Database } from 'better-sqlite3';
 import { addDays } from '../../../shared/calendar.ts';
 import { raiseFiguresVersion } from '../figuresVersion.ts';
 import { normalizeDateOnly, normalizeExplicitTimestamp } from '../normalization/earnings/normalizer/dates.ts';
-import { getAssetId, getTransactionType } from '../normalization/earnings/normalizer/fields.ts';
+import { getAssetId, getOriginalCurrency, getOriginalEarningsAmount, getTransactionType } from '../normalization/earnings/normalizer/fields.ts';
 import type {
   DateRange, EarningsSyncState, Lacking, LackingKind, LackingNote, Missing, RawAssetRecord, RawEarningsTransaction, ReadStretch,
   Sale, SalesList, StoredSale, Verdict,
@@ -12,7 +12,7 @@ import { saveAssets } from './assetsStore.ts';
 import {
   getEarningsSyncState, markEarningsSyncComplete, markInitialEarningsImportComplete, reopenEarningsImport, saveEarnings,
 } from './earningsStore.ts';
-import { createEarningsTransactionKey, parseRecord, toRecord } from './helpers.ts';
+import { createEarningsTransactionKey, parseRecord, toRecord, toText } from './helpers.ts';
 import { getLackingNotes, replaceLackingNotes } from './lackingNotes.ts';
 import { LATEST_STATEMENT, setRunState } from './runState.ts';
 import { addReadStretch } from './salesStretches.ts';
@@ -92,16 +92,17 @@ export function createSalesStore(
     const file = getAssetId(agencyId, sale) ?? '';
     const isAdjustment = getTransactionType(agencyId, sale) === 'adjustment';
     const list = isAdjustment ? 'adjustments' : file.startsWith('__') ? 'payments' : 'sales';
-    return {
-      key: createEarningsTransactionKey(sale),
-      place: getStatement ? getStatement(sale) : normalizeDateOnly(sale.saleDate ?? sale.created),
-      // On a statement, the day tells sales apart.
-      moment: getStatement ? normalizeDateOnly(sale.saleDate) : normalizeExplicitTimestamp(sale.saleDate ?? sale.created),
-      ...(getStatement && { statement: `${list} ${toRecord(sale.sourceRow)['Contract ID']}` }),
-      file,
-      list,
-      isOutOfOrder: Boolean(sale.isBelowItsDay),
-    };
+    const day = normalizeDateOnly(sale.saleDate ?? sale.created);
+    const common = { key: createEarningsTransactionKey(sale), file, list, isOutOfOrder: Boolean(sale.isBelowItsDay) } as const;
+    if (getStatement) {
+      const place = getStatement(sale);
+      const statement = `${list} ${toText(toRecord(sale.sourceRow)['Contract ID'])}`;
+      return { ...common, place, statement, identity: `${place} ${file} ${day}` };
+    }
+    const time = normalizeExplicitTimestamp(sale.saleDate ?? sale.created);
+    // Who travels can see payments under other names and days.
+    const identity = time && (list === 'payments' ? nameAmount(agencyId, sale) : `${file} ${time}`);
+    return { ...common, place: day, identity };
   }
 
   function toStoredSale(row: EarningsRow): StoredSale {
@@ -167,4 +168,8 @@ export function createSalesStore(
     getNotes, setNotes, describe, find, findDoubtful, save, complete,
     saveItems: async items => saveAssets(agencyId, items),
   };
+}
+
+function nameAmount(agencyId: string, sale: RawEarningsTransaction): string {
+  return `${getOriginalEarningsAmount(agencyId, sale)} ${getOriginalCurrency(agencyId, sale)}`;
 }

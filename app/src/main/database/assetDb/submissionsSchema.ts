@@ -91,8 +91,12 @@ const CREATE_RUN_TABLES = `
     what TEXT NOT NULL,
     tries INTEGER NOT NULL,
     asked_on TEXT NOT NULL,
+    is_doubtful INTEGER NOT NULL DEFAULT 0,
     PRIMARY KEY (agency_id, kind, what)
   ) WITHOUT ROWID;`;
+
+/** Where a site showed nothing any more, the number was negative. */
+const UPDATE_OLD_NOTES = 'UPDATE agency_lacking SET is_doubtful = 1, tries = -tries WHERE tries < 0';
 
 /** Creates or completes the submission tables; safe at every start. */
 export function createSubmissionTables(db: Database): void {
@@ -104,4 +108,8 @@ export function createSubmissionTables(db: Database): void {
   db.exec(CREATE_INDEXES);
   db.exec(UPDATE_OLD_MEDIA_TYPES);
   db.exec(CREATE_RUN_TABLES);
+  if (!getColumnNames(db, 'agency_lacking').has('is_doubtful')) {
+    db.exec('ALTER TABLE agency_lacking ADD COLUMN is_doubtful INTEGER NOT NULL DEFAULT 0');
+  }
+  db.exec(UPDATE_OLD_NOTES);
 }

@@ -28,6 +28,8 @@ export interface SalesAnswer {
   isRefused?: boolean;
   /** How many sales the site counts beyond those that it lists. */
   unlisted?: number;
+  /** Years or months of which the site can have kept something back until now. They are asked for once more, in silence. */
+  doubtful?: readonly string[];
 }
 
 export interface LackingSales {

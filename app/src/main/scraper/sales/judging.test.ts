@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
-import type { Sale, StoredSale } from '../../database/records.ts';
+import type { Missing, Sale, StoredSale } from '../../database/records.ts';
 import { judgeAnswer } from './judging.ts';
 
 const DAY = '2026-02-11';
@@ -9,44 +9,54 @@ const MONTH = { startDate: '2026-02-01', endDate: '2026-02-28' };
 
 function createSale(key: string, changes: Partial<StoredSale> = {}): StoredSale {
   return {
-    key, place: DAY, file: '7', list: 'sales', isOutOfOrder: false, moment: null, firstSeenAt: `${DAY}T10:00:00.000Z`,
+    key, place: DAY, file: '7', list: 'sales', isOutOfOrder: false, identity: null, firstSeenAt: `${DAY}T10:00:00.000Z`,
     lastSeenAt: '2026-02-17T10:00:00.000Z', missing: null, ...changes,
   };
 }
 
-/** What goes and what is looked at again when the site shows these sales of the month on the 19th. */
-function judge(shown: Sale[], stored: StoredSale[]): { gone: string[]; doubtful: string[] } {
-  const { gone, missing } = judgeAnswer({ read: MONTH, sales: [], lacking: [] }, shown, stored, '2026-02-19');
-  return { gone, doubtful: [...missing].filter(([, value]) => value).map(([key]) => key) };
+/** What goes, what is missing now, and what is asked for once more, when the site shows these sales of the month on the 19th. */
+function judge(shown: Sale[], stored: StoredSale[], unlisted = 0) {
+  const { gone, missing, doubtful } = judgeAnswer({ read: MONTH, sales: [], lacking: [], unlisted }, shown, stored, '2026-02-19');
+  return { gone, missing: [...missing].filter(([, value]) => value).map(([key]) => key), doubtful: doubtful.map(({ what }) => what) };
 }
 
-for (const [what, shown, stored, verdict] of [
+const others = ['A', 'B', 'C'].map(key => createSale(key, { file: '8' }));
+const missingSince = (since: string, from: Missing['from'] = 'whole') => createSale('one', { missing: { since, from } });
+
+for (const [what, shown, stored, gone, missing, doubtful] of [
   [
-    'a new sale takes the place of one other, and is looked at again',
-    [createSale('new')], [createSale('one'), createSale('two')], { gone: ['one'], doubtful: ['new', 'two'] },
+    'a new sale takes the place of one other, whose day is asked for once more',
+    [createSale('new')], [createSale('one'), createSale('two')], ['one'], ['two'], [DAY],
   ],
   [
-    'of several sales, it takes the place of that of its own time',
-    [createSale('new', { moment: '12:00' })], [createSale('one', { moment: '11:00' }), createSale('two', { moment: '12:00' })],
-    { gone: ['two'], doubtful: ['one'] },
+    'of several sales, it takes the place of the same one, in which nothing is doubtful',
+    [createSale('new', { identity: '7 12:00' })], [createSale('one', { identity: '7 11:00' }), createSale('two', { identity: '7 12:00' })],
+    ['two'], ['one'], [],
   ],
   [
-    'a sale that stands out of order keeps its place',
-    [createSale('new')], [createSale('one', { isOutOfOrder: true })], { gone: [], doubtful: [] },
+    'a payment is the same under another name and on another day',
+    [createSale('new', { identity: '$5', place: '2026-02-12', file: '__other__' })], [createSale('one', { identity: '$5', file: '__bonus__' })],
+    ['one'], [], [],
   ],
+  ['only a new sale takes the place of another', [createSale('old')], [createSale('old'), createSale('one')], [], ['one'], []],
+  ['a sale that stands out of order keeps its place', [createSale('new')], [createSale('one', { isOutOfOrder: true })], [], [], []],
+  ['what was missing yesterday, too, has gone', others, [missingSince('2026-02-18')], ['one'], [], [DAY]],
+  ['what is missing since today is judged on another day', others, [missingSince('2026-02-19')], [], [], []],
+  ['what an answer lacked that showed little has not gone for a week', others, [missingSince('2026-02-13', 'part')], [], ['one'], []],
+  ['what is missing for a week has gone, whatever the site shows', [], [missingSince('2026-02-12', 'part')], ['one'], [], [DAY]],
+  ['an answer without sales proves nothing for a week', [], [missingSince('2026-02-13')], [], [], []],
   [
     'a single statement without any sale may be missing for a moment',
-    [createSale('one', { statement: 'A', file: '8' })],
-    ['A', 'B'].map(statement => createSale(statement, { statement, missing: { since: '2026-02-18', from: 'whole' } })),
-    { gone: ['A'], doubtful: [] },
-  ],
-  [
-    'what is looked at again is so on another day',
-    [createSale('new')], [createSale('new', { missing: { since: '2026-02-19', from: 'part' } })], { gone: [], doubtful: ['new'] },
+    [createSale('other', { statement: 'A', file: '8' })],
+    ['A', 'B'].map(statement => createSale(statement, { statement, missing: { since: '2026-02-18', from: 'whole' } })), ['A'], [], [DAY],
   ],
 ] as const) {
-  test(what, () => assert.deepEqual(judge([...shown], [...stored]), verdict));
+  test(what, () => assert.deepEqual(judge([...shown], [...stored]), { gone, missing, doubtful }));
 }
+
+test('what the site still counts stays, and is asked for once a week', () => {
+  assert.deepEqual(judge(others, [missingSince('2026-02-18')], 1), { gone: [], missing: [], doubtful: [DAY] });
+});
 
 test('a day whose sales are as stored tells nothing of its adjustments', () => {
   const adjustment = createSale('one', { list: 'adjustments', missing: { since: '2026-02-18', from: 'whole' } });

@@ -5,77 +5,86 @@ import { getDays, getWholeDays, isWithin, type SalesAnswer } from './answers.ts'
 
 /**
  * Decides which stored sales go when a site no longer shows them. Sites leave out for a day what they show again on the next
- * one, so a sale goes only when whole answers of two different days lack it.
+ * one, so a sale goes only when whole answers of two different days lack it. They can also do so for some days: so the site is
+ * asked for the place of what has gone once more a week later.
  */
 
-/** Who shows nothing at all may have lost everything for a moment. */
+/** Who shows nothing, or lacks a third, may have lost it for a moment. */
 const DAYS_WITHOUT_SALES = 7;
+const MOST_GONE = 1 / 3;
 /** When most of so many rows can't be read, the site writes them otherwise. */
 const FEWEST_ROWS = 10;
+
+type StatementCounts = Map<string | undefined, number>;
 
 /** `shown`: the answer's sales. `allStored`: those of its days or its statement, and of the days on which others stand. */
 export function judgeAnswer(
   answer: SalesAnswer, shown: readonly Sale[], allStored: readonly StoredSale[], today: string,
 ): Verdict {
-  const verdict: Verdict = { gone: [], missing: new Map() };
+  const verdict: Verdict = { gone: [], missing: new Map(), doubtful: [] };
   const stored = allStored.filter(({ list }) => !answer.lists || answer.lists.includes(list));
   // Where the site's sums are those of the store, all of its sales are there.
   for (const { key, place, missing } of stored) if (missing && answer.asStored?.includes(place!)) verdict.missing.set(key, null);
   const shownKeys = new Set(shown.map(({ key }) => key));
-  // What has to be looked at again is looked at on another day.
-  for (const { key, missing } of stored) {
-    if (missing?.from === 'part' && missing.since === today && shownKeys.has(key)) verdict.missing.set(key, missing);
-  }
   const isAnswered = createAnswerCheck(answer);
   const absent = stored.filter(sale => !shownKeys.has(sale.key) && isAnswered(sale));
   if (absent.length === 0) return verdict;
 
   const successors = findSuccessors(absent, shown, stored);
   const isWhole = createWholeCheck(answer, today);
-  const replaced: [sale: StoredSale, successor: Sale][] = [];
   const withoutSuccessor: StoredSale[] = [];
   for (const sale of absent) {
     const successor = successors.get(sale);
-    // Where a list ends, no later answer tells more.
-    if (!isWhole(sale.place) && !(successor && answer.edges === 'first')) {
-      // The rest of the day may have both.
-      if (successor) lookAgain(sale);
-      else if (sale.missing && answer.edges === 'first') verdict.missing.set(sale.key, null);
-    } else if (successor && isSameMoment(sale, successor)) {
-      verdict.gone.push(sale.key);
-    } else if (successor) {
-      replaced.push([sale, successor]);
-    } else if (!sale.isOutOfOrder) {
-      withoutSuccessor.push(sale);
+    // Then only its name is another, or the day of a payment.
+    if (successor && isSame(sale, successor) && (successor.place === sale.place || isWhole(sale.place))) verdict.gone.push(sale.key);
+    else if (isWhole(sale.place)) {
+      if (successor) letGo(sale);
+      else if (!sale.isOutOfOrder) withoutSuccessor.push(sale);
+    } else if (answer.edges === 'first') {
+      // Where a list ends, no later answer tells more.
+      if (successor) letGo(sale);
+      else if (sale.missing) verdict.missing.set(sale.key, null);
     }
   }
 
   // The site counts as many more than it lists: they can be any of the absent ones.
-  const unlisted = answer.unlisted ?? 0;
-  for (const sale of [...withoutSuccessor, ...replaced.map(([sale]) => sale)].slice(0, unlisted)) lookAgain(sale);
-  for (const [sale, successor] of replaced.slice(Math.max(0, unlisted - withoutSuccessor.length))) {
-    verdict.gone.push(sale.key);
-    // It can also be another sale, and the site has left out the old one.
-    if (!successor.isOutOfOrder) verdict.missing.set(successor.key, { since: today, from: 'part' });
+  for (const sale of withoutSuccessor.splice(0, answer.unlisted ?? 0)) {
+    verdict.missing.set(sale.key, null);
+    doubt(sale);
   }
-  const shownStatements = new Set(shown.map(({ statement }) => statement));
-  for (const { key, missing, statement } of withoutSuccessor.slice(unlisted)) {
-    const from = shownStatements.has(statement) || answer.asStored?.length ? 'whole' : 'empty';
-    if (missing && isProof(missing, from, today)) verdict.gone.push(key);
-    else if (missing?.from !== 'whole' && missing?.from !== from) verdict.missing.set(key, { since: today, from });
+  const [shownCounts, absentCounts] = [shown, withoutSuccessor].map(countStatements) as [StatementCounts, StatementCounts];
+  for (const sale of withoutSuccessor) {
+    const { missing, statement } = sale;
+    const [shownCount, absentCount] = [shownCounts.get(statement) ?? 0, absentCounts.get(statement)!];
+    const isWell = Boolean(answer.asStored?.length) || absentCount <= MOST_GONE * (shownCount + absentCount);
+    const from = isWell ? 'whole' : 'part';
+    if (missing && isProof(missing, from, today)) letGo(sale);
+    else miss(sale, from);
   }
   return verdict;
 
-  /** The next update looks at the whole place. */
-  function lookAgain({ key, missing, isOutOfOrder }: StoredSale): void {
-    if (!missing && !isOutOfOrder) verdict.missing.set(key, { since: today, from: 'part' });
+  /** The site can also have left it out for some days. */
+  function letGo(sale: StoredSale): void {
+    verdict.gone.push(sale.key);
+    doubt(sale);
+  }
+
+  function doubt({ list, place }: StoredSale): void {
+    verdict.doubtful.push({ kind: list, what: place! });
+  }
+
+  function miss({ key, missing }: StoredSale, from: Missing['from']): void {
+    if (missing?.from !== 'whole' && missing?.from !== from) verdict.missing.set(key, { since: today, from });
   }
 }
 
 /** Whether a sale that was missing before has gone, now that another answer lacks it. */
 function isProof(missing: Missing, from: Missing['from'], today: string): boolean {
-  if (missing.from === 'part') return false;
-  return countDaysBetween(missing.since, today) >= (missing.from === 'empty' || from === 'empty' ? DAYS_WITHOUT_SALES : 1);
+  return countDaysBetween(missing.since, today) >= (missing.from === 'whole' && from === 'whole' ? 1 : DAYS_WITHOUT_SALES);
+}
+
+function countStatements(sales: readonly Sale[]): StatementCounts {
+  return new Map(Array.from(groupBy(sales, ({ statement }) => statement), ([statement, { length }]) => [statement, length]));
 }
 
 /**
@@ -107,32 +116,33 @@ function createWholeCheck({ read, edges }: SalesAnswer, today: string): (place: 
 }
 
 /**
- * A site that corrects a sale can show a new one in its place: of the same file and day, and later than the old one was last
- * seen. Each new sale takes the place of one other: if it can, of one of the same moment.
+ * A site that corrects or renames a sale can show a new one in its place, later than the old one was last seen. Each new sale takes
+ * the place of one other: if it can, of the same one, else of one of its file and day.
  */
 function findSuccessors(
   absent: readonly StoredSale[], shown: readonly Sale[], stored: readonly StoredSale[],
 ): Map<StoredSale, Sale> {
   const firstSeen = new Map(stored.map(({ key, firstSeenAt }) => [key, firstSeenAt]));
-  // Few sales are absent, and a year can have a hundred thousand others.
-  const files = new Set(absent.map(({ file }) => file));
-  const candidates = groupBy(shown.filter(({ file }) => files.has(file)), nameTarget);
   const successors = new Map<StoredSale, Sale>();
-  const match = (canFollow: (sale: Sale, other: Sale) => boolean): void => {
-    for (const sale of absent.filter(each => !successors.has(each))) {
-      const others = candidates.get(nameTarget(sale)) ?? [];
-      const index = others.findIndex(other => (firstSeen.get(other.key) ?? '~') > sale.lastSeenAt && canFollow(sale, other));
-      if (index >= 0) successors.set(sale, others.splice(index, 1)[0]!);
+  const taken = new Set<Sale>();
+  for (const getTarget of [({ identity }: Sale) => identity, nameTarget]) {
+    // Few sales are absent, and a year can have a hundred thousand others.
+    const targets = new Set(absent.map(getTarget));
+    const candidates = groupBy(shown.filter(sale => targets.has(getTarget(sale)) && !taken.has(sale)), getTarget);
+    for (const sale of absent.filter(each => getTarget(each) !== null && !successors.has(each))) {
+      const others = candidates.get(getTarget(sale)) ?? [];
+      const index = others.findIndex(other => (firstSeen.get(other.key) ?? '~') > sale.lastSeenAt);
+      if (index < 0) continue;
+      const [successor] = others.splice(index, 1) as [Sale];
+      successors.set(sale, successor);
+      taken.add(successor);
     }
-  };
-  match(isSameMoment);
-  match(() => true);
+  }
   return successors;
 }
 
-/** Then only the name of the sale is another. Not every site tells the time of day. */
-function isSameMoment(sale: Sale, other: Sale): boolean {
-  return sale.moment !== null && sale.moment === other.moment;
+function isSame(sale: Sale, other: Sale): boolean {
+  return sale.identity !== null && sale.identity === other.identity;
 }
 
 /** What stands out of order is corrected where it stands. A read that has not reached it shows only others. */

@@ -26,10 +26,11 @@ export type SalesReading = ReturnType<typeof createSalesReading>;
  * it has shown another one after it, or all but that. But when it shows nothing at all, or not the latest sales, the read fails,
  * and what it has refused last doesn't count: it is out of order.
  */
-export function createSalesReading(take: (answer: SalesAnswer) => void | Promise<void>, { hasShownAny = false } = {}) {
+export function createSalesReading(take: (answer: SalesAnswer) => void | Promise<void>) {
   const asking = createAsking('sales');
   const refused: SalesAnswer[] = [];
   let newestFailure: Error | null = null;
+  let hasShownAny = false;
 
   async function handOver(answer: SalesAnswer): Promise<void> {
     await noteShown();

@@ -374,7 +374,7 @@ for (const countsPages of [true, false]) {
   test(`a day that is asked for by itself changes no other day (${countsPages})`, async () => {
     await refresh(createList(createSales(300, 15), countsPages));
     passDays(1);
-    db.prepare('INSERT INTO agency_lacking VALUES (?, ?, ?, ?, ?)').run(site.id, 'sales', daysAgo(12), 1, today);
+    db.prepare('INSERT INTO agency_lacking VALUES (?, ?, ?, ?, ?, 0)').run(site.id, 'sales', daysAgo(12), 1, today);
     // The site has given all its products other names meanwhile.
     const renamed = createSales(300, 15).map(correct);
     await refresh(createList(renamed, countsPages));
