@@ -5,19 +5,15 @@ import { getAgency } from '../../agencies/agencies.ts';
 import { createTestClock } from '../../common/testClock.ts';
 import { saveEarnings } from '../../database/assetDb/earningsStore.ts';
 import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
-import { createTestPage } from '../pages/testPage.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import type { SalesAnswer } from '../sales/answers.ts';
-import { accountSite } from './sites.ts';
+import { createExportPage, writeStatement } from './testExport.ts';
 
 openTestDatabase();
 const { getEarnings } = await import('./earnings.ts');
 
 for (const method of ['log', 'warn'] as const) mock.method(console, method, () => {});
 
-const HEADINGS = [
-  'Name', 'Contact ID', 'Contract ID', 'Invoice Number', 'Royalty Month', 'Sales Date', 'Gross Royalty in USD',
-];
 const MONTHS = ['jan', 'feb', 'mar', 'apr', 'may', 'jun'];
 const form = {
   reportTypes: ['monthly'], years: ['2026'], months: ['1', '2', '3', '4', '5', '6'], contractIds: ['', '88', '89'],
@@ -31,20 +27,11 @@ type Habit = (statement: string, count: number) => number | string | undefined;
 async function read(habit: Habit, options: EarningsReadOptions = {}, lists = form) {
   const asked: string[] = [];
   const answers: SalesAnswer[] = [];
-  const window = createTestPage(() => ({}), {
-    viewPage: () => ({ address: window.getUrl(), status: 200, isBotCheck: false, isProven: true }),
-    readForm: () => lists,
-    sendForm: script => {
-      const [year, month, contract, format] = ['Years', 'Months', 'contractId', 'exportFormat']
-        .map(name => new RegExp(`"${name}": "(\\w+)"`).exec(script)![1]!) as [string, string, string, string];
-      const statement = `${year}-${month} ${format} ${contract}`;
-      asked.push(statement);
-      const answer = habit(statement, asked.length) ?? createStatement(contract, month);
-      return {
-        failure: String(answer).startsWith('ERR') ? answer : null, status: typeof answer === 'number' ? answer : 200,
-        address: `${accountSite.origin}/Reports/Royalties`, text: String(answer),
-      };
-    },
+  const window = createExportPage(lists, statement => {
+    asked.push(statement);
+    const [contract, month] = [statement.slice(-2), Number(statement.slice(5, 7))];
+    const royalty = { contract, invoice: `${contract}${month}`, day: `05-${MONTHS[month - 1]}-2026` };
+    return habit(statement, asked.length) ?? writeStatement([royalty]);
   });
   const onAnswer = (answer: SalesAnswer): void => void answers.push(answer);
   const reading = getEarnings(window, getAgency('getty'), {}, { clock: createTestClock(), onAnswer, ...options });
@@ -58,14 +45,8 @@ async function read(habit: Habit, options: EarningsReadOptions = {}, lists = for
   };
 }
 
-function createStatement(contract: string, month: string): string {
-  const royaltyMonth = `${MONTHS[Number(month) - 1]}-2026`;
-  const sale = ['', '', contract, `${contract}${month}`, royaltyMonth, `05-${royaltyMonth}`, '1.50'];
-  return [HEADINGS, sale].map(cells => cells.join('\t')).join('\n');
-}
-
 const EXCUSE = '<h1>Something went wrong</h1>';
-const UNDATED = `${HEADINGS.join('\t')}\n\t\t88\t1\tmar-2026\t\t2.00`;
+const UNDATED = writeStatement([{ contract: '88', invoice: '1', day: '', month: 'mar-2026' }]);
 const isOfMarch = (statement: string): boolean => statement.startsWith('2026-03');
 
 for (const [title, habit, sales, lacking] of [
@@ -112,13 +93,8 @@ for (const [title, habit, message, count] of [
   });
 }
 
-test('the months of an account that has sold nothing are whole, and one that shows less than is stored is looked at once more', async () => {
+test('the months of an account that has sold nothing are whole', async () => {
   assert.deepEqual((await read(() => EXCUSE)).whole, ['06', '05', '04', '03', '02', '01']);
-  const getStoredSales = () => [{ license: '', count: 4, earnings: 6 }];
-  const half = HEADINGS.join('\t');
-  const asked = new Set<string>();
-  const { sales } = await read(statement => (asked.has(statement) || !asked.add(statement) ? undefined : half), { getStoredSales });
-  assert.equal(sales, 24);
 });
 
 test('what is lacking is asked for by itself', async () => {

@@ -4,11 +4,11 @@ import { toMonthKey } from '../../../shared/calendar.ts';
 import { systemClock } from '../../common/clock.ts';
 import { getDatabase } from '../../database/assetDatabase.ts';
 import { parseRecord, toRecord, toText } from '../../database/assetDb/helpers.ts';
-import type { EarningsSyncState } from '../../database/records.ts';
+import type { EarningsSyncState, RawEarningsTransaction } from '../../database/records.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { isRefusal, isTimeout, SessionError, SiteError } from '../pages/siteError.ts';
 import type { EarningsReadOptions } from '../readers.ts';
-import { getDays, type SalesAnswer } from '../sales/answers.ts';
+import type { SalesAnswer } from '../sales/answers.ts';
 import { createEarningsReader, type SalesReading } from '../sales/reading.ts';
 import { buildEarningsPeriods, findLatestStatement } from './earningsPeriods.ts';
 import { type Channel, downloadStatement, openExportPage, type StatementName } from './exportPage.ts';
@@ -17,13 +17,14 @@ import { connectSyntheticAssets, getStatement, readStatements } from './statemen
 /** Sales of the contributor's items, and royalties that name none of them. */
 const CHANNELS: Channel[] = ['standard', 'connect'];
 
-const SELECT_LATEST = `
-  SELECT raw_json FROM earnings WHERE agency_id = 'getty' AND json_valid(raw_json) ORDER BY sale_date DESC LIMIT 1`;
+const OF_SALES = "FROM earnings WHERE agency_id = 'getty' AND json_valid(raw_json)";
+const SELECT_LATEST = `SELECT raw_json ${OF_SALES} ORDER BY sale_date DESC LIMIT 1`;
+const SELECT_CONTRACT = `SELECT 1 ${OF_SALES} AND raw_json -> 'sourceRow' ->> 'Contract ID' = ? LIMIT 1`;
 
 /** The royalties of every month whose statements can have changed since the last read. */
 export const getEarnings = createEarningsReader(async (
   scrapeWindow: ScrapePage, agency: AgencyConfig, syncState: Partial<EarningsSyncState>,
-  { clock = systemClock, onProgress, only, findStored, getStoredSales = () => [] }: EarningsReadOptions, reading: SalesReading,
+  { clock = systemClock, onProgress, only, findStored }: EarningsReadOptions, reading: SalesReading,
 ) => {
   const result = { availableEarnings: null, availableEarningsCurrency: 'USD', syntheticAssets: connectSyntheticAssets };
   /** A statement that the site has. When it only excuses itself in place of another one, it doesn't show this one either. */
@@ -42,14 +43,7 @@ export const getEarnings = createEarningsReader(async (
   const silentMonths: string[] = [];
   for (const [index, month] of months.entries()) {
     onProgress?.(index, months.length, month);
-    await reading.ask({ read: month }, async () => {
-      const answer = await readMonth(month);
-      const storedCount = getStoredSales(getDays(month)).reduce((sum, { count }) => sum + count, 0);
-      if (!answer || answer.sales.length >= storedCount) return answer;
-      // Statements can come in half, without a word and on several days. The older ones are asked for no more after that.
-      const again = await readMonth(month);
-      return again && again.sales.length > answer.sales.length ? again : answer;
-    });
+    await reading.ask({ read: month }, () => readMonth(month));
     // The site can have excused itself before the first statement that it has shown: those months are read again.
     if (known) months.push(...silentMonths.splice(0));
   }
@@ -94,7 +88,9 @@ export const getEarnings = createEarningsReader(async (
       lacking.push(...Array.from({ length: lost }, () => row));
       return transactions;
     });
-    return { read: month, sales, lacking };
+    // The site can have excused itself for a contract throughout the first import.
+    const isNew = syncState.initialImportComplete && [...new Set(sales.map(getContract))].some(contractId => !isStored(contractId));
+    return { read: month, sales, lacking, ...(isNew && { doubtful: form!.years.map(String) }) };
   }
 
   /** Ends the read when the site doesn't show the known statement either: it is in trouble, and the next read goes on. */
@@ -125,6 +121,14 @@ export const getEarnings = createEarningsReader(async (
 function findKnownStatement(): StatementName | null {
   const sale = parseRecord(getDatabase().prepare<[], string>(SELECT_LATEST).pluck().get());
   const month = getStatement(sale);
-  if (!month) return null;
-  return { month, channel: sale.earningsChannel as Channel, contractId: toText(toRecord(sale.sourceRow)['Contract ID']) };
+  return month ? { month, channel: sale.earningsChannel as Channel, contractId: getContract(sale) } : null;
+}
+
+/** Whether a sale of the contract is stored. */
+function isStored(contractId: string): boolean {
+  return getDatabase().prepare<[string], 1>(SELECT_CONTRACT).get(contractId) !== undefined;
+}
+
+function getContract(sale: RawEarningsTransaction): string {
+  return toText(toRecord(sale.sourceRow)['Contract ID']);
 }

@@ -1,0 +1,64 @@
+import assert from 'node:assert/strict';
+import { beforeEach, mock, test } from 'node:test';
+
+import { setSystemTime } from '../../../../../tests/support/systemTime.ts';
+import { getAgency } from '../../agencies/agencies.ts';
+import { createTestClock } from '../../common/testClock.ts';
+import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
+import { getStatement } from './statementRecords.ts';
+import { createExportPage, type TestRoyalty, writeStatement } from './testExport.ts';
+
+const db = openTestDatabase();
+const { createSalesStore } = await import('../../database/assetDb/salesStore.ts');
+const { markSalesRead, readSales } = await import('../../agencyManager/salesRead.ts');
+const { getEarnings } = await import('./earnings.ts');
+
+for (const method of ['log', 'warn'] as const) mock.method(console, method, () => {});
+
+const MONTHS = ['jan', 'feb', 'mar', 'apr', 'may', 'jun'];
+const form = {
+  reportTypes: ['monthly'], years: ['2026'], months: ['1', '2', '3', '4', '5', '6'], contractIds: ['88', '89'],
+  selectedYear: '2026', selectedMonth: '6',
+};
+
+beforeEach(() => {
+  for (const table of ['earnings', 'earnings_sync_state', 'agency_lacking', 'agency_run_state']) db.exec(`DELETE FROM ${table}`);
+});
+
+/** Updates on a day of July from what the site shows on its statements. Tells how many royalties are stored then. */
+async function update(day: number, show: (month: string, contract: string) => TestRoyalty[] | null, areNewDue = true): Promise<number> {
+  const now = Date.UTC(2026, 6, day, 10);
+  setSystemTime(now);
+  const clock = createTestClock(now);
+  const agency = getAgency('getty');
+  const store = createSalesStore(db, agency.id, getStatement);
+  const scrapeWindow = createExportPage(form, statement => {
+    const [month, format, contract] = statement.split(' ') as [string, string, string];
+    const royalties = format === 'tsv' ? show(MONTHS[Number(month.slice(5)) - 1]!, contract) : null;
+    return royalties ? writeStatement(royalties) : '<h1>Something went wrong</h1>';
+  });
+  const run = { agency, reader: { getEarnings }, clock, report: () => {}, scrapeWindow };
+  markSalesRead(store, await readSales(run as object as Parameters<typeof readSales>[0], store, { areNewDue }), clock);
+  return db.prepare<[], number>('SELECT COUNT(*) FROM earnings').pluck().get()!;
+}
+
+const listRoyalties = (month: string, contract: string): TestRoyalty[] => ['02', '03', '04', '05', '06'].map(day => (
+  { contract, invoice: `${contract}${month}${day}`, day: `${day}-${month}-2026` }));
+
+test('the older statements of a contract for which the site excused itself throughout the first import come in silence', async () => {
+  assert.equal(await update(1, (month, contract) => (contract === '89' ? null : listRoyalties(month, contract))), 30);
+  const read = await update(2, listRoyalties);
+  assert.ok(read < 60);
+  assert.equal(await update(3, listRoyalties, false), read);
+  assert.equal(await update(9, listRoyalties, false), 60);
+  assert.deepEqual(db.prepare('SELECT * FROM agency_lacking').all(), []);
+});
+
+test('half a statement on two days takes no royalty with it, also where all of them are older than the statement', async () => {
+  const listOld = (month: string, contract: string): TestRoyalty[] => (
+    listRoyalties(month, contract).map(royalty => ({ ...royalty, day: '05-dec-2025', month: `${month}-2026` })));
+  const listHalf = (month: string, contract: string) => listOld(month, contract).slice(month === 'jun' ? 3 : 0);
+  assert.equal(await update(1, listOld), 60);
+  for (const day of [2, 3, 4]) assert.equal(await update(day, listHalf), 60);
+  assert.equal(await update(5, listOld), 60);
+});
