@@ -50,7 +50,7 @@ test('a later read has the days since a week before the last sale, and the payme
   const { answers, asked, askedPayments, result } = await read({ sales, payments });
   assert.deepEqual([asked, askedPayments], [['2026-02-22 2026-03-05'], ['2025-03-06 2026-03-05']]);
   assert.deepEqual(answers.map(answer => [answer.read, answer.edges, answer.sales.length]), [
-    [{ startDate: '2026-02-22', endDate: '2026-03-05' }, 'both', 1],
+    [{ startDate: '2025-05-30', endDate: '2026-03-05' }, 'both', 1],
     [{ startDate: '2026-02-22', endDate: '2026-03-05' }, 'both', 2],
   ]);
   assert.deepEqual([result!.availableEarnings, result!.initialImportComplete], [0, true]);

@@ -65,8 +65,13 @@ export const getEarnings = createEarningsReader(async (
   async function readPayments(days: DateRange): Promise<void> {
     // Those of a year come on one page like those of a week: what was booked late is still found.
     const shownDays = only ? days : getYearBefore(addDays(days.endDate, 1));
-    await reading.ask({ read: days, lists: ['payments'] }, async () => (
-      { ...describeDays(days), lists: ['payments'], ...await loadOtherPaymentsRange(scrapeWindow, shownDays, clock) }));
+    await reading.ask({ read: days, lists: ['payments'] }, async () => {
+      const page = await loadOtherPaymentsRange(scrapeWindow, shownDays, clock);
+      // Who was elsewhere on the earliest of them can have it stored a day earlier.
+      const firstDays = page.sales.map(({ saleDate }) => addDays(normalizeDateOnly(saleDate)!, -2));
+      const startDate = only ? days.startDate : [days.startDate, ...firstDays].sort()[0]!;
+      return { ...describeDays({ ...days, startDate }), lists: ['payments'], ...page };
+    });
   }
 });
 

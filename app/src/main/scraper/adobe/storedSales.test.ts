@@ -3,13 +3,15 @@ import { mock, test } from 'node:test';
 
 import { setSystemTime } from '../../../../../tests/support/systemTime.ts';
 import type { RefreshError } from '../../../shared/agencies.ts';
-import { DAY_MS, formatLocalDate } from '../../../shared/calendar.ts';
+import { addDays, DAY_MS, formatLocalDate } from '../../../shared/calendar.ts';
 import { getAgency } from '../../agencies/agencies.ts';
 import { createTestClock } from '../../common/testClock.ts';
 import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
 import type { DateRange, RawEarningsTransaction } from '../../database/records.ts';
 import { SiteError } from '../pages/siteError.ts';
+import { isWithin } from '../sales/answers.ts';
 import { getEarnings } from './earnings.ts';
+import { buildOtherPayments } from './otherPayments.ts';
 import { createSale, createTestSite, type TestSite } from './testSite.ts';
 
 const db = openTestDatabase();
@@ -26,8 +28,11 @@ const FIRST_DAY = Date.parse('2026-03-05T10:00Z');
 
 for (const method of ['log', 'warn', 'error'] as const) mock.method(console, method, () => {});
 
-/** Updates on each of the days from what the site shows on it. Gives what is stored after each. */
-async function live(days: Partial<TestSite>[], storedBefore: RawEarningsTransaction[] = []): Promise<{ stored: string[][]; problems: (RefreshError | null)[] }> {
+/**
+ * Updates on each of the days from what the site shows on it. Gives what is stored after each. `storedBefore`: what was saved on
+ * each of the days before.
+ */
+async function live(days: Partial<TestSite>[], storedBefore: RawEarningsTransaction[][] = []): Promise<{ stored: string[][]; problems: (RefreshError | null)[] }> {
   for (const table of TABLES) db.exec(`DELETE FROM ${table}`);
   const agency = getAgency('adobe');
   const store = createSalesStore(db, agency.id);
@@ -35,8 +40,10 @@ async function live(days: Partial<TestSite>[], storedBefore: RawEarningsTransact
   saveAssets(agency.id, [{ id: 1, creationDate: Date.parse('2025-01-01') }]);
   if (storedBefore.length > 0) {
     await store.getSyncState();
-    setSystemTime(FIRST_DAY - DAY_MS);
-    saveEarnings(agency.id, storedBefore);
+    for (const [index, batch] of storedBefore.entries()) {
+      setSystemTime(FIRST_DAY - (storedBefore.length - index) * DAY_MS);
+      saveEarnings(agency.id, batch);
+    }
     markInitialEarningsImportComplete(agency.id);
   }
   for (const [index, site] of days.entries()) {
@@ -110,7 +117,7 @@ for (const [what, days, expected] of [
 }
 
 test('sales that are stored under other names, as by a former version, count once', async () => {
-  assert.deepEqual((await live([{ sales }, { sales }], sales)).stored, [ALL, ALL]);
+  assert.deepEqual((await live([{ sales }, { sales }], [sales])).stored, [ALL, ALL]);
 });
 
 test('a row that cannot be read leaves its sale as it was, and takes no part in what others become', async () => {
@@ -152,4 +159,35 @@ test('a first import from a site that counts more than it lists has all that is 
   assert.deepEqual(stored, Array(4).fill(ALL));
   assert.match(problems[0]!.message, /could not be read: 2024, 2025, 2026\./);
   assert.deepEqual(problems.map(problem => problem !== null), [true, true, true, false]);
+});
+
+test('a sale that the site counts and no longer lists stays, and is asked for by itself once a week', async () => {
+  const asked: number[] = [];
+  let range = { startDate: '', endDate: '' };
+  const all = [createSale(6, '2026-03-15T20:00:00Z'), ...sales];
+  const isCounted = ({ saleDate }: RawEarningsTransaction) => isWithin(String(saleDate).slice(0, 'YYYY-MM-DD'.length), range);
+  const { stored } = await live(Array.from({ length: 28 }, (_, day) => ({
+    sales: day === 0 ? sales : day < 11 ? others : all.filter(sale => sale !== third),
+    onLoad: ({ path, ...request }) => {
+      range = request;
+      if (path.endsWith('/sales-earnings') && request.endDate === '2026-03-03') asked.push(day);
+    },
+    state: { get view() { return { pagination: { page: 1, pages: 1, total: all.filter(isCounted).length } }; } },
+  })));
+  assert.deepEqual([stored.at(-1), [...new Set(asked)]], [[...ALL, '03-15 6'], [18, 25]]);
+});
+
+test('payments count once, whatever day and name the page gives them', async () => {
+  const days = ['2025-05-10', '2025-08-10', '2025-11-10', '2026-02-10'];
+  const list = (paymentType: string, shift: number) => days.map((day, index) => (
+    { dateText: addDays(day, shift), paymentType, amountText: `US$${12 + index % 2}.00` }));
+  const [payments, others] = [list('Free collection payout', 0), list('Kostenlose Sammlung', 1)];
+  const listStored = (rows: typeof payments, id: string) => rows.map(({ dateText }) => `${dateText.slice(5)} ${id}`);
+  const [before, after] = [listStored(payments, '__adobe_free_collection_payout__'), listStored(others, '__adobe_other_payment__')];
+  const { stored } = await live([{ sales, payments }, { sales, payments: others }, { sales, payments: others }]);
+  assert.deepEqual(stored.map(rows => rows.filter(row => row.includes('__'))), [before, after, after]);
+
+  // As by a former version, which kept both.
+  const doubled = [payments, others].map(rows => buildOtherPayments({ language: 'en', rows }, '').sales);
+  assert.deepEqual((await live([{ payments: others }], doubled)).stored, [after]);
 });

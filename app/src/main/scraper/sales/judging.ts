@@ -9,7 +9,7 @@ import { getDays, getWholeDays, isWithin, type SalesAnswer } from './answers.ts'
  * asked for the place of what has gone once more a week later.
  */
 
-/** Who shows nothing, or lacks a third, may have lost it for a moment. */
+/** Who shows nothing, or lacks several and more than a third, may have lost them for a moment. */
 const DAYS_WITHOUT_SALES = 7;
 const MOST_GONE = 1 / 3;
 /** When most of so many rows can't be read, the site writes them otherwise. */
@@ -56,8 +56,8 @@ export function judgeAnswer(
   for (const sale of withoutSuccessor) {
     const { missing, statement } = sale;
     const [shownCount, absentCount] = [shownCounts.get(statement) ?? 0, absentCounts.get(statement)!];
-    const isWell = Boolean(answer.asStored?.length) || absentCount <= MOST_GONE * (shownCount + absentCount);
-    const from = isWell ? 'whole' : 'part';
+    const mostGone = shownCount && Math.max(1, MOST_GONE * (shownCount + absentCount));
+    const from = answer.asStored?.length || absentCount <= mostGone ? 'whole' : 'part';
     if (missing && isProof(missing, from, today)) letGo(sale);
     else miss(sale, from);
   }
