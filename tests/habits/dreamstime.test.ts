@@ -4,11 +4,11 @@ await testHabits('dreamstime', [
   [
     'counts that differ', 'late sales', 'corrected amounts', 'corrections in the afternoon', 'withdrawn sales',
     'renamed products', 'files listed twice', 'files without a name', 'search terms that come later',
-    'a review list that hangs', 'sales of deleted files', 'files before their pages',
+    'a review list that hangs', 'sales of deleted files', 'files before their pages', 'more in review than shown',
   ],
   [
     'counts too high', 'two days closed', 'a wrong year', 'more than needed', 'a consent dialog', 'renamed files',
-    'a day without details', 'a slow start', 'a renewed session', 'a list that breaks off', 'more in review than shown',
+    'a day without details', 'a slow start', 'a renewed session',
   ],
   [
     'counts too low', 'a file without a number', 'a sale without an amount', 'sales of tomorrow', 'titles like notices',

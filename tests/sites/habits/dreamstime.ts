@@ -1,7 +1,7 @@
 import { DAY_MS } from '../../../app/src/shared/calendar.ts';
 import { getStage, type Item } from '../contributor.ts';
 import { page } from '../site.ts';
-import { between, type Habit, type HabitDay, rewrite } from './habit.ts';
+import { type Habit, type HabitDay, rewrite } from './habit.ts';
 
 /** What Dreamstime does with files that are new, or in review. */
 export const DREAMSTIME_HABITS: Record<string, Habit> = {
@@ -29,16 +29,6 @@ export const DREAMSTIME_HABITS: Record<string, Habit> = {
       dreamstime: {
         trouble: ({ path }, day) => (path.endsWith(String(listOnline(day)[3]!.id)) ? { kind: 'status', status: 403 } : null),
         hides: () => false,
-      },
-    },
-  },
-  'a list that breaks off': {
-    does: 'loses the connection when it is asked for the last of its lists, on the second and the third day',
-    sites: {
-      dreamstime: {
-        on: between(2, 3),
-        trouble: ({ path }) => (path === '/account/disabled-files' ? { kind: 'drop' } : null),
-        silence: 'some',
       },
     },
   },

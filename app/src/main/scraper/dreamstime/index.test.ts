@@ -12,7 +12,7 @@ const { site, signIn, refresh, passDays, openWindow, read } = await startRefresh
   since: '2025-10-15', salesPerFile: 300,
 });
 const { getWindows } = await import('../../../platform/index.ts');
-const { assertBooked, assertStoredAsRecorded } = await import('../../../../../tests/support/history.ts');
+const { assertBooked, assertSalesAsRecorded, assertStoredAsRecorded } = await import('../../../../../tests/support/history.ts');
 
 for (const method of ['log', 'warn', 'error'] as const) mock.method(console, method, () => {});
 
@@ -82,7 +82,17 @@ test('a file whose name the site did not tell has its keywords at once, and its 
   assert.deepEqual(countLacking(), [0, 0]);
 });
 
+test('the sales are read although the last list of files breaks off', async () => {
+  passDays(1);
+  site.trouble = { kind: 'drop', path: '/account/disabled-files' };
+  const result = await refresh();
+  assert.ok(result.success && result.partial, result.message);
+  assertSalesAsRecorded('dreamstime', site);
+});
+
 test('a refresh ends and says so when the user closes the window with the bot check', async () => {
+  // The site asks in another way than on the first day.
+  passDays(1);
   site.trouble = { kind: 'botCheck', path: '/account/disabled-files' };
   const running = refresh();
   await (await waitForQuestion(running)).close();
