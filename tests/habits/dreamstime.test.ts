@@ -8,7 +8,7 @@ await testHabits('dreamstime', [
   ],
   [
     'counts too high', 'two days closed', 'a wrong year', 'more than needed', 'a consent dialog', 'renamed files',
-    'a day without details', 'a slow start', 'a renewed session',
+    'a day without details', 'a slow start', 'a renewed session', 'disabled files',
   ],
   [
     'counts too low', 'a file without a number', 'a sale without an amount', 'sales of tomorrow', 'titles like notices',

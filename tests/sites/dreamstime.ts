@@ -107,7 +107,7 @@ function onlineFile(site: Site, item: Item): string {
   return `<div class="account-list__item"><img src="${thumbnail}">
     <div class="account-list__text"><a class="account-list__title" href="${itemUrl}"> ${title} </a>
       ${more(site, `<p>Level ${level} | ${downloads} ${downloads === 1 ? 'download' : 'downloads'}</p>`)}
-      <div class="js-d-text">File ID: ${item.id}
+      <div class="js-d-text">File ID ${item.id}
         Uploaded: ${toDateText(item.uploadedAt)} | Extended licenses | online since: ${toDateText(item.reviewedAt)}</div>
     </div></div>`;
 }

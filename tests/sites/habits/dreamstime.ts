@@ -23,6 +23,17 @@ export const DREAMSTIME_HABITS: Record<string, Habit> = {
       },
     },
   },
+  'disabled files': {
+    does: 'has a list of files that it has disabled, with nothing but their numbers',
+    sites: {
+      dreamstime: {
+        pages: () => ({
+          '/account/disabled-files': () => () => page('Files', [1203, 1202].map(id => (
+            `<div class="account-list__item">File ID ${id}</div>`)).join('')),
+        }),
+      },
+    },
+  },
   'a forbidden file': {
     does: 'answers with status 403 whenever it is asked for the page of one file',
     sites: {

@@ -35,7 +35,7 @@ const DETAILS: Partial<Record<AgencyId, (request: SiteRequest) => string | null 
 /** Where a file's number stands on the first page of the online files. */
 const NUMBERS: Partial<Record<AgencyId, { path: string; before: string }>> = {
   depositphotos: { path: '/files.html', before: '"online-table-row" id="' },
-  dreamstime: { path: '/account/online-files', before: 'File ID: ' },
+  dreamstime: { path: '/account/online-files', before: 'File ID ' },
 };
 
 /** What sites do to the lists of files. */
