@@ -115,13 +115,13 @@ export function more({ isGenerous }: Site, content: string): string {
 }
 
 /**
- * A page of a long list. What comes behind the last one is anybody's guess: that one again, under its own number, or an error. A
- * site that always does the same there needs none of this.
+ * A page of a long list. What comes behind the last one is anybody's guess: that one again, under its own number, an empty one, or
+ * an error. A site that always does the same there needs none of this.
  */
 export function showPage(site: Site, number: number, pages: number, show: (number: number) => SiteAnswer): SiteAnswer {
   const last = Math.max(1, pages);
   if (number <= last) return show(number);
-  const [answer] = showOne(site, [() => show(last), () => ({ ...page('Not found'), status: 404 })]);
+  const [answer] = showOne(site, [() => show(last), () => show(number), () => ({ ...page('Not found'), status: 404 })]);
   return answer!();
 }
 
