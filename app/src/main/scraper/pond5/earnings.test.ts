@@ -182,16 +182,17 @@ test('years are told from the other numbers on offer', () => {
   assert.deepEqual(findYears(['0', '12', '50', '2000', '', '2026', '2024', '2026', '2500', 'USD'], 2027), ['2024', '2026']);
 });
 
-test('a booking is a file on a receipt at one moment: its last row counts, and money taken back stands apart', () => {
+test('a booking is a file on a receipt at one moment, also a deleted one: its last row counts, and money taken back stands apart', () => {
   const sale = { receipt_id: '7', item_id: '3', created: '2026-01-01', your_payout: '$80.00', transactionId: 'x' };
   const corrected = { ...sale, receipt_id: ' 7 ', your_payout: '$70.00' };
   const others = [
-    { ...sale, item_id: '20' }, { ...sale, item_id: '' }, { ...sale, your_payout: '-$80.00' },
+    { ...sale, item_id: '20' }, { ...sale, your_payout: '-$80.00' },
+    ...['one.mov', 'two.mov', 'two.mov'].map(name => ({ ...sale, item_id: '', file_name: name })),
     { ...sale, created: '2026-01-09', your_payout: '-$80.00' },
   ];
   const { sales } = buildSales([sale, ...others, corrected], '2026');
   assert.deepEqual(sales.map(({ transactionId, your_payout: payout }) => [transactionId, payout]), [
-    ['7', '$70.00'], ['7', '$80.00'], ['7', '$80.00'], ['7', '-$80.00'], ['7', '-$80.00'],
+    ['7', '$70.00'], ['7', '$80.00'], ['7', '-$80.00'], ['7', '$80.00'], ['7', '$80.00'], ['7', '-$80.00'],
   ]);
   assert.deepEqual(buildSales([{ ...sale, your_payout: '80,00 $' }], '2026').sales, [], 'another way of writing must not replace a sale');
 });

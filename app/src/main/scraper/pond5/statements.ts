@@ -76,7 +76,10 @@ export function buildSales(rows: readonly StatementRow[], period: string): Pick<
       continue;
     }
     // Several files can be on one receipt, and money that is taken back. A row that differs only in its amount corrects another.
-    const transactionKey = ['pond5', receipt, item, created, (amount ?? 0) < 0 ? 'back' : 'sale'].join('|');
+    let transactionKey = ['pond5', receipt, item, created, (amount ?? 0) < 0 ? 'back' : 'sale'].join('|');
+    // Files that were deleted have no id, but names.
+    const name = row.file_name ?? '';
+    if (item === '' && (sales.get(transactionKey)?.file_name ?? name) !== name) transactionKey += `|${name}`;
     const own = { transactionKey, transactionId: receipt, sourceAssetId: item || null, saleDate: created };
     // The last day of a year can stand on the next year's statement, too.
     sales.set(transactionKey, { ...row, ...own, sourceYear: Number(day.slice(0, 'YYYY'.length)) });
