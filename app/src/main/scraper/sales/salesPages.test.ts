@@ -356,6 +356,19 @@ for (const countsPages of [true, false]) {
     assert.deepEqual(listStored(), listSales(sales));
   });
 
+  test(`a list that goes back two months takes no older sale with it, also when their month was lacking (${countsPages})`, async () => {
+    const sales = createSales(300, 5);
+    await refresh(refuse(createList(sales, countsPages), page => page === 12));
+    const all = [...sales];
+    for (let day = 1; day <= 24; day += 1) {
+      passDays(1);
+      for (let file = 1; file <= 5; file += 1) all.unshift(createSale(addDays(today, day), file));
+      await refresh(createList(all.slice(0, 300), countsPages));
+    }
+    const lost = listSales(all).filter(sale => !listStored().includes(sale));
+    assert.deepEqual(lost, []);
+  });
+
   test(`a list that is suddenly empty ends no first import (${countsPages})`, async () => {
     const sales = createSales(500, 5);
     const list = createList(sales, countsPages);

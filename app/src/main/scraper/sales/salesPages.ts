@@ -150,10 +150,12 @@ async function readList(
   /** From which day on the answer tells of all sales, where the list ends or is broken off. */
   function findEnd({ startDate, endDate }: DateRange, listedDay: string | undefined, isBrokenOff: boolean) {
     const lastDay = listedDay && listedDay < endDate ? listedDay : endDate;
-    const areOlderKnown = () => getStoredSales({ startDate: EARLIEST_DAY, endDate: addDays(startDate, -1) }).length > 0;
+    // No list goes back only a week: it has ended with the account's first sale.
+    const hasAll = () => initialImportComplete && !only
+      && getStoredSales({ startDate: EARLIEST_DAY, endDate: addDays(startDate, -1) }).length === 0;
     // What is broken off on another day, too, ends there.
     const isShown = !isBrokenOff || wasLacking({ kind: 'sales', what: lastDay.slice(0, 'YYYY-MM'.length) });
-    if (lastDay < startDate || (initialImportComplete && !areOlderKnown())) return { isShown, firstDay: startDate };
+    if (lastDay < startDate || hasAll()) return { isShown, firstDay: startDate };
     // The list may no longer go back so far.
     return { isShown, firstDay: lastDay, edges: 'first' as const };
   }
