@@ -4,7 +4,6 @@ import { inPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { readSiteDay } from '../pages/siteDates.ts';
-import { nullIfMissing } from '../pages/siteError.ts';
 import { createListReader, findProblem, type ListedSale } from '../sales/salesPages.ts';
 import { site } from './page.ts';
 
@@ -15,11 +14,8 @@ const MOST_ROUNDING = 0.0011;
 /** Every sale and other payment since the last read, each once, newest first. */
 export const getEarnings = createListReader(site, async (scrapeWindow: ScrapePage, page, clock) => {
   const address = page > 1 ? `/sales/page${page}.html` : '/sales.html';
-  const opening = openPage(scrapeWindow, site, { step: 'sales list', address, proof: 'table', clock });
-  // Behind the last page there can be none.
-  const isThere = await (page > 1 ? nullIfMissing(opening) : opening);
-  const rows = isThere ? await inPage(scrapeWindow, pickRows) : [];
-  return { sales: buildTransactions(rows, clock.now()), pages: null };
+  await openPage(scrapeWindow, site, { step: 'sales list', address, proof: 'table', clock });
+  return { sales: buildTransactions(await inPage(scrapeWindow, pickRows), clock.now()), pages: null };
 });
 
 export function buildTransactions(rows: string[][], now?: number): ListedSale[] {

@@ -2,7 +2,6 @@ import { readAmount } from '../../common/amounts.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapeWindow } from '../pages/scrapeWindow.ts';
 import { readSiteDay } from '../pages/siteDates.ts';
-import { nullIfMissing } from '../pages/siteError.ts';
 import { createListReader, findProblem, type ListedSale } from '../sales/salesPages.ts';
 import { parsePageCount, readPageCounters, requestPage, site } from './page.ts';
 
@@ -21,10 +20,8 @@ export interface SaleRow {
 export const getEarnings = createListReader(site, async (scrapeWindow: ScrapeWindow, page, clock) => {
   const path = `/account/earnings-images?showlicense=all&pg=${page}`;
   const request = { step: 'sales list', path, proof: '.account-pagination', clock };
-  const reading = requestPage(scrapeWindow, request, pickRows, readPageCounters);
-  // Behind the last page, there need not be any.
-  const found = await (page > 1 ? nullIfMissing(reading) : reading);
-  return { sales: buildTransactions(found?.rows ?? [], clock.now()), pages: parsePageCount(found?.counters ?? '') };
+  const { rows, counters } = await requestPage(scrapeWindow, request, pickRows, readPageCounters);
+  return { sales: buildTransactions(rows, clock.now()), pages: parsePageCount(counters) };
 });
 
 export function buildTransactions(rows: SaleRow[], now?: number): ListedSale[] {

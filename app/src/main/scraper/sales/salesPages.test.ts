@@ -287,6 +287,15 @@ test('pages that are empty before the end, or repeat the first one, are no end o
   assert.deepEqual([isShown, [...new Set(behindFirst)]], [false, ['2026-03']]);
 });
 
+test('behind a full last page can come that one again, an empty one or an error: the list ends there', async () => {
+  const sales = createSales(60, 5);
+  for (const behind of [() => sales.slice(40), () => [], () => { throw new SiteError('No such page.', { status: 404 }); }]) {
+    const readPage = async (page: number) => ({ sales: page > 3 ? behind() : sales.slice((page - 1) * 20, page * 20), pages: null });
+    const { lacking, keys, isShown } = await read({ site, readPage });
+    assert.deepEqual([lacking, keys.length, isShown], [[], 60, true]);
+  }
+});
+
 test('a first import that has broken off goes on in a list with empty pages behind its last one', async () => {
   const sales = createSales(500, 5);
   const list = createList(sales, true);

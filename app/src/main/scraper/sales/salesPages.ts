@@ -7,6 +7,7 @@ import { createAsking } from '../asking.ts';
 import { findPage } from '../pages/pageLoading.ts';
 import { getPauseMs } from '../pages/requestKit.ts';
 import type { AgencySite } from '../pages/site.ts';
+import { nullIfMissing } from '../pages/siteError.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import { getDays, isWithin, type LackingSales, type SalesAnswer } from './answers.ts';
 import { createEarningsReader, type SalesReading } from './reading.ts';
@@ -186,7 +187,9 @@ async function readList(
 
   /** Null when the site refuses the page, as it may always do. Without the first one there is nothing to read. */
   async function look(number: number): Promise<SalesPage | null> {
-    return number === 1 ? ask(number) : await asking.ask(`page ${number}`, () => ask(number)) ?? null;
+    // Behind the last page, there need not be any.
+    const askFurther = async () => await nullIfMissing(ask(number)) ?? { sales: [], pages: null };
+    return number === 1 ? ask(number) : await asking.ask(`page ${number}`, askFurther) ?? null;
   }
 
   async function ask(number: number): Promise<SalesPage> {
