@@ -97,7 +97,9 @@ for (const [what, statements, options, failure] of [
   ['the year before is not shown, either', NO_SALES, { getStoredSales: getSalesOf('2025') }, /statement of 2025-12/],
 ] as const) {
   test(`when ${what}, a read ${failure ? 'fails' : 'lacks nothing'}`, async () => {
-    const found = await read(statements as unknown as Record<string, string[]>, {}, { years: ['2024', '2025', '2026'], ...options });
+    const syncState = 'getStoredSales' in options ? { latestSaleDate: '2025-12-05' } : {};
+    const years = ['2024', '2025', '2026'];
+    const found = await read(statements as unknown as Record<string, string[]>, syncState, { years, getStoredSales: getSalesOf(), ...options });
     if (failure) assert.match(found.failure!, failure);
     else assert.deepEqual([found.lacking, found.failure], [[], null]);
   });

@@ -23,6 +23,7 @@ export const getEarnings = createEarningsReader(async (
   reading: SalesReading,
 ) => {
   const result = { availableEarnings: null, initialImportComplete: true };
+  const statements = new Map<string, Promise<StatementRow[]>>();
   // At the site, a month can begin a day later than here: until then, its statement may be missing.
   const lastMonth = toMonthKey(findMonth(new Date(clock.now() - DAY_MS)));
   if (only && only.what.length > 'YYYY'.length) {
@@ -50,8 +51,8 @@ export const getEarnings = createEarningsReader(async (
   return result;
 
   /**
-   * One statement for the whole year. Where the site can't make it, those of its months. Tells whether it has shown any: a year in
-   * which nothing was sold can be without, and each read asks again.
+   * One statement for the whole year. Where the site can't make it, those of its months. Tells whether it has shown any. While
+   * nothing is stored of a year, it may be one without sales, and each read asks for it again.
    */
   async function readYear(year: string): Promise<boolean> {
     const months = MONTHS.map(month => `${year}-${month}`).filter(month => month <= lastMonth).reverse();
@@ -61,12 +62,16 @@ export const getEarnings = createEarningsReader(async (
       await reading.handOver(buildAnswer(year, rows));
       return true;
     }
-    const [isStored, isLast] = [hasStored(year), year === offeredYears.at(-1)];
-    if (!isStored && (rows === null || (isLast && !await hasStatement(askedMonths)))) return false;
-    const newestMonth = !hasShownAny && (isStored || isLast) ? months[0] : null;
+    const mayBeWithoutSales = !hasStored(year);
+    if (rows === null && mayBeWithoutSales) {
+      await reading.handOver({ read: getDays(year), sales: [], lacking: [] });
+      return !hasSold;
+    }
+    // Before its first sale, the newest year need not have a file.
+    if (mayBeWithoutSales && year === offeredYears.at(-1) && !await hasStatement(askedMonths)) return false;
     let isShown = false;
     for (const month of askedMonths) {
-      if (await readMonth(month, month === newestMonth)) isShown = true;
+      if (await readMonth(month, !hasShownAny && month === months[0])) isShown = true;
       await clock.sleep(PAUSE_MS);
     }
     return isShown;
@@ -74,13 +79,19 @@ export const getEarnings = createEarningsReader(async (
 
   async function hasStatement(months: readonly string[]): Promise<boolean> {
     const asking = createAsking('pond5 new year');
-    for (const month of months) if (await asking.ask(month, () => fetchMonth(scrapeWindow, month, clock))) return true;
+    for (const month of months) if (await asking.ask(month, () => getStatement(month))) return true;
     return false;
   }
 
   function readMonth(month: string, isNewest = false): Promise<boolean> {
-    return reading.ask({ read: getDays(month), isNewest }, async () => (
-      buildAnswer(month, await fetchMonth(scrapeWindow, month, clock))));
+    return reading.ask({ read: getDays(month), isNewest }, async () => buildAnswer(month, await getStatement(month)));
+  }
+
+  /** Each month is asked for once. */
+  function getStatement(month: string): Promise<StatementRow[]> {
+    const statement = statements.get(month) ?? fetchMonth(scrapeWindow, month, clock);
+    statements.set(month, statement);
+    return statement;
   }
 
   /** At the site, a month can begin at another hour than here: its first and last days are whole only together with the next one. */
@@ -88,7 +99,7 @@ export const getEarnings = createEarningsReader(async (
     const months = new Set([-1, 1].map(days => addDays(day, days).slice(0, 'YYYY-MM'.length)));
     await reading.ask({ read: getDays(day) }, async () => {
       const rows: StatementRow[] = [];
-      for (const month of months) rows.push(...await nullIfMissing(fetchMonth(scrapeWindow, month, clock)) ?? []);
+      for (const month of months) rows.push(...await nullIfMissing(getStatement(month)) ?? []);
       return { read: getDays(day), ...buildSales(rows, day) };
     });
   }
