@@ -11,11 +11,13 @@ export function createStatementPages(site: Site): Record<string, Route> {
   };
 }
 
-/** The years come one after another when the page has already loaded, with the present one also before its first sale. */
+/** The years come one after another when the page has already loaded, with those in which nothing was sold. */
 function financials(site: Site): SiteAnswer {
-  const thisYear = new Date(site.contributor.now).getUTCFullYear();
+  const { now, getAccount } = site.contributor;
+  const times = [now, ...getAccount('pond5').items.map(({ uploadedAt }) => uploadedAt)];
   const years = [...new Set([
-    thisYear, ...listStatementEntries(site).flatMap(entry => getStatementYears(site, entry)),
+    ...times.map(time => new Date(time).getUTCFullYear()),
+    ...listStatementEntries(site).flatMap(entry => getStatementYears(site, entry)),
   ])].sort((a, b) => b - a);
   const months = Array.from({ length: 13 }, (_, month) => `<option value="${month}">${month || 'All months'}</option>`);
   return page('My financials', `

@@ -47,14 +47,14 @@ test('a first import that breaks off twice goes on and stores everything once', 
   site.onRequest = ({ params }) => {
     if (params.year === '2025') site.trouble = { kind: 'drop' };
   };
-  // The year before is noted as lacking.
-  assert.match((await refresh()).message!, /^Sales from Pond5 that could not be read: 2025\. /);
+  // The years before are noted as lacking.
+  assert.match((await refresh()).message!, /^Sales from Pond5 that could not be read: 2024, 2025\. /);
 
   site.onRequest = () => {};
   site.trouble = null;
   const result = await refresh();
   assert.deepEqual([result.success, result.message], [true, undefined]);
-  assert.deepEqual(readYears().sort(), ['2025', '2026']);
+  assert.deepEqual(readYears().sort(), ['2024', '2025', '2026']);
   assertAllStored();
   assertStoredAsRecorded('pond5', site);
 });
@@ -88,7 +88,8 @@ test('the filter of the account is set back after a failure and after a closed w
   site.onRequest = () => {};
   await signIn();
   assertUpdated(await refresh());
-  assert.deepEqual(readYears(), ['2026']);
+  // Nothing is stored of the first year, which the site may be late with.
+  assert.deepEqual(readYears(), ['2026', '2024']);
   assertAllStored();
 });
 
