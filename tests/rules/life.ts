@@ -77,8 +77,13 @@ export async function live(seed: number, createStore: CreateStore, log?: (text: 
     site.trouble = new Set(troubles);
     site.questions = 0;
     [site.hasChanged, site.hasLeftOut] = [false, site.trouble.has('yesterday')];
-    const missing = new Set(listMissing().map(({ title }) => title));
-    for (const { title, time } of site.listSales()) if (!missing.has(title)) site.known.add(time);
+    const [stored, missing] = [new Set(listStored().map(nameRecord)), new Set(listMissing().map(({ title }) => title))];
+    for (const { title, time } of site.listSales()) {
+      if (!stored.has(title)) continue;
+      if (!missing.has(title)) site.known.add(time);
+      // It is another one that is stored, and nothing tells them apart.
+      else if (way === 'list') site.known.delete(time);
+    }
     const listState = () => ({ notes: store.getNotes(), doubtful: store.findDoubtful(), stored: listStored() });
     const before = listState();
     beginUpdate?.(site.now < lastChange && random() < 0.2 ? Math.floor(random() * 12) : null);

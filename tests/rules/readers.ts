@@ -166,7 +166,7 @@ function numberEqualSales(sales: RawEarningsTransaction[]): RawEarningsTransacti
   const counts = new Map<string, number>();
   let oldestAbove = '~';
   return sales.map(sale => {
-    const row = `${String(sale.transactionKey).startsWith('renamed')} ${nameRecord(sale)}`;
+    const row = `${String(sale.transactionKey).endsWith('renamed')} ${nameRecord(sale)}`;
     const count = (counts.get(row) ?? 0) + 1;
     counts.set(row, count);
     const day = String(sale.saleDate);

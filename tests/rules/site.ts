@@ -64,6 +64,8 @@ export type Site = ReturnType<typeof createSite>;
 /** Each file has a price of its own, so that the sum of a day tells whether another one was sold. Payments have no file. */
 const PRICES = { 101: 1, 102: 1.31, 103: 1.77, '': 2.13, __bonus__: 2.39 };
 const AMOUNTS = [0.25, 0.33, 1.2];
+/** The database finds a list of payments by their keys. */
+const PAYMENT_KEY = 'shutterstock-other-payment:';
 /** Sales come late and change within these days: later reads look no further back. */
 const DAYS_OF_CHANGES = 4;
 const STATEMENT_DAYS_OF_CHANGES = 30;
@@ -198,7 +200,7 @@ function inventSales({ way, random, from, lastChange, end }: Plan, hasPayments: 
     const file = way === 'ranges' && name === '__bonus__' && !hasPayments ? '' : name;
     const lowerMs = random() < 0.05 ? random() * 6 * DAY_MS : 0;
     let version: { id: string; amount: number; bookedAt: number } | null = {
-      id: `${sales.length}`, amount: pick(AMOUNTS, random) * price, bookedAt: isPayment ? time - DAY_MS : time,
+      id: `${isPayment ? PAYMENT_KEY : ''}${sales.length}`, amount: pick(AMOUNTS, random) * price, bookedAt: isPayment ? time - DAY_MS : time,
     };
     let versionFrom = shownFrom;
     const show = (shownUntil: number) => {
@@ -228,7 +230,7 @@ function inventSales({ way, random, from, lastChange, end }: Plan, hasPayments: 
       [changedAt, change],
       // The day of a payment depends on where the contributor is.
       [renamedAt, () => version && {
-        ...version, id: `renamed ${version.id}`, bookedAt: isPayment ? time : version.bookedAt,
+        ...version, id: `${version.id} renamed`, bookedAt: isPayment ? time : version.bookedAt,
       }],
     ];
     for (const [at, alter] of changes.sort(([a], [b]) => a - b)) {

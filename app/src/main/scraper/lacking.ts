@@ -65,7 +65,7 @@ export function noteLacking(
     const name = nameNote({ kind, what });
     const last = before.get(name);
     const tries = last?.tries ?? 0;
-    const isCounted = last && (last.askedOn === today || isSpared(last, today));
+    const isCounted = last && (last.askedOn === today || !isDue(last, today));
     if (!isDoubtful) left.set(name, isCounted ? last : { kind, what, tries: tries + 1, askedOn: today, isDoubtful });
     else if (left.get(name)?.isDoubtful !== false) left.set(name, { kind, what, tries, askedOn: today, isDoubtful });
   }

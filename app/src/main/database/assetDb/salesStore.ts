@@ -72,8 +72,9 @@ const OF_STATEMENTS = "agency_id = 'getty' AND json_valid(raw_json)";
 const SELECT_STATEMENTS = `
   SELECT DISTINCT raw_json ->> 'royaltyMonth' FROM earnings INDEXED BY idx_earnings_statement WHERE ${OF_STATEMENTS}`;
 const SELECT_OF_STATEMENT = `${SELECT_SALES} WHERE ${OF_STATEMENTS} AND raw_json ->> 'royaltyMonth' = ?`;
-// A list of adjustments goes back for years, and they are few among all sales. Their keys tell them.
-const SELECT_ADJUSTMENTS = `${SELECT_SALES} WHERE agency_id = ? AND transaction_key GLOB ?`;
+// Lists of adjustments or payments go back for years, and these are few among all sales. Their keys tell them.
+const SELECT_BY_KEY = `${SELECT_SALES} WHERE agency_id = ? AND transaction_key GLOB ?`;
+const KEYS = { adjustments: 'adjustment-*', payments: 'other-payment:*' };
 const SELECT_MISSING = `${SELECT_SALES} INDEXED BY idx_earnings_missing WHERE agency_id = ? AND missing_since IS NOT NULL`;
 
 const DELETE_SALE = 'DELETE FROM earnings WHERE agency_id = ? AND transaction_key = ?';
@@ -116,13 +117,15 @@ export function createSalesStore(
   }
 
   function find(read: DateRange | string, days: readonly string[], lists?: readonly SalesList[]): StoredSale[] {
-    if (lists?.every(list => list === 'adjustments')) {
-      return db.prepare<[string, string], EarningsRow>(SELECT_ADJUSTMENTS).all(agencyId, `source:${agencyId}-adjustment-*`).map(toStoredSale);
-    }
     if (typeof read === 'string') {
       const texts = db.prepare<[], string>(SELECT_STATEMENTS).pluck().all();
       return texts.filter(royaltyMonth => getStatement!({ royaltyMonth }) === read)
         .flatMap(text => db.prepare<[string], EarningsRow>(SELECT_OF_STATEMENT).all(text).map(toStoredSale));
+    }
+    const [list] = lists ?? [];
+    if (lists?.length === 1 && list !== 'sales') {
+      const few = db.prepare<[string, string], EarningsRow>(SELECT_BY_KEY).all(agencyId, `source:${agencyId}-${KEYS[list!]}`).map(toStoredSale);
+      return list === 'adjustments' ? few : few.filter(({ place }) => place! >= read.startDate && place! <= read.endDate);
     }
     const select = db.prepare<[object], EarningsRow>(SELECT_OF_DAYS);
     // Until a sale is normalised, the store has its day in UTC.
