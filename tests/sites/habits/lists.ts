@@ -65,8 +65,8 @@ export const LIST_HABITS: Record<string, Habit> = {
     }),
   },
   'files without a name': {
-    does: 'has lost the names of some files',
-    sites: among(EVERY_AGENCY, { books: changeFiles(10, () => ({ name: '', title: '' })) }),
+    does: 'has lost the names and keywords of some files',
+    sites: among(EVERY_AGENCY, { books: changeFiles(10, () => ({ name: '', title: '', keywords: [] })) }),
   },
   'quotes in names': {
     does: 'has files whose names and titles hold quotes, entities and tags',
