@@ -17,7 +17,7 @@ export async function getAccountSummary(
   scrapeWindow: ScrapePage, _agency: AgencyConfig, clock = systemClock,
 ): Promise<AccountSummary> {
   await openPage(scrapeWindow, site, {
-    step: 'account summary', address: '/files.html', isOpen: 'maybe', proof: 'table, a[href^="/files/pending"]', clock,
+    step: 'account summary', address: '/files.html', isOpen: 'maybe', proof: 'a[href^="/portfolio-"]', clock,
   });
   const profile = await inPage(scrapeWindow, readProfile);
   const balance = await openPage(scrapeWindow, site, {

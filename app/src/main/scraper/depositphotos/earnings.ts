@@ -22,8 +22,9 @@ export function buildTransactions(rows: string[][], now?: number): ListedSale[] 
   return rows.flatMap((cells): ListedSale[] => {
     const [, fileId = '', fileName = '', date = '', size = '', method = '', ...amounts] = cells.slice(0, COLUMN_COUNT);
     const [earnedBeforeTax = null, taxWithheld = null, netEarned = null] = amounts.map(text => readAmount(text, 'point'));
-    // A new column does no harm behind the known ones. Between them, it shifts the amounts: these don't add up then.
-    const difference = netEarned === null ? 0 : (earnedBeforeTax ?? 0) - (taxWithheld ?? 0) - netEarned;
+    // A new column does no harm behind the known ones. Between them, it shifts the amounts: these don't add up then. Taxes can
+    // have a minus.
+    const difference = netEarned === null ? 0 : Math.abs(earnedBeforeTax ?? 0) - Math.abs(taxWithheld ?? 0) - Math.abs(netEarned);
     if (cells.length < COLUMN_COUNT || (cells.length > COLUMN_COUNT && Math.abs(difference) > MOST_ROUNDING)) {
       const saleDate = cells.map(text => readSiteDay(text)).find(Boolean) ?? null;
       // Short rows without a date are no sales: an empty table that says so, a sum, or the table of a consent dialog.

@@ -50,7 +50,7 @@ for (const [what, trouble, patienceMs] of [
     await deleteRecords('depositphotos');
     site.trouble = ({ path }) => (path.includes('getitem') ? trouble : null);
     const { success, message } = await refresh({ patienceMs });
-    const count = read('SELECT COUNT(*) FROM assets WHERE title IS NOT NULL AND original_filename IS NULL');
+    const count = read('SELECT COUNT(*) FROM assets WHERE original_filename IS NULL');
     assert.deepEqual([success, message], [true, 'Files from Depositphotos whose details, such as keywords, could not be read: '
       + `${count}. They are read again with the next update; everything else was updated.`]);
     assert.ok(readItemRequests().length < 20, 'after several files it is asked for no more');

@@ -2,8 +2,10 @@ import { addresses } from '../../addresses.ts';
 import { readCount } from '../../common/amounts.ts';
 import type { Clock } from '../../common/clock.ts';
 import { isStructure, parseJson, toRecord } from '../../database/assetDb/helpers.ts';
-import { openPage } from '../pages/openPage.ts';
-import { inPage } from '../pages/pageScript.ts';
+import { toCleanText } from '../items/submissionStatus.ts';
+import { openPage, type PageRequest } from '../pages/openPage.ts';
+import { createSettledLook } from '../pages/pageLoading.ts';
+import { lookInPage, type PageFunction } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import { requestText } from '../pages/requestKit.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
@@ -29,14 +31,30 @@ export interface SiteItem {
   width?: number | string;
   height?: number | string;
   is_editorial?: string;
-  keywords?: { keyword_name?: string }[];
+  /** A list, where the file has some. */
+  keywords?: unknown;
   thumb?: string;
 }
 
+/** Scripts fill the site's pages up to ten seconds after these have loaded, and nothing says that there is nothing to come. */
+const LATEST_MS = 12_000;
+const SETTLED_MS = 500;
+
+/** Opens a page and waits until it is filled, or until nothing comes any more. `read` runs in the page. */
+export function openFilledPage<View>(
+  window: ScrapePage, request: Omit<PageRequest<View>, 'find'> & { clock: Clock }, read: PageFunction<[], View>,
+  isFilled: (view: View) => boolean,
+): Promise<View> {
+  const find = createSettledLook(
+    () => lookInPage(window, read) as Promise<View | null>, view => (isFilled(view) ? SETTLED_MS : LATEST_MS), request.clock,
+  );
+  return openPage(window, site, { isOpen: 'maybe', timeoutMs: 2 * LATEST_MS, ...request, find });
+}
+
 /** The tabs above the list of files that are online. */
-export async function openTypeTabs(window: ScrapePage, step: string, clock: Clock): Promise<TypeTabs> {
-  await openPage(window, site, { step, address: '/files.html', isOpen: 'maybe', proof: 'a[href^="?type="]', clock });
-  return inPage(window, readTypeTabs);
+export function openTypeTabs(window: ScrapePage, step: string, clock: Clock): Promise<TypeTabs> {
+  const request = { step, address: '/files.html', proof: 'a[href^="?type="]', clock };
+  return openFilledPage(window, request, readTypeTabs, tabs => Object.values(tabs).some(readTabCount));
 }
 
 /** Runs in the page. */
@@ -48,6 +66,12 @@ export function readTypeTabs(_page: PageTools, content: ParentNode = document): 
 /** The number of files that the tab tells; null when there is none. */
 export function readTabCount(tab = ''): number | null {
   return readCount(/\(\s*(\d[\d.,\s]*)\)/.exec(tab)?.[1] ?? '');
+}
+
+/** The keywords as the site's details have them, or as they are stored. */
+export function readKeywords(keywords: unknown): string[] {
+  return (Array.isArray(keywords) ? keywords : [])
+    .flatMap(keyword => toCleanText(typeof keyword === 'object' ? keyword?.keyword_name : keyword) ?? []);
 }
 
 /** Null when the site has no such item. */

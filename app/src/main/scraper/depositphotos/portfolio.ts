@@ -8,7 +8,7 @@ import type { PageTools } from '../pages/pageTools.ts';
 import { requestDocument } from '../pages/requestKit.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { readSiteDay } from '../pages/siteDates.ts';
-import { openTypeTabs, readItem, readTabCount, readTypeTabs, site, type SiteItem, type TypeTabs } from './page.ts';
+import { openTypeTabs, readItem, readKeywords, readTabCount, readTypeTabs, site, type SiteItem, type TypeTabs } from './page.ts';
 
 const TYPES = ['image', 'vector', 'png', 'video', 'audio'];
 /** The site answers several requests about as fast as one. */
@@ -60,14 +60,14 @@ export function buildRecord(item: SiteItem, { listTitle, ...known }: RawAssetRec
   const { title, thumbnail: _, ...details } = buildItemRecord(item, String(known.sourceId));
   const shownTitle = listTitle ?? known.title;
   // The list's title can differ from that in the details. By it, a later reading tells whether the list's has changed.
-  return { ...keepKnown(known, details), title, ...(shownTitle !== title && { listTitle: shownTitle }) };
+  return { ...keepKnown(known, details), title, ...(shownTitle && shownTitle !== title ? { listTitle: shownTitle } : {}) };
 }
 
 /** The stored record, or that of a new file, with what the list says now. */
 export function updateRecord(stored: RawAssetRecord | null, row: ListRow): RawAssetRecord {
   const { id, cells: [, title], type } = row;
-  const known = stored ?? { sourceId: id, type, itemUrl: `${site.origin}/${id}` };
-  const isSameTitle = title === (known.listTitle ?? known.title);
+  const known = stored ?? { sourceId: id, title: null, type, itemUrl: `${site.origin}/${id}` };
+  const isSameTitle = !title || title === (known.listTitle ?? known.title);
   return { ...known, ...readFigures(row), ...(!isSameTitle && { title, listTitle: undefined }) };
 }
 
@@ -95,7 +95,7 @@ export function buildItemRecord(item: SiteItem, id: string): RawAssetRecord {
     width: item.width ?? null,
     height: item.height ?? null,
     isEditorial: item.is_editorial === 'yes',
-    keywords: (item.keywords ?? []).map(({ keyword_name: name }) => name).filter(Boolean),
+    keywords: readKeywords(item.keywords),
     thumbnail: item.thumb || null,
     itemUrl: `${site.origin}/${id}`,
   };

@@ -3,7 +3,7 @@ import type { NormalizedSubmission } from '../../database/assetDb/submissionsSto
 import { stripDepositphotosPrefix } from '../../database/normalization/assets/originalFilename.ts';
 import { getSubmissionMediaType } from '../items/submissionMediaType.ts';
 import { type SubmissionStatus, SUBMISSION_STATUS, toCleanText } from '../items/submissionStatus.ts';
-import type { SiteItem } from './page.ts';
+import { readKeywords, type SiteItem } from './page.ts';
 
 export interface StatusList {
   key: 'unfinished' | 'pending' | 'rejected' | 'deactivated';
@@ -34,8 +34,7 @@ export function parseMenuCounts(links: Record<string, string>): ListCounts {
 
 /** Takes an item as the site gives it, or the record of a portfolio item. */
 export function normalizeItem(
-  item: Omit<SiteItem, 'keywords'> & { sourceId?: unknown; keywords?: (string | { keyword_name?: string })[] },
-  listStatus: SubmissionStatus = 'unknown',
+  item: SiteItem & { sourceId?: unknown }, listStatus: SubmissionStatus = 'unknown',
 ): NormalizedSubmission {
   const sourceId = toCleanText(item.deposit_item_id ?? item.sourceId);
   if (!sourceId) throw new Error('Depositphotos record without id.');
@@ -48,7 +47,7 @@ export function normalizeItem(
     apiStatus: toCleanText(item.status),
     title: toCleanText(item.title),
     caption: toCleanText(item.description),
-    keywords: item.keywords?.flatMap(keyword => toCleanText(typeof keyword === 'object' ? keyword.keyword_name : keyword) ?? []),
+    keywords: readKeywords(item.keywords),
     mediaType: getSubmissionMediaType(fileName, mediaKind),
     mediaKind,
     frameSize: Number(item.width) && Number(item.height) ? `${item.width}x${item.height}` : null,

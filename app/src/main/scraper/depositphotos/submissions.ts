@@ -10,12 +10,11 @@ import {
 } from '../items/statusSync.ts';
 import { SUBMISSION_STATUS, type SubmissionStatus } from '../items/submissionStatus.ts';
 import { openPage } from '../pages/openPage.ts';
-import { createSettledLook } from '../pages/pageLoading.ts';
-import { inPage, lookInPage } from '../pages/pageScript.ts';
+import { inPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import { getPauseMs } from '../pages/requestKit.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
-import { readItem, site, type SiteItem } from './page.ts';
+import { openFilledPage, readItem, site, type SiteItem } from './page.ts';
 import { buildItemRecord } from './portfolio.ts';
 import {
   type ListCounts, type StatusList, OPEN_STATUSES, STATUS_LISTS, normalizeItem, parseMenuCounts,
@@ -25,14 +24,11 @@ const MAX_LIST_PAGES = 200;
 /** So many of the items that left the lists are looked for in one update: the sales have to wait for them. */
 const MOST_LOOKUPS = 200;
 
-const MENU = 'a[href="/files/pending.html"]';
-/** The site can count items over an empty list. It never says that a list is empty: after this time, it is. */
-const EMPTY_SETTLED_MS = 3000;
-
 interface ListPage {
   ids: string[];
-  /** The addresses of further pages, each a path with its query. */
+  /** The addresses of further pages, each a path with its query, and those of the types that have files. */
   pages: string[];
+  types: string[];
 }
 
 interface StatusListReader {
@@ -46,28 +42,44 @@ interface StatusListReader {
 export function createReader(scrapeWindow: ScrapePage, clock = systemClock): StatusListReader {
   const pause = (): Promise<void> => clock.sleep(getPauseMs(clock.random));
 
-  /** Goes by the pages' own links to each other, and to those of each type. */
-  async function readListIds({ key, path }: StatusList): Promise<string[]> {
+  /** Some lists show each type by itself. */
+  async function readListIds(list: StatusList): Promise<string[]> {
+    const { ids, types } = await openList(list, list.path);
+    const found: string[] = [];
+    if (types.length > 0) for (const start of types) found.push(...await readLinkedPages(list, start));
+    else if (ids.length > 0) found.push(...await readLinkedPages(list, list.path));
+    return found;
+  }
+
+  /** Goes by the pages' own links to each other. */
+  async function readLinkedPages(list: StatusList, start: string): Promise<string[]> {
     // By what it shows: the first page has two addresses.
     const pages = new Map<string, string[]>();
-    const addresses = new Set([path]);
+    const addresses = new Set([start]);
     // The set grows while it is gone through.
     for (const address of addresses) {
-      if (address !== path) await pause();
-      const look = createSettledLook(
-        () => lookInPage(scrapeWindow, readListPage), page => (page.ids.length > 0 ? 0 : EMPTY_SETTLED_MS), clock,
-      );
-      const page = await openPage(scrapeWindow, site, { step: `${key} list`, address, proof: MENU, find: look, clock });
+      if (address !== list.path) await pause();
+      const page = await openList(list, address);
       pages.set(page.ids.join(), page.ids);
       for (const other of page.pages) addresses.add(other);
-      if (addresses.size > MAX_LIST_PAGES) throw new Error(`Depositphotos ${key} list: more than ${MAX_LIST_PAGES} pages`);
+      if (addresses.size > MAX_LIST_PAGES) throw new Error(`Depositphotos ${list.key} list: more than ${MAX_LIST_PAGES} pages`);
     }
     return [...pages.values()].flat();
   }
 
+  async function openList({ key, path }: StatusList, address: string): Promise<ListPage> {
+    const isFilled = ({ ids, types }: ListPage): boolean => ids.length > 0 || (address === path && types.length > 0);
+    const open = (isOpen: 'maybe' | false) => (
+      openFilledPage(scrapeWindow, { step: `${key} list`, address, isOpen, clock }, readListPage, isFilled));
+    const page = await open('maybe');
+    // The site can count items over an empty list. But it can also show its news in place of a page.
+    return isFilled(page) ? page : open(false);
+  }
+
   return {
     readCounts: async () => {
-      await openPage(scrapeWindow, site, { step: 'status counts', address: '/files.html', isOpen: 'maybe', proof: MENU, clock });
+      const proof = 'a[href="/files/pending.html"]';
+      await openPage(scrapeWindow, site, { step: 'status counts', address: '/files.html', isOpen: 'maybe', proof, clock });
       return parseMenuCounts(await inPage(scrapeWindow, readLinks));
     },
     readListIds,
@@ -141,18 +153,18 @@ export const recordOnlineSubmissions = createItemRecorder(item => {
   return normalizeItem({ ...item, status: String(item.status ?? 'approved') }, SUBMISSION_STATUS.ONLINE);
 });
 
-/** Runs in the page, as the one below. The lists show their items in two ways, and some of them each type by itself. */
+/** Runs in the page, as the one below. The lists show their items in two ways. */
 function readListPage(): ListPage {
   const ids = [
     ...Array.from(document.querySelectorAll('tr.dp-item'), row => row.id),
     ...Array.from(document.querySelectorAll<HTMLElement>('img.itemeditor__thumb'), picture => picture.dataset.id ?? ''),
   ];
-  const links = Array.from(document.querySelectorAll<HTMLAnchorElement>('a[data-page][href], a[href^="?type="]'));
-  return {
-    ids: ids.map(id => id.trim()).filter(Boolean),
-    pages: links.filter(({ origin, text }) => origin === location.origin && !/\(\s*0\s*\)/.test(text))
-      .map(link => link.pathname + link.search),
+  const readLinks = (selector: string): string[] => {
+    const links = Array.from(document.querySelectorAll<HTMLAnchorElement>(selector));
+    return links.filter(({ origin, text }) => origin === location.origin && !/\(\s*0\s*\)/.test(text))
+      .map(link => link.pathname + link.search);
   };
+  return { ids: ids.map(id => id.trim()).filter(Boolean), pages: readLinks('a[data-page][href]'), types: readLinks('a[href^="?type="]') };
 }
 
 function readLinks(page: PageTools): Record<string, string> {
