@@ -11,6 +11,7 @@ import { saveBatchFingerprints } from '../../app/src/main/database/assetDb/submi
 import { saveSubmissions } from '../../app/src/main/database/assetDb/submissionsStore.ts';
 import { normalizePendingAssets } from '../../app/src/main/database/normalization/assets/index.ts';
 import { normalizePendingEarnings } from '../../app/src/main/database/normalization/earnings/index.ts';
+import { getLatestBalancesByAgency } from '../../app/src/main/figures/dashboard/balances.ts';
 import { AGENCY_ORDER, type AgencyId } from '../../app/src/shared/agencies.ts';
 import { type Contributor, getStage } from '../sites/contributor.ts';
 import { getEuroRate } from '../sites/rates.ts';
@@ -49,8 +50,7 @@ export function assertBooked(agencyId: AgencyId, { getAccount, now }: Contributo
   assert.equal(read('SELECT COUNT(*) FROM earnings WHERE agency_id = ?'), rows, agencyId);
   assert.equal(read('SELECT ROUND(SUM(earnings_amount_original) * 100) FROM earnings WHERE agency_id = ?'), cents, agencyId);
   const isBalanceTold = agencyId !== 'getty' && agencyId !== 'pond5';
-  const storedBalance = read('SELECT amount FROM balance_snapshots WHERE agency_id = ? ORDER BY id DESC LIMIT 1');
-  assert.equal(storedBalance, isBalanceTold ? balance : undefined, agencyId);
+  if (isBalanceTold) assert.equal(getLatestBalancesByAgency({ db: getDatabase() }).get(agencyId)!.amount, balance, agencyId);
   for (const table of ['assets', 'earnings']) {
     assert.equal(read(`SELECT COUNT(*) FROM ${table} WHERE agency_id = ? AND normalization_version IS NULL`), 0, agencyId);
   }

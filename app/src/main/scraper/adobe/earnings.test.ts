@@ -155,10 +155,30 @@ for (const [state, message] of [
     { insights: { statistics: { ...range, dateEnd: '2026-03-03' } } },
     'Adobe changed the requested earnings range 2026-03-05 → 2026-03-05 to 2026-02-22 → 2026-03-03.',
   ],
-  [{ sales: {}, view: {} }, 'Adobe earnings page failed: sales history missing'],
 ] as const) {
   test(`a read fails: ${message}`, async () => assert.equal((await read({ state })).failure, message));
 }
+
+test('without a list of sales, there are none only while none is counted or stored', async () => {
+  const readBlank = async (count: number | undefined, licenses: string[]) => {
+    const state = { sales: {}, view: { pagination: { total: count } } };
+    const getStoredSales = () => licenses.map(license => ({ license, count: 1, earnings: 1 }));
+    return (await read({ state }, INCREMENTAL, { getStoredSales })).failure;
+  };
+  for (const [count, licenses] of [[undefined, []], [undefined, ['free_collection']], [0, ['standard']], [2, ['standard']]] as const) {
+    assert.equal(await readBlank(count, [...licenses]), null);
+  }
+  assert.equal(await readBlank(undefined, ['standard']), 'Adobe earnings page failed: sales history missing');
+  assert.match((await readBlank(27, []))!, /expected 27 transactions but retrieved 0\.$/);
+});
+
+test('of the newest sales, half can’t be missing without a word', async () => {
+  for (const [count, extra, isLacking] of [[5, 5, true], [6, 5, false], [3, 3, false]] as const) {
+    const sales = Array.from({ length: count }, (_, id) => createSale(id, '2026-03-02T12:00:00Z'));
+    const { transactions, lacking } = await read({ sales, extra });
+    assert.deepEqual([transactions.length, lacking], [count, isLacking ? ['sales 2026-02', 'sales 2026-03'] : []]);
+  }
+});
 
 test('a page that comes again in place of the next one is none', async () => {
   const sales = [2, 1].map(id => createSale(id, '2026-03-01T12:00:00Z'));

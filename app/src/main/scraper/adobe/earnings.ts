@@ -5,18 +5,19 @@ import { systemClock } from '../../common/clock.ts';
 import { normalizeDateOnly } from '../../database/normalization/earnings/normalizer/dates.ts';
 import type { BalanceValue, DateRange, EarningsSyncState } from '../../database/records.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
+import { SiteError } from '../pages/siteError.ts';
 import type { EarningsReadOptions } from '../readers.ts';
-import { getDays, isWithin } from '../sales/answers.ts';
+import { getDays, getWholeDays, isWithin } from '../sales/answers.ts';
 import { createEarningsReader, type SalesReading } from '../sales/reading.ts';
 import { listPeriods } from '../sales/stretches.ts';
 import { buildSales, loadCompleteEarningsRange } from './earningsPages.ts';
 import { getYearBefore, planRanges } from './earningsRanges.ts';
-import { loadOtherPaymentsRange } from './otherPayments.ts';
+import { loadOtherPaymentsRange, PAYMENT_TYPES } from './otherPayments.ts';
 
 /** Every sale and account-level payment since the last read. */
 export const getEarnings = createEarningsReader(async (
   scrapeWindow: ScrapePage, _agency: AgencyConfig, syncState: Partial<EarningsSyncState>,
-  { clock = systemClock, onProgress, only, getStoredSales = () => [] }: EarningsReadOptions, reading: SalesReading,
+  { accountSummary, clock = systemClock, onProgress, only, getStoredSales = () => [] }: EarningsReadOptions, reading: SalesReading,
 ) => {
   // The site's own day begins later.
   const today = formatUtcDate(new Date(clock.now()));
@@ -38,7 +39,7 @@ export const getEarnings = createEarningsReader(async (
     const year = getYearBefore(days.startDate);
     if (isOld && hasSold && index === ranges.length - 1 && getStoredSales(year).length === 0) ranges.push(year);
   }
-  return { availableEarnings, initialImportComplete: true };
+  return { availableEarnings: availableEarnings ?? accountSummary?.availableEarnings ?? null, initialImportComplete: true };
 
   /** Tells whether items were sold in these days. */
   async function readSales(days: DateRange, index: number): Promise<boolean> {
@@ -47,19 +48,27 @@ export const getEarnings = createEarningsReader(async (
     // What was lacking keeps its name: under others, the user would be told of it again and again.
     const ask = only ? reading.ask : reading.askDays;
     await ask({ read: days, lists: ['sales'], edges: 'both', isNewest }, async asked => {
-      const range = await loadCompleteEarningsRange(scrapeWindow, asked, clock);
-      const { firstDay, problem, unlisted } = range;
+      const range = await loadCompleteEarningsRange(scrapeWindow, asked, isOld, clock);
+      const { firstDay, transactions, unlisted } = range;
+      const problem = range.isBlank && areStored(asked) ? 'Adobe earnings page failed: sales history missing' : range.problem;
+      // A changed page must not pass for one without new sales.
+      if (problem && isNewest && transactions.length === 0) throw new SiteError(problem, { outlook: 'lasting' });
       if (isNewest) availableEarnings = range.availableEarnings;
       // The site can begin with a later day than it was asked for. Then it is asked for the rest, which may be nothing.
       if (firstDay > (wholeDay ?? asked).endDate) return;
       if (firstDay > asked.startDate && !wholeDay) ranges.splice(index + 1, 0, { ...asked, endDate: addDays(firstDay, -1) });
       const periods = only && index === 0 ? [only.what] : listPeriods(widen(asked, today));
-      const { sales, lacking } = buildSales(range.transactions, periods);
-      if (isOld && problem) lacking.push(...periods.map(what => ({ what, reason: problem })));
+      const { sales, lacking } = buildSales(transactions, periods);
+      if (problem) lacking.push(...periods.map(what => ({ what, reason: problem })));
       hasSold ||= sales.some(({ saleDate }) => isWithin(normalizeDateOnly(saleDate)!, days));
       return { ...describeDays({ ...asked, startDate: firstDay }), lists: ['sales'], sales, lacking, unlisted };
     });
     return hasSold;
+  }
+
+  /** Whether sales of items are stored of these days. */
+  function areStored(days: DateRange): boolean {
+    return getStoredSales(getWholeDays({ read: days, edges: 'both' }, today)).some(({ license }) => !PAYMENT_TYPES.includes(license));
   }
 
   async function readPayments(days: DateRange): Promise<void> {

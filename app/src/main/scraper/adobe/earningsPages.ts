@@ -16,7 +16,7 @@ import { findInState, site } from './page.ts';
 
 /** How often a range is read while its sales are moving. */
 const MOST_ATTEMPTS = 3;
-/** So many sales can be counted in a range and not be listed. */
+/** The site can always count so many sales more than it lists. */
 const MOST_UNLISTED = 3;
 
 type EarningsRange = Awaited<ReturnType<typeof loadEarningsRange>>;
@@ -27,7 +27,7 @@ type EarningsRange = Awaited<ReturnType<typeof loadEarningsRange>>;
  * it never lists, and equal ones can stand on two pages: then a second reading finds the same.
  */
 export async function loadCompleteEarningsRange(
-  scrapeWindow: ScrapePage, range: DateRange, clock: Clock,
+  scrapeWindow: ScrapePage, range: DateRange, isOld: boolean, clock: Clock,
 ): Promise<EarningsRange & { unlisted: number; problem: string | null }> {
   let lastFinding = '0';
   for (let attempt = 1; ; attempt += 1) {
@@ -39,7 +39,10 @@ export async function loadCompleteEarningsRange(
     const problem = `Adobe earnings range ${range.startDate} → ${range.endDate} expected ${expected} transactions `
       + `but retrieved ${retrieved}.`;
     if (isSettled || attempt === MOST_ATTEMPTS) {
-      const isWhole = isSettled && unlisted <= Math.max(MOST_UNLISTED, expected / 500);
+      // What is read again for a week can lack more, but not half of its sales.
+      const isWhole = isOld
+        ? isSettled && unlisted <= Math.max(MOST_UNLISTED, expected / 500)
+        : unlisted <= MOST_UNLISTED || unlisted < retrieved;
       return { ...found, unlisted, problem: isWhole ? null : problem };
     }
     warn(`[adobe] ${problem}`);
@@ -103,13 +106,12 @@ async function loadEarningsPage(scrapeWindow: ScrapePage, { startDate, endDate }
     throw new SiteError(`Adobe changed the requested earnings range ${startDate} → ${endDate} to ${dateStart} → ${dateEnd}.`);
   }
   const total = toNumber(pagination?.total);
-  // With neither sales nor their number, a changed page would pass for one without sales.
-  if (!Array.isArray(history) && total === null) throw new SiteError('Adobe earnings page failed: sales history missing');
   const transactions = Array.isArray(history) ? history : [];
   info(`[adobe] Earnings page ${page} of ${startDate} → ${endDate}: ${transactions.length} transaction(s)`);
   // An empty account has a balance of 0.
   const availableEarnings = available === 0 ? 0 : available || null;
-  return { firstDay: dateStart, transactions, pages: toNumber(pagination?.pages), total, availableEarnings };
+  const isBlank = !Array.isArray(history) && total === null;
+  return { firstDay: dateStart, transactions, pages: toNumber(pagination?.pages), total, isBlank, availableEarnings };
 }
 
 /** The sales, and the rows that can't be read. Without a day, a row can be of any of the `periods`. */

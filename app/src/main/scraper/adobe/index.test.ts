@@ -127,6 +127,9 @@ test('an update ends when the site writes its amounts in another way, and the ne
 test('another account adds nothing to the stored sales, and after starting anew its own are there', async () => {
   const routes = site.hosts.contributor!;
   const dashboard = routes['/']!;
+  // Only the profile tells whose account it is.
+  site.isGenerous = true;
+  assertUpdated(await refresh());
   const readStored = () => read('SELECT COUNT(*) || MAX(last_seen_at) FROM earnings');
   const stored = readStored();
   routes['/'] = async request => {

@@ -93,6 +93,8 @@ export function buildOtherPayments({ rows, language }: PaymentTable, lastDay: st
   return { sales, lacking };
 }
 
+export const PAYMENT_TYPES = ['ai_training', 'free_collection', 'other_payment'];
+
 /** `assetId` stands for the item that such a payment doesn't have. */
 export function normalizePaymentType(value = ''): { assetId: string; productType: string; title: string } {
   const label = value.trim();

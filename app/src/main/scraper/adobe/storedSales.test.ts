@@ -155,8 +155,9 @@ test('a late sale that an interrupted first import meets takes the place of no o
 });
 
 test('a first import from a site that counts more than it lists has all that is listed, and tells so on three days', async () => {
-  const { stored, problems } = await live(Array(4).fill({ sales, extra: 5 }));
-  assert.deepEqual(stored, Array(4).fill(ALL));
+  const site = { sales: [...[7, 6].map(id => createSale(id, '2026-03-04T14:00:00Z')), ...sales], extra: 4 };
+  const { stored, problems } = await live(Array(4).fill(site));
+  assert.deepEqual(stored, Array(4).fill([...ALL, '03-04 6', '03-04 7']));
   assert.match(problems[0]!.message, /could not be read: 2024, 2025, 2026\./);
   assert.deepEqual(problems.map(problem => problem !== null), [true, true, true, false]);
 });

@@ -27,7 +27,7 @@ export async function syncAdobeSubmissions(
     for (const source of OPEN_SOURCES) {
       const submissions = await readList(source);
       lists.submissions.push(...submissions);
-      const total = totals[source.key]!;
+      const total = totals[source.key] ?? 0;
       if (submissions.length > 0 || isWholeList(0, total)) continue;
       lists.isComplete = false;
       lists.warnings.push(`Adobe ${source.key}: none of ${total} items is shown; no item counts as gone.`);
