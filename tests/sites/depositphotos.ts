@@ -2,7 +2,8 @@ import { type Item, type Stage, getStage } from './contributor.ts';
 import { createAsset, createCells, getType, toDateText } from './records/depositphotos.ts';
 import { listEntries, listItems, toMoneyText } from './records/values.ts';
 import {
-  CHALLENGE, forMembers, type Hosts, json, page, redirect, type Route, type Site, type SiteAnswer, takePage,
+  CHALLENGE, draw, forMembers, type Hosts, json, more, page, redirect, type Route, showOne, showPage, type Site, type SiteAnswer,
+  takePage,
 } from './site.ts';
 
 const FORM = `<form method="post" action="/login.html">
@@ -18,10 +19,17 @@ const CHOICE = `
     document.querySelector('#withEmail').onclick = event => { event.target.outerHTML = ${JSON.stringify(FORM)}; };
   </script>`;
 
-const ITEMS_PER_PAGE = 40;
+/** Each type has pages of another length. */
+const TYPES: Record<string, { label: string; pageSize: number }> = {
+  image: { label: 'Images', pageSize: 40 },
+  vector: { label: 'Vectors', pageSize: 15 },
+  png: { label: 'PNG', pageSize: 40 },
+  video: { label: 'Videos', pageSize: 10 },
+  audio: { label: 'Audio', pageSize: 10 },
+};
 const SALES_PER_PAGE = 25;
-
-const TYPES = { image: 'Images', vector: 'Vectors', png: 'PNG', video: 'Videos', audio: 'Audio' };
+/** The longest time for which a list can wait for its files. */
+const LATE_MS = 10_000;
 
 /** The lists of items that are not online. */
 const LISTS: Record<string, Stage[]> = {
@@ -35,14 +43,16 @@ export function createDepositphotos(site: Site): Hosts {
     '/files/getitem/:id': ({ params, headers }) => {
       return headers['x-requested-with'] === 'XMLHttpRequest' ? itemDetails(site, params.id!) : page('Edit file');
     },
-    '/files/:list.html': ({ params, query }) => {
-      return statusList(site, params.list!, query.get('type'), Number(query.get('page') ?? 1));
+    '/files/:list.html': ({ params, query }) => statusList(site, params.list!, query.get('type'), 1),
+    '/files/:list/page:number.html': ({ params, query }) => {
+      return statusList(site, params.list!, query.get('type'), Number(params.number));
     },
     '/sales.html': () => salesList(site, 1),
     '/sales/page:number.html': ({ params }) => salesList(site, Number(params.number)),
     '/request-earnings.html': () => {
       const balance = toMoneyText(site.contributor.getAccount('depositphotos').balance);
-      return memberPage(site, 'Request earnings', `<p>Minimum: $50.00</p><p>Available to withdraw: <b>${balance}</b></p>`);
+      return memberPage(site, 'Request earnings', `${more(site, '<p>Minimum: $50.00</p>')}
+        <p>Available to withdraw: <b>${balance}</b></p>`);
     },
   };
   return {
@@ -59,30 +69,36 @@ export function createDepositphotos(site: Site): Hosts {
   };
 }
 
-/** Every page of an account has its menu, with the number of files on each list. */
 function memberPage(site: Site, title: string, content: string): SiteAnswer {
+  return page(title, more(site, createMenu(site)) + content);
+}
+
+/** Tells how many files each list has. */
+function createMenu(site: Site): string {
   const links = Object.keys(LISTS).map(list => {
     return `<a href="/files/${list}.html">${list} <span>${listFiles(site, list).length.toLocaleString('en-US')}</span></a>`;
   });
-  return page(title, `
-    <header><span class="header__user-name"> ${site.contributor.name} </span>
-      <a href="/portfolio-7304412.html">My portfolio</a></header>
-    <nav>${links.join('\n')}</nav>${content}`);
+  return `<header>${more(site, `<span class="header__user-name"> ${site.contributor.name} </span>`)}
+    <a href="/portfolio-7304412.html">My portfolio</a></header><nav>${links.join('\n')}</nav>`;
 }
 
-/** A page past the end is the last one again. */
+/** Scripts draw the menu, and count the files of each type. A page past the end is the last one again. */
 function onlineList(site: Site, type: string | null, number: number): SiteAnswer {
   const items = listItems(site, 'depositphotos', 'online');
+  const tabs = createTabs(site, items);
+  if (!site.isGenerous && type === null) return page('My files', draw(site, createMenu(site) + tabs));
   const shown = items.filter(item => getType(item) === (type ?? 'image'));
-  const rows = takeUpToLast(shown, number, ITEMS_PER_PAGE).items.map(item => {
+  const rows = takeUpToLast(shown, number, TYPES[type ?? 'image']!.pageSize).items.map(item => {
     const { id, file, reviewedAt, views, downloads, earned } = item;
     const { thumbnail, revenueShare } = createAsset(site, item);
-    const cells = [file.title, toDateText(reviewedAt), views, downloads, toMoneyText(earned), revenueShare];
-    return `<tr class="online-table-row" id="${id}"><td><img src="${thumbnail}" data-type="${getType(item)}"></td>
+    const cells = [more(site, file.title), toDateText(reviewedAt), views, downloads, toMoneyText(earned), revenueShare];
+    const kind = tellsType(site, 'list') ? ` data-type="${getType(item)}"` : '';
+    return `<tr class="online-table-row" id="${id}"><td><img src="${thumbnail}"${kind}></td>
       ${cells.map(cell => `<td> ${cell}</td>`).join('')}</tr>`;
   });
-  return memberPage(site, 'My files', `${createTabs(items)}<table>
-    <tr><th>File</th><th>Title</th><th>Online</th><th>Views</th><th>Downloads</th><th>Earned</th><th>Share</th></tr>
+  const [uncounted] = showOne(site, ['', tabs.replace(/\([^)]+\)/g, '(0)')]);
+  return memberPage(site, 'My files', `${more(site, tabs) || uncounted}<table>
+    ${more(site, `<tr><th>${['File', 'Title', 'Online', 'Views', 'Downloads', 'Earned', 'Share'].join('</th><th>')}</th></tr>`)}
     ${rows.join('\n')}</table>`);
 }
 
@@ -92,43 +108,57 @@ function itemDetails(site: Site, id: string): SiteAnswer {
   // An empty list of records is written as a plain list.
   if (!item) return json({ data: [] });
   const { title, description, filename_orig, type, status, width, height, thumbnail: thumb } = createAsset(site, item);
-  const keywords = item.file.keywords.map((name, index) => ({ keyword_id: index + 1, keyword_name: name }));
-  const facts = { title, description, filename_orig, type, status, width, height, thumb };
-  return json({ data: { [id]: { deposit_item_id: id, is_editorial: 'no', keywords, ...facts } } });
+  const keywords = item.file.keywords.map(name => ({ keyword_name: name }));
+  const facts = { title, description, filename_orig, status, width, height, thumb, ...(tellsType(site, 'details') && { type }) };
+  return json({ data: { [id]: { deposit_item_id: id, keywords, ...facts } } });
 }
 
-/** Unfinished files are edited on their list, and those in review stand under their types. */
+/** Unfinished files are edited on their list. The others stand under their types, and those in review appear late. */
 function statusList(site: Site, list: string, type: string | null, number: number): SiteAnswer {
   if (!LISTS[list]) return { ...page('Not found'), status: 404 };
   const files = listFiles(site, list);
-  if (list === 'pending' && type === null) return memberPage(site, list, createTabs(files));
-  const ofType = files.filter(item => !type || getType(item) === type);
-  const { items, pages } = takePage(ofType, number, ITEMS_PER_PAGE);
-  const rows = items.map(({ id }) => {
-    return list === 'unfinished'
-      ? `<div class="itemeditor"><img class="itemeditor__thumb" data-id="${id}"></div>`
-      : `<table><tr class="dp-item" id="${id}"><td>${id}</td></tr></table>`;
+  const tabs = list === 'unfinished' ? '' : createTabs(site, files);
+  if (tabs && type === null) return memberPage(site, list, tabs);
+  const ofType = files.filter(item => type === null || getType(item) === type);
+  const size = site.isGenerous ? 40 : 5;
+  const pageCount = Math.ceil(ofType.length / size);
+  return showPage(site, number, pageCount, shownNumber => {
+    const rows = takePage(ofType, shownNumber, size).items.map(({ id }) => {
+      return list === 'unfinished'
+        ? `<div class="itemeditor"><img class="itemeditor__thumb" data-id="${id}"></div>`
+        : `<table><tr class="dp-item" id="${id}"><td>${id}</td></tr></table>`;
+    });
+    const others = Array.from({ length: pageCount }, (_, index) => index + 1)
+      .filter(other => site.isGenerous || other === shownNumber + 1);
+    const pager = others.map(other => {
+      return `<a data-page="${other}" href="/files/${list}/page${other}.html${type ? `?type=${type}` : ''}">${other}</a>`;
+    });
+    const content = rows.join('\n') + pager.join('\n');
+    return memberPage(site, list, list === 'pending' ? draw(site, content, site.isGenerous ? 0 : LATE_MS) : tabs + content);
   });
-  const pager = Array.from({ length: pages > 1 ? pages : 0 }, (_, index) => {
-    return `<a data-page="${index + 1}" href="?${type ? `type=${type}&amp;` : ''}page=${index + 1}">${index + 1}</a>`;
-  });
-  return memberPage(site, list, rows.join('\n') + pager.join('\n'));
 }
 
 function salesList(site: Site, number: number): SiteAnswer {
   const { items } = takeUpToLast(listEntries(site, 'depositphotos'), number, SALES_PER_PAGE);
   const rows = items.map(entry => `<tr>${createCells(entry).map(cell => `<td>\n  ${cell} </td>`).join('')}</tr>`);
   return memberPage(site, 'Sales', `<table>
-    <tr><th></th><th>File ID</th><th>File</th><th>Date</th><th>Size</th><th>Method</th><th>Before tax</th><th>Tax</th>
-      <th>Net</th></tr>
+    ${more(site, `<tr><th></th><th>File ID</th><th>File</th><th>Date</th><th>Size</th><th>Method</th><th>Before tax</th>
+      <th>Tax</th><th>Net</th></tr>`)}
     ${rows.join('\n')}</table>`);
 }
 
-function createTabs(items: Item[]): string {
-  return Object.entries(TYPES).map(([type, label]) => {
+/** That for pictures is always there. */
+function createTabs(site: Site, items: Item[]): string {
+  return Object.entries(TYPES).map(([type, { label }]) => {
     const count = items.filter(item => getType(item) === type).length;
-    return `<a href="?type=${type}">${label} (${count.toLocaleString('en-US')})</a>`;
+    const tab = `<a href="?type=${type}">${label} (${count.toLocaleString('en-US')})</a>`;
+    return count > 0 || type === 'image' ? tab : more(site, tab);
   }).join('\n');
+}
+
+/** Where the site tells what kind of file it is. */
+function tellsType(site: Site, place: 'list' | 'details'): boolean {
+  return showOne(site, ['list', 'details']).includes(place);
 }
 
 function takeUpToLast<Entry>(entries: Entry[], number: number, size: number) {
