@@ -2,13 +2,17 @@ import type { FileKind, Payment, Stage } from './contributor.ts';
 import { createDashboard, createItem, createPaymentRow, createSale } from './records/adobe.ts';
 import { listItems, toDay, toMoneyText } from './records/values.ts';
 import { createSearchPages } from './search.ts';
-import { forMembers, type Hosts, page, type Route, type Site, type SiteAnswer, takePage } from './site.ts';
+import {
+  forMembers, type Hosts, more, page, type Route, showOne, showPage, type Site, type SiteAnswer, takePage,
+} from './site.ts';
 
 const FORM = `<form method="post" action="/sign-in">
   <input name="username"><input name="password" type="password"><button>Continue</button>
 </form>`;
 
 const SALES_PER_PAGE = 100;
+/** Lists and rows can come so long after their page. */
+const LATE_MS = 2000;
 /** How far the site's clock is behind UTC. */
 const SITE_ZONE_MS = 12 * 60 * 60 * 1000;
 
@@ -19,12 +23,12 @@ const UPLOADS: Record<string, { status: string; stage: Stage }> = {
   '/uploads/reminder': { status: 'reminder', stage: 'incomplete' },
   '/uploads/rejected': { status: 'rejected', stage: 'rejected' },
 };
-const PORTFOLIO: Record<string, FileKind[]> = {
-  '/portfolio': ['photo', 'illustration', 'vector', 'video'],
-  '/portfolio/photos': ['photo'],
-  '/portfolio/videos': ['video'],
-  '/portfolio/vectors': ['vector'],
-  '/portfolio/illustrations': ['illustration'],
+/** The pages that only count items. */
+const COUNTED: Record<string, FileKind> = {
+  '/portfolio/photos': 'photo',
+  '/portfolio/videos': 'video',
+  '/portfolio/vectors': 'vector',
+  '/portfolio/illustrations': 'illustration',
 };
 
 export function createAdobe(site: Site): Hosts {
@@ -32,18 +36,24 @@ export function createAdobe(site: Site): Hosts {
   const signInPage = `${site.getOrigin('account')}/sign-in`;
   const members: Record<string, Route> = {
     '/': () => dashboard(site),
+    // Behind its last page comes an empty one.
+    '/portfolio': ({ query }) => {
+      return itemList(site, { stage: 'online' }, Number(query.get('page') ?? 1), Number(query.get('limit') ?? 50));
+    },
     '/insights/sales-earnings': ({ query }) => salesEarnings(site, query),
     '/insights/other-payments': ({ query }) => otherPayments(site, query),
   };
-  for (const [path, kinds] of Object.entries(PORTFOLIO)) {
-    members[path] = ({ query }) => {
-      const items = listItems(site, 'adobe', 'online').filter(({ file }) => kinds.includes(file.kind));
-      return itemList('Portfolio', items.map(item => createItem(site, item)), query);
+  for (const [path, kind] of Object.entries(COUNTED)) {
+    members[path] = () => {
+      const contentTotal = listItems(site, 'adobe', 'online').filter(({ file }) => file.kind === kind).length;
+      return statePage('Portfolio', { contentMeta: { contentTotal } });
     };
   }
   for (const [path, { status, stage }] of Object.entries(UPLOADS)) {
     members[path] = ({ query }) => {
-      return itemList('Uploads', listItems(site, 'adobe', stage).map(item => createItem(site, item)), query, status);
+      const [number, limit] = [Number(query.get('page') ?? 1), Number(query.get('limit') ?? 50)];
+      const pages = Math.ceil(listItems(site, 'adobe', stage).length / limit);
+      return showPage(site, number, pages, shown => itemList(site, { status, stage }, shown, limit));
     };
   }
   return {
@@ -62,7 +72,7 @@ export function createAdobe(site: Site): Hosts {
 function dashboard(site: Site): SiteAnswer {
   const figures = createDashboard(site);
   return statePage('Dashboard', { contentMeta: { contentTotal: listItems(site, 'adobe', 'online').length } }, `
-    <a data-t="portfolio-gallery-menu-profile-link" href="${figures.publicProfileUrl}">Public profile</a>
+    ${more(site, `<a data-t="portfolio-gallery-menu-profile-link" href="${figures.publicProfileUrl}">Public profile</a>`)}
     <a data-t="portfolio-gallery-menu-type-link-" href="/portfolio">${figures.portfolioText}</a>
     <a data-t="user-dashboard-overview-link-cashout-available" href="/payout">${figures.availableEarnings}</a>
     <select name="timeFrameSelect"><option value="week">This week</option><option value="total">Lifetime</option></select>
@@ -80,13 +90,15 @@ function dashboard(site: Site): SiteAnswer {
     </script>`);
 }
 
-function itemList(title: string, items: object[], query: URLSearchParams, status?: string): SiteAnswer {
-  const { items: content, ...pagination } = takePage(items, Number(query.get('page') ?? 1), Number(query.get('limit') ?? 50));
-  return statePage(title, {
-    content,
-    contentMeta: { contentTotal: pagination.total, contentPages: pagination.pages },
-    view: { pagination: { ...pagination, status } },
-  });
+/** Only lists of uploads tell their name and length. */
+function itemList(
+  site: Site, { stage, status }: { stage: Stage; status?: string }, number: number, limit: number,
+): SiteAnswer {
+  const items = listItems(site, 'adobe', stage).map(item => createItem(site, item));
+  const { items: content, ...pagination } = takePage(items, number, limit);
+  const contentMeta = { contentTotal: pagination.total, contentPages: pagination.pages };
+  if (site.isGenerous) return statePage('Files', { content, contentMeta, view: { pagination: { ...pagination, status } } });
+  return statePage('Files', { content, ...(status && { contentMeta, view: { pagination: { status } } }) }, '', LATE_MS / site.speed);
 }
 
 function salesEarnings(site: Site, query: URLSearchParams): SiteAnswer {
@@ -95,27 +107,32 @@ function salesEarnings(site: Site, query: URLSearchParams): SiteAnswer {
   const endDate = query.get('end_date')!;
   // Today may not have begun where the site stands.
   const dateEnd = endDate === toDay(site.contributor.now) ? toSiteDay(site.contributor.now) : endDate;
-  const shown = sales.filter(({ time }) => isBetween(time, dateStart, dateEnd));
-  const { items: content, ...pagination } = takePage(shown.map(createSale), Number(query.get('page') ?? 1), SALES_PER_PAGE);
-  const available = { amount: balance, currencyCode: 'USD', label: toMoneyText(balance, 'US$') };
-  return statePage('Sales', {
-    insights: { statistics: { dateStart, dateEnd } },
-    view: { pagination },
-    sales: { history: content, earnings: { available } },
+  const insights = { statistics: { dateStart, dateEnd } };
+  const shown = sales.filter(({ time }) => isBetween(time, dateStart, dateEnd)).map(createSale);
+  return showPage(site, Number(query.get('page') ?? 1), Math.ceil(shown.length / SALES_PER_PAGE), number => {
+    const { items: history, ...pagination } = takePage(shown, number, SALES_PER_PAGE);
+    const [list, count] = [{ sales: { history } }, { view: { pagination } }];
+    const available = { amount: balance, currencyCode: 'USD', label: toMoneyText(balance, 'US$') };
+    if (site.isGenerous) return statePage('Sales', { insights, ...count, sales: { history, earnings: { available } } });
+    // Days without sales can have neither.
+    const [nothing] = showOne<object>(site, [{}, list, count]);
+    return statePage('Sales', { insights, ...(shown.length === 0 ? nothing : list), ...(pagination.pages > 1 && count) });
   });
 }
 
-/** The table's rows come one after another when the page has already loaded. */
+/** The table's rows get their texts when the page has already loaded. */
 function otherPayments(site: Site, query: URLSearchParams): SiteAnswer {
   const { payments } = site.contributor.getAccount('adobe');
   const shown = payments.filter(({ time }) => isBetween(time, query.get('start_date')!, query.get('end_date')!));
-  return statePage('Other payments', {}, `
-    <table></table>
+  const table = `<table>${shown.map(createPaymentHtml).join('')}</table>
     <script>
-      ${JSON.stringify(shown.map(createPaymentHtml))}.forEach((row, index) => {
-        setTimeout(() => document.querySelector('table').insertAdjacentHTML('beforeend', row), 40 + index * 5);
-      });
-    </script>`);
+      for (const cell of document.querySelectorAll('[data-t] > [data-t]')) {
+        const text = cell.textContent;
+        cell.textContent = '';
+        setTimeout(() => { cell.textContent = text; }, ${LATE_MS / site.speed});
+      }
+    </script>`;
+  return site.isGenerous ? statePage('Other payments', {}, table) : sitePage('Other payments', table);
 }
 
 function createPaymentHtml(payment: Payment): string {
@@ -127,10 +144,14 @@ function createPaymentHtml(payment: Payment): string {
   </tr>`;
 }
 
-/** A page with its application state, as all of the site's pages have it. */
-function statePage(title: string, reduxState: object, content = ''): SiteAnswer {
-  const state = encodeURIComponent(JSON.stringify({ reduxState }));
-  const { headers, body } = page(title, `<script>window.__react_context__ = "${state}";</script>${content}`);
+/** A page that carries its application state, some of them only after a while. */
+function statePage(title: string, reduxState: object, content = '', lateMs = 0): SiteAnswer {
+  const state = `window.__react_context__ = "${encodeURIComponent(JSON.stringify({ reduxState }))}";`;
+  return sitePage(title, `<script>${lateMs > 0 ? `setTimeout(() => { ${state} }, ${lateMs});` : state}</script>${content}`);
+}
+
+function sitePage(title: string, content: string): SiteAnswer {
+  const { headers, body } = page(title, content);
   return { headers, body: String(body).replace('lang="en"', 'lang="en-US"') };
 }
 

@@ -13,12 +13,12 @@ export const ADOBE_HABITS: Record<string, Habit> = {
     sites: {
       adobe: {
         pages: () => ({
-          '/insights/other-payments': rewriteText(/<table><\/table>/, `<table>
+          '/insights/other-payments': rewriteText(/<table>/, `<table>
             <tr data-t="insights-other-payments-table-row">
               <td data-t="insights-other-payments-table-row-date">Pending</td>
               <td data-t="insights-other-payments-transaction-type">Content Licensing Payment</td>
               <td data-t="insights-other-payments-table-row-amount">US$12.00</td>
-            </tr></table>`),
+            </tr>`),
         }),
       },
     },
@@ -68,6 +68,7 @@ export const ADOBE_HABITS: Record<string, Habit> = {
     does: 'counts a sale more than it lists',
     sites: {
       adobe: {
+        isGenerous: true,
         pages: () => ({
           [SALES]: rewrite(text => text.replace(/(?<="total":)\d+/, count => String(Number(count) + 1))),
         }),
@@ -131,6 +132,7 @@ export const ADOBE_HABITS: Record<string, Habit> = {
     does: 'still counts two sales of last week, but no longer lists them from the second day on',
     sites: {
       adobe: {
+        isGenerous: true,
         on: between(2, Infinity),
         pages: ({ account, startedAt }) => {
           const unlisted = account.sales.filter(({ time }) => time < startedAt - 3 * DAY_MS).slice(0, 2)
