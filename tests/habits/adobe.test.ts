@@ -9,9 +9,11 @@ await testHabits('adobe', [
   [
     'counts too high', 'two days closed', 'no days before the first upload', 'a broken day', 'sales that are only counted',
     'a slow start', 'a renewed session', 'times in Tokyo', 'numbers as texts', 'a review list that hangs',
+    'more than needed', 'a sale more', 'sales without a list',
   ],
   [
-    'counts too low', 'a sale more', 'times with an offset', 'files put back', 'renamed files', 'news in between',
+    'full pages', 'counts too low', 'times with an offset', 'files put back', 'renamed files', 'news in between',
     'two days of works', 'amounts before the currency', 'its last year only',
   ],
+  ['a small account'],
 ]);

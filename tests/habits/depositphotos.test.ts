@@ -9,10 +9,12 @@ await testHabits('depositphotos', [
   [
     'counts too high', 'two days closed', 'a wrong year', 'a consent dialog', 'renamed files', 'a day without details',
     'a slow start', 'a renewed session', 'titles like notices', 'nothing after the last page', 'amounts before the currency',
-    'a sale without a date',
+    'a sale without a date', 'more than needed',
   ],
   [
-    'counts too low', 'a file without a number', 'a sale without an amount', 'sales of tomorrow', 'a sum below the table',
+    'full pages', 'counts too low', 'a file without a number', 'a sale without an amount', 'sales of tomorrow', 'a sum below the table',
     'files put back', 'blanks that hold words together', 'news in between', 'two days of works', 'files without details',
+    'taxes with a minus',
   ],
+  ['a small account'],
 ]);

@@ -98,7 +98,8 @@ function itemList(
   const { items: content, ...pagination } = takePage(items, number, limit);
   const contentMeta = { contentTotal: pagination.total, contentPages: pagination.pages };
   if (site.isGenerous) return statePage('Files', { content, contentMeta, view: { pagination: { ...pagination, status } } });
-  return statePage('Files', { content, ...(status && { contentMeta, view: { pagination: { status } } }) }, '', LATE_MS / site.speed);
+  const list = status ? { contentMeta, view: { pagination: { status } } } : {};
+  return statePage('Files', { content, ...list }, '', LATE_MS / site.speed);
 }
 
 function salesEarnings(site: Site, query: URLSearchParams): SiteAnswer {

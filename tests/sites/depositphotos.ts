@@ -20,7 +20,7 @@ const CHOICE = `
   </script>`;
 
 /** Each type has pages of another length. */
-const TYPES: Record<string, { label: string; pageSize: number }> = {
+export const TYPES: Record<string, { label: string; pageSize: number }> = {
   image: { label: 'Images', pageSize: 40 },
   vector: { label: 'Vectors', pageSize: 15 },
   png: { label: 'PNG', pageSize: 40 },
@@ -108,19 +108,21 @@ function itemDetails(site: Site, id: string): SiteAnswer {
   // An empty list of records is written as a plain list.
   if (!item) return json({ data: [] });
   const { title, description, filename_orig, type, status, width, height, thumbnail: thumb } = createAsset(site, item);
-  const keywords = item.file.keywords.map(name => ({ keyword_name: name }));
+  // A new file has none yet.
+  const isNew = getStage(item, site.contributor.now) === 'uploaded';
+  const keywords = isNew ? '' : item.file.keywords.map(name => ({ keyword_name: name }));
   const facts = { title, description, filename_orig, status, width, height, thumb, ...(tellsType(site, 'details') && { type }) };
   return json({ data: { [id]: { deposit_item_id: id, keywords, ...facts } } });
 }
 
-/** Unfinished files are edited on their list. The others stand under their types, and those in review appear late. */
+/** Unfinished files are edited on their list. The others stand under their types: those in review late, each rejected one alone. */
 function statusList(site: Site, list: string, type: string | null, number: number): SiteAnswer {
   if (!LISTS[list]) return { ...page('Not found'), status: 404 };
   const files = listFiles(site, list);
   const tabs = list === 'unfinished' ? '' : createTabs(site, files);
   if (tabs && type === null) return memberPage(site, list, tabs);
   const ofType = files.filter(item => type === null || getType(item) === type);
-  const size = site.isGenerous ? 40 : 5;
+  const size = list === 'rejected' && !site.isGenerous ? 1 : 40;
   const pageCount = Math.ceil(ofType.length / size);
   return showPage(site, number, pageCount, shownNumber => {
     const rows = takePage(ofType, shownNumber, size).items.map(({ id }) => {

@@ -1,6 +1,7 @@
 import type { AgencyId } from '../../app/src/shared/agencies.ts';
 import { DAY_MS } from '../../app/src/shared/calendar.ts';
 import { ACCESS_HABITS } from './habits/access.ts';
+import { ACCOUNT_HABITS } from './habits/accounts.ts';
 import { ADOBE_HABITS } from './habits/adobe.ts';
 import { BOOK_HABITS } from './habits/books.ts';
 import { DREAMSTIME_HABITS } from './habits/dreamstime.ts';
@@ -13,8 +14,8 @@ import { SHUTTERSTOCK_HABITS } from './habits/shutterstock.ts';
 import type { Hosts, Route, Site } from './site.ts';
 
 export const HABITS: Record<string, Habit> = {
-  ...ACCESS_HABITS, ...LIST_HABITS, ...BOOK_HABITS, ...SALES_HABITS, ...ADOBE_HABITS, ...DREAMSTIME_HABITS, ...GETTY_HABITS,
-  ...POND5_HABITS, ...SHUTTERSTOCK_HABITS,
+  ...ACCESS_HABITS, ...ACCOUNT_HABITS, ...LIST_HABITS, ...BOOK_HABITS, ...SALES_HABITS, ...ADOBE_HABITS, ...DREAMSTIME_HABITS,
+  ...GETTY_HABITS, ...POND5_HABITS, ...SHUTTERSTOCK_HABITS,
 };
 
 /** With such counts, files that were taken down can stay: they could be what a list has left out. */

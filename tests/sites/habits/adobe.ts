@@ -139,10 +139,26 @@ export const ADOBE_HABITS: Record<string, Habit> = {
             .map(({ time }) => new Date(time).toISOString());
           return {
             [SALES]: changeState(({ sales }) => {
-              sales.history = sales.history.filter(({ saleDate }) => !unlisted.includes(saleDate));
+              sales.history = sales.history!.filter(({ saleDate }) => !unlisted.includes(saleDate));
             }),
           };
         },
+      },
+    },
+  },
+  'sales without a list': {
+    does: 'counts its sales, but has no list of them on the fourth day, an empty one on the fifth, and a third of it on the sixth',
+    sites: {
+      adobe: {
+        on: between(4, 6),
+        isGenerous: true,
+        silence: 'all',
+        pages: ({ number }) => ({
+          [SALES]: changeState(({ sales }) => {
+            if (number === 4) delete sales.history;
+            else sales.history = sales.history!.filter((_, index) => number === 6 && index % 3 === 0);
+          }),
+        }),
       },
     },
   },
@@ -152,7 +168,7 @@ function toTokyoTime(time: string): string {
   return new Date(Date.parse(time) + TOKYO_ZONE_MS).toISOString().replace('.000Z', '+09:00');
 }
 
-function changeState(change: (state: { sales: { history: { saleDate: string }[] } }) => void) {
+function changeState(change: (state: { sales: { history?: { saleDate: string }[] } }) => void) {
   return rewrite(text => {
     if (!text.startsWith('{')) return text;
     const state = JSON.parse(text);

@@ -115,6 +115,17 @@ export const SALES_HABITS: Record<string, Habit> = {
       },
     },
   },
+  'taxes with a minus': {
+    does: 'has a column behind the amounts, and takes a cent of taxes off',
+    sites: {
+      depositphotos: {
+        pages: () => Object.fromEntries(['/sales.html', '/sales/page:number.html'].map(path => [path, rewrite(text => text
+          .replace(/\$([\d.]+) (<\/td><td>\s*)\$0\.000(?= )/g, (_, net: string, between: string) => (
+            `$${(Number(net) + 0.01).toFixed(3)} ${between}-$0.010`))
+          .replace(/(?<=<\/td>)(?=<\/tr>)/g, '<td>Worldwide</td>'))])),
+      },
+    },
+  },
   'long dates': {
     does: 'writes the months in full from the third day on',
     sites: {
