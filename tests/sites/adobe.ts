@@ -3,7 +3,7 @@ import { createDashboard, createItem, createPaymentRow, createSale } from './rec
 import { listItems, toDay, toMoneyText } from './records/values.ts';
 import { createSearchPages } from './search.ts';
 import {
-  forMembers, type Hosts, more, page, type Route, showOne, showPage, type Site, type SiteAnswer, takePage,
+  forMembers, type Hosts, more, page, redirect, type Route, showOne, showPage, type Site, type SiteAnswer, takePage,
 } from './site.ts';
 
 const FORM = `<form method="post" action="/sign-in">
@@ -50,7 +50,9 @@ export function createAdobe(site: Site): Hosts {
     };
   }
   for (const [path, { status, stage }] of Object.entries(UPLOADS)) {
-    members[path] = ({ query }) => {
+    // It goes on in the account's own language.
+    members[path] = ({ query }) => redirect(`/en${path}?${query}`);
+    members[`/en${path}`] = ({ query }) => {
       const [number, limit] = [Number(query.get('page') ?? 1), Number(query.get('limit') ?? 50)];
       const pages = Math.ceil(listItems(site, 'adobe', stage).length / limit);
       return showPage(site, number, pages, shown => itemList(site, { status, stage }, shown, limit));

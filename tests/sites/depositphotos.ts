@@ -86,7 +86,7 @@ function createMenu(site: Site): string {
 function onlineList(site: Site, type: string | null, number: number): SiteAnswer {
   const items = listItems(site, 'depositphotos', 'online');
   const tabs = createTabs(site, items);
-  if (!site.isGenerous && type === null) return page('My files', draw(site, createMenu(site) + tabs));
+  if (!site.isGenerous && type === null) return page('My files', draw(site, createMenu(site) + tabs, 1000));
   const shown = items.filter(item => getType(item) === (type ?? 'image'));
   const rows = takeUpToLast(shown, number, TYPES[type ?? 'image']!.pageSize).items.map(item => {
     const { id, file, reviewedAt, views, downloads, earned } = item;

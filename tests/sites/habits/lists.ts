@@ -7,7 +7,7 @@ import { among, between, EVERY_AGENCY, type Habit, type HabitDay, isReviewedSinc
 /** Where a site tells how many files its lists have: the pages, and the numbers on them. */
 const COUNTS: Partial<Record<AgencyId, { paths: string[]; number: RegExp }>> = {
   adobe: {
-    paths: ['/', '/portfolio', '/portfolio/photos', '/uploads', '/uploads/review'],
+    paths: ['/', '/portfolio', '/portfolio/photos', '/en/uploads', '/en/uploads/review'],
     number: /(?<="(?:contentTotal|total)":)\d+/g,
   },
   depositphotos: { paths: ['/files.html', '/files/page:number.html', '/files/:list.html'], number: /(?<=\()\d+(?=\)<)/g },
