@@ -115,14 +115,14 @@ function itemDetails(site: Site, id: string): SiteAnswer {
   return json({ data: { [id]: { deposit_item_id: id, keywords, ...facts } } });
 }
 
-/** Unfinished files are edited on their list. The others stand under their types: those in review late, each rejected one alone. */
+/** Unfinished files are edited on their list. The others stand under their types: those in review late, rejected ones on pages. */
 function statusList(site: Site, list: string, type: string | null, number: number): SiteAnswer {
   if (!LISTS[list]) return { ...page('Not found'), status: 404 };
   const files = listFiles(site, list);
   const tabs = list === 'unfinished' ? '' : createTabs(site, files);
   if (tabs && type === null) return memberPage(site, list, tabs);
   const ofType = files.filter(item => type === null || getType(item) === type);
-  const size = list === 'rejected' && !site.isGenerous ? 1 : 40;
+  const size = list === 'rejected' ? Math.ceil(ofType.length / 3) || 1 : 40;
   const pageCount = Math.ceil(ofType.length / size);
   return showPage(site, number, pageCount, shownNumber => {
     const rows = takePage(ofType, shownNumber, size).items.map(({ id }) => {
