@@ -4,7 +4,7 @@ await testHabits('adobe', [
   [
     'counts that differ', 'late sales', 'corrected amounts', 'corrections in the afternoon', 'withdrawn sales',
     'renamed products', 'a sale without an amount', 'a payment to come', 'files listed twice', 'files without a name',
-    'no years before the first sale', 'figures that never come',
+    'no years before the first sale', 'figures that never come', 'other names for values',
   ],
   [
     'counts too high', 'two days closed', 'no days before the first upload', 'a broken day', 'sales that are only counted',

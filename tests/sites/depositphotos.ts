@@ -27,6 +27,7 @@ export const TYPES: Record<string, { label: string; pageSize: number }> = {
   video: { label: 'Videos', pageSize: 10 },
   audio: { label: 'Audio', pageSize: 10 },
 };
+const LONG_PAGE = 40;
 const SALES_PER_PAGE = 25;
 /** The longest time for which a list can wait for its files. */
 const LATE_MS = 10_000;
@@ -88,7 +89,8 @@ function onlineList(site: Site, type: string | null, number: number): SiteAnswer
   const tabs = createTabs(site, items);
   if (!site.isGenerous && type === null) return page('My files', draw(site, createMenu(site) + tabs, 1000));
   const shown = items.filter(item => getType(item) === (type ?? 'image'));
-  const rows = takeUpToLast(shown, number, TYPES[type ?? 'image']!.pageSize).items.map(item => {
+  const pageSize = site.isGenerous ? LONG_PAGE : TYPES[type!]!.pageSize;
+  const rows = takeUpToLast(shown, number, pageSize).items.map(item => {
     const { id, file, reviewedAt, views, downloads, earned } = item;
     const { thumbnail, revenueShare } = createAsset(site, item);
     const cells = [more(site, file.title), toDateText(reviewedAt), views, downloads, toMoneyText(earned), revenueShare];
@@ -122,7 +124,7 @@ function statusList(site: Site, list: string, type: string | null, number: numbe
   const tabs = list === 'unfinished' ? '' : createTabs(site, files);
   if (tabs && type === null) return memberPage(site, list, tabs);
   const ofType = files.filter(item => type === null || getType(item) === type);
-  const size = list === 'rejected' ? Math.ceil(ofType.length / 3) || 1 : 40;
+  const size = list === 'rejected' && !site.isGenerous ? Math.ceil(ofType.length / 3) || 1 : LONG_PAGE;
   const pageCount = Math.ceil(ofType.length / size);
   return showPage(site, number, pageCount, shownNumber => {
     const rows = takePage(ofType, shownNumber, size).items.map(({ id }) => {

@@ -4,6 +4,11 @@ import { between, type Habit, rewrite, rewriteText } from './habit.ts';
 
 const SALES = '/insights/sales-earnings';
 const BROKEN_DAY = '2026-02-14';
+/** Some values in its data have two names, of which it uses one. */
+const OTHER_NAMES: Record<string, string> = {
+  originalName: 'original_name', media_type_id: 'contentType', thumbnailUrl: 'thumbnail_url', nbViews: 'nb_views',
+  state_label: 'status',
+};
 const TOKYO_ZONE_MS = 9 * 60 * 60 * 1000;
 
 /** What Adobe Stock does to the sales of a range of days, of which it tells how many they are. */
@@ -71,6 +76,19 @@ export const ADOBE_HABITS: Record<string, Habit> = {
         isGenerous: true,
         pages: () => ({
           [SALES]: rewrite(text => text.replace(/(?<="total":)\d+/, count => String(Number(count) + 1))),
+        }),
+      },
+    },
+  },
+  'other names for values': {
+    does: 'calls the values in its data by their other names from the third day on',
+    sites: {
+      adobe: {
+        on: between(3, Infinity),
+        pages: () => ({
+          '*': rewrite(text => text
+            .replace(/"commissionAmount":([-\d.]+),"currencyCode":("\w+")/g, '"commission":{"amount":$1,"currency_code":$2}')
+            .replace(/"(\w+)"(?=:)/g, (name, key: string) => (OTHER_NAMES[key] ? `"${OTHER_NAMES[key]}"` : name))),
         }),
       },
     },
