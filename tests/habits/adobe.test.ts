@@ -3,13 +3,13 @@ import { testHabits } from '../support/habits.ts';
 await testHabits('adobe', [
   [
     'counts that differ', 'late sales', 'corrected amounts', 'corrections in the afternoon', 'withdrawn sales',
-    'renamed products', 'a sale without an amount', 'a payment to come', 'files listed twice', 'files without a name',
-    'no years before the first sale', 'figures that never come', 'other names for values',
+    'renamed products', 'a payment to come', 'files listed twice', 'files without a name', 'no years before the first sale',
+    'figures that never come', 'other names for values', 'sales without a list',
   ],
   [
-    'counts too high', 'two days closed', 'no days before the first upload', 'a broken day', 'sales that are only counted',
+    'counts too high', 'two days closed', 'sales that are only counted', 'a broken day', 'no days before the first upload',
     'a slow start', 'a renewed session', 'times in Tokyo', 'numbers as texts', 'a review list that hangs',
-    'more than needed', 'a sale more', 'sales without a list',
+    'more than needed', 'a sale more', 'a sale without an amount',
   ],
   [
     'full pages', 'counts too low', 'times with an offset', 'files put back', 'renamed files', 'news in between',
