@@ -31,16 +31,17 @@ export function renderBars(
   function createLine(item: SalesBreakdownItem): HTMLElement {
     const value = metricValue(item, measure);
     const label = writeLabel(item.label);
+    const name = getName?.(item.label);
     const isBest = item === best;
     return createBar({
       label,
-      name: getName?.(item.label),
+      name,
       mark: isBest ? 'RPD' : undefined,
       amount: metricText(value, measure),
       share: (value / scale) * 100,
       colour: isBest ? 'bars-best' : '',
       describe() {
-        const { title, lines = [] } = describeItem(label, item);
+        const { title, lines = [] } = describeItem(name ?? label, item);
         return { title, lines: [...lines, ...(isBest ? [tr('highestRpd')] : [])] };
       },
     });
