@@ -77,6 +77,17 @@ test('a file whose name the site did not tell has its keywords at once, and its 
   site.trouble = { kind: 'status', status: 200, path: '/account/earnings-stats' };
   assert.match((await refresh()).message!, /^Files from Dreamstime whose details, .* could not be read: 2\./);
   assert.deepEqual(countLacking(), [2, 0]);
+
+  // A page that the site never opens costs its file alone. There is nothing to answer for the user.
+  let forbidden: string | undefined;
+  let isWindowShown = false;
+  site.trouble = ({ path }) => {
+    isWindowShown ||= getWindows().some(window => window.isVisible());
+    if (/-(image|video)\d+$/.test(path)) forbidden ??= path;
+    return path === forbidden ? { kind: 'status', status: 403 } : null;
+  };
+  assert.match((await refresh()).message!, /^Files from Dreamstime whose details, .* could not be read: 1\./);
+  assert.deepEqual([isWindowShown, ...countLacking()], [false, 0, 0]);
   site.trouble = null;
   assertUpdated(await refresh());
   assert.deepEqual(countLacking(), [0, 0]);

@@ -79,8 +79,8 @@ function readItem(scrapeWindow: ScrapePage, id: string, clock: Clock): Promise<I
 }
 
 /**
- * Runs in the page. The name stands behind its label, or alone below it, and two lines further the beginning of the description. Null without
- * the label, which stands there also when the file has no name.
+ * Runs in the page. The name stands behind its label, or alone below it, and two lines further the beginning of the description.
+ * Null without the label, which stands there also when the file has no name.
  */
 export function buildItemDetails(lines: readonly string[]): ItemDetails | null {
   const texts = lines.filter(line => !/^download\s+excel$/i.test(line));

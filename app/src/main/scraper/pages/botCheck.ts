@@ -3,6 +3,7 @@ import { type Clock, systemClock } from '../../common/clock.ts';
 import { t } from '../../common/translations.ts';
 import { type PageRequest, showsBotCheck } from './openPage.ts';
 import { createSettledLook, pollPage } from './pageLoading.ts';
+import { hasElement, lookInPage } from './pageScript.ts';
 import type { ScrapeWindow } from './scrapeWindow.ts';
 import type { AgencySite } from './site.ts';
 import { ChallengeError, SiteError, UNSOLVED_CHALLENGE } from './siteError.ts';
@@ -10,7 +11,9 @@ import { ChallengeError, SiteError, UNSOLVED_CHALLENGE } from './siteError.ts';
 /** How often the user is asked within one read. */
 const MAX_CHALLENGE_SOLVES = 2;
 const CHALLENGE_TIMEOUT_MS = 10 * 60 * 1000;
-/** A page can show the check a moment after it has loaded: it is solved when none has been there for so long. */
+/** A page can show the check some time after it has loaded. */
+const APPEARS_MS = 15_000;
+/** It is solved when none has been there for so long. */
 const SETTLED_MS = 2000;
 
 /** The page on which the user answers. */
@@ -43,8 +46,10 @@ async function waitForChallengeSolved(
   try {
     // If this page can't be loaded, the user gets to see the one that the window has.
     await window.load(new URL(address, site.origin).href).catch(() => {});
+    const isLoaded = async () => await isShown() || (proof !== undefined && lookInPage(window, hasElement, proof));
+    await pollPage(isLoaded, { timeoutMs: APPEARS_MS, clock });
     // When the site refuses a single page for ever, there is nothing to answer.
-    if (!await pollPage(isShown, { timeoutMs: SETTLED_MS, clock })) return;
+    if (!await isShown()) return;
     info(`[${site.id}] Bot check shown. Waiting for the user to solve it in the opened window.`);
     await window.setTitle(t('scraper.botCheckTitle', { agency: site.name }));
     await window.show();

@@ -44,6 +44,7 @@ export const getEarnings = createEarningsReader(async (
     if (await readYear(year)) hasShownAny = true;
     await clock.sleep(PAUSE_MS);
   }
+  // A first import without any sale would end with that.
   if (hasSold && !hasShownAny && !syncState.initialImportComplete) {
     await reading.end();
     throw new SiteError('Pond5 statements are empty, but the account has sales.');
@@ -51,8 +52,10 @@ export const getEarnings = createEarningsReader(async (
   return result;
 
   /**
-   * One statement for the whole year. Where the site can't make it, those of its months. Tells whether it has shown any. While
-   * nothing is stored of a year, it may be one without sales, and each read asks for it again.
+   * One statement for the whole year. Where the site can't make it, those of its months. Tells whether it has shown any.
+   *
+   * Of a year without sales, the site has an empty file, and of the newest one it need not have any. But once a sale of the year is
+   * stored, both are refusals: the sale must not go by them. Until then, each read asks again.
    */
   async function readYear(year: string): Promise<boolean> {
     const months = MONTHS.map(month => `${year}-${month}`).filter(month => month <= lastMonth).reverse();
@@ -62,13 +65,13 @@ export const getEarnings = createEarningsReader(async (
       await reading.handOver(buildAnswer(year, rows));
       return true;
     }
-    const mayBeWithoutSales = !hasStored(year);
-    if (rows === null && mayBeWithoutSales) {
-      await reading.handOver({ read: getDays(year), sales: [], lacking: [] });
-      return !hasSold;
+    if (!hasStored(year)) {
+      if (rows === null) {
+        await reading.handOver({ read: getDays(year), sales: [], lacking: [] });
+        return !hasSold;
+      }
+      if (year === offeredYears.at(-1) && !await hasStatement(askedMonths)) return false;
     }
-    // Before its first sale, the newest year need not have a file.
-    if (mayBeWithoutSales && year === offeredYears.at(-1) && !await hasStatement(askedMonths)) return false;
     let isShown = false;
     for (const month of askedMonths) {
       if (await readMonth(month, !hasShownAny && month === months[0])) isShown = true;
