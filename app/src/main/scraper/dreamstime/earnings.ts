@@ -1,4 +1,5 @@
 import { readAmount } from '../../common/amounts.ts';
+import type { DreamstimeSale } from '../../database/normalization/agencies/dreamstime.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapeWindow } from '../pages/scrapeWindow.ts';
 import { readSiteDay } from '../pages/siteDates.ts';
@@ -40,7 +41,7 @@ export function buildTransactions(rows: SaleRow[], now?: number): ListedSale[] {
         size: size || null,
         searchTerm: search,
         currencyCode: 'USD',
-      },
+      } satisfies DreamstimeSale,
       problem: findProblem(saleDate, earned, `${date} ${amount}`),
     };
   });

@@ -2,7 +2,20 @@ import type { MediaType } from '../../records.ts';
 import { toWord } from '../assets/normalizer/generalHelpers.ts';
 import type { AgencyRecords } from './sources.ts';
 
-export const dreamstime: AgencyRecords = {
+export type DreamstimeSale = {
+  saleDate: string | null;
+  /** Null for a payment of the account. */
+  sourceAssetId: string | null;
+  title: string | null;
+  earned: number | null;
+  royaltyPercent: number | null;
+  licenseType: string | null;
+  size: string | null;
+  searchTerm: string | null;
+  currencyCode: string;
+};
+
+export const dreamstime: AgencyRecords<DreamstimeSale> = {
   item: {
     original_filename: ['filename_orig'],
     asset_type: raw => getMediaTypeFromAddress(toWord(raw.itemUrl)),

@@ -3,13 +3,16 @@ import type { PaymentName } from '../../paymentPresentations.ts';
 import type { MediaType } from '../../records.ts';
 import type { ReleaseFlags } from '../assets/normalizer/releases.ts';
 
-/**
- * Where a record has the value of a column: the keys that may hold it, the preferred one first (`a.b` is the key b of
- * the record under a), or how it is made of the record. Null: the agency doesn't tell it.
- */
-export type Source = readonly string[] | ((raw: RawRecord) => unknown) | null;
+/** The keys of a record: `a.b` is the key b of the record under a. */
+export type KeyOf<Stored> = Extract<keyof Stored, string> | `${Extract<keyof Stored, string>}.${string}`;
 
-type Reading<Value> = ((raw: RawRecord) => Value) | null;
+/**
+ * Where a record has the value of a column: the keys that may hold it, the preferred one first, or how it is made of the
+ * record. Null: the agency doesn't tell it.
+ */
+export type Source<Stored = RawRecord> = readonly KeyOf<Stored>[] | ((raw: Partial<Stored>) => unknown) | null;
+
+type Reading<Value, Stored = RawRecord> = ((raw: Partial<Stored>) => Value) | null;
 
 export interface Price {
   price_amount: number | null;
@@ -17,8 +20,11 @@ export interface Price {
   price_text: string | null;
 }
 
-/** What an agency's records mean. The columns that are missing here are read in the same way for all agencies. */
-export interface AgencyRecords {
+/**
+ * What an agency's records mean. The columns that are missing here are read in the same way for all agencies. `Sale` has all
+ * that its reader stores of a sale, and further keys that older records have: these can lack any of the others.
+ */
+export interface AgencyRecords<Sale = RawRecord> {
   item: {
     original_filename: Source;
     /** For file names whose ending doesn't tell it. */
@@ -51,22 +57,22 @@ export interface AgencyRecords {
   };
   sale: {
     /** The agency's id of the sold item, or of the account's payment that stands in for one. */
-    asset_id: Source;
+    asset_id: Source<Sale>;
     /** Null: the store's own key identifies the transaction. */
-    source_transaction_id: Source;
+    source_transaction_id: Source<Sale>;
     /** Never a title. */
-    original_filename: Source;
+    original_filename: Source<Sale>;
     /** For file names whose ending doesn't tell it. */
-    asset_type: Reading<MediaType | null>;
+    asset_type: Reading<MediaType | null, Sale>;
     /** As the agency states it, in its own currency. */
-    earnings_amount_original: Source;
-    currency_original: Source;
-    transaction_type: Source;
-    product_type: Source;
-    license_type: Source;
-    country_code: Reading<string | null>;
-    sales_territory: Source;
-    rights_usage: Source;
+    earnings_amount_original: Source<Sale>;
+    currency_original: Source<Sale>;
+    transaction_type: Source<Sale>;
+    product_type: Source<Sale>;
+    license_type: Source<Sale>;
+    country_code: Reading<string | null, Sale>;
+    sales_territory: Source<Sale>;
+    rights_usage: Source<Sale>;
   };
   /** Its sales come in statements of whole months, weeks later. */
   salesComeMonthly: boolean;

@@ -1,5 +1,6 @@
 import { extname } from 'node:path';
 import type { MediaType } from '../../../records.ts';
+import type { KeyOf } from '../../agencies/sources.ts';
 import { readFirst, toWord, type RawRecord } from './generalHelpers.ts';
 
 type WordsByMediaType = Partial<Record<MediaType, readonly string[]>>;
@@ -16,7 +17,9 @@ export function getAssetTypeFromFilename(filename: unknown): MediaType | null {
 }
 
 /** For an agency that names the kind of an item or a sale in words of its own. */
-export function readMediaWord(keys: readonly string[], words: WordsByMediaType): (raw: RawRecord) => MediaType | null {
+export function readMediaWord<Stored = RawRecord>(
+  keys: readonly KeyOf<Stored>[], words: WordsByMediaType,
+): (raw: Partial<Stored>) => MediaType | null {
   return raw => findMediaType(words, toWord(readFirst(raw, keys)));
 }
 
