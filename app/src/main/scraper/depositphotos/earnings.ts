@@ -1,4 +1,5 @@
 import { readAmount } from '../../common/amounts.ts';
+import type { DepositphotosSale } from '../../database/normalization/agencies/depositphotos.ts';
 import { openPage } from '../pages/openPage.ts';
 import { inPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
@@ -47,7 +48,7 @@ export function buildTransactions(rows: string[][], now?: number): ListedSale[] 
         taxWithheld,
         netEarned,
         currencyCode: 'USD',
-      },
+      } satisfies DepositphotosSale,
       problem: findProblem(saleDate, netEarned, `${date} ${amounts.at(-1)}`),
     }];
   });

@@ -3,7 +3,21 @@ import { stripDepositphotosPrefix } from '../assets/originalFilename.ts';
 import { getAssetTypeFromFilename } from '../earnings/normalizer/mediaType.ts';
 import type { AgencyRecords } from './sources.ts';
 
-export const depositphotos: AgencyRecords = {
+export type DepositphotosSale = {
+  saleDate: string | null;
+  /** Both are null for a payment of the account, which has a description. */
+  sourceAssetId: string | null;
+  file_name: string | null;
+  description: string | null;
+  size: string | null;
+  method: string;
+  earnedBeforeTax: number | null;
+  taxWithheld: number | null;
+  netEarned: number | null;
+  currencyCode: string;
+};
+
+export const depositphotos: AgencyRecords<DepositphotosSale> = {
   item: {
     original_filename: raw => stripDepositphotosPrefix(raw.filename_orig),
     asset_type: readMediaWord(['type'], { image: ['image', 'vector', 'png'], video: ['video'], audio: ['audio'] }),
