@@ -2,6 +2,7 @@ import { error as logError } from '../../../platform/logger.ts';
 import { readAmount } from '../../common/amounts.ts';
 import type { Clock } from '../../common/clock.ts';
 import { parseCsv } from '../../common/csv.ts';
+import type { Pond5Sale } from '../../database/normalization/agencies/pond5.ts';
 import { normalizeDateOnly } from '../../database/normalization/earnings/normalizer/dates.ts';
 import type { RawEarningsTransaction } from '../../database/records.ts';
 import { openPage } from '../pages/openPage.ts';
@@ -82,7 +83,8 @@ export function buildSales(rows: readonly StatementRow[], period: string): Pick<
     if (item === '' && (sales.get(transactionKey)?.file_name ?? name) !== name) transactionKey += `|${name}`;
     const own = { transactionKey, transactionId: receipt, sourceAssetId: item || null, saleDate: created };
     // The last day of a year can stand on the next year's statement, too.
-    sales.set(transactionKey, { ...row, ...own, sourceYear: Number(day.slice(0, 'YYYY'.length)) });
+    const sale: Pond5Sale = { ...row, ...own, sourceYear: Number(day.slice(0, 'YYYY'.length)) };
+    sales.set(transactionKey, sale);
   }
   return { sales: [...sales.values()], lacking };
 }

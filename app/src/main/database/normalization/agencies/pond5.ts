@@ -7,7 +7,23 @@ import { getAssetTypeFromFilename } from '../earnings/normalizer/mediaType.ts';
 import { currencyFromMoneyText, normalizeCurrencyCode } from '../earnings/normalizer/money.ts';
 import type { AgencyRecords, Price } from './sources.ts';
 
-export const pond5: AgencyRecords = {
+/** A row of a statement, with the texts of all its columns, and what the reader adds. */
+export type Pond5Sale = {
+  receipt_id?: string;
+  receipt_type?: string;
+  item_id?: string;
+  file_name?: string;
+  created?: string;
+  your_payout?: string;
+  transactionKey: string;
+  transactionId: string;
+  /** Null for a payment of the account. */
+  sourceAssetId: string | null;
+  saleDate: string;
+  sourceYear: number;
+};
+
+export const pond5: AgencyRecords<Pond5Sale & { originalName?: string; original_name?: string; currencyCode?: string }> = {
   item: {
     original_filename: ['originalName', 'file_name'],
     asset_type: readMediaWord(['mediaType', 'formatsData.gtmCategory'], {
