@@ -4,6 +4,7 @@ import { toCalendarDay } from '../../../shared/calendar.ts';
 import { readAmount } from '../../common/amounts.ts';
 import { parseCsv } from '../../common/csv.ts';
 import { toRecord, toText } from '../../database/assetDb/helpers.ts';
+import type { GettySale } from '../../database/normalization/agencies/getty.ts';
 import type { RawAssetRecord, RawEarningsTransaction } from '../../database/records.ts';
 import { readMonthName } from '../pages/siteDates.ts';
 import type { EarningsReadOptions } from '../readers.ts';
@@ -58,7 +59,7 @@ export function parseTsv(text: string): StatementRow[] {
 }
 
 /** Null when the row's amount or its day can't be read. */
-function createTransaction(row: StatementRow, channel: Channel): RawEarningsTransaction | null {
+function createTransaction(row: StatementRow, channel: Channel): GettySale | null {
   const isSale = channel === 'standard';
   const earnings = readNumber(row['Gross Royalty in USD']);
   // A royalty without an item belongs to its statement's month: its invoice can be much older.

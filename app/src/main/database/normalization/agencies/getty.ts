@@ -3,7 +3,36 @@ import { readFirst, toNumber, toTextValue, toWord, type RawRecord } from '../ass
 import { readMediaWord } from '../assets/normalizer/mediaType.ts';
 import type { AgencyRecords } from './sources.ts';
 
-export const getty: AgencyRecords = {
+export type GettySale = {
+  transactionId: string;
+  transactionType: string;
+  earningsChannel: string;
+  saleDate: string;
+  /** Of a royalty that names no item, the id of the record that stands for all of them. */
+  sourceAssetId: string | null;
+  assetType: string | null;
+  license: string | null;
+  productType: string | null;
+  earnings: number;
+  currencyCode: string;
+  licenseFeeUsd: number | null;
+  royaltyRate: number | null;
+  royaltyMonth: string | null;
+  royaltyPayDate: string | null;
+  invoiceNumber: string | null;
+  collection: string | null;
+  salesTerritory: string | null;
+  /** The statement's own row, by the headings of its columns. */
+  sourceRow: Record<string, string>;
+  sourceStatementType: string;
+  syntheticAsset: boolean;
+  alternateAssetNumber?: string | null;
+  sourceConnectAssetNumber?: string | null;
+  invoiceDate?: string | null;
+  usageDate?: string | null;
+};
+
+export const getty: AgencyRecords<GettySale & { receipt_id?: string }> = {
   item: {
     original_filename: [
       'originalFilename', 'originalName', 'earningsAlternateAssetNumber', 'objectName', 'assetDetail.objectName',
