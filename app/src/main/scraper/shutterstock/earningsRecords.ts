@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 
 import { toCalendarDay } from '../../../shared/calendar.ts';
 import { readAmount } from '../../common/amounts.ts';
+import type { ShutterstockSale } from '../../database/normalization/agencies/shutterstock.ts';
 import type { RawAssetRecord, RawEarningsTransaction } from '../../database/records.ts';
 import type { TableRow } from './tables.ts';
 
@@ -83,8 +84,8 @@ export function parseShutterstockDate(text: string): string | null {
 }
 
 /** The payments of one day that belong to no item. */
-export function createSyntheticTransactions(row: MonthlyEarningsRow, saleDate: string): RawEarningsTransaction[] {
-  return syntheticAssetDefinitions.flatMap(({ rowProperty, sourceId, name, license, mediaType }) => {
+export function createSyntheticTransactions(row: MonthlyEarningsRow, saleDate: string): ShutterstockSale[] {
+  return syntheticAssetDefinitions.flatMap(({ rowProperty, sourceId, name, license, mediaType }): ShutterstockSale | [] => {
     const earnings = parseMoney(row[rowProperty]);
     return earnings ? {
       transactionId: `shutterstock-${saleDate}-${license}-${sourceId}-1`,
@@ -139,8 +140,8 @@ export function createProductRow({ item: { thumbnailUrl, publicUrl, ...item }, t
 /** One sale for each download: the site tells only what they brought together. */
 export function createAssetSaleTransactions(
   { row, downloads, earnings }: ItemSales, saleDate: string, { key, label }: Pick<ProductType, 'key' | 'label'>,
-): RawEarningsTransaction[] {
-  return Array.from({ length: downloads }, (_, index) => ({
+): ShutterstockSale[] {
+  return Array.from({ length: downloads }, (_, index): ShutterstockSale => ({
     transactionId: `shutterstock-${saleDate}-${key}-${row.sourceAssetId ?? ''}-${index + 1}`,
     transactionType: 'sale',
     saleDate,
@@ -168,7 +169,7 @@ export function createAdjustmentRow({ item: { sourceAssetId }, texts }: TableRow
 }
 
 /** Null when the row has no date or no amount. */
-export function createAdjustmentTransaction(row: AdjustmentRow): RawEarningsTransaction | null {
+export function createAdjustmentTransaction(row: AdjustmentRow): ShutterstockSale | null {
   const { sourceAssetId, downloadAdjustment } = row;
   const adjustmentDate = parseShutterstockDate(row.adjustmentDate);
   const originalTransactionDate = parseShutterstockDate(row.transactionDate);

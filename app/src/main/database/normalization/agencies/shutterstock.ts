@@ -2,7 +2,34 @@ import { toNullableBoolean, toNumber, type RawRecord } from '../assets/normalize
 import { readMediaWord } from '../assets/normalizer/mediaType.ts';
 import type { AgencyRecords } from './sources.ts';
 
-export const shutterstock: AgencyRecords = {
+/** One download of an item, a payment of the account or an adjustment. */
+export type ShutterstockSale = {
+  transactionId: string;
+  transactionType: string;
+  saleDate: string;
+  sourceAssetId: string | null;
+  license: string;
+  earnings: number;
+  currencyCode: string;
+  assetType?: string | null;
+  productType?: string;
+  syntheticAsset?: boolean;
+  /** The day's downloads of the item in this product: which of them this is, how many there are and what they brought. */
+  occurrenceIndex?: number;
+  aggregateDownloads?: number;
+  aggregateEarnings?: number;
+  /** Its share of what the month's table has, where the two differ. */
+  tableEarnings?: number;
+  derivedFromAggregate?: boolean;
+  sourceAggregation?: string;
+  rawDailyValue?: string;
+  downloadAdjustment?: number | null;
+  originalTransactionDate?: string | null;
+  /** The texts that the site shows. */
+  sourceRow?: object;
+};
+
+export const shutterstock: AgencyRecords<ShutterstockSale & { receipt_id?: string }> = {
   item: {
     // Not `filename`, the name of the agency's own copy ("shutterstock_42.jpg"): it identifies nothing elsewhere.
     original_filename: ['originalFilename', 'normalizedProps.displayName'],
@@ -56,7 +83,7 @@ export const shutterstock: AgencyRecords = {
  * The site tells only what an item's downloads of one day brought together. Each gets its share in whole cents, so that the
  * shares make that sum again in every list of sales.
  */
-function getShare({ earnings, aggregateEarnings, aggregateDownloads, occurrenceIndex }: RawRecord): unknown {
+function getShare({ earnings, aggregateEarnings, aggregateDownloads, occurrenceIndex }: Partial<ShutterstockSale>): unknown {
   const [cents, downloads, place] = [Number(aggregateEarnings) * 100, Number(aggregateDownloads), Number(occurrenceIndex)];
   if (!(downloads > 1)) return earnings;
   const addUp = (count: number) => Math.round((cents * count) / downloads);
