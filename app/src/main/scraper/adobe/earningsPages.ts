@@ -2,6 +2,7 @@ import { info, warn } from '../../../platform/logger.ts';
 import { addDays, formatUtcDate } from '../../../shared/calendar.ts';
 import type { Clock } from '../../common/clock.ts';
 import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
+import type { AdobeSale } from '../../database/normalization/agencies/adobe.ts';
 import { toNumber } from '../../database/normalization/assets/normalizer/generalHelpers.ts';
 import { normalizeDateOnly } from '../../database/normalization/earnings/normalizer/dates.ts';
 import { getOriginalCurrency, getOriginalEarningsAmount } from '../../database/normalization/earnings/normalizer/fields.ts';
@@ -123,7 +124,7 @@ export function buildSales(transactions: RawEarningsTransaction[], periods: read
     const key = createTransactionKey(transaction);
     const count = (counts.get(key) ?? 0) + 1;
     counts.set(key, count);
-    const sale: RawEarningsTransaction = { ...transaction, transactionKey: `adobe-sale:${key}:${count}` };
+    const sale: AdobeSale = { ...transaction, transactionKey: `adobe-sale:${key}:${count}` };
     const { id, saleDate, commissionAmount } = sale;
     const day = normalizeDateOnly(saleDate);
     if ([day, getOriginalEarningsAmount('adobe', sale), getOriginalCurrency('adobe', sale)].every(value => value !== null)) {

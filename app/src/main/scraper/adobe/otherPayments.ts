@@ -1,6 +1,7 @@
 import { info, warn } from '../../../platform/logger.ts';
 import { readAmount, readCurrency } from '../../common/amounts.ts';
 import { systemClock } from '../../common/clock.ts';
+import type { AdobeSale } from '../../database/normalization/agencies/adobe.ts';
 import type { DateRange, RawEarningsTransaction } from '../../database/records.ts';
 import { openPage } from '../pages/openPage.ts';
 import { createSettledLook } from '../pages/pageLoading.ts';
@@ -88,7 +89,7 @@ export function buildOtherPayments({ rows, language }: PaymentTable, lastDay: st
       adobePaymentLabel: paymentType,
       adobeAmountLabel: amountText,
       adobeDateLabel: dateText,
-    });
+    } satisfies AdobeSale);
   }
   return { sales, lacking };
 }

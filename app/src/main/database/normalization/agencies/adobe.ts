@@ -7,7 +7,27 @@ import type { AgencyRecords } from './sources.ts';
 
 const VIDEO = 4;
 
-export const adobe: AgencyRecords = {
+/** A sale as the site's page has it, or a payment of the account. */
+export type AdobeSale = {
+  transactionKey: string;
+  id?: unknown;
+  saleDate?: unknown;
+  transactionType?: string;
+  license?: string;
+  originalName?: string;
+  assetType?: unknown;
+  commissionAmount?: unknown;
+  currencyCode?: string;
+  commission?: { amount: unknown; currency_code: string };
+  /** Of a payment: what it is for, and how the page writes it. */
+  adobeOtherPayment?: true;
+  productType?: string;
+  adobePaymentLabel?: string;
+  adobeAmountLabel?: string;
+  adobeDateLabel?: string;
+};
+
+export const adobe: AgencyRecords<AdobeSale & { original_name?: string }> = {
   item: {
     original_filename: ['originalName', 'original_name'],
     asset_type: raw => (raw.media_type_id === VIDEO || raw.contentType === VIDEO ? 'video' : null),
