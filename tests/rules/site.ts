@@ -144,10 +144,10 @@ export function createSite(plan: Plan) {
     const { now, trouble } = site;
     open(way !== 'days' && site.lostPlace !== null && listSales().some(sale => getPlace(sale) === site.lostPlace && isAsked(sale)));
     const all = cut(listSales(trouble.has('yesterday') ? now - DAY_MS : now)).filter(isAsked);
-    const unshown = all.filter(mayLeaveOut);
-    // Where other sales are shown, nobody could miss one that was never stored and is older than what each update reads, or that
+    // Where any sale is shown, nobody could miss one that was never stored and is older than what each update reads, or that
     // comes back on another day.
-    const leftOut = new Set(unshown.length === all.length ? unshown : unshown.filter(isMissed));
+    const isEmpty = trouble.has('empty') && listSales().every(mayLeaveOut);
+    const leftOut = new Set(all.filter(sale => mayLeaveOut(sale) && (isEmpty || isMissed(sale))));
     const rows = all.filter(sale => !leftOut.has(sale)).map(toRow);
     site.hasLeftOut ||= leftOut.size > 0 && leftOut.size < all.length;
     const unreadable = rows.filter(({ isReadable }) => !isReadable).length;
@@ -157,7 +157,7 @@ export function createSite(plan: Plan) {
 
   function mayLeaveOut(sale: SiteSale): boolean {
     const { now, trouble } = site;
-    const isChosen = (trouble.has('half') || trouble.has('unlisted')) && sale.time % 7 < 3 && isMissed(sale);
+    const isChosen = (trouble.has('half') || trouble.has('unlisted')) && sale.time % 7 < 3;
     if (!isChosen && !trouble.has('empty')) return false;
     if (!leftOutSince.has(sale.time)) leftOutSince.set(sale.time, now);
     return now < leftOutSince.get(sale.time)! + LEFT_OUT_MS;

@@ -66,8 +66,8 @@ export function noteLacking(
     const last = before.get(name);
     const tries = last?.tries ?? 0;
     const isCounted = last && (last.askedOn === today || !isDue(last, today));
-    if (!isDoubtful) left.set(name, isCounted ? last : { kind, what, tries: tries + 1, askedOn: today, isDoubtful });
-    else if (left.get(name)?.isDoubtful !== false) left.set(name, { kind, what, tries, askedOn: today, isDoubtful });
+    if (isDoubtful) left.set(name, { kind, what, tries, askedOn: today, isDoubtful });
+    else left.set(name, isCounted ? last : { kind, what, tries: tries + 1, askedOn: today, isDoubtful });
   }
   return [...left.values()];
 }
