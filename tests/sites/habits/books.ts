@@ -53,6 +53,16 @@ export const BOOK_HABITS: Record<string, Habit> = {
       },
     }),
   },
+  'half of the sales': {
+    does: 'leaves out the sales of every other file from the second to the fifth day, without a word',
+    sites: among(DAILY_AGENCIES, {
+      on: between(2, 5),
+      books: ({ account }) => {
+        account.sales = account.sales.filter(({ item }) => item.id % 2 === 0);
+      },
+      hides: entry => entry.startsWith('sale'),
+    }),
+  },
   'sales for nothing': {
     does: 'sets the amount of one sale in eight to zero after two days, and goes on listing it',
     sites: among(DAILY_AGENCIES, {

@@ -212,7 +212,10 @@ export async function bookSales(
   };
 }
 
-/** Without the sales around a single day that was asked for. Where the site has renamed its sales, these would stand beside those stored. */
+/**
+ * Without what is of other days than the single one that was asked for. Renamed sales would stand beside those stored, and what
+ * can't be read would be asked for next, and then what is around that, through all years.
+ */
 function limitAnswer(answer: SalesAnswer, what: string, store: SalesStore): SalesAnswer {
   if (typeof answer.read === 'string' || what.length < 'YYYY-MM-DD'.length) return answer;
   const asked = getDays(what);

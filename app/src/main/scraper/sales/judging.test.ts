@@ -15,8 +15,8 @@ function createSale(key: string, changes: Partial<StoredSale> = {}): StoredSale 
 }
 
 /** What goes, what is missing now, and what is asked for once more, when the site shows these sales of the month on the 19th. */
-function judge(shown: Sale[], stored: StoredSale[], unlisted = 0) {
-  const { gone, missing, doubtful } = judgeAnswer({ read: MONTH, sales: [], lacking: [], unlisted }, shown, stored, '2026-02-19');
+function judge(shown: Sale[], stored: StoredSale[]) {
+  const { gone, missing, doubtful } = judgeAnswer({ read: MONTH, sales: [], lacking: [] }, shown, stored, '2026-02-19');
   return { gone, missing: [...missing].filter(([, value]) => value).map(([key]) => key), doubtful: doubtful.map(({ what }) => what) };
 }
 
@@ -54,8 +54,18 @@ for (const [what, shown, stored, gone, missing, doubtful] of [
   test(what, () => assert.deepEqual(judge([...shown], [...stored]), { gone, missing, doubtful }));
 }
 
-test('what the site still counts stays, and is asked for once a week', () => {
-  assert.deepEqual(judge(others, [missingSince('2026-02-18')], 1), { gone: [], missing: [], doubtful: [DAY] });
+test('where a list ends, no later answer tells more', () => {
+  const read = { startDate: DAY, endDate: '2026-02-28' };
+  const judgeEnd = (shown: Sale[]) => (
+    judgeAnswer({ read, edges: 'first', sales: [], lacking: [] }, shown, [missingSince('2026-02-18')], '2026-02-19'));
+  assert.deepEqual([...judgeEnd(others).missing], [['one', null]]);
+  assert.deepEqual(judgeEnd([createSale('new')]).gone, ['one']);
+});
+
+test('what the site still counts is not missing, and is asked for once a week', () => {
+  const { gone, missing, doubtful } = judgeAnswer(
+    { read: MONTH, sales: [], lacking: [], unlisted: 1 }, others, [missingSince('2026-02-18')], '2026-02-19');
+  assert.deepEqual([gone, [...missing], doubtful], [[], [['one', null]], [{ kind: 'sales', what: DAY }]]);
 });
 
 test('a day whose sales are as stored tells nothing of its adjustments', () => {

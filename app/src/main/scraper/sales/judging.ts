@@ -52,12 +52,13 @@ export function judgeAnswer(
     verdict.missing.set(sale.key, null);
     doubt(sale);
   }
-  const [shownCounts, absentCounts] = [shown, withoutSuccessor].map(countStatements) as [StatementCounts, StatementCounts];
+  const present = [...shown, ...stored.filter(({ place }) => answer.asStored?.includes(place!))];
+  const [presentCounts, absentCounts] = [present, withoutSuccessor].map(countStatements) as [StatementCounts, StatementCounts];
   for (const sale of withoutSuccessor) {
     const { missing, statement } = sale;
-    const [shownCount, absentCount] = [shownCounts.get(statement) ?? 0, absentCounts.get(statement)!];
-    const mostGone = shownCount && Math.max(1, MOST_GONE * (shownCount + absentCount));
-    const from = answer.asStored?.length || absentCount <= mostGone ? 'whole' : 'part';
+    const [presentCount, absentCount] = [presentCounts.get(statement) ?? 0, absentCounts.get(statement)!];
+    const mostGone = presentCount && Math.max(1, MOST_GONE * (presentCount + absentCount));
+    const from = absentCount <= mostGone ? 'whole' : 'part';
     if (missing && isProof(missing, from, today)) letGo(sale);
     else miss(sale, from);
   }

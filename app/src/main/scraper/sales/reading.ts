@@ -13,8 +13,6 @@ type Read<Asked extends Days> = (asked: Asked) => Promise<SalesAnswer | void>;
 
 interface Part<Asked extends Days> extends Pick<SalesAnswer, 'lists' | 'edges'> {
   read: Asked;
-  /** Its name when it was lacking before. */
-  what?: string;
   /** The latest sales are among them. Without these, the whole read fails when it has ended. */
   isNewest?: boolean;
 }
@@ -90,8 +88,8 @@ export function createSalesReading(take: (answer: SalesAnswer) => void | Promise
   return { ask, askDays, handOver, noteShown, end };
 }
 
-function getNames({ what, read, edges }: Part<Days>): string[] {
-  if (what || typeof read === 'string') return [what ?? String(read)];
+function getNames({ read, edges }: Part<Days>): string[] {
+  if (typeof read === 'string') return [read];
   // At the edges, sales of the days around are among the others.
   const margin = edges ? 1 : 0;
   return listPeriods({ startDate: addDays(read.startDate, -margin), endDate: addDays(read.endDate, margin) });
