@@ -9,7 +9,7 @@ await testHabits('adobe', [
   [
     'counts too high', 'two days closed', 'sales that are only counted', 'a broken day', 'no days before the first upload',
     'a slow start', 'a renewed session', 'times in Tokyo', 'numbers as texts', 'a review list that hangs',
-    'more than needed', 'a sale more', 'a sale without an amount',
+    'more than needed', 'a sale more', 'a sale without an amount', 'half of the sales',
   ],
   [
     'full pages', 'counts too low', 'times with an offset', 'files put back', 'renamed files', 'news in between',

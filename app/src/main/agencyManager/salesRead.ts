@@ -110,9 +110,7 @@ export async function readSales(
     const verdict = judgeAnswer(answer, shown, store.find(read, days, lists), today);
     const doubtful = [...verdict.doubtful, ...(answer.doubtful ?? []).map(what => ({ kind: 'sales' as const, what }))];
     const found = [...lackingSales, ...doubtful.map(each => ({ ...each, isDoubtful: true }))];
-    const notes = noteLacking(notesBefore, isAnswered, found, today, {
-      earlier: notesAtStart, isEmpty: !hasSales && lacking.length === 0,
-    });
+    const notes = noteLacking(notesBefore, isAnswered, found, today, { earlier: notesAtStart, isEmpty: !hasSales });
     // What comes empty costs little, and is read again when the import goes on later.
     const isRead = isFirstImport && !hasChanged && sales.length > 0 && (!lists || lists.includes('sales'));
     // The start of the whole read stands for that of each stretch: a day too many is read again, never one too few.

@@ -35,8 +35,8 @@ export function judgeAnswer(
   const withoutSuccessor: StoredSale[] = [];
   for (const sale of absent) {
     const successor = successors.get(sale);
-    // Then only its name is another, or the day of a payment.
-    if (successor && isSame(sale, successor) && (successor.place === sale.place || isWhole(sale.place))) verdict.gone.push(sale.key);
+    // Then only its name is another. But payments of one amount can be two, and of one of them the answer need not tell.
+    if (successor && isSame(sale, successor) && (sale.list === 'sales' || isWhole(sale.place))) verdict.gone.push(sale.key);
     else if (isWhole(sale.place)) {
       if (successor) letGo(sale);
       else if (!sale.isOutOfOrder) withoutSuccessor.push(sale);
