@@ -165,7 +165,9 @@ test('without a list of sales, there are none only while none is counted or stor
     const getStoredSales = () => licenses.map(license => ({ license, count: 1, earnings: 1 }));
     return (await read({ state }, INCREMENTAL, { getStoredSales })).failure;
   };
-  for (const [count, licenses] of [[undefined, []], [undefined, ['free_collection']], [0, ['standard']], [2, ['standard']]] as const) {
+  for (const [count, licenses] of [
+    [undefined, []], [undefined, ['free_collection']], [0, ['standard']], [2, ['standard']],
+  ] as const) {
     assert.equal(await readBlank(count, [...licenses]), null);
   }
   assert.equal(await readBlank(undefined, ['standard']), 'Adobe earnings page failed: sales history missing');

@@ -68,7 +68,8 @@ export const getEarnings = createEarningsReader(async (
 
   /** Whether sales of items are stored of these days. */
   function areStored(days: DateRange): boolean {
-    return getStoredSales(getWholeDays({ read: days, edges: 'both' }, today)).some(({ license }) => !PAYMENT_TYPES.includes(license));
+    const stored = getStoredSales(getWholeDays({ read: days, edges: 'both' }, today));
+    return stored.some(({ license }) => !PAYMENT_TYPES.includes(license));
   }
 
   async function readPayments(days: DateRange): Promise<void> {

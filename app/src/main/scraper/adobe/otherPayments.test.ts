@@ -24,7 +24,8 @@ test('payments that are alike stay apart, however they are written, and a row th
   const { sales: payments, lacking } = buildOtherPayments({
     language: 'en-US',
     rows: [
-      row, { ...row, amountText: '¥300' }, { dateText: '', paymentType: '', amountText: '' }, ...['2026', '', 'Pending'].map(dateText => ({ ...row, dateText })),
+      row, { ...row, amountText: '¥300' }, { dateText: '', paymentType: '', amountText: '' },
+      ...['2026', '', 'Pending'].map(dateText => ({ ...row, dateText })),
       { ...row, dateText: 'Mar 20, 2026', amountText: '$12.50' },
     ],
   }, '2026-04-02');

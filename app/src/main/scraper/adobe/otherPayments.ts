@@ -94,6 +94,7 @@ export function buildOtherPayments({ rows, language }: PaymentTable, lastDay: st
   return { sales, lacking };
 }
 
+/** They stand where sales have their licence. */
 export const PAYMENT_TYPES = ['ai_training', 'free_collection', 'other_payment'];
 
 /** `assetId` stands for the item that such a payment doesn't have. */

@@ -164,7 +164,11 @@ function readListPage(): ListPage {
     return links.filter(({ origin, text }) => origin === location.origin && !/\(\s*0\s*\)/.test(text))
       .map(link => link.pathname + link.search);
   };
-  return { ids: ids.map(id => id.trim()).filter(Boolean), pages: readLinks('a[data-page][href]'), types: readLinks('a[href^="?type="]') };
+  return {
+    ids: ids.map(id => id.trim()).filter(Boolean),
+    pages: readLinks('a[data-page][href]'),
+    types: readLinks('a[href^="?type="]'),
+  };
 }
 
 function readLinks(page: PageTools): Record<string, string> {

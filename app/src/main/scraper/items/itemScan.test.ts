@@ -98,6 +98,20 @@ test('a reading goes on from a page on which it meets an item again, as others h
   assert.deepEqual(requests, [1, 2, 3, 4, 4, 3, 4]);
 });
 
+test('a reading goes on from the pages that are left, when that on which it stopped is gone', async () => {
+  const ids = countDown(150, 41);
+  const { list, requests } = createList(ids);
+  const readPage = async (page: number) => {
+    const answer = await list.readPage(page);
+    if (answer.rows.length === 0) throw new SiteError('There is no such page.', { status: 404 });
+    return answer;
+  };
+  const metIds = new Set(ids);
+  ids.splice(5, 12);
+  for await (const { rows } of readPages({ ...list, readPage }, { lengths: [10, 10, 10, 10], metIds })) assert.ok(rows.length > 0);
+  assert.deepEqual(requests, [5, 4, 3]);
+});
+
 test('a reading that has met a repeated page begins anew', async () => {
   const { list } = createList(countDown(150, 50));
   const lengths: number[] = [];

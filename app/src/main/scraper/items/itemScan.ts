@@ -48,6 +48,8 @@ interface ItemPage<Row extends ItemRow> {
   isLast?: boolean;
 }
 
+const NO_PAGE = { rows: [], length: 0, total: null };
+
 /** Without the rows that are no items. */
 interface ListedPage<Row extends ItemRow> extends ItemPage<Row> {
   /** How many rows the site has shown. */
@@ -204,11 +206,10 @@ export async function* readPages<Row extends ItemRow>(
     const rowsBefore = lengths.reduce((sum, length) => sum + length, 0);
     // Sites can count an item less than they list, so that a page can follow. But there need not be one.
     const isBehindEnd: boolean = rowsBefore >= (lastTotal || Infinity);
-    const page: ListedPage<Row> | null = await readRows(number, isBehindEnd ? 1 : undefined).catch((error: unknown) => {
-      if (isBehindEnd ? isRefusal(error) : number > 1 && isMissing(error) && canEnd(lengths, lastTotal)) return null;
+    const page: ListedPage<Row> = await readRows(number, isBehindEnd ? 1 : undefined).catch((error: unknown) => {
+      if (isBehindEnd ? isRefusal(error) : number > 1 && isMissing(error) && canEnd(lengths, lastTotal)) return NO_PAGE;
       throw error;
     });
-    if (!page) return;
     const { rows, length, isLast } = page;
     const total: number | null = page.total ?? lastTotal;
     isSure ||= number === 1 || rows.some(({ id }) => metIds.has(id!));
