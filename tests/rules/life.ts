@@ -95,9 +95,9 @@ export async function live(seed: number, createStore: CreateStore, log?: (text: 
     if (log) log(`${describeUpdate(areNewDue, problem)}\n    ${describeStore()}`);
     if (problem instanceof KilledError) return;
 
-    if (site.trouble.has('outage') && areNewDue && site.now > startedAt) {
+    if (site.trouble.has('outage') && site.now > startedAt) {
       // Statements that the site has refused for long are not asked for.
-      assert(problem || notes.length > 0, `${way}: an outage is not told`);
+      assert(problem || notes.length > 0 || !areNewDue, `${way}: an outage is not told`);
       assert.deepEqual(listState(), before, `${way}: an outage counts`);
     }
     // What takes the place of a sale that is left out can be another one: that is found out on the next day.

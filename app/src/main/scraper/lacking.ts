@@ -32,9 +32,9 @@ export function isSpared(note: LackingNote, today: string): boolean {
   return !note.isDoubtful && !isDue(note, today);
 }
 
-/** Whether the site had refused it already on an earlier day. The first of several updates a day has set `askedOn` to today. */
-export function wasLackingBefore({ isDoubtful, tries, askedOn }: LackingNote, today: string): boolean {
-  return !isDoubtful && (tries > 1 || askedOn !== today);
+/** Whether it was already lacking on an earlier day. The first of several updates a day has set `askedOn` to today. */
+export function wasLackingBefore({ tries, askedOn }: LackingNote, today: string): boolean {
+  return tries > 1 || askedOn !== today;
 }
 
 /** What an update asks for on this day: first what is urgent, then what has waited longest. */
