@@ -311,7 +311,9 @@ function createLackingReader(refused: string[], refuse: (what: string) => Error,
     if (only && refused.includes(only.what)) throw refuse(only.what);
     const read = only ? getDays(only.what) : { startDate: initialImportComplete ? '2026-03-01' : '2026-01-01', endDate: '2026-03-31' };
     const lacking = initialImportComplete ? [] : refused.map(what => ({ what }));
-    await onAnswer!({ read, sales: sales.filter(({ saleDate }) => isWithin(saleDate, read)), lacking });
+    await onAnswer!({
+      read, ...(only?.what === '2026-02' && { edges: 'both' as const }), sales: sales.filter(({ saleDate }) => isWithin(saleDate, read)), lacking,
+    });
     return { transactions: [], initialImportComplete: true };
   });
   const update = async (day: number) => {

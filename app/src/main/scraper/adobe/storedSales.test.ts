@@ -162,6 +162,12 @@ test('a first import from a site that counts more than it lists has all that is 
   assert.deepEqual(problems.map(problem => problem !== null), [true, true, true, false]);
 });
 
+test('an update asks for its days once, also when a sale is missing', async () => {
+  const asked: string[] = [];
+  await live([{ sales }, { sales: others, onLoad: ({ path }) => { asked.push(path); } }]);
+  assert.deepEqual(asked, ['/insights/other-payments', '/insights/sales-earnings']);
+});
+
 test('a sale that the site counts and no longer lists stays, and is asked for by itself once a week', async () => {
   const asked: number[] = [];
   let range = { startDate: '', endDate: '' };
