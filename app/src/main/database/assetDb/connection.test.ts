@@ -6,6 +6,7 @@ import BetterSqlite, { type Database } from 'better-sqlite3';
 import { setUserDataFolder } from '../../../platform/userData.ts';
 import { applySchema, getDatabase, initializeDatabase } from './connection.ts';
 import { DatabaseOpenError } from './damage.ts';
+import { getLackingNotes } from './lackingNotes.ts';
 import { createTestFolder } from './testDatabase.ts';
 
 function useNewFile(): string {
@@ -96,4 +97,18 @@ test('a table from another version keeps its layout and rows, and what is missin
     { id: 7, agency_id: 'pond5', total: 120, later_column: 'kept' },
   ]);
   assert.equal(db.prepare('SELECT COUNT(*) FROM earnings').pluck().get(), 0);
+});
+
+test('a former version told by a negative number that a site shows nothing: its notes are carried over', () => {
+  const db = new BetterSqlite(':memory:');
+  db.exec(`
+    CREATE TABLE agency_lacking (
+      agency_id TEXT NOT NULL, kind TEXT NOT NULL, what TEXT NOT NULL, tries INTEGER NOT NULL, asked_on TEXT NOT NULL,
+      PRIMARY KEY (agency_id, kind, what)) WITHOUT ROWID;
+    INSERT INTO agency_lacking VALUES ('getty', 'sales', '2026-01', 2, '2026-02-20'), ('getty', 'sales', '2026-02', -3, '2026-03-01');`);
+  for (const _start of [1, 2]) applySchema(db);
+  assert.deepEqual(getLackingNotes(db, 'getty', ['sales']), [
+    { kind: 'sales', what: '2026-01', tries: 2, askedOn: '2026-02-20', isDoubtful: false },
+    { kind: 'sales', what: '2026-02', tries: 3, askedOn: '2026-03-01', isDoubtful: true },
+  ]);
 });

@@ -168,21 +168,27 @@ test('an update asks for its days once, also when a sale is missing', async () =
   assert.deepEqual(asked, ['/insights/other-payments', '/insights/sales-earnings']);
 });
 
-test('a sale that the site counts and no longer lists stays, and is asked for by itself once a week', async () => {
-  const asked: number[] = [];
-  let range = { startDate: '', endDate: '' };
-  const all = [createSale(6, '2026-03-15T20:00:00Z'), ...sales];
-  const isCounted = ({ saleDate }: RawEarningsTransaction) => isWithin(String(saleDate).slice(0, 'YYYY-MM-DD'.length), range);
-  const { stored } = await live(Array.from({ length: 28 }, (_, day) => ({
-    sales: day === 0 ? sales : day < 11 ? others : all.filter(sale => sale !== third),
-    onLoad: ({ path, ...request }) => {
-      range = request;
-      if (path.endsWith('/sales-earnings') && request.endDate === '2026-03-03') asked.push(day);
-    },
-    state: { get view() { return { pagination: { page: 1, pages: 1, total: all.filter(isCounted).length } }; } },
-  })));
-  assert.deepEqual([stored.at(-1), [...new Set(asked)]], [[...ALL, '03-15 6'], [18, 25]]);
-});
+for (const [what, isRefused, weekly] of [
+  ['that the site counts and no longer lists', false, [18, 25]], ['whose day the site refuses when it was missing', true, [12, 13, 14, 21]],
+] as const) {
+  test(`a sale ${what} stays, and is soon asked for by itself only once a week`, async () => {
+    const asked = new Set<number>();
+    let range = { startDate: '', endDate: '' };
+    const all = [createSale(6, '2026-03-15T20:00:00Z'), ...sales];
+    const isCounted = (sale: RawEarningsTransaction) => (
+      isWithin(String(sale.saleDate).slice(0, 'YYYY-MM-DD'.length), range) && !(isRefused && sale === third));
+    const { stored } = await live(Array.from({ length: 28 }, (_, day) => ({
+      sales: day === 0 ? sales : day < 11 ? others : all.filter(sale => sale !== third),
+      onLoad: ({ path, ...request }) => {
+        range = request;
+        if (path.endsWith('/sales-earnings') && request.endDate === '2026-03-03') asked.add(day);
+        if (isRefused && day > 1 && isWithin('2026-03-02', request)) throw new SiteError('busy');
+      },
+      state: { get view() { return { pagination: { page: 1, pages: 1, total: day === 0 ? undefined : all.filter(isCounted).length } }; } },
+    })));
+    assert.deepEqual([stored.at(-1), [...asked].filter(day => day > 11)], [[...ALL, '03-15 6'], weekly]);
+  });
+}
 
 test('payments count once, whatever day and name the page gives them', async () => {
   const days = ['2025-05-10', '2025-08-10', '2025-11-10', '2026-02-10'];
