@@ -2,7 +2,7 @@ import { info, warn } from '../../platform/logger.ts';
 import type { AgencyConfig } from '../../shared/agencies.ts';
 import { systemClock } from '../common/clock.ts';
 import { getDatabase, markAssetsGone } from '../database/assetDatabase.ts';
-import { getListedAssets, getListedTimes } from '../database/assetDb/assetsStore.ts';
+import { countAssets, getListedAssets, getListedTimes } from '../database/assetDb/assetsStore.ts';
 import { parseJson } from '../database/assetDb/helpers.ts';
 import { getLackingNotes, replaceLackingNotes } from '../database/assetDb/lackingNotes.ts';
 import { getRunState, setRunState } from '../database/assetDb/runState.ts';
@@ -52,6 +52,7 @@ export async function checkPortfolio(run: RefreshRun, clock = systemClock): Prom
   if (!isCheckDue(agency.id, today)) return;
   const db = getDatabase();
   const total = getPortfolioTotal(db, agency.id);
+  const expectedCount = total ?? countAssets(agency.id);
   let notes = getLackingNotes(db, agency.id, ['list']);
   const check = readUnfinished(agency.id) ?? { startedAt: run.startedAt, finishedLists: [], lengths: {}, metIds: [] };
   const metIds = new Set(check.metIds);
@@ -96,7 +97,7 @@ export async function checkPortfolio(run: RefreshRun, clock = systemClock): Prom
       if (isDone) for (const { id } of rows) metIds.add(id!);
       // The user can end the application at any time.
       keepProgress();
-      report('finishing', metIds.size, total);
+      report('finishing', metIds.size, expectedCount);
       // The last update may have read the first page, too. So there is always a second one, however slow the site is.
       pageCount += 1;
       if (!isDone || (pageCount > 1 && isTimeUp())) return false;
