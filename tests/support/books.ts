@@ -36,7 +36,7 @@ export function findIncompleteFiles(agencyId: AgencyId, site: SiteFacts): string
   const uploads = select<string>(SELECT_UPLOADS, agencyId);
   return [
     ...listItems(site, agencyId, 'online')
-      .filter(({ id, file }) => file.name !== '' && details.get(String(id)) === 0)
+      .filter(({ id, file }) => file.name !== '' && file.keywords.length > 0 && details.get(String(id)) === 0)
       .map(({ id }) => `file ${id} lacks its details`),
     ...createRecords(agencyId, site).submissions
       .filter(({ sourceId, status }) => uploads.get(sourceId) !== status)
