@@ -5,9 +5,10 @@ await testHabits('dreamstime', [
     'counts that differ', 'late sales', 'corrected amounts', 'corrections in the afternoon', 'withdrawn sales',
     'renamed products', 'files listed twice', 'files without a name', 'search terms that come later',
     'a review list that hangs', 'sales of deleted files', 'files before their pages', 'more in review than shown',
+    'a wrong year', 'more than needed',
   ],
   [
-    'counts too high', 'two days closed', 'a wrong year', 'more than needed', 'a consent dialog', 'renamed files',
+    'counts too high', 'two days closed', 'full pages', 'a consent dialog', 'renamed files',
     'a day without details', 'a slow start', 'a renewed session', 'disabled files',
   ],
   [
@@ -15,4 +16,5 @@ await testHabits('dreamstime', [
     'files put back', 'blanks that hold words together', 'news in between', 'two days of works', 'files without details',
     'amounts before the currency', 'a forbidden file',
   ],
+  ['a small account'],
 ]);

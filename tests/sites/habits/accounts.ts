@@ -11,7 +11,7 @@ const REJECTED_PER_PAGE = 100;
 export const ACCOUNT_HABITS: Record<string, Habit> = {
   'a small account': {
     does: 'has three vectors and nothing else, and has sold nothing until the second day',
-    sites: among(['adobe', 'depositphotos'], {
+    sites: among(['adobe', 'depositphotos', 'dreamstime', 'pond5'], {
       books: ({ account, startedAt }) => {
         const vectors = listOnline(account, startedAt).slice(-3)
           .map(item => ({ ...item, file: { ...item.file, kind: 'vector' as const } }));
@@ -23,7 +23,7 @@ export const ACCOUNT_HABITS: Record<string, Habit> = {
     }),
   },
   'full pages': {
-    does: 'has lists of files that end with a full page',
+    does: 'has lists that end with a full page',
     sites: {
       adobe: {
         books: ({ account, now }) => {
@@ -40,6 +40,14 @@ export const ACCOUNT_HABITS: Record<string, Habit> = {
             return items.slice(items.length - items.length % pageSize);
           });
           account.items = account.items.filter(item => !surplus.includes(item));
+        },
+      },
+      dreamstime: {
+        books: ({ account, startedAt }) => {
+          const files = listOnline(account, startedAt);
+          const surplus = files.slice(files.length - files.length % 10);
+          account.items = account.items.filter(item => !surplus.includes(item));
+          account.sales.splice(0, account.sales.length % 20);
         },
       },
     },
