@@ -4,7 +4,8 @@ import { listItems } from './records/values.ts';
 import { createSearchPages } from './search.ts';
 import { createEarningsApi, showEarnings, statePage } from './shutterstockEarnings.ts';
 import {
-  CHALLENGE, forMembers, type Hosts, json, page, redirect, type Route, type Site, type SiteAnswer, takePage,
+  CHALLENGE, draw, forMembers, type Hosts, json, more, page, redirect, type Route, showOne, showPage, type Site, type SiteAnswer,
+  takePage,
 } from './site.ts';
 
 /** With the invisible badge of a challenge, which every ordinary sign-in page has. */
@@ -14,7 +15,9 @@ const FORM = `<form method="post" action="/login">
 </form>
 <div class="grecaptcha-badge"><iframe src="/recaptcha/bframe" width="1" height="1"></iframe></div>`;
 
-const ITEMS_PER_PAGE = 50;
+/** Each kind has pages of another length. */
+const ITEMS_PER_PAGE: Record<string, number> = { photo: 20, video: 3 };
+const MOST_ITEMS_PER_PAGE = 50;
 
 /** The stages that a status list holds. */
 const LISTS: Record<string, Stage[]> = {
@@ -58,37 +61,47 @@ function dashboard(site: Site): SiteAnswer {
   const { accountSummary } = createShutterstockRecords(site);
   const { lifetimeDownloadsRaw: count, lifetimeEarningsRaw: total } = accountSummary;
   const state = { lifetimeEarnings: { count, total }, contentStatusData: countStatuses(site) };
+  const [label] = showOne(site, ['Unpaid earnings: ', '', 'UNPAID EARNINGS:']);
   return statePage('Dashboard', { pageProps: state }, `
-    <div class="account"><p>Welcome back</p><div> Contributor ID:
+    <div>${more(site, '<p>Welcome back</p>')}<div> Contributor ID:
       ${accountSummary.contributorId} </div></div>
     <section data-testid="images_portfolio">
-      <a href="/portfolio">Portfolio</a> <a href="${accountSummary.publicProfileUrl}">Profile</a>
+      ${more(site, '<a href="/portfolio">Portfolio</a>')} <a href="${accountSummary.publicProfileUrl}">Profile</a>
     </section>
-    <footer></footer>
-    <script>
-      setTimeout(() => {
-        document.querySelector('footer').innerHTML =
-          '<p data-testid="unpaidEarnings">Unpaid earnings: ${accountSummary.availableEarnings}</p>';
-      }, ${600 / site.speed});
-    </script>`);
+    ${draw(site, `<p data-testid="unpaidEarnings">${label}${accountSummary.availableEarnings}</p>`, 600)}`);
 }
 
+/** Tells only on the first of several pages how many items there are, and on the others which page it is. */
 function catalogue(site: Site, kind: string, query: URLSearchParams): SiteAnswer {
   const items = listItems(site, 'shutterstock', 'online')
     .filter(({ file }) => (file.kind === 'video') === (kind === 'video'));
-  const { items: shown, page: number, total } = takePage(items, Number(query.get('page') ?? 1), ITEMS_PER_PAGE);
-  const data = { data: shown.map(item => createAsset(site, item)), totalCount: total };
-  return statePage('Portfolio', { pageProps: { data, page: number, sortOrder: query.get('sortOrder') } });
+  const length = site.isGenerous ? MOST_ITEMS_PER_PAGE : ITEMS_PER_PAGE[kind]!;
+  return showPage(site, Number(query.get('page') ?? 1), Math.ceil(items.length / length), number => {
+    const { items: shown, pages, total: totalCount } = takePage(items, number, length);
+    const isCounted = site.isGenerous || (number === 1 && pages > 1);
+    const data = { data: shown.map(item => createAsset(site, item)), ...(isCounted && { totalCount }) };
+    const isNumbered = site.isGenerous || number > 1;
+    return statePage('Portfolio', { pageProps: { data, sortOrder: query.get('sortOrder'), ...(isNumbered && { page: number }) } });
+  });
 }
 
-/** The lists write a letter before an item's number. */
+/** The lists write a letter before an item's number. They have several names for the same, and an empty page behind the last. */
 function statusList(site: Site, query: URLSearchParams, list: string | null): SiteAnswer {
   const isVideo = query.get('mediaType') === 'video';
   const items = LISTS[list!]!.flatMap(stage => listItems(site, 'shutterstock', stage))
     .filter(item => (item.file.kind === 'video') === isVideo && (list !== 'reviewed' || isRecentlyReviewed(site, item)));
   const { items: shown, total } = takePage(items, Number(query.get('page')), Number(query.get('perPage')));
-  const data = shown.map(item => ({ ...createAsset(site, item), id: `${isVideo ? 'F' : 'P'}${item.id}` }));
-  return json({ data, totalCount: total });
+  const data = shown.map(item => {
+    const { id, originalFilename: name, uploadedDate, updatedTime, ...facts } = createAsset(site, item);
+    const number = `${isVideo ? 'F' : 'P'}${id}`;
+    const [names] = showOne(site, [
+      { id: number, originalFilename: name, uploadedDate, updatedTime },
+      { mediaId: number, uploadedFilename: name, created: uploadedDate, updated: updatedTime },
+      { legacyId: number, filename: name, created: uploadedDate, updated: updatedTime },
+    ]);
+    return { ...facts, ...names };
+  });
+  return json({ data, ...(site.isGenerous && { totalCount: total }) });
 }
 
 function forApi(route: Route): Route {

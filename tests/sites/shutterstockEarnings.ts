@@ -2,7 +2,7 @@ import {
   ACCOUNT_COLUMNS, type AdjustmentRow, type ItemRow, PRODUCT_LABELS, createAdjustmentRow, createItemRows, listDaySales,
 } from './records/shutterstock.ts';
 import { MONTHS, toDay, toMoneyText } from './records/values.ts';
-import { json, page, type Route, type Site, type SiteAnswer, takePage } from './site.ts';
+import { json, more, page, type Route, showOne, type Site, type SiteAnswer, takePage } from './site.ts';
 
 /** A tab in the dialog of a day. */
 interface Product {
@@ -20,12 +20,20 @@ interface ItemPage {
 
 interface PageOptions {
   speed: number;
+  isGenerous: boolean;
   years: number[];
   monthNames: string[];
+  /** With earnings: the page asks for no others. */
+  months: string[];
   year: number;
   month: number;
+  /** What opens a menu, what is there while a month loads, and what in place of a month without earnings. */
+  trigger: string;
+  loading: string;
+  nothing: string;
 }
 
+/** As many as there are months, so that one menu can be taken for the other. */
 const YEARS_LISTED = 12;
 const ROWS_PER_PAGE = 4;
 
@@ -35,9 +43,11 @@ export function createEarningsApi(site: Site): Record<string, Route> {
   const listDay = (day: string) => listDaySales(getAccount().sales).filter(entry => entry.day === day);
   return {
     '/earnings/months/:month': ({ params }) => json(createMonth(site, params.month!)),
-    '/earnings/days/:day': ({ params }) => json(createProducts(listDay(params.day!))),
+    '/earnings/days/:day': ({ params }) => {
+      return json(createProducts(listDay(params.day!)).filter(({ downloads }) => site.isGenerous || downloads > 0));
+    },
     '/earnings/days/:day/:product': ({ params, query }) => {
-      const rows = listDay(params.day!).filter(({ product }) => product === params.product).flatMap(createItemRows);
+      const rows = listDay(params.day!).filter(({ product }) => product === params.product).flatMap(entry => createItemRows(site, entry));
       return json(takePage(rows, Number(query.get('page')), ROWS_PER_PAGE));
     },
     '/earnings/adjustments': () => json(getAccount().sales.filter(({ amount }) => amount < 0).map(createAdjustmentRow)),
@@ -50,27 +60,43 @@ export function statePage(title: string, props: object, content = ''): SiteAnswe
   return page(title, `<script id="__NEXT_DATA__" type="application/json">${state}</script>${content}`);
 }
 
-/** The page with the earnings by month, day and product. */
+/**
+ * The page with the earnings by month, day and product. It need not know when the account was opened, nor have a tab for
+ * adjustments where there are none. Its tables make way for others without a sign, if there is one that they are on their way.
+ */
 export function showEarnings(site: Site): SiteAnswer {
   const { now, getAccount } = site.contributor;
-  const { items, balance } = getAccount('shutterstock');
+  const { items, sales, payments, balance } = getAccount('shutterstock');
   const createTime = new Date((items.at(-1)?.uploadedAt ?? now) - 3 * 24 * 60 * 60 * 1000).toISOString();
-  const queries = [{ state: {} }, { state: { data: { details: { account: { createTime } } } } }];
+  const dehydratedState = { queries: [{ state: {} }, { state: { data: { details: { account: { createTime } } } } }] };
+  const [props] = showOne(site, [{ pageProps: { dehydratedState } }, { dehydratedState }, {}]);
   const [year, month] = toDay(now).split('-').map(Number) as [number, number];
+  const yearCount = site.isGenerous ? YEARS_LISTED : year - Number(createTime.slice(0, 4)) + 1;
   const options: PageOptions = {
     speed: site.speed,
-    years: Array.from({ length: YEARS_LISTED }, (_, index) => year - index),
+    isGenerous: site.isGenerous,
+    years: Array.from({ length: yearCount }, (_, index) => year - index),
     // The site names the months in the contributor's language.
     monthNames: MONTHS.map((_, index) => new Date(2024, index).toLocaleString('de', { month: 'long' })),
+    months: [...new Set([...sales.filter(({ amount }) => amount >= 0), ...payments].map(({ time }) => toDay(time).slice(0, 7)))],
     year,
     month,
+    trigger: showOne(site, [
+      '<div data-testid="select-input"><i role="button">▾</i></div>', '<i role="button">▾</i>', '<i role="combobox">▾</i>',
+    ])[0]!,
+    loading: `<p ${showOne(site, ['aria-busy="true"', 'role="progressbar"', 'data-testid="MonthLoader"']).join(' ')}>…</p>`,
+    nothing: showOne(site, [
+      '<p data-testid="MonthlyTableEmptyState">No earnings</p>', '', '<table data-testid="MonthlyTable"><tbody></tbody></table>',
+    ]).join(''),
   };
-  const { headers, body } = statePage('Einnahmen', { pageProps: { dehydratedState: { queries } } }, `
+  const hasAdjustments = site.isGenerous || sales.some(({ amount }) => amount < 0);
+  const tab = site.isGenerous ? 'aria-controls="tabpanel-Adjustments">Anpassungen' : '>Adjustments';
+  const { headers, body } = statePage('Einnahmen', props!, `
     <header data-testid="EarningsSummaryPageHeader">
-      <span data-testid="unpaidEarnings">Unpaid earnings: ${toMoneyText(balance)}</span>
+      ${more(site, `<span data-testid="unpaidEarnings">Unpaid earnings: ${toMoneyText(balance)}</span>`)}
     </header>
-    <div role="tablist"><button role="tab" aria-selected="true">Übersicht</button>
-      <button role="tab" aria-controls="tabpanel-Adjustments">Anpassungen</button></div>
+    <div>${more(site, '<button role="tab" aria-selected="true">Übersicht</button>')}
+      ${hasAdjustments ? `<button role="tab" ${tab}</button>` : ''}</div>
     <main id="filters"></main><main id="month"></main><main id="tabpanel-Adjustments"></main><div id="modalRoot"></div>
     <script>(${runEarningsPage})(${JSON.stringify(options)});</script>`);
   return { headers, body: String(body).replace('lang="en"', 'lang="de"') };
@@ -117,28 +143,29 @@ function sum(values: number[]): number {
  * when a product has been chosen already, and not every click on its close button counts. The page doesn't say when an
  * answer is late or missing: an item table goes on to show its old rows, and a month stays empty.
  */
-function runEarningsPage({ speed, years, monthNames, ...period }: PageOptions): void {
+function runEarningsPage(options: PageOptions): void {
+  const { speed, isGenerous, years, ...period } = options;
   const later = (ms: number, act: () => void) => setTimeout(act, ms / speed);
   const find = (selector: string) => document.querySelector<HTMLElement>(selector)!;
-  const months = monthNames.map((name, index) => ({ text: name, value: index + 1 }));
 
-  function createFilter(name: 'year' | 'month', entries: { text: string; value?: number }[]): void {
-    const controls = name === 'year' ? 'aria-controls="years"' : '';
+  function createFilter(name: 'year' | 'month', entries: { text: string; value: number }[]): void {
     find('#filters').insertAdjacentHTML('beforeend', `<div data-testid="DesktopFilter-${name}">
-      <div data-testid="select-input"><div role="button" ${controls}>${name}</div><input value="${period[name]}"></div>
-    </div>`);
+      ${options.trigger}<input value="${period[name]}"></div>`);
     const filter = find(`[data-testid="DesktopFilter-${name}"]`);
-    filter.querySelector<HTMLElement>('[role="button"]')!.onmousedown = () => later(120, () => {
+    const trigger = filter.querySelector<HTMLElement>('[role]')!;
+    const isNamed = isGenerous && name === 'year';
+    if (isNamed) trigger.setAttribute('aria-controls', 'years');
+    trigger.onmousedown = () => later(120, () => {
       const menu = document.createElement('ul');
       menu.setAttribute('role', 'listbox');
-      if (name === 'year') menu.id = 'years';
+      if (isNamed) menu.id = 'years';
       for (const { text, value } of entries) {
         const entry = document.createElement('li');
         entry.setAttribute('role', 'option');
-        if (value !== undefined) entry.dataset.value = String(value);
+        if (isGenerous && name === 'month') entry.dataset.value = String(value);
         entry.textContent = ` ${text} `;
         entry.onclick = () => {
-          period[name] = value ?? Number(text);
+          period[name] = value;
           filter.querySelector('input')!.value = String(period[name]);
           later(900, () => menu.remove());
           void showMonth();
@@ -166,27 +193,32 @@ function runEarningsPage({ speed, years, monthNames, ...period }: PageOptions): 
   async function showMonth(): Promise<void> {
     const load = (loads += 1);
     const { year, month } = period;
+    const name = `${year}-${String(month).padStart(2, '0')}`;
+    const fileName = `${year}_${month}_earnings_by_month.csv`;
     const area = find('#month');
-    area.querySelector('a[download]')?.setAttribute('download', `${year}_${month}_earnings_by_month.csv`);
-    area.ariaBusy = 'true';
-    const rows = await ask<string[][]>(`/earnings/months/${year}-${String(month).padStart(2, '0')}`);
     const show = (shown: string[][]): void => {
       if (load !== loads) return;
-      area.ariaBusy = null;
-      area.innerHTML = `<a download="${year}_${month}_earnings_by_month.csv" href="/csv">CSV</a>` + (shown.length === 0
-        ? '<p data-testid="MonthlyTableEmptyState">No earnings</p>'
-        : `<table data-testid="MonthlyTable"><thead><tr><th>Date</th></tr></thead><tbody>${shown.map(([date, ...cells]) => {
+      area.innerHTML = (isGenerous ? `<a download="${fileName}" href="/csv">CSV</a>` : '') + (shown.length === 0 ? options.nothing : `<table data-testid="MonthlyTable">
+        ${isGenerous ? '<thead><tr><th>Date</th></tr></thead>' : ''}<tbody>${shown.map(([date, ...cells]) => {
           const [monthOfDay, day] = date!.split('/').map(part => part.padStart(2, '0'));
-          const link = `<a data-testid="DateLinkCell-${year}-${monthOfDay}-${day}">${date}</a>`;
-          return `<tr><td> ${cells[0] === '-' ? date : link}\n </td>${cells.map(cell => `<td>${cell}</td>`).join('')}</tr>`;
+          const opener = `<a data-testid="DateLinkCell-${year}-${monthOfDay}-${day}">${date}</a>`;
+          return `<tr><td> ${cells[0] === '-' ? date : opener}\n </td>${cells.map(cell => `<td>${cell}</td>`).join('')}</tr>`;
         }).join('')}</tbody></table>`);
-      for (const link of area.querySelectorAll<HTMLElement>('[data-testid^="DateLinkCell-"]')) {
-        link.onclick = () => openDay(link.dataset.testid!.slice('DateLinkCell-'.length));
+      for (const opener of area.querySelectorAll<HTMLElement>('[data-testid^="DateLinkCell-"]')) {
+        opener.onclick = () => openDay(opener.dataset.testid!.slice('DateLinkCell-'.length));
       }
     };
+    if (!isGenerous && !options.months.includes(name)) {
+      show([]);
+      return;
+    }
+    area.querySelector('a[download]')?.setAttribute('download', fileName);
+    area.insertAdjacentHTML('afterbegin', options.loading);
+    const loading = area.firstElementChild!;
+    const rows = await ask<string[][]>(`/earnings/months/${name}`);
+    loading.remove();
     if (!rows) {
-      area.ariaBusy = null;
-      area.innerHTML = '';
+      if (load === loads) area.innerHTML = '';
       return;
     }
     later(250, () => {
@@ -255,9 +287,11 @@ function runEarningsPage({ speed, years, monthNames, ...period }: PageOptions): 
     const area = dialog.querySelector<HTMLElement>('#product');
     if (!area) return;
     const { items, page: number, pages } = shownItems;
+    const showPicture = ({ publicUrl, thumbnailUrl }: ItemRow) => (
+      publicUrl ? `<a href="${publicUrl}"><img src="${thumbnailUrl}"></a>` : '');
     area.innerHTML = items.length === 0 ? '<p data-testid="NormalEmptyState">No downloads</p>' : `
       <table data-testid="AssetsTable"><tbody>${items.map(row => `<tr>
-        <th scope="row"><a href="${row.publicUrl}"><img src="${row.thumbnailUrl}"></a> <a href="#">${row.sourceAssetId}</a>
+        <th scope="row">${showPicture(row)} <a href="#">${row.sourceAssetId}</a>
           <p><span>${row.assetType}</span></p></th>
         <td>${row.dailyProductDownloads}</td><td>${row.dailyProductEarnings}</td>
       </tr>`).join('')}</tbody></table><div data-testid="EarningsDateDialogPagination"></div>`;
@@ -267,11 +301,14 @@ function runEarningsPage({ speed, years, monthNames, ...period }: PageOptions): 
 
   /** Tells the next page's number before its rows are there. */
   function showPager(area: HTMLElement, number: number, pages: number, show: (next: number) => void): void {
+    if (pages === 1 && !isGenerous) return;
+    const previous = isGenerous ? '<button aria-label="previous page">‹</button>' : '';
+    const next = `<span data-testid="pagination-countTotal">of ${pages}</span>
+      <button aria-label="next page" ${number < pages ? '' : 'disabled'}>›</button>`;
     area.innerHTML = `<div data-testid="table-pagination">
-      <button aria-label="previous page">‹</button><span>${number}</span>
-      <span data-testid="pagination-countTotal">of ${pages}</span>
-      <button aria-label="next page" ${number < pages ? '' : 'disabled'}>›</button></div>`;
-    area.querySelector<HTMLElement>('[aria-label="next page"]')!.onclick = () => {
+      ${previous}<span>${isGenerous || number > 1 ? number : ''}</span>${isGenerous || number < pages ? next : ''}</div>`;
+    const button = area.querySelector<HTMLElement>('[aria-label="next page"]');
+    if (button) button.onclick = () => {
       area.querySelector('span')!.textContent = String(number + 1);
       later(300, () => show(number + 1));
     };
@@ -280,7 +317,7 @@ function runEarningsPage({ speed, years, monthNames, ...period }: PageOptions): 
   function showAdjustments(rows: AdjustmentRow[], number: number): void {
     const shown = rows.slice((number - 1) * 4, number * 4);
     const area = find('#tabpanel-Adjustments');
-    area.innerHTML = shown.length === 0 ? '<p data-testid="NormalEmptyState">No adjustments</p>' : `
+    area.innerHTML = shown.length === 0 ? isGenerous ? '<p data-testid="NormalEmptyState">No adjustments</p>' : '' : `
       <table><tbody>${shown.map(row => `<tr><th><a href="#">${row.sourceAssetId}</a></th><td>${row.adjustmentDate}</td>
         <td>${row.transactionDate}</td><td>${row.downloadAdjustment}</td><td>${row.adjustment}</td></tr>`).join('')}
       </tbody></table><div></div>`;
@@ -294,7 +331,7 @@ function runEarningsPage({ speed, years, monthNames, ...period }: PageOptions): 
       if (rows) later(700, () => showAdjustments(rows, 1));
     };
   }
-  later(200, () => createFilter('year', years.map(year => ({ text: String(year) }))));
-  later(300, () => createFilter('month', months));
+  later(200, () => createFilter('year', years.map(year => ({ text: String(year), value: year }))));
+  later(300, () => createFilter('month', options.monthNames.map((text, index) => ({ text, value: index + 1 }))));
   later(400, () => void showMonth());
 }

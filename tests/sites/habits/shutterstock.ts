@@ -11,6 +11,26 @@ const SUBSCRIPTIONS = 3;
 
 /** What Shutterstock does with its tables, of which each is counted by itself. */
 export const SHUTTERSTOCK_HABITS: Record<string, Habit> = {
+  'months ahead of their days': {
+    does: 'counts a download more in the table of a month than each of its days shows',
+    sites: {
+      shutterstock: {
+        pages: () => ({ [MONTHS]: changeRows(row => (row[1] === '-' ? row : row.with(1, String(Number(row[1]) + 1)))) }),
+        silence: 'some',
+      },
+    },
+  },
+  'a tab that no month has': {
+    does: 'shows for each day a product that the table of its month leaves out',
+    sites: {
+      shutterstock: {
+        pages: () => ({
+          [DAYS]: rewrite(text => JSON.stringify([...JSON.parse(text) as object[], { key: 'data', label: 'Data', downloads: 1 }])),
+        }),
+        silence: 'some',
+      },
+    },
+  },
   'a video among photos': {
     does: 'lists a video on each page of the photos',
     sites: {

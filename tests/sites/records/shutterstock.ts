@@ -56,8 +56,8 @@ export interface ItemRow {
   assetType: string;
   dailyProductDownloads: string;
   dailyProductEarnings: string;
-  thumbnailUrl: string;
-  publicUrl: string;
+  thumbnailUrl: string | null;
+  publicUrl: string | null;
 }
 
 export interface AdjustmentRow {
@@ -94,7 +94,7 @@ export function createShutterstockRecords(site: SiteFacts): AgencyRecords {
     accountAssets: createAccountAssets(),
     submissions: items.filter(item => isShown(site, item)).map(item => createSubmission(site, item)),
     transactions: [
-      ...listDaySales(sales).flatMap(createSaleTransactions),
+      ...listDaySales(sales).flatMap(entry => createSaleTransactions(site, entry)),
       ...payments.map(createPaymentTransaction),
       ...createAdjustments(sales),
     ],
@@ -186,7 +186,7 @@ export function listDaySales(sales: Sale[]): DaySales[] {
 }
 
 /** The rows of a day's table for one item: of many downloads, the site lists the last one by itself. */
-export function createItemRows({ item, downloads, earnings }: DaySales): ItemRow[] {
+export function createItemRows({ isGenerous }: SiteFacts, { item, downloads, earnings }: DaySales): ItemRow[] {
   const [first, last] = downloads > 2 ? [downloads - 1, 1] : [downloads, 0];
   const lastEarnings = last * Math.floor((earnings / downloads) * 100) / 100;
   const assetType = item.file.kind === 'video' ? 'Video' : 'Image';
@@ -195,8 +195,8 @@ export function createItemRows({ item, downloads, earnings }: DaySales): ItemRow
     assetType,
     dailyProductDownloads: String(count),
     dailyProductEarnings: toMoneyText(amount),
-    thumbnailUrl: THUMBNAIL,
-    publicUrl: `https://stock.example/${assetType.toLowerCase()}/${item.id}`,
+    thumbnailUrl: isGenerous ? THUMBNAIL : null,
+    publicUrl: isGenerous ? `https://stock.example/${assetType.toLowerCase()}/${item.id}` : null,
   });
   return last === 0 ? [create(first, earnings)] : [create(first, earnings - lastEarnings), create(last, lastEarnings)];
 }
@@ -209,9 +209,9 @@ export function createAdjustmentRow({ item, time, amount }: Sale): AdjustmentRow
   };
 }
 
-function createSaleTransactions(sales: DaySales): RawEarningsTransaction[] {
+function createSaleTransactions(site: SiteFacts, sales: DaySales): RawEarningsTransaction[] {
   const { day, product, item, downloads, earnings } = sales;
-  const [sourceRow] = createItemRows(sales);
+  const [sourceRow] = createItemRows(site, sales);
   return Array.from({ length: downloads }, (_, index) => ({
     transactionId: `shutterstock-${day}-${product}-${item.id}-${index + 1}`,
     transactionType: 'sale',
