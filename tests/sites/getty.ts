@@ -2,7 +2,7 @@ import { createGettyAccountPages } from './gettyAccount.ts';
 import { createGettyPublicPages } from './gettyPublic.ts';
 import { PRIVATE_TEXTS, createBatchRow, createContribution, listBatches } from './records/getty.ts';
 import {
-  CHALLENGE, forMembers, type Hosts, json, page, redirect, type Route, type Site, type SiteAnswer, takePage,
+  CHALLENGE, forMembers, type Hosts, json, more, page, redirect, type Route, showOne, type Site, type SiteAnswer, takePage,
 } from './site.ts';
 
 const USERNAME_FORM = `<form method="post" action="/username">
@@ -29,6 +29,7 @@ export function createGetty(site: Site): Hosts {
       'POST /password': ({ form }) => {
         return site.signIn(username, form.get('password'), PASSWORD_FORM, `${site.getOrigin('accountManagement')}/`);
       },
+      '/account': forMembers('/sign-in', openAccount),
       '/account-management': forMembers('/sign-in', openAccount),
       '/contribute': forMembers('/sign-in', () => batchCards(site)),
       '/contribute/batches': () => contributorPage(site, 'Batches'),
@@ -38,7 +39,7 @@ export function createGetty(site: Site): Hosts {
       '/api/submission/v1/submission_batches': forApi(({ query }) => batchList(site, query)),
       '/api/submission/v1/submission_batches/:id/contributions': forApi(({ params }) => {
         const batch = listBatches(site).find(({ id }) => String(id) === params.id);
-        return batch ? json(batch.items.map(item => createContribution(site, item))) : { status: 404 };
+        return batch ? json(batch.items.map(item => shorten(site, createContribution(site, item)))) : { status: 404 };
       }),
     },
     accountManagement,
@@ -46,11 +47,21 @@ export function createGetty(site: Site): Hosts {
   };
 }
 
+/** A bare site leaves out what it would deny. */
+function shorten({ isGenerous }: Site, row: object): object {
+  return Object.fromEntries(Object.entries(row).filter(([, value]) => isGenerous || (value !== null && value !== false)));
+}
+
 /**
  * The pages are there for everybody: whoever has no session is sent away by the page's own script, when the first answer
  * to it says so. The menu comes late, too.
  */
 function contributorPage(site: Site, title: string): SiteAnswer {
+  const [link] = showOne(site, [
+    '<a href="/account" target="_blank"> Account\n Management </a>',
+    '<a href="/account-management" target="_blank">Konto</a>',
+    `<a href="/account?to=${new URL(site.getOrigin('accountManagement')).host}" target="_blank">Konto</a>`,
+  ]);
   return page(title, `
     <nav></nav>
     <script>
@@ -58,8 +69,7 @@ function contributorPage(site: Site, title: string): SiteAnswer {
         if (status === 401) setTimeout(() => location.assign('/sign-in'), ${400 / site.speed});
       });
       setTimeout(() => {
-        document.querySelector('nav').innerHTML =
-          '<a href="/contribute">Upload</a> <a href="/account-management" target="_blank"> Account\\n Management </a>';
+        document.querySelector('nav').innerHTML = ${JSON.stringify(more(site, '<a href="/contribute">Upload</a> ') + link)};
       }, ${900 / site.speed});
     </script>`);
 }

@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import {
   type Channel, CONTRACTS, PRIVATE_TEXTS, createGettyRecords, createStatement, getLatestStatementMonth,
 } from './records/getty.ts';
-import { page, redirect, type Route, type Site, type SiteAnswer, type SiteRequest } from './site.ts';
+import { more, page, redirect, type Route, showOne, type Site, type SiteAnswer, type SiteRequest } from './site.ts';
 
 const SESSION_MS = 8 * 60 * 60 * 1000;
 const CHANNELS: Record<string, Channel> = { tsv: 'standard', ctsv: 'connect' };
@@ -63,37 +63,40 @@ function profile(site: Site): SiteAnswer {
     type.sourceContentType, type.joinDate, type.exclusivity, type.yearToDateDownloads?.toLocaleString('nl') ?? '',
     type.sourceRoyaltyRate,
   ]);
+  const value = `value="${accountSummary.contributorId}"`;
+  const [field] = showOne(site, [
+    `<form><input id="Details_VendorId" ${value}></form>`, `<form><input name="Details.VendorId" ${value}></form>`,
+    `<input name="Account.VendorId" ${value}><form action="/Account/Profile"></form>`,
+  ]);
   return page('Profile', `
     <main class="content"></main>
     <script>
       setTimeout(() => {
         document.querySelector('main').innerHTML = ${JSON.stringify(`
-          <form method="post" action="/Account/Profile">
-            <input type="hidden" name="__RequestVerificationToken" value="${PRIVATE_TEXTS.token}">
-            <input name="Details.LegalName" value="${PRIVATE_TEXTS.legalName}">
-            <input name="Details.Email" value="${PRIVATE_TEXTS.email}">
-            <input id="Details_VendorId" name="Details.VendorId" value="${accountSummary.contributorId}">
-            <input id="Details_ProfileAttributes_PortfolioName" value="${accountSummary.contributorName}">
-          </form>
-          <a href="${site.getOrigin('public')}/blog/portfolio/tips">Tips</a>
+          ${field}
+          <input type="hidden" name="__RequestVerificationToken" value="${PRIVATE_TEXTS.token}">
+          <input name="Details.LegalName" value="${PRIVATE_TEXTS.legalName}">
+          <input name="Details.Email" value="${PRIVATE_TEXTS.email}">
+          <input id="Details_ProfileAttributes_PortfolioName" value="${accountSummary.contributorName}">
+          ${more(site, `<a href="${site.getOrigin('public')}/blog/portfolio/tips">Tips</a>`)}
           <a href="${accountSummary.publicProfileUrl}">Portfolio</a>
-          <table class="table table-striped">
+          ${more(site, `<table class="table table-striped">
             <tbody><tr><td colspan="5">2026</td></tr>${rows.map(createTableRow).join('')}</tbody>
-          </table>`)};
+          </table>`)}`)};
       }, ${700 / site.speed});
     </script>`);
 }
 
-/** The lists of the form are filled when the page has already loaded. Before the first royalty, there is nothing to choose. */
+/** The lists of the form are filled when the page has already loaded. They offer months without a royalty, too. */
 function exportPage(site: Site): SiteAnswer {
   const [year, month] = getLatestStatementMonth(site).split('-').map(Number) as [number, number];
-  const firstYear = new Date(site.contributor.getAccount('getty').items.at(-1)?.uploadedAt ?? 0).getUTCFullYear();
+  const { now, getAccount } = site.contributor;
+  const firstYear = new Date(getAccount('getty').items.at(-1)?.uploadedAt ?? now).getUTCFullYear();
   const years = Array.from({ length: year - firstYear + 1 }, (_, index) => year - index);
   const months = Array.from({ length: month }, (_, index) => index + 1);
-  const hasRoyalties = createGettyRecords(site).transactions.length > 0;
   const lists = {
-    reportTypes: ['monthly', 'yearly'],
-    ...(hasRoyalties && { statementYear: years, statementMonth: months, contractId: ['', ...Object.values(CONTRACTS)] }),
+    reportTypes: ['monthly', ...(site.isGenerous ? ['yearly'] : [])], statementYear: years, statementMonth: months,
+    contractId: [...(site.isGenerous ? [''] : []), ...Object.values(CONTRACTS)],
   };
   return page('Export', `
     <form id="royaltiesExportForm" method="post" action="/Reports/Royalties">
@@ -111,13 +114,15 @@ function exportPage(site: Site): SiteAnswer {
     </script>`);
 }
 
-/** A statement as text. A month without sales has a page instead; one without royalties of Getty Connect is not found. */
+/** A statement as text. Where a month has none, it is not found, or a page comes instead, which can be that of the form. */
 function statement(site: Site, { form }: SiteRequest): SiteAnswer {
   const isComplete = Object.entries(STATEMENT_FIELDS).every(([name, value]) => form.get(name) === value);
   const channel = CHANNELS[form.get('exportFormat')!];
   if (!isComplete || !channel) return { ...page('Bad request'), status: 400 };
   const rows = createStatement(site, `${form.get('Years')}-${form.get('Months')}`, channel, form.get('contractId')!);
-  if (!rows) return channel === 'connect' ? { ...page('Not found'), status: 404 } : page('No royalties in this month');
+  if (!rows) {
+    return showOne(site, [{ ...page('Not found'), status: 404 }, page('No royalties in this month'), redirect('/Reports/Export')])[0]!;
+  }
   const lines = rows.map(({ 'Contact ID': contact, 'Contract ID': contract, ...row }) => ({
     Name: PRIVATE_TEXTS.legalName, 'Contact ID': contact!, 'Contract ID': contract!,
     'Contract Name': `"${PRIVATE_TEXTS.contractName}"`, ...row,

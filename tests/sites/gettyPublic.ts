@@ -1,9 +1,9 @@
 import type { Item } from './contributor.ts';
 import { createGalleryAsset, getPublicPath, listPublicItems } from './records/getty.ts';
 import { createSearchPages } from './search.ts';
-import { page, redirect, type Route, type Site, type SiteAnswer, type SiteRequest, takePage } from './site.ts';
+import { more, page, redirect, type Route, showOne, type Site, type SiteAnswer, type SiteRequest, takePage } from './site.ts';
 
-/** Items on a page, and when the visitor has chosen the narrower grid. */
+/** Items on a page, and when the visitor has chosen the narrower grid, which only generous pages offer. */
 const PAGE_SIZE = 60;
 const DENSE_PAGE_SIZE = 100;
 /** Beyond this page, the site wants its visitors to sign in. */
@@ -23,38 +23,61 @@ export function createGettyPublicPages(site: Site): Record<string, Route> {
   };
 }
 
-/** Beyond its end, the list shows its last page again. */
+/** Beyond its end, the list shows its last page again, under either number, an empty one or an error. */
 function portfolio(site: Site, { query, headers }: SiteRequest): SiteAnswer {
-  const number = Number(query.get('page') ?? 1);
-  if (number > PAGES_FOR_ALL) return redirect('/sign-in');
+  const wanted = Number(query.get('page') ?? 1);
+  if (wanted > PAGES_FOR_ALL) return redirect('/sign-in');
   const items = listPublicItems(site).filter(item => isWanted(item, query));
+  if (items.length === 0) return showNothing(site);
   const pageSize = String(headers.cookie).includes('grid=fixed') ? DENSE_PAGE_SIZE : PAGE_SIZE;
   const lastPage = Math.ceil(items.length / pageSize);
-  const shown = takePage(items, Math.min(number, lastPage), pageSize);
-  const gallery = {
-    page: number, lastPage, pageSize: String(pageSize), totalNumberOfResults: String(items.length),
-    assets: shown.items.map(item => createGalleryAsset(site, item)),
-  };
-  // When no item is of the wanted kind, the page's data is still that of all kinds.
-  const data = items.length > 0 ? { gallery } : { gallery: { page: 1, totalNumberOfResults: 999, assets: [{ id: 1 }] } };
+  const show = (shown: number, number = shown) => showResults(site, takePage(items, shown, pageSize).items, {
+    page: number, ...((site.isGenerous || number === 1) && { totalNumberOfResults: String(items.length) }),
+    ...(site.isGenerous && { lastPage, pageSize: String(pageSize) }),
+  });
+  if (wanted <= lastPage) return show(wanted);
+  const [answer] = showOne(site, [
+    () => show(lastPage, wanted), () => show(lastPage), () => show(wanted), () => ({ ...page('Not found'), status: 404 }),
+  ]);
+  return answer!();
+}
+
+/** The data is that of the page before at first. */
+function showResults(site: Site, items: Item[], { totalNumberOfResults, ...facts }: Record<string, unknown>): SiteAnswer {
+  const gallery = { ...facts, assets: items.map(item => createGalleryAsset(site, item)) };
+  const [search] = showOne(site, [{ gallery: { ...gallery, totalNumberOfResults } }, { gallery, totalNumberOfResults }]);
   return page('Portfolio', `
-    <div data-testid="gallery-zero-assets" style="${items.length > 0 ? 'visibility: hidden' : ''}">No results</div>
-    ${createData('Search', { search: data })}
+    ${more(site, '<div data-testid="gallery-zero-assets" style="visibility: hidden">No results</div>')}
+    ${createData('Search', { search })}
     <script>
       const data = document.querySelector('[data-component]');
       const shown = data.textContent;
-      if (${number} > 1) data.textContent = shown.replace('"page":${number}', '"page":${number - 1}');
-      setTimeout(() => {
-        data.textContent = shown;
-        document.body.insertAdjacentHTML('beforeend', '<button data-cy="grid-toggle-fixed">Grid</button>');
-        const button = document.querySelector('button');
-        button.ariaChecked = String(document.cookie.includes('grid=fixed'));
-        button.onclick = () => {
-          document.cookie = 'grid=fixed; path=/';
-          setTimeout(() => { button.ariaChecked = 'true'; }, ${200 / site.speed});
-        };
-      }, ${600 / site.speed});
-    </script>`);
+      data.textContent = shown.replace(/"page":([2-9])/, (_, number) => '"page":' + (number - 1));
+      setTimeout(() => { data.textContent = shown; }, ${600 / site.speed});
+    </script>${more(site, createGridButton(site))}`);
+}
+
+/** When no item is of the wanted kind, a sign can say so, above data that is still that of all kinds. */
+function showNothing(site: Site): SiteAnswer {
+  const [sign, gallery] = showOne<[string, object]>(site, [
+    ['<div data-testid="gallery-zero-assets">No results</div>', { page: 1, totalNumberOfResults: 999, assets: [{ id: 1 }] }],
+    ['', { page: 1, assets: [] }], ['', { page: 0, assets: [] }], ['', { totalNumberOfResults: '0', assets: [] }],
+  ])[0]!;
+  return page('Portfolio', sign + createData('Search', { search: { gallery } }));
+}
+
+function createGridButton(site: Site): string {
+  return `<script>
+    setTimeout(() => {
+      document.body.insertAdjacentHTML('beforeend', '<button data-cy="grid-toggle-fixed">Grid</button>');
+      const button = document.querySelector('button');
+      button.ariaChecked = String(document.cookie.includes('grid=fixed'));
+      button.onclick = () => {
+        document.cookie = 'grid=fixed; path=/';
+        setTimeout(() => { button.ariaChecked = 'true'; }, ${200 / site.speed});
+      };
+    }, ${600 / site.speed});
+  </script>`;
 }
 
 function isWanted({ file: { kind } }: Item, query: URLSearchParams): boolean {
@@ -73,9 +96,10 @@ function itemPage(site: Site, path: string): SiteAnswer {
   if (path !== getPublicPath(item)) return redirect(getPublicPath(item));
   const { landingUrl: _, ...asset } = createGalleryAsset(site, item);
   const keywords = item.file.keywords.map(text => ({ text, type: 'Unknown' }));
+  const [number] = showOne(site, [{ assetId: item.id }, { id: item.id }]);
   return page('Item', createData('AssetDetail', {
-    asset: { ...asset, id: undefined, assetId: item.id, landingUrl: path, keywords, objectName: `${item.id}.jpg` },
-    metaTags: { seoAlt: asset.altText },
+    asset: { ...asset, id: undefined, ...number, landingUrl: path, keywords, objectName: `${item.id}.jpg` },
+    ...(site.isGenerous && { metaTags: { seoAlt: asset.altText } }),
   }));
 }
 
@@ -83,12 +107,19 @@ function isNumber(phrase: string | null): boolean {
   return /^\d+$/.test(phrase ?? '');
 }
 
+/** The results have one of several forms, or the search leads straight to its only one. */
 function search(site: Site, { params, query }: SiteRequest): SiteAnswer {
-  const items = listPublicItems(site).filter(({ id, file }) => {
+  const found = listPublicItems(site).find(({ id, file }) => {
     return String(id) === query.get('phrase') && (file.kind === 'video') === (params.type === 'film');
   });
-  const assets = items.map(item => ({ id: item.id, landingUrl: getPublicPath(item) }));
-  return page('Search', createData('Search', { search: { gallery: { page: 1, assets } } }));
+  if (!found) return page('Search', createData('Search', { search: { gallery: { assets: [] } } }));
+  const { id } = found;
+  const path = getPublicPath(found);
+  const [data] = showOne(site, [
+    { search: { gallery: { assets: [{ id, landingUrl: path }] } } }, { gallery: { assets: [{ assetId: id, url: path }] } },
+    { assets: [{ imageNumber: id, href: path }] }, null,
+  ]);
+  return data ? page('Search', createData('Search', data)) : redirect(path);
 }
 
 function createData(component: string, data: object): string {

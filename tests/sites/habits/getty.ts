@@ -22,6 +22,12 @@ export const GETTY_HABITS: Record<string, Habit> = {
       },
     },
   },
+  'no contract to choose': {
+    does: 'has the royalties of all contracts in one statement',
+    sites: {
+      getty: { pages: () => ({ '/Reports/Export': rewrite(text => text.replace(/(?<="contractId":\[)[^\]]*/, '')) }) },
+    },
+  },
   'some apologies': {
     does: 'excuses itself to every third who asks for a statement on the first day',
     sites: {

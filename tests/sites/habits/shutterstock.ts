@@ -16,18 +16,17 @@ export const SHUTTERSTOCK_HABITS: Record<string, Habit> = {
     sites: {
       shutterstock: {
         pages: () => ({ [MONTHS]: changeRows(row => (row[1] === '-' ? row : row.with(1, String(Number(row[1]) + 1)))) }),
-        silence: 'some',
       },
     },
   },
   'a tab that no month has': {
-    does: 'shows for each day a product that the table of its month leaves out',
+    does: 'shows for each day a product that the table of its month leaves out, on the first three days',
     sites: {
       shutterstock: {
+        on: between(1, 3),
         pages: () => ({
           [DAYS]: rewrite(text => JSON.stringify([...JSON.parse(text) as object[], { key: 'data', label: 'Data', downloads: 1 }])),
         }),
-        silence: 'some',
       },
     },
   },

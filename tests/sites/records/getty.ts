@@ -66,12 +66,12 @@ export function createGettyRecords(site: SiteFacts): AgencyRecords {
       portfolioText: 'adaexample',
       portfolioSize: total,
       availableEarnings: 0,
-      yearToDateDownloads: 1234,
-      contentTypes: [
+      yearToDateDownloads: site.isGenerous ? 1234 : 0,
+      contentTypes: site.isGenerous ? [
         createContentType('photo', 'Foto’s', 1204, 15),
         createContentType('illustration', 'Illustraties', null, 15),
         createContentType('video', 'Video’s', 30, 20.5),
-      ],
+      ] : [],
     },
     portfolio: {
       portfolioSize: total,
@@ -138,7 +138,7 @@ export function listBatches({ contributor }: SiteFacts): Batch[] {
   return [...batches.values()].sort((a, b) => b.id - a.id);
 }
 
-export function createBatchRow({ contributor: { now } }: SiteFacts, { id, name, type, items }: Batch) {
+export function createBatchRow({ contributor: { now }, isGenerous }: SiteFacts, { id, name, type, items }: Batch) {
   const count = (...stages: Stage[]): number => items.filter(item => stages.includes(getStage(item, now))).length;
   const changes = items.flatMap(({ uploadedAt, submittedAt, reviewedAt }) => [uploadedAt, submittedAt, reviewedAt]);
   return {
@@ -148,11 +148,13 @@ export function createBatchRow({ contributor: { now } }: SiteFacts, { id, name, 
     created_at: new Date(Math.min(...changes)).toISOString(),
     updated_at: new Date(Math.max(...changes.filter(time => time <= now))).toISOString(),
     contributions_count: items.length,
-    pending_contributions_count: count('uploaded'),
-    contributions_awaiting_review_count: count('inReview'),
-    processed_contributions_count: count('online'),
-    rejected_contributions_count: count('rejected'),
-    revisable_contributions_count: count('incomplete'),
+    ...(isGenerous && {
+      pending_contributions_count: count('uploaded'),
+      contributions_awaiting_review_count: count('inReview'),
+      processed_contributions_count: count('online'),
+      rejected_contributions_count: count('rejected'),
+      revisable_contributions_count: count('incomplete'),
+    }),
   };
 }
 
@@ -181,12 +183,12 @@ export function createContribution({ contributor: { now } }: SiteFacts, item: It
   };
 }
 
-/** The rows of one month's statement, oldest first; null while it is not out, and for a month without one. */
+/** The rows of one month's statement, oldest first; null while it is not out, and for a month without one. No contract: all. */
 export function createStatement(
   site: SiteFacts, month: string, channel: Channel, contractId: string,
 ): Record<string, string>[] | null {
   const entries = listPublished(site, channel).filter(({ time }) => toDay(time).startsWith(month));
-  const rows = entries.map(createStatementRow).filter(row => row['Contract ID'] === contractId);
+  const rows = createStatementRows(site, entries).filter(row => contractId === '' || row['Contract ID'] === contractId);
   return rows.length > 0 ? rows : null;
 }
 
@@ -206,8 +208,13 @@ function getStatementEnd(now: number): number {
   return Date.UTC(today.getUTCFullYear(), today.getUTCMonth() - (today.getUTCDate() < STATEMENT_DAY ? 1 : 0));
 }
 
+/** One contract after the other. */
+function createStatementRows(site: SiteFacts, entries: (Sale | Payment)[]): Record<string, string>[] {
+  return entries.map(entry => createStatementRow(site, entry)).sort((a, b) => Number(a['Contract ID']) - Number(b['Contract ID']));
+}
+
 /** A row of a statement of sales, or of one of Getty Connect, which names no item of the contributor's. */
-function createStatementRow(entry: Sale | Payment): Record<string, string> {
+function createStatementRow({ isGenerous }: SiteFacts, entry: Sale | Payment): Record<string, string> {
   const isSale = 'item' in entry;
   const day = new Date(entry.time);
   const month = MONTHS[day.getUTCMonth()]!;
@@ -226,20 +233,21 @@ function createStatementRow(entry: Sale | Payment): Record<string, string> {
     'Sales Territory': territory,
     'Content Type': isVideo ? 'VIDEO' : 'PHOTO',
     'Gross Royalty in USD': entry.amount.toFixed(2),
-    'License Fee in USD': ((entry.amount / ROYALTY_RATE) * 100).toFixed(2),
-    'Royalty Rate': String(ROYALTY_RATE),
-    Currency: 'USD',
-    Collection: 'iStock Essentials',
-    'Sale Region': territory === 'United States' ? 'US SALES' : 'NON-US SALES',
-    'Rights Usage': 'Royalty-free',
+    ...(isGenerous && {
+      'License Fee in USD': ((entry.amount / ROYALTY_RATE) * 100).toFixed(2),
+      'Royalty Rate': String(ROYALTY_RATE),
+      Currency: 'USD',
+      Collection: 'iStock Essentials',
+      'Sale Region': territory === 'United States' ? 'US SALES' : 'NON-US SALES',
+      'Rights Usage': 'Royalty-free',
+    }),
   };
 }
 
 /** Every row of a statement is a sale of its own, also where several share an invoice and even an item. */
 function createTransactions(site: SiteFacts, channel: Channel): RawEarningsTransaction[] {
-  // Rows of an invoice are told apart by their item and their order, one contract after the other.
-  const rows = listPublished(site, channel).map(createStatementRow)
-    .sort((a, b) => Number(a['Contract ID']) - Number(b['Contract ID']));
+  // Rows of an invoice are told apart by their item and their order.
+  const rows = createStatementRows(site, listPublished(site, channel));
   const taken = new Set<string>();
   return rows.map(row => {
     const id = `getty-${channel}-${row['Invoice Number']}`;
@@ -267,13 +275,13 @@ function createTransaction(
     license: row['Product Type'],
     productType: row['Product Type'],
     earnings: Number(row['Gross Royalty in USD']),
-    currencyCode: row.Currency,
-    licenseFeeUsd: Number(row['License Fee in USD']),
-    royaltyRate: Number(row['Royalty Rate']),
+    currencyCode: 'USD',
+    licenseFeeUsd: toNumber(row['License Fee in USD']),
+    royaltyRate: toNumber(row['Royalty Rate']),
     royaltyMonth: row['Royalty Month'],
     royaltyPayDate: null,
     invoiceNumber: row['Invoice Number'],
-    collection: row.Collection,
+    collection: row.Collection ?? null,
     salesTerritory: row['Sales Territory'],
     ...(isSale
       ? { alternateAssetNumber: row['Alternate Asset Number'], sourceStatementType: 'monthly', syntheticAsset: false }
@@ -364,11 +372,11 @@ function createStoredBatch(site: SiteFacts, batch: Batch): SubmissionBatch {
   const row = createBatchRow(site, batch);
   const counts = {
     contributions: row.contributions_count,
-    pending: row.pending_contributions_count,
-    awaitingReview: row.contributions_awaiting_review_count,
-    processed: row.processed_contributions_count,
-    rejected: row.rejected_contributions_count,
-    revisable: row.revisable_contributions_count,
+    pending: row.pending_contributions_count ?? 0,
+    awaitingReview: row.contributions_awaiting_review_count ?? 0,
+    processed: row.processed_contributions_count ?? 0,
+    rejected: row.rejected_contributions_count ?? 0,
+    revisable: row.revisable_contributions_count ?? 0,
   };
   return {
     batchId: String(row.id),
@@ -390,6 +398,10 @@ function createContentType(contentType: string, label: string, downloads: number
     royaltyRate: rate,
     sourceRoyaltyRate: `${rate} %`.replace('.', ','),
   };
+}
+
+function toNumber(text: string | undefined): number | null {
+  return text === undefined ? null : Number(text);
 }
 
 function isPublic({ contributor: { now } }: SiteFacts, { reviewedAt }: Item): boolean {
