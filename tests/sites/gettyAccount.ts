@@ -121,7 +121,9 @@ function statement(site: Site, { form }: SiteRequest): SiteAnswer {
   if (!isComplete || !channel) return { ...page('Bad request'), status: 400 };
   const rows = createStatement(site, `${form.get('Years')}-${form.get('Months')}`, channel, form.get('contractId')!);
   if (!rows) {
-    return showOne(site, [{ ...page('Not found'), status: 404 }, page('No royalties in this month'), redirect('/Reports/Export')])[0]!;
+    return showOne(site, [
+      { ...page('Not found'), status: 404 }, page('No royalties in this month'), redirect(`/Reports/Export?none=${channel}-${form.get('Months')}`),
+    ])[0]!;
   }
   const lines = rows.map(({ 'Contact ID': contact, 'Contract ID': contract, ...row }) => ({
     Name: PRIVATE_TEXTS.legalName, 'Contact ID': contact!, 'Contract ID': contract!,

@@ -16,7 +16,7 @@ const FORM = `<form method="post" action="/login">
 <div class="grecaptcha-badge"><iframe src="/recaptcha/bframe" width="1" height="1"></iframe></div>`;
 
 /** Each kind has pages of another length. */
-const ITEMS_PER_PAGE: Record<string, number> = { photo: 20, video: 3 };
+export const ITEMS_PER_PAGE: Record<string, number> = { photo: 20, video: 3 };
 const MOST_ITEMS_PER_PAGE = 50;
 
 /** The stages that a status list holds. */

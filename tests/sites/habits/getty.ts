@@ -242,6 +242,8 @@ export const GETTY_HABITS: Record<string, Habit> = {
           const isFurther = path.startsWith('/portfolio/') && Number(query.get('page') ?? 1) > 1;
           return isFurther ? { kind: 'status', status: 429 } : null;
         },
+        // Without the narrower grid, the first pages show too little of the older files.
+        isGenerous: true,
         hides: isAwaited,
       },
     },
