@@ -4,7 +4,7 @@ await testHabits('getty', [
   [
     'counts that differ', 'files listed twice', 'files without a name', 'an apology for statements', 'all batches fail',
     'contracts apart', 'other invoice numbers', 'withdrawn royalties', 'renamed products', 'a closed portfolio',
-    'a total below', 'refunds larger than sales', 'quotes in names',
+    'a total below', 'refunds larger than sales', 'quotes in names', 'more than needed',
   ],
   [
     'counts too high', 'two days closed', 'a month in the archive', 'some apologies', 'half a batch', 'young batches only',
@@ -13,6 +13,6 @@ await testHabits('getty', [
   ],
   [
     'counts too low', 'two days of works', 'news in between', 'an hour of apologies', 'an apology in data',
-    'two batches that fail', 'another order',
+    'two batches that fail', 'another order', 'no contract to choose',
   ],
 ]);

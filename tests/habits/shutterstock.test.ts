@@ -4,14 +4,14 @@ await testHabits('shutterstock', [
   [
     'counts that differ', 'late sales', 'corrected amounts', 'withdrawn sales', 'changing adjustments',
     'a review list that hangs', 'an apology in data', 'another order', 'a video among photos', 'files without a name',
-    'files listed twice', 'two cents more', 'sales for nothing',
+    'files listed twice', 'two cents more', 'sales for nothing', 'more than needed',
   ],
   [
     'counts too high', 'decimal commas', 'another column', 'a new product', 'quotes in names', 'refunds larger than sales',
-    'a day that stays closed', 'news in between', 'the latest adjustments only',
+    'a day that stays closed', 'news in between', 'the latest adjustments only', 'full pages only',
   ],
   [
     'counts too low', 'two days of works', 'a slow start', 'a renewed session', 'a sale without an amount', 'a notice above',
-    'a month that lags', 'empty months',
+    'a month that lags', 'empty months', 'a tab that no month has',
   ],
 ]);
