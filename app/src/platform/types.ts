@@ -97,6 +97,8 @@ export interface AppWindow {
   /** The address of the page in the window, after redirects; empty when it could not be loaded. */
   getUrl(): string;
   isLoading(): boolean;
+  /** Whether the page's scripts wait for an answer of its own site. Knows only of requests that have begun since it was first asked. */
+  isWaiting(): Promise<boolean>;
 
   /**
    * Resolves when the page has loaded; rejects with a `LoadError` (the browser's code and the redacted address),

@@ -190,6 +190,23 @@ test('sites hear that the user reads English, also in a profile that has stored 
   });
 });
 
+test('a window knows when its page waits for an answer of the site', async () => {
+  await withWindow({ session: 'persist:site', background: true }, async window => {
+    await window.load(siteUrl);
+    const ask = (url: string) => window.runScript(`void fetch(${JSON.stringify(url)}, { mode: 'no-cors' }).catch(() => {})`);
+    const isWaiting = [await window.isWaiting()];
+    await ask(siteUrl.replace('site', 'other') + '/silent');
+    isWaiting.push(await window.isWaiting());
+    await ask('/silent');
+    isWaiting.push(await window.isWaiting());
+    await window.load(siteUrl);
+    isWaiting.push(await window.isWaiting());
+    await window.runScript('fetch("/")');
+    isWaiting.push(await window.isWaiting());
+    assert.deepEqual(isWaiting, [false, false, true, false, false]);
+  });
+});
+
 test('every wait for a page ends, with its reason', async () => {
   await withWindow({ session: 'persist:site', background: true }, async window => {
     const failures: string[] = [];

@@ -8,6 +8,7 @@ import { type MessagePort, connectBridge } from './messages.ts';
 import { type NativeWindow, type WindowState, openNativeWindow } from './nativeWindow.ts';
 import { guardOwnPage, isOwnPageAddress } from './ownPages.ts';
 import { type PageLoading, followLoading } from './pageLoading.ts';
+import { followRequests } from './pageRequests.ts';
 import { lendFile, runScript } from './pageScripts.ts';
 import { waitUntil } from './patience.ts';
 import { fetchInSession } from './sessionFetch.ts';
@@ -32,6 +33,7 @@ interface OpenWindow {
   targetId: string;
   page: DevtoolsSession;
   loading: PageLoading;
+  isWaiting: () => Promise<boolean>;
   port: MessagePort | null;
 }
 
@@ -77,6 +79,7 @@ export function createWindow(options: WindowOptions): AppWindow {
     getBounds: () => ({ ...state.bounds }),
     getUrl: () => current?.loading.getUrl() ?? '',
     isLoading: () => !isDestroyed && (current === null || current.loading.isLoading()),
+    isWaiting: () => command('isWaiting', opened => opened.isWaiting()),
 
     load,
     loadFile: path => load(pathToFileURL(path).href),
@@ -177,7 +180,7 @@ export function createWindow(options: WindowOptions): AppWindow {
       behaveUnseen(page, !isVisible),
       target.start(),
     ]);
-    return { targetId: target.id, page, loading, port };
+    return { targetId: target.id, page, loading, isWaiting: followRequests(page), port };
   }
 
   async function preparePopup(popup: DevtoolsSession): Promise<void> {

@@ -191,16 +191,10 @@ test('a site that counts otherwise in the month\'s table than in its days costs 
   assert.equal(asked.filter(what => days[what]).length, 15 + 2, 'only the first one could show another day');
 });
 
-for (const [situation, site, asked] of [
-  ['without a sign', {}, ['page', '2026-03', '2026-02', '2026-01']],
-  ['on a page that asks the site for nothing', { asksNothing: true }, ['page', '2026-03', 'page', '2026-03', '2026-02', '2026-01']],
-  ['whose other request fails, after one with sales', { otherAnswer: 'error', days: { '2026-03-04': SOLD } }, ['page', '2026-03', '2026-03-04', '2026-02', '2026-01']],
-] as [string, Partial<Parameters<typeof createEarningsPage>[0]>, string[]][]) {
-  test(`months without sales are empty ${situation}`, async () => {
-    const found = await read({ days: {}, isBare: true, ...site }, {}, { earliestAssetCreationDate: '2026-01-01' });
-    assert.deepEqual([found.asked.slice(0, -1), found.lacking, found.failure], [asked, [], '']);
-  });
-}
+test('months without sales need neither a request nor a second look', async () => {
+  const { asked, lacking, failure } = await read({ days: {}, asksNothing: true }, {}, { earliestAssetCreationDate: '2026-01-01' });
+  assert.deepEqual([asked, lacking, failure], [['page', '2026-03', '2026-02', '2026-01', 'adjustments'], [], '']);
+});
 
 test('what is lacking needs its month or the adjustments, and nothing else', async () => {
   const days = { '2025-06-02': SOLD, '2025-06-03': { items: { Subscriptions: [['9', 1, 0.1]] } } } as const;

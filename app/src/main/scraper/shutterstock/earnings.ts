@@ -15,7 +15,7 @@ import { findUnreadMonths, getMonth, getReadStart } from '../sales/stretches.ts'
 import { scrapeAdjustments } from './adjustments.ts';
 import { createDayReader, isStored } from './dayEarnings.ts';
 import {
-  createMonthReader, getAccountCreationDate, getAvailableEarnings, getOfferedYears, loadEarningsPage, readMonthlyRows,
+  getAccountCreationDate, getAvailableEarnings, getOfferedYears, loadEarningsPage, readMonthlyRows, selectMonth,
 } from './earningsPage.ts';
 import { createSyntheticAssets, createSyntheticTransactions, parseInteger, parseShutterstockDate } from './earningsRecords.ts';
 import { site } from './page.ts';
@@ -55,7 +55,6 @@ const getEarningsInternal = createEarningsReader(async (
   const today = formatUtcDate(new Date(clock.now()));
   const { startDate, isKnown } = findStart(syncState, await getAccountCreationDate(scrapeWindow), today);
   const isFirstImport = !syncState.initialImportComplete;
-  const chooseMonth = createMonthReader(scrapeWindow, clock);
   const scrapeDailyEarnings = createDayReader(scrapeWindow, clock);
 
   const months = await listMonths();
@@ -95,7 +94,7 @@ const getEarningsInternal = createEarningsReader(async (
   async function readMonth(month: string, read: DateRange, report: (share: number) => void): Promise<SalesAnswer> {
     info(`[shutterstock] Retrieving ${month}...`);
     report(0);
-    const openMonth = () => lookTwice(`earnings of ${month}`, isRepetition => chooseMonth(month, isRepetition));
+    const openMonth = () => lookTwice(`earnings of ${month}`, isRepetition => selectMonth(scrapeWindow, month, clock, isRepetition));
     const reopenMonth = () => loadEarningsPage(scrapeWindow, agency, clock).then(openMonth);
     const { rows, lacking } = readMonthlyRows(await openMonth(), month);
     const asStored: string[] = [];

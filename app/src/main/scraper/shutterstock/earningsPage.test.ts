@@ -4,7 +4,7 @@ import { test } from 'node:test';
 import { type PeriodView, getSettledMs, readMonthlyRows } from './earningsPage.ts';
 import { MONTHLY_COLUMNS } from './earningsRecords.ts';
 
-const view: PeriodView = { year: '2018', month: '8', rows: [], isEmptyShown: false, isLoading: false, answer: 'good' };
+const view: PeriodView = { year: '2018', month: '8', rows: [], isLoading: false, answer: 'good' };
 const onDays = (...days: string[]) => days.map(day => [day]);
 
 for (const [situation, changes, settledMs] of [
@@ -14,10 +14,9 @@ for (const [situation, changes, settledMs] of [
   ['another month in the filter', { rows: onDays('8/1/2018'), month: '7' }, null],
   ['no days', {}, 3000],
   ['no days, while it loads', { isLoading: true }, null],
-  ['no days, before an answer', { answer: null }, 20_000],
 ] as [string, Partial<PeriodView>, number | null][]) {
   test(`a month is there with ${situation}: ${settledMs}`, () => {
-    assert.equal(getSettledMs({ ...view, ...changes }, '2018-08', 'good'), settledMs);
+    assert.equal(getSettledMs({ ...view, ...changes }, '2018-08'), settledMs);
   });
 }
 

@@ -10,7 +10,7 @@ import {
   describeForm, MONTHLY_COLUMNS, type MonthlyEarningsRow, parseInteger, parseMoney, parseShutterstockDate,
 } from './earningsRecords.ts';
 import { findInState, type PageState, site } from './page.ts';
-import { type Answer, getAnswer } from './tables.ts';
+import { getAnswer } from './tables.ts';
 
 /** The page as its user sees it: a year, a month, and a table of the days on which something was earned. */
 
@@ -22,7 +22,6 @@ const ELEMENTS = {
   month: '[data-testid="DesktopFilter-month"]',
   balance: '[data-testid="unpaidEarnings"]',
   table: '[data-testid="MonthlyTable"]',
-  emptyState: '[data-testid*="EmptyState"]',
   loading: ':is([aria-busy="true"], [role="progressbar"], [data-testid*="loading" i], [data-testid*="loader" i])',
 };
 
@@ -32,8 +31,6 @@ const MONTH_TIMEOUT_MS = 30_000;
 /** How long a month has to stay as it is: an empty one can be one whose rows are still to come. */
 const ROWS_SETTLED_MS = 400;
 const NO_ROWS_SETTLED_MS = 3000;
-/** The page can have the month already, and not ask for it. */
-const UNANSWERED_SETTLED_MS = 20_000;
 
 export async function loadEarningsPage(scrapeWindow: ScrapePage, agency: AgencyConfig, clock: Clock): Promise<void> {
   await openPage(scrapeWindow, site, {
@@ -72,47 +69,48 @@ export async function getOfferedYears(scrapeWindow: ScrapePage, clock: Clock): P
   return years;
 }
 
-/** Gives a function that chooses a month (YYYY-MM) and returns the cells of its rows. */
-export function createMonthReader(scrapeWindow: ScrapePage, clock: Clock) {
-  /** How the site answers when a month is chosen: the page can have it already, and its other requests can fail every time. */
-  let usualAnswer: Answer = 'good';
-
-  return async function chooseMonth(month: string, isRepetition: boolean): Promise<string[][]> {
-    const [year, number] = month.split('-').map(Number);
-    const isYearNew = await selectFilterValue(scrapeWindow, 'year', year!, clock);
-    const isNew = await selectFilterValue(scrapeWindow, 'month', number!, clock) || isYearNew;
-    const lookAtMonth = () => lookInPage(scrapeWindow, extractCurrentMonth, getAnswer, ELEMENTS);
-    const look = createSettledLook(lookAtMonth, view => getSettledMs(view, month, usualAnswer), clock);
-    const view = await pollPage(look, { timeoutMs: MONTH_TIMEOUT_MS, intervalMs: 150, clock });
-    if (!view) throw new Error(`Shutterstock did not finish loading earnings for ${month}.`);
-    const { rows, answer, isEmptyShown } = view;
-    // Without days, the page can still show the month before, or its request has failed. When it was loaded anew, there was none.
-    const isProven = rows.length > 0 || answer === 'good' || answer === usualAnswer
-      || (isRepetition && (isEmptyShown || !answer || (answer === 'mixed' && !isNew)));
-    if (!isProven) throw new Error(`Shutterstock earnings of ${month}: no days, and no answer that there are none.`);
-    if (isNew && answer !== 'error') usualAnswer = answer;
-    return rows;
+/**
+ * Chooses a month (YYYY-MM) and gives the cells of its rows. Without rows, it had no earnings, unless a request has failed: then it
+ * has to be looked at once more. As other requests of the page can fail every time, an answer to any of them is enough there.
+ */
+export async function selectMonth(
+  scrapeWindow: ScrapePage, month: string, clock: Clock, isRepetition: boolean,
+): Promise<string[][]> {
+  const [year, number] = month.split('-').map(Number);
+  /** Until the site has answered, the page can go on showing the month before. */
+  const readMonth = async (): Promise<PeriodView | null> => {
+    const isWaiting = await scrapeWindow.isWaiting();
+    const view = await lookInPage(scrapeWindow, extractCurrentMonth, getAnswer, ELEMENTS);
+    return view && { ...view, isLoading: view.isLoading || isWaiting };
   };
+  // From now on, the window follows what the page asks for.
+  await scrapeWindow.isWaiting();
+  await selectFilterValue(scrapeWindow, 'year', year!, clock);
+  await selectFilterValue(scrapeWindow, 'month', number!, clock);
+  const look = createSettledLook(readMonth, view => getSettledMs(view, month), clock);
+  const view = await pollPage(look, { timeoutMs: MONTH_TIMEOUT_MS, intervalMs: 150, clock });
+  if (!view) throw new Error(`Shutterstock did not finish loading earnings for ${month}.`);
+  const hasFailed = view.answer === 'error' || (view.answer === 'mixed' && !isRepetition);
+  if (view.rows.length === 0 && hasFailed) throw new Error(`Shutterstock earnings of ${month}: no days, and a request has failed.`);
+  return view.rows;
 }
 
-/** Returns whether it was another value. */
-async function selectFilterValue(scrapeWindow: ScrapePage, filter: 'year' | 'month', value: number, clock: Clock): Promise<boolean> {
+async function selectFilterValue(scrapeWindow: ScrapePage, filter: 'year' | 'month', value: number, clock: Clock): Promise<void> {
   const name = ELEMENTS[filter];
-  if (await inPage(scrapeWindow, hasValue, name, String(value))) return false;
+  if (await inPage(scrapeWindow, hasValue, name, String(value))) return;
   await inPage(scrapeWindow, closeMenus);
   await clock.sleep(50);
   await inPage(scrapeWindow, openMenu, name);
   const failure = `Could not select ${value} from the ${filter} menu of the Shutterstock earnings page.`;
-  return waitInPage(scrapeWindow, { timeoutMs: MENU_TIMEOUT_MS, intervalMs: 50, clock, failure }, chooseEntry, findMenus, name, value);
+  await waitInPage(scrapeWindow, { timeoutMs: MENU_TIMEOUT_MS, intervalMs: 50, clock, failure }, chooseEntry, findMenus, name, value);
 }
 
 /** How long the page must stay as it is to prove the month; null when it shows another one, or is still loading. */
-export function getSettledMs(view: PeriodView, month: string, usualAnswer: Answer): number | null {
-  const { rows, isLoading, answer } = view;
+export function getSettledMs(view: PeriodView, month: string): number | null {
+  const { rows, isLoading } = view;
   if (`${view.year}-${view.month?.padStart(2, '0')}` !== month) return null;
-  if (rows.length === 0) return isLoading ? null : answer || !usualAnswer ? NO_ROWS_SETTLED_MS : UNANSWERED_SETTLED_MS;
   const days = rows.flatMap(([date]) => parseShutterstockDate(date!) ?? []);
-  // Then the site writes its days otherwise, and that can be told.
+  // There are none, or the site writes them otherwise, and that can be told.
   if (days.length === 0) return isLoading ? null : NO_ROWS_SETTLED_MS;
   // A neighbour's day can stand among them.
   return days.filter(day => day.startsWith(month)).length > days.length / 2 ? ROWS_SETTLED_MS : null;
@@ -189,14 +187,12 @@ function chooseEntry(page: PageTools, find: typeof findMenus, filter: string, va
 /** What the page shows while a month is being loaded, and after that. */
 function extractCurrentMonth(page: PageTools, getAnswers: typeof getAnswer, elements: typeof ELEMENTS) {
   const getValue = (filter: string) => document.querySelector<HTMLInputElement>(`${filter} input`)?.value ?? null;
-  const isAnyShown = (selector: string) => Array.from(document.querySelectorAll(selector)).some(each => page.isShown(each));
   const table = document.querySelector(elements.table);
   return {
     year: getValue(elements.year),
     month: getValue(elements.month),
     rows: page.isShown(table) ? Array.from(table!.querySelectorAll('tbody tr'), row => page.texts('td, th', row)) : [],
-    isEmptyShown: isAnyShown(elements.emptyState),
-    isLoading: isAnyShown(elements.loading),
+    isLoading: Array.from(document.querySelectorAll(elements.loading)).some(each => page.isShown(each)),
     answer: getAnswers(),
   };
 }

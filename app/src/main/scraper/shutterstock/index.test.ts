@@ -55,6 +55,8 @@ function assertMonthsAddUp(): void {
 
 test('a first import that is interrupted goes on with its month, and every sale is there once', async () => {
   addRush();
+  // The page asks only for months with sales.
+  site.contributor.getAccount('shutterstock').sales[0]!.time = Date.parse('2025-12-28T12:00Z');
   await signIn();
   site.onRequest = ({ params }) => {
     if (params.month?.startsWith('2025')) site.expireSessions();

@@ -38,8 +38,6 @@ interface EarningsSite {
   otherAnswer?: 'good' | 'error';
   /** The page has everything already. */
   asksNothing?: boolean;
-  /** An empty month has no sign that it is. */
-  isBare?: boolean;
 }
 
 /**
@@ -48,7 +46,7 @@ interface EarningsSite {
  */
 export function createEarningsPage({
   days, adjustments = [], refuses = () => false, getAnswerMs = () => 0, clock = { now: () => 0 }, getShownDay = day => day,
-  staysOpen = false, otherAnswer, loadsOnce, asksNothing = false, isBare = false,
+  staysOpen = false, otherAnswer, loadsOnce, asksNothing = false,
 }: EarningsSite): TestPage & { asked: string[] } {
   const asked: string[] = [];
   const filters = { year: '', month: '' };
@@ -120,7 +118,7 @@ export function createEarningsPage({
     extractCurrentMonth: (): PeriodView => {
       const answer = getAnswer();
       const rows = Object.keys(days).filter(day => shownMonth && day.startsWith(shownMonth)).map(createRow);
-      return { ...filters, rows, isEmptyShown: !isBare && shownMonth !== null && rows.length === 0, isLoading: false, answer };
+      return { ...filters, rows, isLoading: false, answer };
     },
     clickElement: script => {
       const [, day] = /DateLinkCell-([\d-]+)/.exec(script) ?? [];
@@ -149,7 +147,8 @@ export function createEarningsPage({
     },
     getAnswer,
   });
-  return Object.assign(page, { asked });
+  const isWaiting = async (): Promise<boolean> => !asksNothing && clock.now() < request.shownAt;
+  return Object.assign(page, { asked, isWaiting });
 }
 
 const NO_ITEM: TableRow['item'] = { sourceAssetId: null, assetType: null, thumbnailUrl: null, publicUrl: null };
