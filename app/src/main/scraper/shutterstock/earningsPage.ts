@@ -177,7 +177,9 @@ function chooseEntry(page: PageTools, find: typeof findMenus, filter: string, va
     const isMenuOfMonths = entries.length === 12 && !names.some(name => /^\d{4}$/.test(name ?? ''));
     return value > 12 ? entries[names.indexOf(String(value))] : isMenuOfMonths && entries[value - 1];
   }).find(Boolean);
-  if (entry) {
+  // A click need not count at once, and each one makes the page ask for the month.
+  if (entry && !(Date.now() - Number(entry.dataset.clickedAt) < 2000)) {
+    entry.dataset.clickedAt = String(Date.now());
     performance.clearResourceTimings();
     entry.click();
   }

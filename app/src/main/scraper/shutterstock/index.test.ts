@@ -54,9 +54,9 @@ function assertMonthsAddUp(): void {
 }
 
 test('a first import that is interrupted goes on with its month, and every sale is there once', async () => {
-  addRush();
   // The page asks only for months with sales.
-  site.contributor.getAccount('shutterstock').sales[0]!.time = Date.parse('2025-12-28T12:00Z');
+  site.contributor.getAccount('shutterstock').sales.at(-1)!.time = Date.parse('2025-12-28T12:00Z');
+  addRush();
   await signIn();
   site.onRequest = ({ params }) => {
     if (params.month?.startsWith('2025')) site.expireSessions();
@@ -75,7 +75,7 @@ test('a first import that is interrupted goes on with its month, and every sale 
   assert.deepEqual(['2025-12', '2026-01'].map(month => readMonths().includes(month)), [true, false]);
   assertStoredAsRecorded('shutterstock', site);
   assertMonthsAddUp();
-  assert.equal(read('SELECT amount FROM balance_snapshots'), site.contributor.getAccount('shutterstock').balance);
+  assert.equal(Number(String(read('SELECT label FROM balance_snapshots')).replace('$', '')), site.contributor.getAccount('shutterstock').balance);
 });
 
 test('a later refresh opens only the days that the site shows otherwise than before', async () => {

@@ -17,12 +17,13 @@ const agency = getAgency('shutterstock');
 
 /** The lists of the catalogue, each page with its items' ids; a changed state takes the place of the right one. */
 function createCatalogue(
-  lists: { photo?: number[][]; video?: number[][] }, changes: { total?: number | null; state?: object } = {},
+  lists: { photo?: number[][]; video?: number[][] }, changes: { total?: number | null; state?: object; repeatsLast?: boolean } = {},
 ): TestPage {
   return createTestPage(({ pathname, searchParams }) => {
     const kind = pathname.split('/').at(-1) as 'photo' | 'video';
     const pages = lists[kind] ?? [];
-    const page = Number(searchParams.get('page') ?? 1);
+    const wanted = Number(searchParams.get('page') ?? 1);
+    const page = changes.repeatsLast ? Math.min(wanted, pages.length || 1) : wanted;
     const data = (pages[page - 1] ?? []).map(id => ({ id, mediaType: kind, uploadedDate: `2026-01-${10 + id}` }));
     const { total = pages.flat().length, state } = changes;
     return { data: { data, totalCount: total }, page, sortOrder: 'newest', ...(kind === 'photo' && state) };
@@ -58,6 +59,12 @@ test('without a usable total the list goes on until a page is empty', async () =
   for (const total of [null, 0]) {
     assert.deepEqual(await scan(createCatalogue({ photo: [[9], [7]] }, { total }), [], false), [9, 7]);
   }
+});
+
+test('a list ends with its last page, which the site shows again, also when it counts more', async () => {
+  const page = createCatalogue({ photo: [[9, 7], [5]], video: [[8], [6]] }, { total: 7, repeatsLast: true });
+  await assert.rejects(scan(page, [], false), /repeated video page at page 3/, 'of seven videos, two are too few');
+  assert.deepEqual(await scan(createCatalogue({ photo: [[9, 7], [5]] }, { total: 7, repeatsLast: true }), [], false), [9, 7, 5]);
 });
 
 test('a kind that the site counts but doesn’t list keeps the other one in', async () => {

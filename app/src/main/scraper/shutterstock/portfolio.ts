@@ -53,12 +53,12 @@ function pickList({ data, page = 1, sortOrder }: PageState) {
   return { items: Array.isArray(data?.data) ? data.data : null, total: data?.totalCount, page, sortOrder };
 }
 
-/** The site answers with another list when it doesn't like the one asked for. */
+/** The site answers with another list when it doesn't like the one asked for. Behind the end, that is the last page again. */
 function requireList(
   { items, total, page, sortOrder }: ReturnType<typeof pickList>, kind: string, wantedPage: number,
 ): { items: RawAssetRecord[]; total: number | null } {
   if (sortOrder !== 'newest') throw new Error(`Expected newest sort order but received "${sortOrder}".`);
-  if (Number(page) !== wantedPage) throw new Error(`Expected page ${wantedPage} but Shutterstock returned page ${page}.`);
+  if (!(Number(page) <= wantedPage)) throw new Error(`Expected page ${wantedPage} but Shutterstock returned page ${page}.`);
   // Single items of the other kind can stand among them.
   const areStrangers = items!.length > 0 && items!.every(({ mediaType }) => mediaType && mediaType !== kind);
   if (areStrangers) throw new Error(`Unexpected Shutterstock media type "${items![0]!.mediaType}" on ${kind} page.`);
