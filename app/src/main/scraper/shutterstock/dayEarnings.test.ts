@@ -22,7 +22,7 @@ test('the tabs of a day are those that the month\'s table announces', () => {
     [['Subscriptions (4)', 'On demand (1)', 'Clip packs (0)'], true],
     [['Subscriptions (4)', 'On demand (2)'], false],
     [['Subscriptions (5)'], false],
-    [['Subscriptions (4)', 'Holograms (1)'], true],
+    [['Subscriptions (4)', 'Holograms (1)'], false],
     [['All (5)', 'Subscriptions (4)', 'On demand (1)'], true],
   ] as const) assert.equal(areTabsOf(row, texts.map(text => parseProductTab(text)!)), expected, texts.join());
   const product = { label: 'Single & other', key: 'single_image_and_other', column: 'singleImageAndOther' };

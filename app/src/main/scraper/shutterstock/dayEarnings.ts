@@ -139,7 +139,8 @@ export function createDayReader(scrapeWindow: ScrapePage, clock: Clock) {
           if (problem ? count < ATTEMPTS || !products.some(({ sales }) => sales.length > 0) : isOther && !isAnew) {
             throw new Error(problem ?? OTHER_SALES);
           }
-          reason = problem ?? findUnknownProduct(row, tabs) ?? (isOther && !isFresh ? OTHER_SALES : null);
+          const unknown = isOtherDay && tabs.find(({ product }) => !product);
+          reason = problem ?? (unknown ? `unknown product tab: ${unknown.label}` : isOther && !isFresh ? OTHER_SALES : null);
         } finally {
           await closeDailyEarningsDialog();
         }
@@ -181,24 +182,10 @@ export function parseProductTab(text: string): ProductTab | null {
   return { label, count: parseInteger(count!) ?? 0, product };
 }
 
-/** Whether the tabs have the downloads that the month's table announces. One that is not known can stand for any product. */
+/** Whether the known tabs have the downloads that the month's table announces. */
 export function areTabsOf(row: MonthlyEarningsRow, tabs: readonly ProductTab[]): boolean {
-  return [tabs, listKnown(tabs)].some(each => countDownloads(each) === parseInteger(row.totalDownloads))
-    && assetProductTypes.every(type => !parseMoney(row[type.column]) || tabs.some(({ product }) => !product || product === type));
-}
-
-/** Why sales are lacking that stand in a tab of their own. One beside those that the month's table counts has none of the day's. */
-function findUnknownProduct(row: MonthlyEarningsRow, tabs: readonly ProductTab[]): string | null {
-  const unknown = tabs.find(({ product }) => !product);
-  return unknown && countDownloads(listKnown(tabs)) !== parseInteger(row.totalDownloads) ? `unknown product tab: ${unknown.label}` : null;
-}
-
-function listKnown(tabs: readonly ProductTab[]): ProductTab[] {
-  return tabs.filter(({ product }) => product);
-}
-
-function countDownloads(tabs: readonly ProductTab[]): number {
-  return tabs.reduce((sum, { count }) => sum + count, 0);
+  return tabs.reduce((sum, { product, count }) => sum + (product ? count : 0), 0) === parseInteger(row.totalDownloads)
+    && assetProductTypes.every(type => !parseMoney(row[type.column]) || tabs.some(({ product }) => product === type));
 }
 
 /** How long the table must stay as it is to be complete: what agrees with the month's table is. */

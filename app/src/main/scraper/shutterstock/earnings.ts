@@ -118,6 +118,7 @@ const getEarningsInternal = createEarningsReader(async (
       }
       const day = { isFresh: saleDate >= addDays(today, -1), wasLacking: wasLacking(sales), stored, reopenMonth };
       const reason = await days.ask(saleDate, () => scrapeDailyEarnings(row, day, answer));
+      if (reason) warn(`[shutterstock] ${saleDate}: ${reason}`);
       if (reason !== null) lacking.push({ what: saleDate, reason: reason ?? days.getFailure()?.message });
       if (!isFirstImport) await clock.sleep(PAUSE_MS);
     }
