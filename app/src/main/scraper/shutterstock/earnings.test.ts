@@ -194,6 +194,8 @@ test('a site that counts otherwise in the month\'s table than in its days costs 
 test('months without sales need neither a request nor a second look', async () => {
   const { asked, lacking, failure } = await read({ days: {}, asksNothing: true }, {}, { earliestAssetCreationDate: '2026-01-01' });
   assert.deepEqual([asked, lacking, failure], [['page', '2026-03', '2026-02', '2026-01', 'adjustments'], [], '']);
+  const other = await read({ days: {}, isPolling: true });
+  assert.deepEqual([other.lacking, other.failure], [[], ''], 'a page that always waits for something is believed at the second look');
 });
 
 test('what is lacking needs its month or the adjustments, and nothing else', async () => {

@@ -70,8 +70,9 @@ export async function getOfferedYears(scrapeWindow: ScrapePage, clock: Clock): P
 }
 
 /**
- * Chooses a month (YYYY-MM) and gives the cells of its rows. Without rows, it had no earnings, unless a request has failed: then it
- * has to be looked at once more. As other requests of the page can fail every time, an answer to any of them is enough there.
+ * Chooses a month (YYYY-MM) and gives the cells of its rows. Without rows, it had no earnings, unless a request has failed or stays
+ * open: then it has to be looked at once more. As that can be another request, which always does so, a good answer to any is enough
+ * there, or none at all.
  */
 export async function selectMonth(
   scrapeWindow: ScrapePage, month: string, clock: Clock, isRepetition: boolean,
@@ -81,7 +82,7 @@ export async function selectMonth(
   const readMonth = async (): Promise<PeriodView | null> => {
     const isWaiting = await scrapeWindow.isWaiting();
     const view = await lookInPage(scrapeWindow, extractCurrentMonth, getAnswer, ELEMENTS);
-    return view && { ...view, isLoading: view.isLoading || isWaiting };
+    return view && { ...view, isLoading: view.isLoading || (isWaiting && !isRepetition) };
   };
   // From now on, the window follows what the page asks for.
   await scrapeWindow.isWaiting();

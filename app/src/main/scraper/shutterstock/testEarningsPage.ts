@@ -38,6 +38,8 @@ interface EarningsSite {
   otherAnswer?: 'good' | 'error';
   /** The page has everything already. */
   asksNothing?: boolean;
+  /** It always waits for something else. */
+  isPolling?: boolean;
 }
 
 /**
@@ -46,7 +48,7 @@ interface EarningsSite {
  */
 export function createEarningsPage({
   days, adjustments = [], refuses = () => false, getAnswerMs = () => 0, clock = { now: () => 0 }, getShownDay = day => day,
-  staysOpen = false, otherAnswer, loadsOnce, asksNothing = false,
+  staysOpen = false, otherAnswer, loadsOnce, asksNothing = false, isPolling = false,
 }: EarningsSite): TestPage & { asked: string[] } {
   const asked: string[] = [];
   const filters = { year: '', month: '' };
@@ -147,7 +149,7 @@ export function createEarningsPage({
     },
     getAnswer,
   });
-  const isWaiting = async (): Promise<boolean> => !asksNothing && clock.now() < request.shownAt;
+  const isWaiting = async (): Promise<boolean> => isPolling || (!asksNothing && clock.now() < request.shownAt);
   return Object.assign(page, { asked, isWaiting });
 }
 
