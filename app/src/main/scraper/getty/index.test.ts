@@ -123,7 +123,7 @@ test('a month later, new items and the statements that can have changed are read
     return redirect('/Account/Login');
   };
   const { data } = (await refresh()) as ScrapeSuccess;
-  assert.deepEqual(data!.publicScan, { run: false, reason: 'scanned-within-30-days' });
+  assert.deepEqual(data!.publicScan, { run: true, reason: 'count-increased' });
   assert.deepEqual(readMonths(), ['2026-03', '2026-02', '2026-01']);
   assert.equal(read("SELECT value FROM agency_run_state WHERE key = 'latest_statement'"), '2026-03');
 });
@@ -146,7 +146,7 @@ test('a sold item that neither site lists comes from its public page', async () 
 });
 
 test('a public scan that fell due stays due until it has reached its end', async () => {
-  passDays(2);
+  passDays(31);
   site.onRequest = ({ query }) => {
     if (query.get('sort') === 'newest') site.trouble = { kind: 'drop' };
   };
@@ -179,12 +179,12 @@ test('the pages of the batches tell of the published items, too', async () => {
 test('an error page does not pass for a month without sales, which the user can ask for again on the same day', async () => {
   passDays(30);
   const royalties = site.hosts.accountManagement!['POST /Reports/Royalties']!;
-  const isMonth = ({ form }: SiteRequest): boolean => form.get('Months') === '04';
+  const isMonth = ({ form }: SiteRequest): boolean => form.get('Months') === '05';
   const hosts = site.hosts.accountManagement!;
   hosts['/Error'] = () => page('Something went wrong');
   hosts['POST /Reports/Royalties'] = request => (isMonth(request) ? redirect('/Error') : royalties(request));
   const { success, message } = await refresh();
-  assert.match(message!, /could not be read: April 2026\./);
+  assert.match(message!, /could not be read: May 2026\./);
   assert.equal(success, true);
 
   hosts['POST /Reports/Royalties'] = royalties;
@@ -194,9 +194,9 @@ test('an error page does not pass for a month without sales, which the user can 
   await scrapeGettyUnlocked({ now, clock: hurriedClock, isUnattended: true }, outside);
   assert.deepEqual(readMonths(), []);
   const again = (await refresh()) as ScrapeSuccess;
-  assert.deepEqual([again.statusOnly, again.message, readMonths()], [true, undefined, ['2026-04']]);
-  const sales = createGettyRecords(site).transactions.filter(({ saleDate }) => String(saleDate).startsWith('2026-04'));
-  assert.equal(read("SELECT COUNT(*) FROM earnings WHERE sale_date LIKE '2026-04%'"), sales.length);
+  assert.deepEqual([again.statusOnly, again.message, readMonths()], [true, undefined, ['2026-05']]);
+  const sales = createGettyRecords(site).transactions.filter(({ saleDate }) => String(saleDate).startsWith('2026-05'));
+  assert.equal(read("SELECT COUNT(*) FROM earnings WHERE sale_date LIKE '2026-05%'"), sales.length);
 });
 
 test('a site that fails while it hands over to the account has not ended the session', async () => {
