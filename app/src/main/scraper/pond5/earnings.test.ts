@@ -115,7 +115,9 @@ test('a year without sales is asked for again', async () => {
 });
 
 test('without the newest sales or any statement at all, a read fails', async () => {
-  assert.match((await read({ '2025/0': [], '2026/0': null, '2026/03': null, '2026/02': [] })).failure!, /did not answer/);
+  const accountSummary: AccountSummary = { lifetimeDownloads: '7' };
+  const withoutMarch = { '2025/0': [], '2026/0': null, '2026/03': null, '2026/02': [] };
+  assert.match((await read(withoutMarch, {}, { accountSummary })).failure!, /did not answer/);
   assert.match((await read({}, {}, { years: ['2023', '2024'] })).failure!, /statement of 2023/);
 });
 

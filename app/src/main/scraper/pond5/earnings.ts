@@ -38,14 +38,15 @@ export const getEarnings = createEarningsReader(async (
   const hasStored = (year: string): boolean => getStoredSales(getDays(year)).length > 0;
   const years = only ? [only.what] : planYears(offeredYears, syncState, hasStored);
   info(`[pond5] Earnings of ${years.join(', ') || 'no year: the account has no sales yet'}`);
-  let hasShownAny = false;
+  // Who has never sold anything need not have a statement.
+  let hasShownAny = !hasSold;
   for (const [index, year] of years.entries()) {
     onProgress?.(index, years.length, year);
     if (await readYear(year)) hasShownAny = true;
     await clock.sleep(PAUSE_MS);
   }
   // A first import without any sale would end with that.
-  if (hasSold && !hasShownAny && !syncState.initialImportComplete) {
+  if (!hasShownAny && !syncState.initialImportComplete) {
     await reading.end();
     throw new SiteError('Pond5 statements are empty, but the account has sales.');
   }
@@ -68,7 +69,7 @@ export const getEarnings = createEarningsReader(async (
     if (!hasStored(year)) {
       if (rows === null) {
         await reading.handOver({ read: getDays(year), sales: [], lacking: [] });
-        return !hasSold;
+        return false;
       }
       if (year === offeredYears.at(-1) && !await hasStatement(askedMonths)) return false;
     }
