@@ -94,7 +94,7 @@ test('a later refresh opens only the days that the site shows otherwise than bef
   assert.deepEqual(readDays(), ['2026-02-17']);
   assertStoredAsRecorded('shutterstock', site);
 
-  // All that a day has sold is taken off the site: updates of two days have to find it so.
+  // All that a day has sold is taken off the site, and that is most of its month: another update has to find it so a week later.
   const lastDay = toDay(sales.find(({ time, amount }) => amount > 0 && toDay(time) !== toDay(RUSH))!.time);
   for (const isGone of [false, true]) {
     const { payments } = site.contributor.getAccount('shutterstock');
@@ -103,7 +103,7 @@ test('a later refresh opens only the days that the site shows otherwise than bef
     }
     for (let update = 1; update <= 2; update += 1) assertUpdated(await refresh());
     assert.equal(read(`SELECT COUNT(*) FROM earnings WHERE sale_date LIKE '${lastDay}%'`) === 0, isGone);
-    passDays(1);
+    passDays(7);
   }
 
   passDays(30);
