@@ -36,10 +36,7 @@ export function createAdobe(site: Site): Hosts {
   const signInPage = `${site.getOrigin('account')}/sign-in`;
   const members: Record<string, Route> = {
     '/': () => dashboard(site),
-    // Behind its last page comes an empty one.
-    '/portfolio': ({ query }) => {
-      return itemList(site, { stage: 'online' }, Number(query.get('page') ?? 1), Number(query.get('limit') ?? 50));
-    },
+    '/portfolio': ({ query }) => itemList(site, 'online', query),
     '/insights/sales-earnings': ({ query }) => salesEarnings(site, query),
     '/insights/other-payments': ({ query }) => otherPayments(site, query),
   };
@@ -52,11 +49,7 @@ export function createAdobe(site: Site): Hosts {
   for (const [path, { status, stage }] of Object.entries(UPLOADS)) {
     // It goes on in the account's own language.
     members[path] = ({ query }) => redirect(`/en${path}?${query}`);
-    members[`/en${path}`] = ({ query }) => {
-      const [number, limit] = [Number(query.get('page') ?? 1), Number(query.get('limit') ?? 50)];
-      const pages = Math.ceil(listItems(site, 'adobe', stage).length / limit);
-      return showPage(site, number, pages, shown => itemList(site, { status, stage }, shown, limit));
-    };
+    members[`/en${path}`] = ({ query }) => itemList(site, stage, query, status);
   }
   return {
     contributor: Object.fromEntries(Object.entries(members).map(([path, route]) => [path, forMembers(signInPage, route)])),
@@ -92,16 +85,17 @@ function dashboard(site: Site): SiteAnswer {
     </script>`);
 }
 
-/** Only lists of uploads tell their name and length. */
-function itemList(
-  site: Site, { stage, status }: { stage: Stage; status?: string }, number: number, limit: number,
-): SiteAnswer {
+/** Only lists of uploads tell their name and length. Behind the last page of the portfolio comes an empty one. */
+function itemList(site: Site, stage: Stage, query: URLSearchParams, status?: string): SiteAnswer {
   const items = listItems(site, 'adobe', stage).map(item => createItem(site, item));
-  const { items: content, ...pagination } = takePage(items, number, limit);
-  const contentMeta = { contentTotal: pagination.total, contentPages: pagination.pages };
-  if (site.isGenerous) return statePage('Files', { content, contentMeta, view: { pagination: { ...pagination, status } } });
-  const list = status ? { contentMeta, view: { pagination: { status } } } : {};
-  return statePage('Files', { content, ...list }, '', LATE_MS / site.speed);
+  const limit = Number(query.get('limit') ?? 50);
+  return showPage(site, Number(query.get('page') ?? 1), status ? Math.ceil(items.length / limit) : Infinity, number => {
+    const { items: content, ...pagination } = takePage(items, number, limit);
+    const contentMeta = { contentTotal: pagination.total, contentPages: pagination.pages };
+    if (site.isGenerous) return statePage('Files', { content, contentMeta, view: { pagination: { ...pagination, status } } });
+    const list = status ? { contentMeta, view: { pagination: { status } } } : {};
+    return statePage('Files', { content, ...list }, '', LATE_MS / site.speed);
+  });
 }
 
 function salesEarnings(site: Site, query: URLSearchParams): SiteAnswer {
