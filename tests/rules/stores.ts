@@ -49,7 +49,7 @@ export function createMemoryStore(clock: Clock): LifeStore {
       return all.filter(({ place }) => isWithin(place!, around) || days.includes(place!));
     },
     findDoubtful: () => {
-      const missing = [...sales.values()].filter(sale => sale.missing);
+      const missing = [...sales.values()].filter(sale => sale.missingSince);
       return [...new Map(missing.map(({ list, place }) => [`${list} ${place}`, { kind: list, what: place! }])).values()];
     },
     saveItems: async () => {},
@@ -59,14 +59,14 @@ export function createMemoryStore(clock: Clock): LifeStore {
         const sale = describe(record);
         records.set(sale.key, record);
         const stored = sales.get(sale.key);
-        if (stored) Object.assign(stored, sale, { lastSeenAt: now, missing: null });
-        else sales.set(sale.key, { ...sale, firstSeenAt: now, lastSeenAt: now, missing: null });
+        if (stored) Object.assign(stored, sale, { lastSeenAt: now, missingSince: null });
+        else sales.set(sale.key, { ...sale, firstSeenAt: now, lastSeenAt: now, missingSince: null });
       }
       for (const key of changes.gone) {
         sales.delete(key);
         records.delete(key);
       }
-      for (const [key, missing] of changes.missing) if (sales.has(key)) sales.get(key)!.missing = missing;
+      for (const [key, since] of changes.missing) if (sales.has(key)) sales.get(key)!.missingSince = since;
       notes = changes.notes;
       if (changes.stretch) state.readStretches.push(changes.stretch);
     },

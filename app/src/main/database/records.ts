@@ -122,14 +122,8 @@ export interface Sale {
 export interface StoredSale extends Sale {
   firstSeenAt: string;
   lastSeenAt: string;
-  missing: Missing | null;
-}
-
-/** Since when a stored sale is missing. */
-export interface Missing {
-  since: string;
-  /** What lacked it: an answer that may have shown only a part of the sales there, or a whole one. */
-  from: 'part' | 'whole';
+  /** The day on which the site first lacked it; null while it shows the sale. */
+  missingSince: string | null;
 }
 
 /** What an answer of a site says of the stored sales. */
@@ -137,7 +131,7 @@ export interface Verdict {
   /** The keys of the sales that go. */
   gone: string[];
   /** Since when others are missing, by their keys; null for those that are not missing after all. */
-  missing: Map<string, Missing | null>;
+  missing: Map<string, string | null>;
   /** Where the site can show more on another day. */
   doubtful: Lacking[];
 }

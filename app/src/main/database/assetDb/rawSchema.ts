@@ -86,8 +86,8 @@ const ADD_GONE_SINCE = 'ALTER TABLE assets ADD COLUMN gone_since TEXT';
 const INDEX_GONE_SINCE = `
   CREATE INDEX IF NOT EXISTS idx_assets_gone ON assets (agency_id, gone_since) WHERE gone_since IS NOT NULL`;
 
-/** Since when the agency's site no longer shows a sale, and what lacked it. The index holds the few that are missing. */
-const SALE_COLUMNS = [['missing_since', 'TEXT'], ['missing_from', 'TEXT']] as const;
+/** Since when the agency's site no longer shows a sale. The index holds the few that are missing. */
+const ADD_MISSING_SINCE = 'ALTER TABLE earnings ADD COLUMN missing_since TEXT';
 const INDEX_MISSING = `
   CREATE INDEX IF NOT EXISTS idx_earnings_missing ON earnings (agency_id) WHERE missing_since IS NOT NULL`;
 /** The months of Getty Images' statements: their sales can be of other months. */
@@ -100,10 +100,7 @@ export function initializeDatabase(db: Database): void {
   for (const table of RAW_TABLES) db.exec(table);
   if (!getColumnNames(db, 'assets').has('gone_since')) db.exec(ADD_GONE_SINCE);
   db.exec(INDEX_GONE_SINCE);
-  const saleColumns = getColumnNames(db, 'earnings');
-  for (const [name, type] of SALE_COLUMNS) {
-    if (!saleColumns.has(name)) db.exec(`ALTER TABLE earnings ADD COLUMN ${name} ${type}`);
-  }
+  if (!getColumnNames(db, 'earnings').has('missing_since')) db.exec(ADD_MISSING_SINCE);
   db.exec(INDEX_MISSING);
   db.exec(INDEX_STATEMENTS);
   for (const { name, table, columns } of RAW_INDEXES) {

@@ -5,7 +5,7 @@ import { raiseFiguresVersion } from '../figuresVersion.ts';
 import { normalizeDateOnly, normalizeExplicitTimestamp } from '../normalization/earnings/normalizer/dates.ts';
 import { getAssetId, getOriginalCurrency, getOriginalEarningsAmount, getTransactionType } from '../normalization/earnings/normalizer/fields.ts';
 import type {
-  DateRange, EarningsSyncState, Lacking, LackingKind, LackingNote, Missing, RawAssetRecord, RawEarningsTransaction, ReadStretch,
+  DateRange, EarningsSyncState, Lacking, LackingKind, LackingNote, RawAssetRecord, RawEarningsTransaction, ReadStretch,
   Sale, SalesList, StoredSale, Verdict,
 } from '../records.ts';
 import { saveAssets } from './assetsStore.ts';
@@ -57,7 +57,6 @@ interface EarningsRow {
   first_seen_at: string;
   last_seen_at: string;
   missing_since: string | null;
-  missing_from: Missing['from'];
 }
 
 /** The notes that belong to sales. */
@@ -65,7 +64,7 @@ export const SALES_NOTES: readonly LackingKind[] = ['sales', 'payments', 'adjust
 
 // Two statements name their index: SQLite prefers one that has the agency first, and would read all of its sales.
 const SELECT_SALES = `
-  SELECT transaction_key, raw_json, first_seen_at, last_seen_at, missing_since, missing_from FROM earnings`;
+  SELECT transaction_key, raw_json, first_seen_at, last_seen_at, missing_since FROM earnings`;
 const SELECT_OF_DAYS = `${SELECT_SALES} WHERE agency_id = @agencyId AND sale_date >= @startDate AND sale_date < @nextDay`;
 // In these words, the index of the statements serves both.
 const OF_STATEMENTS = "agency_id = 'getty' AND json_valid(raw_json)";
@@ -78,9 +77,7 @@ const KEYS = { adjustments: 'adjustment-*', payments: 'other-payment:*' };
 const SELECT_MISSING = `${SELECT_SALES} INDEXED BY idx_earnings_missing WHERE agency_id = ? AND missing_since IS NOT NULL`;
 
 const DELETE_SALE = 'DELETE FROM earnings WHERE agency_id = ? AND transaction_key = ?';
-const SET_MISSING = `
-  UPDATE earnings SET missing_since = @since, missing_from = @from
-  WHERE agency_id = @agencyId AND transaction_key = @key`;
+const SET_MISSING = 'UPDATE earnings SET missing_since = ? WHERE agency_id = ? AND transaction_key = ?';
 
 /** `getStatement`: for an agency whose sales come in statements, the month (YYYY-MM) of that on which a sale stands. */
 export function createSalesStore(
@@ -112,7 +109,7 @@ export function createSalesStore(
       key: row.transaction_key,
       firstSeenAt: row.first_seen_at,
       lastSeenAt: row.last_seen_at,
-      missing: row.missing_since === null ? null : { since: row.missing_since, from: row.missing_from },
+      missingSince: row.missing_since,
     };
   }
 
@@ -147,9 +144,7 @@ export function createSalesStore(
       if (!stretch) saveEarnings(agencyId, sales);
       const remove = db.prepare(DELETE_SALE);
       for (const key of gone) remove.run(agencyId, key);
-      for (const [key, value] of missing) {
-        db.prepare(SET_MISSING).run({ agencyId, key, since: value?.since ?? null, from: value?.from ?? null });
-      }
+      for (const [key, since] of missing) db.prepare(SET_MISSING).run(since, agencyId, key);
       setNotes(notes);
       if (stretch) addReadStretch(db, agencyId, stretch);
       if (gone.length > 0) raiseFiguresVersion(db, 'sales');

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
-import type { Missing, Sale, StoredSale } from '../../database/records.ts';
+import type { Sale, StoredSale } from '../../database/records.ts';
 import { judgeAnswer } from './judging.ts';
 
 const DAY = '2026-02-11';
@@ -10,7 +10,7 @@ const MONTH = { startDate: '2026-02-01', endDate: '2026-02-28' };
 function createSale(key: string, changes: Partial<StoredSale> = {}): StoredSale {
   return {
     key, place: DAY, file: '7', list: 'sales', isOutOfOrder: false, identity: null, firstSeenAt: `${DAY}T10:00:00.000Z`,
-    lastSeenAt: '2026-02-17T10:00:00.000Z', missing: null, ...changes,
+    lastSeenAt: '2026-02-17T10:00:00.000Z', missingSince: null, ...changes,
   };
 }
 
@@ -21,7 +21,7 @@ function judge(shown: Sale[], stored: StoredSale[]) {
 }
 
 const others = ['A', 'B', 'C'].map(key => createSale(key, { file: '8' }));
-const missingSince = (since: string, from: Missing['from'] = 'whole') => createSale('one', { missing: { since, from } });
+const missingFrom = (missingSince: string, key = 'one') => createSale(key, { missingSince });
 
 for (const [what, shown, stored, gone, missing, doubtful] of [
   [
@@ -40,15 +40,17 @@ for (const [what, shown, stored, gone, missing, doubtful] of [
   ],
   ['only a new sale takes the place of another', [createSale('old')], [createSale('old'), createSale('one')], [], ['one'], []],
   ['a sale that stands out of order keeps its place', [createSale('new')], [createSale('one', { isOutOfOrder: true })], [], [], []],
-  ['what was missing yesterday, too, has gone', others, [missingSince('2026-02-18')], ['one'], [], [DAY]],
-  ['what is missing since today is judged on another day', others, [missingSince('2026-02-19')], [], [], []],
-  ['what an answer lacked that showed little has not gone for a week', others, [missingSince('2026-02-13', 'part')], [], ['one'], []],
-  ['what is missing for a week has gone, whatever the site shows', [], [missingSince('2026-02-12', 'part')], ['one'], [], [DAY]],
-  ['an answer without sales proves nothing for a week', [], [missingSince('2026-02-13')], [], [], []],
+  ['what was missing yesterday, too, has gone', others, [missingFrom('2026-02-18')], ['one'], [], [DAY]],
+  ['what is missing since today is judged on another day', others, [missingFrom('2026-02-19')], [], [], []],
+  [
+    'several at once can be missing for a moment', others, ['one', 'two'].map(key => missingFrom('2026-02-13', key)), [], [], [],
+  ],
+  ['what is missing for a week has gone, whatever the site shows', [], [missingFrom('2026-02-12')], ['one'], [], [DAY]],
+  ['an answer without sales proves nothing for a week', [], [missingFrom('2026-02-13')], [], [], []],
   [
     'a single statement without any sale may be missing for a moment',
     [createSale('other', { statement: 'A', file: '8' })],
-    ['A', 'B'].map(statement => createSale(statement, { statement, missing: { since: '2026-02-18', from: 'whole' } })), ['A'], [], [DAY],
+    ['A', 'B'].map(statement => createSale(statement, { statement, missingSince: '2026-02-18' })), ['A'], [], [DAY],
   ],
 ] as const) {
   test(what, () => assert.deepEqual(judge([...shown], [...stored]), { gone, missing, doubtful }));
@@ -57,19 +59,19 @@ for (const [what, shown, stored, gone, missing, doubtful] of [
 test('where a list ends, no later answer tells more', () => {
   const read = { startDate: DAY, endDate: '2026-02-28' };
   const judgeEnd = (shown: Sale[]) => (
-    judgeAnswer({ read, edges: 'first', sales: [], lacking: [] }, shown, [missingSince('2026-02-18')], '2026-02-19'));
+    judgeAnswer({ read, edges: 'first', sales: [], lacking: [] }, shown, [missingFrom('2026-02-18')], '2026-02-19'));
   assert.deepEqual([...judgeEnd(others).missing], [['one', null]]);
   assert.deepEqual(judgeEnd([createSale('new')]).gone, ['one']);
 });
 
 test('what the site still counts is not missing, and is asked for once a week', () => {
   const { gone, missing, doubtful } = judgeAnswer(
-    { read: MONTH, sales: [], lacking: [], unlisted: 1 }, others, [missingSince('2026-02-18')], '2026-02-19');
+    { read: MONTH, sales: [], lacking: [], unlisted: 1 }, others, [missingFrom('2026-02-18')], '2026-02-19');
   assert.deepEqual([gone, [...missing], doubtful], [[], [['one', null]], [{ kind: 'sales', what: DAY }]]);
 });
 
 test('a day whose sales are as stored tells nothing of its adjustments', () => {
-  const adjustment = createSale('one', { list: 'adjustments', missing: { since: '2026-02-18', from: 'whole' } });
+  const adjustment = createSale('one', { list: 'adjustments', missingSince: '2026-02-18' });
   const answer = { read: MONTH, sales: [], lacking: [] };
   const ofMonth = judgeAnswer({ ...answer, lists: ['sales'], asStored: [DAY] }, [], [adjustment], '2026-02-19');
   assert.deepEqual([...ofMonth.missing], []);

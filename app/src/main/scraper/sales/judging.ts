@@ -1,5 +1,5 @@
 import { groupBy } from '../../common/groupBy.ts';
-import type { LackingNote, Missing, Sale, StoredSale, Verdict } from '../../database/records.ts';
+import type { LackingNote, Sale, StoredSale, Verdict } from '../../database/records.ts';
 import { countDaysBetween, wasLackingBefore } from '../lacking.ts';
 import { getDays, getWholeDays, isWithin, type SalesAnswer } from './answers.ts';
 
@@ -24,7 +24,7 @@ export function judgeAnswer(
   const verdict: Verdict = { gone: [], missing: new Map(), doubtful: [] };
   const stored = allStored.filter(({ list }) => !answer.lists || answer.lists.includes(list));
   // Where the site's sums are those of the store, all of its sales are there.
-  for (const { key, place, missing } of stored) if (missing && answer.asStored?.includes(place!)) verdict.missing.set(key, null);
+  for (const { key, place, missingSince } of stored) if (missingSince && answer.asStored?.includes(place!)) verdict.missing.set(key, null);
   const shownKeys = new Set(shown.map(({ key }) => key));
   const isAnswered = createAnswerCheck(answer);
   const absent = stored.filter(sale => !shownKeys.has(sale.key) && isAnswered(sale));
@@ -43,7 +43,7 @@ export function judgeAnswer(
     } else if (answer.edges === 'first') {
       // Where a list ends, no later answer tells more.
       if (successor) letGo(sale);
-      else if (sale.missing) verdict.missing.set(sale.key, null);
+      else if (sale.missingSince) verdict.missing.set(sale.key, null);
     }
   }
 
@@ -55,12 +55,12 @@ export function judgeAnswer(
   const present = [...shown, ...stored.filter(({ place }) => answer.asStored?.includes(place!))];
   const [presentCounts, absentCounts] = [present, withoutSuccessor].map(countStatements) as [StatementCounts, StatementCounts];
   for (const sale of withoutSuccessor) {
-    const { missing, statement } = sale;
+    const { key, missingSince, statement } = sale;
     const [presentCount, absentCount] = [presentCounts.get(statement) ?? 0, absentCounts.get(statement)!];
     const mostGone = presentCount && Math.max(1, MOST_GONE * (presentCount + absentCount));
-    const from = absentCount <= mostGone ? 'whole' : 'part';
-    if (missing && isProof(missing, from, today)) letGo(sale);
-    else miss(sale, from);
+    const daysUntilGone = absentCount > mostGone ? DAYS_WITHOUT_SALES : 1;
+    if (!missingSince) verdict.missing.set(key, today);
+    else if (countDaysBetween(missingSince, today) >= daysUntilGone) letGo(sale);
   }
   return verdict;
 
@@ -73,15 +73,6 @@ export function judgeAnswer(
   function doubt({ list, place }: StoredSale): void {
     verdict.doubtful.push({ kind: list, what: place! });
   }
-
-  function miss({ key, missing }: StoredSale, from: Missing['from']): void {
-    if (missing?.from !== 'whole' && missing?.from !== from) verdict.missing.set(key, { since: today, from });
-  }
-}
-
-/** Whether a sale that was missing before has gone, now that another answer lacks it. */
-function isProof(missing: Missing, from: Missing['from'], today: string): boolean {
-  return countDaysBetween(missing.since, today) >= (missing.from === 'whole' && from === 'whole' ? 1 : DAYS_WITHOUT_SALES);
 }
 
 function countStatements(sales: readonly Sale[]): StatementCounts {
