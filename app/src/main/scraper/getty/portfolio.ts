@@ -122,10 +122,10 @@ export async function getPortfolioPage(
   return assets;
 }
 
-/** The page's own items: its data can be that of another page, or be missing. An empty list may call itself page 0. */
+/** The page's own items: its data can be that of another page, or be missing. An empty list may call itself any page. */
 function findAssets(gallery: Gallery | null, page: number): RawAssetRecord[] | null {
   if (!gallery?.assets) return null;
-  const isPage = gallery.page === page || (gallery.assets.length === 0 && !gallery.page);
+  const isPage = gallery.page === page || (gallery.assets.length === 0 && !(gallery.page && gallery.total));
   return isPage ? gallery.assets : null;
 }
 
