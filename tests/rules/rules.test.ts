@@ -5,8 +5,8 @@ import { openTestDatabase } from '../../app/src/main/database/assetDb/testDataba
 import { live } from './life.ts';
 import { createDatabaseStore, createMemoryStore } from './stores.ts';
 
-/** `LIFE=123` runs the life that has this seed and tells its days; `LIVES=20000` runs so many. */
-const { LIFE, LIVES = 1000 } = process.env;
+/** `LIFE=123` runs the life that has this seed and tells its days; `LIVES=20000 FIRST=5000` runs so many others from a seed on. */
+const { LIFE, LIVES = 1000, FIRST = 1 } = process.env;
 const LIVES_IN_DATABASE = 30;
 
 const { log } = console;
@@ -28,7 +28,7 @@ test('so it is in the database, with updates that are killed', () => {
 /** What went wrong, by seed. */
 async function liveMany(count: number, createStore: Parameters<typeof live>[1]): Promise<string[]> {
   const found: string[] = [];
-  const seeds = LIFE ? [Number(LIFE)] : Array.from({ length: count }, (_, index) => index + 1);
+  const seeds = LIFE ? [Number(LIFE)] : Array.from({ length: count }, (_, index) => Number(FIRST) + index);
   for (const seed of seeds) {
     await live(seed, createStore, LIFE ? log : undefined).catch((error: Error) => {
       found.push(`LIFE=${seed} ${error instanceof assert.AssertionError ? error.message : error.stack}`);
