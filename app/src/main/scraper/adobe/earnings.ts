@@ -77,9 +77,10 @@ export const getEarnings = createEarningsReader(async (
     const shownDays = only ? days : getYearBefore(addDays(days.endDate, 1));
     await reading.ask({ read: days, lists: ['payments'] }, async () => {
       const page = await loadOtherPaymentsRange(scrapeWindow, shownDays, clock);
-      // Who was elsewhere on the earliest of them can have it stored a day earlier.
-      const firstDays = page.sales.map(({ saleDate }) => addDays(normalizeDateOnly(saleDate)!, -2));
-      const startDate = only ? days.startDate : [days.startDate, ...firstDays].sort()[0]!;
+      const [earliest = days.startDate] = page.sales.map(({ saleDate }) => normalizeDateOnly(saleDate)!).sort();
+      // Who was elsewhere then can have it stored a day earlier. But what is a year old is no longer shown.
+      const [, shownFrom] = [shownDays.startDate, addDays(earliest, -2)].sort() as [string, string];
+      const [startDate] = [days.startDate, shownFrom].sort() as [string, string];
       return { ...describeDays({ ...days, startDate }), lists: ['payments'], ...page };
     });
   }

@@ -204,3 +204,10 @@ test('payments count once, whatever day and name the page gives them', async () 
   const doubled = [payments, others].map(rows => buildOtherPayments({ language: 'en', rows }, '').sales);
   assert.deepEqual((await live([{ payments: others }], doubled)).stored, [after]);
 });
+
+test('a payment that is a year old stays, also when one of the same amount comes on the day on which it is no longer shown', async () => {
+  const pay = (dateText: string, amountText = 'US$5.00') => ({ dateText, paymentType: 'Bonus', amountText });
+  const payments = [pay('2025-03-06'), pay('2025-03-07', 'US$7.00')];
+  const { stored } = await live([{ sales, payments }, { sales, payments: [...payments, pay('2026-03-06')] }]);
+  assert.deepEqual(stored.map(rows => rows.filter(row => row.includes('__')).length), [2, 3]);
+});
