@@ -165,16 +165,18 @@ export const ADOBE_HABITS: Record<string, Habit> = {
     },
   },
   'sales without a list': {
-    does: 'counts its sales, but has no list of them on the fourth day, an empty one on the fifth, and a third of it on the sixth',
+    does: 'tells nothing of its sales on the fourth day, only their number on the fifth, and shows a third of them on the sixth',
     sites: {
       adobe: {
         on: between(4, 6),
         isGenerous: true,
         silence: 'all',
         pages: ({ number }) => ({
-          [SALES]: changeState(({ sales }) => {
-            if (number === 4) delete sales.history;
-            else sales.history = sales.history!.filter((_, index) => number === 6 && index % 3 === 0);
+          [SALES]: changeState(({ sales, view }) => {
+            sales.history = sales.history!.filter((_, index) => number === 6 && index % 3 === 0);
+            if (number > 4) return;
+            delete sales.history;
+            delete view.pagination;
           }),
         }),
       },
@@ -186,7 +188,9 @@ function toTokyoTime(time: string): string {
   return new Date(Date.parse(time) + TOKYO_ZONE_MS).toISOString().replace('.000Z', '+09:00');
 }
 
-function changeState(change: (state: { sales: { history?: { saleDate: string }[] } }) => void) {
+function changeState(
+  change: (state: { sales: { history?: { saleDate: string }[] }; view: { pagination?: object } }) => void,
+) {
   return rewrite(text => {
     if (!text.startsWith('{')) return text;
     const state = JSON.parse(text);
