@@ -70,6 +70,12 @@ test('what the site still counts is not missing, and is asked for once a week', 
   assert.deepEqual([gone, [...missing], doubtful], [[], [['one', null]], [{ kind: 'sales', what: DAY }]]);
 });
 
+test('days that are as stored show that the site is well', () => {
+  const stored = [missingFrom('2026-02-18'), ...others.map(sale => ({ ...sale, place: '2026-02-10' }))];
+  const answer = { read: MONTH, sales: [], lacking: [], asStored: ['2026-02-10'] };
+  assert.deepEqual(judgeAnswer(answer, [], stored, '2026-02-19').gone, ['one']);
+});
+
 test('a day whose sales are as stored tells nothing of its adjustments', () => {
   const adjustment = createSale('one', { list: 'adjustments', missingSince: '2026-02-18' });
   const answer = { read: MONTH, sales: [], lacking: [] };
