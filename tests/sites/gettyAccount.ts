@@ -77,8 +77,8 @@ function profile(site: Site): SiteAnswer {
           <input type="hidden" name="__RequestVerificationToken" value="${PRIVATE_TEXTS.token}">
           <input name="Details.LegalName" value="${PRIVATE_TEXTS.legalName}">
           <input name="Details.Email" value="${PRIVATE_TEXTS.email}">
-          <input id="Details_ProfileAttributes_PortfolioName" value="${accountSummary.contributorName}">
-          ${more(site, `<a href="${site.getOrigin('public')}/blog/portfolio/tips">Tips</a>`)}
+          ${more(site, `<input id="Details_ProfileAttributes_PortfolioName" value="${accountSummary.contributorName}">
+            <a href="${site.getOrigin('public')}/blog/portfolio/tips">Tips</a>`)}
           <a href="${accountSummary.publicProfileUrl}">Portfolio</a>
           ${more(site, `<table class="table table-striped">
             <tbody><tr><td colspan="5">2026</td></tr>${rows.map(createTableRow).join('')}</tbody>

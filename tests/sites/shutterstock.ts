@@ -60,14 +60,13 @@ export function createShutterstock(site: Site): Hosts {
 function dashboard(site: Site): SiteAnswer {
   const { accountSummary } = createShutterstockRecords(site);
   const { lifetimeDownloadsRaw: count, lifetimeEarningsRaw: total } = accountSummary;
-  const state = { lifetimeEarnings: { count, total }, contentStatusData: countStatuses(site) };
+  const state = { ...(site.isGenerous && { lifetimeEarnings: { count, total } }), contentStatusData: countStatuses(site) };
   const [label] = showOne(site, ['Unpaid earnings: ', '', 'UNPAID EARNINGS:']);
   return statePage('Dashboard', { pageProps: state }, `
     <div>${more(site, '<p>Welcome back</p>')}<div> Contributor ID:
       ${accountSummary.contributorId} </div></div>
-    <section data-testid="images_portfolio">
-      ${more(site, '<a href="/portfolio">Portfolio</a>')} <a href="${accountSummary.publicProfileUrl}">Profile</a>
-    </section>
+    ${more(site, `<section data-testid="images_portfolio">
+      <a href="/portfolio">Portfolio</a> <a href="${accountSummary.publicProfileUrl}">Profile</a></section>`)}
     ${draw(site, `<p data-testid="unpaidEarnings">${label}${accountSummary.availableEarnings}</p>`, 600)}`);
 }
 
