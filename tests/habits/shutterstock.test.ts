@@ -8,10 +8,11 @@ await testHabits('shutterstock', [
   ],
   [
     'counts too high', 'decimal commas', 'another column', 'a new product', 'quotes in names', 'refunds larger than sales',
-    'a day that stays closed', 'news in between', 'the latest adjustments only', 'full pages only',
+    'a day that stays closed', 'news in between', 'the latest adjustments only', 'full pages',
   ],
   [
     'counts too low', 'two days of works', 'a slow start', 'a renewed session', 'a sale without an amount', 'a notice above',
-    'a month that lags', 'empty months', 'a tab that no month has',
+    'a month that lags', 'empty months',
   ],
+  ['a small account', 'a tab that no month has', 'months ahead of their days'],
 ]);

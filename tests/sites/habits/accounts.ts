@@ -3,7 +3,8 @@ import type { Account } from '../contributor/accounts.ts';
 import { getStage, type Item } from '../contributor.ts';
 import { TYPES } from '../depositphotos.ts';
 import { getType } from '../records/depositphotos.ts';
-import { among, type Habit } from './habit.ts';
+import { ITEMS_PER_PAGE } from '../shutterstock.ts';
+import { among, EVERY_AGENCY, type Habit, type Ways } from './habit.ts';
 
 const REJECTED_PER_PAGE = 100;
 
@@ -11,7 +12,7 @@ const REJECTED_PER_PAGE = 100;
 export const ACCOUNT_HABITS: Record<string, Habit> = {
   'a small account': {
     does: 'has three vectors and nothing else, and has sold nothing until the second day',
-    sites: among(['adobe', 'depositphotos', 'dreamstime', 'pond5'], {
+    sites: among(EVERY_AGENCY, {
       books: ({ account, startedAt }) => {
         const vectors = listOnline(account, startedAt).slice(-3)
           .map(item => ({ ...item, file: { ...item.file, kind: 'vector' as const } }));
@@ -33,26 +34,30 @@ export const ACCOUNT_HABITS: Record<string, Habit> = {
             { ...rejected[0]!, id: id - index - 1, uploadedAt })));
         },
       },
-      depositphotos: {
-        books: ({ account, startedAt }) => {
-          const surplus = Object.entries(TYPES).flatMap(([type, { pageSize }]) => {
-            const items = listOnline(account, startedAt).filter(item => getType(item) === type);
-            return items.slice(items.length - items.length % pageSize);
-          });
-          account.items = account.items.filter(item => !surplus.includes(item));
-        },
+      depositphotos: { books: keepFullPages(Object.entries(TYPES).map(([type, { pageSize }]) => [type, pageSize]), getType) },
+      shutterstock: {
+        books: keepFullPages(Object.entries(ITEMS_PER_PAGE), ({ file }) => (file.kind === 'video' ? 'video' : 'photo')),
       },
       dreamstime: {
-        books: ({ account, startedAt }) => {
-          const files = listOnline(account, startedAt);
-          const surplus = files.slice(files.length - files.length % 10);
-          account.items = account.items.filter(item => !surplus.includes(item));
-          account.sales.splice(0, account.sales.length % 20);
+        books: day => {
+          keepFullPages([['file', 10]], () => 'file')(day);
+          day.account.sales.splice(0, day.account.sales.length % 20);
         },
       },
     },
   },
 };
+
+/** Of each type's list, with so many files on a page. */
+function keepFullPages(lists: [type: string, pageSize: number][], getFileType: (item: Item) => string): NonNullable<Ways['books']> {
+  return ({ account, startedAt }) => {
+    const surplus = lists.flatMap(([type, pageSize]) => {
+      const items = listOnline(account, startedAt).filter(item => getFileType(item) === type);
+      return items.slice(items.length - items.length % pageSize);
+    });
+    account.items = account.items.filter(item => !surplus.includes(item));
+  };
+}
 
 function listOnline({ items }: Account, time: number): Item[] {
   return items.filter(item => getStage(item, time) === 'online');

@@ -1,7 +1,5 @@
 import { DAY_MS } from '../../../app/src/shared/calendar.ts';
-import { getStage } from '../contributor.ts';
 import { toDay, toMoneyText } from '../records/values.ts';
-import { ITEMS_PER_PAGE } from '../shutterstock.ts';
 import { json } from '../site.ts';
 import { between, type Habit, type HabitDay, rewrite } from './habit.ts';
 
@@ -13,25 +11,11 @@ const SUBSCRIPTIONS = 3;
 
 /** What Shutterstock does with its tables, of which each is counted by itself. */
 export const SHUTTERSTOCK_HABITS: Record<string, Habit> = {
-  'full pages only': {
-    does: 'has only full pages of files on the first day',
-    sites: {
-      shutterstock: {
-        books: ({ account, startedAt }) => {
-          for (const [kind, length] of Object.entries(ITEMS_PER_PAGE)) {
-            const online = account.items.filter(item => (
-              getStage(item, startedAt) === 'online' && (item.file.kind === 'video') === (kind === 'video')));
-            const others = online.slice(0, online.length % length);
-            account.items = account.items.filter(item => !others.includes(item));
-          }
-        },
-      },
-    },
-  },
   'months ahead of their days': {
-    does: 'counts a download more in the table of a month than each of its days shows',
+    does: 'counts a download more in the table of a month than each of its days shows, on the first three days',
     sites: {
       shutterstock: {
+        on: between(1, 3),
         pages: () => ({ [MONTHS]: changeRows(row => (row[1] === '-' ? row : row.with(1, String(Number(row[1]) + 1)))) }),
       },
     },
