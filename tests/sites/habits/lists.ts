@@ -93,7 +93,7 @@ export const LIST_HABITS: Record<string, Habit> = {
     does: 'has files whose titles read like what the site says itself',
     sites: among(['depositphotos', 'dreamstime'], {
       books: changeFiles(4, ({ id }) => ({
-        title: ['Press &amp; hold the button', 'Planner, 1 of 12 pages', 'Showing 1 - 3 of 5 fingers'][id % 3]!,
+        title: ['Press & hold the button', 'Planner, 1 of 12 pages', 'Showing 1 - 3 of 5 fingers'][id % 3]!,
       })),
     }),
   },
