@@ -49,10 +49,12 @@ export const getEarnings = createEarningsReader(async (
     const ask = only ? reading.ask : reading.askDays;
     await ask({ read: days, lists: ['sales'], edges: 'both', isNewest }, async asked => {
       const range = await loadCompleteEarningsRange(scrapeWindow, asked, isOld, clock);
-      const { firstDay, transactions, unlisted } = range;
-      const problem = range.isBlank && areStored(asked) ? 'Adobe earnings page failed: sales history missing' : range.problem;
-      // A changed page must not pass for one without new sales.
-      if (problem && isNewest && transactions.length === 0) throw new SiteError(problem, { outlook: 'lasting' });
+      const { firstDay, transactions, unlisted, isBlank } = range;
+      const isEmpty = transactions.length === 0;
+      const isLost = isEmpty && !wholeDay && (isBlank || unlisted > 0) && areStored(asked);
+      const problem = range.problem ?? (isLost ? 'Adobe earnings page failed: sales history missing' : null);
+      // A changed page must not pass for one without new sales. But single ones can be counted and no longer be listed.
+      if (isNewest && isEmpty && problem && (isBlank || range.problem)) throw new SiteError(problem, { outlook: 'lasting' });
       if (isNewest) availableEarnings = range.availableEarnings;
       // The site can begin with a later day than it was asked for. Then it is asked for the rest, which may be nothing.
       if (firstDay > (wholeDay ?? asked).endDate) return;

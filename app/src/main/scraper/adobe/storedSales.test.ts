@@ -173,20 +173,32 @@ for (const [what, isRefused, weekly] of [
 ] as const) {
   test(`a sale ${what} stays, and is soon asked for by itself only once a week`, async () => {
     const asked = new Set<number>();
-    let range = { startDate: '', endDate: '' };
     const all = [createSale(6, '2026-03-15T20:00:00Z'), ...sales];
-    const isCounted = (sale: RawEarningsTransaction) => (
-      isWithin(String(sale.saleDate).slice(0, 'YYYY-MM-DD'.length), range) && !(isRefused && sale === third));
     const { stored } = await live(Array.from({ length: 28 }, (_, day) => ({
-      sales: day === 0 ? sales : day < 11 ? others : all.filter(sale => sale !== third),
+      sales: (day < 11 ? sales : all).filter(sale => day === 0 || !isRefused || sale !== third),
+      lists: sale => day === 0 || sale !== third,
       onLoad: ({ path, ...request }) => {
-        range = request;
         if (path.endsWith('/sales-earnings') && request.endDate === '2026-03-03') asked.add(day);
         if (isRefused && day > 1 && isWithin('2026-03-02', request)) throw new SiteError('busy');
       },
-      state: { get view() { return { pagination: { page: 1, pages: 1, total: day === 0 ? undefined : all.filter(isCounted).length } }; } },
     })));
     assert.deepEqual([stored.at(-1), [...asked].filter(day => day > 11)], [[...ALL, '03-15 6'], weekly]);
+  });
+}
+
+for (const [listed, pause, toldDays] of [['none', 5, 3], ['none', 1, 15], ['a third', 1, 3]] as const) {
+  test(`two weeks in which the site lists ${listed} of its sales cost none, with one sold every ${pause} day(s)`, async () => {
+    const getDate = (day: number): string => new Date(FIRST_DAY + day * DAY_MS).toISOString();
+    const all = Array.from({ length: 40 }, (_, index) => createSale(index, getDate(25 - index * pause)));
+    const { stored, problems } = await live(Array.from({ length: 25 }, (_, day): Partial<TestSite> => ({
+      sales: all.filter(({ saleDate }) => String(saleDate) <= getDate(day)),
+      // By a payment, later days than those of the missing sales are known.
+      payments: [{ dateText: getDate(day - day % 7).slice(0, 'YYYY-MM-DD'.length), paymentType: 'Bonus', amountText: 'US$1.00' }],
+      lists: ({ id }) => day < 3 || day >= 18 || (listed === 'a third' && Number(id) % 3 === 0),
+    })));
+    const sold = all.filter(({ saleDate }) => String(saleDate) <= getDate(24));
+    assert.equal(stored.at(-1)!.filter(row => !row.includes('__')).length, sold.length);
+    assert.equal(problems.filter(Boolean).length, toldDays);
   });
 }
 

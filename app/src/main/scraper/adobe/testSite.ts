@@ -11,6 +11,8 @@ export interface TestSite {
   pageSize: number;
   /** How many sales it counts beyond those that it lists. */
   extra: number;
+  /** Whether it lists the sale that it counts. */
+  lists: (sale: RawEarningsTransaction) => boolean;
   /** It begins with this day when it is asked for an earlier one. */
   firstDay: string;
   /** How many days it shows at once. */
@@ -26,7 +28,8 @@ const SITE_ZONE_MS = 12 * 60 * 60 * 1000;
 
 export function createTestSite(changes: Partial<TestSite>): TestPage {
   const site: TestSite = {
-    sales: [], payments: [], pageSize: 100, extra: 0, firstDay: '', limitDays: Infinity, state: {}, onLoad: () => {}, ...changes,
+    sales: [], payments: [], pageSize: 100, extra: 0, lists: () => true, firstDay: '', limitDays: Infinity, state: {}, onLoad: () => {},
+    ...changes,
   };
   const getDays = ({ searchParams }: URL) => ['start_date', 'end_date'].map(name => searchParams.get(name)!) as [string, string];
   const page = createTestPage(url => {
@@ -41,11 +44,12 @@ export function createTestSite(changes: Partial<TestSite>): TestPage {
       return dateStart <= day && day <= endDate;
     });
     const total = shown.length > 0 ? shown.length + site.extra : 0;
+    const history = shown.slice((number - 1) * site.pageSize, number * site.pageSize).filter(site.lists);
     return {
       reduxState: {
         insights: { statistics: { dateStart, dateEnd: endDate } },
         view: { pagination: { page: number, pages: Math.ceil(shown.length / site.pageSize), total } },
-        sales: { history: shown.slice((number - 1) * site.pageSize, number * site.pageSize), earnings: { available: 0 } },
+        sales: { history, earnings: { available: 0 } },
         ...site.state,
       },
     };
