@@ -203,18 +203,20 @@ for (const [listed, pause, toldDays] of [['none', 5, 3], ['none', 1, 15], ['a th
 }
 
 test('payments count once, whatever day and name the page gives them', async () => {
-  const days = ['2025-05-10', '2025-08-10', '2025-11-10', '2026-02-10'];
+  // The first one is older than what later updates show.
+  const days = ['2024-05-10', '2025-05-10', '2025-08-10', '2025-11-10', '2026-02-10'];
   const list = (paymentType: string, shift: number) => days.map((day, index) => (
     { dateText: addDays(day, shift), paymentType, amountText: `US$${12 + index % 2}.00` }));
   const [payments, others] = [list('Free collection payout', 0), list('Kostenlose Sammlung', 1)];
   const listStored = (rows: typeof payments, id: string) => rows.map(({ dateText }) => `${dateText.slice(5)} ${id}`);
   const [before, after] = [listStored(payments, '__adobe_free_collection_payout__'), listStored(others, '__adobe_other_payment__')];
   const { stored } = await live([{ sales, payments }, { sales, payments: others }, { sales, payments: others }]);
-  assert.deepEqual(stored.map(rows => rows.filter(row => row.includes('__'))), [before, after, after]);
+  const later = [before[0], ...after.slice(1)];
+  assert.deepEqual(stored.map(rows => rows.filter(row => row.includes('__'))), [before, later, later]);
 
   // As by a former version, which kept both.
   const doubled = [payments, others].map(rows => buildOtherPayments({ language: 'en', rows }, '').sales);
-  assert.deepEqual((await live([{ payments: others }], doubled)).stored, [after]);
+  assert.deepEqual((await live([{ payments: others }], doubled)).stored, [[before[0], ...after]]);
 });
 
 test('a payment that is a year old stays, also when one of the same amount comes on the day on which it is no longer shown', async () => {
