@@ -104,6 +104,7 @@ test('a first import begins with the latest month, goes on behind what was read,
 
 for (const [code, lacking, failure] of [
   ['ERR_INTERNET_DISCONNECTED', [], /could not be reached/],
+  ['ERR_EMPTY_RESPONSE', [], /could not be reached/],
   // After two days without an answer, the site is not asked for the third.
   ['ERR_TIMED_OUT', ['2026-02-04', '2026-02-05', '2026-02-06'], /^$/],
 ] as const) {

@@ -5,6 +5,7 @@ import { createSettledLook, pollPage } from '../pages/pageLoading.ts';
 import { inPage, lookInPage, waitInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
+import { isTimeout, SiteError } from '../pages/siteError.ts';
 import type { LackingSales } from '../sales/answers.ts';
 import {
   describeForm, MONTHLY_COLUMNS, type MonthlyEarningsRow, parseInteger, parseMoney, parseShutterstockDate,
@@ -45,6 +46,10 @@ export async function loadEarningsPage(scrapeWindow: ScrapePage, agency: AgencyC
     repeatsAlways: true,
     pauseMs: 750,
     clock,
+  }).catch((error: unknown) => {
+    // All sales are read from this page: without a connection to it, each day would fail for itself.
+    const isUnreached = error instanceof SiteError && error.code !== null && !isTimeout(error);
+    throw isUnreached ? new SiteError(error.message, { code: error.code, outlook: 'lasting', cause: error }) : error;
   });
 }
 
