@@ -94,11 +94,12 @@ export function createDayReader(scrapeWindow: ScrapePage, clock: Clock) {
   ): Promise<string | null> {
     const saleDate = parseShutterstockDate(row.date)!;
     let products: ProductSales[] = [];
-    let reason: string | null = 'not read';
+    let isWhole = false;
     const request = { step: `earnings of ${saleDate}`, attempts: ATTEMPTS, retryDelayMs: 500, repeatsAlways: true, clock };
     try {
-      await repeatAttempt(site, request, async count => {
-        const isAnew = !readTable || count === ATTEMPTS;
+      return await repeatAttempt(site, request, async count => {
+        const isLastLook = count === ATTEMPTS;
+        const isAnew = !readTable || isLastLook;
         if (isAnew) {
           await reopenMonth();
           readTable = createTableReader(scrapeWindow, clock);
@@ -126,28 +127,28 @@ export function createDayReader(scrapeWindow: ScrapePage, clock: Clock) {
                 // The tabs were those of the day before, which can have sold as much.
                 if (count !== tabCount && !isAnew) throw new Error(OTHER_SALES);
                 // A table can also be empty because its request has failed.
-                const wasLacking = day.wasLacking && isAnew;
-                return buildProductSales(rows, { ...day, saleDate, product, amount, count, mayDiffer: isFresh && isAnew, wasLacking });
+                const [mayDiffer, wasLacking] = [isFresh && isLastLook, day.wasLacking && isLastLook];
+                return buildProductSales(rows, { ...day, saleDate, product, amount, count, mayDiffer, wasLacking });
               },
               // The other products can still be read.
               (error: Error) => (isRead ? last : { label, sales: last?.sales ?? [], unlisted: 0, problem: error.message }),
             ));
           }
           const problem = products.find(each => each.problem)?.problem;
-          const isOther = isOtherDay || products.some(each => each.isOther);
+          if (problem && (!isLastLook || products.every(({ sales }) => sales.length === 0))) throw new Error(problem);
           // On a page that was loaded anew, nothing can be left from another day: the site counts so, or the rest comes late.
-          if (problem ? count < ATTEMPTS || !products.some(({ sales }) => sales.length > 0) : isOther && !isAnew) {
-            throw new Error(problem ?? OTHER_SALES);
-          }
+          const isOther = isOtherDay || products.some(each => each.isOther);
+          if (isOther && !isAnew) throw new Error(OTHER_SALES);
           const unknown = isOtherDay && tabs.find(({ product }) => !product);
-          reason = problem ?? (unknown ? `unknown product tab: ${unknown.label}` : isOther && !isFresh ? OTHER_SALES : null);
+          const reason = problem ?? (unknown ? `unknown product tab: ${unknown.label}` : isOther && !isFresh ? OTHER_SALES : null);
+          isWhole = reason === null;
+          return reason;
         } finally {
           await closeDailyEarningsDialog();
         }
       });
-      return reason;
     } finally {
-      if (reason) readTable = null;
+      if (!isWhole) readTable = null;
       answer.sales.push(...products.flatMap(product => product.sales));
       answer.unlisted += products.reduce((sum, { unlisted }) => sum + unlisted, 0);
     }

@@ -192,6 +192,12 @@ test('a site that counts otherwise in the month\'s table than in its days costs 
   assert.equal(asked.filter(what => days[what]).length, 15 + 2, 'only the first one could show another day');
 });
 
+test('on the page that is loaded anew after such a day, a table whose request fails once costs no sale its file', async () => {
+  const days = { '2026-02-04': { ...SOLD, late: -1 }, '2026-02-05': SOLD } as const;
+  const { sales } = await read({ days, refuses: createRefusal('2026-02-05 Subscriptions') }, { wasLacking: () => true });
+  assert.deepEqual(sales.slice(2), ['2026-02-05-subscriptions-7-1', '2026-02-05-subscriptions-8-1']);
+});
+
 test('months without sales need neither a request nor a second look', async () => {
   const { asked, lacking, failure } = await read({ days: {}, asksNothing: true }, {}, { earliestAssetCreationDate: '2026-01-01' });
   assert.deepEqual([asked, lacking, failure], [['page', '2026-03', '2026-02', '2026-01', 'adjustments'], [], '']);
