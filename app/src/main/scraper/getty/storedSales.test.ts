@@ -62,3 +62,10 @@ test('half a statement on two days takes no royalty with it, also where all of t
   for (const day of [2, 3, 4]) assert.equal(await update(day, listHalf), 60);
   assert.equal(await update(5, listOld), 60);
 });
+
+test('royalties under other invoice numbers count once, and nothing about them is doubtful', async () => {
+  assert.equal(await update(1, listRoyalties), 60);
+  const rename = (royalty: TestRoyalty) => ({ ...royalty, invoice: `7${royalty.invoice}` });
+  assert.equal(await update(2, (month, contract) => listRoyalties(month, contract).map(rename)), 60);
+  assert.deepEqual(db.prepare('SELECT * FROM agency_lacking').all(), []);
+});
