@@ -12,10 +12,9 @@ const SUBSCRIPTIONS = 3;
 /** What Shutterstock does with its tables, of which each is counted by itself. */
 export const SHUTTERSTOCK_HABITS: Record<string, Habit> = {
   'months ahead of their days': {
-    does: 'counts a download more in the table of a month than each of its days shows, on the first three days',
+    does: 'counts a download more in the table of a month than each of its days shows',
     sites: {
       shutterstock: {
-        on: between(1, 3),
         pages: () => ({ [MONTHS]: changeRows(row => (row[1] === '-' ? row : row.with(1, String(Number(row[1]) + 1)))) }),
       },
     },

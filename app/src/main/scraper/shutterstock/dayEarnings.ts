@@ -52,7 +52,8 @@ const DIALOG: TablePlace = {
 };
 const CLOSE_BUTTON = '#modalRoot button[aria-label="Close"]';
 
-const OTHER_SALES = 'the day has other sales than the month’s table';
+/** No refusal: the site counts so, or rows of the day come late. */
+export const OTHER_SALES = 'the day has other sales than the month’s table';
 
 /** Each of the day's requests can fail once: that for its products, and those for their tables. The last look has a new page. */
 const ATTEMPTS = 3;
@@ -136,7 +137,7 @@ export function createDayReader(scrapeWindow: ScrapePage, clock: Clock) {
           }
           const problem = products.find(each => each.problem)?.problem;
           if (problem && (!isLastLook || products.every(({ sales }) => sales.length === 0))) throw new Error(problem);
-          // On a page that was loaded anew, nothing can be left from another day: the site counts so, or the rest comes late.
+          // On a page that was loaded anew, nothing can be left from another day.
           const isOther = isOtherDay || products.some(each => each.isOther);
           if (isOther && !isAnew) throw new Error(OTHER_SALES);
           const unknown = isOtherDay && tabs.find(({ product }) => !product);

@@ -3,7 +3,7 @@ import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { addDays, formatUtcDate } from '../../../shared/calendar.ts';
 import { systemClock } from '../../common/clock.ts';
 import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
-import type { DateRange, EarningsSyncState, Lacking, RawEarningsTransaction, SalesList } from '../../database/records.ts';
+import type { DateRange, EarningsSyncState, Lacking, SalesList } from '../../database/records.ts';
 import { createAsking } from '../asking.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { repeatAttempt } from '../pages/site.ts';
@@ -13,7 +13,7 @@ import { getDays, isWithin, type SalesAnswer } from '../sales/answers.ts';
 import { createEarningsReader, type SalesReading } from '../sales/reading.ts';
 import { findUnreadMonths, getMonth, getReadStart } from '../sales/stretches.ts';
 import { scrapeAdjustments } from './adjustments.ts';
-import { createDayReader, isStored } from './dayEarnings.ts';
+import { createDayReader, isStored, OTHER_SALES } from './dayEarnings.ts';
 import {
   getAccountCreationDate, getAvailableEarnings, getOfferedYears, loadEarningsPage, readMonthlyRows, selectMonth,
 } from './earningsPage.ts';
@@ -98,7 +98,7 @@ const getEarningsInternal = createEarningsReader(async (
     const reopenMonth = () => loadEarningsPage(scrapeWindow, agency, clock).then(openMonth);
     const { rows, lacking } = readMonthlyRows(await openMonth(), month);
     const asStored: string[] = [];
-    const answer = { read, lists: MONTHLY_LISTS, sales: [] as RawEarningsTransaction[], lacking, asStored, unlisted: 0 };
+    const answer: SalesAnswer & { unlisted: number } = { read, lists: MONTHLY_LISTS, sales: [], lacking, asStored, unlisted: 0 };
     const days = createAsking('shutterstock');
     for (const [index, row] of rows.entries()) {
       report(index / rows.length);
@@ -110,16 +110,24 @@ const getEarningsInternal = createEarningsReader(async (
         continue;
       }
       answer.sales.push(...createSyntheticTransactions(row, saleDate));
-      if (!parseInteger(row.totalDownloads)) continue;
+      const countedSales = parseInteger(row.totalDownloads);
+      if (!countedSales) continue;
       const sales: Lacking = { kind: 'sales', what: saleDate };
       if (isSpared(sales)) {
         lacking.push({ what: saleDate });
         continue;
       }
       const day = { isFresh: saleDate >= addDays(today, -1), wasLacking: wasLacking(sales), stored, reopenMonth };
+      const salesBefore = answer.sales.length;
       const reason = await days.ask(saleDate, () => scrapeDailyEarnings(row, day, answer));
       if (reason) warn(`[shutterstock] ${saleDate}: ${reason}`);
-      if (reason !== null) lacking.push({ what: saleDate, reason: reason ?? days.getFailure()?.message });
+      if (reason === OTHER_SALES) {
+        answer.unlisted += Math.max(0, countedSales - (answer.sales.length - salesBefore));
+        // What still differs a week later stays so.
+        if (!wasLacking({ kind: 'sales', what: month })) answer.doubtful = [month];
+      } else if (reason !== null) {
+        lacking.push({ what: saleDate, reason: reason ?? days.getFailure()?.message });
+      }
       if (!isFirstImport) await clock.sleep(PAUSE_MS);
     }
     return answer;
