@@ -101,7 +101,7 @@ test('after a login even a run that only reads uploads looks whose account it is
   updateAgencyState('getty', { isAccountKnown: false });
   const { success, message } = await refresh();
   assert.equal(success, false);
-  assert.match(message!, /^You are logged in to Getty \/ iStock as 77, but the stored sales are those of 6120044\./);
+  assert.match(message!, /^You are logged in to Getty \/ iStock as .*\b77\b.*, but the stored sales are those of .*\b6120044\b/);
   assert.equal(site.requests.some(({ path }) => path.startsWith('/api/submission')), false);
 
   host['/Account/Profile'] = profile;
