@@ -170,6 +170,7 @@ test('a file that has sold alike in two ways is there twice', async () => {
 
 for (const [situation, site] of [
   ['gets no answer at first', { refuses: createRefusal('2026-01') }], ['is slow', { getAnswerMs: () => 6000 }],
+  ['is slow after a failure', { refuses: createRefusal('2026-01'), getAnswerMs: () => 6000 }],
   ['is slower than another request', { getAnswerMs: () => 2000, otherAnswer: 'good' }],
 ] as [string, Partial<Parameters<typeof createEarningsPage>[0]>][]) {
   test(`a month that ${situation} is not empty as the one before`, async () => {

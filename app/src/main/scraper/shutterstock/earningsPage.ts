@@ -29,6 +29,8 @@ const ELEMENTS = {
 const PAGE_TIMEOUT_MS = 60_000;
 const MENU_TIMEOUT_MS = 10_000;
 const MONTH_TIMEOUT_MS = 30_000;
+/** What stays open for longer when a month is looked at once more is another request. */
+const LONGEST_ANSWER_MS = 15_000;
 /** How long a month has to stay as it is: an empty one can be one whose rows are still to come. */
 const ROWS_SETTLED_MS = 400;
 const NO_ROWS_SETTLED_MS = 3000;
@@ -83,16 +85,18 @@ export async function selectMonth(
   scrapeWindow: ScrapePage, month: string, clock: Clock, isRepetition: boolean,
 ): Promise<string[][]> {
   const [year, number] = month.split('-').map(Number);
+  let waitsUntil = Infinity;
   /** Until the site has answered, the page can go on showing the month before. */
   const readMonth = async (): Promise<PeriodView | null> => {
-    const isWaiting = await scrapeWindow.isWaiting();
+    const isWaiting = await scrapeWindow.isWaiting() && clock.now() < waitsUntil;
     const view = await lookInPage(scrapeWindow, extractCurrentMonth, getAnswer, ELEMENTS);
-    return view && { ...view, isLoading: view.isLoading || (isWaiting && !isRepetition) };
+    return view && { ...view, isLoading: view.isLoading || isWaiting };
   };
   // From now on, the window follows what the page asks for.
   await scrapeWindow.isWaiting();
   await selectFilterValue(scrapeWindow, 'year', year!, clock);
   await selectFilterValue(scrapeWindow, 'month', number!, clock);
+  if (isRepetition) waitsUntil = clock.now() + LONGEST_ANSWER_MS;
   const look = createSettledLook(readMonth, view => getSettledMs(view, month), clock);
   const view = await pollPage(look, { timeoutMs: MONTH_TIMEOUT_MS, intervalMs: 150, clock });
   if (!view) throw new Error(`Shutterstock did not finish loading earnings for ${month}.`);
