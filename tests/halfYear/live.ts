@@ -48,10 +48,14 @@ export async function liveHalfYear(agencyId: AgencyId): Promise<void> {
   const listStored = (): StoredItem[] => getDatabase().prepare<[], StoredItem>(`
     SELECT source_id, COALESCE(title, '') AS title, keywords, status FROM assets
     WHERE gone_since IS NULL AND source_id NOT GLOB '__*'`).all();
-  /** The items that are online and not stored: after an update there must be none. */
+  /**
+   * The items that are online and not stored: after an update there must be none. But Dreamstime shows only some of the files in
+   * review. What comes online below the newest is found when all items are compared.
+   */
   const findMissing = (): string[] => {
     const storedIds = new Set(listStored().map(item => item.source_id));
-    return [...listOnline().keys()].filter(id => !storedIds.has(id));
+    const latest = site.contributor.now - (agencyId === 'dreamstime' ? NOTICED_AFTER_MS : 0);
+    return [...listOnline()].filter(([id, { reviewedAt }]) => !storedIds.has(id) && reviewedAt <= latest).map(([id]) => id);
   };
 
   const names = process.env.HABIT?.split(',') ?? drawHabits(agencyId);
