@@ -52,7 +52,7 @@ const DIALOG: TablePlace = {
 };
 const CLOSE_BUTTON = '#modalRoot button[aria-label="Close"]';
 
-/** No refusal: the site counts so, or rows of the day come late. */
+/** Of its downloads, not its money: the site counts so, or rows of the day come late. */
 export const OTHER_SALES = 'the day has other sales than the month’s table';
 
 /** Each of the day's requests can fail once: that for its products, and those for their tables. The last look has a new page. */
@@ -138,10 +138,11 @@ export function createDayReader(scrapeWindow: ScrapePage, clock: Clock) {
           const problem = products.find(each => each.problem)?.problem;
           if (problem && (!isLastLook || products.every(({ sales }) => sales.length === 0))) throw new Error(problem);
           // On a page that was loaded anew, nothing can be left from another day.
-          const isOther = isOtherDay || products.some(each => each.isOther);
-          if (isOther && !isAnew) throw new Error(OTHER_SALES);
+          const other = products.find(each => each.isOther);
+          if (other && !isAnew) throw new Error(OTHER_SALES);
           const unknown = isOtherDay && tabs.find(({ product }) => !product);
-          const reason = problem ?? (unknown ? `unknown product tab: ${unknown.label}` : isOther && !isFresh ? OTHER_SALES : null);
+          const reason = problem ?? (unknown ? `unknown product tab: ${unknown.label}` : isFresh ? null
+            : other ? `${other.label}: the month’s table has another amount than the items` : isOtherDay ? OTHER_SALES : null);
           isWhole = reason === null;
           return reason;
         } finally {
