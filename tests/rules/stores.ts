@@ -36,7 +36,8 @@ export function createMemoryStore(clock: Clock): LifeStore {
     getSyncState: async () => {
       let latestSaleDate = '';
       for (const { saleDate } of records.values()) if (String(saleDate) > latestSaleDate) latestSaleDate = String(saleDate);
-      return { ...state, latestSaleDate: latestSaleDate || null, earliestAssetCreationDate: null, unreadSales: [] };
+      const readStretches = state.initialImportComplete ? [] : state.readStretches;
+      return { ...state, readStretches, latestSaleDate: latestSaleDate || null, earliestAssetCreationDate: null };
     },
     reopenImport: () => void (state.initialImportComplete = false),
     getNotes: () => [...notes],
@@ -71,7 +72,7 @@ export function createMemoryStore(clock: Clock): LifeStore {
       if (changes.stretch) state.readStretches.push(changes.stretch);
     },
     complete: ending => {
-      if (ending.isImportComplete) Object.assign(state, { initialImportComplete: true, readStretches: [] });
+      if (ending.isImportComplete) state.initialImportComplete = true;
       if (ending.readUntil) state.lastEarningsSync = ending.readUntil;
       notes = ending.notes;
     },

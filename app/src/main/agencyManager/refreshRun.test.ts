@@ -303,6 +303,20 @@ test('an interrupted first import keeps its stretches unseen, and the next run r
   assert.equal(readSyncTime(), lastCompleteRead, 'the next read begins where the last complete one ended');
 });
 
+test('when a first import that goes on meets no further sale, what it has read is not read again all the same', async () => {
+  connect('adobe');
+  const read: ReadStretch[][] = [];
+  for (const isInterrupted of [true, false, false]) {
+    await refresh('adobe', createSalesReader(async (window, agency, syncState, options) => {
+      read.push(syncState.readStretches);
+      if (!isInterrupted) return { transactions: [], initialImportComplete: true };
+      await showSales([sale])(window, agency, syncState, options);
+      throw new Error('Adobe Stock sales earnings: changed');
+    }));
+  }
+  assert.deepEqual(read.map(({ length }) => length), [0, 1, 1]);
+});
+
 /** Reads March, with what the site refuses of other months in a first import, or only what it is asked for. */
 function createLackingReader(refused: string[], refuse: (what: string) => Error, sales = [sale]) {
   const asked: string[] = [];

@@ -9,7 +9,7 @@ import type {
 import { getEarliestRawAssetCreationDate } from './assetsStore.ts';
 import { getDatabase } from './connection.ts';
 import { createEarningsTransactionKey, getTransactionSaleDate, isStructure, parseJson } from './helpers.ts';
-import { forgetReadStretches, getReadStretches } from './salesStretches.ts';
+import { getReadStretches } from './salesStretches.ts';
 import { inTransaction } from './transaction.ts';
 
 // A record that is saved again is pending for the normaliser when it or its date differs. Meanwhile the sale keeps its
@@ -100,15 +100,11 @@ export function saveBalanceSnapshot(agencyId: string, balance: BalanceValue | nu
 }
 
 export function markInitialEarningsImportComplete(agencyId: string): void {
-  const db = getDatabase();
-  inTransaction(db, () => {
-    db.prepare('UPDATE earnings_sync_state SET initial_import_complete = 1 WHERE agency_id = ?').run(agencyId);
-    forgetReadStretches(db, agencyId);
-  });
+  getDatabase().prepare('UPDATE earnings_sync_state SET initial_import_complete = 1 WHERE agency_id = ?').run(agencyId);
   info(`[database] ${agencyId} initial earnings import complete.`);
 }
 
-/** The agency's next read of sales is a first import again. */
+/** The agency's next read of sales is a first import again. It goes on behind what the last one has read. */
 export function reopenEarningsImport(agencyId: string): void {
   getDatabase().prepare('UPDATE earnings_sync_state SET initial_import_complete = 0 WHERE agency_id = ?').run(agencyId);
 }
