@@ -17,6 +17,8 @@ const NOTICED_AFTER_MS = 42 * DAY_MS;
 const TOLD_DAYS = 3;
 /** The agencies whose lists show keywords. */
 const WITH_KEYWORDS: AgencyId[] = ['adobe', 'shutterstock'];
+/** Those whose lists need not show titles: new ones can stay unnoticed. */
+const WITHOUT_TITLES: AgencyId[] = ['depositphotos'];
 
 interface StoredItem {
   source_id: string;
@@ -88,7 +90,7 @@ export async function liveHalfYear(agencyId: AgencyId): Promise<void> {
       const file = online.get(id)?.file;
       if (!file || (file.editedAt ?? 0) > now - NOTICED_AFTER_MS) return false;
       // A file without a title goes by its description.
-      const isRenamed = file.title !== '' && title !== file.title;
+      const isRenamed = file.title !== '' && title !== file.title && !WITHOUT_TITLES.includes(agencyId);
       return isRenamed || (WITH_KEYWORDS.includes(agencyId) && keywords.includes('revised') !== Boolean(file.editedAt));
     });
     assert.deepEqual(outdated, []);
