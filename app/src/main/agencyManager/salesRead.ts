@@ -232,7 +232,8 @@ export function markSalesRead(store: SalesStore, { earnings, isFirstImport, hasS
   if (!earnings) return;
   const { initialImportComplete, latestStatement } = earnings;
   const isImportComplete = isFirstImport && initialImportComplete;
-  const lacking = isImportComplete && !hasShownSales ? [HISTORY] : [];
+  // Where sales are stored, an interrupted import has gone on and met no further one. That is most likely right.
+  const lacking = isImportComplete && !hasShownSales ? [{ ...HISTORY, isDoubtful: readUntil === null }] : [];
   store.complete({
     isImportComplete,
     // When something is missing in a later read, the next one begins where this one did.
