@@ -303,18 +303,18 @@ test('an interrupted first import keeps its stretches unseen, and the next run r
   assert.equal(readSyncTime(), lastCompleteRead, 'the next read begins where the last complete one ended');
 });
 
-test('when a first import that goes on meets no further sale, only its rest is read once more, a week later', async () => {
+test('when a first import that goes on meets no further sale, what it has read is not read again all the same', async () => {
   connect('adobe');
-  const read: [isComplete: boolean, stretches: number][] = [];
-  for (const day of [1, 2, 3, 9]) {
+  const read: ReadStretch[][] = [];
+  for (const isInterrupted of [true, false, false]) {
     await refresh('adobe', createSalesReader(async (window, agency, syncState, options) => {
-      read.push([syncState.initialImportComplete, syncState.readStretches.length]);
-      if (day > 1) return { transactions: [], initialImportComplete: true };
+      read.push(syncState.readStretches);
+      if (!isInterrupted) return { transactions: [], initialImportComplete: true };
       await showSales([sale])(window, agency, syncState, options);
       throw new Error('Adobe Stock sales earnings: changed');
-    }), { clock: createClock(day) });
+    }));
   }
-  assert.deepEqual(read, [[false, 0], [false, 1], [true, 0], [false, 1]]);
+  assert.deepEqual(read.map(({ length }) => length), [0, 1, 1]);
 });
 
 /** Reads March, with what the site refuses of other months in a first import, or only what it is asked for. */

@@ -232,8 +232,7 @@ export function markSalesRead(store: SalesStore, { earnings, isFirstImport, hasS
   if (!earnings) return;
   const { initialImportComplete, latestStatement } = earnings;
   const isImportComplete = isFirstImport && initialImportComplete;
-  // Where sales are stored, an interrupted import has gone on and met no further one. That is most likely right.
-  const lacking = isImportComplete && !hasShownSales ? [{ ...HISTORY, isDoubtful: readUntil === null }] : [];
+  const lacking = isImportComplete && !hasShownSales ? [HISTORY] : [];
   store.complete({
     isImportComplete,
     // When something is missing in a later read, the next one begins where this one did.
