@@ -199,6 +199,8 @@ export async function* readPages<Row extends ItemRow>(
   const firstIds = new Set<string | null>();
   const lastTotals = new Map<number, number | null>();
   let lastTotal: number | null = null;
+  /** Whether the last page says that another one follows. */
+  let isFollowed = false;
   let isSure = lengths.length === 0;
   for (let requests = 0; ; requests += 1) {
     if (requests > 0 && !hasOwnPace) await clock.sleep(getPauseMs(clock.random));
@@ -207,7 +209,7 @@ export async function* readPages<Row extends ItemRow>(
     // Sites can count an item less than they list, so that a page can follow. But there need not be one.
     const isBehindEnd: boolean = rowsBefore >= (lastTotal || Infinity);
     const page: ListedPage<Row> = await readRows(number, isBehindEnd ? 1 : undefined).catch((error: unknown) => {
-      if (isBehindEnd ? isRefusal(error) : number > 1 && isMissing(error) && canEnd(lengths, lastTotal)) return NO_PAGE;
+      if (isBehindEnd ? isRefusal(error) : number > 1 && isMissing(error) && canEnd(lengths, lastTotal, isFollowed)) return NO_PAGE;
       throw error;
     });
     const { rows, length, isLast } = page;
@@ -222,7 +224,7 @@ export async function* readPages<Row extends ItemRow>(
     // When a whole page of items has come online meanwhile, this page rightly shows what the one before did.
     const hasGrown = (total ?? 0) > (lastTotal ?? 0);
     if (rows[0] && firstIds.has(rows[0].id) && !hasGrown) {
-      if (canEnd(lengths, total)) return;
+      if (canEnd(lengths, total, isFollowed)) return;
       // An earlier page can have been the wrong one, not this: another reading must begin at the first.
       lengths.length = 0;
       throw new Error(describeRepeat?.(number) ?? `${name}: same page returned twice`);
@@ -242,6 +244,7 @@ export async function* readPages<Row extends ItemRow>(
     if (rows[0]) firstIds.add(rows[0].id);
     yield { number, rows, total };
     lengths.push(length);
+    isFollowed = isLast === false;
     const fullLength = Math.max(pageSize, ...lengths);
     const isCountedEnd = total ? number * fullLength > total : length < fullLength;
     if (rows.length === 0 || (isLast ?? isCountedEnd)) return;
@@ -261,8 +264,8 @@ export async function* readPages<Row extends ItemRow>(
  * Whether the list can be over, although the site may count more. After a page with fewer rows than another, it is. After a
  * full page the site has more likely got stuck, unless hardly anything is missing: each page can lack a row.
  */
-function canEnd(lengths: readonly number[], total: number | null): boolean {
+function canEnd(lengths: readonly number[], total: number | null, isFollowed = false): boolean {
   if (lengths.length === 0 || lengths.at(-1)! < Math.max(...lengths)) return true;
-  const missingCount = (total ?? 0) - lengths.reduce((sum, length) => sum + length, 0);
+  const missingCount = (total ?? (isFollowed ? Infinity : 0)) - lengths.reduce((sum, length) => sum + length, 0);
   return missingCount <= Math.max(MOST_UNLISTED, lengths.length);
 }

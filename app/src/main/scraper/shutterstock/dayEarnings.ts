@@ -131,8 +131,9 @@ export function createDayReader(scrapeWindow: ScrapePage, clock: Clock) {
                 const [mayDiffer, wasLacking] = [isFresh && isLastLook, day.wasLacking && isLastLook];
                 return buildProductSales(rows, { ...day, saleDate, product, amount, count, mayDiffer, wasLacking });
               },
-              // The other products can still be read.
-              (error: Error) => (isRead ? last : { label, sales: last?.sales ?? [], unlisted: 0, problem: error.message }),
+              // The other products can still be read. Items with another amount can have been left from another table.
+              (error: Error) => (
+                isRead ? last : { label, sales: last && !last.isOther ? last.sales : [], unlisted: 0, problem: error.message }),
             ));
           }
           const problem = products.find(each => each.problem)?.problem;

@@ -9,6 +9,7 @@ const { site, signIn, refresh, passDays, read } = await startRefreshes('shutters
   since: '2025-12-20', filesPerWeek: 5, salesPerFile: 5,
 });
 const { getDatabase } = await import('../../database/assetDb/connection.ts');
+const { forgetReadStretches } = await import('../../database/assetDb/salesStretches.ts');
 const { assertSalesAsRecorded, assertStoredAsRecorded } = await import('../../../../../tests/support/history.ts');
 
 const RUSH = Date.parse('2026-02-17T12:00Z');
@@ -114,6 +115,7 @@ test('a later refresh opens only the days that the site shows otherwise than bef
 
 test('a slow and faltering site gives an old account the right sales, and the missing ones with the next refresh', async () => {
   getDatabase().exec('DELETE FROM earnings; UPDATE earnings_sync_state SET initial_import_complete = 0');
+  forgetReadStretches(getDatabase(), 'shutterstock');
   const routes = site.hosts.contributor!;
   const showEarnings = routes['/earnings']!;
   // The account is older than the years that the page offers, and their menu is empty at first.
