@@ -18,8 +18,10 @@ import { connectSyntheticAssets, getStatement, readStatements } from './statemen
 const CHANNELS: Channel[] = ['standard', 'connect'];
 
 const OF_SALES = "FROM earnings WHERE agency_id = 'getty' AND json_valid(raw_json)";
-const SELECT_LATEST = `SELECT raw_json ${OF_SALES} ORDER BY sale_date DESC LIMIT 1`;
-const SELECT_CONTRACT = `SELECT 1 ${OF_SALES} AND raw_json -> 'sourceRow' ->> 'Contract ID' = ? LIMIT 1`;
+const LATEST = 'ORDER BY sale_date DESC LIMIT 1';
+const SELECT_LATEST = `SELECT raw_json ${OF_SALES} ${LATEST}`;
+// Without an order, all sales would be read before those of a contract that has begun lately.
+const SELECT_CONTRACT = `SELECT 1 ${OF_SALES} AND raw_json -> 'sourceRow' ->> 'Contract ID' = ? ${LATEST}`;
 
 /** The royalties of every month whose statements can have changed since the last read. */
 export const getEarnings = createEarningsReader(async (
