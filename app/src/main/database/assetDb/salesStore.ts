@@ -98,8 +98,8 @@ export function createSalesStore(
       return { ...common, place, statement, identity: `${place} ${file} ${day}` };
     }
     const time = normalizeExplicitTimestamp(sale.saleDate ?? sale.created);
-    // Who travels can see payments under other names and days.
-    const identity = time && (list === 'payments' ? nameAmount(agencyId, sale) : `${file} ${time}`);
+    // Who travels can see payments under other names and days. A file that is deleted can lose its id, but not its name.
+    const identity = time && (list === 'payments' ? nameAmount(agencyId, sale) : `${toText(sale.file_name) || file} ${time}`);
     return { ...common, place: day, identity };
   }
 

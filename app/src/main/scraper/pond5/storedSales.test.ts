@@ -22,7 +22,7 @@ beforeEach(() => {
 });
 
 /** Updates on each of the days from the sales that the site has then, each by its day. Tells what is stored and was asked for. */
-async function live(days: [today: string, sales: string[]][], getStatementDay = (day: string) => day) {
+async function live(days: [today: string, sales: string[]][], getStatementDay = (day: string) => day, deletedFrom = '~') {
   const agency = getAgency('pond5');
   const store = createSalesStore(db, agency.id);
   const updates: { stored: unknown[]; asked: string[] }[] = [];
@@ -35,8 +35,8 @@ async function live(days: [today: string, sales: string[]][], getStatementDay = 
       const [, year, month] = /csv\/(\d+)\/(\d+)$/.exec(path)!;
       asked.push(`${year}/${month}`);
       const rows = sales.filter(day => getStatementDay(day).startsWith(month === '0' ? year! : `${year}-${month}`))
-        .map(day => `${day},${day} 12:00:00,$9.00,3`);
-      return { body: ['receipt_id,created,your_payout,item_id', ...rows].join('\n') };
+        .map(day => `${day},${day} 12:00:00,$9.00,${today < deletedFrom ? 3 : ''},sea.mov`);
+      return { body: ['receipt_id,created,your_payout,item_id,file_name', ...rows].join('\n') };
     });
     await scrapeWindow.load(site.origin);
     const run = { agency, reader: { getEarnings }, clock, report: () => {}, scrapeWindow };
@@ -64,9 +64,16 @@ test('a sale of the hours in which the site still has the old year stays when th
 test('sales that are stored under other names, as by a former version, count once', async () => {
   const all = ['2025-12-31', '2026-01-01', '2026-01-05', '2026-01-16'];
   setSystemTime(Date.parse('2026-01-17T10:00Z'));
-  saveEarnings('pond5', all.map(day => ({ transactionId: day, sourceAssetId: '3', saleDate: `${day} 12:00:00`, your_payout: '$9.00' })));
+  saveEarnings('pond5', all.map(day => (
+    { transactionId: day, sourceAssetId: '3', file_name: 'sea.mov', saleDate: `${day} 12:00:00`, your_payout: '$9.00' })));
   await getEarningsSyncState('pond5');
   markInitialEarningsImportComplete('pond5');
   const updates = await live([['2026-01-18', all]]);
   assert.deepEqual(updates.map(({ stored }) => stored), [all]);
+});
+
+test('the sales of a file count once, also when it is deleted and has no id any more', async () => {
+  const all = ['2026-01-01', '2026-01-05', '2026-01-16'];
+  const updates = await live([['2026-01-17', all], ['2026-01-18', all]], undefined, '2026-01-18');
+  assert.deepEqual(updates.map(({ stored }) => stored), [all, all]);
 });
