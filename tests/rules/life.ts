@@ -81,8 +81,8 @@ export async function live(seed: number, createStore: CreateStore, log?: (text: 
     for (const { title, time } of site.listSales()) {
       if (!stored.has(title)) continue;
       if (!missing.has(title)) site.known.add(time);
-      // It is another one that is stored, and nothing tells them apart.
-      else if (way === 'list') site.known.delete(time);
+      // It is another one that is stored, and nothing tells them apart: no key, or only the sum of their day.
+      else if (way === 'list' || way === 'days') site.known.delete(time);
     }
     const listState = () => ({ notes: store.getNotes(), doubtful: store.findDoubtful(), stored: listStored() });
     const before = listState();
