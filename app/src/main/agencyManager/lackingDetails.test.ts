@@ -12,6 +12,7 @@ import { createDetailsReading, DETAILS_NOTES, type DetailsReading } from '../scr
 import { createConnectionError, SiteError } from '../scraper/pages/siteError.ts';
 import { askForDetails } from './lackingDetails.ts';
 import type { RefreshRun } from './runSteps.ts';
+import { notePortfolioCheck } from './scanSchedule.ts';
 
 const db = openTestDatabase();
 const MINUTE_MS = 60_000;
@@ -33,7 +34,7 @@ function store(count: number, tries = 1, getKind: (id: string) => LackingKind = 
 }
 
 /** Asks again on a day. Returns the files that the site was asked for, each of which takes it a minute. */
-async function ask(show: (id: string) => RawAssetRecord | null = () => ({ name: 'sea.jpg' })): Promise<string[]> {
+async function ask(show: (id: string) => RawAssetRecord | null = () => ({ name: 'sea.jpg' }), report = () => {}): Promise<string[]> {
   const asked: string[] = [];
   const today = formatLocalDate(new Date(clock.now()));
   const list = {
@@ -48,7 +49,7 @@ async function ask(show: (id: string) => RawAssetRecord | null = () => ({ name: 
     },
   };
   await askForDetails({
-    agency: getAgency('depositphotos'), today, clock, details: createDetailsReading(clock, today), report: () => {},
+    agency: getAgency('depositphotos'), today, clock, details: createDetailsReading(clock, today), report,
     reader: { openItemLists: async () => [list], recordSubmissions: () => {} },
   } as unknown as RefreshRun);
   return asked;
@@ -63,6 +64,18 @@ test('files get their details as far as the time allows, and the others with the
   assert.deepEqual(await ask(), []);
   const names = db.prepare("SELECT COUNT(*) FROM assets WHERE raw_json ->> 'name' = 'sea.jpg' AND raw_json ->> 'title' <> ''");
   assert.equal(names.pluck().get(), 30);
+});
+
+test('the bar waits for the comparison of all files when that comes next', async () => {
+  let reports = 0;
+  const counts: number[] = [];
+  for (const isCompared of [false, true]) {
+    if (isCompared) notePortfolioCheck(db, 'depositphotos', null);
+    store(3);
+    await ask(undefined, () => void (reports += 1));
+    counts.push(reports);
+  }
+  assert.deepEqual(counts, [0, 3]);
 });
 
 test('what the site never shows, or has taken down, is asked for once a week, and not at all when it has left the lists', async () => {

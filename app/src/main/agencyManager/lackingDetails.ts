@@ -7,6 +7,7 @@ import { normalizePendingAssets } from '../database/normalization/assets/index.t
 import { DETAILS_NOTES } from '../scraper/items/details.ts';
 import { isUrgent, listDue, LONGEST_ASKING_MS, LONGEST_SILENT_ASKING_MS, noteLacking } from '../scraper/lacking.ts';
 import { saveItems } from './onlineScan.ts';
+import { isCheckDue } from './portfolioCheck.ts';
 import type { RefreshRun } from './runSteps.ts';
 
 /** Asks again for the details of files that the site has refused to earlier updates. */
@@ -23,10 +24,12 @@ export async function askForDetails(run: RefreshRun): Promise<void> {
   async function readDue(): Promise<void> {
     const [list] = await reader.openItemLists(scrapeWindow, agency, clock);
     const [startedAt, dueCount] = [clock.now(), due.length];
+    // The rest of the bar belongs to the comparison of all items, which takes longer.
+    const isComparisonNext = isCheckDue(agency.id, today);
     while (list && due.length > 0 && !details.isOver()) {
       // What isn't reached is still due with the next update.
       if (clock.now() - startedAt > (isUrgent(due[0]!, today) ? LONGEST_ASKING_MS : LONGEST_SILENT_ASKING_MS)) break;
-      report('finishing', dueCount - due.length, dueCount);
+      if (!isComparisonNext) report('finishing', dueCount - due.length, dueCount);
       const group = due.splice(0, list.groupSize);
       const stored = getListedAssets(agency.id, group.map(({ what }) => what));
       const texts = new Map([...stored].map(([id, item]) => [id, JSON.stringify(item)]));
