@@ -72,6 +72,8 @@ export async function readSales(
   /** The site is not out of order. */
   let hasShownAny = false;
   let hasShownSales = false;
+  /** Payments and adjustments have lists of their own, which say nothing of the one of sales. */
+  let hasShownList = false;
   const options: EarningsReadOptions = {
     accountSummary,
     onProgress: (current, total, month) => report('earnings', current, total, month),
@@ -87,7 +89,7 @@ export async function readSales(
   saveBalanceSnapshot(agency.id, earnings?.availableEarnings);
   if (!isFirstImport) await askAgain();
   const isHistory = isFirstImport && (!before.initialImportComplete || earliestSale < (getReadStart(before) ?? ''));
-  const readUntil = hasShownSales || !before.latestSaleDate ? now.toISOString() : null;
+  const readUntil = hasShownList || !before.latestSaleDate ? now.toISOString() : null;
   return { earnings, isFirstImport, isHistory, hasShownSales, readUntil, answered };
 
   /** What was read counts at once. */
@@ -98,6 +100,7 @@ export async function readSales(
     const hasSales = sales.length > 0 || (asStored ?? []).length > 0;
     hasShownAny ||= !isRefused;
     hasShownSales ||= hasSales;
+    hasShownList ||= hasSales && (!lists || lists.includes('sales'));
     const isAnswered = (note: LackingNote): boolean => !isRefused && isOfAnswer(note, answer, today);
     const hasChanged = isUnreadable(answer, notesBefore, today);
     const shown: Sale[] = [];
