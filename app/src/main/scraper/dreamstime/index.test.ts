@@ -66,6 +66,10 @@ test('a file with a lower number than all that are online is not among them, wha
     passDays(1);
   }
   passDays(-2);
+  const { id } = site.contributor.getAccount('dreamstime').items.filter(item => getStage(item, site.contributor.now) === 'online').at(-1)!;
+  site.trouble = ({ query }) => (Number(query.get('pg')) > 6 ? { kind: 'status', status: 500 } : null);
+  assert.equal((await findOnlineItems(window, [String(id)], createTestClock())).length, 1);
+  site.trouble = null;
   await window.close();
 });
 

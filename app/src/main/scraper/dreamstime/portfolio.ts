@@ -9,7 +9,7 @@ import { lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import { type DocumentRequest, getPauseMs } from '../pages/requestKit.ts';
 import type { ScrapeWindow } from '../pages/scrapeWindow.ts';
-import { nullIfMissing } from '../pages/siteError.ts';
+import { isRefusal, nullIfMissing } from '../pages/siteError.ts';
 import { readSiteDay } from '../pages/siteDates.ts';
 import { readDetails } from './itemPages.ts';
 import { loadPage, NO_ITEMS, parseListTotal, parsePageCount, readPageCounters, requestPage, site } from './page.ts';
@@ -116,14 +116,18 @@ function createRowFinder(scrapeWindow: ScrapeWindow, clock: Clock): (id: string)
 
   /** Whether the page, or one before it, has the item if any has. Behind the last page, the site can show that one again. */
   async function isReached(number: number, id: string): Promise<boolean> {
-    const rows = await getRows(number);
+    const rows = await getRows(number).catch((error: unknown) => {
+      if (number === 1 || !isRefusal(error)) throw error;
+    });
+    // It can be an error that the site has there.
+    if (!rows) return true;
     const isRepeated = [...knownPages].some(([other, { [0]: first }]) => other < number && first?.id === rows[0]?.id);
     return isRepeated || Number(rows.findLast(row => row.id)?.id ?? 0) <= Number(id);
   }
 
   return async id => {
     const number = await findPage(page => isReached(page, id), () => pageCount);
-    return knownPages.get(number)?.find(row => row.id === id);
+    return number > pageCount ? undefined : (await getRows(number)).find(row => row.id === id);
   };
 }
 
