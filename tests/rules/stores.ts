@@ -63,7 +63,7 @@ export function createMemoryStore(clock: Clock): LifeStore {
         if (stored) Object.assign(stored, sale, { lastSeenAt: now, missingSince: null });
         else sales.set(sale.key, { ...sale, firstSeenAt: now, lastSeenAt: now, missingSince: null });
       }
-      for (const key of changes.gone) {
+      for (const key of changes.gone.keys()) {
         sales.delete(key);
         records.delete(key);
       }

@@ -9,7 +9,7 @@ import { findEarning, getStoredSales, saveBalanceSnapshot } from '../database/as
 import type { SalesStore } from '../database/assetDb/salesStore.ts';
 import { normalizePendingAssets } from '../database/normalization/assets/index.ts';
 import { normalizePendingEarnings } from '../database/normalization/earnings/index.ts';
-import type { AccountSummary, Lacking, LackingNote, Sale, SalesList } from '../database/records.ts';
+import type { AccountSummary, Lacking, LackingNote, Sale, SalesList, StoredSale, Verdict } from '../database/records.ts';
 import { createAsking } from '../scraper/asking.ts';
 import {
   isSpared, isUrgent, listDue, LONGEST_ASKING_MS, LONGEST_SILENT_ASKING_MS, noteLacking, wasLackingBefore,
@@ -110,7 +110,9 @@ export async function readSales(
       await nextTurn();
     }
     const days = [...new Set(shown.map(({ place }) => place))].filter(day => day !== null);
-    const verdict = judgeAnswer(answer, shown, store.find(read, days, lists), today);
+    const stored = store.find(read, days, lists);
+    const verdict = judgeAnswer(answer, shown, stored, today);
+    tellGone(verdict, stored);
     const doubtful = [...verdict.doubtful, ...(answer.doubtful ?? []).map(what => ({ kind: 'sales' as const, what }))];
     const found = [...lackingSales, ...doubtful.map(each => ({ ...each, isDoubtful: true }))];
     const notes = noteLacking(notesBefore, isAnswered, found, today, { earlier: notesAtStart, isEmpty: !hasSales });
@@ -125,6 +127,12 @@ export async function readSales(
     }
     answered.push({ read, ...(lists && { lists }), ...(edges && { edges }), lacking, hasSales });
     earliestSale = [earliestSale, ...days].sort()[0]!;
+  }
+
+  /** Else nobody could tell why a sale is missing. */
+  function tellGone({ gone }: Verdict, stored: readonly StoredSale[]): void {
+    const lines = stored.filter(({ key }) => gone.has(key)).map(({ key, place }) => `${key} of ${place}: ${gone.get(key)}`);
+    if (lines.length > 0) info(`[${agency.id}] ${lines.length} stored sale(s) go:\n  ${lines.join('\n  ')}`);
   }
 
   /** The new sales are already stored, so that a failure here costs none of them. */

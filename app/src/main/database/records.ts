@@ -128,8 +128,8 @@ export interface StoredSale extends Sale {
 
 /** What an answer of a site says of the stored sales. */
 export interface Verdict {
-  /** The keys of the sales that go. */
-  gone: string[];
+  /** Why sales go, by their keys. */
+  gone: Map<string, string>;
   /** Since when others are missing, by their keys; null for those that are not missing after all. */
   missing: Map<string, string | null>;
   /** Where the site can show more on another day. */

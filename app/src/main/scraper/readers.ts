@@ -12,8 +12,8 @@ import type { EarningsReadResult, SubmissionSyncContext, SubmissionSyncResult } 
 import type { SalesAnswer } from './sales/answers.ts';
 
 /**
- * The modules that read the agencies. A reader returns plain records and throws when it cannot read something; its
- * message begins with the agency's name and the step.
+ * The modules that read the agencies. A reader returns plain records, and saves only the files in review itself. It throws when
+ * it cannot read something; its message begins with the agency's name and the step.
  *
  * Each agency has a folder with the same files: `index.ts` is what the runs call, `page.ts` tells about the site, and
  * every kind of data has its own. Beside these folders stands what they share:

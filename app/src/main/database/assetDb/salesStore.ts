@@ -143,11 +143,11 @@ export function createSalesStore(
     inTransaction(db, () => {
       if (!stretch) saveEarnings(agencyId, sales);
       const remove = db.prepare(DELETE_SALE);
-      for (const key of gone) remove.run(agencyId, key);
+      for (const key of gone.keys()) remove.run(agencyId, key);
       for (const [key, since] of missing) db.prepare(SET_MISSING).run(since, agencyId, key);
       setNotes(notes);
       if (stretch) addReadStretch(db, agencyId, stretch);
-      if (gone.length > 0) raiseFiguresVersion(db, 'sales');
+      if (gone.size > 0) raiseFiguresVersion(db, 'sales');
     });
   }
 

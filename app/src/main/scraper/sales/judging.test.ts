@@ -17,7 +17,7 @@ function createSale(key: string, changes: Partial<StoredSale> = {}): StoredSale 
 /** What goes, what is missing now, and what is asked for once more, when the site shows these sales of the month on the 19th. */
 function judge(shown: Sale[], stored: StoredSale[]) {
   const { gone, missing, doubtful } = judgeAnswer({ read: MONTH, sales: [], lacking: [] }, shown, stored, '2026-02-19');
-  return { gone, missing: [...missing].filter(([, value]) => value).map(([key]) => key), doubtful: doubtful.map(({ what }) => what) };
+  return { gone: [...gone.keys()], missing: [...missing].filter(([, value]) => value).map(([key]) => key), doubtful: doubtful.map(({ what }) => what) };
 }
 
 const others = ['A', 'B', 'C'].map(key => createSale(key, { file: '8' }));
@@ -61,19 +61,19 @@ test('where a list ends, no later answer tells more', () => {
   const judgeEnd = (shown: Sale[]) => (
     judgeAnswer({ read, edges: 'first', sales: [], lacking: [] }, shown, [missingFrom('2026-02-18')], '2026-02-19'));
   assert.deepEqual([...judgeEnd(others).missing], [['one', null]]);
-  assert.deepEqual(judgeEnd([createSale('new')]).gone, ['one']);
+  assert.deepEqual([...judgeEnd([createSale('new')]).gone.keys()], ['one']);
 });
 
 test('what the site still counts is not missing, and is asked for once a week', () => {
   const { gone, missing, doubtful } = judgeAnswer(
     { read: MONTH, sales: [], lacking: [], unlisted: 1 }, others, [missingFrom('2026-02-18')], '2026-02-19');
-  assert.deepEqual([gone, [...missing], doubtful], [[], [['one', null]], [{ kind: 'sales', what: DAY }]]);
+  assert.deepEqual([gone.size, [...missing], doubtful], [0, [['one', null]], [{ kind: 'sales', what: DAY }]]);
 });
 
 test('days that are as stored show that the site is well', () => {
   const stored = [missingFrom('2026-02-18'), ...others.map(sale => ({ ...sale, place: '2026-02-10' }))];
   const answer = { read: MONTH, sales: [], lacking: [], asStored: ['2026-02-10'] };
-  assert.deepEqual(judgeAnswer(answer, [], stored, '2026-02-19').gone, ['one']);
+  assert.deepEqual(judgeAnswer(answer, [], stored, '2026-02-19').gone.get('one'), 'missing since 2026-02-18');
 });
 
 test('a day whose sales are as stored tells nothing of its adjustments', () => {
@@ -82,5 +82,5 @@ test('a day whose sales are as stored tells nothing of its adjustments', () => {
   const ofMonth = judgeAnswer({ ...answer, lists: ['sales'], asStored: [DAY] }, [], [adjustment], '2026-02-19');
   assert.deepEqual([...ofMonth.missing], []);
   const other = { ...adjustment, key: 'two', place: '2026-02-10' };
-  assert.deepEqual(judgeAnswer({ ...answer, lists: ['adjustments'] }, [other], [adjustment], '2026-02-19').gone, ['one']);
+  assert.deepEqual(judgeAnswer({ ...answer, lists: ['adjustments'] }, [other], [adjustment], '2026-02-19').gone.size, 1);
 });

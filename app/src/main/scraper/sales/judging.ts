@@ -5,8 +5,8 @@ import { getDays, getWholeDays, isWithin, type SalesAnswer } from './answers.ts'
 
 /**
  * Decides which stored sales go when a site no longer shows them. Sites leave out for a day what they show again on the next
- * one, so a sale goes only when whole answers of two different days lack it. They can also do so for some days: so the site is
- * asked for the place of what has gone once more a week later.
+ * one, so a sale goes only when another takes its place, or when whole answers of two different days lack it. They can also do so
+ * for some days: so the site is asked for the place of what has gone once more a week later.
  */
 
 /** Who shows nothing, or lacks several and more than a third, may have lost them for a moment. */
@@ -14,6 +14,7 @@ const DAYS_WITHOUT_SALES = 7;
 const MOST_GONE = 1 / 3;
 /** When most of so many rows can't be read, the site writes them otherwise. */
 const FEWEST_ROWS = 10;
+const REPLACED = 'another has its place';
 
 type StatementCounts = Map<string | undefined, number>;
 
@@ -21,7 +22,7 @@ type StatementCounts = Map<string | undefined, number>;
 export function judgeAnswer(
   answer: SalesAnswer, shown: readonly Sale[], allStored: readonly StoredSale[], today: string,
 ): Verdict {
-  const verdict: Verdict = { gone: [], missing: new Map(), doubtful: [] };
+  const verdict: Verdict = { gone: new Map(), missing: new Map(), doubtful: [] };
   const stored = allStored.filter(({ list }) => !answer.lists || answer.lists.includes(list));
   // Where the site's sums are those of the store, all of its sales are there.
   for (const { key, place, missingSince } of stored) if (missingSince && answer.asStored?.includes(place!)) verdict.missing.set(key, null);
@@ -36,13 +37,13 @@ export function judgeAnswer(
   for (const sale of absent) {
     const successor = successors.get(sale);
     // Then only its name is another. But payments of one amount can be two, and of one of them the answer need not tell.
-    if (successor && isSame(sale, successor) && (sale.list === 'sales' || isWhole(sale.place))) verdict.gone.push(sale.key);
+    if (successor && isSame(sale, successor) && (sale.list === 'sales' || isWhole(sale.place))) verdict.gone.set(sale.key, REPLACED);
     else if (isWhole(sale.place)) {
-      if (successor) letGo(sale);
+      if (successor) letGo(sale, REPLACED);
       else if (!sale.isOutOfOrder) withoutSuccessor.push(sale);
     } else if (answer.edges === 'first') {
       // Where a list ends, no later answer tells more.
-      if (successor) letGo(sale);
+      if (successor) letGo(sale, REPLACED);
       else if (sale.missingSince) verdict.missing.set(sale.key, null);
     }
   }
@@ -60,13 +61,13 @@ export function judgeAnswer(
     const mostGone = presentCount && Math.max(1, MOST_GONE * (presentCount + absentCount));
     const daysUntilGone = absentCount > mostGone ? DAYS_WITHOUT_SALES : 1;
     if (!missingSince) verdict.missing.set(key, today);
-    else if (countDaysBetween(missingSince, today) >= daysUntilGone) letGo(sale);
+    else if (countDaysBetween(missingSince, today) >= daysUntilGone) letGo(sale, `missing since ${missingSince}`);
   }
   return verdict;
 
   /** The site can also have left it out for some days. */
-  function letGo(sale: StoredSale): void {
-    verdict.gone.push(sale.key);
+  function letGo(sale: StoredSale, reason: string): void {
+    verdict.gone.set(sale.key, reason);
     doubt(sale);
   }
 
