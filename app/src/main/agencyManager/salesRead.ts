@@ -12,13 +12,13 @@ import { normalizePendingEarnings } from '../database/normalization/earnings/ind
 import type { AccountSummary, Lacking, LackingNote, Sale, SalesList, StoredSale, Verdict } from '../database/records.ts';
 import { createAsking } from '../scraper/asking.ts';
 import {
-  isSpared, isUrgent, listDue, LONGEST_ASKING_MS, LONGEST_SILENT_ASKING_MS, noteLacking, wasLackingBefore,
+  isLookBack, isSpared, isUrgent, listDue, LONGEST_ASKING_MS, LONGEST_SILENT_ASKING_MS, noteLacking, wasLackingBefore,
 } from '../scraper/lacking.ts';
 import { SiteError } from '../scraper/pages/siteError.ts';
 import type { AgencyReader, EarningsReadOptions } from '../scraper/readers.ts';
 import type { EarningsReadResult } from '../scraper/records.ts';
 import { getDays, isOfAnswer, isWithin, type SalesAnswer } from '../scraper/sales/answers.ts';
-import { isUnreadable, judgeAnswer } from '../scraper/sales/judging.ts';
+import { findNewPlaces, isUnreadable, judgeAnswer } from '../scraper/sales/judging.ts';
 import { getReadStart } from '../scraper/sales/stretches.ts';
 import type { RefreshRun } from './runSteps.ts';
 
@@ -33,7 +33,7 @@ export interface SalesRead {
   /** From this time on, the next read has to look for sales: an ISO 8601 time. Null when the site has lost even the known ones. */
   readUntil: string | null;
   /** What the site has answered, or refused to. */
-  answered: (Pick<SalesAnswer, 'read' | 'lists' | 'edges' | 'lacking'> & { hasSales: boolean })[];
+  answered: (Pick<SalesAnswer, 'read' | 'lists' | 'edges' | 'lacking'> & Pick<Verdict, 'isPartial'> & { hasSales: boolean })[];
 }
 
 type SalesRun = Pick<RefreshRun, 'agency' | 'scrapeWindow' | 'report' | 'clock'> & {
@@ -69,6 +69,8 @@ export async function readSales(
   report('earnings');
   const answered: SalesRead['answered'] = [];
   let earliestSale = today;
+  /** The site had kept older sales back. */
+  let hasFoundOlder = false;
   /** The site is not out of order. */
   let hasShownAny = false;
   let hasShownSales = false;
@@ -77,7 +79,7 @@ export async function readSales(
   const options: EarningsReadOptions = {
     accountSummary,
     onProgress: (current, total, month) => report('earnings', current, total, month),
-    onAnswer: takeAnswer,
+    onAnswer: answer => takeAnswer(answer),
     isSpared: lacking => isNotedAs(lacking, note => isSpared(note, today)),
     wasLacking: lacking => isNotedAs(lacking, note => wasLackingBefore(note, today)),
     findStored: transactionId => findEarning(agency.id, { transactionId }),
@@ -88,12 +90,13 @@ export async function readSales(
   await store.saveItems(earnings?.syntheticAssets ?? []);
   saveBalanceSnapshot(agency.id, earnings?.availableEarnings);
   if (!isFirstImport) await askAgain();
-  const isHistory = isFirstImport && (!before.initialImportComplete || earliestSale < (getReadStart(before) ?? ''));
+  const isHistory = hasFoundOlder
+    || (isFirstImport && (!before.initialImportComplete || earliestSale < (getReadStart(before) ?? '')));
   const readUntil = hasShownList || !before.latestSaleDate ? now.toISOString() : null;
   return { earnings, isFirstImport, isHistory, hasShownSales, readUntil, answered };
 
-  /** What was read counts at once. */
-  async function takeAnswer(answer: SalesAnswer): Promise<void> {
+  /** What was read counts at once. `looksBack`: it was asked for only as the site can have kept something back. */
+  async function takeAnswer(answer: SalesAnswer, looksBack = false): Promise<void> {
     const { read, lists, edges, sales, lacking, asStored, isRefused = false } = answer;
     const notesBefore = store.getNotes();
     const lackingSales = lacking.map(({ what }): Lacking => ({ kind: lists?.[0] ?? 'sales', what }));
@@ -101,7 +104,9 @@ export async function readSales(
     hasShownAny ||= !isRefused;
     hasShownSales ||= hasSales;
     hasShownList ||= hasSales && (!lists || lists.includes('sales'));
-    const isAnswered = (note: LackingNote): boolean => !isRefused && isOfAnswer(note, answer, today);
+    // Who looks back doesn't learn which sales have gone: for what else is lacking, that is still to be found out.
+    const isAnswered = (note: LackingNote): boolean => (
+      !isRefused && (!looksBack || isLookBack(note)) && isOfAnswer(note, answer, today));
     const hasChanged = isUnreadable(answer, notesBefore, today);
     const shown: Sale[] = [];
     // A site can show the sales of a whole year at once: the pages stay usable meanwhile.
@@ -111,10 +116,18 @@ export async function readSales(
     }
     const days = [...new Set(shown.map(({ place }) => place))].filter(day => day !== null);
     const stored = store.find(read, days, lists);
-    const verdict = judgeAnswer(answer, shown, stored, today);
+    const verdict = judgeAnswer(answer, shown, stored, today, looksBack);
     tellGone(verdict, stored);
-    const doubtful = [...verdict.doubtful, ...(answer.doubtful ?? []).map(what => ({ kind: 'sales' as const, what }))];
-    const found = [...lackingSales, ...doubtful.map(each => ({ ...each, isDoubtful: true }))];
+    const isOlder = (place: string | null): boolean => place !== null && place < (getReadStart(before) ?? '');
+    hasFoundOlder ||= looksBack && [...findNewPlaces(shown, stored)].some(isOlder);
+    // What is already doubtful has waited for a part of its week.
+    const doubtful = (answer.doubtful ?? []).map((what): Lacking => ({ kind: 'sales', what }))
+      .filter(each => !isNotedAs(each, note => note.isDoubtful));
+    const found = [
+      ...lackingSales.map(each => ({ ...each, isSilent: looksBack && !isNotedAs(each, note => !note.isDoubtful) })),
+      ...verdict.doubtful.map(each => ({ ...each, isDoubtful: true })),
+      ...doubtful.map(each => ({ ...each, isSilent: true })),
+    ];
     const notes = noteLacking(notesBefore, isAnswered, found, today, { earlier: notesAtStart, isEmpty: !hasSales });
     // What comes empty costs little, and is read again when the import goes on later.
     const isRead = isFirstImport && !hasChanged && sales.length > 0 && (!lists || lists.includes('sales'));
@@ -125,7 +138,7 @@ export async function readSales(
       const { what, reason = 'most rows can’t be read' } = lacking.find(row => row.reason) ?? lacking[0]!;
       throw new SiteError(`${agency.name} sales of ${what}: ${reason}`, { outlook: 'lasting' });
     }
-    answered.push({ read, ...(lists && { lists }), ...(edges && { edges }), lacking, hasSales });
+    answered.push({ read, ...(lists && { lists }), ...(edges && { edges }), lacking, hasSales, isPartial: verdict.isPartial });
     earliestSale = [earliestSale, ...days].sort()[0]!;
   }
 
@@ -138,14 +151,17 @@ export async function readSales(
   /** The new sales are already stored, so that a failure here costs none of them. */
   async function askAgain(): Promise<void> {
     const startedAt = clock.now();
-    const due = listDue(store.getNotes(), today).filter(({ kind }) => kind !== HISTORY.kind);
+    // A site can be unable to show its oldest years. When it has refused many in a row, it is asked for nothing more.
+    const notes = store.getNotes().sort((a, b) => b.what.localeCompare(a.what));
+    const due = listDue(notes, today).filter(({ kind }) => kind !== HISTORY.kind);
     const [urgent, others] = [true, false].map(each => due.filter(note => isUrgent(note, today) === each)) as [LackingNote[], LackingNote[]];
     const asking = createAsking(`${agency.id} lacking sales`);
-    const refused: Lacking[] = [];
+    const refused: (Lacking & { looksBack: boolean })[] = [];
     try {
-      for (const [lacking, longestMs] of [
-        ...urgent.map(note => [note, LONGEST_ASKING_MS] as const),
-        ...[...store.findDoubtful(), ...others].map(each => [each, LONGEST_SILENT_ASKING_MS] as const),
+      for (const [lacking, longestMs, looksBack] of [
+        ...urgent.map(note => [note, LONGEST_ASKING_MS, false] as const),
+        ...store.findDoubtful().map(place => [place, LONGEST_SILENT_ASKING_MS, false] as const),
+        ...others.map(note => [note, LONGEST_SILENT_ASKING_MS, isLookBack(note)] as const),
       ]) {
         const only: Lacking = { kind: lacking.kind === 'amounts' ? 'sales' : lacking.kind, what: lacking.what };
         if (answered.some(answer => isOfAnswer(only, answer, today)) || options.isSpared!(only)) continue;
@@ -153,16 +169,18 @@ export async function readSales(
         if (clock.now() - startedAt > longestMs) break;
         const answeredBefore = answered.length;
         const isShown = await asking.ask(`${only.kind} of ${only.what}`, async () => {
-          const onAnswer = (answer: SalesAnswer) => takeAnswer(limitAnswer(answer, only.what, store));
+          const onAnswer = (answer: SalesAnswer) => (
+            // A single statement tells for itself which sales have gone.
+            takeAnswer(limitAnswer(answer, only.what, store), looksBack && answer.read !== only.what));
           await reader.getEarnings(scrapeWindow, agency, syncState, { ...options, onAnswer, only });
           return true;
         });
         if (isShown) noteShown(only, answered.slice(answeredBefore));
-        else refused.push(only);
+        else refused.push({ ...only, looksBack });
       }
       // A site that is out of order has refused nothing.
-      for (const { kind, what } of hasShownAny ? refused : []) {
-        await takeAnswer({ read: getDays(what), lists: [kind as SalesList], sales: [], lacking: [{ what }], isRefused: true });
+      for (const { kind, what, looksBack } of hasShownAny ? refused : []) {
+        await takeAnswer({ read: getDays(what), lists: [kind as SalesList], sales: [], lacking: [{ what }], isRefused: true }, looksBack);
       }
     } catch (error) {
       if (isOwnTrouble(error)) throw error;
@@ -174,7 +192,10 @@ export async function readSales(
   function noteShown({ kind, what }: Lacking, parts: SalesRead['answered']): void {
     if (parts.some(({ lacking }) => lacking.some(row => row.what === what))) return;
     const isEmpty = !parts.some(({ hasSales }) => hasSales);
-    store.setNotes(noteLacking(store.getNotes(), note => note.kind === kind && note.what === what, [], today, { isEmpty }));
+    // Who lacks what is stored can also lack what is not.
+    const found = parts.some(({ isPartial }) => isPartial) ? [{ kind, what, isSilent: true }] : [];
+    const isAsked = (note: LackingNote): boolean => note.kind === kind && note.what === what;
+    store.setNotes(noteLacking(store.getNotes(), isAsked, found, today, { earlier: notesAtStart, isEmpty }));
   }
 }
 

@@ -134,4 +134,6 @@ export interface Verdict {
   missing: Map<string, string | null>;
   /** Where the site can show more on another day. */
   doubtful: Lacking[];
+  /** Stored sales are lacking, and stay all the same. */
+  isPartial?: boolean;
 }

@@ -64,6 +64,16 @@ test('where a list ends, no later answer tells more', () => {
   assert.deepEqual([...judgeEnd([createSale('new')]).gone.keys()], ['one']);
 });
 
+test('who looks back takes nothing away but what has another in its place, or may have', () => {
+  const lookBack = (shown: Sale[]) => (
+    judgeAnswer({ read: MONTH, sales: [], lacking: [], unlisted: 1 }, shown, [missingFrom('2026-02-01'), ...others], '2026-02-19', true));
+  const nothing = lookBack([]);
+  assert.deepEqual([nothing.gone.size, nothing.missing.size, nothing.doubtful, nothing.isPartial], [0, 0, [], true]);
+  assert.deepEqual([...lookBack([...others, createSale('new')]).gone.keys()], ['one']);
+  const { gone, missing } = judgeAnswer({ read: MONTH, sales: [], lacking: [] }, [...others, createSale('new', { file: '9' })], [createSale('one')], '2026-02-19', true);
+  assert.deepEqual([gone.size, [...missing]], [0, [['one', '2026-02-19']]]);
+});
+
 test('what the site still counts is not missing, and is asked for once a week', () => {
   const { gone, missing, doubtful } = judgeAnswer(
     { read: MONTH, sales: [], lacking: [], unlisted: 1 }, others, [missingFrom('2026-02-18')], '2026-02-19');

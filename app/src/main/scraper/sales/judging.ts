@@ -18,9 +18,13 @@ const REPLACED = 'another has its place';
 
 type StatementCounts = Map<string | undefined, number>;
 
-/** `shown`: the answer's sales. `allStored`: those of its days or its statement, and of the days on which others stand. */
+/**
+ * `shown`: the answer's sales. `allStored`: those of its days or its statement, and of the days on which others stand. With
+ * `isLookBack`, the site was asked for what it may have kept back, and can have stopped showing years that are so old. So only what
+ * another sale replaces goes; and what is lacking on a day that has new ones is missing, as each of them can be the same.
+ */
 export function judgeAnswer(
-  answer: SalesAnswer, shown: readonly Sale[], allStored: readonly StoredSale[], today: string,
+  answer: SalesAnswer, shown: readonly Sale[], allStored: readonly StoredSale[], today: string, isLookBack = false,
 ): Verdict {
   const verdict: Verdict = { gone: new Map(), missing: new Map(), doubtful: [] };
   const stored = allStored.filter(({ list }) => !answer.lists || answer.lists.includes(list));
@@ -34,13 +38,16 @@ export function judgeAnswer(
   const successors = findSuccessors(absent, shown, stored);
   const isWhole = createWholeCheck(answer, today);
   const withoutSuccessor: StoredSale[] = [];
+  const newPlaces = isLookBack ? findNewPlaces(shown, stored) : null;
   for (const sale of absent) {
     const successor = successors.get(sale);
     // Then only its name is another. But payments of one amount can be two, and of one of them the answer need not tell.
     if (successor && isSame(sale, successor) && (sale.list === 'sales' || isWhole(sale.place))) verdict.gone.set(sale.key, REPLACED);
     else if (isWhole(sale.place)) {
       if (successor) letGo(sale, REPLACED);
-      else if (!sale.isOutOfOrder) withoutSuccessor.push(sale);
+      else if (sale.isOutOfOrder) continue;
+      else if (newPlaces?.has(sale.place) === false) verdict.isPartial = true;
+      else withoutSuccessor.push(sale);
     } else if (answer.edges === 'first') {
       // Where a list ends, no later answer tells more.
       if (successor) letGo(sale, REPLACED);
@@ -74,6 +81,12 @@ export function judgeAnswer(
   function doubt({ list, place }: StoredSale): void {
     verdict.doubtful.push({ kind: list, what: place! });
   }
+}
+
+/** The days or statements on which the answer shows sales that are not stored. */
+export function findNewPlaces(shown: readonly Sale[], stored: readonly StoredSale[]): Set<string | null> {
+  const known = new Set(stored.map(({ key }) => key));
+  return new Set(shown.filter(({ key }) => !known.has(key)).map(({ place }) => place));
 }
 
 function countStatements(sales: readonly Sale[]): StatementCounts {
