@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 
+import { doubt } from '../../app/src/main/agencyManager/salesCheck.ts';
 import { markSalesRead, readSales } from '../../app/src/main/agencyManager/salesRead.ts';
 import type { Clock } from '../../app/src/main/common/clock.ts';
 import type { Lacking, LackingNote, RawEarningsTransaction } from '../../app/src/main/database/records.ts';
@@ -121,12 +122,21 @@ export async function live(seed: number, createStore: CreateStore, log?: (text: 
     try {
       const sales = await readSales(run as never, store, { areNewDue });
       markSalesRead(store, sales, clock);
+      if (!site.isImported && (await store.getSyncState()).initialImportComplete) lookBack();
       latestStatement = sales.earnings?.latestStatement ?? latestStatement;
       return null;
     } catch (error) {
       if (error instanceof SiteError || error instanceof KilledError) return error;
       throw error;
     }
+  }
+
+  /** Until the first import was whole, the site can have left out anything. */
+  function lookBack(): void {
+    const length = way === 'days' ? 'YYYY-MM'.length : 'YYYY'.length;
+    const periods = new Set(site.listSales().map(sale => getPlace(sale).slice(0, length)));
+    doubt(store, [...periods], formatLocalDate(new Date(clock.now())));
+    site.isImported = true;
   }
 
   function noteTold(notes: LackingNote[], today: string): void {

@@ -132,10 +132,11 @@ async function readStatements(
   const unread = { startDate: initialImportComplete ? corrected : span.startDate, endDate: getMonth(latest).endDate };
   const months = findUnreadMonths(unread, readStretches.filter(({ endDate }) => endDate < corrected)).reverse()
     .map(({ startDate }) => startDate.slice(0, latest.length))
-    .filter(what => !isSpared!({ kind: 'sales', what }))
+    .filter(what => what === latest || !isSpared!({ kind: 'sales', what }))
     // Older ones that were refused are asked for on their own: they say nothing about the site.
     .filter(what => !initialImportComplete || what === latest || !wasLacking!({ kind: 'sales', what }));
-  for (const read of only ? [only.what] : months) {
+  const asked = only && findUnreadMonths(getDays(only.what), []).map(({ startDate }) => startDate.slice(0, latest.length));
+  for (const read of asked?.filter(month => month <= latest) ?? months) {
     await reading.ask({ read, isNewest: !only && read === latest }, async () => (
       { read, ...readPage(site.show(({ statement }) => statement === read), [read]) }));
   }

@@ -102,6 +102,8 @@ export function createSite(plan: Plan) {
     hasLostRows: random() < 0.1,
     /** The times of the sales that were stored once. */
     known: new Set<number>(),
+    /** All sales were read once, and are asked for again a week later. */
+    isImported: false,
     /** How many pages the site was asked for. */
     questions: 0,
     listSales, cut, isLost, open, show, getLatestStatement,
@@ -165,7 +167,7 @@ export function createSite(plan: Plan) {
 
   function isMissed({ time, statement, isMoved }: SiteSale): boolean {
     if (isMoved) return false;
-    return site.known.has(time) || site.now < (statement ? getIssueTime(statement) : time) + LEFT_OUT_MS;
+    return !site.isImported || site.known.has(time) || site.now < (statement ? getIssueTime(statement) : time) + LEFT_OUT_MS;
   }
 
   function toRow(sale: SiteSale): Row {

@@ -362,6 +362,38 @@ test('what a site refuses is told on three days and asked for again, then once a
   assert.equal(createDashboardRepository(db).getLatestSales().length, 1, 'what has no currency counts nowhere');
 });
 
+test('when the agency counts more than it has shown, it is asked once more a week later: nothing goes, is told or passes for news', async () => {
+  connect('adobe');
+  const [first, latest, ...keptBack] = ['2024-05-01', '2026-03-01', ...Array.from({ length: 8 }, (_, index) => `2024-06-0${index + 1}`)]
+    .map((saleDate, id) => ({ ...sale, saleDate, id }));
+  const asked: string[] = [];
+  let refused = '2025';
+  const { getEarnings } = createSalesReader(async (_window, _agency, _state, { only, onAnswer } = {}) => {
+    if (only) asked.push(only.what);
+    if (only?.what === refused) throw new Error('It never loads.');
+    // The site no longer shows its very first sale.
+    const sales = only ? [...keptBack, latest!].filter(({ saleDate }) => isWithin(saleDate, getDays(only.what))) : [first!, latest!];
+    const read = only ? getDays(only.what) : { startDate: '2026-02-25', endDate: '2026-03-31' };
+    await onAnswer!({ read, sales, lacking: [] });
+    return { transactions: [], initialImportComplete: true };
+  });
+  const reader = createReader({ getEarnings, getAccountSummary: async () => ({ lifetimeDownloads: '10' }) });
+  const update = async (day: number) => {
+    asked.length = 0;
+    const { message, notificationBaselineOnly } = (await refresh('adobe', reader, { clock: createClock(day) })) as ScrapeSuccess;
+    return [message, notificationBaselineOnly, db.prepare('SELECT COUNT(*) FROM earnings').pluck().get(), [...asked]];
+  };
+  assert.deepEqual(await update(1), [undefined, true, 2, []]);
+  assert.deepEqual(await update(7), [undefined, false, 2, []]);
+  assert.deepEqual(await update(8), [undefined, true, 10, ['2026', '2025', '2024']]);
+  assert.deepEqual(await update(9), [undefined, false, 10, []]);
+  refused = '';
+  assert.deepEqual(await update(15), [undefined, false, 10, ['2025', '2024']], 'also where it lacks what is stored');
+  assert.deepEqual(await update(22), [undefined, false, 10, ['2024']]);
+  for (const day of [29, 36, 43, 50, 57]) await update(day);
+  assert.deepEqual(await update(64), [undefined, false, 10, []], 'that ends');
+});
+
 test('a day that is asked for by itself brings no sales of others, which would stand beside those stored', async () => {
   connect('adobe');
   const [first, renamed, missed] = ['2026-01-21', '2026-01-21', '2026-01-20'].map((saleDate, id) => ({ ...sale, saleDate, id }));

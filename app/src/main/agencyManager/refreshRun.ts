@@ -21,6 +21,7 @@ import { scanOnlineItems } from './onlineScan.ts';
 import { checkPortfolio, isCheckDue } from './portfolioCheck.ts';
 import { clearAgencyProgress, createProgressReporter, type ProgressReporter, sendToEveryWindow } from './progress.ts';
 import type { RefreshRun } from './runSteps.ts';
+import { checkSales } from './salesCheck.ts';
 import { bookSales, markSalesRead, readSales } from './salesRead.ts';
 import { shouldRefreshPortfolioAssets } from './scanSchedule.ts';
 import { checkAgencySession } from './sessionCheck.ts';
@@ -147,6 +148,8 @@ async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
   markSalesRead(store, sales, clock);
   await tolerate(run, 'file-details', () => askForDetails(run), true);
   await tolerate(run, 'portfolio-check', () => checkPortfolio(run), true);
+  // The files have just been counted anew.
+  await checkSales(run, store, accountSummary);
 
   const reason = details.getReason();
   if (reason) run.refusals.push({ name: 'Error', message: reason, stage: 'file-details' });

@@ -28,7 +28,10 @@ export interface SalesAnswer {
   isRefused?: boolean;
   /** How many sales the site counts beyond those that it lists. */
   unlisted?: number;
-  /** Years or months of which the site can have kept something back until now. They are asked for once more, in silence. */
+  /**
+   * Years or months of which the site can have kept something back until now. They are asked for once more a week later, in silence,
+   * and no stored sale goes by that. When they are asked for, the reader doesn't name them again.
+   */
   doubtful?: readonly string[];
 }
 

@@ -1,0 +1,120 @@
+import type { Database } from 'better-sqlite3';
+
+import { info } from '../../platform/logger.ts';
+import type { AgencyId } from '../../shared/agencies.ts';
+import { formatUtcDate } from '../../shared/calendar.ts';
+import { readCount } from '../common/amounts.ts';
+import { getDatabase } from '../database/assetDatabase.ts';
+import { getEarliestRawAssetCreationDate } from '../database/assetDb/assetsStore.ts';
+import { parseJson, toText, valueToTimestamp } from '../database/assetDb/helpers.ts';
+import { getRunState, setRunState } from '../database/assetDb/runState.ts';
+import type { SalesStore } from '../database/assetDb/salesStore.ts';
+import { takeInSlices } from '../database/assetDb/slices.ts';
+import { IS_DOWNLOAD } from '../database/saleKinds.ts';
+import type { AccountSummary } from '../database/records.ts';
+import { countDaysBetween, isLookBack, noteLacking } from '../scraper/lacking.ts';
+import { findUnreadMonths, findUnreadYears } from '../scraper/sales/stretches.ts';
+import type { RefreshRun } from './runSteps.ts';
+
+/**
+ * Most agencies tell how many downloads there ever were. On an odd day, a site can leave out older sales without a word, which
+ * no update would look for again. When more are missing than before, all years are asked for once more a week later, in silence.
+ * What is missing after that is how this site counts.
+ */
+
+export interface DownloadCounts {
+  /** By the agency. */
+  counted: number;
+  stored: number;
+}
+
+interface SalesCheck {
+  day: string;
+  /** Which share of the counted downloads was missing: their number grows with the account. Null: the site is asked once more. */
+  missingShare: number | null;
+}
+
+const KEY = 'last_sales_check';
+const DAYS_BETWEEN = 30;
+/** Sales of today can be counted before they are listed. */
+const MOST_MISSING = 3;
+const MOST_MISSING_SHARE = 0.01;
+
+/** These tell it of each file, the others of the account. */
+const COUNTED_BY_FILE: readonly AgencyId[] = ['depositphotos', 'dreamstime'];
+/** Where the years are asked for month by month, one of them would take too long. */
+const READ_BY_MONTH: readonly AgencyId[] = ['shutterstock'];
+
+const COUNT_STORED = `SELECT COUNT(*) FROM earnings WHERE agency_id = ? AND ${IS_DOWNLOAD}`;
+// A file's count is of the day on which it was last saved: later sales must not stand for older ones.
+const COUNT_BY_FILE = `
+  SELECT id, raw_json ->> 'downloads' AS counted, (
+    SELECT COUNT(*) FROM earnings
+    WHERE earnings.agency_id = @agencyId AND asset_id = assets.source_id AND sale_date <= assets.last_seen_at AND ${IS_DOWNLOAD}
+  ) AS stored
+  FROM assets WHERE agency_id = @agencyId AND id > @after AND json_valid(raw_json) ORDER BY id LIMIT @limit`;
+const SELECT_FIRST_SALE = 'SELECT MIN(sale_date) FROM earnings WHERE agency_id = ?';
+
+/** To be called when the sales are normalised. */
+export async function checkSales(
+  { agency: { id, name }, today }: Pick<RefreshRun, 'agency' | 'today'>, store: SalesStore, accountSummary: AccountSummary,
+): Promise<void> {
+  const db = getDatabase();
+  const last = parseJson(getRunState(db, id, KEY)) as SalesCheck | null;
+  const isAskedAgain = last?.missingShare === null && !store.getNotes().some(isLookBack);
+  if (last && !isAskedAgain && countDaysBetween(last.day, today) < DAYS_BETWEEN) return;
+  if (!(await store.getSyncState()).initialImportComplete) return;
+  const counts = COUNTED_BY_FILE.includes(id) ? await countByFile(db, id) : countOfAccount(db, id, accountSummary);
+  if (!counts) return;
+  const missingShare = compareCounts(counts, last ? last.missingShare : 0);
+  info(`[${id}] ${name} counts ${counts.counted} downloads; ${counts.stored} are stored.`);
+  if (missingShare === null) doubt(store, await listPeriods(db, id, today), today);
+  setRunState(db, id, KEY, JSON.stringify({ day: today, missingShare } satisfies SalesCheck));
+}
+
+/** The share that is missing; null when it is so much more than the known one that the site is to be asked once more. */
+export function compareCounts({ counted, stored }: DownloadCounts, knownShare: number | null): number | null {
+  const share = Math.max(0, counted - stored) / Math.max(1, counted);
+  if (knownShare === null) return share;
+  const more = (share - knownShare) * counted;
+  // Little by little, it can become much.
+  return more > MOST_MISSING && more > counted * MOST_MISSING_SHARE ? null : Math.min(share, knownShare);
+}
+
+function countOfAccount(db: Database, agencyId: AgencyId, { lifetimeDownloads }: AccountSummary): DownloadCounts | null {
+  const counted = readCount(toText(lifetimeDownloads));
+  return counted === null ? null : { counted, stored: db.prepare<[string], number>(COUNT_STORED).pluck().get(agencyId)! };
+}
+
+async function countByFile(db: Database, agencyId: AgencyId): Promise<DownloadCounts | null> {
+  const select = db.prepare<[object], DownloadCounts & { id: number }>(COUNT_BY_FILE);
+  const sum: DownloadCounts = { counted: 0, stored: 0 };
+  let [after, hasCount] = [0, false];
+  for await (const files of takeInSlices(db, limit => select.all({ agencyId, after, limit }))) {
+    after = files.at(-1)!.id;
+    for (const { counted, stored } of files.filter(file => file.counted !== null)) {
+      hasCount = true;
+      sum.counted += counted;
+      sum.stored += stored;
+    }
+  }
+  return hasCount ? sum : null;
+}
+
+/** The years since the first upload or sale, or their months. */
+async function listPeriods(db: Database, agencyId: AgencyId, today: string): Promise<string[]> {
+  const upload = valueToTimestamp(await getEarliestRawAssetCreationDate(db, agencyId));
+  const firstUpload = upload === null ? today : formatUtcDate(new Date(upload));
+  const firstSale = db.prepare<[string], string | null>(SELECT_FIRST_SALE).pluck().get(agencyId) ?? today;
+  const span = { startDate: firstSale < firstUpload ? firstSale.slice(0, 'YYYY-MM-DD'.length) : firstUpload, endDate: today };
+  return READ_BY_MONTH.includes(agencyId)
+    ? findUnreadMonths(span, []).map(({ startDate }) => startDate.slice(0, 'YYYY-MM'.length))
+    : findUnreadYears(span, []).map(({ startDate }) => startDate.slice(0, 'YYYY'.length));
+}
+
+/** A week later, the site is asked once more for these years or months, in silence. What it has refused is asked for anyway. */
+export function doubt(store: Pick<SalesStore, 'getNotes' | 'setNotes'>, periods: readonly string[], today: string): void {
+  const notes = store.getNotes();
+  const unnoted = periods.filter(what => !notes.some(note => note.kind === 'sales' && note.what === what));
+  store.setNotes(noteLacking(notes, () => false, unnoted.map(what => ({ kind: 'sales', what, isSilent: true })), today));
+}
