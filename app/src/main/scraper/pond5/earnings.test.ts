@@ -47,7 +47,8 @@ async function read(
   const failure = await getEarnings(page, getAgency('pond5'), syncState, { clock: createTestClock(), getStoredSales, ...options, onAnswer })
     .then(() => null, (error: Error) => error.message);
   const lacking = answers.flatMap(answer => answer.lacking.map(({ what }) => what));
-  return { asked: [...new Set(asked)], answers, lacking, failure };
+  const doubtful = answers.flatMap(answer => answer.doubtful ?? []);
+  return { asked: [...new Set(asked)], answers, lacking, doubtful, failure };
 }
 
 test('a first import goes on behind the years that were read, and what a row lacks costs itself alone', async () => {
@@ -57,22 +58,17 @@ test('a first import goes on behind the years that were read, and what a row lac
   };
   const { answers, lacking } = await read(statements);
   assert.deepEqual(answers.map(({ read: days, sales }) => [(days as DateRange).startDate, sales.length]), [
-    ['2026-03-01', 0], ['2026-02-01', 0], ['2026-01-01', 1], ['2025-01-01', 1],
+    ['2026-01-01', 1], ['2025-01-01', 1],
   ]);
   assert.deepEqual(lacking, ['2026-02', '2025-04-02'], 'the months after March are still to come');
   const readStretches = [{ startDate: '2025-01-01', endDate: '2025-12-31', readAt: '2026-03-05T10:00:00.000Z' }];
   assert.equal((await read(statements, { readStretches })).asked.some(period => period.startsWith('2025')), false);
 });
 
-for (const [what, statements, lacking] of [
-  ['a year and a month that never come', { '2025/0': [], '2026/0': null, '2026/03': [], '2026/02': null, '2026/01': [] }, ['2026-02']],
-  ['an old year without any statement', { '2026/0': [] }, Array.from({ length: 12 }, (_, month) => `2025-${String(12 - month).padStart(2, '0')}`)],
-] as [string, Record<string, [] | null>, string[]][]) {
-  test(`${what} cost nothing else`, async () => {
-    const { lacking: found, failure } = await read(statements);
-    assert.deepEqual([found, failure], [lacking, null]);
-  });
-}
+test('a year and a month that never come cost nothing else', async () => {
+  const { lacking, failure } = await read({ '2025/0': [], '2026/0': null, '2026/03': [], '2026/02': null, '2026/01': [] });
+  assert.deepEqual([lacking, failure], [['2026-02'], null]);
+});
 
 test('a month that has just begun has no statement', async () => {
   const clock = createTestClock(Date.parse('2026-03-01T05:00Z'));
@@ -86,39 +82,57 @@ test('a month that has just begun has no statement', async () => {
   }
 });
 
-const NO_SALES = { '2024/0': '', '2025/0': '', '2026/0': '' } as const;
+const SALE = [createRow('2024-01-05', '7', '1')];
+const ACCOUNT = { lifetimeDownloads: '7' } as AccountSummary;
+for (const status of [200, 404, 500]) {
+  test(`years without sales that answer with status ${status} are asked for once more`, async () => {
+    const years = ['2023', '2024', '2025', '2026'];
+    const { lacking, doubtful, failure } = await read({ '2024/00': SALE }, {}, { years, status, accountSummary: ACCOUNT });
+    assert.deepEqual([lacking, doubtful, failure], [[], ['2026', '2025', '2023'], null]);
+  });
+}
+
 for (const [what, statements, options, failure] of [
-  ['a new year answers with a page', { '2024/0': '', '2025/0': [] }, {}, null],
-  ['a new year answers with status 500', { '2024/0': '', '2025/0': [] }, { status: 500 }, null],
-  ['a new year and an old one answer with empty files', { ...NO_SALES, '2025/0': [] }, {}, null],
-  ['nothing was ever sold', NO_SALES, {}, null],
-  ['all files are empty', NO_SALES, { accountSummary: { lifetimeDownloads: '7' } as AccountSummary }, /are empty, but/],
-  ['the new year has sold before', { ...NO_SALES, '2025/0': [] }, { getStoredSales: getSalesOf('2026') }, /statement of 2026-03/],
-  ['the year before is not shown, either', NO_SALES, { getStoredSales: getSalesOf('2025') }, /statement of 2025-12/],
+  ['all files are empty', { '2026/0': '', '2026/01': '', '2026/02': '', '2026/03': '' }, {}, null],
+  ['all years are refused', {}, {}, /statement of 2026-01/],
+  ['all years are refused to who has never sold anything', {}, { accountSummary: { lifetimeDownloads: '0' } as AccountSummary }, null],
+  ['a year with stored sales is refused', { '2026/0': '' }, { getStoredSales: getSalesOf('2026') }, /statement of 2026/],
 ] as const) {
-  test(`when ${what}, a read ${failure ? 'fails' : 'lacks nothing'}`, async () => {
-    const syncState = 'getStoredSales' in options ? { latestSaleDate: '2025-12-05' } : {};
-    const years = ['2024', '2025', '2026'];
-    const found = await read(statements as unknown as Record<string, string[]>, syncState, { years, getStoredSales: getSalesOf(), ...options });
+  test(`when ${what}, a read ${failure ? 'fails' : 'ends well'}`, async () => {
+    const found = await read(statements as Record<string, ''>, {}, { years: ['2026'], accountSummary: ACCOUNT, ...options });
     if (failure) assert.match(found.failure!, failure);
     else assert.deepEqual([found.lacking, found.failure], [[], null]);
   });
 }
 
-test('a year without sales is asked for again', async () => {
-  const syncState = { initialImportComplete: true, latestSaleDate: '2026-03-01' };
-  const years = ['2024', '2025', '2026'];
-  const statements = { '2024/0': '' as const, '2026/0': [] };
-  assert.deepEqual((await read(statements, syncState, { years, getStoredSales: getSalesOf('2025', '2026') })).asked, [
-    '2026/0', '2024/0', '2024/00',
-  ]);
+test('an empty year can have sold in a month, also in its first one alone', async () => {
+  for (const others of ['', undefined] as const) {
+    const months = Object.fromEntries(Array.from({ length: 11 }, (_, index) => [`2024/${String(index + 2).padStart(2, '0')}`, others]));
+    const { answers } = await read({ '2024/0': '', ...months as Record<string, ''>, '2024/01': SALE }, {}, { years: ['2024'] });
+    assert.deepEqual(answers.map(({ sales }) => sales.length), [1]);
+  }
 });
 
-test('without the newest sales or any statement at all, a read fails', async () => {
-  const accountSummary: AccountSummary = { lifetimeDownloads: '7' };
-  const withoutMarch = { '2025/0': [], '2026/0': null, '2026/03': null, '2026/02': [] };
-  assert.match((await read(withoutMarch, {}, { accountSummary })).failure!, /did not answer/);
-  assert.match((await read({}, {}, { years: ['2023', '2024'] })).failure!, /statement of 2023/);
+test('a first import that ends with refusals fails when the site doesn’t show any more what it has shown', async () => {
+  const shown: string[] = [];
+  const getStoredSales: EarningsReadOptions['getStoredSales'] = days => getSalesOf(...shown)!(days);
+  const statements: Record<string, string[]> = { '2025/0': [createRow('2025-04-01', '7', '1')] };
+  const onProgress = (_current: unknown, _total: unknown, year?: string): void => {
+    if (year !== '2024') return;
+    shown.push('2025');
+    delete statements['2025/0'];
+  };
+  const options = { years: ['2024', '2025'], status: 500, getStoredSales, onProgress };
+  const { doubtful, failure } = await read(statements, {}, options);
+  assert.deepEqual([doubtful, failure], [[], 'Pond5 statement of 2025-12: the site answered with status 500.']);
+});
+
+test('a later read asks for the year of the last sale, and for what has gone on since', async () => {
+  const syncState = { initialImportComplete: true, latestSaleDate: '2023-03-01', lastEarningsSync: '2026-03-04T10:00:00.000Z' };
+  const options = { years: ['2022', '2023', '2024', '2025', '2026'], getStoredSales: getSalesOf('2023') };
+  const statements = { '2023/0': [], '2026/0': '', '2026/02': '', '2026/03': '' } as const;
+  const { asked, failure } = await read(statements as object as Record<string, ''>, syncState, options);
+  assert.deepEqual([asked, failure], [['2026/0', '2026/00', '2026/03', '2026/02', '2023/0'], null]);
 });
 
 test('what is lacking needs one statement, and the others come without it when it is not asked for now', async () => {
@@ -178,7 +192,7 @@ for (const [what, syncState, years] of [
   ['a read after a sale without a date', { latestSaleDate: 'soon', lastEarningsSync: '2026-03-04' }, ['2026']],
 ] as const) {
   test(`${what} covers ${years.join(', ')}`, () => {
-    assert.deepEqual(planYears(YEARS.toReversed(), { initialImportComplete: 'latestSaleDate' in syncState, ...syncState }, () => true), years);
+    assert.deepEqual(planYears(YEARS.toReversed(), { initialImportComplete: 'latestSaleDate' in syncState, ...syncState }), years);
   });
 }
 

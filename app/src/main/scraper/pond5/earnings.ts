@@ -6,15 +6,14 @@ import { systemClock } from '../../common/clock.ts';
 import type { EarningsSyncState } from '../../database/records.ts';
 import { createAsking } from '../asking.ts';
 import type { ScrapeWindow } from '../pages/scrapeWindow.ts';
-import { nullIfMissing, SiteError } from '../pages/siteError.ts';
+import { isTimeout, nullIfMissing } from '../pages/siteError.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import { getDays, type SalesAnswer } from '../sales/answers.ts';
 import { createEarningsReader, type SalesReading } from '../sales/reading.ts';
-import { findUnreadYears, getReadStart } from '../sales/stretches.ts';
+import { findUnreadYears, getReadStart, listPeriods } from '../sales/stretches.ts';
 import { buildSales, fetchMonth, fetchYear, getAvailableYears, type StatementRow } from './statements.ts';
 
 const PAUSE_MS = 300;
-const MONTHS = Array.from({ length: 12 }, (_, index) => String(index + 1).padStart(2, '0'));
 
 /** Every sale and payment since the last read. The balance comes with the account summary. */
 export const getEarnings = createEarningsReader(async (
@@ -23,79 +22,84 @@ export const getEarnings = createEarningsReader(async (
   reading: SalesReading,
 ) => {
   const result = { availableEarnings: null, initialImportComplete: true };
-  const statements = new Map<string, Promise<StatementRow[]>>();
   // At the site, a month can begin a day later than here: until then, its statement may be missing.
   const lastMonth = toMonthKey(findMonth(new Date(clock.now() - DAY_MS)));
+  const hasStored = (period: string): boolean => getStoredSales(getDays(period)).length > 0;
   if (only && only.what.length > 'YYYY'.length) {
     // No page has to be opened first: the window still shows one of the site, from which the statement can be requested.
     await (only.what.length === 'YYYY-MM'.length ? readMonth(only.what) : readDay(only.what));
     return result;
   }
 
-  const hasSold = Boolean(syncState.latestSaleDate ?? syncState.readStretches?.length)
-    || (readCount(String(accountSummary?.lifetimeDownloads)) ?? 0) > 0;
+  const downloads = readCount(String(accountSummary?.lifetimeDownloads));
+  const hasSold = Boolean(syncState.latestSaleDate ?? syncState.readStretches?.length) || (downloads ?? 0) > 0;
   const offeredYears = await getAvailableYears(scrapeWindow, hasSold, clock);
-  const hasStored = (year: string): boolean => getStoredSales(getDays(year)).length > 0;
-  const years = only ? [only.what] : planYears(offeredYears, syncState, hasStored);
+  // What was over by the last read, and had no sale, has none.
+  const lastRead = (!only && syncState.initialImportComplete && getReadStart({ ...syncState, latestSaleDate: null })) || '';
+  const hasGoneOn = (period: string): boolean => getDays(period).endDate >= lastRead;
+  const years = only ? [only.what] : planYears(offeredYears, syncState).filter(year => hasGoneOn(year) || hasStored(year));
   info(`[pond5] Earnings of ${years.join(', ') || 'no year: the account has no sales yet'}`);
-  // Who has never sold anything need not have a statement.
-  let hasShownAny = !hasSold;
   for (const [index, year] of years.entries()) {
     onProgress?.(index, years.length, year);
-    if (await readYear(year)) hasShownAny = true;
+    await readYear(year);
     await clock.sleep(PAUSE_MS);
   }
-  // A first import without any sale would end with that.
-  if (!hasShownAny && !syncState.initialImportComplete) {
-    await reading.end();
-    throw new SiteError('Pond5 statements are empty, but the account has sales.');
-  }
+  // When a first import ends with refusals, the site can have gone out of order: then it doesn't show the known sales, either.
+  const known = syncState.initialImportComplete || reading.isWell() ? undefined : offeredYears.findLast(hasStored);
+  if (known && !await fetchYear(scrapeWindow, known, clock)) await getStatement(listMonths(known).find(hasStored)!);
   return result;
 
-  /**
-   * One statement for the whole year. Where the site can't make it, those of its months. Tells whether it has shown any.
-   *
-   * Of a year without sales, the site has an empty file, and of the newest one it need not have any. But once a sale of the year is
-   * stored, both are refusals: the sale must not go by them. Until then, each read asks again.
-   */
-  async function readYear(year: string): Promise<boolean> {
-    const months = MONTHS.map(month => `${year}-${month}`).filter(month => month <= lastMonth).reverse();
+  /** One statement for the whole year. Where the site has none, those of its months. */
+  async function readYear(year: string): Promise<void> {
+    const isSold = hasStored(year);
+    const months = listMonths(year).filter(month => month <= lastMonth && (isSold || hasGoneOn(month)));
     const askedMonths = months.filter(what => !isSpared({ kind: 'sales', what }));
     const rows = askedMonths.length < months.length ? undefined : await fetchYear(scrapeWindow, year, clock);
-    if (rows) {
-      await reading.handOver(buildAnswer(year, rows));
-      return true;
-    }
-    if (!hasStored(year)) {
-      if (rows === null) {
-        await reading.handOver({ read: getDays(year), sales: [], lacking: [] });
-        return false;
-      }
-      if (year === offeredYears.at(-1) && !await hasStatement(askedMonths)) return false;
-    }
-    let isShown = false;
+    if (rows) return reading.handOver(buildAnswer(year, rows));
+    // An empty file shows that the site is well.
+    if (!isSold && rows === null) await reading.noteShown();
+    if (!isSold) return readUnsold(askedMonths);
     for (const month of askedMonths) {
-      if (await readMonth(month, !hasShownAny && month === months[0])) isShown = true;
+      await readMonth(month, month === months[0] && year === years.find(hasStored));
       await clock.sleep(PAUSE_MS);
     }
-    return isShown;
   }
 
-  async function hasStatement(months: readonly string[]): Promise<boolean> {
-    const asking = createAsking('pond5 new year');
-    for (const month of months) if (await asking.ask(month, () => getStatement(month))) return true;
-    return false;
+  /**
+   * The months of a year of which nothing is stored. For want of sales, the site can have an empty file, a page or an error in place
+   * of each statement. So when it shows none, nobody is told, and they are doubtful. Once a sale is stored, all that is a refusal.
+   */
+  async function readUnsold(months: readonly string[]): Promise<void> {
+    if (months.length === 0) return;
+    const read = { startDate: getDays(months.at(-1)!).startDate, endDate: getDays(months[0]!).endDate };
+    // Who has never sold anything is asked for all again anyway.
+    if (downloads === 0) return reading.handOver({ read, sales: [], lacking: [] });
+    await reading.ask({ read, isDoubtful: true }, async () => {
+      const asking = createAsking('pond5 months');
+      const statements: StatementRow[][] = [];
+      for (const month of months) {
+        // Only one of them may have sales. But a site that doesn't answer is not asked for all.
+        const always = !isTimeout(asking.getFailure());
+        const rows = await asking.ask(month, () => getStatement(month), { always });
+        if (rows) statements.push(rows);
+        await clock.sleep(PAUSE_MS);
+      }
+      const refused = months.filter(asking.isRefused);
+      if (statements.length > 0) {
+        const { sales, lacking } = buildSales(statements.flat(), months[0]!.slice(0, 'YYYY'.length));
+        return { read, edges: 'both', sales, lacking: [...lacking, ...refused.map(what => ({ what }))] };
+      }
+      if (refused.length === months.length) throw asking.getFailure()!;
+      return { read, sales: [], lacking: [], ...(!only && { doubtful: listPeriods(read) }) };
+    });
   }
 
   function readMonth(month: string, isNewest = false): Promise<boolean> {
-    return reading.ask({ read: getDays(month), isNewest }, async () => buildAnswer(month, await getStatement(month)));
+    return reading.ask({ read: getDays(month), isNewest }, async () => buildAnswer(month, await getStatement(month) ?? []));
   }
 
-  /** Each month is asked for once. */
-  function getStatement(month: string): Promise<StatementRow[]> {
-    const statement = statements.get(month) ?? fetchMonth(scrapeWindow, month, clock);
-    statements.set(month, statement);
-    return statement;
+  function getStatement(month: string): Promise<StatementRow[] | null> {
+    return fetchMonth(scrapeWindow, month, clock, hasStored(month));
   }
 
   /** At the site, a month can begin at another hour than here: its first and last days are whole only together with the next one. */
@@ -109,14 +113,17 @@ export const getEarnings = createEarningsReader(async (
   }
 });
 
-/** The years whose statements can have something new, the latest first. One of which nothing is stored always can. */
-export function planYears(
-  offered: readonly string[], syncState: Partial<EarningsSyncState>, hasStored: (year: string) => boolean,
-): string[] {
+/** The years since the last sale and the last read, the latest first. */
+export function planYears(offered: readonly string[], syncState: Partial<EarningsSyncState>): string[] {
   if (offered.length === 0) return [];
   const startDate = (syncState.initialImportComplete && getReadStart(syncState)) || `${offered[0]}-01-01`;
   const unread = findUnreadYears({ startDate, endDate: `${offered.at(-1)}-12-31` }, syncState.readStretches ?? []);
-  return offered.filter(year => unread.some(({ endDate }) => endDate.startsWith(year)) || !hasStored(year)).reverse();
+  return offered.filter(year => unread.some(({ endDate }) => endDate.startsWith(year))).reverse();
+}
+
+/** The latest first. */
+function listMonths(year: string): string[] {
+  return Array.from({ length: 12 }, (_, index) => `${year}-${String(12 - index).padStart(2, '0')}`);
 }
 
 function buildAnswer(period: string, rows: readonly StatementRow[]): SalesAnswer {

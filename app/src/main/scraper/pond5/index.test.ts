@@ -47,8 +47,7 @@ test('a first import that breaks off twice goes on and stores everything once', 
   site.onRequest = ({ params }) => {
     if (params.year === '2025') site.trouble = { kind: 'drop' };
   };
-  // The years before are noted as lacking.
-  assert.match((await refresh()).message!, /^Sales from Pond5 that could not be read: 2024, 2025\. /);
+  assert.match((await refresh()).message!, /^Pond5 could not be reached\. /);
 
   site.onRequest = () => {};
   site.trouble = null;
@@ -88,8 +87,7 @@ test('the filter of the account is set back after a failure and after a closed w
   site.onRequest = () => {};
   await signIn();
   assertUpdated(await refresh());
-  // Nothing is stored of the first year, which the site may be late with.
-  assert.deepEqual(readYears(), ['2026', '2024']);
+  assert.deepEqual(readYears(), ['2026']);
   assertAllStored();
 });
 

@@ -96,8 +96,7 @@ export function buildSales(rows: readonly StatementRow[], period: string): Pick<
 export async function fetchYear(scrapeWindow: ScrapePage, year: string, clock: Clock): Promise<StatementRow[] | null | undefined> {
   let isEmpty = false;
   for (const month of ['0', '00']) {
-    const read = (text: string) => (text.trim() === '' ? null : readStatement(text));
-    const rows = await request(scrapeWindow, `${year}-${month}`, clock, read).catch((error: unknown) => {
+    const rows = await request(scrapeWindow, `${year}-${month}`, clock, readFile).catch((error: unknown) => {
       if (!isRefusal(error)) throw error;
     });
     if (rows) return rows;
@@ -106,9 +105,9 @@ export async function fetchYear(scrapeWindow: ScrapePage, year: string, clock: C
   return isEmpty ? null : undefined;
 }
 
-/** The statement of a month (YYYY-MM). */
-export function fetchMonth(scrapeWindow: ScrapePage, month: string, clock: Clock): Promise<StatementRow[]> {
-  return request(scrapeWindow, month, clock, readStatement);
+/** The statement of a month (YYYY-MM). Null when the file is empty, which it can't be when the month `hasSales`. */
+export function fetchMonth(scrapeWindow: ScrapePage, month: string, clock: Clock, hasSales: boolean): Promise<StatementRow[] | null> {
+  return request(scrapeWindow, month, clock, hasSales ? readStatement : readFile);
 }
 
 function request<Rows>(scrapeWindow: ScrapePage, period: string, clock: Clock, read: (text: string) => Rows): Promise<Rows> {
@@ -119,6 +118,10 @@ function request<Rows>(scrapeWindow: ScrapePage, period: string, clock: Clock, r
     repeatsAlways: true,
     clock,
   }, read);
+}
+
+function readFile(text: string): StatementRow[] | null {
+  return text.trim() === '' ? null : readStatement(text);
 }
 
 /** Without one of its columns, or without its end, a statement could pass for one with fewer sales. */

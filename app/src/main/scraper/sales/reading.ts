@@ -15,6 +15,8 @@ interface Part<Asked extends Days> extends Pick<SalesAnswer, 'lists' | 'edges'> 
   read: Asked;
   /** The latest sales are among them. Without these, the whole read fails when it has ended. */
   isNewest?: boolean;
+  /** There may be nothing to show: when the site refuses it, nobody is told. */
+  isDoubtful?: boolean;
 }
 
 export type SalesReading = ReturnType<typeof createSalesReading>;
@@ -71,10 +73,12 @@ export function createSalesReading(take: (answer: SalesAnswer) => void | Promise
   }
 
   function refuse(part: Part<Days>): false {
-    const { isNewest, read, lists } = part;
+    const { isNewest, isDoubtful, read, lists } = part;
+    const names = getNames(part);
+    const lack = isDoubtful ? { lacking: [], doubtful: names } : { lacking: names.map(what => ({ what })) };
     // The next read asks for them anyway.
     if (isNewest) newestFailure = asking.getFailure();
-    else refused.push({ read, ...(lists && { lists }), sales: [], lacking: getNames(part).map(what => ({ what })), isRefused: true });
+    else refused.push({ read, ...(lists && { lists }), sales: [], ...lack, isRefused: true });
     return false;
   }
 
@@ -85,7 +89,10 @@ export function createSalesReading(take: (answer: SalesAnswer) => void | Promise
     await noteShown();
   }
 
-  return { ask, askDays, handOver, noteShown, end };
+  /** Whether the site has shown something after all that it has refused. */
+  const isWell = (): boolean => refused.length === 0;
+
+  return { ask, askDays, handOver, noteShown, isWell, end };
 }
 
 function getNames({ read, edges }: Part<Days>): string[] {
