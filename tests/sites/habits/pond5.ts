@@ -32,6 +32,17 @@ export const POND5_HABITS: Record<string, Habit> = {
       },
     },
   },
+  'empty years': {
+    does: 'has statements of months, but an empty file for each whole year',
+    sites: {
+      pond5: {
+        pages: () => ({
+          '/ajax/user-account/financials-sales-csv/:year/:month': show => request => (
+            Number(request.params.month) === 0 ? { body: '' } : show(request)),
+        }),
+      },
+    },
+  },
   'a single year': {
     does: 'offers this year’s statements only',
     sites: {
