@@ -58,7 +58,7 @@ test('a first import goes on behind the years that were read, and what a row lac
   };
   const { answers, lacking } = await read(statements);
   assert.deepEqual(answers.map(({ read: days, sales }) => [(days as DateRange).startDate, sales.length]), [
-    ['2026-01-01', 1], ['2025-01-01', 1],
+    ['2026-01-01', 1], ['2026-02-01', 0], ['2025-01-01', 1],
   ]);
   assert.deepEqual(lacking, ['2026-02', '2025-04-02'], 'the months after March are still to come');
   const readStretches = [{ startDate: '2025-01-01', endDate: '2025-12-31', readAt: '2026-03-05T10:00:00.000Z' }];
@@ -109,7 +109,8 @@ test('an empty year can have sold in a month, also in its first one alone', asyn
   for (const others of ['', undefined] as const) {
     const months = Object.fromEntries(Array.from({ length: 11 }, (_, index) => [`2024/${String(index + 2).padStart(2, '0')}`, others]));
     const { answers } = await read({ '2024/0': '', ...months as Record<string, ''>, '2024/01': SALE }, {}, { years: ['2024'] });
-    assert.deepEqual(answers.map(({ sales }) => sales.length), [1]);
+    assert.equal(answers[0]!.sales.length, 1);
+    assert.ok(answers.every(({ lacking }) => lacking.length <= 1), 'many unreadable rows would end the read');
   }
 });
 

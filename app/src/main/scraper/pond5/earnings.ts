@@ -59,8 +59,9 @@ export const getEarnings = createEarningsReader(async (
     // An empty file shows that the site is well.
     if (!isSold && rows === null) await reading.noteShown();
     if (!isSold) return readUnsold(askedMonths);
+    const latestMonth = year === years.find(hasStored) ? months.find(hasStored) : undefined;
     for (const month of askedMonths) {
-      await readMonth(month, month === months[0] && year === years.find(hasStored));
+      await readMonth(month, month === latestMonth);
       await clock.sleep(PAUSE_MS);
     }
   }
@@ -86,8 +87,10 @@ export const getEarnings = createEarningsReader(async (
       }
       const refused = months.filter(asking.isRefused);
       if (statements.length > 0) {
-        const { sales, lacking } = buildSales(statements.flat(), months[0]!.slice(0, 'YYYY'.length));
-        return { read, edges: 'both', sales, lacking: [...lacking, ...refused.map(what => ({ what }))] };
+        await reading.handOver({ read, edges: 'both', ...buildSales(statements.flat(), months[0]!.slice(0, 'YYYY'.length)) });
+        // Each by itself: a single answer that lacks so much would end the read.
+        for (const what of refused) await reading.handOver({ read: getDays(what), sales: [], lacking: [{ what }], isRefused: true });
+        return;
       }
       if (refused.length === months.length) throw asking.getFailure()!;
       return { read, sales: [], lacking: [], ...(!only && { doubtful: listPeriods(read) }) };
