@@ -214,6 +214,8 @@ test('what is lacking needs its month or the adjustments, and nothing else', asy
   assert.deepEqual([day.asked, day.answers[0]!.read], [['page', '2025-06', '2025-06-03'], { startDate: '2025-06-03', endDate: '2025-06-03' }]);
   assert.deepEqual((await read({ days }, { only: { kind: 'payments', what: '2025-06' } })).asked, ['page', '2025-06', '2025-06-02', '2025-06-03']);
   assert.deepEqual((await read({ days }, { only: { kind: 'adjustments', what: '2025-06' } })).asked, ['page', 'adjustments']);
+  const unoffered = await read({ days }, { only: { kind: 'sales', what: '2024-06' } });
+  assert.deepEqual([unoffered.asked, unoffered.lacking, unoffered.failure], [['page'], [], ''], 'the page no longer offers its year');
 });
 
 test('adjustments are an answer from their earliest day on, and the refused list is lacking in this month', async () => {

@@ -81,11 +81,12 @@ const getEarningsInternal = createEarningsReader(async (
 
   /** The months to read. A first import begins with the latest: if the site shows any sales, it shows those. */
   async function listMonths(): Promise<DateRange[]> {
-    if (only) return only.kind === 'adjustments' ? [] : findUnreadMonths(getDays(only.what), []);
+    if (only?.kind === 'adjustments') return [];
+    const span = only ? getDays(only.what) : { startDate, endDate: today };
     const thisYear = today.slice(0, 'YYYY'.length);
-    const years = startDate < thisYear ? await lookTwice('years', () => getOfferedYears(scrapeWindow, clock)) : [Number(thisYear)];
+    const years = span.startDate < thisYear ? await lookTwice('years', () => getOfferedYears(scrapeWindow, clock)) : [Number(thisYear)];
     // Older accounts can't see all of their years. And a new one can begin there some hours later than in UTC.
-    const unread = findUnreadMonths({ startDate, endDate: today }, syncState.readStretches ?? [])
+    const unread = findUnreadMonths(span, syncState.readStretches ?? [])
       .filter(month => years.includes(Number(month.startDate.slice(0, 'YYYY'.length))));
     return isFirstImport ? unread.reverse() : unread;
   }
