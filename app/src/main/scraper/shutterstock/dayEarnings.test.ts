@@ -12,8 +12,19 @@ const createMonthlyRow = (values: Record<string, string>) => (
 
 test('a day on which a single cent was paid is not stored before that cent is', () => {
   const row = createMonthlyRow({ date: '3/5/2026', contributorFund: '$0.01' });
-  assert.equal(isStored(row, []), false);
-  assert.equal(isStored(row, [{ license: 'contributor_fund', count: 1, earnings: 0.01 }]), true);
+  assert.equal(isStored(row, [], true), false);
+  assert.equal(isStored(row, [{ license: 'contributor_fund', count: 1, earnings: 0.01 }], true), true);
+});
+
+test('of an old day, the money of each column has to be stored, and not the number of its downloads', () => {
+  const row = createMonthlyRow({ date: '3/5/2026', totalDownloads: '4', subscriptions: '$0.50', onDemand: '$1.00' });
+  const [subscription, other, onDemand] = [
+    { license: 'subscriptions', count: 1, earnings: 0.3 }, { license: 'subscriptions', count: 1, earnings: 0.2 },
+    { license: 'on_demand', count: 1, earnings: 1 },
+  ];
+  const free = createMonthlyRow({ date: '3/5/2026', totalDownloads: '1' });
+  assert.deepEqual([true, false].map(isOld => isStored(row, [subscription, other, onDemand], isOld)), [true, false]);
+  assert.deepEqual([isStored(row, [subscription, onDemand], true), isStored(free, [], true)], [false, false]);
 });
 
 test('the tabs of a day are those that the month\'s table announces', () => {

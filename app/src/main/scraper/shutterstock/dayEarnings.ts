@@ -52,8 +52,7 @@ const DIALOG: TablePlace = {
 };
 const CLOSE_BUTTON = '#modalRoot button[aria-label="Close"]';
 
-/** Of its downloads, not its money: the site counts so, or rows of the day come late. */
-export const OTHER_SALES = 'the day has other sales than the month’s table';
+const OTHER_SALES = 'the day has other sales than the month’s table';
 
 /** Each of the day's requests can fail once: that for its products, and those for their tables. The last look has a new page. */
 const ATTEMPTS = 3;
@@ -70,16 +69,23 @@ const NO_ROWS_SETTLED_MS = 10_000;
 /** By so much the sum of a day's items can differ from the month's table, as the site rounds them. */
 const MOST_ROUNDED_CENTS = 5;
 
-/** Whether the store has what the month's table shows of the day. */
-export function isStored(row: MonthlyEarningsRow, stored: readonly StoredSales[]): boolean {
+/**
+ * Whether the store has what the month's table shows of the day. Of an old day with sales only the money counts: where the
+ * tables always count otherwise, each update would open it.
+ */
+export function isStored(row: MonthlyEarningsRow, stored: readonly StoredSales[], isOld: boolean): boolean {
   const columns = [
     ...assetProductTypes.map(({ key, column }) => ({ license: key, column })),
     ...syntheticAssetDefinitions.map(({ license, rowProperty }) => ({ license, column: rowProperty })),
   ];
-  const downloads = stored.filter(({ license }) => assetProductTypes.some(({ key }) => key === license));
-  return downloads.reduce((sum, { count }) => sum + count, 0) === (parseInteger(row.totalDownloads) ?? 0)
-    && columns.every(({ license, column }) => (
-      toCents(stored.find(sales => sales.license === license)?.earnings ?? 0) === toCents(parseMoney(row[column]) ?? 0)));
+  const addUp = (...licenses: string[]) => addUpStored(stored.filter(({ license }) => licenses.includes(license)));
+  const { count } = addUp(...assetProductTypes.map(({ key }) => key));
+  return (count === (parseInteger(row.totalDownloads) ?? 0) || (isOld && count > 0))
+    && columns.every(({ license, column }) => toCents(addUp(license).earnings) === toCents(parseMoney(row[column]) ?? 0));
+}
+
+function addUpStored(stored: readonly StoredSales[]): { count: number; earnings: number } {
+  return stored.reduce((sum, { count, earnings }) => ({ count: sum.count + count, earnings: sum.earnings + earnings }), { count: 0, earnings: 0 });
 }
 
 export function createDayReader(scrapeWindow: ScrapePage, clock: Clock) {
@@ -139,12 +145,13 @@ export function createDayReader(scrapeWindow: ScrapePage, clock: Clock) {
           const problem = products.find(each => each.problem)?.problem;
           if (problem && (!isLastLook || products.every(({ sales }) => sales.length === 0))) throw new Error(problem);
           // On a page that was loaded anew, nothing can be left from another day.
-          const other = products.find(each => each.isOther);
+          const other = products.find(each => each.isOther) ?? findWithoutTab(row, tabs);
           if (other && !isAnew) throw new Error(OTHER_SALES);
           const unknown = isOtherDay && tabs.find(({ product }) => !product);
-          const reason = problem ?? (unknown ? `unknown product tab: ${unknown.label}` : isFresh ? null
-            : other ? `${other.label}: the month’s table has another amount than the items` : isOtherDay ? OTHER_SALES : null);
-          isWhole = reason === null;
+          const reason = problem ?? (unknown ? `unknown product tab: ${unknown.label}`
+            : other && !isFresh ? `${other.label}: the month’s table has another amount than the items` : null);
+          // Where only the downloads differ, the site counts so.
+          isWhole = reason === null && !isOtherDay;
           return reason;
         } finally {
           await closeDailyEarningsDialog();
@@ -189,7 +196,12 @@ export function parseProductTab(text: string): ProductTab | null {
 /** Whether the known tabs have the downloads that the month's table announces. */
 export function areTabsOf(row: MonthlyEarningsRow, tabs: readonly ProductTab[]): boolean {
   return tabs.reduce((sum, { product, count }) => sum + (product ? count : 0), 0) === parseInteger(row.totalDownloads)
-    && assetProductTypes.every(type => !parseMoney(row[type.column]) || tabs.some(({ product }) => product === type));
+    && !findWithoutTab(row, tabs);
+}
+
+/** A product with money in the month's table. */
+function findWithoutTab(row: MonthlyEarningsRow, tabs: readonly ProductTab[]): ProductType | undefined {
+  return assetProductTypes.find(type => parseMoney(row[type.column]) && !tabs.some(({ product }) => product === type));
 }
 
 /** How long the table must stay as it is to be complete: what agrees with the month's table is. */

@@ -182,16 +182,14 @@ for (const [situation, site] of [
 
 test('the tables of a day needn\'t agree while it still gets sales', async () => {
   const days = { '2026-02-04': { ...SOLD, late: 1 }, '2026-03-04': { ...SOLD, late: 1, unlisted: [1, 0.1] } } as const;
-  const { sales, lacking, answers } = await read({ days });
-  assert.deepEqual([sales.length, lacking, answers.map(({ doubtful }) => doubtful?.[0])], [4, [], ['2026-02', undefined, undefined]]);
+  const { sales, lacking } = await read({ days });
+  assert.deepEqual([sales.length, lacking], [4, []]);
 });
 
 test('a site that counts otherwise in the month\'s table than in its days costs no sale, and each day is opened once', async () => {
   const days = Object.fromEntries(Array.from({ length: 15 }, (_, index) => [`2026-02-${index + 10}`, { ...SOLD, late: -1 }]));
-  const { sales, lacking, asked, answers: [february] } = await read({ days });
-  assert.deepEqual([sales.length, lacking, february!.doubtful, february!.unlisted], [30, [], ['2026-02'], 15]);
-  const again = await read({ days }, { wasLacking: ({ what }) => what === '2026-02' });
-  assert.deepEqual([again.lacking, again.answers[0]!.doubtful], [[], undefined], 'it is looked at once more, and not for ever');
+  const { sales, lacking, asked } = await read({ days });
+  assert.deepEqual([sales.length, lacking], [30, []]);
   assert.equal(asked.filter(what => days[what]).length, 15 + 2, 'only the first one could show another day');
 });
 

@@ -13,7 +13,7 @@ import { getDays, isWithin, type SalesAnswer } from '../sales/answers.ts';
 import { createEarningsReader, type SalesReading } from '../sales/reading.ts';
 import { findUnreadMonths, getMonth, getReadStart } from '../sales/stretches.ts';
 import { scrapeAdjustments } from './adjustments.ts';
-import { createDayReader, isStored, OTHER_SALES } from './dayEarnings.ts';
+import { createDayReader, isStored } from './dayEarnings.ts';
 import {
   getAccountCreationDate, getAvailableEarnings, getOfferedYears, loadEarningsPage, readMonthlyRows, selectMonth,
 } from './earningsPage.ts';
@@ -26,6 +26,9 @@ const FIRST_IMPORT_PAUSE_MS = 200;
 
 /** The site can book a sale a month late: later reads go back so many days more than at other agencies. */
 const LATE_DAYS = 24;
+
+/** Within so many days, a further download also counts when it has brought nothing. */
+const COUNTED_DAYS = 7;
 
 const MONTHLY_LISTS: readonly SalesList[] = ['sales', 'payments'];
 
@@ -49,7 +52,8 @@ const getEarningsInternal = createEarningsReader(async (
   scrapeWindow: ScrapePage, agency: AgencyConfig, syncState: Partial<EarningsSyncState>, options: EarningsReadOptions,
   reading: SalesReading,
 ) => {
-  const { accountSummary, clock = systemClock, onProgress, only, isSpared = () => false, wasLacking = () => false, getStoredSales = () => [] } = options;
+  const { accountSummary, clock = systemClock, onProgress, only, getStoredSales = () => [] } = options;
+  const { isSpared = () => false, wasLacking = () => false } = options;
   await loadEarningsPage(scrapeWindow, agency, clock);
   const availableEarnings = await getAvailableEarnings(scrapeWindow) ?? accountSummary?.availableEarnings ?? null;
   const today = formatUtcDate(new Date(clock.now()));
@@ -106,29 +110,21 @@ const getEarningsInternal = createEarningsReader(async (
       const saleDate = parseShutterstockDate(row.date)!;
       if (!isWithin(saleDate, read)) continue;
       const stored = getStoredSales(getDays(saleDate));
-      if (isStored(row, stored)) {
+      if (isStored(row, stored, saleDate < addDays(today, -COUNTED_DAYS))) {
         asStored.push(saleDate);
         continue;
       }
       answer.sales.push(...createSyntheticTransactions(row, saleDate));
-      const countedSales = parseInteger(row.totalDownloads);
-      if (!countedSales) continue;
+      if (!parseInteger(row.totalDownloads)) continue;
       const sales: Lacking = { kind: 'sales', what: saleDate };
       if (isSpared(sales)) {
         lacking.push({ what: saleDate });
         continue;
       }
       const day = { isFresh: saleDate >= addDays(today, -1), wasLacking: wasLacking(sales), stored, reopenMonth };
-      const salesBefore = answer.sales.length;
       const reason = await days.ask(saleDate, () => scrapeDailyEarnings(row, day, answer));
       if (reason) warn(`[shutterstock] ${saleDate}: ${reason}`);
-      if (reason === OTHER_SALES) {
-        answer.unlisted += Math.max(0, countedSales - (answer.sales.length - salesBefore));
-        // What still differs a week later stays so.
-        if (!wasLacking({ kind: 'sales', what: month })) answer.doubtful = [month];
-      } else if (reason !== null) {
-        lacking.push({ what: saleDate, reason: reason ?? days.getFailure()?.message });
-      }
+      if (reason !== null) lacking.push({ what: saleDate, reason: reason ?? days.getFailure()?.message });
       if (!isFirstImport) await clock.sleep(PAUSE_MS);
     }
     return answer;
