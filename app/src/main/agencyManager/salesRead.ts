@@ -82,6 +82,7 @@ export async function readSales(
     onAnswer: answer => takeAnswer(answer),
     isSpared: lacking => isNotedAs(lacking, note => isSpared(note, today)),
     wasLacking: lacking => isNotedAs(lacking, note => wasLackingBefore(note, today)),
+    isLongLacking: lacking => isNotedAs(lacking, note => !note.isDoubtful && !isUrgent(note, today)),
     findStored: transactionId => findEarning(agency.id, { transactionId }),
     getStoredSales: days => getStoredSales(getDatabase(), agency.id, days),
     clock,

@@ -55,9 +55,10 @@ export interface ReadStretch extends DateRange {
   readAt: string;
 }
 
-/** What one licence has brought on some days, as it is stored. */
+/** What a file has brought with one licence on some days, as it is stored. */
 export interface StoredSales {
   license: string;
+  file?: string | null;
   count: number;
   earnings: number;
 }

@@ -44,6 +44,8 @@ export interface EarningsReadOptions {
   isSpared?: (lacking: Lacking) => boolean;
   /** Whether this was already lacking on another day. */
   wasLacking?: (lacking: Lacking) => boolean;
+  /** Whether it was for so long that it is asked for only once a week. */
+  isLongLacking?: (lacking: Lacking) => boolean;
   /** The stored transaction with this id, for a site that uses one id for several. */
   findStored?: (transactionId: string) => RawEarningsTransaction | null;
   /** What is stored of these days, for a reader that compares it with what the site shows. */

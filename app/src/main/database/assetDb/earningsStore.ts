@@ -29,11 +29,11 @@ const SAVE_TRANSACTION = `
 
 // A site's table can have another amount than all of its sales together.
 const GET_STORED = `
-  SELECT raw_json ->> 'license' AS license, COUNT(*) AS count,
+  SELECT raw_json ->> 'license' AS license, raw_json ->> 'sourceAssetId' AS file, COUNT(*) AS count,
     SUM(COALESCE(raw_json ->> 'tableEarnings', raw_json ->> 'earnings')) AS earnings
   FROM earnings
   WHERE agency_id = @agencyId AND sale_date >= @startDate AND sale_date < @nextDay AND json_valid(raw_json)
-  GROUP BY 1`;
+  GROUP BY 1, 2`;
 
 const SAVE_BALANCE = `
   INSERT INTO balance_snapshots (agency_id, amount, currency_code, label, raw_json, scraped_at)
@@ -84,7 +84,7 @@ export function findEarning(agencyId: string, transaction: RawEarningsTransactio
   return isStructure(record) ? record : null;
 }
 
-/** What is stored of some days, by licence as the reader gave it. */
+/** What is stored of some days, by licence and file as the reader gave them. */
 export function getStoredSales(db: Database, agencyId: string, { startDate, endDate }: DateRange): StoredSales[] {
   return db.prepare<[object], StoredSales>(GET_STORED).all({ agencyId, startDate, nextDay: addDays(endDate, 1) });
 }

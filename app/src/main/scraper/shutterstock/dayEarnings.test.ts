@@ -19,8 +19,8 @@ test('a day on which a single cent was paid is not stored before that cent is', 
 test('of an old day, the money of each column has to be stored, and not the number of its downloads', () => {
   const row = createMonthlyRow({ date: '3/5/2026', totalDownloads: '4', subscriptions: '$0.50', onDemand: '$1.00' });
   const [subscription, other, onDemand] = [
-    { license: 'subscriptions', count: 1, earnings: 0.3 }, { license: 'subscriptions', count: 1, earnings: 0.2 },
-    { license: 'on_demand', count: 1, earnings: 1 },
+    { license: 'subscriptions', file: '1', count: 1, earnings: 0.3 }, { license: 'subscriptions', file: '2', count: 1, earnings: 0.2 },
+    { license: 'on_demand', file: '1', count: 1, earnings: 1 },
   ];
   const free = createMonthlyRow({ date: '3/5/2026', totalDownloads: '1' });
   assert.deepEqual([true, false].map(isOld => isStored(row, [subscription, other, onDemand], isOld)), [true, false]);
@@ -53,24 +53,34 @@ for (const [situation, changes, settledMs] of [
   });
 }
 
+const isStoredAs = (...files: [file: string | null, earnings: number][]) => ({
+  stored: files.map(([file, earnings]) => ({ license: 'subscriptions', file, count: 1, earnings })),
+});
+const MANY = Array.from({ length: 400 }, (_, index) => createItemRow([String(index), 1, 0.25]));
 for (const [situation, rows, changes, expected] of [
   ['what the tab and the month\'s table have', TABLE.rows, {}, '1 1 2'],
   ['some cents less', TABLE.rows, { amount: 0.64 }, '1 1 2, as 0.64'],
   ['much less', TABLE.rows, { amount: 0.8 }, 'another amount'],
+  ['much less, though no more than 400 files are rounded', MANY, { count: 400, amount: 101.9 }, '400 sales, as 101.90'],
+  ['less than 400 files are rounded, as one is missing', MANY, { count: 401, amount: 100.25, mayDiffer: true }, 'another amount'],
+  ['less than 400 files are rounded, as the month has one more', MANY, { count: 400, amount: 100.25, isShort: true }, 'another amount'],
   ['a row that can\'t be read', [...TABLE.rows, { ...TABLE.rows[0]!, texts: ['', '1', '1,00 $'] }], {}, '9 9,99 $'],
   ['fewer downloads', TABLE.rows.slice(0, 1), {}, 'more downloads'],
-  ['fewer downloads, also on another day', TABLE.rows.slice(0, 1), { wasLacking: true }, '1 1 '],
-  [
-    'fewer downloads, whose files are gone', TABLE.rows.slice(0, 1),
-    { wasLacking: true, stored: [{ license: 'subscriptions', count: 3, earnings: 0.5 }] }, '1 1',
-  ],
+  ['fewer downloads, also on another day', TABLE.rows.slice(0, 1), { ...isStoredAs([null, 0.1]), mayBeGone: true }, '1 1 null'],
+  ['fewer downloads, as a stored file is gone', TABLE.rows.slice(0, 1), isStoredAs(['1', 0.4], ['2', 0.2]), '1 1, 1 kept'],
+  ['fewer downloads, as all files are gone', [], { ...isStoredAs(['1', 0.4], ['2', 0.1]), mayBeGone: true }, 'null, 2 kept'],
+  ['fewer downloads, as was found before', TABLE.rows.slice(0, 1), isStoredAs(['1', 0.4], [null, 0.2]), '1 1, 1 kept'],
+  ['fewer downloads, and more stored than there can be', TABLE.rows.slice(0, 1), { ...isStoredAs(['2', 0.2], ['3', 0.2]), count: 3 }, '1 1, 1 kept'],
   ['fewer downloads, on a day that still gets sales', TABLE.rows.slice(0, 1), { mayDiffer: true }, 'another amount'],
 ] as [string, TableRow[], Partial<Parameters<typeof buildProductSales>[1]>, string][]) {
   test(`a product's items with ${situation}: ${expected}`, () => {
-    const product = { saleDate: '2026-03-05', product: assetProductTypes[0]!, count: 3, amount: 0.6, mayDiffer: false, wasLacking: false, stored: [], ...changes };
-    const { sales, problem, isOther } = buildProductSales(rows, product);
+    const product = { saleDate: '2026-03-05', product: assetProductTypes[0]!, count: 3, amount: 0.6, ...changes };
+    const { sales, unlisted, problem, isOther } = buildProductSales(rows, { isShort: false, mayDiffer: false, mayBeGone: false, stored: [], ...product });
     const inTable = sales.reduce((sum, sale) => sum + Number(sale.tableEarnings ?? 0), 0);
-    const found = sales.map(({ sourceAssetId }) => sourceAssetId).join(' ') + (inTable ? `, as ${inTable.toFixed(2)}` : '');
+    const found = [
+      sales.length > 9 ? `${sales.length} sales` : sales.map(({ sourceAssetId }) => String(sourceAssetId)).join(' '),
+      ...(inTable ? [`as ${inTable.toFixed(2)}`] : []), ...(unlisted ? [`${unlisted} kept`] : []),
+    ].join(', ');
     assert.ok(problem ? problem.includes(expected) : (isOther ? 'another amount' : found) === expected, problem ?? found);
   });
 }

@@ -40,6 +40,8 @@ interface Day {
   isFresh: boolean;
   /** Sales were already lacking on another day: the site leaves out files that are gone. */
   wasLacking: boolean;
+  /** They were for so long that the site may always have a request that fails or stays open. */
+  isLongLacking: boolean;
   stored: readonly StoredSales[];
   /** Loads the page anew, and chooses the month again. */
   reopenMonth: () => Promise<unknown>;
@@ -66,8 +68,9 @@ const PAGE_SETTLED_MS = 150;
 const OTHER_ROWS_SETTLED_MS = 1500;
 const NO_ROWS_SETTLED_MS = 10_000;
 
-/** By so much the sum of a day's items can differ from the month's table, as the site rounds them. */
-const MOST_ROUNDED_CENTS = 5;
+/** By so much the sum of a day's items can differ from the month's table, as the site rounds each of them. */
+const ROUNDED_CENTS_OF_ITEM = 0.5;
+const LEAST_ROUNDED_CENTS = 5;
 
 /**
  * Whether the store has what the month's table shows of the day. Of an old day with sales only the money counts: where the
@@ -119,6 +122,7 @@ export function createDayReader(scrapeWindow: ScrapePage, clock: Clock) {
           const tabs = await waitForDailyProductTabs(row);
           const isOtherDay = !areTabsOf(row, tabs);
           if (isOtherDay && !isAnew) throw new Error(OTHER_SALES);
+          const isShort = countDownloads(tabs) < parseInteger(row.totalDownloads)!;
           const before = products;
           products = [];
           for (const { label, product, count: tabCount } of tabs) {
@@ -129,17 +133,17 @@ export function createDayReader(scrapeWindow: ScrapePage, clock: Clock) {
             const getSettledMs = (view: TableView): number => getTableSettledMs(view, amount);
             // On a new page, the reader has to meet all tables: the dialog of the next day begins with one of them.
             products.push(isRead && !isAnew ? last : await read(DIALOG, { label, getSettledMs, acceptsOldRows: isAnew }).then(
-              ({ tab, rows }) => {
+              async ({ tab, rows }) => {
                 const { count } = parseProductTab(tab!)!;
                 // The tabs were those of the day before, which can have sold as much.
                 if (count !== tabCount && !isAnew) throw new Error(OTHER_SALES);
-                // A table can also be empty because its request has failed.
-                const [mayDiffer, wasLacking] = [isFresh && isLastLook, day.wasLacking && isLastLook];
-                return buildProductSales(rows, { ...day, saleDate, product, amount, count, mayDiffer, wasLacking });
+                const mayDiffer = isFresh && isLastLook;
+                const mayBeGone = day.wasLacking && isLastLook && (rows.length > 0 || day.isLongLacking || await isAnswered());
+                return buildProductSales(rows, { saleDate, product, amount, count, isShort, mayDiffer, mayBeGone, stored: day.stored });
               },
               // The other products can still be read. Items with another amount can have been left from another table.
               (error: Error) => (
-                isRead ? last : { label, sales: last && !last.isOther ? last.sales : [], unlisted: 0, problem: error.message }),
+                { label, sales: [], unlisted: 0, ...(last?.isOther ? null : last), problem: isRead ? null : error.message }),
             ));
           }
           const problem = products.find(each => each.problem)?.problem;
@@ -176,6 +180,11 @@ export function createDayReader(scrapeWindow: ScrapePage, clock: Clock) {
     return tabs;
   }
 
+  /** Otherwise a table can be empty because its rows are still to come, or never will. */
+  async function isAnswered(): Promise<boolean> {
+    return !(await scrapeWindow.isWaiting()) && ['good', null].includes(await inPage(scrapeWindow, getAnswer));
+  }
+
   /** Never fails: who opens the next day looks whether it has worked. */
   async function closeDailyEarningsDialog(): Promise<void> {
     // Not every click on the button counts. Without its page, the dialog has gone, too.
@@ -195,8 +204,12 @@ export function parseProductTab(text: string): ProductTab | null {
 
 /** Whether the known tabs have the downloads that the month's table announces. */
 export function areTabsOf(row: MonthlyEarningsRow, tabs: readonly ProductTab[]): boolean {
-  return tabs.reduce((sum, { product, count }) => sum + (product ? count : 0), 0) === parseInteger(row.totalDownloads)
-    && !findWithoutTab(row, tabs);
+  return countDownloads(tabs) === parseInteger(row.totalDownloads) && !findWithoutTab(row, tabs);
+}
+
+/** Of the known products. */
+function countDownloads(tabs: readonly ProductTab[]): number {
+  return tabs.reduce((sum, { product, count }) => sum + (product ? count : 0), 0);
 }
 
 /** A product with money in the month's table. */
@@ -214,26 +227,38 @@ export function getTableSettledMs({ tab, rows, hasNextPage }: TableView, amount:
 
 export function buildProductSales(
   rows: readonly TableRow[],
-  day: Pick<Day, 'wasLacking' | 'stored'> & { saleDate: string; product: ProductType; amount: number; count: number; mayDiffer: boolean },
+  day: Pick<Day, 'stored'> & {
+    saleDate: string; product: ProductType; amount: number; count: number; mayDiffer: boolean;
+    /** The month's table counts more downloads than the tabs. */
+    isShort: boolean;
+    /** What the table lacks are the sales of files that are gone. */
+    mayBeGone: boolean;
+  },
 ): ProductSales {
-  const { saleDate, product, amount, count, mayDiffer, wasLacking, stored } = day;
-  const { label } = product;
+  const { saleDate, product, amount, count, mayDiffer, isShort, mayBeGone, stored } = day;
+  const { label, key } = product;
   const { items, unreadable } = addUpItems(rows.flatMap(createProductRow));
   const sales = items.flatMap(item => createAssetSaleTransactions(item, saleDate, product));
-  const difference = getDifference(items, amount);
-  const unlisted = count - sales.length;
-  if (wasLacking && !unreadable && unlisted > 0) {
-    const isStoredWhole = (stored.find(({ license }) => license === product.key)?.count ?? 0) >= count;
-    if (isStoredWhole) return { label, sales, unlisted, problem: null };
-    // They have sold all the same: without a file.
-    if (difference > 0) return buildProductSales([...rows, createRowWithoutFile(unlisted, difference)], day);
+  const unlisted = Math.max(0, count - sales.length);
+  // What is stored still counts when its file is gone. Those without a file are made anew when there can be more.
+  const kept = addUpStored(unlisted === 0 ? [] : stored.filter(({ license, file }) => (
+    license === key && (file || !mayBeGone) && !items.some(({ row }) => row.sourceAssetId === file))));
+  const missing = unlisted - kept.count;
+  const listedAmount = amount - kept.earnings;
+  const difference = getDifference(items, listedAmount);
+  if (missing > 0 && mayBeGone && !unreadable) {
+    return buildProductSales([...rows, createRowWithoutFile(missing, Math.max(0, difference))], day);
   }
-  const isRounded = Math.abs(difference) <= MOST_ROUNDED_CENTS;
+  // Among many files, a missing sale would pass for rounding.
+  const mostRounded = Math.max(LEAST_ROUNDED_CENTS, missing > 0 || isShort ? 0 : items.length * ROUNDED_CENTS_OF_ITEM);
+  const isRounded = Math.abs(difference) <= mostRounded;
   // With the table's amount, the next update opens the day only if the table has changed.
-  if (isRounded && difference !== 0) for (const sale of sales) sale.tableEarnings = amount / sales.length;
+  if (isRounded && difference !== 0) for (const sale of sales) sale.tableEarnings = listedAmount / sales.length;
   const problem = unreadable ? `a row can’t be read: ${unreadable}`
-    : unlisted > 0 && !mayDiffer ? 'the tab has more downloads than the items' : null;
-  return { label, sales, unlisted: 0, problem: problem && `${label}: ${problem}`, isOther: !isRounded };
+    : missing > 0 && !mayDiffer ? 'the tab has more downloads than the items' : null;
+  // When more are kept than counted, some of them will go, and nobody can tell which.
+  const isOther = !isRounded && missing >= 0;
+  return { label, sales, unlisted: Math.min(unlisted, kept.count), problem: problem && `${label}: ${problem}`, isOther };
 }
 
 function createRowWithoutFile(downloads: number, cents: number): TableRow {

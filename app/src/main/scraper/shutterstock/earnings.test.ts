@@ -199,6 +199,19 @@ test('on the page that is loaded anew after such a day, a table whose request fa
   assert.deepEqual(sales.slice(2), ['2026-02-05-subscriptions-7-1', '2026-02-05-subscriptions-8-1']);
 });
 
+for (const [situation, site, isLongLacking, expected] of [
+  ['was answered', { days: { '2026-02-04': { items: { Subscriptions: [] }, unlisted: [2, 0.5] } } }, false, ['-1', '-2']],
+  ['fails', { refuses: what => what.endsWith('Subscriptions') }, false, []],
+  ['fails while another is answered', { refuses: what => what.endsWith('Subscriptions'), otherAnswer: 'good' }, false, []],
+  ['stays open', { getAnswerMs: what => (what.endsWith('Subscriptions') ? Infinity : 0) }, false, []],
+  ['has failed for weeks', { refuses: what => what.endsWith('Subscriptions') }, true, ['-1', '-2']],
+] as [string, Partial<Parameters<typeof createEarningsPage>[0]>, boolean, string[]][]) {
+  test(`a table that is empty when its request ${situation} books ${expected.length} sales without their files`, async () => {
+    const { sales, lacking } = await read({ days: { '2026-02-04': SOLD }, ...site }, { wasLacking: () => true, isLongLacking: () => isLongLacking });
+    assert.deepEqual([sales, lacking.length], [expected.map(end => `2026-02-04-subscriptions-${end}`), expected.length > 0 ? 0 : 1]);
+  });
+}
+
 test('months without sales need neither a request nor a second look', async () => {
   const { asked, lacking, failure } = await read({ days: {}, asksNothing: true }, {}, { earliestAssetCreationDate: '2026-01-01' });
   assert.deepEqual([asked, lacking, failure], [['page', '2026-03', '2026-02', '2026-01', 'adjustments'], [], '']);

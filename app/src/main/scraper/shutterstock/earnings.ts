@@ -53,7 +53,7 @@ const getEarningsInternal = createEarningsReader(async (
   reading: SalesReading,
 ) => {
   const { accountSummary, clock = systemClock, onProgress, only, getStoredSales = () => [] } = options;
-  const { isSpared = () => false, wasLacking = () => false } = options;
+  const { isSpared = () => false, wasLacking = () => false, isLongLacking = () => false } = options;
   await loadEarningsPage(scrapeWindow, agency, clock);
   const availableEarnings = await getAvailableEarnings(scrapeWindow) ?? accountSummary?.availableEarnings ?? null;
   const today = formatUtcDate(new Date(clock.now()));
@@ -121,7 +121,9 @@ const getEarningsInternal = createEarningsReader(async (
         lacking.push({ what: saleDate });
         continue;
       }
-      const day = { isFresh: saleDate >= addDays(today, -1), wasLacking: wasLacking(sales), stored, reopenMonth };
+      const day = {
+        isFresh: saleDate >= addDays(today, -1), wasLacking: wasLacking(sales), isLongLacking: isLongLacking(sales), stored, reopenMonth,
+      };
       const reason = await days.ask(saleDate, () => scrapeDailyEarnings(row, day, answer));
       if (reason) warn(`[shutterstock] ${saleDate}: ${reason}`);
       if (reason !== null) lacking.push({ what: saleDate, reason: reason ?? days.getFailure()?.message });

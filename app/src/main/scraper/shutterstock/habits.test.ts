@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
 
 import { takeOnHabits } from '../../../../../tests/sites/habits.ts';
+import { rewrite } from '../../../../../tests/sites/habits/habit.ts';
 import { addCents } from '../../../../../tests/sites/habits/shutterstock.ts';
 import { toDay } from '../../../../../tests/sites/records/values.ts';
 import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
@@ -84,4 +85,31 @@ test('adjustments that have left the list still count, also when it is empty', a
     const count = read("SELECT COUNT(*) FROM earnings WHERE license_type = 'adjustment'");
     assert.equal(count, sales.filter(({ amount }) => amount < 0).length);
   }
+});
+
+test('what a deleted file has sold counts once, also when its table can\'t be shown on the next day', async () => {
+  const routes = site.hosts.contributor!;
+  const getItems = routes['/earnings/days/:day/:product']!;
+  routes['/earnings/days/:day/:product'] = rewrite(text => {
+    const { items, ...page } = JSON.parse(text) as { items: { sourceAssetId: string }[] };
+    return JSON.stringify({ ...page, items: items.filter(({ sourceAssetId }) => sourceAssetId !== '1') });
+  })(getItems);
+  const counts: unknown[] = [];
+  for (const failingLook of [0, 3, 0]) {
+    passDays(1);
+    const { sales } = site.contributor.getAccount('shutterstock');
+    const sale = sales.find(({ amount, time }) => amount > 0 && time < Date.parse('2026-03-10'))!;
+    sales.push({ ...sale, item: { ...sale.item, id: 1 } });
+    const day = toDay(sale.time);
+    let looks = 0;
+    site.trouble = ({ params }) => {
+      if (params.day === day && !params.product) looks += 1;
+      return params.day === day && params.product && looks === failingLook ? { kind: 'status', status: 500 } : null;
+    };
+    const isTold = UNREAD.test(await readMessage());
+    const shown = sales.filter(({ amount, time }) => amount > 0 && toDay(time) === day).length;
+    const stored = read(`SELECT COUNT(*) FROM earnings WHERE sale_date LIKE '${day}%' AND COALESCE(asset_id, '') NOT GLOB '__*'`);
+    counts.push([Number(stored) - shown, isTold]);
+  }
+  assert.deepEqual(counts, [[-1, true], [-1, true], [0, false]]);
 });

@@ -116,6 +116,7 @@ function showTable(
     }),
   };
   if (!isChosen) {
+    performance.clearResourceTimings();
     tab?.click();
   } else if (shownNumber < number && next && next.dataset.turn !== turn) {
     // A second click on the same button would pass over a page.
