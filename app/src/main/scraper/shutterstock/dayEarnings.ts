@@ -1,5 +1,5 @@
 import type { Clock } from '../../common/clock.ts';
-import type { RawEarningsTransaction, StoredSales } from '../../database/records.ts';
+import type { StoredSales } from '../../database/records.ts';
 import { createSettledLook, pollPage } from '../pages/pageLoading.ts';
 import { hasElement, inPage, lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
@@ -7,33 +7,13 @@ import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { repeatAttempt } from '../pages/site.ts';
 import type { SalesAnswer } from '../sales/answers.ts';
 import {
-  type MonthlyEarningsRow, type ProductType, addUpItems, assetProductTypes, createAssetSaleTransactions, createProductRow,
-  parseInteger, parseMoney, parseShutterstockDate, syntheticAssetDefinitions, toCents,
-} from './earningsRecords.ts';
+  areTabsOf, buildProductSales, countDownloads, findWithoutTab, getTableSettledMs, parseProductTab, type ProductSales, type ProductTab,
+} from './dayTables.ts';
+import { type MonthlyEarningsRow, parseInteger, parseMoney, parseShutterstockDate } from './earningsRecords.ts';
 import { site } from './page.ts';
-import { createTableReader, getAnswer, type TablePlace, type TableReader, type TableRow, type TableView } from './tables.ts';
+import { createTableReader, getAnswer, type TablePlace, type TableReader, type TableView } from './tables.ts';
 
 /** What opens when a day is clicked: a tab for each product, with a table of the items that sold. */
-
-interface ProductTab {
-  label: string;
-  /** The downloads that the tab announces. */
-  count: number;
-  /** Null: a product that this program does not know. */
-  product: ProductType | null;
-}
-
-/** What a product has brought on a day. */
-interface ProductSales {
-  label: string;
-  sales: RawEarningsTransaction[];
-  /** How many further ones are stored, and have left the table with their files. */
-  unlisted: number;
-  /** Why another look can bring more. */
-  problem: string | null;
-  /** The month's table has another amount. */
-  isOther?: boolean;
-}
 
 interface Day {
   /** The day still gets sales, and the site's tables don't have them at the same time. The next update compares them again. */
@@ -61,35 +41,9 @@ const ATTEMPTS = 3;
 const TABS_TIMEOUT_MS = 10_000;
 const CLOSE_TIMEOUT_MS = 3000;
 
-/** How long tabs and tables have to stay as they are: those that agree with the month's table, and others. */
+/** How long the tabs have to stay as they are: those that agree with the month's table, and others. */
 const TABS_SETTLED_MS = 100;
 const OTHER_TABS_SETTLED_MS = 3000;
-const PAGE_SETTLED_MS = 150;
-const OTHER_ROWS_SETTLED_MS = 1500;
-const NO_ROWS_SETTLED_MS = 10_000;
-
-/** By so much the sum of a day's items can differ from the month's table, as the site rounds each of them. */
-const ROUNDED_CENTS_OF_ITEM = 0.5;
-const LEAST_ROUNDED_CENTS = 5;
-
-/**
- * Whether the store has what the month's table shows of the day. Of an old day with sales only the money counts: where the
- * tables always count otherwise, each update would open it.
- */
-export function isStored(row: MonthlyEarningsRow, stored: readonly StoredSales[], isOld: boolean): boolean {
-  const columns = [
-    ...assetProductTypes.map(({ key, column }) => ({ license: key, column })),
-    ...syntheticAssetDefinitions.map(({ license, rowProperty }) => ({ license, column: rowProperty })),
-  ];
-  const addUp = (...licenses: string[]) => addUpStored(stored.filter(({ license }) => licenses.includes(license)));
-  const { count } = addUp(...assetProductTypes.map(({ key }) => key));
-  return (count === (parseInteger(row.totalDownloads) ?? 0) || (isOld && count > 0))
-    && columns.every(({ license, column }) => toCents(addUp(license).earnings) === toCents(parseMoney(row[column]) ?? 0));
-}
-
-function addUpStored(stored: readonly StoredSales[]): { count: number; earnings: number } {
-  return stored.reduce((sum, { count, earnings }) => ({ count: sum.count + count, earnings: sum.earnings + earnings }), { count: 0, earnings: 0 });
-}
 
 export function createDayReader(scrapeWindow: ScrapePage, clock: Clock) {
   /** Null after a day that was not whole: then the page can go on showing anything, and is loaded anew. */
@@ -192,83 +146,6 @@ export function createDayReader(scrapeWindow: ScrapePage, clock: Clock) {
       !(await inPage(scrapeWindow, hasElement, DIALOG.tabs!)) || !(await inPage(scrapeWindow, clickElement, CLOSE_BUTTON)));
     await pollPage(isClosed, { timeoutMs: CLOSE_TIMEOUT_MS, intervalMs: 100, clock }).catch(() => {});
   }
-}
-
-/** "Single & other (4)". */
-export function parseProductTab(text: string): ProductTab | null {
-  const [, label, count] = /^(.*\S)\s*\(([\d,\s]*)\)/.exec(text) ?? [];
-  if (label === undefined) return null;
-  const product = assetProductTypes.find(type => type.label === label) ?? null;
-  return { label, count: parseInteger(count!) ?? 0, product };
-}
-
-/** Whether the known tabs have the downloads that the month's table announces. */
-export function areTabsOf(row: MonthlyEarningsRow, tabs: readonly ProductTab[]): boolean {
-  return countDownloads(tabs) === parseInteger(row.totalDownloads) && !findWithoutTab(row, tabs);
-}
-
-/** Of the known products. */
-function countDownloads(tabs: readonly ProductTab[]): number {
-  return tabs.reduce((sum, { product, count }) => sum + (product ? count : 0), 0);
-}
-
-/** A product with money in the month's table. */
-function findWithoutTab(row: MonthlyEarningsRow, tabs: readonly ProductTab[]): ProductType | undefined {
-  return assetProductTypes.find(type => parseMoney(row[type.column]) && !tabs.some(({ product }) => product === type));
-}
-
-/** How long the table must stay as it is to be complete: what agrees with the month's table is. */
-export function getTableSettledMs({ tab, rows, hasNextPage }: TableView, amount: number): number {
-  const { items } = addUpItems(rows.flatMap(createProductRow));
-  const downloads = items.reduce((sum, item) => sum + item.downloads, 0);
-  if (downloads === parseProductTab(tab!)?.count && getDifference(items, amount) === 0) return 0;
-  return hasNextPage ? PAGE_SETTLED_MS : rows.length > 0 ? OTHER_ROWS_SETTLED_MS : NO_ROWS_SETTLED_MS;
-}
-
-export function buildProductSales(
-  rows: readonly TableRow[],
-  day: Pick<Day, 'stored'> & {
-    saleDate: string; product: ProductType; amount: number; count: number; mayDiffer: boolean;
-    /** The month's table counts more downloads than the tabs. */
-    isShort: boolean;
-    /** What the table lacks are the sales of files that are gone. */
-    mayBeGone: boolean;
-  },
-): ProductSales {
-  const { saleDate, product, amount, count, mayDiffer, isShort, mayBeGone, stored } = day;
-  const { label, key } = product;
-  const { items, unreadable } = addUpItems(rows.flatMap(createProductRow));
-  const sales = items.flatMap(item => createAssetSaleTransactions(item, saleDate, product));
-  const unlisted = Math.max(0, count - sales.length);
-  // What is stored still counts when its file is gone. Those without a file are made anew when there can be more.
-  const kept = addUpStored(unlisted === 0 ? [] : stored.filter(({ license, file }) => (
-    license === key && (file || !mayBeGone) && !items.some(({ row }) => row.sourceAssetId === file))));
-  const missing = unlisted - kept.count;
-  const listedAmount = amount - kept.earnings;
-  const difference = getDifference(items, listedAmount);
-  if (missing > 0 && mayBeGone && !unreadable) {
-    return buildProductSales([...rows, createRowWithoutFile(missing, Math.max(0, difference))], day);
-  }
-  // Among many files, a missing sale would pass for rounding.
-  const mostRounded = Math.max(LEAST_ROUNDED_CENTS, missing > 0 || isShort ? 0 : items.length * ROUNDED_CENTS_OF_ITEM);
-  const isRounded = Math.abs(difference) <= mostRounded;
-  // With the table's amount, the next update opens the day only if the table has changed.
-  if (isRounded && difference !== 0) for (const sale of sales) sale.tableEarnings = listedAmount / sales.length;
-  const problem = unreadable ? `a row can’t be read: ${unreadable}`
-    : missing > 0 && !mayDiffer ? 'the tab has more downloads than the items' : null;
-  // When more are kept than counted, some of them will go, and nobody can tell which.
-  const isOther = !isRounded && missing >= 0;
-  return { label, sales, unlisted: Math.min(unlisted, kept.count), problem: problem && `${label}: ${problem}`, isOther };
-}
-
-function createRowWithoutFile(downloads: number, cents: number): TableRow {
-  const item = { sourceAssetId: null, assetType: null, thumbnailUrl: null, publicUrl: null };
-  return { item, texts: ['', String(downloads), `$${(cents / 100).toFixed(2)}`] };
-}
-
-/** How many cents more the month's table has than the items. */
-function getDifference(items: readonly { earnings: number }[], amount: number): number {
-  return toCents(amount) - toCents(items.reduce((sum, { earnings }) => sum + earnings, 0));
 }
 
 /** Runs in the page, as the one below. */

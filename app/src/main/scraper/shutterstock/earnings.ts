@@ -13,7 +13,8 @@ import { getDays, isWithin, type SalesAnswer } from '../sales/answers.ts';
 import { createEarningsReader, type SalesReading } from '../sales/reading.ts';
 import { findUnreadMonths, getMonth, getReadStart } from '../sales/stretches.ts';
 import { scrapeAdjustments } from './adjustments.ts';
-import { createDayReader, isStored } from './dayEarnings.ts';
+import { createDayReader } from './dayEarnings.ts';
+import { isStored } from './dayTables.ts';
 import {
   getAccountCreationDate, getAvailableEarnings, getOfferedYears, loadEarningsPage, readMonthlyRows, selectMonth,
 } from './earningsPage.ts';

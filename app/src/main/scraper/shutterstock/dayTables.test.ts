@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
-import { areTabsOf, buildProductSales, getTableSettledMs, isStored, parseProductTab } from './dayEarnings.ts';
+import { areTabsOf, buildProductSales, getTableSettledMs, isStored, parseProductTab } from './dayTables.ts';
 import { readMonthlyRows } from './earningsPage.ts';
 import { assetProductTypes, MONTHLY_COLUMNS } from './earningsRecords.ts';
 import type { TableRow } from './tables.ts';

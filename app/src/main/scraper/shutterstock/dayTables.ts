@@ -1,0 +1,133 @@
+import type { RawEarningsTransaction, StoredSales } from '../../database/records.ts';
+import {
+  type MonthlyEarningsRow, type ProductType, addUpItems, assetProductTypes, createAssetSaleTransactions, createProductRow,
+  parseInteger, parseMoney, syntheticAssetDefinitions, toCents,
+} from './earningsRecords.ts';
+import type { TableRow, TableView } from './tables.ts';
+
+/** What the tabs and tables of a day tell, held against the month's table and the store. */
+
+export interface ProductTab {
+  label: string;
+  /** The downloads that the tab announces. */
+  count: number;
+  /** Null: a product that this program does not know. */
+  product: ProductType | null;
+}
+
+/** What a product has brought on a day. */
+export interface ProductSales {
+  label: string;
+  sales: RawEarningsTransaction[];
+  /** How many further ones are stored, and have left the table with their files. */
+  unlisted: number;
+  /** Why another look can bring more. */
+  problem: string | null;
+  /** The month's table has another amount. */
+  isOther?: boolean;
+}
+
+/** How long a table has to stay as it is when it doesn't agree with the month's. */
+const PAGE_SETTLED_MS = 150;
+const OTHER_ROWS_SETTLED_MS = 1500;
+const NO_ROWS_SETTLED_MS = 10_000;
+
+/** By so much the sum of a day's items can differ from the month's table, as the site rounds each of them. */
+const ROUNDED_CENTS_OF_ITEM = 0.5;
+const LEAST_ROUNDED_CENTS = 5;
+
+/**
+ * Whether the store has what the month's table shows of the day. Of an old day with sales only the money counts: where the
+ * tables always count otherwise, each update would open it.
+ */
+export function isStored(row: MonthlyEarningsRow, stored: readonly StoredSales[], isOld: boolean): boolean {
+  const columns = [
+    ...assetProductTypes.map(({ key, column }) => ({ license: key, column })),
+    ...syntheticAssetDefinitions.map(({ license, rowProperty }) => ({ license, column: rowProperty })),
+  ];
+  const addUp = (...licenses: string[]) => addUpStored(stored.filter(({ license }) => licenses.includes(license)));
+  const { count } = addUp(...assetProductTypes.map(({ key }) => key));
+  return (count === (parseInteger(row.totalDownloads) ?? 0) || (isOld && count > 0))
+    && columns.every(({ license, column }) => toCents(addUp(license).earnings) === toCents(parseMoney(row[column]) ?? 0));
+}
+
+function addUpStored(stored: readonly StoredSales[]): { count: number; earnings: number } {
+  return stored.reduce((sum, { count, earnings }) => ({ count: sum.count + count, earnings: sum.earnings + earnings }), { count: 0, earnings: 0 });
+}
+
+/** "Single & other (4)". */
+export function parseProductTab(text: string): ProductTab | null {
+  const [, label, count] = /^(.*\S)\s*\(([\d,\s]*)\)/.exec(text) ?? [];
+  if (label === undefined) return null;
+  const product = assetProductTypes.find(type => type.label === label) ?? null;
+  return { label, count: parseInteger(count!) ?? 0, product };
+}
+
+/** Whether the known tabs have the downloads that the month's table announces. */
+export function areTabsOf(row: MonthlyEarningsRow, tabs: readonly ProductTab[]): boolean {
+  return countDownloads(tabs) === parseInteger(row.totalDownloads) && !findWithoutTab(row, tabs);
+}
+
+/** Of the known products. */
+export function countDownloads(tabs: readonly ProductTab[]): number {
+  return tabs.reduce((sum, { product, count }) => sum + (product ? count : 0), 0);
+}
+
+/** A product with money in the month's table. */
+export function findWithoutTab(row: MonthlyEarningsRow, tabs: readonly ProductTab[]): ProductType | undefined {
+  return assetProductTypes.find(type => parseMoney(row[type.column]) && !tabs.some(({ product }) => product === type));
+}
+
+/** How long the table must stay as it is to be complete: what agrees with the month's table is. */
+export function getTableSettledMs({ tab, rows, hasNextPage }: TableView, amount: number): number {
+  const { items } = addUpItems(rows.flatMap(createProductRow));
+  const downloads = items.reduce((sum, item) => sum + item.downloads, 0);
+  if (downloads === parseProductTab(tab!)?.count && getDifference(items, amount) === 0) return 0;
+  return hasNextPage ? PAGE_SETTLED_MS : rows.length > 0 ? OTHER_ROWS_SETTLED_MS : NO_ROWS_SETTLED_MS;
+}
+
+export function buildProductSales(
+  rows: readonly TableRow[],
+  day: {
+    stored: readonly StoredSales[]; saleDate: string; product: ProductType; amount: number; count: number; mayDiffer: boolean;
+    /** The month's table counts more downloads than the tabs. */
+    isShort: boolean;
+    /** What the table lacks are the sales of files that are gone. */
+    mayBeGone: boolean;
+  },
+): ProductSales {
+  const { saleDate, product, amount, count, mayDiffer, isShort, mayBeGone, stored } = day;
+  const { label, key } = product;
+  const { items, unreadable } = addUpItems(rows.flatMap(createProductRow));
+  const sales = items.flatMap(item => createAssetSaleTransactions(item, saleDate, product));
+  const unlisted = Math.max(0, count - sales.length);
+  // What is stored still counts when its file is gone. Those without a file are made anew when there can be more.
+  const kept = addUpStored(unlisted === 0 ? [] : stored.filter(({ license, file }) => (
+    license === key && (file || !mayBeGone) && !items.some(({ row }) => row.sourceAssetId === file))));
+  const missing = unlisted - kept.count;
+  const listedAmount = amount - kept.earnings;
+  const difference = getDifference(items, listedAmount);
+  if (missing > 0 && mayBeGone && !unreadable) {
+    return buildProductSales([...rows, createRowWithoutFile(missing, Math.max(0, difference))], day);
+  }
+  // Among many files, a missing sale would pass for rounding.
+  const mostRounded = Math.max(LEAST_ROUNDED_CENTS, missing > 0 || isShort ? 0 : items.length * ROUNDED_CENTS_OF_ITEM);
+  const isRounded = Math.abs(difference) <= mostRounded;
+  // With the table's amount, the next update opens the day only if the table has changed.
+  if (isRounded && difference !== 0) for (const sale of sales) sale.tableEarnings = listedAmount / sales.length;
+  const problem = unreadable ? `a row can’t be read: ${unreadable}`
+    : missing > 0 && !mayDiffer ? 'the tab has more downloads than the items' : null;
+  // When more are kept than counted, some of them will go, and nobody can tell which.
+  const isOther = !isRounded && missing >= 0;
+  return { label, sales, unlisted: Math.min(unlisted, kept.count), problem: problem && `${label}: ${problem}`, isOther };
+}
+
+function createRowWithoutFile(downloads: number, cents: number): TableRow {
+  const item = { sourceAssetId: null, assetType: null, thumbnailUrl: null, publicUrl: null };
+  return { item, texts: ['', String(downloads), `$${(cents / 100).toFixed(2)}`] };
+}
+
+/** How many cents more the month's table has than the items. */
+function getDifference(items: readonly { earnings: number }[], amount: number): number {
+  return toCents(amount) - toCents(items.reduce((sum, { earnings }) => sum + earnings, 0));
+}
