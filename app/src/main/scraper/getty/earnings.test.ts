@@ -114,6 +114,21 @@ test('a month that the site refuses counts as lacking when it still shows a know
   }
 });
 
+for (const [title, royaltyMonth, habit] of [
+  ['the form names contracts otherwise', 'jan-2026', statement => (/^2026-01.* 8/.test(statement) ? undefined : EXCUSE)],
+  ['the site no longer offers the year of the last royalty', 'dec-2021', () => EXCUSE],
+] as [string, string, Habit][]) {
+  test(`nothing sold lately fails no read, also when ${title}`, async () => {
+    saveEarnings('getty', [{
+      transactionId: '1', earningsChannel: 'standard', royaltyMonth, saleDate: '2026-06-01', sourceRow: { 'Contract ID': '77' },
+    }]);
+    const { failure, whole } = await read(habit);
+    assert.deepEqual([failure, whole.length], [null, 6]);
+    const refused = await read(statement => (statement === '2026-03 tsv 88' ? 500 : habit(statement, 0)));
+    assert.deepEqual([refused.failure, refused.lacking], [null, ['03']]);
+  });
+}
+
 test('a page of statements without a year is right for whoever has sold nothing yet, and for nobody else', async () => {
   const empty = { ...form, years: [], months: [], contractIds: [''], selectedYear: '', selectedMonth: '' };
   assert.deepEqual((await read(() => undefined, {}, empty)).initialImportComplete, false);

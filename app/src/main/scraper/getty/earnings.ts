@@ -3,8 +3,8 @@ import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { toMonthKey } from '../../../shared/calendar.ts';
 import { systemClock } from '../../common/clock.ts';
 import { getDatabase } from '../../database/assetDatabase.ts';
-import { parseRecord, toRecord, toText } from '../../database/assetDb/helpers.ts';
-import type { EarningsSyncState, RawEarningsTransaction } from '../../database/records.ts';
+import { parseRecord, toRecord } from '../../database/assetDb/helpers.ts';
+import type { EarningsSyncState } from '../../database/records.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { isRefusal, isTimeout, SessionError, SiteError } from '../pages/siteError.ts';
 import type { EarningsReadOptions } from '../readers.ts';
@@ -29,78 +29,98 @@ export const getEarnings = createEarningsReader(async (
   { clock = systemClock, onProgress, only, findStored }: EarningsReadOptions, reading: SalesReading,
 ) => {
   const result = { availableEarnings: null, availableEarningsCurrency: 'USD', syntheticAssets: connectSyntheticAssets };
-  /** A statement that the site has. When it only excuses itself in place of another one, it doesn't show this one either. */
-  let known = findKnownStatement();
+  const latestSale = parseRecord(getDatabase().prepare<[], string>(SELECT_LATEST).pluck().get());
+  const latestMonth = getStatement(latestSale);
   const openForm = () => (
-    openExportPage(scrapeWindow, agency.earningsUrl ?? '/Reports/Export', { mayHaveNone: known === null, clock }));
+    openExportPage(scrapeWindow, agency.earningsUrl ?? '/Reports/Export', { mayHaveNone: latestMonth === null, clock }));
   const form = await openForm();
   // The import stays open: the first statement can be out tomorrow, and a page that has lost its lists looks the same.
   if (!form) return { ...result, initialImportComplete: false };
+  /**
+   * The site has one of these statements. When it only excuses itself in place of others, it doesn't show this one either. Null when there
+   * is none to ask for: nothing was sold yet, or so long ago that the site no longer offers the year.
+   */
+  let known = latestMonth && form.years.includes(Number(latestMonth.slice(0, 4)))
+    ? listStatements(latestMonth, [latestSale.earningsChannel as Channel]) : null;
   const months = only
     ? buildEarningsPeriods(form).filter(month => month.startsWith(only.what.slice(0, month.length)))
     : buildEarningsPeriods(form, syncState);
   info(`[getty] Earnings periods to retrieve: ${months.length}`);
   // Where the site's archive hangs, only what lies before it is left for later.
   months.reverse();
-  const silentMonths: string[] = [];
+  const silentMonths: SalesAnswer[] = [];
   for (const [index, month] of months.entries()) {
     onProgress?.(index, months.length, month);
     await reading.ask({ read: month }, () => readMonth(month));
     // The site can have excused itself before the first statement that it has shown: those months are read again.
-    if (known) months.push(...silentMonths.splice(0));
+    if (known) months.push(...silentMonths.splice(0).map(({ read }) => read as string));
   }
-  for (const month of silentMonths) await reading.handOver({ read: month, sales: [], lacking: [] });
+  for (const answer of silentMonths) await reading.handOver(answer);
   return { ...result, initialImportComplete: true, latestStatement: toMonthKey(findLatestStatement(form)) };
 
-  /** The statements of all contracts: an invoice can stand on several. */
+  /** Those of all contracts: an invoice can stand on several. */
+  function listStatements(month: string, channels = CHANNELS): StatementName[] {
+    return channels.flatMap(channel => form!.contractIds.map(contractId => ({ month, channel, contractId })));
+  }
+
   async function readMonth(month: string): Promise<SalesAnswer | void> {
+    const statements = listStatements(month);
     const texts: Record<Channel, string[]> = { standard: [], connect: [] };
-    const lacking: SalesAnswer['lacking'] = [];
-    let failure: unknown = null;
-    const statements = CHANNELS.flatMap(channel => form!.contractIds.map(contractId => ({ month, channel, contractId })));
-    const asked: StatementName[] = [...statements];
-    for (const [index, statement] of asked.entries()) {
-      const isRepetition = index >= statements.length;
-      if (isRepetition && !known) break;
-      if (index === statements.length) await requireKnown(known!);
-      try {
-        const text = await (isRepetition ? downloadAtLength : download)(statement);
-        if (text) known = statement;
-        if (text) texts[statement.channel].push(text);
-        else if (!isRepetition) asked.push(statement);
-      } catch (error) {
-        if (!isRefusal(error)) throw error;
-        failure = error;
-        lacking.push({ what: month });
-        if (isTimeout(error)) break;
-      }
-    }
-    if (known && failure) await requireKnown(known);
-    if (lacking.length === statements.length || isTimeout(failure)) {
+    const failures: unknown[] = [];
+    const silent = await ask(statements, download);
+    if (known && silent.length + failures.length > 0) await requireKnown(known);
+    if (known && !failures.some(isTimeout)) await ask(silent, downloadAtLength);
+    if (failures.length === statements.length || failures.some(isTimeout)) {
       if (known) await reading.noteShown();
-      throw failure;
+      throw failures.at(-1);
     }
-    if (!known) {
-      silentMonths.push(month);
-      return;
+    const answer = createAnswer(month, texts, failures);
+    if (known) return answer;
+    silentMonths.push(answer);
+
+    /** Returns those in whose place the site shows a page. When one doesn't come in time, the others are not asked for. */
+    async function ask(asked: readonly StatementName[], load: typeof download): Promise<StatementName[]> {
+      const others: StatementName[] = [];
+      for (const statement of asked) {
+        try {
+          const text = await load(statement);
+          if (text) known = [statement];
+          if (text) texts[statement.channel].push(text);
+          else others.push(statement);
+        } catch (error) {
+          if (!isRefusal(error)) throw error;
+          failures.push(error);
+          if (isTimeout(error)) break;
+        }
+      }
+      return others;
     }
-    const sales = CHANNELS.flatMap(channel => {
-      const { transactions, lost } = readStatements(texts[channel], channel, findStored);
-      const row = { what: month, reason: 'the day or the amount of a row can’t be read' };
-      lacking.push(...Array.from({ length: lost }, () => row));
-      return transactions;
-    });
+  }
+
+  function createAnswer(month: string, texts: Record<Channel, string[]>, failures: readonly unknown[]): SalesAnswer {
+    const tables = CHANNELS.map(channel => readStatements(texts[channel], channel, findStored));
+    const sales = tables.flatMap(({ transactions }) => transactions);
+    const row = { what: month, reason: 'the day or the amount of a row can’t be read' };
+    const lacking = [
+      ...failures.map(() => ({ what: month })),
+      ...tables.flatMap(({ lost }) => Array.from({ length: lost }, () => row)),
+    ];
     // The site can have excused itself for a contract throughout the first import.
-    const isNew = syncState.initialImportComplete && [...new Set(sales.map(getContract))].some(contractId => !isStored(contractId));
+    const contracts = new Set(sales.map(({ sourceRow }) => toRecord(sourceRow)['Contract ID'] as string));
+    const isNew = syncState.initialImportComplete && [...contracts].some(contract => !isStored(contract));
     return { read: month, sales, lacking, ...(isNew && { doubtful: form!.years.map(String) }) };
   }
 
-  /** Ends the read when the site doesn't show the known statement either: it is in trouble, and the next read goes on. */
-  async function requireKnown(statement: StatementName): Promise<void> {
-    const text = await downloadAtLength(statement).catch((error: unknown) => {
-      if (!isRefusal(error)) throw error;
-    });
-    if (!text) throw new SiteError('Getty Images statements: the site shows none any more.', { outlook: 'lasting' });
+  /** Ends the read when the site shows none of these either: it is in trouble, and the next read goes on. */
+  async function requireKnown(statements: readonly StatementName[]): Promise<void> {
+    for (const statement of statements) {
+      known = [statement];
+      const text = await downloadAtLength(statement).catch((error: unknown) => {
+        if (!isRefusal(error)) throw error;
+      });
+      if (text) return;
+    }
+    throw new SiteError('Getty Images statements: the site shows none any more.', { outlook: 'lasting' });
   }
 
   /** An excuse can be one of a moment. */
@@ -110,27 +130,16 @@ export const getEarnings = createEarningsReader(async (
 
   /** A first import can take longer than a session lasts here. The contributor site gives another one. */
   async function download(statement: StatementName): Promise<string> {
-    const ask = () => downloadStatement(scrapeWindow, statement, clock);
-    return ask().catch(async (error: unknown) => {
+    const load = () => downloadStatement(scrapeWindow, statement, clock);
+    return load().catch(async (error: unknown) => {
       if (!(error instanceof SessionError)) throw error;
       await openForm();
-      return ask();
+      return load();
     });
   }
 });
 
-/** The statement with the latest stored sale; null before the first one. */
-function findKnownStatement(): StatementName | null {
-  const sale = parseRecord(getDatabase().prepare<[], string>(SELECT_LATEST).pluck().get());
-  const month = getStatement(sale);
-  return month ? { month, channel: sale.earningsChannel as Channel, contractId: getContract(sale) } : null;
-}
-
 /** Whether a sale of the contract is stored. */
-function isStored(contractId: string): boolean {
-  return getDatabase().prepare<[string], 1>(SELECT_CONTRACT).get(contractId) !== undefined;
-}
-
-function getContract(sale: RawEarningsTransaction): string {
-  return toText(toRecord(sale.sourceRow)['Contract ID']);
+function isStored(contract: string): boolean {
+  return getDatabase().prepare<[string], 1>(SELECT_CONTRACT).get(contract) !== undefined;
 }
