@@ -22,6 +22,18 @@ export const GETTY_HABITS: Record<string, Habit> = {
       },
     },
   },
+  'a week without November': {
+    does: 'excuses itself in the first week to who asks for a statement of November',
+    sites: {
+      getty: {
+        on: between(1, 7),
+        pages: () => ({
+          [STATEMENTS]: show => request => (request.form.get('Months') === '11' ? page('Something went wrong') : show(request)),
+        }),
+        hides: entry => entry.startsWith('sale 2025-11'),
+      },
+    },
+  },
   'no contract to choose': {
     does: 'has the royalties of all contracts in one statement',
     sites: {

@@ -105,9 +105,9 @@ export const getEarnings = createEarningsReader(async (
       ...failures.map(() => ({ what: month })),
       ...tables.flatMap(({ lost }) => Array.from({ length: lost }, () => row)),
     ];
-    // The site can have excused itself for a contract throughout the first import.
+    // The site can have excused itself for some months of a first import, and for a contract in all of them.
     const contracts = new Set(sales.map(({ sourceRow }) => toRecord(sourceRow)['Contract ID'] as string));
-    const isNew = syncState.initialImportComplete && [...contracts].some(contract => !isStored(contract));
+    const isNew = [...contracts].some(contract => !syncState.initialImportComplete || !isStored(contract));
     return { read: month, sales, lacking, ...(isNew && { doubtful: form!.years.map(String) }) };
   }
 

@@ -124,7 +124,8 @@ test('a month later, new items and the statements that can have changed are read
   };
   const { data } = (await refresh()) as ScrapeSuccess;
   assert.deepEqual(data!.publicScan, { run: true, reason: 'count-increased' });
-  assert.deepEqual(readMonths(), ['2026-03', '2026-02', '2026-01']);
+  // After them comes what the site can have kept back in the first import.
+  assert.deepEqual(readMonths().slice(0, 4), ['2026-03', '2026-02', '2026-01', '2025-12']);
   assert.equal(read("SELECT value FROM agency_run_state WHERE key = 'latest_statement'"), '2026-03');
 });
 

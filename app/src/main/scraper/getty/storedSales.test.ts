@@ -45,6 +45,13 @@ async function update(day: number, show: (month: string, contract: string) => Te
 const listRoyalties = (month: string, contract: string): TestRoyalty[] => ['02', '03', '04', '05', '06'].map(day => (
   { contract, invoice: `${contract}${month}${day}`, day: `${day}-${month}-2026` }));
 
+test('the months for which the site excused itself in a first import come a week later, in silence', async () => {
+  assert.equal(await update(1, month => (month === 'feb' ? null : listRoyalties(month, '88'))), 25);
+  assert.equal(await update(7, month => listRoyalties(month, '88'), false), 25);
+  assert.equal(await update(8, month => listRoyalties(month, '88'), false), 30);
+  assert.deepEqual(db.prepare('SELECT * FROM agency_lacking').all(), []);
+});
+
 test('the older statements of a contract for which the site excused itself throughout the first import come in silence', async () => {
   assert.equal(await update(1, (month, contract) => (contract === '89' ? null : listRoyalties(month, contract))), 30);
   const read = await update(2, listRoyalties);
@@ -64,8 +71,8 @@ test('half a statement on two days takes no royalty with it, also where all of t
 });
 
 test('royalties under other invoice numbers count once, and nothing about them is doubtful', async () => {
-  assert.equal(await update(1, listRoyalties), 60);
+  for (const day of [1, 8]) assert.equal(await update(day, listRoyalties), 60);
   const rename = (royalty: TestRoyalty) => ({ ...royalty, invoice: `7${royalty.invoice}` });
-  assert.equal(await update(2, (month, contract) => listRoyalties(month, contract).map(rename)), 60);
+  assert.equal(await update(9, (month, contract) => listRoyalties(month, contract).map(rename)), 60);
   assert.deepEqual(db.prepare('SELECT * FROM agency_lacking').all(), []);
 });
