@@ -12,7 +12,7 @@ import { normalizePendingEarnings } from '../database/normalization/earnings/ind
 import type { AccountSummary, Lacking, LackingNote, Sale, SalesList, StoredSale, Verdict } from '../database/records.ts';
 import { createAsking } from '../scraper/asking.ts';
 import {
-  isLookBack, isSpared, isUrgent, listDue, LONGEST_ASKING_MS, LONGEST_SILENT_ASKING_MS, noteLacking, wasLackingBefore,
+  isDue, isLookBack, isSpared, isUrgent, listDue, LONGEST_ASKING_MS, LONGEST_SILENT_ASKING_MS, noteLacking, wasLackingBefore,
 } from '../scraper/lacking.ts';
 import { SiteError } from '../scraper/pages/siteError.ts';
 import type { AgencyReader, EarningsReadOptions } from '../scraper/readers.ts';
@@ -123,7 +123,7 @@ export async function readSales(
     hasFoundOlder ||= looksBack && [...findNewPlaces(shown, stored)].some(isOlder);
     // What is already doubtful has waited for a part of its week.
     const doubtful = (answer.doubtful ?? []).map((what): Lacking => ({ kind: 'sales', what }))
-      .filter(each => !isNotedAs(each, note => note.isDoubtful));
+      .filter(each => !isNotedAs(each, note => note.isDoubtful && !isDue(note, today)));
     const found = [
       ...lackingSales.map(each => ({ ...each, isSilent: looksBack && !isNotedAs(each, note => !note.isDoubtful) })),
       ...verdict.doubtful.map(each => ({ ...each, isDoubtful: true })),

@@ -61,6 +61,13 @@ test('the older statements of a contract for which the site excused itself throu
   assert.deepEqual(db.prepare('SELECT * FROM agency_lacking').all(), []);
 });
 
+test('a contract that shows up on the day on which all is asked for once more has a week of its own', async () => {
+  const listLatest = (month: string, contract: string) => (contract === '89' && month !== 'jun' ? null : listRoyalties(month, contract));
+  assert.equal(await update(1, (month, contract) => (contract === '89' ? null : listRoyalties(month, contract))), 30);
+  assert.equal(await update(8, listLatest), 35);
+  assert.equal(await update(15, listRoyalties, false), 60);
+});
+
 test('half a statement on two days takes no royalty with it, also where all of them are older than the statement', async () => {
   const listOld = (month: string, contract: string): TestRoyalty[] => (
     listRoyalties(month, contract).map(royalty => ({ ...royalty, day: '05-dec-2025', month: `${month}-2026` })));
