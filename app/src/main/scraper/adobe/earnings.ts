@@ -9,8 +9,8 @@ import { SiteError } from '../pages/siteError.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import { getDays, getWholeDays, isWithin } from '../sales/answers.ts';
 import { createEarningsReader, type SalesReading } from '../sales/reading.ts';
-import { listPeriods } from '../sales/stretches.ts';
-import { buildSales, loadCompleteEarningsRange } from './earningsPages.ts';
+import { findUnreadMonths, listPeriods } from '../sales/stretches.ts';
+import { buildSales, loadCompleteEarningsRange, MOST_UNLISTED } from './earningsPages.ts';
 import { getYearBefore, planRanges } from './earningsRanges.ts';
 import { loadOtherPaymentsRange, PAYMENT_TYPES } from './otherPayments.ts';
 
@@ -63,7 +63,14 @@ export const getEarnings = createEarningsReader(async (
       const { sales, lacking } = buildSales(transactions, periods);
       if (problem) lacking.push(...periods.map(what => ({ what, reason: problem })));
       hasSold ||= sales.some(({ saleDate }) => isWithin(normalizeDateOnly(saleDate)!, days));
-      return { ...describeDays({ ...asked, startDate: firstDay }), lists: ['sales'], sales, lacking, unlisted };
+      const read = { ...asked, startDate: firstDay };
+      return {
+        ...describeDays(read), lists: ['sales'], sales, lacking, unlisted,
+        // When the site lists them at last, their days can have passed.
+        ...(!only && !isOld && unlisted > MOST_UNLISTED && {
+          doubtful: findUnreadMonths(read, []).map(({ startDate }) => startDate.slice(0, 'YYYY-MM'.length)),
+        }),
+      };
     });
     return hasSold;
   }

@@ -186,7 +186,9 @@ for (const [what, isRefused, weekly] of [
   });
 }
 
-for (const [listed, pause, toldDays] of [['none', 5, 6], ['none', 22, 0], ['none', 1, 15], ['a third', 1, 3]] as const) {
+for (const [listed, pause, toldDays] of [
+  ['none', 5, 6], ['none', 22, 0], ['none', 1, 15], ['a third', 1, 3], ['four fifths', 0.5, 0],
+] as const) {
   test(`two weeks in which the site lists ${listed} of its sales cost none, with one sold every ${pause} day(s)`, async () => {
     const getDate = (day: number): string => new Date(FIRST_DAY + day * DAY_MS).toISOString();
     const all = Array.from({ length: 40 }, (_, index) => createSale(index, getDate(25 - index * pause)));
@@ -194,13 +196,24 @@ for (const [listed, pause, toldDays] of [['none', 5, 6], ['none', 22, 0], ['none
       sales: all.filter(({ saleDate }) => String(saleDate) <= getDate(day)),
       // By a payment, later days than those of the missing sales are known.
       payments: [{ dateText: getDate(day - day % 7).slice(0, 'YYYY-MM-DD'.length), paymentType: 'Bonus', amountText: 'US$1.00' }],
-      lists: ({ id }) => day < 3 || day >= 18 || (listed === 'a third' && Number(id) % 3 === 0),
+      lists: ({ id }) => (
+        day < 3 || day >= 18 || (listed === 'a third' && Number(id) % 3 === 0) || (listed === 'four fifths' && Number(id) % 5 > 0)),
     })));
     const sold = all.filter(({ saleDate }) => String(saleDate) <= getDate(24));
     assert.equal(stored.at(-1)!.filter(row => !row.includes('__')).length, sold.length);
     assert.equal(problems.filter(Boolean).length, toldDays);
   });
 }
+
+test('what was lacking for two weeks comes in the next one, also where the site always counts more than it lists', async () => {
+  const getDate = (day: number): string => new Date(FIRST_DAY + day * DAY_MS).toISOString();
+  const { stored } = await live(Array.from({ length: 23 }, (_, day) => ({
+    sales: Array.from({ length: day + 9 }, (_each, index) => createSale(index, getDate(index - 8))).reverse(),
+    extra: day === 0 ? 0 : 4,
+    lists: ({ id }) => day === 0 || day > 14 || Number(id) % 3 === 0,
+  })));
+  assert.equal(stored.at(-1)!.length, 31);
+});
 
 test('payments count once, whatever day and name the page gives them', async () => {
   // The first one is older than what later updates show.
