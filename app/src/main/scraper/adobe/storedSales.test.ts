@@ -78,6 +78,10 @@ const inTokyo = sales.map(sale => {
   return { ...sale, saleDate: time.toISOString().replace('.000Z', '+09:00') };
 });
 
+/** The same times, as a site writes them that leaves out the seconds. */
+const toMinutes = (each: RawEarningsTransaction) => ({ ...each, saleDate: String(each.saleDate).replace(/:\d\dZ/, 'Z') });
+const withSeconds = sales.map(sale => ({ ...sale, saleDate: String(sale.saleDate).replace('00Z', '30Z') }));
+
 for (const [what, days, expected] of [
   ['a sale that the site takes back goes on the second day', [{ sales }, { sales: others }, { sales: others }], [
     ALL, ALL, ALL.filter(sale => sale !== '03-02 4'),
@@ -94,6 +98,10 @@ for (const [what, days, expected] of [
     'of two sales of a file, one is taken back and the other one gets another name',
     [{ sales: twice }, { sales: twice.slice(1) }, { sales: twice.slice(1).map(rename) }],
     [['03-02 4', '03-02 4'], ['03-02 4', '03-02 4'], ['03-02 4']],
+  ],
+  [
+    'sales whose times are written otherwise count once, also on the day that a later update sees in part',
+    [{ sales: withSeconds }, ...Array(2).fill({ sales: withSeconds.map(toMinutes) })], Array(3).fill(ALL),
   ],
   ['times with an offset lose no sale', Array(4).fill({ sales: inTokyo }), Array(4).fill([
     '02-10 1', '02-25 2', '02-26 3', '03-02 4', '03-04 5',

@@ -52,6 +52,9 @@ export function judgeAnswer(
       // Where a list ends, no later answer tells more.
       if (successor) letGo(sale, REPLACED);
       else if (sale.missingSince) verdict.missing.set(sale.key, null);
+    } else if (successor && !sale.missingSince) {
+      // It may stand in the part that isn't shown. Later answers leave its day out: it is asked for by itself.
+      verdict.missing.set(sale.key, today);
     }
   }
 
