@@ -121,8 +121,7 @@ export function createSalesStore(
     }
     const [list] = lists ?? [];
     if (lists?.length === 1 && list !== 'sales') {
-      const few = db.prepare<[string, string], EarningsRow>(SELECT_BY_KEY).all(agencyId, `source:${agencyId}-${KEYS[list!]}`).map(toStoredSale);
-      return list === 'adjustments' ? few : few.filter(({ place }) => place! >= read.startDate && place! <= read.endDate);
+      return db.prepare<[string, string], EarningsRow>(SELECT_BY_KEY).all(agencyId, `source:${agencyId}-${KEYS[list!]}`).map(toStoredSale);
     }
     const select = db.prepare<[object], EarningsRow>(SELECT_OF_DAYS);
     // Until a sale is normalised, the store has its day in UTC.

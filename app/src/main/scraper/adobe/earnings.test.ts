@@ -38,7 +38,7 @@ async function read(
   return {
     answers, progress, result, failure, sales,
     transactions: sales.flatMap(answer => answer.sales.map(({ transactionKey: _, ...sale }) => sale)),
-    payments: answers.flatMap(answer => (answer.lists!.includes('payments') ? answer.sales : [])),
+    payments: new Set(answers.flatMap(answer => (answer.lists!.includes('payments') ? answer.sales.map(sale => sale.transactionKey) : []))),
     lacking: answers.flatMap(({ lists, lacking }) => lacking.map(({ what }) => `${lists} ${what}`)),
     asked: listAsked('/sales-earnings'), askedPayments: listAsked('/other-payments'),
   };
@@ -47,10 +47,11 @@ async function read(
 test('a later read has the days since a week before the last sale, and the payments of a year', async () => {
   const sales = ['2026-03-05T08:00:00Z', '2026-02-23T01:00:00Z', '2026-02-21T20:00:00Z'].map(time => createSale(1, time));
   const payments = [{ dateText: '2025-06-01', paymentType: 'Bonus', amountText: 'US$65.00' }];
-  const { answers, asked, askedPayments, result } = await read({ sales, payments });
+  const getStoredSales = () => [{ license: 'other_payment', count: 1, earnings: 65 }];
+  const { answers, asked, askedPayments, result } = await read({ sales, payments }, INCREMENTAL, { getStoredSales });
   assert.deepEqual([asked, askedPayments], [['2026-02-22 2026-03-05'], ['2025-03-06 2026-03-05']]);
   assert.deepEqual(answers.map(answer => [answer.read, answer.edges, answer.sales.length]), [
-    [{ startDate: '2025-05-30', endDate: '2026-03-05' }, 'both', 1],
+    [{ startDate: '2025-06-02', endDate: '2026-03-05' }, 'first', 1],
     [{ startDate: '2026-02-22', endDate: '2026-03-05' }, 'both', 2],
   ]);
   assert.deepEqual([result!.availableEarnings, result!.initialImportComplete], [0, true]);
@@ -210,11 +211,6 @@ test('pages can tell different numbers of sales', async () => {
   assert.equal((await read({ sales, pageSize: 2, state, onLoad })).transactions.length, 6);
 });
 
-function toRange(days: string): DateRange {
-  const [startDate, endDate] = days.split(' ') as [string, string];
-  return { startDate, endDate };
-}
-
 /** One sale and one payment a year, on this day of the year. */
 function listYears(first: number, day = '10-05'): Pick<TestSite, 'sales' | 'payments'> {
   const days = Array.from({ length: 2026 - first }, (_, index) => `${2025 - index}-${day}`);
@@ -227,7 +223,8 @@ function listYears(first: number, day = '10-05'): Pick<TestSite, 'sales' | 'paym
 test('a first import hands over each year, the newest first, and goes on where another has ended', async () => {
   const years = ['2025-03-06 2026-03-05', '2024-03-06 2025-03-05', '2023-08-20 2024-03-05', '2022-08-20 2023-08-19'];
   const { asked, askedPayments, sales, payments, progress } = await read(listYears(2023), HISTORY);
-  assert.deepEqual([asked, askedPayments.length, payments.length], [years, 4, 3]);
+  // Each table of payments can be cut off.
+  assert.deepEqual([asked, askedPayments.length, payments.size], [years, 7, 3]);
   assert.deepEqual(progress, ['0/4', '1/4', '2/4', '3/4']);
   assert.deepEqual(sales.map(answer => [(answer.read as DateRange).startDate, answer.sales.length]), [
     ['2025-03-06', 1], ['2024-03-06', 1], ['2023-08-20', 1], ['2022-08-20', 0],
@@ -250,7 +247,7 @@ test('a first import has each sale of the hours in which one year ends and the n
 
 test('a first import has the sales and payments of files that were deleted before the oldest one that is left', async () => {
   const { transactions, payments } = await read(listYears(2020), HISTORY);
-  assert.deepEqual([transactions.length, payments.length], [6, 6]);
+  assert.deepEqual([transactions.length, payments.size], [6, 6]);
 });
 
 test('a first import ends also when the site shows the same sales for every year', async () => {
@@ -288,7 +285,7 @@ test('the first year that was lacking can have others before it', async () => {
   }));
   const { asked, askedPayments } = await readYear('2021', '2022');
   assert.deepEqual(asked, ['2020-12-31 2022-01-01', '2019-12-31 2020-12-30', '2018-12-31 2019-12-30']);
-  assert.deepEqual(askedPayments, asked.slice(1));
+  assert.deepEqual(askedPayments, ['2019-12-31 2020-12-30', '2019-12-31 2020-10-06', '2018-12-31 2019-12-30']);
   assert.deepEqual((await readYear('2023', '2022')).asked, ['2022-12-31 2024-01-01']);
   assert.deepEqual((await readYear('2019', '2020')).asked, ['2018-12-31 2020-01-01'], 'nothing was sold in it');
 });
@@ -298,13 +295,11 @@ test('payments that the site refuses cost nothing else, and are asked for by the
   const site = { ...listYears(2025), onLoad };
   const { transactions, lacking, failure } = await read(site, { ...INCREMENTAL, latestSaleDate: '2026-03-08' });
   assert.deepEqual([transactions.length, lacking, failure], [0, ['payments 2026-03'], null]);
-  for (const [what, days] of [
-    ['2025', '2024-12-31 2026-01-01'], ['2025-10-05', '2025-10-04 2025-10-06'], ['2026-03', '2026-02-28 2026-03-05'],
+  for (const [what, ...days] of [
+    ['2025', '2024-12-31 2026-01-01', '2024-12-31 2025-10-06'], ['2025-10-05', '2025-10-04 2025-10-06'], ['2026-03', '2026-02-28 2026-03-05'],
   ] as const) {
-    const { asked, askedPayments, answers } = await read(listYears(2025), INCREMENTAL, { only: { kind: 'payments', what } });
-    assert.deepEqual([asked, askedPayments], [[], [days]]);
-    // A single day is whole.
-    assert.deepEqual(answers[0]!.read, what === '2025-10-05' ? { startDate: what, endDate: what } : toRange(days));
+    const { asked, askedPayments } = await read(listYears(2025), INCREMENTAL, { only: { kind: 'payments', what } });
+    assert.deepEqual([asked, askedPayments], [[], days]);
   }
 });
 

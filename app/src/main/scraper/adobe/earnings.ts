@@ -26,7 +26,6 @@ export const getEarnings = createEarningsReader(async (
   const ranges = only ? [widen(getDays(only.what), today)] : planRanges(syncState, today);
   // A single day is whole, as it is asked for together with those around it.
   const wholeDay = only?.what.length === 'YYYY-MM-DD'.length ? getDays(only.what) : null;
-  const describeDays = (read: DateRange) => (wholeDay ? { read: wholeDay } : { read, edges: 'both' as const });
   let availableEarnings: BalanceValue | null = null;
   const kind = syncState.initialImportComplete ? 'Incremental' : 'Initial';
   info(`[adobe] ${kind} earnings import: ${ranges.at(-1)?.startDate ?? today} → ${today}, ${ranges.length} window(s)`);
@@ -65,7 +64,7 @@ export const getEarnings = createEarningsReader(async (
       hasSold ||= sales.some(({ saleDate }) => isWithin(normalizeDateOnly(saleDate)!, days));
       const read = { ...asked, startDate: firstDay };
       return {
-        ...describeDays(read), lists: ['sales'], sales, lacking, unlisted,
+        ...(wholeDay ? { read: wholeDay } : { read, edges: 'both' }), lists: ['sales'], sales, lacking, unlisted,
         // When the site lists them at last, their days can have passed.
         ...(!only && !isOld && unlisted > MOST_UNLISTED && {
           doubtful: findUnreadMonths(read, []).map(({ startDate }) => startDate.slice(0, 'YYYY-MM'.length)),
@@ -81,17 +80,21 @@ export const getEarnings = createEarningsReader(async (
     return stored.some(({ license }) => !PAYMENT_TYPES.includes(license));
   }
 
-  async function readPayments(days: DateRange): Promise<void> {
-    // Those of a year come on one page like those of a week: what was booked late is still found.
-    const shownDays = only ? days : getYearBefore(addDays(days.endDate, 1));
+  /** Those of a year come on one page like those of a week: what was booked late is still found. */
+  async function readPayments(days: DateRange, shownDays = only ? days : getYearBefore(addDays(days.endDate, 1))): Promise<void> {
+    let [earliest, isNew] = [shownDays.endDate, false];
     await reading.ask({ read: days, lists: ['payments'] }, async () => {
       const page = await loadOtherPaymentsRange(scrapeWindow, shownDays, clock);
-      const [earliest = days.startDate] = page.sales.map(({ saleDate }) => normalizeDateOnly(saleDate)!).sort();
-      // Who was elsewhere then can have it stored a day earlier. But what is a year old is no longer shown.
-      const [, shownFrom] = [shownDays.startDate, addDays(earliest, -2)].sort() as [string, string];
-      const [startDate] = [days.startDate, shownFrom].sort() as [string, string];
-      return { ...describeDays({ ...days, startDate }), lists: ['payments'], ...page };
+      earliest = page.sales.map(({ saleDate }) => normalizeDateOnly(saleDate)!).sort()[0] ?? earliest;
+      // Who was elsewhere then can have it stored on the day before or after.
+      const around = { startDate: addDays(earliest, -1), endDate: addDays(earliest, 1) };
+      isNew = around.endDate < shownDays.endDate && !getStoredSales(around).some(({ license }) => PAYMENT_TYPES.includes(license));
+      return {
+        read: wholeDay ?? { startDate: around.endDate, endDate: shownDays.endDate }, edges: 'first', lists: ['payments'], ...page,
+      };
     });
+    // The table can show only its latest rows.
+    if (isNew) await readPayments(days, { ...shownDays, endDate: addDays(earliest, 1) });
   }
 });
 

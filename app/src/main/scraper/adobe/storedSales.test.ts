@@ -237,7 +237,19 @@ test('payments count once, whatever day and name the page gives them', async () 
 
   // As by a former version, which kept both.
   const doubled = [payments, others].map(rows => buildOtherPayments({ language: 'en', rows }, '').sales);
-  assert.deepEqual((await live([{ payments: others }], doubled)).stored, [[before[0], ...after]]);
+  // What the page shows first could be another one of its day.
+  assert.deepEqual((await live([{ payments: others }], doubled)).stored, [[before[0], after[0], before[1], ...after.slice(1)]]);
+});
+
+test('a table that shows only its latest payments costs none, also to who travels or begins with it', async () => {
+  // Two of each fifth day are alike, and those of a month have the same amounts.
+  const list = (day: number, shift = 0) => Array.from({ length: 45 + day }, (_, index) => index).reverse()
+    .flatMap(index => Array(index % 5 === 0 ? 2 : 1).fill({
+      dateText: addDays('2026-01-19', index + shift), paymentType: shift ? 'Bonus' : 'Prämie', amountText: `US$${index % 30 + 1}.00`,
+    }));
+  const { stored } = await live(Array.from({ length: 16 }, (_, day) => (
+    { sales, payments: list(day, day % 3 === 2 ? (day < 8 ? 1 : -1) : 0), mostPayments: 12 })));
+  assert.deepEqual(stored.map(rows => rows.length - ALL.length), stored.map((_, day) => list(day).length));
 });
 
 test('a payment that is a year old stays, also when one of the same amount comes on the day on which it is no longer shown', async () => {

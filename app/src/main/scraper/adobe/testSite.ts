@@ -8,6 +8,8 @@ export interface TestSite {
   /** Newest first. */
   sales: RawEarningsTransaction[];
   payments: { dateText: string; paymentType: string; amountText: string }[];
+  /** Its table of payments shows so many, the first ones. */
+  mostPayments: number;
   pageSize: number;
   /** How many sales it counts beyond those that it lists. */
   extra: number;
@@ -28,8 +30,8 @@ const SITE_ZONE_MS = 12 * 60 * 60 * 1000;
 
 export function createTestSite(changes: Partial<TestSite>): TestPage {
   const site: TestSite = {
-    sales: [], payments: [], pageSize: 100, extra: 0, lists: () => true, firstDay: '', limitDays: Infinity, state: {}, onLoad: () => {},
-    ...changes,
+    sales: [], payments: [], mostPayments: Infinity, pageSize: 100, extra: 0, lists: () => true, firstDay: '', limitDays: Infinity,
+    state: {}, onLoad: () => {}, ...changes,
   };
   const getDays = ({ searchParams }: URL) => ['start_date', 'end_date'].map(name => searchParams.get(name)!) as [string, string];
   const page = createTestPage(url => {
@@ -56,7 +58,8 @@ export function createTestSite(changes: Partial<TestSite>): TestPage {
   }, {
     readTable: () => {
       const [startDate, endDate] = getDays(new URL(page.getUrl()));
-      return { language: 'en', rows: site.payments.filter(({ dateText }) => startDate <= dateText && dateText <= endDate) };
+      const rows = site.payments.filter(({ dateText }) => startDate <= dateText && dateText <= endDate);
+      return { language: 'en', rows: rows.slice(0, site.mostPayments) };
     },
   });
   return page;

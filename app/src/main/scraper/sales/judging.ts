@@ -35,14 +35,14 @@ export function judgeAnswer(
   const absent = stored.filter(sale => !shownKeys.has(sale.key) && isAnswered(sale));
   if (absent.length === 0) return verdict;
 
-  const successors = findSuccessors(absent, shown, stored);
   const isWhole = createWholeCheck(answer, today);
+  const successors = findSuccessors(answer, absent, shown, stored, isWhole);
   const withoutSuccessor: StoredSale[] = [];
   const newPlaces = isLookBack ? findNewPlaces(shown, stored) : null;
   for (const sale of absent) {
     const successor = successors.get(sale);
-    // Then only its name is another. But payments of one amount can be two, and of one of them the answer need not tell.
-    if (successor && isSame(sale, successor) && (sale.list === 'sales' || isWhole(sale.place))) verdict.gone.set(sale.key, REPLACED);
+    // Then only its name is another.
+    if (successor && isSame(sale, successor)) verdict.gone.set(sale.key, REPLACED);
     else if (isWhole(sale.place)) {
       if (successor) letGo(sale, REPLACED);
       else if (sale.isOutOfOrder) continue;
@@ -129,9 +129,18 @@ function createWholeCheck({ read, edges }: SalesAnswer, today: string): (place: 
  * the place of one other: if it can, of the same one, else of one of its file and day.
  */
 function findSuccessors(
-  absent: readonly StoredSale[], shown: readonly Sale[], stored: readonly StoredSale[],
+  { edges }: SalesAnswer, absent: readonly StoredSale[], shown: readonly Sale[], stored: readonly StoredSale[],
+  isWhole: (place: string | null) => boolean,
 ): Map<StoredSale, Sale> {
   const firstSeen = new Map(stored.map(({ key, firstSeenAt }) => [key, firstSeenAt]));
+  const canReplace = (sale: StoredSale, other: Sale): boolean => {
+    const isNew = (firstSeen.get(other.key) ?? '~') > sale.lastSeenAt;
+    if (sale.list !== 'payments') return isNew;
+    // Each month can have one of the same amount. But who travels sees a payment on the day before or after.
+    if (countDaysBetween(sale.place!, other.place!) > 1) return false;
+    // Where the list ends, it can be cut off, while the other one has already taken the place of a third.
+    return isWhole(sale.place) ? isNew : edges === 'first' && isSame(sale, other) && !firstSeen.has(other.key);
+  };
   const successors = new Map<StoredSale, Sale>();
   const taken = new Set<Sale>();
   for (const getTarget of [({ identity }: Sale) => identity, nameTarget]) {
@@ -140,7 +149,7 @@ function findSuccessors(
     const candidates = groupBy(shown.filter(sale => targets.has(getTarget(sale)) && !taken.has(sale)), getTarget);
     for (const sale of absent.filter(each => getTarget(each) !== null && !successors.has(each))) {
       const others = candidates.get(getTarget(sale)) ?? [];
-      const index = others.findIndex(other => (firstSeen.get(other.key) ?? '~') > sale.lastSeenAt);
+      const index = others.findIndex(other => canReplace(sale, other));
       if (index < 0) continue;
       const [successor] = others.splice(index, 1) as [Sale];
       successors.set(sale, successor);
