@@ -56,6 +56,11 @@ for (const [what, shown, stored, gone, missing, doubtful] of [
   test(what, () => assert.deepEqual(judge([...shown], [...stored]), { gone, missing, doubtful }));
 }
 
+test('a royalty without a file is the same under another number of its statement', () => {
+  const [renamed, stored] = ['new', 'one'].map(key => createSale(key, { place: '2026-02', list: 'payments', identity: '2026-02 $5' }));
+  assert.deepEqual([...judgeAnswer({ read: '2026-02', sales: [], lacking: [] }, [renamed!], [stored!], '2026-02-19').gone.keys()], ['one']);
+});
+
 test('where a list ends, no later answer tells more', () => {
   const read = { startDate: DAY, endDate: '2026-02-28' };
   const judgeEnd = (shown: Sale[]) => (

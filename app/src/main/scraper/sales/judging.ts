@@ -137,7 +137,7 @@ function findSuccessors(
     const isNew = (firstSeen.get(other.key) ?? '~') > sale.lastSeenAt;
     if (sale.list !== 'payments') return isNew;
     // Each month can have one of the same amount. But who travels sees a payment on the day before or after.
-    if (countDaysBetween(sale.place!, other.place!) > 1) return false;
+    if (sale.place !== other.place && countDaysBetween(sale.place!, other.place!) > 1) return false;
     // Where the list ends, it can be cut off, while the other one has already taken the place of a third.
     return isWhole(sale.place) ? isNew : edges === 'first' && isSame(sale, other) && !firstSeen.has(other.key);
   };
