@@ -7,7 +7,7 @@ import { countAssets } from '../database/assetDb/assetsStore.ts';
 import { saveAtOnce, saveInSlices, type Saver } from '../database/assetDb/slices.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';
 import type { PortfolioSnapshot, RawAssetRecord } from '../database/records.ts';
-import { MOST_UNLISTED } from '../scraper/items/itemScan.ts';
+import { MOST_UNLISTED } from '../scraper/items/nextPage.ts';
 import type { RefreshRun } from './runSteps.ts';
 import { notePortfolioCheck } from './scanSchedule.ts';
 

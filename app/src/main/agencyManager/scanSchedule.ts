@@ -4,7 +4,7 @@ import { countAssets } from '../database/assetDb/assetsStore.ts';
 import { parseJson } from '../database/assetDb/helpers.ts';
 import { getRunState, setRunState } from '../database/assetDb/runState.ts';
 import type { AssetSyncState } from '../database/records.ts';
-import { MOST_UNLISTED } from '../scraper/items/itemScan.ts';
+import { MOST_UNLISTED } from '../scraper/items/nextPage.ts';
 
 const KEY_PORTFOLIO_CHECK = 'last_portfolio_check';
 

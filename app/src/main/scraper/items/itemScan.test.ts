@@ -46,12 +46,28 @@ for (const [happening, changes, requests] of [
   ['a page of items comes online', { 3: ids => { ids.unshift(...countDown(160, 10)); } }, [1, 2, 3, 4, 5, 6]],
   ['items of an earlier page go', { 3: ids => { ids.splice(3, 2); } }, [1, 2, 3, 2, 3, 4, 5]],
   ['more than a page goes', { 3: ids => { ids.splice(1, 12); } }, [1, 2, 3, 1, 2, 3, 4]],
+  ['items go, and the last page with them', { 5: ids => { ids.splice(3, 10); } }, [1, 2, 3, 4, 5, 4]],
   ['one comes, and then another goes', { 2: ids => { ids.unshift('151'); }, 3: ids => { ids.splice(3, 1); } }, [1, 2, 3, 2, 3, 4, 5]],
 ] as [string, Record<number, (ids: string[]) => void>, number[]][]) {
   test(`a first import has every item once when ${happening} while it reads`, async () => {
     const { list, requests: asked } = createList(countDown(150, 50), changes);
     assert.deepEqual((await scan(list)).sort().reverse(), countDown(150, 50));
     assert.deepEqual(asked, requests);
+  });
+}
+
+for (const [what, show] of [
+  ['another page', (list) => list.readPage(1)],
+  ['an empty page', async () => ({ rows: [], total: 50 })],
+  ['status 404', () => { throw new SiteError('There is no such page.', { status: 404 }); }],
+  ['rows of something else', async () => ({ rows: [{ id: '' }, { id: '' }], total: null })],
+] as [string, (list: ItemList<{ id: string }>) => ReturnType<typeof list.readPage>][]) {
+  test(`a site that shows ${what} for a moment is asked once more, and nothing is lost`, async () => {
+    const { list } = createList(countDown(150, 50));
+    const asked: number[] = [];
+    const readPage = async (page: number) => (asked.push(page) === 3 ? show(list) : list.readPage(page));
+    assert.deepEqual(await scan({ ...list, readPage }), countDown(150, 50));
+    assert.deepEqual(asked, [1, 2, 3, 3, 4, 5]);
   });
 }
 
@@ -153,16 +169,16 @@ for (const [what, behindEnd] of [
   ['the last page again', () => ({ rows: countDown(140, 10).map(id => ({ id })), total: null })],
   ['a file that it has not counted', () => ({ rows: [{ id: '130' }], total: 20 })],
 ] as [string, () => { rows: { id: string }[]; total: number | null }][]) {
-  test(`a list that ends with a full page can have ${what} behind it`, async () => {
+  test(`a list that ends with a full page, or lacks a file there, can have ${what} behind it`, async () => {
     const { list } = createList(countDown(150, 20));
-    const readPage = async (page: number) => {
-      if (page > 2) return behindEnd();
-      const { rows, total } = await list.readPage(page);
-      return { rows, total };
-    };
-    assert.deepEqual((await scan({ ...list, readPage })).slice(0, 20), countDown(150, 20));
-    const items = await scan({ ...list, readPage });
-    assert.equal(items.length, what.startsWith('a file') ? 21 : 20);
+    for (const shown of [20, 19]) {
+      const readPage = async (page: number) => {
+        if (page > 2) return behindEnd();
+        const { rows, total } = await list.readPage(page);
+        return { rows: rows.filter(({ id }) => Number(id) > 150 - shown), total };
+      };
+      assert.deepEqual(await scan({ ...list, readPage }), [...countDown(150, shown), ...(what.startsWith('a file') ? ['130'] : [])]);
+    }
   });
 }
 

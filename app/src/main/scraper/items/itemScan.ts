@@ -6,8 +6,9 @@ import { getRawAssetSourceDate, valueToTimestamp } from '../../database/assetDb/
 import type { AssetSyncState, RawAssetRecord } from '../../database/records.ts';
 import { getPauseMs } from '../pages/requestKit.ts';
 import type { AgencySite } from '../pages/site.ts';
-import { isMissing, isRefusal } from '../pages/siteError.ts';
+import { isMissing, isRefusal, SiteError } from '../pages/siteError.ts';
 import { createDetailsReading, type DetailsReading, type DetailsSource } from './details.ts';
+import { countRows, expectNextPage, MOST_UNLISTED } from './nextPage.ts';
 
 export interface AssetScanOptions {
   log?: (text: string) => void;
@@ -73,8 +74,6 @@ export const wholeItems = {
 
 /** So many items are saved at once, or a few more. */
 const BATCH_SIZE = 50;
-/** Sites count a few items that they don't list: some that are gone, or still in review. */
-export const MOST_UNLISTED = 3;
 
 /** The items that the store lacks. Those read before a failure are handed over too: a first import goes on there. */
 export async function readNewItems<Row extends ItemRow>(
@@ -192,62 +191,80 @@ export async function readTogether<Item, Result>(
  * items of the interrupted reading.
  */
 export async function* readPages<Row extends ItemRow>(
-  { site, type, clock, pageSize = 0, hasOwnPace, readPage, describeRepeat }: ItemList<Row>,
+  { site, type, clock, pageSize, hasOwnPace, readPage, describeRepeat }: ItemList<Row>,
   { lengths = [], metIds = new Set() }: { lengths?: number[]; metIds?: ReadonlySet<string> } = {},
 ): AsyncGenerator<{ number: number; rows: Row[]; total: number | null }> {
   const name = `${site.name} online list${type ? ` ${type}` : ''}`;
   const firstIds = new Set<string | null>();
-  const lastTotals = new Map<number, number | null>();
+  const lastTotals = new Map<number, number>();
   let lastTotal: number | null = null;
-  /** Whether the last page says that another one follows. */
-  let isFollowed = false;
-  let isSure = lengths.length === 0;
+  let isLast: boolean | undefined;
+  let isSure = false;
+  /** The page that was asked for last, when it did not come. */
+  let missedPage = 0;
   for (let requests = 0; ; requests += 1) {
-    if (requests > 0 && !hasOwnPace) await clock.sleep(getPauseMs(clock.random));
     const number = lengths.length + 1;
-    const rowsBefore = lengths.reduce((sum, length) => sum + length, 0);
-    // Sites can count an item less than they list, so that a page can follow. But there need not be one.
-    const isBehindEnd: boolean = rowsBefore >= (lastTotal || Infinity);
-    const page: ListedPage<Row> = await readRows(number, isBehindEnd ? 1 : undefined).catch((error: unknown) => {
-      if (isBehindEnd ? isRefusal(error) : number > 1 && isMissing(error) && canEnd(lengths, lastTotal, isFollowed)) return NO_PAGE;
-      throw error;
+    isSure ||= number === 1;
+    // The page on which an interrupted reading goes on can have gone.
+    const next = isSure ? expectNextPage({ lengths, pageSize, total: lastTotal, isLast }) : 'unlikely';
+    if (next === 'none') return;
+    const isSecondLook = missedPage === number;
+    if (requests > 0 && (isSecondLook || !hasOwnPace)) await clock.sleep(getPauseMs(clock.random));
+    let refusal: unknown = null;
+    const page: ListedPage<Row> = await readRows(number, next === 'surplus' ? 1 : undefined).catch((error: unknown) => {
+      if (!isRefusal(error)) throw error;
+      refusal = error;
+      return NO_PAGE;
     });
-    const { rows, length, isLast } = page;
-    const total: number | null = page.total ?? lastTotal;
-    isSure ||= number === 1 || rows.some(({ id }) => metIds.has(id!));
-    if (!isSure) {
+    const { rows, length } = page;
+    isSure ||= rows.some(({ id }) => metIds.has(id!));
+    if (!isSure && (!refusal || isMissing(refusal))) {
       lengths.pop();
       continue;
     }
-    // An empty page is the end, unless it says itself that others follow.
-    if (rows.length === 0 && number > 1 && isLast !== false) return;
+    const total: number | null = page.total ?? lastTotal;
     // When a whole page of items has come online meanwhile, this page rightly shows what the one before did.
     const hasGrown = (total ?? 0) > (lastTotal ?? 0);
-    if (rows[0] && firstIds.has(rows[0].id) && !hasGrown) {
-      if (canEnd(lengths, total, isFollowed)) return;
-      // An earlier page can have been the wrong one, not this: another reading must begin at the first.
-      lengths.length = 0;
-      throw new Error(describeRepeat?.(number) ?? `${name}: same page returned twice`);
+    if (total) {
+      // Some pages always tell another total than the others: only a change on the same page means that items have gone.
+      const goneCount = total === lastTotals.get(number) ? 0 : (lastTotal ?? 0) - total;
+      lastTotals.set(number, total);
+      lastTotal = total;
+      if (goneCount > 0) {
+        lengths.splice(-Math.ceil(goneCount / lengths[0]!));
+        firstIds.clear();
+        isLast = undefined;
+        continue;
+      }
     }
-    // Some pages always tell another total than the others: only a change on the same page means that items have gone.
-    const goneCount = total === lastTotals.get(number) ? 0 : (lastTotal ?? 0) - (total ?? Infinity);
-    lastTotals.set(number, total);
-    lastTotal = total;
-    if (goneCount > 0) {
-      lengths.splice(-Math.ceil(goneCount / lengths[0]!));
-      firstIds.clear();
+    const isRepeated = rows.length > 0 && firstIds.has(rows[0]!.id) && !hasGrown;
+    // An empty list can count a few items.
+    const isEmpty = !refusal && length === 0 && (number > 1 || (!isSecondLook && (total ?? 0) > MOST_UNLISTED));
+    if (!refusal && !isRepeated && !isEmpty) {
+      if (rows[0]) firstIds.add(rows[0].id);
+      yield { number, rows, total };
+      lengths.push(length);
+      ({ isLast } = page);
       continue;
     }
-    if (rows.length === 0 && rowsBefore < (total ?? 0) && !canEnd(lengths, total)) {
-      throw new Error(`${name}: page ${number} was empty before the end (${rowsBefore} of ${total} items read)`);
+    // The page has not come. Whether that is the end depends on what was expected.
+    const isEnd = {
+      surplus: true,
+      unlikely: !refusal || (isSecondLook && isMissing(refusal)),
+      // Sites can count files that they never list.
+      due: isSecondLook && isEmpty && page.isLast !== false,
+    }[next];
+    if (isEnd) return;
+    // What else a site refuses for a moment, `readPage` has tried again.
+    if (!isSecondLook && (!(refusal instanceof SiteError) || isMissing(refusal))) {
+      missedPage = number;
+      continue;
     }
-    if (rows[0]) firstIds.add(rows[0].id);
-    yield { number, rows, total };
-    lengths.push(length);
-    isFollowed = isLast === false;
-    const fullLength = Math.max(pageSize, ...lengths);
-    const isCountedEnd = total ? number * fullLength > total : length < fullLength;
-    if (rows.length === 0 || (isLast ?? isCountedEnd)) return;
+    // An earlier page can have been the wrong one, not this: another reading must begin at the first.
+    if (isRepeated) lengths.length = 0;
+    throw refusal ?? new Error(isRepeated
+      ? describeRepeat?.(number) ?? `${name}: same page returned twice`
+      : `${name}: page ${number} was empty before the end (${countRows(lengths)} of ${total} items read)`);
   }
 
   async function readRows(number: number, attempts?: number): Promise<ListedPage<Row>> {
@@ -258,14 +275,4 @@ export async function* readPages<Row extends ItemRow>(
     if (rows.length < found.length) warn(`${name}: ${found.length - rows.length} row(s) without item id`);
     return { ...page, rows, length: found.length };
   }
-}
-
-/**
- * Whether the list can be over, although the site may count more. After a page with fewer rows than another, it is. After a
- * full page the site has more likely got stuck, unless hardly anything is missing: each page can lack a row.
- */
-function canEnd(lengths: readonly number[], total: number | null, isFollowed = false): boolean {
-  if (lengths.length === 0 || lengths.at(-1)! < Math.max(...lengths)) return true;
-  const missingCount = (total ?? (isFollowed ? Infinity : 0)) - lengths.reduce((sum, length) => sum + length, 0);
-  return missingCount <= Math.max(MOST_UNLISTED, lengths.length);
 }

@@ -9,7 +9,7 @@ import {
 import { inTransaction } from '../../database/assetDb/transaction.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
 import type { SubmissionSyncContext, SubmissionSyncResult } from '../records.ts';
-import { MOST_UNLISTED } from './itemScan.ts';
+import { MOST_UNLISTED } from './nextPage.ts';
 
 /** Two statuses that every agency has beside its own. */
 const GONE = 'gone';
