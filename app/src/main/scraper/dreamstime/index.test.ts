@@ -73,6 +73,25 @@ test('a file with a lower number than all that are online is not among them, wha
   await window.close();
 });
 
+test('a last page that comes without its files does not end the list', async () => {
+  const window = await openWindow();
+  const { getAgency } = await import('../../agencies/agencies.ts');
+  const { openItemLists } = await import('./portfolio.ts');
+  const [list] = await openItemLists(window, getAgency('dreamstime'), createTestClock());
+  const routes = site.hosts.main!;
+  const showFiles = routes['/account/online-files']!;
+  routes['/account/online-files'] = async request => {
+    const { body, ...answer } = await showFiles(request);
+    return { ...answer, body: String(body).replaceAll('account-list__item', '') };
+  };
+  site.isGenerous = true;
+  const { total } = await list!.readPage(1);
+  assert.deepEqual(await list!.readPage(Math.ceil(total! / 10)), { rows: [], total, isLast: false });
+  site.isGenerous = false;
+  routes['/account/online-files'] = showFiles;
+  await window.close();
+});
+
 test('a file whose name the site did not tell has its keywords at once, and its name after the next refresh', async () => {
   const countLacking = () => ['original_filename', 'keywords']
     .map(column => read(`SELECT COUNT(*) FROM assets WHERE COALESCE(${column}, '[]') = '[]'`));

@@ -73,9 +73,9 @@ export async function openItemLists(
     pageSize: ITEMS_PER_PAGE,
     readPage: async (page, attempts) => {
       const { rows, total, pages } = await readListPage(scrapeWindow, { ...createListRequest(page, clock), attempts });
-      // An empty page ends the list, unless the site counts more.
-      const isEmptyEnd = rows.length > 0 ? undefined : (page - 1) * ITEMS_PER_PAGE >= (total ?? 0);
-      return { rows, total, isLast: pages === null ? isEmptyEnd : page >= pages };
+      // Where the site counts more, an empty page is no end of the list.
+      const isCut = rows.length === 0 && (total ?? 0) > (page - 1) * ITEMS_PER_PAGE;
+      return { rows, total, isLast: isCut ? false : pages === null ? undefined : page >= pages };
     },
     update: updateRecord,
     lookUp: async item => {
