@@ -111,7 +111,7 @@ export async function startRefreshes(agencyId: AgencyId, options: ContributorOpt
 }
 
 /** The day is the contributor's, and pauses pass quickly. */
-function createClock(contributor: Contributor): Clock {
+export function createClock(contributor: Contributor): Clock {
   let time = contributor.now;
   const sleep = async (ms: number): Promise<void> => {
     await wait(ms / SPEED);

@@ -2,9 +2,8 @@ import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
 
 import { getStage } from '../../../../../tests/sites/contributor.ts';
-import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
+import { createClock, startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
 import { assertUpdated } from '../../../../../tests/support/assertUpdated.ts';
-import { createTestClock } from '../../common/testClock.ts';
 import type { AssetSyncState, EarningsSyncState } from '../../database/records.ts';
 
 const { site, signIn, openWindow, refresh, passDays, read } = await startRefreshes('depositphotos', {
@@ -94,7 +93,7 @@ test('pages that lack a row are not the end of the lists', async () => {
   }
   const online = items.filter(item => getStage(item, now) === 'online');
   const window = await openWindow();
-  const clock = createTestClock(now);
+  const clock = createClock(site.contributor);
   site.requests.length = 0;
   const knownAssetIds = new Set(online.map(({ id }) => String(id)));
   await getAssetDetails(window, getAgency('depositphotos'), { knownAssetIds } as AssetSyncState, { clock });
