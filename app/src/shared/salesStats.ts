@@ -1,6 +1,6 @@
 import type { AgencyId } from './agencies.ts';
 
-const SALES_STATS_PERIODS = ['30d', '6m', '12m', 'all', 'custom'] as const;
+export const SALES_STATS_PERIODS = ['30d', '6m', '12m', 'all', 'custom'] as const;
 export type SalesStatsPeriod = (typeof SALES_STATS_PERIODS)[number];
 
 export const SALES_STATS_MEDIA = ['image', 'video', 'ai-image', 'ai-video'] as const;
