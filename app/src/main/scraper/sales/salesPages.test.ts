@@ -287,14 +287,53 @@ test('pages that are empty before the end, or repeat the first one, are no end o
   assert.deepEqual([isShown, [...new Set(behindFirst)]], [false, ['2026-03']]);
 });
 
-test('behind a full last page can come that one again, an empty one or an error: the list ends there', async () => {
-  const sales = createSales(60, 5);
-  for (const behind of [() => sales.slice(40), () => [], () => { throw new SiteError('No such page.', { status: 404 }); }]) {
-    const readPage = async (page: number) => ({ sales: page > 3 ? behind() : sales.slice((page - 1) * 20, page * 20), pages: null });
-    const { lacking, keys, isShown } = await read({ site, readPage });
-    assert.deepEqual([lacking, keys.length, isShown], [[], 60, true]);
+const isFirstDay = (): boolean => Date.now() < START + DAY_MS;
+const missPage = (): never => { throw new SiteError('No such page.', { status: 404 }); };
+
+for (const [count, end, behind, lacking] of [
+  [60, 'its last page again', sales => sales.slice(40), []],
+  [60, 'an empty page', () => [], []],
+  [55, 'an error behind a shorter page', missPage, []],
+  [9, 'an error behind a few sales', missPage, []],
+  [60, 'an error behind a full page', missPage, ['2026-02']],
+] as [number, string, (sales: ListedSale[]) => ListedSale[], string[]][]) {
+  test(`a list of ${count} sales ends with ${end}: ${lacking.length > 0 ? 'there can be more' : 'nothing is lacking'}`, async () => {
+    const sales = createSales(count, 5);
+    const list = createList(sales, false);
+    const readPage = async (page: number) => (page * PAGE_SIZE < count + PAGE_SIZE ? list.readPage(page) : { sales: behind(sales), pages: null });
+    const found = await read({ site, readPage });
+    assert.deepEqual([found.lacking, found.keys.length, found.isShown], [lacking, count, lacking.length === 0]);
+  });
+}
+
+for (const countsPages of [true, false]) {
+  for (const [what, answer, isOdd] of [
+    ['has no second page on the first day', missPage, page => page === 2 && isFirstDay()],
+    ['has only one page on the first day', missPage, page => page > 1 && isFirstDay()],
+    ['lacks its last page on the first day', missPage, page => page === 6 && isFirstDay()],
+    ['shows nothing on a page for a moment', () => [], (page, isFirst) => page === 3 && isFirst],
+    ['shows nothing on its last page for a moment', () => [], (page, isFirst) => page === 6 && isFirst],
+  ] as [string, () => ListedSale[], (page: number, isFirst: boolean) => boolean][]) {
+    test(`a list that ${what} costs no sale, and the user is told (${countsPages})`, async () => {
+      const sales = createSales(110, 5);
+      const list = createList(sales, countsPages);
+      const asked = new Set<number>();
+      const readPage = async (page: number) => {
+        const shown = await list.readPage(page);
+        const isFirst = !asked.has(page);
+        asked.add(page);
+        return isOdd(page, isFirst) ? { ...shown, sales: answer() } : shown;
+      };
+      await refresh({ site, readPage });
+      assert.ok(createSalesStore(db, site.id).getNotes().some(note => isTold(note, today)));
+      for (const days of [1, 1]) {
+        passDays(days);
+        await refresh({ site, readPage });
+      }
+      assert.deepEqual([listStored(), isImported()], [listSales(sales), true]);
+    });
   }
-});
+}
 
 test('a first import that has broken off goes on in a list with empty pages behind its last one', async () => {
   const sales = createSales(500, 5);

@@ -43,6 +43,8 @@ const MOST_ATTEMPTS = 3;
 /** A popular file can fill pages with equal sales, but not so many. */
 const MOST_EQUAL_PAGES = 100;
 const MOST_PAGES = 100_000;
+/** Who lists fewer sales on a page has no more: no site has such small pages. */
+const FEWEST_ROWS = 10;
 
 /** Stands for all rows that the site doesn't show until the next page. */
 const GAP: ListedSale = { identity: '', record: { saleDate: null }, problem: 'a page is missing' };
@@ -84,8 +86,12 @@ async function readList(
   return true;
 
   async function readDays({ startDate, endDate }: DateRange): Promise<boolean> {
-    const isReached = ({ record }: ListedSale) => record.saleDate !== null && record.saleDate <= endDate;
-    let next = endDate < latestDay ? await findShown(0, sales => sales.length === 0 || sales.some(isReached)) : 1;
+    // What is empty or refused can lie behind the end: to begin too early does no harm.
+    const isReached = async (page: number): Promise<boolean> => {
+      const { sales } = await look(page) ?? { sales: [] };
+      return sales.length === 0 || sales.some(({ record }) => record.saleDate !== null && record.saleDate <= endDate);
+    };
+    let next = endDate < latestDay ? await findPage(isReached, () => pageCount) : 1;
     for (;;) {
       // The day can begin on the page before, also when a sale is taken off now.
       const { pages, rows, openDay } = await readBlock(Math.max(1, next - 1), { startDate, endDate });
@@ -128,12 +134,14 @@ async function readList(
     let lastSales: ListedSale[] = [];
     let newestDay: string | null = null;
     for (let number = start; number <= pageCount; number += 1) {
-      const page = await look(number);
+      const page = await look(number, isShort(lastSales));
       const isNew = page !== null && page.sales.length > 0 && !isSame(page.sales, lastSales);
       if (page && !isNew && await isPastEnd(number, page)) return null;
-      if (!page || (!isNew && new Set(page.sales.map(({ identity }) => identity)).size !== 1)) {
+      if (!page || (!isNew && !areEqual(page.sales))) {
+        // All that is asked for stands above. A single sale can stand far from the others of its day.
+        if (lastSales.filter(({ record }) => record.saleDate !== null && record.saleDate < startDate).length > 1) return null;
         pages.push({ number, sales: [GAP], pages: null });
-        number = await findShown(number, () => true) - 1;
+        number = await findPage(async further => await look(further) !== null, () => pageCount, number) - 1;
         continue;
       }
       pages.push({ number, ...page });
@@ -161,19 +169,17 @@ async function readList(
     return { isShown, firstDay: lastDay, edges: 'first' as const };
   }
 
-  /** The first page behind `low` that is shown and of which this is so. */
-  function findShown(low: number, isSo: (sales: ListedSale[]) => boolean): Promise<number> {
-    return findPage(async number => {
-      const page = await look(number);
-      return page !== null && isSo(page.sales);
-    }, () => pageCount, low);
+  /** A site that doesn't count its pages shows the last one again for all those past the end, or empty ones, or has none. */
+  async function isPastEnd(number: number, { sales }: SalesPage): Promise<boolean> {
+    if (pageCount < MOST_PAGES) return number > pageCount || (number === 1 && sales.length === 0);
+    // A page can be empty for a moment, the last one, too. What a later update misses there, the next one reads again.
+    const others = [number + (areEqual(sales) ? MOST_EQUAL_PAGES : 1), ...(initialImportComplete ? [] : [number])];
+    for (const other of others) if (!isSame((await look(other, true))?.sales ?? [GAP], sales)) return false;
+    return true;
   }
 
-  /** A site that doesn't count its pages shows the last one again for all those past the end, or empty ones. */
-  async function isPastEnd(number: number, { sales, pages }: SalesPage): Promise<boolean> {
-    if (pages !== null) return number > pages || (number === pages && sales.length === 0);
-    const further = await look(number + MOST_EQUAL_PAGES);
-    return !further || isSame(further.sales, sales);
+  function isShort(sales: ListedSale[]): boolean {
+    return sales.length > 0 && (sales.length < pageSize || sales.length < FEWEST_ROWS);
   }
 
   /** Looks again at the first page, and at those that lacked a row. */
@@ -185,17 +191,22 @@ async function readList(
     return true;
   }
 
-  /** Null when the site refuses the page, as it may always do. Without the first one there is nothing to read. */
-  async function look(number: number): Promise<SalesPage | null> {
-    // Behind the last page, there need not be any.
-    const askFurther = async () => await nullIfMissing(ask(number)) ?? { sales: [], pages: null };
-    return number === 1 ? ask(number) : await asking.ask(`page ${number}`, askFurther) ?? null;
+  /**
+   * Null when the site refuses the page, as it may always do. Without the first one there is nothing to read. Where the list can have
+   * ended, one that the site doesn't have is only empty.
+   */
+  async function look(number: number, canBeMissing = false): Promise<SalesPage | null> {
+    if (number === 1) return ask(number);
+    const isCounted = pageCount < MOST_PAGES;
+    return await asking.ask(`page ${number}`, async () => {
+      return canBeMissing && !isCounted ? await nullIfMissing(ask(number)) ?? { sales: [], pages: null } : ask(number);
+    }) ?? null;
   }
 
   async function ask(number: number): Promise<SalesPage> {
     await clock.sleep(getPauseMs(clock.random));
     const page = await readPage(number);
-    pageCount = page.pages ?? MOST_PAGES;
+    pageCount = page.pages ?? pageCount;
     return page;
   }
 }
@@ -266,6 +277,10 @@ function countRepeated(sales: ListedSale[], next: ListedSale[]): number {
   let count = Math.min(sales.length, next.length);
   while (count > 0 && !isSame(sales.slice(-count), next.slice(0, count))) count -= 1;
   return count;
+}
+
+function areEqual(sales: ListedSale[]): boolean {
+  return new Set(sales.map(({ identity }) => identity)).size === 1;
 }
 
 function isSame(sales: ListedSale[], others: ListedSale[]): boolean {
