@@ -314,7 +314,7 @@ for (const countsPages of [true, false]) {
     ['shows nothing on a page for a moment', () => [], (page, isFirst) => page === 3 && isFirst],
     ['shows nothing on its last page for a moment', () => [], (page, isFirst) => page === 6 && isFirst],
   ] as [string, () => ListedSale[], (page: number, isFirst: boolean) => boolean][]) {
-    test(`a list that ${what} costs no sale, and the user is told (${countsPages})`, async () => {
+    test(`a list that ${what} costs no sale (${countsPages})`, async () => {
       const sales = createSales(110, 5);
       const list = createList(sales, countsPages);
       const asked = new Set<number>();
@@ -325,7 +325,8 @@ for (const countsPages of [true, false]) {
         return isOdd(page, isFirst) ? { ...shown, sales: answer() } : shown;
       };
       await refresh({ site, readPage });
-      assert.ok(createSalesStore(db, site.id).getNotes().some(note => isTold(note, today)));
+      // What is only empty for a moment is there at the second look: the user need not hear of it.
+      assert.equal(createSalesStore(db, site.id).getNotes().some(note => isTold(note, today)), answer === missPage);
       for (const days of [1, 1]) {
         passDays(days);
         await refresh({ site, readPage });

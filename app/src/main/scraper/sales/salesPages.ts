@@ -133,10 +133,18 @@ async function readList(
     let saleCount = 0;
     let lastSales: ListedSale[] = [];
     let newestDay: string | null = null;
+    let emptyPage = 0;
     for (let number = start; number <= pageCount; number += 1) {
       const page = await look(number, isShort(lastSales));
       const isNew = page !== null && page.sales.length > 0 && !isSame(page.sales, lastSales);
-      if (page && !isNew && await isPastEnd(number, page)) return null;
+      const isEnd = page !== null && !isNew && await isPastEnd(number, page);
+      // A page can be empty for a moment. What a later update misses at the end, the next one reads again.
+      if (page?.sales.length === 0 && emptyPage !== number && !(isEnd && initialImportComplete)) {
+        emptyPage = number;
+        number -= 1;
+        continue;
+      }
+      if (isEnd) return null;
       if (!page || (!isNew && !areEqual(page.sales))) {
         // All that is asked for stands above. A single sale can stand far from the others of its day.
         if (lastSales.filter(({ record }) => record.saleDate !== null && record.saleDate < startDate).length > 1) return null;
@@ -172,10 +180,8 @@ async function readList(
   /** A site that doesn't count its pages shows the last one again for all those past the end, or empty ones, or has none. */
   async function isPastEnd(number: number, { sales }: SalesPage): Promise<boolean> {
     if (pageCount < MOST_PAGES) return number > pageCount || (number === 1 && sales.length === 0);
-    // A page can be empty for a moment, the last one, too. What a later update misses there, the next one reads again.
-    const others = [number + (areEqual(sales) ? MOST_EQUAL_PAGES : 1), ...(initialImportComplete ? [] : [number])];
-    for (const other of others) if (!isSame((await look(other, true))?.sales ?? [GAP], sales)) return false;
-    return true;
+    const further = await look(number + (areEqual(sales) ? MOST_EQUAL_PAGES : 1), true);
+    return further !== null && isSame(further.sales, sales);
   }
 
   function isShort(sales: ListedSale[]): boolean {
