@@ -90,10 +90,9 @@ export const SALES_HABITS: Record<string, Habit> = {
     },
   },
   'nothing after the last page': {
-    does: 'has only full pages of sales, and answers with status 404 to who asks for another one',
+    does: 'answers with status 404 to who asks for another page of sales than there are',
     sites: {
       depositphotos: {
-        books: ({ account: { sales, payments } }) => { sales.splice(0, (sales.length + payments.length) % 25); },
         pages: ({ account: { sales, payments } }) => ({
           '/sales/page:number.html': show => request => {
             const isThere = (Number(request.params.number) - 1) * 25 < sales.length + payments.length;

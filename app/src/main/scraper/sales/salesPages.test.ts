@@ -303,6 +303,8 @@ for (const [count, end, behind, lacking] of [
     const readPage = async (page: number) => (page * PAGE_SIZE < count + PAGE_SIZE ? list.readPage(page) : { sales: behind(sales), pages: null });
     const found = await read({ site, readPage });
     assert.deepEqual([found.lacking, found.keys.length, found.isShown], [lacking, count, lacking.length === 0]);
+    const onAnotherDay = await read({ site, readPage }, {}, { wasLacking: () => true });
+    assert.deepEqual([onAnotherDay.lacking, onAnotherDay.keys.length, onAnotherDay.isShown], [[], count, true]);
   });
 }
 

@@ -135,7 +135,7 @@ async function readList(
     let newestDay: string | null = null;
     let emptyPage = 0;
     for (let number = start; number <= pageCount; number += 1) {
-      const page = await look(number, isShort(lastSales));
+      const page = await look(number, canBeLast(lastSales));
       const isNew = page !== null && page.sales.length > 0 && !isSame(page.sales, lastSales);
       const isEnd = page !== null && !isNew && await isPastEnd(number, page);
       // A page can be empty for a moment. What a later update misses at the end, the next one reads again.
@@ -184,8 +184,14 @@ async function readList(
     return further !== null && isSame(further.sales, sales);
   }
 
-  function isShort(sales: ListedSale[]): boolean {
-    return sales.length > 0 && (sales.length < pageSize || sales.length < FEWEST_ROWS);
+  /**
+   * A full page can be the last one, too. But a first import believes that only on another day: later updates read the last week
+   * again anyway.
+   */
+  function canBeLast(sales: ListedSale[]): boolean {
+    const what = sales.at(-1)?.record.saleDate?.slice(0, 'YYYY-MM'.length);
+    const isShort = sales.length < pageSize || sales.length < FEWEST_ROWS;
+    return sales.length > 0 && (isShort || initialImportComplete || (what !== undefined && wasLacking({ kind: 'sales', what })));
   }
 
   /** Looks again at the first page, and at those that lacked a row. */
