@@ -23,15 +23,15 @@ const WRONG_COUNTS = ['counts too high', 'counts too low'];
 /** The agencies of which nobody can tell that they have listed a file twice, and so counted it twice. */
 const UNCLEAR_LISTS: AgencyId[] = ['getty', 'pond5'];
 
-/** Half a year with three files would tell little. */
-const SMALL_ACCOUNT = 'a small account';
+/** Half a year with three files would tell little. And old files would come back to keep pages full when others are taken down. */
+const OF_SOME_DAYS = ['a small account', 'full pages'];
 
 /** Two habits that leave nothing out of the agency's books. */
 export function drawHabits(agencyId: AgencyId): string[] {
   const names = Object.keys(HABITS).filter(name => {
     const ways = HABITS[name]!.sites[agencyId];
     const isMiscounted = WRONG_COUNTS.includes(name) || (name === 'files listed twice' && UNCLEAR_LISTS.includes(agencyId));
-    return ways && !ways.hides && !ways.silence && !isMiscounted && name !== SMALL_ACCOUNT;
+    return ways && !ways.hides && !ways.silence && !isMiscounted && !OF_SOME_DAYS.includes(name);
   });
   return [0, 1].flatMap(() => names.splice(Math.floor(Math.random() * names.length), 1));
 }
