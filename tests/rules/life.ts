@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 
-import { doubt } from '../../app/src/main/agencyManager/salesCheck.ts';
+import { noteLooksBack } from '../../app/src/main/agencyManager/salesCheck.ts';
 import { markSalesRead, readSales } from '../../app/src/main/agencyManager/salesRead.ts';
 import type { Clock } from '../../app/src/main/common/clock.ts';
 import type { Lacking, LackingNote, RawEarningsTransaction } from '../../app/src/main/database/records.ts';
@@ -135,7 +135,7 @@ export async function live(seed: number, createStore: CreateStore, log?: (text: 
   function lookBack(): void {
     const length = way === 'days' ? 'YYYY-MM'.length : 'YYYY'.length;
     const periods = new Set(site.listSales().map(sale => getPlace(sale).slice(0, length)));
-    doubt(store, [...periods], formatLocalDate(new Date(clock.now())));
+    noteLooksBack(store, [...periods], formatLocalDate(new Date(clock.now())));
     site.isImported = true;
   }
 

@@ -6,7 +6,6 @@ import { getAgency } from '../agencies/agencies.ts';
 import { createSalesStore } from '../database/assetDb/salesStore.ts';
 import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
 import { storeRecords } from '../database/testStore.ts';
-import { isLookBack } from '../scraper/lacking.ts';
 import { checkSales, compareCounts } from './salesCheck.ts';
 
 const db = openTestDatabase();
@@ -47,7 +46,7 @@ function startChecks(id: AgencyId) {
   db.prepare('INSERT INTO earnings_sync_state (agency_id, initial_import_complete) VALUES (?, 1)').run(id);
   const check = async (today: string, lifetimeDownloads: string | null = null) => {
     await checkSales({ agency: getAgency(id), today }, store, { lifetimeDownloads });
-    return store.getNotes().filter(isLookBack).map(({ what }) => what).sort();
+    return store.getNotes().filter(({ kind }) => kind === 'lookBack').map(({ what }) => what).sort();
   };
   return { store, check };
 }
@@ -58,8 +57,8 @@ test('an account is compared once a month, and after the site was asked once mor
   const refused = { kind: 'sales', what: '2025', tries: 1, askedOn: '2026-03-05', isDoubtful: false } as const;
   store.setNotes([refused]);
   assert.deepEqual(await check('2026-03-05', '-'), []);
-  assert.deepEqual(await check('2026-03-06', '20'), ['2024', '2026'], 'what is lacking is asked for anyway');
-  assert.ok(store.getNotes().some(note => note.what === '2025' && !note.isDoubtful));
+  assert.deepEqual(await check('2026-03-06', '20'), ['2024', '2025', '2026']);
+  assert.ok(store.getNotes().some(note => note.kind === 'sales'), 'what is lacking stays so');
   store.setNotes([]);
   assert.deepEqual(await check('2026-03-13', '20'), [], 'what is still missing is how the site counts');
   assert.deepEqual(await check('2026-03-20', '1,010'), [], 'it is not yet due');

@@ -12,7 +12,7 @@ import type { SalesStore } from '../database/assetDb/salesStore.ts';
 import { takeInSlices } from '../database/assetDb/slices.ts';
 import { IS_DOWNLOAD } from '../database/saleKinds.ts';
 import type { AccountSummary } from '../database/records.ts';
-import { countDaysBetween, isLookBack, noteLacking } from '../scraper/lacking.ts';
+import { countDaysBetween, noteLacking } from '../scraper/lacking.ts';
 import { findUnreadMonths, findUnreadYears } from '../scraper/sales/stretches.ts';
 import type { RefreshRun } from './runSteps.ts';
 
@@ -61,14 +61,14 @@ export async function checkSales(
 ): Promise<void> {
   const db = getDatabase();
   const last = parseJson(getRunState(db, id, KEY)) as SalesCheck | null;
-  const isAskedAgain = last?.missingShare === null && !store.getNotes().some(isLookBack);
+  const isAskedAgain = last?.missingShare === null && !store.getNotes().some(({ kind }) => kind === 'lookBack');
   if (last && !isAskedAgain && countDaysBetween(last.day, today) < DAYS_BETWEEN) return;
   if (!(await store.getSyncState()).initialImportComplete) return;
   const counts = COUNTED_BY_FILE.includes(id) ? await countByFile(db, id) : countOfAccount(db, id, accountSummary);
   if (!counts) return;
   const missingShare = compareCounts(counts, last ? last.missingShare : 0);
   info(`[${id}] ${name} counts ${counts.counted} downloads; ${counts.stored} are stored.`);
-  if (missingShare === null) doubt(store, await listPeriods(db, id, today), today);
+  if (missingShare === null) noteLooksBack(store, await listPeriods(db, id, today), today);
   setRunState(db, id, KEY, JSON.stringify({ day: today, missingShare } satisfies SalesCheck));
 }
 
@@ -112,9 +112,7 @@ async function listPeriods(db: Database, agencyId: AgencyId, today: string): Pro
     : findUnreadYears(span, []).map(({ startDate }) => startDate.slice(0, 'YYYY'.length));
 }
 
-/** A week later, the site is asked once more for these years or months, in silence. What it has refused is asked for anyway. */
-export function doubt(store: Pick<SalesStore, 'getNotes' | 'setNotes'>, periods: readonly string[], today: string): void {
-  const notes = store.getNotes();
-  const unnoted = periods.filter(what => !notes.some(note => note.kind === 'sales' && note.what === what));
-  store.setNotes(noteLacking(notes, () => false, unnoted.map(what => ({ kind: 'sales', what, isSilent: true })), today));
+/** A week later, the site is asked once more for these years or months, in silence. */
+export function noteLooksBack(store: Pick<SalesStore, 'getNotes' | 'setNotes'>, periods: readonly string[], today: string): void {
+  store.setNotes(noteLacking(store.getNotes(), () => false, periods.map(what => ({ kind: 'lookBack', what })), today));
 }

@@ -12,7 +12,7 @@ import { normalizePendingEarnings } from '../database/normalization/earnings/ind
 import type { AccountSummary, Lacking, LackingNote, Sale, SalesList, StoredSale, Verdict } from '../database/records.ts';
 import { createAsking } from '../scraper/asking.ts';
 import {
-  isDue, isLookBack, isSpared, isUrgent, listDue, LONGEST_ASKING_MS, LONGEST_SILENT_ASKING_MS, noteLacking, wasLackingBefore,
+  isSpared, isUrgent, listDue, LONGEST_ASKING_MS, LONGEST_SILENT_ASKING_MS, noteLacking, wasLackingBefore,
 } from '../scraper/lacking.ts';
 import { SiteError } from '../scraper/pages/siteError.ts';
 import type { AgencyReader, EarningsReadOptions } from '../scraper/readers.ts';
@@ -33,7 +33,7 @@ export interface SalesRead {
   /** From this time on, the next read has to look for sales: an ISO 8601 time. Null when the site has lost even the known ones. */
   readUntil: string | null;
   /** What the site has answered, or refused to. */
-  answered: (Pick<SalesAnswer, 'read' | 'lists' | 'edges' | 'lacking'> & Pick<Verdict, 'isPartial'> & { hasSales: boolean })[];
+  answered: (Pick<SalesAnswer, 'read' | 'lists' | 'edges' | 'lacking'> & { hasSales: boolean })[];
 }
 
 type SalesRun = Pick<RefreshRun, 'agency' | 'scrapeWindow' | 'report' | 'clock'> & {
@@ -96,18 +96,17 @@ export async function readSales(
   const readUntil = hasShownList || !before.latestSaleDate ? now.toISOString() : null;
   return { earnings, isFirstImport, isHistory, hasShownSales, readUntil, answered };
 
-  /** What was read counts at once. `looksBack`: it was asked for only as the site can have kept something back. */
-  async function takeAnswer(answer: SalesAnswer, looksBack = false): Promise<void> {
+  /** What was read counts at once. `lookBack`: for this, the site was asked only as it can have kept something back. */
+  async function takeAnswer(answer: SalesAnswer, lookBack?: Lacking): Promise<void> {
     const { read, lists, edges, sales, lacking, asStored, isRefused = false } = answer;
     const notesBefore = store.getNotes();
-    const lackingSales = lacking.map(({ what }): Lacking => ({ kind: lists?.[0] ?? 'sales', what }));
     const hasSales = sales.length > 0 || (asStored ?? []).length > 0;
     hasShownAny ||= !isRefused;
     hasShownSales ||= hasSales;
     hasShownList ||= hasSales && (!lists || lists.includes('sales'));
     // Who looks back doesn't learn which sales have gone: for what else is lacking, that is still to be found out.
     const isAnswered = (note: LackingNote): boolean => (
-      !isRefused && (!looksBack || isLookBack(note)) && isOfAnswer(note, answer, today));
+      !isRefused && (!lookBack || note.kind === lookBack.kind) && isOfAnswer(note, answer, today));
     const hasChanged = isUnreadable(answer, notesBefore, today);
     const shown: Sale[] = [];
     // A site can show the sales of a whole year at once: the pages stay usable meanwhile.
@@ -117,17 +116,16 @@ export async function readSales(
     }
     const days = [...new Set(shown.map(({ place }) => place))].filter(day => day !== null);
     const stored = store.find(read, days, lists);
-    const verdict = judgeAnswer(answer, shown, stored, today, looksBack);
+    const verdict = judgeAnswer(answer, shown, stored, today, Boolean(lookBack));
     tellGone(verdict, stored);
     const isOlder = (place: string | null): boolean => place !== null && place < (getReadStart(before) ?? '');
-    hasFoundOlder ||= looksBack && [...findNewPlaces(shown, stored)].some(isOlder);
-    // What is already doubtful has waited for a part of its week.
-    const doubtful = (answer.doubtful ?? []).map((what): Lacking => ({ kind: 'sales', what }))
-      .filter(each => !isNotedAs(each, note => note.isDoubtful && !isDue(note, today)));
+    hasFoundOlder ||= Boolean(lookBack) && [...findNewPlaces(shown, stored)].some(isOlder);
     const found = [
-      ...lackingSales.map(each => ({ ...each, isSilent: looksBack && !isNotedAs(each, note => !note.isDoubtful) })),
+      ...lacking.map(({ what }): Lacking => ({ kind: lookBack?.kind ?? lists?.[0] ?? 'sales', what })),
+      // Who lacks what is stored can also lack what is not.
+      ...(lookBack && verdict.isPartial ? [lookBack] : []),
       ...verdict.doubtful.map(each => ({ ...each, isDoubtful: true })),
-      ...doubtful.map(each => ({ ...each, isSilent: true })),
+      ...(answer.doubtful ?? []).map((what): Lacking => ({ kind: 'lookBack', what })),
     ];
     const notes = noteLacking(notesBefore, isAnswered, found, today, { earlier: notesAtStart, isEmpty: !hasSales });
     // What comes empty costs little, and is read again when the import goes on later.
@@ -139,7 +137,7 @@ export async function readSales(
       const { what, reason = 'most rows can’t be read' } = lacking.find(row => row.reason) ?? lacking[0]!;
       throw new SiteError(`${agency.name} sales of ${what}: ${reason}`, { outlook: 'lasting' });
     }
-    answered.push({ read, ...(lists && { lists }), ...(edges && { edges }), lacking, hasSales, isPartial: verdict.isPartial });
+    answered.push({ read, ...(lists && { lists }), ...(edges && { edges }), lacking, hasSales });
     earliestSale = [earliestSale, ...days].sort()[0]!;
   }
 
@@ -157,31 +155,29 @@ export async function readSales(
     const due = listDue(notes, today).filter(({ kind }) => kind !== HISTORY.kind);
     const [urgent, others] = [true, false].map(each => due.filter(note => isUrgent(note, today) === each)) as [LackingNote[], LackingNote[]];
     const asking = createAsking(`${agency.id} lacking sales`);
-    const refused: (Lacking & { looksBack: boolean })[] = [];
+    const refused: [Lacking, lookBack?: Lacking][] = [];
     try {
-      for (const [lacking, longestMs, looksBack] of [
-        ...urgent.map(note => [note, LONGEST_ASKING_MS, false] as const),
-        ...store.findDoubtful().map(place => [place, LONGEST_SILENT_ASKING_MS, false] as const),
-        ...others.map(note => [note, LONGEST_SILENT_ASKING_MS, isLookBack(note)] as const),
+      for (const [{ kind, what }, longestMs] of [
+        ...urgent.map(note => [note, LONGEST_ASKING_MS] as const),
+        ...[...store.findDoubtful(), ...others].map(each => [each, LONGEST_SILENT_ASKING_MS] as const),
       ]) {
-        const only: Lacking = { kind: lacking.kind === 'amounts' ? 'sales' : lacking.kind, what: lacking.what };
+        const lookBack = kind === 'lookBack' ? { kind, what } : undefined;
+        const only: Lacking = { kind: lookBack || kind === 'amounts' ? 'sales' : kind, what };
         if (answered.some(answer => isOfAnswer(only, answer, today)) || options.isSpared!(only)) continue;
         // What isn't reached is still due with the next update.
         if (clock.now() - startedAt > longestMs) break;
         const answeredBefore = answered.length;
-        const isShown = await asking.ask(`${only.kind} of ${only.what}`, async () => {
-          const onAnswer = (answer: SalesAnswer) => (
-            // A single statement tells for itself which sales have gone.
-            takeAnswer(limitAnswer(answer, only.what, store), looksBack && answer.read !== only.what));
+        const isShown = await asking.ask(`${only.kind} of ${what}`, async () => {
+          const onAnswer = (answer: SalesAnswer) => takeAnswer(limitAnswer(answer, what, store), lookBack);
           await reader.getEarnings(scrapeWindow, agency, syncState, { ...options, onAnswer, only });
           return true;
         });
-        if (isShown) noteShown(only, answered.slice(answeredBefore));
-        else refused.push({ ...only, looksBack });
+        if (isShown) noteShown(lookBack ?? only, answered.slice(answeredBefore));
+        else refused.push([only, lookBack]);
       }
       // A site that is out of order has refused nothing.
-      for (const { kind, what, looksBack } of hasShownAny ? refused : []) {
-        await takeAnswer({ read: getDays(what), lists: [kind as SalesList], sales: [], lacking: [{ what }], isRefused: true }, looksBack);
+      for (const [{ kind, what }, lookBack] of hasShownAny ? refused : []) {
+        await takeAnswer({ read: getDays(what), lists: [kind as SalesList], sales: [], lacking: [{ what }], isRefused: true }, lookBack);
       }
     } catch (error) {
       if (isOwnTrouble(error)) throw error;
@@ -193,10 +189,7 @@ export async function readSales(
   function noteShown({ kind, what }: Lacking, parts: SalesRead['answered']): void {
     if (parts.some(({ lacking }) => lacking.some(row => row.what === what))) return;
     const isEmpty = !parts.some(({ hasSales }) => hasSales);
-    // Who lacks what is stored can also lack what is not.
-    const found = parts.some(({ isPartial }) => isPartial) ? [{ kind, what, isSilent: true }] : [];
-    const isAsked = (note: LackingNote): boolean => note.kind === kind && note.what === what;
-    store.setNotes(noteLacking(store.getNotes(), isAsked, found, today, { earlier: notesAtStart, isEmpty }));
+    store.setNotes(noteLacking(store.getNotes(), note => note.kind === kind && note.what === what, [], today, { isEmpty }));
   }
 }
 

@@ -85,8 +85,11 @@ export interface EarningsSyncState {
 /** Some sites show payments or adjustments in lists of their own. */
 export type SalesList = 'sales' | 'payments' | 'adjustments';
 
-/** `amounts` are read, but can't be booked. `coming`: details that the site need not have yet, so that nobody is told. */
-export type LackingKind = SalesList | 'amounts' | 'history' | 'details' | 'coming' | 'batch' | 'list';
+/**
+ * `amounts` are read, but can't be booked. `coming`: details that the site need not have yet, so that nobody is told. `lookBack`: sales
+ * that the site can have kept back. It is asked for them once more a week later, in silence, and no stored sale goes by that.
+ */
+export type LackingKind = SalesList | 'lookBack' | 'amounts' | 'history' | 'details' | 'coming' | 'batch' | 'list';
 
 /** What a site has refused. */
 export interface Lacking {
@@ -135,6 +138,6 @@ export interface Verdict {
   missing: Map<string, string | null>;
   /** Where the site can show more on another day. */
   doubtful: Lacking[];
-  /** Stored sales are lacking, and stay all the same. */
+  /** Who looks back lacks stored sales: they stay all the same. */
   isPartial?: boolean;
 }

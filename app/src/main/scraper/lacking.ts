@@ -7,7 +7,7 @@ import type { Lacking, LackingNote } from '../database/records.ts';
  */
 const TOLD_DAYS = 3;
 const DAYS_BETWEEN = 7;
-/** A site can be unable to show its oldest years: it is asked in so many weeks for what is only doubtful. */
+/** A site can be unable to show its oldest years: it is asked in so many weeks for what it can have kept back. */
 const MOST_LOOKS_BACK = 8;
 
 /** How long one update may ask again for what is lacking, and how long for what it asks in silence. */
@@ -35,8 +35,8 @@ export function isSpared(note: LackingNote, today: string): boolean {
 }
 
 /** Whether it was already lacking on an earlier day. The first of several updates a day has set `askedOn` to today. */
-export function wasLackingBefore({ tries, askedOn, isDoubtful }: LackingNote, today: string): boolean {
-  return (tries > 1 && !isDoubtful) || askedOn !== today;
+export function wasLackingBefore({ tries, askedOn }: LackingNote, today: string): boolean {
+  return tries > 1 || askedOn !== today;
 }
 
 /** What an update asks for on this day: first what is urgent, then what has waited longest. */
@@ -45,16 +45,7 @@ export function listDue(notes: readonly LackingNote[], today: string): LackingNo
     .sort((a, b) => Number(isUrgent(b, today)) - Number(isUrgent(a, today)) || a.askedOn.localeCompare(b.askedOn));
 }
 
-interface NewNote extends Lacking {
-  isDoubtful?: boolean;
-  /** The site can have kept something back there until now. Also when it refuses to show it, the user isn't told. */
-  isSilent?: boolean;
-}
-
-/** Whether a year or a month is asked for only as the site can have kept something back there. */
-export function isLookBack({ isDoubtful, tries, what }: LackingNote): boolean {
-  return isDoubtful && tries >= TOLD_DAYS && what.length < 'YYYY-MM-DD'.length;
-}
+type NewNote = Lacking & Partial<Pick<LackingNote, 'isDoubtful'>>;
 
 /**
  * The notes after an answer: those that it doesn't speak of, and what it lacks. To be lacking once more counts as another try
@@ -72,21 +63,17 @@ export function noteLacking(
     if (!isAnswered(note) || (note.isDoubtful && !isDue(note, today))) left.set(nameNote(note), note);
     else if (isEmpty && !note.isDoubtful) left.set(nameNote(note), { ...note, isDoubtful: true, askedOn: today });
   }
-  for (const { kind, what, isDoubtful = false, isSilent = false } of lacking) {
+  for (const { kind, what, isDoubtful = false } of lacking) {
     const name = nameNote({ kind, what });
     const last = before.get(name);
     const tries = last?.tries ?? 0;
     const isCounted = last && (last.askedOn === today || !isDue(last, today));
     // What is lacking is asked for sooner.
-    if ((isDoubtful || isSilent) && left.get(name)?.isDoubtful === false) continue;
-    if (isSilent) {
-      const silentTries = last && isLookBack(last) ? tries + Number(!isCounted) : TOLD_DAYS;
-      if (silentTries < TOLD_DAYS + MOST_LOOKS_BACK) left.set(name, { kind, what, tries: silentTries, askedOn: today, isDoubtful: true });
-      else left.delete(name);
-    } else if (isDoubtful) left.set(name, { kind, what, tries, askedOn: today, isDoubtful });
-    else left.set(name, isCounted ? last : { kind, what, tries: tries + 1, askedOn: today, isDoubtful });
+    if (isDoubtful && left.get(name)?.isDoubtful === false) continue;
+    if (isDoubtful) left.set(name, { kind, what, tries, askedOn: today, isDoubtful });
+    else left.set(name, isCounted ? last : { kind, what, tries: tries + 1, askedOn: today, isDoubtful: kind === 'lookBack' });
   }
-  return [...left.values()];
+  return [...left.values()].filter(({ kind, tries }) => kind !== 'lookBack' || tries <= MOST_LOOKS_BACK);
 }
 
 function nameNote({ kind, what }: Lacking): string {

@@ -99,16 +99,18 @@ test('a table from another version keeps its layout and rows, and what is missin
   assert.equal(db.prepare('SELECT COUNT(*) FROM earnings').pluck().get(), 0);
 });
 
-test('a former version told by a negative number that a site shows nothing: its notes are carried over', () => {
+test('notes of former versions are carried over: a negative number told that a site shows nothing, and looks back had no kind', () => {
   const db = new BetterSqlite(':memory:');
   db.exec(`
     CREATE TABLE agency_lacking (
       agency_id TEXT NOT NULL, kind TEXT NOT NULL, what TEXT NOT NULL, tries INTEGER NOT NULL, asked_on TEXT NOT NULL,
       PRIMARY KEY (agency_id, kind, what)) WITHOUT ROWID;
-    INSERT INTO agency_lacking VALUES ('getty', 'sales', '2026-01', 2, '2026-02-20'), ('getty', 'sales', '2026-02', -3, '2026-03-01');`);
+    INSERT INTO agency_lacking VALUES ('getty', 'sales', '2026-01', 2, '2026-02-20'), ('getty', 'sales', '2026-02', -3, '2026-03-01'),
+      ('getty', 'sales', '2026-02-03', -3, '2026-03-01');`);
   for (const _start of [1, 2]) applySchema(db);
-  assert.deepEqual(getLackingNotes(db, 'getty', ['sales']), [
+  assert.deepEqual(getLackingNotes(db, 'getty', ['sales', 'lookBack']), [
+    { kind: 'lookBack', what: '2026-02', tries: 1, askedOn: '2026-03-01', isDoubtful: true },
     { kind: 'sales', what: '2026-01', tries: 2, askedOn: '2026-02-20', isDoubtful: false },
-    { kind: 'sales', what: '2026-02', tries: 3, askedOn: '2026-03-01', isDoubtful: true },
+    { kind: 'sales', what: '2026-02-03', tries: 3, askedOn: '2026-03-01', isDoubtful: true },
   ]);
 });

@@ -60,7 +60,7 @@ interface EarningsRow {
 }
 
 /** The notes that belong to sales. */
-export const SALES_NOTES: readonly LackingKind[] = ['sales', 'payments', 'adjustments', 'amounts', 'history'];
+export const SALES_NOTES: readonly LackingKind[] = ['sales', 'payments', 'adjustments', 'lookBack', 'amounts', 'history'];
 
 // Two statements name their index: SQLite prefers one that has the agency first, and would read all of its sales.
 const SELECT_SALES = `

@@ -1,4 +1,5 @@
 import type { Database } from 'better-sqlite3';
+import { rewriteOnce } from '../normalization/rewriteOnce.ts';
 import { getColumnNames } from './rawSchema.ts';
 
 const CREATE_SUBMISSIONS = `
@@ -97,6 +98,10 @@ const CREATE_RUN_TABLES = `
 
 /** Where a site showed nothing any more, the number was negative. */
 const UPDATE_OLD_NOTES = 'UPDATE agency_lacking SET is_doubtful = 1, tries = -tries WHERE tries < 0';
+/** What a site can have kept back had no kind of its own. */
+const NAME_LOOKS_BACK = `
+  UPDATE agency_lacking SET kind = 'lookBack', tries = 1
+  WHERE kind = 'sales' AND is_doubtful = 1 AND length(what) < length('YYYY-MM-DD')`;
 
 /** Creates or completes the submission tables; safe at every start. */
 export function createSubmissionTables(db: Database): void {
@@ -112,4 +117,5 @@ export function createSubmissionTables(db: Database): void {
     db.exec('ALTER TABLE agency_lacking ADD COLUMN is_doubtful INTEGER NOT NULL DEFAULT 0');
   }
   db.exec(UPDATE_OLD_NOTES);
+  rewriteOnce(db, 'name_looks_back_v1', () => db.exec(NAME_LOOKS_BACK));
 }

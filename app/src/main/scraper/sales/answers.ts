@@ -69,7 +69,7 @@ export function getWholeDays({ read, edges }: Pick<SalesAnswer, 'edges'> & { rea
 export function isOfAnswer(
   { kind, what }: Lacking, { read, lists = ALL_LISTS, edges }: Pick<SalesAnswer, 'read' | 'lists' | 'edges'>, today: string,
 ): boolean {
-  if (!(lists as string[]).includes(kind)) return false;
+  if (!(lists as string[]).includes(kind === 'lookBack' ? 'sales' : kind)) return false;
   if (typeof read === 'string') return read === what;
   const { startDate, endDate } = getDays(what);
   const whole = getWholeDays({ read, edges }, today);
