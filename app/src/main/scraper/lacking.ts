@@ -68,8 +68,6 @@ export function noteLacking(
     const last = before.get(name);
     const tries = last?.tries ?? 0;
     const isCounted = last && (last.askedOn === today || !isDue(last, today));
-    // What is lacking is asked for sooner.
-    if (isDoubtful && left.get(name)?.isDoubtful === false) continue;
     if (isDoubtful) left.set(name, { kind, what, tries, askedOn: today, isDoubtful });
     else left.set(name, isCounted ? last : { kind, what, tries: tries + 1, askedOn: today, isDoubtful: kind === 'lookBack' });
   }

@@ -106,11 +106,11 @@ test('notes of former versions are carried over: a negative number told that a s
       agency_id TEXT NOT NULL, kind TEXT NOT NULL, what TEXT NOT NULL, tries INTEGER NOT NULL, asked_on TEXT NOT NULL,
       PRIMARY KEY (agency_id, kind, what)) WITHOUT ROWID;
     INSERT INTO agency_lacking VALUES ('getty', 'sales', '2026-01', 2, '2026-02-20'), ('getty', 'sales', '2026-02', -3, '2026-03-01'),
-      ('getty', 'sales', '2026-02-03', -3, '2026-03-01');`);
+      ('getty', 'sales', '2025', -3, '2026-03-01');`);
   for (const _start of [1, 2]) applySchema(db);
   assert.deepEqual(getLackingNotes(db, 'getty', ['sales', 'lookBack']), [
-    { kind: 'lookBack', what: '2026-02', tries: 1, askedOn: '2026-03-01', isDoubtful: true },
+    { kind: 'lookBack', what: '2025', tries: 1, askedOn: '2026-03-01', isDoubtful: true },
     { kind: 'sales', what: '2026-01', tries: 2, askedOn: '2026-02-20', isDoubtful: false },
-    { kind: 'sales', what: '2026-02-03', tries: 3, askedOn: '2026-03-01', isDoubtful: true },
+    { kind: 'sales', what: '2026-02', tries: 3, askedOn: '2026-03-01', isDoubtful: true },
   ]);
 });

@@ -98,10 +98,10 @@ const CREATE_RUN_TABLES = `
 
 /** Where a site showed nothing any more, the number was negative. */
 const UPDATE_OLD_NOTES = 'UPDATE agency_lacking SET is_doubtful = 1, tries = -tries WHERE tries < 0';
-/** What a site can have kept back had no kind of its own. */
+/** What a site can have kept back had no kind of its own. A month that it has refused before is another matter. */
 const NAME_LOOKS_BACK = `
   UPDATE agency_lacking SET kind = 'lookBack', tries = 1
-  WHERE kind = 'sales' AND is_doubtful = 1 AND length(what) < length('YYYY-MM-DD')`;
+  WHERE kind = 'sales' AND is_doubtful = 1 AND (length(what) = 4 OR (length(what) = 7 AND tries = 0))`;
 
 /** Creates or completes the submission tables; safe at every start. */
 export function createSubmissionTables(db: Database): void {
