@@ -1,8 +1,9 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Database } from 'better-sqlite3';
 
 import { info } from '../../platform/logger.ts';
 import type { AgencyId } from '../../shared/agencies.ts';
-import { formatUtcDate } from '../../shared/calendar.ts';
+import { addDays, formatUtcDate } from '../../shared/calendar.ts';
 import { readCount } from '../common/amounts.ts';
 import { getDatabase } from '../database/assetDatabase.ts';
 import { getEarliestRawAssetCreationDate } from '../database/assetDb/assetsStore.ts';
@@ -45,14 +46,13 @@ const COUNTED_BY_FILE: readonly AgencyId[] = ['depositphotos', 'dreamstime'];
 /** Where the years are asked for month by month, one of them would take too long. */
 const READ_BY_MONTH: readonly AgencyId[] = ['shutterstock'];
 
-const COUNT_STORED = `SELECT COUNT(*) FROM earnings WHERE agency_id = ? AND ${IS_DOWNLOAD}`;
-// A file's count is of the day on which it was last saved: later sales must not stand for older ones.
-const COUNT_BY_FILE = `
-  SELECT id, raw_json ->> 'downloads' AS counted, (
-    SELECT COUNT(*) FROM earnings
-    WHERE earnings.agency_id = @agencyId AND asset_id = assets.source_id AND sale_date <= assets.last_seen_at AND ${IS_DOWNLOAD}
-  ) AS stored
-  FROM assets WHERE agency_id = @agencyId AND id > @after AND json_valid(raw_json) ORDER BY id LIMIT @limit`;
+const SELECT_FILES = `
+  SELECT id, raw_json ->> 'downloads' AS counted, last_seen_at AS savedAt FROM assets
+  WHERE agency_id = @agencyId AND id > @after AND json_valid(raw_json) ORDER BY id LIMIT @limit`;
+// With the plus, SQLite reads only the index of all figures, and not the sales themselves.
+const SELECT_DOWNLOADS = `
+  SELECT asset_row_id, sale_date FROM earnings
+  WHERE +agency_id = @agencyId AND sale_date >= @startDate AND sale_date < @endDate AND ${IS_DOWNLOAD}`;
 const SELECT_FIRST_SALE = 'SELECT MIN(sale_date) FROM earnings WHERE agency_id = ?';
 
 /** To be called when the sales are normalised. */
@@ -64,7 +64,7 @@ export async function checkSales(
   const isAskedAgain = last?.missingShare === null && !store.getNotes().some(({ kind }) => kind === 'lookBack');
   if (last && !isAskedAgain && countDaysBetween(last.day, today) < DAYS_BETWEEN) return;
   if (!(await store.getSyncState()).initialImportComplete) return;
-  const counts = COUNTED_BY_FILE.includes(id) ? await countByFile(db, id) : countOfAccount(db, id, accountSummary);
+  const counts = COUNTED_BY_FILE.includes(id) ? await countByFile(db, id, today) : await countOfAccount(db, id, today, accountSummary);
   if (!counts) return;
   const missingShare = compareCounts(counts, last ? last.missingShare : 0);
   info(`[${id}] ${name} counts ${counts.counted} downloads; ${counts.stored} are stored.`);
@@ -81,32 +81,55 @@ export function compareCounts({ counted, stored }: DownloadCounts, knownShare: n
   return more > MOST_MISSING && more > counted * MOST_MISSING_SHARE ? null : Math.min(share, knownShare);
 }
 
-function countOfAccount(db: Database, agencyId: AgencyId, { lifetimeDownloads }: AccountSummary): DownloadCounts | null {
+async function countOfAccount(
+  db: Database, agencyId: AgencyId, today: string, { lifetimeDownloads }: AccountSummary,
+): Promise<DownloadCounts | null> {
   const counted = readCount(toText(lifetimeDownloads));
-  return counted === null ? null : { counted, stored: db.prepare<[string], number>(COUNT_STORED).pluck().get(agencyId)! };
+  return counted === null ? null : { counted, stored: await countStored(db, agencyId, today) };
 }
 
-async function countByFile(db: Database, agencyId: AgencyId): Promise<DownloadCounts | null> {
-  const select = db.prepare<[object], DownloadCounts & { id: number }>(COUNT_BY_FILE);
-  const sum: DownloadCounts = { counted: 0, stored: 0 };
-  let [after, hasCount] = [0, false];
+async function countByFile(db: Database, agencyId: AgencyId, today: string): Promise<DownloadCounts | null> {
+  const select = db.prepare<[object], { id: number; counted: number | null; savedAt: string }>(SELECT_FILES);
+  const savedAt = new Map<number | null, string>();
+  let [after, sum] = [0, 0];
   for await (const files of takeInSlices(db, limit => select.all({ agencyId, after, limit }))) {
     after = files.at(-1)!.id;
-    for (const { counted, stored } of files.filter(file => file.counted !== null)) {
-      hasCount = true;
-      sum.counted += counted;
-      sum.stored += stored;
+    for (const file of files) {
+      if (file.counted === null) continue;
+      sum += file.counted;
+      savedAt.set(file.id, file.savedAt);
     }
   }
-  return hasCount ? sum : null;
+  // A file's count is of the day on which it was last saved: later sales must not stand for older ones.
+  const isCounted = (file: number | null, day: string): boolean => day <= (savedAt.get(file) ?? '');
+  return savedAt.size === 0 ? null : { counted: sum, stored: await countStored(db, agencyId, today, isCounted) };
+}
+
+/** A week at a time: there can be a million, and other work has its turn in between. */
+async function countStored(
+  db: Database, agencyId: AgencyId, today: string, isCounted: (file: number | null, day: string) => boolean = () => true,
+): Promise<number> {
+  const select = db.prepare<[object], [file: number | null, day: string]>(SELECT_DOWNLOADS).raw();
+  let stored = 0;
+  for (let startDate = getFirstSale(db, agencyId) ?? today; startDate <= today;) {
+    const endDate = addDays(startDate, 7);
+    stored += select.all({ agencyId, startDate, endDate }).filter(sale => isCounted(...sale)).length;
+    startDate = endDate;
+    await nextTurn();
+  }
+  return stored;
+}
+
+function getFirstSale(db: Database, agencyId: AgencyId): string | null {
+  return db.prepare<[string], string | null>(SELECT_FIRST_SALE).pluck().get(agencyId)?.slice(0, 'YYYY-MM-DD'.length) ?? null;
 }
 
 /** The years since the first upload or sale, or their months. */
 async function listPeriods(db: Database, agencyId: AgencyId, today: string): Promise<string[]> {
   const upload = valueToTimestamp(await getEarliestRawAssetCreationDate(db, agencyId));
   const firstUpload = upload === null ? today : formatUtcDate(new Date(upload));
-  const firstSale = db.prepare<[string], string | null>(SELECT_FIRST_SALE).pluck().get(agencyId) ?? today;
-  const span = { startDate: firstSale < firstUpload ? firstSale.slice(0, 'YYYY-MM-DD'.length) : firstUpload, endDate: today };
+  const [startDate] = [getFirstSale(db, agencyId) ?? today, firstUpload].sort() as [string, string];
+  const span = { startDate, endDate: today };
   return READ_BY_MONTH.includes(agencyId)
     ? findUnreadMonths(span, []).map(({ startDate }) => startDate.slice(0, 'YYYY-MM'.length))
     : findUnreadYears(span, []).map(({ startDate }) => startDate.slice(0, 'YYYY'.length));
