@@ -43,7 +43,7 @@ export function createMemoryStore(clock: Clock): LifeStore {
     getNotes: () => [...notes],
     setNotes: changed => void (notes = changed),
     describe,
-    find: (read, days) => {
+    find: async (read, days) => {
       const all = [...sales.values()];
       if (typeof read === 'string') return all.filter(({ place }) => place === read);
       const around = { startDate: addDays(read.startDate, -1), endDate: addDays(read.endDate, 1) };

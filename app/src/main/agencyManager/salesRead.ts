@@ -115,11 +115,13 @@ export async function readSales(
       await nextTurn();
     }
     const days = [...new Set(shown.map(({ place }) => place))].filter(day => day !== null);
-    const stored = store.find(read, days, lists);
-    const verdict = judgeAnswer(answer, shown, stored, today, Boolean(lookBack));
+    const stored = await store.find(read, days, lists);
+    const newPlaces = lookBack && findNewPlaces(shown, stored);
+    await nextTurn();
+    const verdict = judgeAnswer(answer, shown, stored, today, newPlaces);
     tellGone(verdict, stored);
     const isOlder = (place: string | null): boolean => place !== null && place < (getReadStart(before) ?? '');
-    hasFoundOlder ||= Boolean(lookBack) && [...findNewPlaces(shown, stored)].some(isOlder);
+    hasFoundOlder ||= Array.from(newPlaces ?? []).some(isOlder);
     const found = [
       ...lacking.map(({ what }): Lacking => ({ kind: lookBack?.kind ?? lists?.[0] ?? 'sales', what })),
       // Who lacks what is stored can also lack what is not.

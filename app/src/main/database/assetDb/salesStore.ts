@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Database } from 'better-sqlite3';
 
 import { addDays } from '../../../shared/calendar.ts';
@@ -28,7 +29,7 @@ export interface SalesStore {
   setNotes(notes: readonly LackingNote[]): void;
   describe(sale: RawEarningsTransaction): Sale;
   /** The stored sales of these days or of the statement of this month, and those of further days; only of these lists. */
-  find(read: DateRange | string, days: readonly string[], lists?: readonly SalesList[]): StoredSale[];
+  find(read: DateRange | string, days: readonly string[], lists?: readonly SalesList[]): Promise<StoredSale[]>;
   /** Where sales are missing: days, or months of statements. */
   findDoubtful(): Lacking[];
   saveItems(items: readonly RawAssetRecord[]): Promise<void>;
@@ -58,6 +59,9 @@ interface EarningsRow {
   last_seen_at: string;
   missing_since: string | null;
 }
+
+/** More sales are saved a slice at a time. If the program ends in between, they are read again: the notes come last. */
+const MOST_AT_ONCE = 500;
 
 /** The notes that belong to sales. */
 export const SALES_NOTES: readonly LackingKind[] = ['sales', 'payments', 'adjustments', 'lookBack', 'amounts', 'history'];
@@ -113,7 +117,7 @@ export function createSalesStore(
     };
   }
 
-  function find(read: DateRange | string, days: readonly string[], lists?: readonly SalesList[]): StoredSale[] {
+  async function find(read: DateRange | string, days: readonly string[], lists?: readonly SalesList[]): Promise<StoredSale[]> {
     if (typeof read === 'string') {
       const texts = db.prepare<[], string>(SELECT_STATEMENTS).pluck().all();
       return texts.filter(royaltyMonth => getStatement!({ royaltyMonth }) === read)
@@ -125,10 +129,18 @@ export function createSalesStore(
     }
     const select = db.prepare<[object], EarningsRow>(SELECT_OF_DAYS);
     // Until a sale is normalised, the store has its day in UTC.
-    const [startDate, endDate] = [addDays(read.startDate, -1), addDays(read.endDate, 1)];
-    const others = days.filter(day => day < startDate || day > endDate).map(day => ({ startDate: day, endDate: day }));
-    return [{ startDate, endDate }, ...others].flatMap(range => (
-      select.all({ agencyId, startDate: range.startDate, nextDay: addDays(range.endDate, 1) }).map(toStoredSale)));
+    const [startDate, nextDay] = [addDays(read.startDate, -1), addDays(read.endDate, 2)];
+    const ranges = days.filter(day => day < startDate || day >= nextDay).map(day => ({ startDate: day, nextDay: addDays(day, 1) }));
+    for (let day = startDate; day < nextDay; day = addDays(day, 7)) {
+      ranges.push({ startDate: day, nextDay: [addDays(day, 7), nextDay].sort()[0]! });
+    }
+    const found: StoredSale[][] = [];
+    // A year can have a hundred thousand sales: other work has its turn after each week.
+    for (const range of ranges) {
+      found.push(select.all({ agencyId, ...range }).map(toStoredSale));
+      await nextTurn();
+    }
+    return found.flat();
   }
 
   function findDoubtful(): Lacking[] {
@@ -138,9 +150,10 @@ export function createSalesStore(
   }
 
   async function save({ sales, notes, stretch, gone, missing }: SalesChanges): Promise<void> {
-    if (stretch) await saveInSlices(db, sales, slice => saveEarnings(agencyId, slice));
+    const isLong = stretch !== null || sales.length > MOST_AT_ONCE;
+    if (isLong) await saveInSlices(db, sales, slice => saveEarnings(agencyId, slice));
     inTransaction(db, () => {
-      if (!stretch) saveEarnings(agencyId, sales);
+      if (!isLong) saveEarnings(agencyId, sales);
       const remove = db.prepare(DELETE_SALE);
       for (const key of gone.keys()) remove.run(agencyId, key);
       for (const [key, since] of missing) db.prepare(SET_MISSING).run(since, agencyId, key);

@@ -20,11 +20,12 @@ type StatementCounts = Map<string | undefined, number>;
 
 /**
  * `shown`: the answer's sales. `allStored`: those of its days or its statement, and of the days on which others stand. With
- * `isLookBack`, the site was asked for what it may have kept back, and can have stopped showing years that are so old. So only what
+ * `newPlaces`, the site was asked for what it may have kept back, and can have stopped showing years that are so old. So only what
  * another sale replaces goes; and what is lacking on a day that has new ones is missing, as each of them can be the same.
  */
 export function judgeAnswer(
-  answer: SalesAnswer, shown: readonly Sale[], allStored: readonly StoredSale[], today: string, isLookBack = false,
+  answer: SalesAnswer, shown: readonly Sale[], allStored: readonly StoredSale[], today: string,
+  newPlaces?: ReadonlySet<string | null>,
 ): Verdict {
   const verdict: Verdict = { gone: new Map(), missing: new Map(), doubtful: [] };
   const stored = allStored.filter(({ list }) => !answer.lists || answer.lists.includes(list));
@@ -38,7 +39,6 @@ export function judgeAnswer(
   const isWhole = createWholeCheck(answer, today);
   const successors = findSuccessors(answer, absent, shown, stored, isWhole);
   const withoutSuccessor: StoredSale[] = [];
-  const newPlaces = isLookBack ? findNewPlaces(shown, stored) : null;
   for (const sale of absent) {
     const successor = successors.get(sale);
     // Then only its name is another.
@@ -63,6 +63,7 @@ export function judgeAnswer(
     verdict.missing.set(sale.key, null);
     doubt(sale);
   }
+  if (withoutSuccessor.length === 0) return verdict;
   const present = [...shown, ...stored.filter(({ place }) => answer.asStored?.includes(place!))];
   const [presentCounts, absentCounts] = [present, withoutSuccessor].map(countStatements) as [StatementCounts, StatementCounts];
   for (const sale of withoutSuccessor) {
@@ -132,7 +133,12 @@ function findSuccessors(
   { edges }: SalesAnswer, absent: readonly StoredSale[], shown: readonly Sale[], stored: readonly StoredSale[],
   isWhole: (place: string | null) => boolean,
 ): Map<StoredSale, Sale> {
-  const firstSeen = new Map(stored.map(({ key, firstSeenAt }) => [key, firstSeenAt]));
+  // Few sales are absent, and a year can have a hundred thousand others.
+  const targets = new Set(absent.flatMap(sale => [sale.identity, nameTarget(sale)]));
+  targets.delete(null);
+  const possible = shown.filter(sale => targets.has(sale.identity) || targets.has(nameTarget(sale)));
+  const possibleKeys = new Set(possible.map(({ key }) => key));
+  const firstSeen = new Map(stored.filter(({ key }) => possibleKeys.has(key)).map(({ key, firstSeenAt }) => [key, firstSeenAt]));
   const canReplace = (sale: StoredSale, other: Sale): boolean => {
     const isNew = (firstSeen.get(other.key) ?? '~') > sale.lastSeenAt;
     if (sale.list !== 'payments') return isNew;
@@ -144,9 +150,7 @@ function findSuccessors(
   const successors = new Map<StoredSale, Sale>();
   const taken = new Set<Sale>();
   for (const getTarget of [({ identity }: Sale) => identity, nameTarget]) {
-    // Few sales are absent, and a year can have a hundred thousand others.
-    const targets = new Set(absent.map(getTarget));
-    const candidates = groupBy(shown.filter(sale => targets.has(getTarget(sale)) && !taken.has(sale)), getTarget);
+    const candidates = groupBy(possible.filter(sale => !taken.has(sale)), getTarget);
     for (const sale of absent.filter(each => getTarget(each) !== null && !successors.has(each))) {
       const others = candidates.get(getTarget(sale)) ?? [];
       const index = others.findIndex(other => canReplace(sale, other));
