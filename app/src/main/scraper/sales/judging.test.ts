@@ -67,6 +67,8 @@ test('where a list ends, no later answer tells more', () => {
     judgeAnswer({ read, edges: 'first', sales: [], lacking: [] }, shown, [missingFrom('2026-02-18')], '2026-02-19'));
   assert.deepEqual([...judgeEnd(others).missing], [['one', null]]);
   assert.deepEqual([...judgeEnd([createSale('new')]).gone.keys()], ['one']);
+  const later = { ...missingFrom('2026-02-18'), place: '2026-03-01' };
+  assert.equal(judgeAnswer({ read, edges: 'first', sales: [], lacking: [] }, others, [later], '2026-03-05').missing.size, 0);
 });
 
 test('who looks back takes nothing away but what has another in its place, or may have', () => {

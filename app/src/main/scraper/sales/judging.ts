@@ -48,7 +48,7 @@ export function judgeAnswer(
       else if (sale.isOutOfOrder) continue;
       else if (newPlaces?.has(sale.place) === false) verdict.isPartial = true;
       else withoutSuccessor.push(sale);
-    } else if (answer.edges === 'first') {
+    } else if (answer.edges === 'first' && typeof answer.read !== 'string' && sale.place! <= answer.read.startDate) {
       // Where a list ends, no later answer tells more.
       if (successor) letGo(sale, REPLACED);
       else if (sale.missingSince) verdict.missing.set(sale.key, null);
