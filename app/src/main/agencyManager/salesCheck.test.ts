@@ -67,10 +67,10 @@ test('an account is compared once a month, and after the site was asked once mor
 
 test('an agency that tells the downloads of each file is compared by what was sold until the file was last saved', async () => {
   const { check } = startChecks('depositphotos');
-  const items = [{ sourceId: '7', downloads: 10 }, { sourceId: '8', downloads: null }];
+  const items = [{ sourceId: '7', downloads: 10, onlineDate: '2024-06-01' }, { sourceId: '8', downloads: null }];
   const laterSales = [...createSales(10, '2099-01-01'), ...createSales(9, '2025-11-20', '8')];
   await storeRecords('depositphotos', { items, sales: [...createSales(4, '2025-12-01'), ...laterSales] });
-  assert.deepEqual(await check('2026-02-05'), ['2025', '2026']);
+  assert.deepEqual(await check('2026-02-05'), ['2024', '2025', '2026']);
   db.exec("DELETE FROM agency_run_state; DELETE FROM agency_lacking; UPDATE assets SET raw_json = json_remove(raw_json, '$.downloads')");
   assert.deepEqual(await check('2026-02-05'), []);
 });

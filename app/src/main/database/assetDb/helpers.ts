@@ -19,7 +19,7 @@ const IDENTITY_FIELDS = [
   ['originalName', 'original_name', 'filename'],
 ];
 const UPLOAD_DATE_FIELDS = [
-  'sourceCreatedAt', 'creationDate', 'dateUploaded', 'uploadDate', 'createdAt', 'created_at', 'uploadedDate',
+  'sourceCreatedAt', 'creationDate', 'dateUploaded', 'uploadDate', 'createdAt', 'created_at', 'uploadedDate', 'onlineDate',
 ];
 
 const LATEST_CALENDAR_TIME = 8.64e15;
