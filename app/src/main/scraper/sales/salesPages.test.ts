@@ -156,6 +156,8 @@ for (const countsPages of [true, false]) {
     ['exactly a page is sold while the computer sleeps', ({ request, sell }) => request === 3 && sell(PAGE_SIZE)],
     ['more than a page is sold now and then', ({ page, isFirst, sell }) => page % 12 === 3 && isFirst && sell(33)],
     ['a sale comes with every tenth page', ({ request, sell }) => request % 10 === 0 && sell(1)],
+    ['a sale comes with every third page', ({ request, sell }) => request % 3 === 0 && sell(1)],
+    ['a sale comes with every page', ({ sell }) => sell(1)],
     ['the sales of today change places all the time', ({ page, request }) => {
       return page === 1 ? rows => [...rows.slice(request % 7, 10), ...rows.slice(0, request % 7), ...rows.slice(10)] : null;
     }],

@@ -136,7 +136,7 @@ async function readList(
     let emptyPage = 0;
     for (let number = start; number <= pageCount; number += 1) {
       const page = await look(number, canBeLast(lastSales));
-      const isNew = page !== null && page.sales.length > 0 && !isSame(page.sales, lastSales);
+      const isNew = page !== null && page.sales.length > 0 && !isShownAgain(lastSales, page.sales);
       const isEnd = page !== null && !isNew && await isPastEnd(number, page);
       // A page can be empty for a moment. What a later update misses at the end, the next one reads again.
       if (page?.sales.length === 0 && emptyPage !== number && !(isEnd && initialImportComplete)) {
@@ -181,7 +181,7 @@ async function readList(
   async function isPastEnd(number: number, { sales }: SalesPage): Promise<boolean> {
     if (pageCount < MOST_PAGES) return number > pageCount || (number === 1 && sales.length === 0);
     const further = await look(number + (areEqual(sales) ? MOST_EQUAL_PAGES : 1), true);
-    return further !== null && isSame(further.sales, sales);
+    return further !== null && isShownAgain(sales, further.sales);
   }
 
   /**
@@ -289,6 +289,11 @@ function countRepeated(sales: ListedSale[], next: ListedSale[]): number {
   let count = Math.min(sales.length, next.length);
   while (count > 0 && !isSame(sales.slice(-count), next.slice(0, count))) count -= 1;
   return count;
+}
+
+/** Whether `next` is the page of these sales once more. New ones can have moved others onto it meanwhile. */
+function isShownAgain(sales: ListedSale[], next: ListedSale[]): boolean {
+  return isSame(sales, sales.length > 0 ? next.slice(-sales.length) : next);
 }
 
 function areEqual(sales: ListedSale[]): boolean {
