@@ -289,7 +289,7 @@ test('pages that are empty before the end, or repeat the first one, are no end o
   assert.deepEqual([isShown, [...new Set(behindFirst)]], [false, ['2026-03']]);
 });
 
-const isFirstDay = (): boolean => Date.now() < START + DAY_MS;
+const isWithinDays = (days: number): boolean => Date.now() < START + days * DAY_MS;
 const missPage = (): never => { throw new SiteError('No such page.', { status: 404 }); };
 
 for (const [count, end, behind, lacking] of [
@@ -312,9 +312,10 @@ for (const [count, end, behind, lacking] of [
 
 for (const countsPages of [true, false]) {
   for (const [what, answer, isOdd] of [
-    ['has no second page on the first day', missPage, page => page === 2 && isFirstDay()],
-    ['has only one page on the first day', missPage, page => page > 1 && isFirstDay()],
-    ['lacks its last page on the first day', missPage, page => page === 6 && isFirstDay()],
+    ['has no second page on the first day', missPage, page => page === 2 && isWithinDays(1)],
+    ['has only one page on the first day', missPage, page => page > 1 && isWithinDays(1)],
+    ['lacks pages in its midst on two days', missPage, page => page > 2 && page < 5 && isWithinDays(2)],
+    ['lacks its last page on the first day', missPage, page => page === 6 && isWithinDays(1)],
     ['shows nothing on a page for a moment', () => [], (page, isFirst) => page === 3 && isFirst],
     ['shows nothing on its last page for a moment', () => [], (page, isFirst) => page === 6 && isFirst],
   ] as [string, () => ListedSale[], (page: number, isFirst: boolean) => boolean][]) {
@@ -338,6 +339,23 @@ for (const countsPages of [true, false]) {
       assert.deepEqual([listStored(), isImported()], [listSales(sales), true]);
     });
   }
+}
+
+for (const [what, showOdd] of [
+  ['has no second page', missPage], ['shows nothing from the second page on', async () => ({ sales: [], pages: null })],
+  ['shows its first page on all others', list => list.readPage(1)],
+] as [string, (list: SalesList) => Promise<SalesPage>][]) {
+  test(`an update after three weeks, from a list that ${what} on that day, costs no sale`, async () => {
+    const sales = createSales(60, 5);
+    const list = createList(sales, false);
+    await refresh(list);
+    passDays(21);
+    for (let day = 1; day <= 21; day += 1) sales.unshift(...Array.from({ length: 5 }, (_, file) => createSale(addDays(today, day), file)));
+    await refresh({ site, readPage: page => (page > 1 ? showOdd(list) : list.readPage(page)) });
+    passDays(1);
+    await refresh(list);
+    assert.deepEqual(listStored(), listSales(sales));
+  });
 }
 
 test('a first import that has broken off goes on in a list with empty pages behind its last one', async () => {

@@ -7,7 +7,7 @@ import { createAsking } from '../asking.ts';
 import { findPage } from '../pages/pageLoading.ts';
 import { getPauseMs } from '../pages/requestKit.ts';
 import type { AgencySite } from '../pages/site.ts';
-import { nullIfMissing } from '../pages/siteError.ts';
+import { isMissing } from '../pages/siteError.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import { getDays, isWithin, type LackingSales, type SalesAnswer } from './answers.ts';
 import { createEarningsReader, type SalesReading } from './reading.ts';
@@ -135,7 +135,7 @@ async function readList(
     let newestDay: string | null = null;
     let emptyPage = 0;
     for (let number = start; number <= pageCount; number += 1) {
-      const page = await look(number, canBeLast(lastSales));
+      const page = await look(number, () => canBeLast(lastSales));
       const isNew = page !== null && page.sales.length > 0 && !isShownAgain(lastSales, page.sales);
       const isEnd = page !== null && !isNew && await isPastEnd(number, page);
       // A page can be empty for a moment. What a later update misses at the end, the next one reads again.
@@ -168,30 +168,34 @@ async function readList(
   function findEnd({ startDate, endDate }: DateRange, listedDay: string | undefined, isBrokenOff: boolean) {
     const lastDay = listedDay && listedDay < endDate ? listedDay : endDate;
     // No list goes back only a week: it has ended with the account's first sale.
-    const hasAll = () => initialImportComplete && !only
-      && getStoredSales({ startDate: EARLIEST_DAY, endDate: addDays(startDate, -1) }).length === 0;
+    const hasAll = () => initialImportComplete && !only && !isSoldBefore(startDate);
     // What is broken off on another day, too, ends there.
     const isShown = !isBrokenOff || wasLacking({ kind: 'sales', what: lastDay.slice(0, 'YYYY-MM'.length) });
     if (lastDay < startDate || hasAll()) return { isShown, firstDay: startDate };
-    // The list may no longer go back so far.
-    return { isShown, firstDay: lastDay, edges: 'first' as const };
+    // The list may no longer go back so far, or is cut off today: a later update begins there once more.
+    return { isShown: isShown && !initialImportComplete, firstDay: lastDay, edges: 'first' as const };
   }
 
   /** A site that doesn't count its pages shows the last one again for all those past the end, or empty ones, or has none. */
   async function isPastEnd(number: number, { sales }: SalesPage): Promise<boolean> {
     if (pageCount < MOST_PAGES) return number > pageCount || (number === 1 && sales.length === 0);
-    const further = await look(number + (areEqual(sales) ? MOST_EQUAL_PAGES : 1), true);
+    const further = await look(number + (areEqual(sales) ? MOST_EQUAL_PAGES : 1), () => true);
     return further !== null && isShownAgain(sales, further.sales);
   }
 
   /**
-   * A full page can be the last one, too. But a first import believes that only on another day: later updates read the last week
-   * again anyway.
+   * A full page can be the last one, too, unless older sales are stored. But a first import believes that only on another day: later
+   * updates read the last week again anyway.
    */
   function canBeLast(sales: ListedSale[]): boolean {
-    const what = sales.at(-1)?.record.saleDate?.slice(0, 'YYYY-MM'.length);
-    const isShort = sales.length < pageSize || sales.length < FEWEST_ROWS;
-    return sales.length > 0 && (isShort || initialImportComplete || (what !== undefined && wasLacking({ kind: 'sales', what })));
+    if (sales.length < pageSize || sales.length < FEWEST_ROWS) return sales.length > 0;
+    const day = sales.at(-1)!.record.saleDate;
+    if (day === null || isSoldBefore(day)) return false;
+    return initialImportComplete || wasLacking({ kind: 'sales', what: day.slice(0, 'YYYY-MM'.length) });
+  }
+
+  function isSoldBefore(day: string): boolean {
+    return getStoredSales({ startDate: EARLIEST_DAY, endDate: addDays(day, -1) }).length > 0;
   }
 
   /** Looks again at the first page, and at those that lacked a row. */
@@ -207,12 +211,12 @@ async function readList(
    * Null when the site refuses the page, as it may always do. Without the first one there is nothing to read. Where the list can have
    * ended, one that the site doesn't have is only empty.
    */
-  async function look(number: number, canBeMissing = false): Promise<SalesPage | null> {
+  async function look(number: number, canBeMissing = () => false): Promise<SalesPage | null> {
     if (number === 1) return ask(number);
-    const isCounted = pageCount < MOST_PAGES;
-    return await asking.ask(`page ${number}`, async () => {
-      return canBeMissing && !isCounted ? await nullIfMissing(ask(number)) ?? { sales: [], pages: null } : ask(number);
-    }) ?? null;
+    return await asking.ask(`page ${number}`, () => ask(number).catch((error: unknown): SalesPage => {
+      if (isMissing(error) && pageCount === MOST_PAGES && canBeMissing()) return { sales: [], pages: null };
+      throw error;
+    })) ?? null;
   }
 
   async function ask(number: number): Promise<SalesPage> {
