@@ -8,7 +8,7 @@ import { getPauseMs } from '../pages/requestKit.ts';
 import type { AgencySite } from '../pages/site.ts';
 import { isMissing, isRefusal, SiteError } from '../pages/siteError.ts';
 import { createDetailsReading, type DetailsReading, type DetailsSource } from './details.ts';
-import { countRows, expectNextPage, MOST_UNLISTED } from './nextPage.ts';
+import { countRows, expectNextPage, judgeMissedPage, MOST_UNLISTED } from './nextPage.ts';
 
 export interface AssetScanOptions {
   log?: (text: string) => void;
@@ -196,9 +196,11 @@ export async function* readPages<Row extends ItemRow>(
 ): AsyncGenerator<{ number: number; rows: Row[]; total: number | null }> {
   const name = `${site.name} online list${type ? ` ${type}` : ''}`;
   const firstIds = new Set<string | null>();
-  const lastTotals = new Map<number, number>();
-  let lastTotal: number | null = null;
+  /** What the pages have counted, by their numbers, and what the last one has. */
+  const totals = new Map<number, number>();
+  let total: number | null = null;
   let isLast: boolean | undefined;
+  /** This reading goes on where the interrupted one has been. */
   let isSure = false;
   /** The page that was asked for last, when it did not come. */
   let missedPage = 0;
@@ -206,40 +208,36 @@ export async function* readPages<Row extends ItemRow>(
     const number = lengths.length + 1;
     isSure ||= number === 1;
     // The page on which an interrupted reading goes on can have gone.
-    const next = isSure ? expectNextPage({ lengths, pageSize, total: lastTotal, isLast }) : 'unlikely';
-    if (next === 'none') return;
+    const expected = isSure ? expectNextPage({ lengths, pageSize, total, isLast }) : 'unlikely';
+    if (expected === 'none') return;
     const isSecondLook = missedPage === number;
     if (requests > 0 && (isSecondLook || !hasOwnPace)) await clock.sleep(getPauseMs(clock.random));
     let refusal: unknown = null;
-    const page: ListedPage<Row> = await readRows(number, next === 'surplus' ? 1 : undefined).catch((error: unknown) => {
+    const page: ListedPage<Row> = await readRows(number, expected === 'surplus' ? 1 : undefined).catch((error: unknown) => {
       if (!isRefusal(error)) throw error;
       refusal = error;
       return NO_PAGE;
     });
     const { rows, length } = page;
+
     isSure ||= rows.some(({ id }) => metIds.has(id!));
     if (!isSure && (!refusal || isMissing(refusal))) {
       lengths.pop();
       continue;
     }
-    const total: number | null = page.total ?? lastTotal;
-    // When a whole page of items has come online meanwhile, this page rightly shows what the one before did.
-    const hasGrown = (total ?? 0) > (lastTotal ?? 0);
-    if (total) {
-      // Some pages always tell another total than the others: only a change on the same page means that items have gone.
-      const goneCount = total === lastTotals.get(number) ? 0 : (lastTotal ?? 0) - total;
-      lastTotals.set(number, total);
-      lastTotal = total;
-      if (goneCount > 0) {
-        lengths.splice(-Math.ceil(goneCount / lengths[0]!));
-        firstIds.clear();
-        isLast = undefined;
-        continue;
-      }
+
+    const change = noteTotal(number, page.total);
+    if (change < 0) {
+      lengths.splice(-Math.ceil(-change / lengths[0]!));
+      firstIds.clear();
+      isLast = undefined;
+      continue;
     }
-    const isRepeated = rows.length > 0 && firstIds.has(rows[0]!.id) && !hasGrown;
+
+    // When a whole page of items has come online meanwhile, this page rightly shows what the one before did.
+    const isRepeated = rows.length > 0 && firstIds.has(rows[0]!.id) && change === 0;
     // An empty list can count a few items.
-    const isEmpty = !refusal && length === 0 && (number > 1 || (!isSecondLook && (total ?? 0) > MOST_UNLISTED));
+    const isEmpty = length === 0 && (number > 1 || (!isSecondLook && (total ?? 0) > MOST_UNLISTED));
     if (!refusal && !isRepeated && !isEmpty) {
       if (rows[0]) firstIds.add(rows[0].id);
       yield { number, rows, total };
@@ -247,16 +245,12 @@ export async function* readPages<Row extends ItemRow>(
       ({ isLast } = page);
       continue;
     }
-    // The page has not come. Whether that is the end depends on what was expected.
-    const isEnd = {
-      surplus: true,
-      unlikely: !refusal || (isSecondLook && isMissing(refusal)),
-      // Sites can count files that they never list.
-      due: isSecondLook && isEmpty && page.isLast !== false,
-    }[next];
-    if (isEnd) return;
-    // What else a site refuses for a moment, `readPage` has tried again.
-    if (!isSecondLook && (!(refusal instanceof SiteError) || isMissing(refusal))) {
+
+    const came = isRepeated ? 'repeated' : !refusal ? 'empty'
+      : isMissing(refusal) ? 'missing' : refusal instanceof SiteError ? 'refused' : 'else';
+    const verdict = judgeMissedPage(expected, came, isSecondLook, page.isLast);
+    if (verdict === 'end') return;
+    if (verdict === 'askAgain') {
       missedPage = number;
       continue;
     }
@@ -265,6 +259,17 @@ export async function* readPages<Row extends ItemRow>(
     throw refusal ?? new Error(isRepeated
       ? describeRepeat?.(number) ?? `${name}: same page returned twice`
       : `${name}: page ${number} was empty before the end (${countRows(lengths)} of ${total} items read)`);
+  }
+
+  /** How many items have come since the last page, or gone (below 0). */
+  function noteTotal(number: number, counted: number | null): number {
+    if (!counted) return 0;
+    const change = counted - (total ?? 0);
+    // Some pages always tell another total than the others: only a change on the same page means that items have gone.
+    const isUsual = counted === totals.get(number);
+    totals.set(number, counted);
+    total = counted;
+    return isUsual ? Math.max(0, change) : change;
   }
 
   async function readRows(number: number, attempts?: number): Promise<ListedPage<Row>> {

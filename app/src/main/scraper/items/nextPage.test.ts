@@ -20,6 +20,7 @@ for (const [next, what, lengths, total, isLast, pageSize] of [
   ['unlikely', 'no more is missing than a row of each page', [10, 10, 10, 10, 10], 55, false],
   ['due', 'more is counted', [10, 10], 24],
   ['due', 'only the page says that another one follows', [10, 9], null, false],
+  ['due', 'another one follows, and more is shown than counted', [10, 10], 15, false],
 ] as [string, string, number[], number | null, boolean?, number?][]) {
   test(`the next page is ${next} when ${what}`, () => {
     assert.equal(expectNextPage({ lengths, total, isLast, pageSize }), next);
