@@ -174,6 +174,8 @@ test('a check is due after a month, or after a week when the agency counts fewer
     isPortfolioCheckDue(db, 'pond5', total, new Date(Date.parse(OLD) + days * 24 * 60 * 60 * 1000));
   assert.equal(isDue(0, 5), true);
   notePortfolioCheck(db, 'pond5', 100, new Date(OLD));
+  assert.deepEqual([isDue(6, 100), isDue(7, 100)], [false, true], 'the site can have left out some on that day');
+  notePortfolioCheck(db, 'pond5', 100, new Date(OLD));
   assert.deepEqual([isDue(6, 90), isDue(7, 90), isDue(29, 100), isDue(29, null), isDue(30, 100)], [false, true, false, false, true]);
   assert.deepEqual([isDue(6, 101), isDue(7, 101)], [false, true]);
   assert.equal(isDue(-400, 100), true, 'the clock was wrong');

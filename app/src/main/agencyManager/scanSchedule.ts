@@ -12,8 +12,9 @@ interface PortfolioCheckNote {
   at: string;
   /** How many items the agency counted. */
   total: number | null;
-  /** How many of them were not stored. */
+  /** How many of them were not stored, and how many at the comparison before. */
   missing?: number;
+  missingBefore?: number;
 }
 
 /** Online items are scanned once a day, and at every refresh until the first scan has reached its end. */
@@ -26,20 +27,27 @@ export function shouldRefreshPortfolioAssets(
 
 /**
  * All online items are compared once a month, or after a week when the agency counts fewer than at the last comparison, or when more
- * are missing: scans look at the newest, and items that were long in review stand below them.
+ * are missing than at the last two: scans look at the newest, and items that were long in review stand below them. And the site can have
+ * left out a page on the day of a comparison.
  */
 export function isPortfolioCheckDue(db: Database, agencyId: string, total: number | null, now = new Date()): boolean {
-  const last = parseJson(getRunState(db, agencyId, KEY_PORTFOLIO_CHECK)) as PortfolioCheckNote | null;
+  const last = readNote(db, agencyId);
   if (!last) return true;
   // A clock that was years ahead at the last comparison must not put off the next one for years.
   const days = Math.abs(now.getTime() - Date.parse(last.at)) / DAY_MS;
   const hasFewer = total !== null && last.total !== null && total < last.total;
-  return days >= 30 || (days >= 7 && (hasFewer || countMissing(agencyId, total) > Math.max(MOST_UNLISTED, last.missing ?? 0)));
+  const usuallyMissing = Math.max(MOST_UNLISTED, Math.min(last.missing ?? 0, last.missingBefore ?? 0));
+  return days >= 30 || (days >= 7 && (hasFewer || countMissing(agencyId, total) > usuallyMissing));
 }
 
 export function notePortfolioCheck(db: Database, agencyId: string, total: number | null, now = new Date()): void {
-  const note: PortfolioCheckNote = { at: now.toISOString(), total, missing: countMissing(agencyId, total) };
+  const missingBefore = readNote(db, agencyId)?.missing;
+  const note: PortfolioCheckNote = { at: now.toISOString(), total, missing: countMissing(agencyId, total), missingBefore };
   setRunState(db, agencyId, KEY_PORTFOLIO_CHECK, JSON.stringify(note));
+}
+
+function readNote(db: Database, agencyId: string): PortfolioCheckNote | null {
+  return parseJson(getRunState(db, agencyId, KEY_PORTFOLIO_CHECK)) as PortfolioCheckNote | null;
 }
 
 function countMissing(agencyId: string, total: number | null): number {
