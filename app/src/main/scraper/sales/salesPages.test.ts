@@ -342,10 +342,10 @@ for (const countsPages of [true, false]) {
 }
 
 for (const [what, showOdd] of [
-  ['has no second page', missPage], ['shows nothing from the second page on', async () => ({ sales: [], pages: null })],
-  ['shows its first page on all others', list => list.readPage(1)],
+  ['has no second page', missPage], ['shows nothing on its further pages', async () => ({ sales: [], pages: null })],
+  ['shows its first page on them', list => list.readPage(1)],
 ] as [string, (list: SalesList) => Promise<SalesPage>][]) {
-  test(`an update after three weeks, from a list that ${what} on that day, costs no sale`, async () => {
+  test(`a list that ${what} on the day of the first update after three weeks costs no sale`, async () => {
     const sales = createSales(60, 5);
     const list = createList(sales, false);
     await refresh(list);

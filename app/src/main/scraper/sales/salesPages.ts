@@ -172,7 +172,7 @@ async function readList(
     // What is broken off on another day, too, ends there.
     const isShown = !isBrokenOff || wasLacking({ kind: 'sales', what: lastDay.slice(0, 'YYYY-MM'.length) });
     if (lastDay < startDate || hasAll()) return { isShown, firstDay: startDate };
-    // The list may no longer go back so far, or is cut off today: a later update begins there once more.
+    // The list may no longer go back so far. It can also have been cut off for a moment: so the next update begins where this one did.
     return { isShown: isShown && !initialImportComplete, firstDay: lastDay, edges: 'first' as const };
   }
 
@@ -184,8 +184,8 @@ async function readList(
   }
 
   /**
-   * A full page can be the last one, too, unless older sales are stored. But a first import believes that only on another day: later
-   * updates read the last week again anyway.
+   * A full page can be the last one, too, unless older sales are stored. But a first import believes that only on another day: it is
+   * not made again.
    */
   function canBeLast(sales: ListedSale[]): boolean {
     if (sales.length < pageSize || sales.length < FEWEST_ROWS) return sales.length > 0;
