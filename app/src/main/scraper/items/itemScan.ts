@@ -220,12 +220,14 @@ export async function* readPages<Row extends ItemRow>(
     });
     const { rows, length } = page;
 
+    // One page back, until one shows an item that the interrupted reading has met.
     isSure ||= rows.some(({ id }) => metIds.has(id!));
     if (!isSure && (!refusal || isMissing(refusal))) {
       lengths.pop();
       continue;
     }
 
+    // Where items have gone, others have moved up to pages that were already given.
     const change = noteTotal(number, page.total);
     if (change < 0) {
       lengths.splice(-Math.ceil(-change / lengths[0]!));
