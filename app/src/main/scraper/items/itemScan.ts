@@ -238,8 +238,8 @@ export async function* readPages<Row extends ItemRow>(
 
     // When a whole page of items has come online meanwhile, this page rightly shows what the one before did.
     const isRepeated = rows.length > 0 && firstIds.has(rows[0]!.id) && change === 0;
-    // An empty list can count a few items.
-    const isEmpty = length === 0 && (number > 1 || (!isSecondLook && (total ?? 0) > MOST_UNLISTED));
+    // An empty list can still count items. But the site can also have shown nothing for a moment.
+    const isEmpty = length === 0 && (number > 1 || !isSecondLook);
     if (!refusal && !isRepeated && !isEmpty) {
       if (rows[0]) firstIds.add(rows[0].id);
       yield { number, rows, total };
