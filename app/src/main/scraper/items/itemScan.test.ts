@@ -71,6 +71,13 @@ for (const [what, show] of [
   });
 }
 
+test('a list that is empty is looked at once more', async () => {
+  const { list } = createList(countDown(150, 50));
+  const asked: number[] = [];
+  const readPage = async (page: number) => (asked.push(page) === 1 ? { rows: [], total: 0 } : list.readPage(page));
+  assert.deepEqual(await scan({ ...list, readPage }), countDown(150, 50));
+});
+
 test('what was read before a failure is handed over, and the next first import reads only the rest', async () => {
   const saved: string[] = [];
   const onBatch = (batch: RawAssetRecord[]): void => { saved.push(...batch.map(({ sourceId }) => String(sourceId))); };
