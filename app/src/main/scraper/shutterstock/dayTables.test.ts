@@ -69,7 +69,7 @@ for (const [situation, rows, changes, expected] of [
   ['fewer downloads, also on another day', TABLE.rows.slice(0, 1), { ...isStoredAs([null, 0.1]), mayBeGone: true }, '1 1 null'],
   ['fewer downloads, as a stored file is gone', TABLE.rows.slice(0, 1), isStoredAs(['1', 0.4], ['2', 0.2]), '1 1, 1 kept'],
   ['fewer downloads, as all files are gone', [], { ...isStoredAs(['1', 0.4], ['2', 0.1]), mayBeGone: true }, 'null, 2 kept'],
-  ['fewer downloads, as was found before', TABLE.rows.slice(0, 1), isStoredAs(['1', 0.4], [null, 0.2]), '1 1, 1 kept'],
+  ['fewer downloads, as was found before', TABLE.rows.slice(0, 1), isStoredAs(['1', 0.4], [null, 0.2]), '1 1 null'],
   ['fewer downloads, and more stored than there can be', TABLE.rows.slice(0, 1), { ...isStoredAs(['2', 0.2], ['3', 0.2]), count: 3 }, '1 1, 1 kept'],
   ['fewer downloads, on a day that still gets sales', TABLE.rows.slice(0, 1), { mayDiffer: true }, 'another amount'],
 ] as [string, TableRow[], Partial<Parameters<typeof buildProductSales>[1]>, string][]) {

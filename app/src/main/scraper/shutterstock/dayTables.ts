@@ -101,13 +101,16 @@ export function buildProductSales(
   const { items, unreadable } = addUpItems(rows.flatMap(createProductRow));
   const sales = items.flatMap(item => createAssetSaleTransactions(item, saleDate, product));
   const unlisted = Math.max(0, count - sales.length);
-  // What is stored still counts when its file is gone. Those without a file are made anew when there can be more.
-  const kept = addUpStored(unlisted === 0 ? [] : stored.filter(({ license, file }) => (
-    license === key && (file || !mayBeGone) && !items.some(({ row }) => row.sourceAssetId === file))));
+  const storedSales = stored.filter(({ license }) => license === key);
+  // What is stored still counts when its file is gone.
+  const kept = addUpStored(unlisted === 0 ? [] : storedSales.filter(({ file }) => (
+    file && !items.some(({ row }) => row.sourceAssetId === file))));
   const missing = unlisted - kept.count;
   const listedAmount = amount - kept.earnings;
   const difference = getDifference(items, listedAmount);
-  if (missing > 0 && mayBeGone && !unreadable) {
+  // Those without a file are made anew: what they have brought can be another amount now.
+  const areKnown = missing <= addUpStored(storedSales.filter(({ file }) => !file)).count;
+  if (missing > 0 && (mayBeGone || areKnown) && !unreadable) {
     return buildProductSales([...rows, createRowWithoutFile(missing, Math.max(0, difference))], day);
   }
   // Among many files, a missing sale would pass for rounding.
