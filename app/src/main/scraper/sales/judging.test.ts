@@ -38,6 +38,10 @@ for (const [what, shown, stored, gone, missing, doubtful] of [
     [createSale('new', { identity: '$5', place: '2026-02-12', file: '__other__' })], [createSale('one', { identity: '$5', file: '__bonus__' })],
     ['one'], [], [],
   ],
+  [
+    'one that lacked its file is any new one of its day',
+    [createSale('new')], ['one', 'two'].map(key => createSale(key, { file: key === 'one' ? '' : '8' })), ['one'], ['two'], [DAY],
+  ],
   ['only a new sale takes the place of another', [createSale('old')], [createSale('old'), createSale('one')], [], ['one'], []],
   ['a sale that stands out of order keeps its place', [createSale('new')], [createSale('one', { isOutOfOrder: true })], [], [], []],
   ['what was missing yesterday, too, has gone', others, [missingFrom('2026-02-18')], ['one'], [], [DAY]],

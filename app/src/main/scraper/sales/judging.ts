@@ -44,7 +44,9 @@ export function judgeAnswer(
     // Then only its name is another.
     if (successor && isSame(sale, successor)) verdict.gone.set(sale.key, REPLACED);
     else if (isWhole(sale.place)) {
-      if (successor) letGo(sale, REPLACED);
+      // Where a site tells no more than the day of a sale, one that lacked its file is any new one.
+      const hasItsFile = !sale.file && sale.identity === null && findNewPlaces(shown, stored).has(sale.place);
+      if (successor || hasItsFile) letGo(sale, REPLACED);
       else if (sale.isOutOfOrder) continue;
       else if (newPlaces?.has(sale.place) === false) verdict.isPartial = true;
       else withoutSuccessor.push(sale);
