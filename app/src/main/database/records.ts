@@ -61,6 +61,8 @@ export interface StoredSales {
   file?: string | null;
   count: number;
   earnings: number;
+  /** What they have brought by themselves, where `earnings` is their share of another table's sum. */
+  listed?: number;
 }
 
 /** What the store tells a reader about the items that it already holds. */

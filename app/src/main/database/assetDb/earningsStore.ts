@@ -30,7 +30,7 @@ const SAVE_TRANSACTION = `
 // A site's table can have another amount than all of its sales together.
 const GET_STORED = `
   SELECT raw_json ->> 'license' AS license, raw_json ->> 'sourceAssetId' AS file, COUNT(*) AS count,
-    SUM(COALESCE(raw_json ->> 'tableEarnings', raw_json ->> 'earnings')) AS earnings
+    SUM(COALESCE(raw_json ->> 'tableEarnings', raw_json ->> 'earnings')) AS earnings, SUM(raw_json ->> 'earnings') AS listed
   FROM earnings
   WHERE agency_id = @agencyId AND sale_date >= @startDate AND sale_date < @nextDay AND json_valid(raw_json)
   GROUP BY 1, 2`;

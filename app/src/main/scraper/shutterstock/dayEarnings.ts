@@ -93,7 +93,7 @@ export function createDayReader(scrapeWindow: ScrapePage, clock: Clock) {
                 if (count !== tabCount && !isAnew) throw new Error(OTHER_SALES);
                 const mayDiffer = isFresh && isLastLook;
                 const mayBeGone = day.wasLacking && isLastLook && (rows.length > 0 || day.isLongLacking || await isAnswered());
-                return buildProductSales(rows, { saleDate, product, amount, count, isShort, mayDiffer, mayBeGone, stored: day.stored });
+                return buildProductSales(rows, { saleDate, product, amount, count, isFresh, isShort, mayDiffer, mayBeGone, stored: day.stored });
               },
               // The other products can still be read. Items with another amount can have been left from another table.
               (error: Error) => (

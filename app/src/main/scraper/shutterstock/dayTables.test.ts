@@ -64,6 +64,8 @@ for (const [situation, rows, changes, expected] of [
   ['much less, though no more than 400 files are rounded', MANY, { count: 400, amount: 101.9 }, '400 sales, as 101.90'],
   ['less than 400 files are rounded, as one is missing', MANY, { count: 401, amount: 100.25, mayDiffer: true }, 'another amount'],
   ['less than 400 files are rounded, as the month has one more', MANY, { count: 400, amount: 100.25, isShort: true }, 'another amount'],
+  ['a correction that only the month has', MANY, { count: 400, amount: 100.3, ...isStoredAs(['0', 100]) }, 'another amount'],
+  ['a correction that only the month has, also on another day', MANY, { count: 400, amount: 100.3, ...isStoredAs(['0', 100]), mayBeGone: true }, '400 sales, as 100.30'],
   ['a row that can\'t be read', [...TABLE.rows, { ...TABLE.rows[0]!, texts: ['', '1', '1,00 $'] }], {}, '9 9,99 $'],
   ['fewer downloads', TABLE.rows.slice(0, 1), {}, 'more downloads'],
   ['fewer downloads, also on another day', TABLE.rows.slice(0, 1), { ...isStoredAs([null, 0.1]), mayBeGone: true }, '1 1 null'],
@@ -72,10 +74,13 @@ for (const [situation, rows, changes, expected] of [
   ['fewer downloads, as was found before', TABLE.rows.slice(0, 1), isStoredAs(['1', 0.4], [null, 0.2]), '1 1 null'],
   ['fewer downloads, and more stored than there can be', TABLE.rows.slice(0, 1), { ...isStoredAs(['2', 0.2], ['3', 0.2]), count: 3 }, '1 1, 1 kept'],
   ['fewer downloads, on a day that still gets sales', TABLE.rows.slice(0, 1), { mayDiffer: true }, 'another amount'],
+  ['fewer downloads, of which one has brought 4 cents', TABLE.rows, { count: 4, amount: 0.64, mayDiffer: true }, 'another amount'],
+  ['4 cents less, as the month has one more on a day that still gets sales', TABLE.rows, { amount: 0.64, isShort: true, isFresh: true }, 'another amount'],
 ] as [string, TableRow[], Partial<Parameters<typeof buildProductSales>[1]>, string][]) {
   test(`a product's items with ${situation}: ${expected}`, () => {
     const product = { saleDate: '2026-03-05', product: assetProductTypes[0]!, count: 3, amount: 0.6, ...changes };
-    const { sales, unlisted, problem, isOther } = buildProductSales(rows, { isShort: false, mayDiffer: false, mayBeGone: false, stored: [], ...product });
+    const { sales, unlisted, problem, isOther } = buildProductSales(
+      rows, { isFresh: false, isShort: false, mayDiffer: false, mayBeGone: false, stored: [], ...product });
     const inTable = sales.reduce((sum, sale) => sum + Number(sale.tableEarnings ?? 0), 0);
     const found = [
       sales.length > 9 ? `${sales.length} sales` : sales.map(({ sourceAssetId }) => String(sourceAssetId)).join(' '),

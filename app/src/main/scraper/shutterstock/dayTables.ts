@@ -51,8 +51,9 @@ export function isStored(row: MonthlyEarningsRow, stored: readonly StoredSales[]
     && columns.every(({ license, column }) => toCents(addUp(license).earnings) === toCents(parseMoney(row[column]) ?? 0));
 }
 
-function addUpStored(stored: readonly StoredSales[]): { count: number; earnings: number } {
-  return stored.reduce((sum, { count, earnings }) => ({ count: sum.count + count, earnings: sum.earnings + earnings }), { count: 0, earnings: 0 });
+function addUpStored(stored: readonly StoredSales[]): { count: number; earnings: number; listed: number } {
+  return stored.reduce((sum, { count, earnings, listed = earnings }) => (
+    { count: sum.count + count, earnings: sum.earnings + earnings, listed: sum.listed + listed }), { count: 0, earnings: 0, listed: 0 });
 }
 
 /** "Single & other (4)". */
@@ -90,13 +91,15 @@ export function buildProductSales(
   rows: readonly TableRow[],
   day: {
     stored: readonly StoredSales[]; saleDate: string; product: ProductType; amount: number; count: number; mayDiffer: boolean;
+    /** The day still gets sales. */
+    isFresh: boolean;
     /** The month's table counts more downloads than the tabs. */
     isShort: boolean;
     /** What the table lacks are the sales of files that are gone. */
     mayBeGone: boolean;
   },
 ): ProductSales {
-  const { saleDate, product, amount, count, mayDiffer, isShort, mayBeGone, stored } = day;
+  const { saleDate, product, amount, count, mayDiffer, isFresh, isShort, mayBeGone, stored } = day;
   const { label, key } = product;
   const { items, unreadable } = addUpItems(rows.flatMap(createProductRow));
   const sales = items.flatMap(item => createAssetSaleTransactions(item, saleDate, product));
@@ -113,9 +116,14 @@ export function buildProductSales(
   if (missing > 0 && (mayBeGone || areKnown) && !unreadable) {
     return buildProductSales([...rows, createRowWithoutFile(missing, Math.max(0, difference))], day);
   }
-  // Among many files, a missing sale would pass for rounding.
-  const mostRounded = Math.max(LEAST_ROUNDED_CENTS, missing > 0 || isShort ? 0 : items.length * ROUNDED_CENTS_OF_ITEM);
-  const isRounded = Math.abs(difference) <= mostRounded;
+  // A missing sale must not pass for rounding: the day would never be opened again.
+  const mostRounded = missing > 0 || (isShort && isFresh) ? 0
+    : Math.max(LEAST_ROUNDED_CENTS, isShort ? 0 : items.length * ROUNDED_CENTS_OF_ITEM);
+  // Where the items are as they were, the month's table has a correction that theirs still lacks.
+  const before = addUpStored(storedSales);
+  const isAhead = !mayBeGone && getDifference(items, before.listed) === 0
+    && Math.abs(toCents(amount) - toCents(before.earnings)) > LEAST_ROUNDED_CENTS;
+  const isRounded = Math.abs(difference) <= mostRounded && !isAhead;
   // With the table's amount, the next update opens the day only if the table has changed.
   if (isRounded && difference !== 0) for (const sale of sales) sale.tableEarnings = listedAmount / sales.length;
   const problem = unreadable ? `a row can’t be read: ${unreadable}`
